@@ -1,0 +1,13 @@
+/** What the window's page knows of the settings; the bridge sets it before the page's first script. */
+export interface PageSettings {
+  /** Base address of the service: its API and, until the maker has another host for it, its web pages. */
+  serviceUrl: string
+  version: string
+  /** An unpackaged run. */
+  isDevelopment: boolean
+  platform: 'darwin' | 'win32' | 'linux'
+}
+
+declare global {
+  var velmoraSettings: PageSettings
+}

@@ -1,0 +1,21 @@
+/**
+ * Everything that the maker supplies: each value can be replaced by an environment variable of the given name.
+ * Read when asked, so that what start-up finds (environment files, the local service's address) counts.
+ */
+const settings = {
+  /** Base address of the service. Empty: the application starts its own local service and uses that. */
+  serviceUrl: { variable: 'VELMORA_SERVICE_URL', value: '' },
+  /** Update feed; empty: the service's own. */
+  updateUrl: { variable: 'VELMORA_UPDATE_URL', value: '' },
+  /** Usage analytics; empty: the service's own endpoint. */
+  analyticsUrl: { variable: 'VELMORA_ANALYTICS_URL', value: '' },
+  webFontStyleOrigin: { variable: 'VELMORA_FONT_STYLE_ORIGIN', value: 'https://fonts.velmora.localhost' },
+  webFontFileOrigin: { variable: 'VELMORA_FONT_FILE_ORIGIN', value: 'https://font-files.velmora.localhost' },
+} as const
+
+export type Setting = keyof typeof settings
+
+export function setting(name: Setting, env: Record<string, string | undefined> = process.env): string {
+  const { variable, value } = settings[name]
+  return env[variable] || value
+}

@@ -1,0 +1,69 @@
+// Builds the application: `dist/` holds the window's pages, `out/` the Node processes with the files they read.
+import { cp, readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import react from '@vitejs/plugin-react'
+import tailwind from '@tailwindcss/vite'
+import { build } from 'vite'
+import { pageScripts, root } from './page-scripts.mjs'
+
+const quiet = { configFile: false, logLevel: 'warn' }
+
+export const uiConfig = {
+  ...quiet,
+  root: join(root, 'ui'),
+  base: './',
+  plugins: [react(), tailwind()],
+  build: { outDir: join(root, 'dist'), emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
+}
+
+/** One Node process: everything bundled but the native module, which stays beside its binary. */
+const nodeProcess = (entry, outDir, file) => ({
+  ...quiet,
+  root,
+  plugins: [pageScripts()],
+  build: {
+    ssr: join(root, entry),
+    outDir: join(root, outDir),
+    emptyOutDir: false,
+    target: 'node20',
+    minify: false,
+    sourcemap: true,
+    rollupOptions: { output: { entryFileNames: file, chunkFileNames: 'chunks/[name]-[hash].js' } },
+  },
+  ssr: { noExternal: true, external: ['better-sqlite3'] },
+})
+
+/** A script for pages: one self-contained file that runs in the page's global scope. */
+const pageScript = (entry, outDir, file, name) => ({
+  ...quiet,
+  root,
+  build: {
+    outDir: join(root, outDir),
+    emptyOutDir: false,
+    target: 'chrome120',
+    minify: false,
+    lib: { entry: join(root, entry), formats: ['iife'], name, fileName: () => file },
+  },
+})
+
+export async function buildProcesses() {
+  await rm(join(root, 'out'), { recursive: true, force: true })
+  const visitedPageScripts = (await readdir(join(root, 'main/browser-scripts'))).filter(
+    name => name.endsWith('.ts') && !name.endsWith('.test.ts') && !name.startsWith('_'),
+  )
+  await Promise.all([
+    build(nodeProcess('main/start.ts', 'out/main', 'start.js')),
+    build(nodeProcess('service/start.ts', 'out/service', 'start.js')),
+    build(pageScript('bridge/index.ts', 'out/main', 'bridge.js', 'velmoraBridge')),
+    ...visitedPageScripts.map(name =>
+      build(
+        pageScript(`main/browser-scripts/${name}`, 'out/main/browser-scripts', name.replace(/\.ts$/, '.js'), 'script'),
+      ),
+    ),
+    cp(join(root, 'main/db/migrations'), join(root, 'out/main/db/migrations'), { recursive: true }),
+  ])
+}
+
+export const buildPages = () => build(uiConfig)
+
+if (process.argv[1] === import.meta.filename) await Promise.all([buildProcesses(), buildPages()])

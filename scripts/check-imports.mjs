@@ -1,0 +1,30 @@
+// Refuses imports that cross a process boundary: each folder may import only from the folders named here.
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, sep } from 'node:path'
+import { root } from './page-scripts.mjs'
+
+const allowed = {
+  common: [],
+  runtime: [],
+  main: ['common', 'runtime'],
+  bridge: ['common', 'runtime'],
+  ui: ['common'],
+  worker: ['common'],
+  service: ['common'],
+  'publish-server': ['common'],
+}
+const importOf = /(?:from|import)\s*\(?\s*'(\.[^']*)'/g
+
+let crossings = 0
+for (const [folder, targets] of Object.entries(allowed))
+  for (const name of readdirSync(join(root, folder), { recursive: true })) {
+    const file = join(folder, name)
+    if (!/\.tsx?$/.test(file) || /\.test\.tsx?$/.test(file)) continue
+    for (const [, target] of readFileSync(join(root, file), 'utf8').matchAll(importOf)) {
+      const other = relative(root, join(root, dirname(file), target)).split(sep)[0]
+      if (other === folder || targets.includes(other)) continue
+      console.error(`${file} imports ${target}: ${folder}/ may import only ${targets.join(', ') || 'nothing else'}`)
+      crossings++
+    }
+  }
+if (crossings) process.exit(1)
