@@ -1,0 +1,57 @@
+import { PassThrough } from 'node:stream'
+import { expect, test } from 'vitest'
+import { Connection } from './protocol'
+
+/** An engine of which the test plays the other end. */
+function open() {
+  const fromEngine = new PassThrough()
+  const toEngine = new PassThrough()
+  const sent = () =>
+    (toEngine.read()?.toString() ?? '')
+      .split('\0')
+      .filter(Boolean)
+      .map((s: string) => JSON.parse(s))
+  const say = (...messages: object[]) =>
+    fromEngine.write(messages.map(m => `${JSON.stringify(m)}\0`).join(''))
+  return { connection: new Connection(fromEngine, toEngine), fromEngine, sent, say }
+}
+
+test('messages arrive whole however the pipe cuts them, and one that follows an answer finds its listener', async () => {
+  const { connection, fromEngine } = open()
+  const titles: string[] = []
+  const ready = connection.browser
+    .send('Target.getTargets')
+    .then(() => connection.browser.on('Target.targetInfoChanged', e => titles.push(e.targetInfo.title)))
+  const event = { method: 'Target.targetInfoChanged', params: { targetInfo: { title: '智谱清言' } } }
+  const bytes = Buffer.from(`${JSON.stringify({ id: 1, result: {} })}\0${JSON.stringify(event)}\0`)
+  for (let i = 0; i < bytes.length; i += 7) fromEngine.write(bytes.subarray(i, i + 7))
+  await ready
+  await expect.poll(() => titles).toEqual(['智谱清言'])
+})
+
+test('a refused command names itself, the reason and the place that sent it', async () => {
+  const { connection, say } = open()
+  const failure = connection.browser.send('Target.closeTarget', { targetId: 'x' }).catch(e => e)
+  say({ id: 1, error: { code: -32602, message: 'No target with given id found' } })
+  const error = await failure
+  expect(error).toMatchObject({ code: -32602, message: 'Target.closeTarget: No target with given id found' })
+  expect(error.stack).toContain(error.message)
+  expect(error.stack.split('\n')[1]).toContain('protocol.test.ts')
+})
+
+test('what waits on a page ends with the page, what waits on the engine ends with the engine', async () => {
+  const { connection, fromEngine, say } = open()
+  const attaching = connection.attach('page')
+  say(
+    { method: 'Target.attachedToTarget', params: { sessionId: 's' } },
+    { id: 1, result: { sessionId: 's' } },
+  )
+  const page = await attaching
+  const onPage = page.send('Page.enable').catch(e => e.message)
+  const onEngine = connection.browser.send('Target.getTargets').catch(e => e.message)
+  say({ method: 'Target.detachedFromTarget', params: { sessionId: 's' } })
+  expect(await onPage).toBe('Page.enable: the page is gone')
+  await expect(page.send('Page.enable')).rejects.toThrow('the page is gone')
+  fromEngine.destroy()
+  expect(await onEngine).toBe('Target.getTargets: the engine is gone')
+})

@@ -1,0 +1,220 @@
+import type { Readable, Writable } from 'node:stream'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping'
+import type { Off } from '../types'
+
+type Commands = ProtocolMapping.Commands
+type Events = ProtocolMapping.Events
+export type Params<M extends keyof Commands> = Commands[M]['paramsType']
+export type Result<M extends keyof Commands> = Commands[M]['returnType']
+
+interface Message {
+  id?: number
+  sessionId?: string
+  method?: string
+  params?: any
+  result?: unknown
+  error?: { code: number; message: string }
+}
+
+/** An engine refused a command, or is gone. Its stack leads to where the command was sent. */
+export class ProtocolError extends Error {
+  override readonly name = 'ProtocolError'
+  /** The engine's error code; 0 when the connection or the session ended before an answer. */
+  code = 0
+
+  constructor(readonly method: string) {
+    super(method)
+  }
+
+  because(reason: string, code = 0) {
+    const frames = this.stack?.indexOf('\n    at ') ?? -1
+    this.message = `${this.method}: ${reason}`
+    this.stack = `${this.name}: ${this.message}${frames < 0 ? '' : this.stack!.slice(frames)}`
+    this.code = code
+    return this
+  }
+}
+
+interface Pending {
+  resolve(result: any): void
+  reject(error: ProtocolError): void
+  error: ProtocolError
+}
+
+/** Speaks to one engine over its pair of pipes: JSON messages, each ended by a NUL byte. */
+export class Connection {
+  /** The engine as a whole: targets, browser windows, storage. */
+  readonly browser: Session
+  readonly #sessions = new Map<string, Session>()
+  readonly #closedListeners = new Set<() => void>()
+  #lastId = 0
+  #isClosed = false
+  #unfinished: Buffer[] = []
+  #received: string[] = []
+  #isDispatching = false
+
+  constructor(
+    fromEngine: Readable,
+    private readonly toEngine: Writable,
+  ) {
+    this.browser = new Session(this, '')
+    this.#sessions.set('', this.browser)
+    fromEngine.on('data', (chunk: Buffer) => this.#receive(chunk))
+    fromEngine.on('close', () => this.#close())
+    // A dead engine breaks the pipe while we write; 'close' tells the rest.
+    fromEngine.on('error', () => this.#close())
+    toEngine.on('error', () => this.#close())
+  }
+
+  get isClosed() {
+    return this.#isClosed
+  }
+
+  async attach(targetId: string): Promise<Session> {
+    const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true })
+    return this.session(sessionId)
+  }
+
+  /** The session of an id that the engine has announced, as automatic attaching does. */
+  session(id: string): Session {
+    const session = this.#sessions.get(id)
+    if (!session) throw new Error(`The engine has no session ${id}`)
+    return session
+  }
+
+  onClosed(listener: () => void): Off {
+    this.#closedListeners.add(listener)
+    return () => this.#closedListeners.delete(listener)
+  }
+
+  /** For sessions only. */
+  write(sessionId: string, method: string, params: object | undefined): number {
+    const id = ++this.#lastId
+    this.toEngine.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`)
+    return id
+  }
+
+  #receive(chunk: Buffer) {
+    let start = 0
+    for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
+      this.#unfinished.push(chunk.subarray(start, end))
+      this.#received.push(Buffer.concat(this.#unfinished).toString())
+      this.#unfinished = []
+      start = end + 1
+    }
+    if (start < chunk.length) this.#unfinished.push(chunk.subarray(start))
+    if (!this.#isDispatching) this.#dispatchNext()
+  }
+
+  /** One message a task: whoever awaited an answer can subscribe before the next message is delivered. */
+  #dispatchNext = () => {
+    const text = this.#received.shift()
+    this.#isDispatching = text !== undefined
+    if (text === undefined) return
+    setImmediate(this.#dispatchNext)
+    this.#dispatch(JSON.parse(text))
+  }
+
+  #dispatch(message: Message) {
+    if (message.method === 'Target.attachedToTarget') {
+      const { sessionId } = message.params
+      this.#sessions.set(sessionId, new Session(this, sessionId))
+    }
+    this.#sessions.get(message.sessionId ?? '')?.receive(message)
+    if (message.method === 'Target.detachedFromTarget') this.#end(message.params.sessionId)
+  }
+
+  #end(sessionId: string) {
+    const session = this.#sessions.get(sessionId)
+    this.#sessions.delete(sessionId)
+    session?.end('the page is gone')
+  }
+
+  #close() {
+    if (this.#isClosed) return
+    this.#isClosed = true
+    for (const session of this.#sessions.values()) session.end('the engine is gone')
+    this.#sessions.clear()
+    for (const listener of this.#closedListeners) listener()
+  }
+}
+
+/** One attachment to a page, a worker or (`connection.browser`) to the engine itself. */
+export class Session {
+  readonly #pending = new Map<number, Pending>()
+  readonly #listeners = new Map<string, Set<(params: any) => void>>()
+  readonly #everyEventListeners = new Set<(method: string, params: any) => void>()
+  readonly #detachedListeners = new Set<() => void>()
+  #endReason: string | undefined
+
+  constructor(
+    private readonly connection: Connection,
+    readonly id: string,
+  ) {}
+
+  get isDetached() {
+    return this.#endReason !== undefined
+  }
+
+  send<M extends keyof Commands>(method: M, ...[params]: Params<M>): Promise<Result<M>> {
+    return this.sendAny(method, params, this.send)
+  }
+
+  /** For commands that are known only at run time. */
+  sendAny<R = any>(
+    method: string,
+    params?: object,
+    caller: (...args: any[]) => unknown = this.sendAny,
+  ): Promise<R> {
+    const error = new ProtocolError(method)
+    Error.captureStackTrace(error, caller)
+    if (this.#endReason) return Promise.reject(error.because(this.#endReason))
+    return new Promise((resolve, reject) => {
+      this.#pending.set(this.connection.write(this.id, method, params), { resolve, reject, error })
+    })
+  }
+
+  on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): Off {
+    const listeners = this.#listeners.get(event) ?? new Set()
+    this.#listeners.set(event, listeners.add(listener))
+    return () => listeners.delete(listener)
+  }
+
+  onEveryEvent(listener: (method: string, params: any) => void): Off {
+    this.#everyEventListeners.add(listener)
+    return () => this.#everyEventListeners.delete(listener)
+  }
+
+  /** Called once, however the attachment ends: by `detach`, with its page or with the engine. */
+  onDetached(listener: () => void): Off {
+    this.#detachedListeners.add(listener)
+    return () => this.#detachedListeners.delete(listener)
+  }
+
+  async detach(): Promise<void> {
+    if (!this.isDetached)
+      await this.connection.browser.send('Target.detachFromTarget', { sessionId: this.id })
+  }
+
+  /** For the connection only. */
+  receive({ id, method, params, result, error }: Message) {
+    if (method) {
+      for (const listener of [...(this.#listeners.get(method) ?? [])]) listener(params)
+      for (const listener of [...this.#everyEventListeners]) listener(method, params)
+      return
+    }
+    const pending = this.#pending.get(id!)
+    this.#pending.delete(id!)
+    if (error) pending?.reject(pending.error.because(error.message, error.code))
+    else pending?.resolve(result)
+  }
+
+  /** For the connection only. */
+  end(reason: string) {
+    if (this.isDetached) return
+    this.#endReason = reason
+    for (const { reject, error } of this.#pending.values()) reject(error.because(reason))
+    this.#pending.clear()
+    for (const listener of this.#detachedListeners) listener()
+  }
+}
