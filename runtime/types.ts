@@ -296,7 +296,13 @@ export interface Dialogs {
   saveFile(parent: AppWindow, options: { name: string; filters?: FileFilter[] }): Promise<string | null>
   message(
     parent: AppWindow | undefined,
-    options: { kind: 'info' | 'warning' | 'error'; title?: string; message: string; detail?: string; buttons: string[] },
+    options: {
+      kind: 'info' | 'warning' | 'error'
+      title?: string
+      message: string
+      detail?: string
+      buttons: string[]
+    },
   ): Promise<number>
 }
 

@@ -1,8 +1,8 @@
 // Builds the application: `dist/` holds the window's pages, `out/` the Node processes with the files they read.
 import { cp, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import react from '@vitejs/plugin-react'
 import tailwind from '@tailwindcss/vite'
+import react from '@vitejs/plugin-react'
 import { build } from 'vite'
 import { pageScripts, root } from './page-scripts.mjs'
 
@@ -57,7 +57,12 @@ export async function buildProcesses() {
     build(pageScript('bridge/index.ts', 'out/main', 'bridge.js', 'velmoraBridge')),
     ...visitedPageScripts.map(name =>
       build(
-        pageScript(`main/browser-scripts/${name}`, 'out/main/browser-scripts', name.replace(/\.ts$/, '.js'), 'script'),
+        pageScript(
+          `main/browser-scripts/${name}`,
+          'out/main/browser-scripts',
+          name.replace(/\.ts$/, '.js'),
+          'script',
+        ),
       ),
     ),
     cp(join(root, 'main/db/migrations'), join(root, 'out/main/db/migrations'), { recursive: true }),

@@ -23,7 +23,9 @@ for (const [folder, targets] of Object.entries(allowed))
     for (const [, target] of readFileSync(join(root, file), 'utf8').matchAll(importOf)) {
       const other = relative(root, join(root, dirname(file), target)).split(sep)[0]
       if (other === folder || targets.includes(other)) continue
-      console.error(`${file} imports ${target}: ${folder}/ may import only ${targets.join(', ') || 'nothing else'}`)
+      console.error(
+        `${file} imports ${target}: ${folder}/ may import only ${targets.join(', ') || 'nothing else'}`,
+      )
       crossings++
     }
   }

@@ -5,7 +5,9 @@ import { root } from './page-scripts.mjs'
 
 const bin = name => join(root, 'node_modules/.bin', name)
 const run = (command, args) =>
-  new Promise(done => spawn(command, args, { cwd: root, stdio: 'inherit' }).on('exit', code => done(code ?? 1)))
+  new Promise(done =>
+    spawn(command, args, { cwd: root, stdio: 'inherit' }).on('exit', code => done(code ?? 1)),
+  )
 
 const fix = process.argv.includes('--fix') ? ['--write', '--unsafe'] : []
 const codes = await Promise.all([

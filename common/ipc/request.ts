@@ -13,7 +13,7 @@ interface RequestOptions<Input> {
   /** Calls allowed in 60 seconds, over all windows. Counted before anything else is checked. */
   perMinute?: number
   /** The bridge method takes these fields one by one instead of the whole record. */
-  args?: readonly (keyof Input & string)[]
+  args?: readonly (keyof NonNullable<Input> & string)[]
   /** The bridge method resolves with the data itself and rejects with the error record. */
   unwrapped?: true
   /** Answers the handler's bare value without the envelope; a failure rejects the call. */
@@ -54,10 +54,20 @@ type Reply<Row extends RequestTable[string]> = Row['options'] extends { unwrappe
   ? Row['output']
   : IpcResult<Row['output']>
 
+/** The named fields in order; those that may be absent may be left out at the end. */
+type Fields<Input, Names extends readonly string[]> = Names extends readonly [
+  infer Name extends keyof Input,
+  ...infer Rest extends readonly string[],
+]
+  ? undefined extends Input[Name]
+    ? [field?: Input[Name], ...rest: Partial<Fields<Input, Rest>>]
+    : [field: Input[Name], ...rest: Fields<Input, Rest>]
+  : []
+
 type Arguments<Row extends RequestTable[string]> = Row['options'] extends {
   args: infer Names extends readonly string[]
 }
-  ? { [I in keyof Names]: Names[I] extends keyof z.input<Row['input']> ? z.input<Row['input']>[Names[I]] : never }
+  ? Fields<NonNullable<z.input<Row['input']>>, Names>
   : undefined extends z.input<Row['input']>
     ? [input?: z.input<Row['input']>]
     : [input: z.input<Row['input']>]

@@ -1,0 +1,34 @@
+import { createBridgeApi } from '../common/ipc/client'
+import type { BridgeHost } from '../runtime/types'
+
+declare const runtimeHost: BridgeHost
+
+const host = runtimeHost
+const api = createBridgeApi(host)
+api.electronAPI.localfiles.getPathFromDrag = file => host.pathOfDroppedFile(file)
+for (const [name, value] of Object.entries(api)) Object.defineProperty(globalThis, name, { value })
+
+// The page's console goes to the daily log as well.
+for (const [method, level] of [
+  ['error', 'error'],
+  ['warn', 'warn'],
+  ['info', 'info'],
+  ['log', 'info'],
+  ['debug', 'debug'],
+] as const) {
+  const write = console[method].bind(console)
+  console[method] = (...parts: unknown[]) => {
+    write(...parts)
+    host.invoke('window:log', { level, text: parts.map(readable).join(' ') }).catch(() => {})
+  }
+}
+
+function readable(part: unknown): string {
+  if (typeof part === 'string') return part
+  if (part instanceof Error) return part.stack || String(part)
+  try {
+    return JSON.stringify(part) ?? String(part)
+  } catch {
+    return String(part)
+  }
+}

@@ -1,0 +1,70 @@
+import * as api from './bridge-api'
+import type { WindowEvents } from './events'
+import { requests } from './requests'
+
+/** What carries requests and events between a page and the main process. */
+export interface Host {
+  invoke(channel: string, value?: unknown): Promise<unknown>
+  on(channel: string, listener: (value: unknown) => void): () => void
+}
+
+/** Makes the page's four API objects from their tables. */
+export function createBridgeApi(host: Host) {
+  // One listener function stands for one registration of its event, so that it can be named to end it.
+  const registrations = new Map<string, Map<unknown, () => void>>()
+
+  function stop(event: string, listener: unknown) {
+    const registered = registrations.get(event)
+    registered?.get(listener)?.()
+    registered?.delete(listener)
+  }
+
+  function listen(event: string, raw: boolean, listener: (...values: unknown[]) => void) {
+    stop(event, listener)
+    const end = host.on(event, value => (raw ? listener({ channel: event }, value) : listener(value)))
+    if (!registrations.has(event)) registrations.set(event, new Map())
+    registrations.get(event)!.set(listener, end)
+    return () => {
+      if (registrations.get(event)?.get(listener) === end) stop(event, listener)
+    }
+  }
+
+  function invoke(channel: string) {
+    const { args, unwrapped } =
+      channel in requests
+        ? (requests[channel as keyof typeof requests].options as { args?: string[]; unwrapped?: true })
+        : {}
+    return async (...values: unknown[]) => {
+      const value = args ? Object.fromEntries(args.map((name, i) => [name, values[i]])) : values[0]
+      const reply = await host.invoke(channel, value)
+      return unwrapped ? unwrap(reply) : reply
+    }
+  }
+
+  type Entry = string | { listen: keyof WindowEvents; raw: boolean } | { unlisten: keyof WindowEvents }
+  const method = (entry: Entry) =>
+    typeof entry === 'string'
+      ? invoke(entry)
+      : 'listen' in entry
+        ? (listener: () => void) => listen(entry.listen, entry.raw, listener)
+        : (listener: unknown) => stop(entry.unlisten, listener)
+  const object = (table: Record<string, Entry>) =>
+    Object.fromEntries(Object.entries(table).map(([name, entry]) => [name, method(entry)]))
+
+  return {
+    electronAPI: Object.fromEntries(
+      Object.entries(api.electronAPI).map(([area, table]) => [area, object(table)]),
+    ) as unknown as api.ElectronAPI,
+    electronAgentTransport: object(api.electronAgentTransport) as unknown as api.ElectronAgentTransport,
+    electronBrowserAPI: object(api.electronBrowserAPI) as unknown as api.ElectronBrowserAPI,
+    electronUrlFetchAPI: object(api.electronUrlFetchAPI) as unknown as api.ElectronUrlFetchAPI,
+  }
+}
+
+/** The data of an enveloped reply, its error as a rejection, and anything else as it came. */
+function unwrap(reply: unknown) {
+  if (typeof reply !== 'object' || reply === null) return reply
+  if ('data' in reply) return reply.data
+  if ('error' in reply) throw reply.error
+  return reply
+}

@@ -1,0 +1,39 @@
+import type { BrowserOccupancyInfo, BrowserStatus } from '../browser-status'
+import type { DiskSpaceStatus, UpdateStatus } from './requests-shell'
+
+export type RunPhase = 'queuing' | 'running' | 'finished' | 'aborted'
+
+/** Every event of the main process to the window, by channel, with the value that it carries. */
+export interface WindowEvents {
+  'auth:deep-link-callback': { code: string; state: string }
+  'window:close-request': undefined
+  'updates:status': UpdateStatus
+  'system:disk-space-alert': Omit<DiskSpaceStatus, 'name' | 'path'>
+  'browser:statusChanged': BrowserStatus
+  'browser:takeoverRequested': { reason: string }
+  'browser:navigationChanged': { url: string; title: string; favicon?: string }
+  'browser:webviewCrashed': { reason: string }
+  'browser:authChanged': { platform: string; domain: string; removed: boolean }
+  'browser:occupancyChanged': BrowserOccupancyInfo | null
+  'urlfetch:mount': { requestId: string; url: string }
+  'urlfetch:unmount': { requestId: string }
+  'brand-files:changed': { brandId: string; eventType: 'rename' | 'change'; filename: string }
+  'media-delivery:status-changed': MediaDeliveryChange[]
+  'cron:runPhaseChanged': { threadId: string; phase: RunPhase }
+  'agent:app-event': { type: string; [field: string]: unknown }
+  'agent-transport:stream-chunk': { type: string; [field: string]: unknown }
+  'platformPublish:progress': Record<string, unknown>
+}
+
+export interface MediaDeliveryChange {
+  id: string
+  brandId: string
+  orderId: string
+  orderNo: string
+  articleTitle: string
+  mediaName: string
+  oldStatus: string
+  newStatus: string
+  failureMessage?: string
+  publishUrl?: string
+}
