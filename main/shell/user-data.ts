@@ -1,0 +1,56 @@
+// Where everything that lasts lies. These functions only join names; who writes also makes the folder.
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+
+let userDataDir: string | undefined
+
+/** Start-up decides on the folder before anything reads or writes in it. */
+export function setUserDataDir(dir: string) {
+  userDataDir = dir
+}
+
+export function getUserDataDir(): string {
+  if (!userDataDir) throw new Error('The user-data folder is not chosen yet')
+  return userDataDir
+}
+
+export const getDatabasePath = (userData: string) => join(userData, 'velmora.db')
+export const getLogsDir = (userData: string) => join(userData, 'logs')
+export const getAuditLogPath = (userData: string) => join(userData, 'security-audit.log')
+export const getPendingEventsPath = (userData: string) => join(userData, 'pending_telemetry.json')
+export const getPowerSaveConfigPath = (userData: string) => join(userData, 'power-save-config.json')
+export const getMetricsDir = (userData: string) => join(userData, 'metrics')
+
+export const getActiveAccountPath = (userData: string) => join(userData, 'active-account.json')
+export const getAccountsDir = (userData: string) => join(userData, 'accounts')
+
+/** What belongs to one account lies in its own folder, apart from every other account on this computer. */
+export const getAccountDir = (userData: string, accountId: string) =>
+  join(getAccountsDir(userData), accountId)
+export const getAccessTokenPath = (userData: string, accountId: string) =>
+  join(getAccountDir(userData, accountId), 'access-token.json')
+export const getRefreshTokenPath = (userData: string, accountId: string) =>
+  join(getAccountDir(userData, accountId), 'refresh-token.json')
+export const getChatIndexPath = (userData: string, accountId: string) =>
+  join(getAccountDir(userData, accountId), 'chat-index.json')
+export const getWorkspaceStorePath = (userData: string, accountId: string) =>
+  join(getAccountDir(userData, accountId), 'workspace-store.json')
+
+/** The agent's state of one brand within one account. */
+export const getBrandAgentDir = (userData: string, accountId: string, brandId: string) =>
+  join(getAccountDir(userData, accountId), 'brands', brandId)
+export const getCheckpointerDbPath = (userData: string, accountId: string, brandId: string) =>
+  join(getBrandAgentDir(userData, accountId, brandId), 'checkpointer.db')
+export const getStoreDbPath = (userData: string, accountId: string, brandId: string) =>
+  join(getBrandAgentDir(userData, accountId, brandId), 'store.db')
+export const getScreenshotDir = (userData: string, accountId: string, brandId: string) =>
+  join(getBrandAgentDir(userData, accountId, brandId), 'screenshots')
+
+/** The materials folder: the brands' own files, shared by all accounts. */
+export const getMaterialsDir = (userData: string) => join(userData, '.materials')
+/** With the materials folder as root this is the brand's file workspace. */
+export const getBrandRootDir = (root: string, brandId: string) => join(root, 'brands', brandId)
+
+export async function ensureScreenshotDir(dir: string) {
+  await mkdir(dir, { recursive: true })
+}
