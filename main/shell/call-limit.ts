@@ -1,0 +1,32 @@
+import { AppError } from '../../common/app-error'
+import { log } from './log'
+
+const MAX_RATE_LIMIT_VIOLATIONS = 3
+const RESET_TIMEOUT_MS = 30 * 60_000
+
+const limits = new Map<string, { count: number; resetAt: number }>()
+const rateLimitViolations = new Map<string, number>()
+
+/** Counts a call of the channel, whichever window it comes from, and throws when its minute is used up. */
+export function checkRateLimit(channel: string, limit = 30, windowMs = 60_000) {
+  const now = Date.now()
+  let current = limits.get(channel)
+  if (!current || now > current.resetAt)
+    limits.set(channel, (current = { count: 0, resetAt: now + windowMs }))
+  if (++current.count <= limit) return
+  recordRateLimitViolation(channel)
+  throw new AppError('validation', `Rate limit exceeded for ${channel}`)
+}
+
+/** True when this refused call was one too many and got its line in the log. */
+export function recordRateLimitViolation(channel: string): boolean {
+  const count = (rateLimitViolations.get(channel) ?? 0) + 1
+  if (count >= MAX_RATE_LIMIT_VIOLATIONS) {
+    log.error(`[security] Excessive rate limit violations for ${channel}: ${count}`)
+    rateLimitViolations.delete(channel)
+    return true
+  }
+  rateLimitViolations.set(channel, count)
+  setTimeout(() => rateLimitViolations.delete(channel), RESET_TIMEOUT_MS).unref()
+  return false
+}

@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { z } from 'zod'
+import { AppError } from '../../common/app-error'
+import { checkRateLimit } from './call-limit'
+import { answer, inspectFailuresWith } from './ipc-envelope'
+import { log } from './log'
+
+const error = vi.spyOn(log, 'error').mockImplementation(() => {})
+vi.spyOn(log, 'warn').mockImplementation(() => {})
+afterEach(() => error.mockClear())
+
+const schema = z.object({ fields: z.array(z.object({ name: z.string('名称无效') })) })
+const item = { name: 'a' }
+
+test.each<[string, () => unknown, unknown]>([
+  ['a value', () => 0, { data: 0 }],
+  ['a promise', async () => '', { data: '' }],
+  ['nothing', () => {}, { data: undefined }],
+  [
+    'a failure with a code',
+    () => {
+      throw new AppError('conflict', '目标文件已存在', { filename: 'a' })
+    },
+    { error: { code: 'conflict', message: '目标文件已存在', details: { filename: 'a' } } },
+  ],
+  [
+    'any other failure',
+    async () => {
+      throw new Error('secret path')
+    },
+    { error: { code: 'internal', message: 'Internal error' } },
+  ],
+  [
+    'a value that the schema refuses',
+    () => schema.parse({ fields: [item, item, { name: 1 }] }),
+    {
+      error: {
+        code: 'validation',
+        message: '名称无效',
+        details: { issues: [{ path: 'fields.2.name', message: '名称无效' }] },
+      },
+    },
+  ],
+])('%s is answered in the envelope', async (_, run, reply) => {
+  inspectFailuresWith(() => {
+    throw new Error('an inspection that fails itself')
+  })
+  expect(await answer('test', run)).toEqual(reply)
+})
+
+describe('call limit', () => {
+  beforeEach(() => void vi.useFakeTimers())
+  afterEach(() => void vi.useRealTimers())
+  const call = (channel: string) => () => checkRateLimit(channel, 10)
+
+  test('the 11th call of a minute is refused, and the next minute begins anew', () => {
+    const create = call('brands:create')
+    for (let i = 0; i < 10; i++) create()
+    expect(create).toThrow('Rate limit exceeded for brands:create')
+    expect(create).toThrow()
+    expect(call('another')).not.toThrow()
+    vi.advanceTimersByTime(60_001)
+    expect(create).not.toThrow()
+  })
+
+  test('three refused calls within half an hour write one security line', () => {
+    const remove = call('brands:delete')
+    for (let i = 0; i < 10; i++) remove()
+    expect(remove).toThrow()
+    vi.advanceTimersByTime(30 * 60_000)
+    for (let i = 0; i < 10; i++) remove()
+    for (let i = 0; i < 5; i++) expect(remove).toThrow()
+    expect(error.mock.calls).toEqual([['[security] Excessive rate limit violations for brands:delete: 3']])
+  })
+})

@@ -1,0 +1,56 @@
+import type { z } from 'zod'
+import { AppError } from '../../common/app-error'
+import type { IpcError, IpcResult } from '../../common/ipc/request'
+import type { IpcEvent, IpcRegistry } from '../../runtime/types'
+import { log } from './log'
+
+export { checkRateLimit } from './call-limit'
+
+/** Registers a channel that answers in the envelope. The handler gets the value that the page sent. */
+export function ipcHandle(ipc: IpcRegistry, channel: string, handler: (value: any) => unknown) {
+  ipc.handle(channel, (_, value) => answer(channel, () => handler(value)))
+}
+
+/** The same for a handler that needs the window that asks. */
+export function ipcHandleWithEvent(
+  ipc: IpcRegistry,
+  channel: string,
+  handler: (event: IpcEvent, value: any) => unknown,
+) {
+  ipc.handle(channel, (event, value) => answer(channel, () => handler(event, value)))
+}
+
+/** Runs a request and turns whatever it returns or throws into the one reply shape; never rejects. */
+export async function answer<T>(channel: string, run: () => T | Promise<T>): Promise<IpcResult<T>> {
+  try {
+    return { data: await run() }
+  } catch (failure) {
+    try {
+      inspectFailure(failure)
+    } catch {}
+    return { error: describeFailure(channel, failure) }
+  }
+}
+
+let inspectFailure: (failure: unknown) => void = () => {}
+
+/** Sees the failure of every request before it is answered. */
+export function inspectFailuresWith(inspect: typeof inspectFailure) {
+  inspectFailure = inspect
+}
+
+function describeFailure(channel: string, failure: unknown): IpcError {
+  if (failure instanceof AppError)
+    return { code: failure.code, message: failure.message, details: failure.details }
+  if (isSchemaFailure(failure)) {
+    log.warn(`[ipc-wrapper] Validation error on channel "${channel}":`, failure.issues)
+    const issues = failure.issues.map(({ path, message }) => ({ path: path.join('.'), message }))
+    return { code: 'validation', message: issues[0]?.message ?? '参数验证失败', details: { issues } }
+  }
+  log.error(`[ipc-wrapper] Unhandled error on channel "${channel}":`, failure)
+  return { code: 'internal', message: 'Internal error' }
+}
+
+/** By name, for the packages bring schema libraries of their own. */
+const isSchemaFailure = (failure: unknown): failure is z.ZodError =>
+  failure instanceof Error && failure.name === 'ZodError' && Array.isArray((failure as z.ZodError).issues)
