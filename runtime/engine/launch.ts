@@ -1,0 +1,88 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
+import { openProfile } from './profile'
+import { Connection } from './protocol'
+import { engineSwitches, type Switches, toArguments } from './switches'
+
+export interface LaunchOptions {
+  /** The browser's program file. */
+  browser: string
+  /** The visible engine that draws the application's windows, or the one that draws web views unseen. */
+  kind: 'window' | 'view'
+  profileFolder: string
+  /** Joined with those that every engine gets. */
+  switches?: Switches
+  /** What the engine's own settings file must say before the start. */
+  settings?: object
+  crashDumpsPath?: string
+}
+
+export interface EngineExit {
+  code: number | null
+  signal: NodeJS.Signals | null
+}
+
+export interface Engine {
+  readonly connection: Connection
+  readonly process: ChildProcess
+  readonly profileFolder: string
+  readonly exited: Promise<EngineExit>
+  /** Lets the engine write its profile and end; resolves when the process is gone. */
+  close(): Promise<void>
+  kill(): void
+}
+
+const closingTimeoutMs = 5000
+
+const switchesOfKind = {
+  // This start page loads the first real one sooner than "about:blank".
+  window: { app: 'data:text/html,', 'enable-features': 'NetworkServiceInProcess2' },
+  view: { headless: 'new' },
+} satisfies Record<LaunchOptions['kind'], Switches>
+
+export async function launchEngine(options: LaunchOptions): Promise<Engine> {
+  const profileFolder = await openProfile(options.profileFolder, options.settings)
+  const switches = engineSwitches({
+    'user-data-dir': profileFolder,
+    ...switchesOfKind[options.kind],
+    ...options.switches,
+  })
+  const child = spawn(
+    options.browser,
+    [...toArguments(switches), ...(options.kind === 'view' ? ['about:blank'] : [])],
+    {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumpsPath },
+      // Ctrl+C in a terminal reaches the application alone, which then closes its engines in order.
+      detached: process.platform !== 'win32',
+    },
+  )
+  let lastWords = ''
+  child.stderr!.on('data', chunk => {
+    lastWords = (lastWords + chunk).slice(-2000)
+  })
+  const exited = new Promise<EngineExit>((resolve, reject) =>
+    child.on('exit', (code, signal) => resolve({ code, signal })).on('error', reject),
+  )
+  exited.catch(() => {})
+  const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable)
+  const failed = exited.then(({ code, signal }) => {
+    throw new Error(
+      `The browser ${options.browser} ended at its start (${signal ?? code}).\n${lastWords.trim()}`,
+    )
+  })
+  failed.catch(() => {})
+  // A broken pipe is no more than the sign of an early end: the exit tells why.
+  await Promise.race([connection.browser.send('Browser.getVersion').catch(() => failed), failed])
+
+  const kill = () => void child.kill('SIGKILL')
+  const close = async () => {
+    connection.browser.send('Browser.close').catch(() => {})
+    const timeout = new AbortController()
+    await Promise.race([exited, delay(closingTimeoutMs, undefined, { signal: timeout.signal }).then(kill, () => {})])
+    timeout.abort()
+    await exited
+  }
+  return { connection, process: child, profileFolder, exited, close, kill }
+}

@@ -1,0 +1,57 @@
+import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
+import { connect } from 'node:net'
+import { hostname } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+const lockFiles = ['SingletonLock', 'SingletonSocket', 'SingletonCookie']
+
+const answers = (socketPath: string) =>
+  new Promise<boolean>(resolve => {
+    const socket = connect(socketPath)
+    socket.on('connect', () => resolve(true)).on('error', () => resolve(false))
+    socket.unref()
+    socket.on('connect', () => socket.destroy())
+  })
+
+async function isInUse(folder: string) {
+  const socket = await readlink(join(folder, 'SingletonSocket')).catch(() => undefined)
+  return socket !== undefined && (await answers(socket))
+}
+
+/**
+ * Makes the folder ready for an engine and answers the folder to use. An engine that still ends after its
+ * application died is waited for; beside one that stays (a second instance on the same data) another is used.
+ */
+export async function openProfile(folder: string, settings: object = {}): Promise<string> {
+  for (let tries = 0; await isInUse(folder); tries++) {
+    if (tries === 20) return openProfile(`${folder}-2`, settings)
+    await delay(50)
+  }
+  // The engine never takes over a lock with another host name, as a renamed computer leaves it.
+  const lock = await readlink(join(folder, 'SingletonLock')).catch(() => undefined)
+  if (lock && lock.replace(/-\d+$/, '') !== hostname())
+    await Promise.all(lockFiles.map(name => rm(join(folder, name), { force: true })))
+  await writeSettings(join(folder, 'Default', 'Preferences'), settings)
+  return folder
+}
+
+async function writeSettings(file: string, settings: object) {
+  const before = await readFile(file, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}))
+  const after = merge(before, settings)
+  if (JSON.stringify(after) === JSON.stringify(before)) return
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 })
+  await writeFile(file, JSON.stringify(after))
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+function merge(target: unknown, source: unknown): unknown {
+  if (!isRecord(target) || !isRecord(source)) return source
+  const merged = { ...target }
+  for (const [key, value] of Object.entries(source)) merged[key] = merge(target[key], value)
+  return merged
+}

@@ -1,0 +1,39 @@
+/** Engine switches by name, without the dashes; `true` for one without a value. */
+export type Switches = Record<string, string | true>
+
+const common: Switches = {
+  'remote-debugging-pipe': true,
+  'no-first-run': true,
+  'no-default-browser-check': true,
+  'disable-background-networking': true,
+  'disable-component-update': true,
+  'disable-sync': true,
+  'disable-quic': true,
+  // Timers and automation keep full speed while a window is covered or minimised.
+  'disable-backgrounding-occluded-windows': true,
+  'disable-renderer-backgrounding': true,
+  'disable-background-timer-throttling': true,
+  // The system's keyring would ask for a password at the first start.
+  'password-store': 'basic',
+  'disable-features':
+    'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,SpareRendererForSitePerProcess,Translate,MediaRouter,OptimizationHints',
+}
+
+/** Root has no sandbox to run in, and the warning about that would cover the top of the page. */
+const asRoot: Switches = { 'no-sandbox': true, 'test-type': true }
+
+const lists = new Set(['disable-features', 'enable-features'])
+
+/** The engine heeds only the last of two equal switches: feature lists are joined, other values replaced. */
+export function mergeSwitches(...all: Switches[]): Switches {
+  const merged: Switches = {}
+  for (const [name, value] of all.flatMap(Object.entries))
+    merged[name] = lists.has(name) && merged[name] ? `${merged[name]},${value}` : value
+  return merged
+}
+
+export const toArguments = (switches: Switches) =>
+  Object.entries(switches).map(([name, value]) => (value === true ? `--${name}` : `--${name}=${value}`))
+
+export const engineSwitches = (own: Switches) =>
+  mergeSwitches(common, process.getuid?.() === 0 ? asRoot : {}, own)
