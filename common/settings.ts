@@ -5,6 +5,8 @@
 const settings = {
   /** Base address of the service. Empty: the application starts its own local service and uses that. */
   serviceUrl: { variable: 'VELMORA_SERVICE_URL', value: '' },
+  /** Where the local service listens; when the port is taken, another one serves. */
+  servicePort: { variable: 'VELMORA_SERVICE_PORT', value: '8000' },
   /** Update feed; empty: the service's own. */
   updateUrl: { variable: 'VELMORA_UPDATE_URL', value: '' },
   /** Usage analytics; empty: the service's own endpoint. */
