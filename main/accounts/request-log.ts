@@ -1,0 +1,102 @@
+import { describeFetchFailure } from '../../common/fetch-failure'
+import { log } from '../shell/log'
+
+export type LoggedRequest = RequestInit & {
+  /** The body as the log shows it. */
+  json?: unknown
+}
+
+let requestCount = 0
+
+export const isApiLogEnabled = () => ['true', '1'].includes(process.env.VELMORA_DEBUG_API_LOG ?? '')
+
+/** A plain request; while the request log is on, request and reply also stand in the daily log. */
+export async function loggingFetch(url: string, { json, ...init }: LoggedRequest = {}): Promise<Response> {
+  if (!isApiLogEnabled()) return fetch(url, init)
+
+  const number = ++requestCount
+  const shownUrl = formatUrlForLog(url)
+  const method = (init.method ?? 'GET').toUpperCase()
+  const body = formatBodyForLog(json ?? init.body)
+  log.info(`[API Request #${number}] ${method} ${shownUrl}`, {
+    method,
+    url: shownUrl,
+    headers: maskHeaders(init.headers),
+    ...(body === undefined ? {} : { body }),
+  })
+
+  const startedAt = Date.now()
+  try {
+    const response = await fetch(url, init)
+    const durationMs = Date.now() - startedAt
+    // The caller doesn't wait for the log, and may read a reply that arrives over minutes.
+    readText(response.clone()).then(text =>
+      log.info(`[API Response #${number}] ${response.status} (${durationMs}ms) ${method} ${shownUrl}`, {
+        status: response.status,
+        statusText: response.statusText,
+        durationMs,
+        body: formatBodyForLog(text),
+      }),
+    )
+    return response
+  } catch (error) {
+    const durationMs = Date.now() - startedAt
+    log.error(`[API Error #${number}] (${durationMs}ms) ${method} ${shownUrl}`, {
+      method,
+      url: shownUrl,
+      durationMs,
+      error: describeFetchFailure(error).message,
+    })
+    throw error
+  }
+}
+
+const readText = (response: Response) =>
+  response.text().catch(error => `<Failed to read response body: ${error.message}>`)
+
+export function maskHeaders(headers?: HeadersInit): Record<string, string> {
+  const shown = Object.fromEntries(new Headers(headers))
+  if (shown.authorization) {
+    const token = /^Bearer (.*)$/.exec(shown.authorization)?.[1]
+    shown.authorization = token === undefined ? '***' : `Bearer ${maskToken(token)}`
+  }
+  return shown
+}
+
+const maskToken = (token: string) =>
+  `${token.length > 20 ? `${token.slice(0, 8)}...${token.slice(-6)}` : '***'} (len: ${token.length})`
+
+export function formatBodyForLog(body: unknown): unknown {
+  if (body === undefined || body === null) return undefined
+  if (typeof body === 'string') {
+    try {
+      return withoutTokens(JSON.parse(body))
+    } catch {
+      return body
+    }
+  }
+  const isPlain = Array.isArray(body) || Object.getPrototypeOf(body) === Object.prototype
+  return isPlain ? withoutTokens(body) : `<${typeof body}>`
+}
+
+const withoutTokens = (value: unknown) =>
+  JSON.parse(JSON.stringify(value), (key, field) =>
+    /^(access|refresh)_token$/.test(key) && typeof field === 'string' ? maskToken(field) : field,
+  )
+
+/** Readable for people: percent escapes decoded wherever that keeps the address unambiguous. */
+export function formatUrlForLog(url: string): string {
+  const decode = (text: string) => decodeURI(text).replaceAll(/%2c/gi, ',')
+  try {
+    const isAbsolute = /^https?:\/\//i.test(url)
+    const { origin, pathname, searchParams, hash } = new URL(url, 'http://relative.invalid')
+    const query = [...searchParams].map(([name, value]) => `${name}=${value}`).join('&')
+    return `${isAbsolute ? origin : ''}${decode(pathname)}${query && `?${query}`}${decodeURI(hash)}`
+  } catch {
+    try {
+      return decode(url)
+    } catch {
+      return url
+    }
+  }
+}

@@ -1,0 +1,85 @@
+import { setting } from '../../common/settings'
+import { log } from '../shell/log'
+import { loggingFetch } from './request-log'
+import { extractExpiresInSecondsFromToken, type TokenStore } from './token-store'
+
+const REFRESH_TIMEOUT_MS = 10_000
+
+export interface RefreshableAccount {
+  accountId: string
+  tokenStore: TokenStore
+  /** Default: the service that the application uses. */
+  serverUrl?: string
+}
+
+const refreshesInFlight = new Map<string, Promise<string | null>>()
+
+/** A new access token, or null. Whoever asks for an account while its refresh runs shares that one. */
+export function deduplicatedRefreshAccessToken(account: RefreshableAccount): Promise<string | null> {
+  const { accountId, tokenStore, serverUrl = setting('serviceUrl') } = account
+  const running = refreshesInFlight.get(accountId)
+  if (running) {
+    log.info(`[TokenRefresher] Deduplicating active token refresh for account: ${accountId}`)
+    return running
+  }
+  const refresh = refreshAccessToken(serverUrl, tokenStore).finally(() => refreshesInFlight.delete(accountId))
+  refreshesInFlight.set(accountId, refresh)
+  return refresh
+}
+
+/** The access token that a request can carry: the stored one while it lasts, else a new one, else null. */
+export const getUsableAccessToken = async (account: RefreshableAccount) =>
+  account.tokenStore.getValidAccessToken() ?? (await deduplicatedRefreshAccessToken(account))
+
+export async function refreshAccessToken(serverUrl: string, tokenStore: TokenStore): Promise<string | null> {
+  const refreshToken = tokenStore.getRefreshToken()
+  if (!refreshToken) return null
+
+  const reply = await requestTokens(serverUrl, refreshToken)
+  // Somebody signed in or out while the service answered: the reply is about a session that is over.
+  if (tokenStore.getRefreshToken() !== refreshToken) return tokenStore.getValidAccessToken()
+
+  if (reply === 'refused') {
+    tokenStore.clearAccessToken()
+    tokenStore.clearRefreshToken()
+    return null
+  }
+  const accessToken = reply?.access_token
+  const expiresInSeconds = accessToken && extractExpiresInSecondsFromToken(accessToken)
+  if (!accessToken || !expiresInSeconds) return null
+
+  tokenStore.setAccessToken(accessToken, expiresInSeconds)
+  if (reply.refresh_token)
+    tokenStore.setRefreshToken(
+      reply.refresh_token,
+      extractExpiresInSecondsFromToken(reply.refresh_token) ?? undefined,
+    )
+  return accessToken
+}
+
+interface Tokens {
+  access_token?: string
+  refresh_token?: string
+}
+
+/** 'refused' when the service doesn't know the refresh token any more; null when it can't tell now. */
+async function requestTokens(serverUrl: string, refreshToken: string): Promise<Tokens | 'refused' | null> {
+  const json = { refresh_token: refreshToken }
+  try {
+    const response = await loggingFetch(`${serverUrl.replace(/\/$/, '')}/api/v1/auth/refresh`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(json),
+      json,
+      signal: AbortSignal.timeout(REFRESH_TIMEOUT_MS),
+    })
+    if (response.status === 401 || response.status === 403) return 'refused'
+    if (!response.ok) return null
+    const { data } = (await response.json()) as { data?: Record<string, unknown> }
+    return { access_token: text(data?.access_token), refresh_token: text(data?.refresh_token) }
+  } catch {
+    return null
+  }
+}
+
+const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined)

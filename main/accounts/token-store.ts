@@ -1,0 +1,115 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { getAccessTokenPath, getAccountsDir, getRefreshTokenPath } from '../shell/user-data'
+
+/** Content of a token file; the agent workers read it too. */
+export interface TokenData {
+  token: string
+  updatedAt: string
+  expiresAt?: string
+}
+
+/** The tokens of one account. Nothing is kept in memory: every reader sees what the files say now. */
+export class TokenStore {
+  constructor(
+    private readonly userDataDir: string,
+    private readonly accountId = '',
+  ) {}
+
+  getAccessTokenFilePath(accountId: string) {
+    return getAccessTokenPath(this.userDataDir, accountId)
+  }
+
+  getRefreshTokenFilePath(accountId: string) {
+    return getRefreshTokenPath(this.userDataDir, accountId)
+  }
+
+  getAccessToken() {
+    return readToken(this.accessTokenFile)
+  }
+
+  getRefreshToken() {
+    return readToken(this.refreshTokenFile)
+  }
+
+  /** The access token while its own `exp` claim leaves at least that many seconds. */
+  getValidAccessToken(minimumSeconds = 60) {
+    const token = this.getAccessToken()
+    const remaining = token && extractExpiresInSecondsFromToken(token)
+    return remaining && remaining >= minimumSeconds ? token : null
+  }
+
+  setAccessToken(token: string, expiresInSeconds?: number) {
+    writeToken(this.accessTokenFile, token, expiresInSeconds)
+  }
+
+  setRefreshToken(token: string, expiresInSeconds?: number) {
+    writeToken(this.refreshTokenFile, token, expiresInSeconds)
+  }
+
+  clearAccessToken() {
+    rmSync(this.accessTokenFile, { force: true })
+  }
+
+  clearRefreshToken() {
+    rmSync(this.refreshTokenFile, { force: true })
+  }
+
+  private get accessTokenFile() {
+    return this.getAccessTokenFilePath(this.accountId)
+  }
+
+  private get refreshTokenFile() {
+    return this.getRefreshTokenFilePath(this.accountId)
+  }
+}
+
+function readToken(file: string): string | null {
+  if (!existsSync(file)) return null
+  const { token, expiresAt } = JSON.parse(readFileSync(file, 'utf8')) as Partial<TokenData>
+  return token && !(expiresAt && Date.parse(expiresAt) < Date.now()) ? token : null
+}
+
+function writeToken(file: string, token: string, expiresInSeconds = 0) {
+  const now = Date.now()
+  const data: TokenData = { token, updatedAt: new Date(now).toISOString() }
+  if (Number.isFinite(expiresInSeconds) && expiresInSeconds > 0)
+    data.expiresAt = new Date(now + expiresInSeconds * 1000).toISOString()
+
+  mkdirSync(dirname(file), { recursive: true })
+  const temporary = join(dirname(file), `.tmp-${basename(file)}-${process.pid}-${now}`)
+  try {
+    writeFileSync(temporary, JSON.stringify(data, null, 2), { mode: 0o600 })
+    renameSync(temporary, file)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+/** Seconds until the token's `exp` claim. The signature is the service's business. */
+export function extractExpiresInSecondsFromToken(token: string): number | null {
+  try {
+    const payload = JSON.parse(Buffer.from(token.split('.')[1], 'base64').toString('utf8'))
+    const remaining = payload.exp - Math.floor(Date.now() / 1000)
+    return typeof payload.exp === 'number' && remaining > 0 ? remaining : null
+  } catch {
+    return null
+  }
+}
+
+export const findAccountIdWithToken = (userDataDir: string) => findAccount(userDataDir, getAccessTokenPath)
+export const findAccountIdWithRefreshToken = (userDataDir: string) =>
+  findAccount(userDataDir, getRefreshTokenPath)
+
+function findAccount(userDataDir: string, tokenPath: typeof getAccessTokenPath): string | null {
+  try {
+    const entries = readdirSync(getAccountsDir(userDataDir), { withFileTypes: true })
+    const folder = entries.find(
+      entry => entry.isDirectory() && existsSync(tokenPath(userDataDir, entry.name)),
+    )
+    return folder?.name ?? null
+  } catch {
+    return null
+  }
+}
