@@ -1,0 +1,40 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { SecurityAuditLogger } from './audit-log'
+import { log } from './log'
+
+const userData = mkdtempSync(join(tmpdir(), 'audit-'))
+const path = join(userData, 'security-audit.log')
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(userData, { recursive: true })
+})
+
+test('records reach the file within 30 seconds; a write that fails costs its own records only', () => {
+  vi.useFakeTimers({ now: new Date('2026-03-01T00:00:00.000Z') })
+  const error = vi.spyOn(log, 'error').mockImplementation(() => {})
+  const audit = new SecurityAuditLogger(userData)
+
+  mkdirSync(path)
+  audit.log('navigation_blocked', { url: 'https://lost.test/' })
+  vi.advanceTimersByTime(30_000)
+  expect(error).toHaveBeenCalledWith('[audit-logger] Failed to write log:', expect.any(Error))
+  rmdirSync(path)
+
+  audit.log('navigation_blocked', { url: 'https://a.test/"' })
+  audit.log('browser_status', { brandId: 'b' })
+  vi.advanceTimersByTime(30_000)
+  audit.log('browser_status', { brandId: 'last' })
+  audit.destroy()
+
+  const record = (type: string, seconds: string, details: object) =>
+    `${JSON.stringify({ type, timestamp: `2026-03-01T00:${seconds}.000Z`, details })}\n`
+  expect(readFileSync(path, 'utf8')).toBe(
+    record('navigation_blocked', '00:30', { url: 'https://a.test/"' }) +
+      record('browser_status', '00:30', { brandId: 'b' }) +
+      record('browser_status', '01:00', { brandId: 'last' }),
+  )
+  expect(statSync(path).mode & 0o777).toBe(0o600)
+})

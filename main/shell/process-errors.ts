@@ -1,0 +1,108 @@
+// Nothing but the shutdown ends the process: what goes wrong unseen is logged and reported, and work goes on.
+import type { TrackingEvent } from '../../common/usage-events'
+import type { Application } from '../../runtime/types'
+import { log } from './log'
+
+/** What reports about this process are sent through. */
+export interface ErrorReports {
+  track(name: TrackingEvent, properties?: Record<string, unknown>): unknown
+  trackSslAnomalyIfAny(error: unknown): unknown
+  savePendingEventsSync(): void
+}
+
+const SQLITE_MODULE = 'better-sqlite3'
+const serviceOfPort: Record<number, string> = { 9222: 'cdp_debugger', 1420: 'page_dev_server' }
+
+export function handleProcessErrors(reports: ErrorReports) {
+  process.on('uncaughtException', thrown => {
+    log.error('[Uncaught Exception]', thrown)
+    report(reports, 'uncaughtException', () => {
+      const error = asError(thrown)
+      reports.trackSslAnomalyIfAny(error)
+      reportPortCollision(reports, error)
+      if (isNativeLoadFailure(error)) reportNativeLoadFailure(reports, error)
+      reportUnhandled(reports, error, 'Error')
+    })
+  })
+  process.on('unhandledRejection', reason => {
+    log.error('[Unhandled Rejection]', reason)
+    report(reports, 'unhandledRejection', () => {
+      const error = asError(reason)
+      reports.trackSslAnomalyIfAny(error)
+      reportPortCollision(reports, error)
+      reportUnhandled(reports, error, 'UnhandledRejection')
+    })
+  })
+}
+
+export function reportDatabaseFailure(reports: ErrorReports, failure: unknown) {
+  report(reports, 'DatabaseInitError', () => {
+    const error = asError(failure)
+    if (isNativeLoadFailure(error)) reportNativeLoadFailure(reports, error)
+    else reportUnhandled(reports, error, 'DatabaseInitError')
+  })
+}
+
+/** Reports and saves at once. An exception from here would end the process. */
+function report(reports: ErrorReports, occasion: string, describe: () => void) {
+  try {
+    describe()
+    reports.savePendingEventsSync()
+  } catch (error) {
+    log.error(`[${occasion}] Failed to save pending events:`, error)
+  }
+}
+
+/** No certificate is ever accepted here: the load has failed, and this only tells about it. */
+export function reportCertificateErrors(application: Application, reports: ErrorReports, env = process.env) {
+  application.on('certificateError', ({ url, error }) => {
+    try {
+      reports.track('sys_ssl_handshake_anomaly', {
+        domain: new URL(url).hostname,
+        system_proxy: env.HTTP_PROXY || env.HTTPS_PROXY || env.ALL_PROXY ? 'http_proxy' : 'direct',
+        ssl_error_code: error,
+      })
+    } catch (failure) {
+      log.error('[SSL tele] Failed to track certificate error:', failure)
+    }
+  })
+}
+
+/** Takes the name of the user's home folder out of a text. */
+export const sanitizePath = (text: string) =>
+  text.replace(/\/Users\/[^/\n]+/gi, '[USER_HOME]').replace(/C:\\Users\\[^\\\n]+/gi, '[USER_HOME]')
+
+const asError = (thrown: unknown) => (thrown instanceof Error ? thrown : new Error(String(thrown)))
+const codeOf = (error: Error) => (error as NodeJS.ErrnoException).code
+const stackOf = (error: Error) => sanitizePath(error.stack ?? '')
+
+/** The stack is no sign of it: every failed statement has the module's name in there. */
+const isNativeLoadFailure = (error: Error) =>
+  codeOf(error) === 'ERR_DLOPEN_FAILED' || /better.sqlite3/.test(error.message)
+
+function reportNativeLoadFailure(reports: ErrorReports, error: Error) {
+  reports.track('sys_native_load_failure', {
+    module_name: SQLITE_MODULE,
+    error_code: codeOf(error) ?? 'ERR_DLOPEN_FAILED',
+    error_stack: stackOf(error),
+  })
+}
+
+function reportPortCollision(reports: ErrorReports, error: Error & { port?: number }) {
+  if (codeOf(error) !== 'EADDRINUSE') return
+  const port = error.port ?? 0
+  reports.track('sys_port_bind_collision', {
+    target_port: port,
+    service_name: serviceOfPort[port] ?? 'unknown_service',
+    error_code: 'EADDRINUSE',
+  })
+}
+
+function reportUnhandled(reports: ErrorReports, error: Error, name: string) {
+  reports.track('sys_unhandled_exception', {
+    source: 'main',
+    error_name: error.name || name,
+    error_message: error.message || String(error),
+    error_stack: stackOf(error),
+  })
+}
