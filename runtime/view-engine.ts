@@ -11,6 +11,8 @@ export interface ViewEngineOptions {
   crashDumpsPath: string
   /** Asked whenever a page opens: it may change. */
   userAgent(): string
+  /** A page in a web view asks its user for files; the page of ours that shows the view is the parent. */
+  openFiles(parent: PageHost, options: { many: boolean }): Promise<string[]>
   onCertificateError(e: ApplicationEvents['certificateError']): void
 }
 
