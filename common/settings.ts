@@ -13,7 +13,17 @@ const settings = {
   analyticsUrl: { variable: 'VELMORA_ANALYTICS_URL', value: '' },
   webFontStyleOrigin: { variable: 'VELMORA_FONT_STYLE_ORIGIN', value: 'https://fonts.velmora.localhost' },
   webFontFileOrigin: { variable: 'VELMORA_FONT_FILE_ORIGIN', value: 'https://font-files.velmora.localhost' },
+  /** The payment provider's domains: pages that the checkout shows may come from any host below them. */
+  paymentDomain: { variable: 'VELMORA_PAYMENT_DOMAIN', value: 'payment.velmora.localhost' },
+  paymentAssetDomain: { variable: 'VELMORA_PAYMENT_ASSET_DOMAIN', value: 'payment-assets.velmora.localhost' },
+  paymentSandboxDomain: {
+    variable: 'VELMORA_PAYMENT_SANDBOX_DOMAIN',
+    value: 'payment-sandbox.velmora.localhost',
+  },
 } as const
+
+/** The product's name in texts. */
+export const APP_NAME = 'Sorvent'
 
 export type Setting = keyof typeof settings
 
