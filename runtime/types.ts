@@ -4,6 +4,9 @@
  */
 export type Off = () => void
 
+/** Where the window's own pages live; the same at every start, so that what they store lasts. */
+export const PAGE_ORIGIN = 'https://app.velmora.localhost'
+
 /** An event whose default a listener can cancel while it runs (not later). */
 export interface Cancellable {
   preventDefault(): void
