@@ -1,0 +1,91 @@
+// Sign-in ends in the system browser, which opens "velmora://auth/callback?code=…&state=…". The link reaches the one
+// running instance, and one window of it exchanges the code.
+import type { Application, AppWindow } from '../../runtime/types'
+import { log } from './log'
+
+const PROTOCOL = 'velmora'
+const AUTH_CALLBACK = `${PROTOCOL}://auth/callback`
+
+export type SignInCallback = (code: string, state: string) => void
+
+export async function registerDeepLinkProtocol(application: Application) {
+  const launch = application.isPackaged ? 'Production' : 'Dev'
+  const ok = await application.registerScheme(PROTOCOL).catch(error => {
+    log.warn('[DeepLink] Registration failed:', error)
+    return false
+  })
+  log.info(`[DeepLink] ${launch} protocol registered: ok=${ok}, appPath=${application.appPath}`)
+}
+
+/** Listens to every source of links. False when another instance runs: it has our link, and this one quits. */
+export async function setupDeepLinkHandler(application: Application, onSignIn: SignInCallback) {
+  application.on('openUrl', ({ url }) => handleAuthCallbackUrl(url, onSignIn))
+
+  if (process.env.VELMORA_DISABLE_SINGLE_INSTANCE === 'true') {
+    log.info('[DeepLink] Single-instance lock skipped (VELMORA_DISABLE_SINGLE_INSTANCE=true)')
+  } else {
+    application.on('secondInstance', ({ argv }) => {
+      log.info(`[DeepLink] A later start handed over ${argv.length} arguments`)
+      handleAuthCallbackUrl(findDeepLink(argv), onSignIn)
+      const window = windowsWithBridge(application)[0]
+      if (window?.isMinimized) window.restore()
+      window?.focus()
+    })
+    if (!(await application.requestSingleInstanceLock())) {
+      log.info('[DeepLink] Another instance is already running. Quitting this instance.')
+      application.quit()
+      return false
+    }
+  }
+
+  handleAuthCallbackUrl(findDeepLink(process.argv), onSignIn)
+  return true
+}
+
+/** The first argument that is a link of ours; some systems leave it in quotation marks. */
+export const findDeepLink = (argv: string[]) =>
+  argv
+    .map(argument => argument.trim().replace(/^["']|["']$/g, ''))
+    .find(argument => argument.startsWith(`${PROTOCOL}://`))
+
+export const isAuthCallback = (url: string) => url.startsWith(AUTH_CALLBACK)
+
+export function handleAuthCallbackUrl(url: string | undefined, onSignIn: SignInCallback) {
+  if (!url) return
+  const { code, state } = readAuthCallback(url)
+  if (code && state) onSignIn(code, state)
+  else log.warn('[DeepLink] Ignored a link without sign-in code and state')
+}
+
+export function readAuthCallback(url: string) {
+  const query = isAuthCallback(url) ? new URL(url).searchParams : new URLSearchParams()
+  return { code: query.get('code'), state: query.get('state') }
+}
+
+/** Only pages with the bridge can answer. The main window is the oldest of them. */
+export const windowsWithBridge = (application: Application) =>
+  application.windows.all().filter(window => window.hasBridge)
+
+/** Sends code and state to one window: the first that is ready, else the first once its page has loaded. */
+export function dispatchAuthCallback(code: string, state: string, windows: AppWindow[]) {
+  const open = windows.filter(window => !window.isDestroyed)
+  const send = (window: AppWindow) => window.send('auth:deep-link-callback', { code, state })
+  const ready = open.find(window => !window.isLoading)
+  if (ready) {
+    send(ready)
+    return log.info('[DeepLink] Sign-in code sent to a ready window')
+  }
+  const loading = open[0]
+  if (!loading) return log.warn('[DeepLink] No usable window, the sign-in code is dropped')
+  log.info('[DeepLink] Sign-in code waits until the page has loaded')
+  const stop = [
+    loading.on('didFinishLoad', () => {
+      for (const off of stop) off()
+      send(loading)
+      log.info('[DeepLink] Sign-in code sent after loading')
+    }),
+    loading.on('closed', () =>
+      log.warn('[DeepLink] Window closed before it loaded, the sign-in code is dropped'),
+    ),
+  ]
+}
