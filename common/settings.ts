@@ -11,6 +11,15 @@ const settings = {
   updateUrl: { variable: 'VELMORA_UPDATE_URL', value: '' },
   /** Usage analytics; empty: the service's own endpoint. */
   analyticsUrl: { variable: 'VELMORA_ANALYTICS_URL', value: '' },
+  /** Names the application to the analytics endpoint; set to nothing it switches analytics off. */
+  analyticsClientId: {
+    variable: 'VELMORA_ANALYTICS_CLIENT_ID',
+    value: '1ddd6d44-caf8-414d-b1c4-fb357db91d57',
+    canBeEmpty: true,
+  },
+  analyticsClientSecret: { variable: 'VELMORA_ANALYTICS_CLIENT_SECRET', value: '' },
+  /** Keys the hash under which people appear in analytics. */
+  analyticsSalt: { variable: 'VELMORA_ANALYTICS_SALT', value: '' },
   webFontStyleOrigin: { variable: 'VELMORA_FONT_STYLE_ORIGIN', value: 'https://fonts.velmora.localhost' },
   webFontFileOrigin: { variable: 'VELMORA_FONT_FILE_ORIGIN', value: 'https://font-files.velmora.localhost' },
   /** The payment provider's domains: pages that the checkout shows may come from any host below them. */
@@ -28,6 +37,7 @@ export const APP_NAME = 'Sorvent'
 export type Setting = keyof typeof settings
 
 export function setting(name: Setting, env: Record<string, string | undefined> = process.env): string {
-  const { variable, value } = settings[name]
-  return env[variable] || value
+  const { variable, value, canBeEmpty }: { variable: string; value: string; canBeEmpty?: boolean } =
+    settings[name]
+  return env[variable] || (canBeEmpty && env[variable] === '' ? '' : value)
 }

@@ -1,0 +1,100 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { log } from '../shell/log'
+
+/** One event as it waits, in memory and in the pending file. */
+export interface TrackingQueueEvent {
+  id: string
+  type: 'track' | 'identify'
+  name?: string
+  /** Hashed: no one's id leaves the machine. */
+  profile_id: string
+  properties: string
+  created_at: string
+  attempts: number
+  status: 'pending'
+}
+
+const QUEUE_LIMIT = 500
+export const MAX_ATTEMPTS = 5
+
+/** The newest events that are still to be sent, oldest first, and the file that keeps them over a quit. */
+export class EventQueue {
+  private events: TrackingQueueEvent[] = []
+  private hasWarnedOfOverflow = false
+  private hasLoaded = false
+
+  constructor(private readonly pendingFile: string) {}
+
+  get length() {
+    return this.events.length
+  }
+
+  first(count: number) {
+    return this.events.slice(0, count)
+  }
+
+  push(event: TrackingQueueEvent) {
+    const isFull = this.events.length >= QUEUE_LIMIT
+    if (isFull) {
+      this.events.shift()
+      if (!this.hasWarnedOfOverflow)
+        log.warn(`[TrackingManager] Memory queue limit (${QUEUE_LIMIT}) exceeded. Discarded oldest event.`)
+    }
+    this.hasWarnedOfOverflow = isFull
+    this.events.push(event)
+  }
+
+  remove(ids: ReadonlySet<string>) {
+    this.events = this.events.filter(({ id }) => !ids.has(id))
+  }
+
+  clear() {
+    this.events = []
+  }
+
+  /** Synchronous, so that crash handlers and the quit can rely on it. */
+  saveSync() {
+    if (!this.events.length) return
+    try {
+      const pending = withoutDoubles([...this.readUnloaded(), ...this.events])
+        .filter(({ attempts }) => attempts < MAX_ATTEMPTS)
+        .slice(-QUEUE_LIMIT)
+      writeFileSync(this.pendingFile, JSON.stringify(pending, null, 2))
+      log.info(`[TrackingManager] Saved ${pending.length} pending events to disk.`)
+    } catch (error) {
+      log.error('[TrackingManager] Failed to save pending events synchronously:', error)
+    }
+  }
+
+  loadSync() {
+    this.hasLoaded = true
+    if (!existsSync(this.pendingFile)) return
+    try {
+      const saved = this.read()
+      this.events = withoutDoubles([...this.events, ...saved]).slice(0, QUEUE_LIMIT)
+      log.info(`[TrackingManager] Loaded ${saved.length} pending events from disk.`)
+      rmSync(this.pendingFile)
+    } catch (error) {
+      log.error('[TrackingManager] Failed to load pending events:', error)
+    }
+  }
+
+  /** What an earlier run left: it must outlive a run that saves before it could load. */
+  private readUnloaded() {
+    try {
+      return this.hasLoaded ? [] : this.read()
+    } catch {
+      return []
+    }
+  }
+
+  private read(): TrackingQueueEvent[] {
+    const saved = JSON.parse(readFileSync(this.pendingFile, 'utf8'))
+    return Array.isArray(saved) ? saved : []
+  }
+}
+
+/** An event saved by a crash handler may still wait in memory when the file is read. */
+const withoutDoubles = (events: TrackingQueueEvent[]) => [
+  ...new Map(events.map(event => [event.id, event])).values(),
+]

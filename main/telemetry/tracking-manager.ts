@@ -1,0 +1,256 @@
+import { randomUUID } from 'node:crypto'
+import { setting } from '../../common/settings'
+import { attachErrorStackIfNeeded, type TrackingEvent } from '../../common/usage-events'
+import type { Application, Off } from '../../runtime/types'
+import { log } from '../shell/log'
+import { getPendingEventsPath } from '../shell/user-data'
+import { reportPreviousCrashes } from './crash-dumps'
+import { describeContext, hasProxy, toSanitizedJson } from './event-context'
+import { EventQueue, MAX_ATTEMPTS, type TrackingQueueEvent } from './event-queue'
+import { getUploadUrl, hashProfileId, isNetworkFailure, uploadEvent } from './event-upload'
+import { findSslAnomaly } from './ssl-anomaly'
+
+/** The application's key-value table; each call may throw while the database isn't open. */
+export interface SettingsTable {
+  get(key: string): string | undefined
+  set(key: string, value: string): void
+  delete(key: string): void
+}
+
+export interface StartupTiming {
+  /** Milliseconds since 1970. */
+  mainProcessStartTime?: number
+  /** Until the database had opened. */
+  mainInitMs?: number
+  /** The newest main window is not the first of this run. */
+  isWarmStartup?: boolean
+}
+
+const UPLOAD_INTERVAL_MS = 10_000
+const BATCH_SIZE = 30
+const REQUESTS_IN_FLIGHT = 5
+
+/** Sent without waiting for the next pass: the process may not live that long. */
+const criticalEvents = new Set<string>([
+  'sys_process_crash',
+  'sys_unhandled_exception',
+  'sys_native_load_failure',
+  'sys_ssl_handshake_anomaly',
+  'sys_port_bind_collision',
+] satisfies TrackingEvent[])
+
+/**
+ * Takes every usage event, sends them in the background, and keeps over a quit what could not be sent. Queuing never
+ * waits and never fails.
+ */
+export class TrackingManager {
+  private readonly sessionId = randomUUID()
+  private deviceId = ''
+  private initialized = false
+  private isSyncing = false
+  private readonly queue: EventQueue
+  private hasReportedOwnEndpoint = false
+  private readonly stops: Off[] = []
+
+  constructor(
+    private readonly application: Application,
+    private readonly settings: SettingsTable,
+    userDataDir: string,
+    private readonly startup: StartupTiming,
+  ) {
+    this.queue = new EventQueue(getPendingEventsPath(userDataDir))
+  }
+
+  /** Called once, when the database is open. */
+  async initialize() {
+    try {
+      this.initialized = true
+      if (this.isDisabled) {
+        log.warn('[TrackingManager] OPENPANEL_CLIENT_ID is not configured. Telemetry is disabled.')
+        this.queue.clear()
+        return
+      }
+      log.info('[TrackingManager] Initializing, endpoint:', getUploadUrl())
+      this.deviceId = this.getOrCreateDeviceId()
+      this.queue.loadSync()
+      const timer = setInterval(() => this.triggerSync(), UPLOAD_INTERVAL_MS)
+      const stopListening = this.application.on('resume', () => {
+        log.info('[TrackingManager] System resumed, triggering immediate sync...')
+        this.triggerSync()
+      })
+      this.stops.push(() => clearInterval(timer), stopListening)
+      reportPreviousCrashes(this.application.crashDumpsPath, this.track)
+      this.triggerSync()
+    } catch (error) {
+      log.error('[TrackingManager] Failed to initialize TrackingManager:', error)
+    }
+  }
+
+  destroy() {
+    for (const stop of this.stops.splice(0)) stop()
+  }
+
+  /** The window hands over names of its own; nothing checks them against the catalogue. */
+  readonly track = (name: TrackingEvent | (string & {}), properties: Record<string, unknown> = {}) => {
+    if (this.isDisabled) return
+    const timed = name === 'sys_app_startup' ? { ...properties, ...this.measureStartup() } : properties
+    this.enqueue('track', this.getProfileId(), attachErrorStackIfNeeded(name, timed), name)
+  }
+
+  /** Files the following events under a signed-in person. */
+  identify(profileId: string, traits: Record<string, unknown> = {}) {
+    if (this.isDisabled) return
+    try {
+      this.settings.set('profile_id', profileId)
+    } catch (error) {
+      log.error('[TrackingManager] Failed to save profile_id to app_settings:', error)
+    }
+    this.enqueue('identify', profileId, traits)
+  }
+
+  /** The following events are the device's again. */
+  clear() {
+    try {
+      this.settings.delete('profile_id')
+    } catch (error) {
+      log.error('[TrackingManager] Failed to clear profile_id from app_settings:', error)
+    }
+  }
+
+  /** Reports an error that is about TLS; true when it was. */
+  trackSslAnomalyIfAny(error: unknown, domainContext?: string): boolean {
+    const code = findSslAnomaly(error)
+    if (!code) return false
+    const domain = domainContext ? hostOf(domainContext) : 'unknown_domain'
+    // The report about the endpoint goes to the endpoint: each one that fails would bring another.
+    if (domain === hostOf(getUploadUrl())) {
+      if (this.hasReportedOwnEndpoint) return false
+      this.hasReportedOwnEndpoint = true
+    }
+    this.track('sys_ssl_handshake_anomaly', {
+      domain,
+      system_proxy: hasProxy() ? 'http_proxy' : 'direct',
+      ssl_error_code: code,
+    })
+    return true
+  }
+
+  /** Synchronous, so that crash handlers and the quit can rely on it. */
+  savePendingEventsSync() {
+    this.queue.saveSync()
+  }
+
+  /** One upload pass; a second one at the same time does nothing. */
+  async flushQueue() {
+    if (this.isSyncing) return
+    this.isSyncing = true
+    try {
+      if (!this.application.isOnline()) return
+      const waiting = this.queue.first(BATCH_SIZE)
+      if (!waiting.length) return
+      const done = new Set<string>()
+      const failures: unknown[] = []
+      let isUnreachable = false
+
+      const sendUntilEmpty = async () => {
+        while (waiting.length && !isUnreachable) {
+          const event = waiting.shift()!
+          try {
+            await uploadEvent(event)
+            done.add(event.id)
+          } catch (error) {
+            this.reportUploadFailure(event, error)
+            failures.push(error)
+            if (++event.attempts >= MAX_ATTEMPTS) done.add(event.id)
+            isUnreachable ||= isNetworkFailure(error) || !this.application.isOnline()
+          }
+        }
+      }
+      await Promise.all(Array.from({ length: REQUESTS_IN_FLIGHT }, sendUntilEmpty))
+
+      if (failures.length)
+        log.error('[TrackingManager] Concurrency limit execution encountered error:', failures[0])
+      this.queue.remove(done)
+    } finally {
+      this.isSyncing = false
+    }
+  }
+
+  private get isDisabled() {
+    return this.initialized && !setting('analyticsClientId')
+  }
+
+  private triggerSync() {
+    if (this.initialized && !this.isDisabled) void this.flushQueue()
+  }
+
+  private enqueue(
+    type: TrackingQueueEvent['type'],
+    profileId: string,
+    properties: Record<string, unknown>,
+    name?: string,
+  ) {
+    const context = describeContext(this.application, this.deviceId, this.sessionId)
+    this.queue.push({
+      id: randomUUID(),
+      type,
+      name,
+      profile_id: hashProfileId(profileId),
+      properties: toSanitizedJson({ ...properties, ...context }),
+      created_at: new Date().toISOString(),
+      attempts: 0,
+      status: 'pending',
+    })
+    if (this.queue.length >= BATCH_SIZE || (name && criticalEvents.has(name))) this.triggerSync()
+  }
+
+  private reportUploadFailure(event: TrackingQueueEvent, error: unknown) {
+    if (error instanceof Error && 'code' in error && error.code === 'network_error') {
+      log.error(`[TrackingManager] Network error submitting event: ${error.message}`)
+      this.trackSslAnomalyIfAny(error.cause, getUploadUrl())
+    }
+    log.warn(`[TrackingManager] Failed to sync tracking event ${event.id}:`, String(error))
+  }
+
+  private getProfileId(): string {
+    try {
+      const profileId = this.settings.get('profile_id')
+      if (profileId) return profileId
+    } catch {}
+    return this.deviceId || 'anonymous_device'
+  }
+
+  private getOrCreateDeviceId(): string {
+    try {
+      const known = this.settings.get('device_id')
+      if (known) return known
+      const deviceId = randomUUID()
+      this.settings.set('device_id', deviceId)
+      return deviceId
+    } catch (error) {
+      log.error('[TrackingManager] Failed to read/create device_id from DB:', error)
+      return randomUUID()
+    }
+  }
+
+  private measureStartup() {
+    const { mainProcessStartTime, mainInitMs, isWarmStartup } = this.startup
+    const total = mainProcessStartTime ? Date.now() - mainProcessStartTime : 0
+    const main = mainInitMs ?? total
+    return {
+      total_startup_ms: total,
+      main_init_ms: main,
+      renderer_load_ms: total - main,
+      startup_type: isWarmStartup ? 'warm' : 'cold',
+    }
+  }
+}
+
+function hostOf(address: string): string {
+  if (!/^https?:\/\//i.test(address)) return address
+  try {
+    return new URL(address).hostname
+  } catch {
+    return address
+  }
+}
