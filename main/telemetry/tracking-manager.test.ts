@@ -6,8 +6,9 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Application } from '../../runtime/types'
 import { log } from '../shell/log'
+import { newProcessState, type ProcessState } from '../shell/process-state'
 import type { TrackingQueueEvent } from './event-queue'
-import { type StartupTiming, TrackingManager } from './tracking-manager'
+import { TrackingManager } from './tracking-manager'
 
 interface Received {
   type: string
@@ -61,7 +62,7 @@ afterEach(() => {
 })
 
 /** A run of the application; only what the runtime offers is replaced. */
-function startRun(startup: StartupTiming = {}) {
+function startRun(state: Partial<ProcessState> = {}) {
   const application = {
     version: '1.9.9',
     userAgent: 'Mozilla/5.0 Chrome/156.0.1.2 Safari/537.36',
@@ -72,7 +73,7 @@ function startRun(startup: StartupTiming = {}) {
       return () => {}
     },
   } as unknown as Application
-  const manager = new TrackingManager(application, settings, dir, startup)
+  const manager = new TrackingManager(application, settings, dir, { ...newProcessState(), ...state })
   managers.push(manager)
   return manager
 }
@@ -128,9 +129,10 @@ test('a pass sends 30 events with 5 requests in flight, and events may come mean
   expect([received.length, inFlight.most]).toEqual([30, 5])
   manager.track('sys_port_bind_collision')
   await arrived(60)
-  await manager.flushQueue()
-  await manager.flushQueue()
-  await arrived(72)
+  await vi.waitFor(async () => {
+    await manager.flushQueue()
+    expect(received).toHaveLength(72)
+  })
   expect(names().slice(-2)).toEqual(['screen_close', 'sys_port_bind_collision'])
 })
 

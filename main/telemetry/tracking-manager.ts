@@ -3,6 +3,7 @@ import { setting } from '../../common/settings'
 import { attachErrorStackIfNeeded, type TrackingEvent } from '../../common/usage-events'
 import type { Application, Off } from '../../runtime/types'
 import { log } from '../shell/log'
+import type { ProcessState } from '../shell/process-state'
 import { getPendingEventsPath } from '../shell/user-data'
 import { reportPreviousCrashes } from './crash-dumps'
 import { describeContext, hasProxy, toSanitizedJson } from './event-context'
@@ -15,15 +16,6 @@ export interface SettingsTable {
   get(key: string): string | undefined
   set(key: string, value: string): void
   delete(key: string): void
-}
-
-export interface StartupTiming {
-  /** Milliseconds since 1970. */
-  mainProcessStartTime?: number
-  /** Until the database had opened. */
-  mainInitMs?: number
-  /** The newest main window is not the first of this run. */
-  isWarmStartup?: boolean
 }
 
 const UPLOAD_INTERVAL_MS = 10_000
@@ -56,7 +48,7 @@ export class TrackingManager {
     private readonly application: Application,
     private readonly settings: SettingsTable,
     userDataDir: string,
-    private readonly startup: StartupTiming,
+    private readonly state: ProcessState,
   ) {
     this.queue = new EventQueue(getPendingEventsPath(userDataDir))
   }
@@ -234,8 +226,8 @@ export class TrackingManager {
   }
 
   private measureStartup() {
-    const { mainProcessStartTime, mainInitMs, isWarmStartup } = this.startup
-    const total = mainProcessStartTime ? Date.now() - mainProcessStartTime : 0
+    const { mainProcessStartTime, mainInitMs, isWarmStartup } = this.state
+    const total = Date.now() - mainProcessStartTime
     const main = mainInitMs ?? total
     return {
       total_startup_ms: total,

@@ -1,0 +1,88 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { AppError } from '../../common/app-error'
+import type { Application, Off } from '../../runtime/types'
+import { log } from '../shell/log'
+import { getPowerSaveConfigPath } from '../shell/user-data'
+
+/** The user's switch that keeps the display from sleeping, remembered over restarts. */
+export class PowerSaveBlockerManager {
+  private enabled = false
+  private stopBlocker?: Off
+  /** One change after the other: starting a blocker takes time. */
+  private lastChange: Promise<unknown> = Promise.resolve()
+
+  constructor(
+    private readonly application: Pick<Application, 'blockDisplaySleep'>,
+    private readonly userDataDir: string,
+  ) {}
+
+  init() {
+    return this.afterOthers(async () => {
+      this.enabled = this.readConfig() && (await this.startBlocker())
+      log.info(`[PowerSaveBlockerManager] init, enabled=${this.enabled}`)
+    })
+  }
+
+  getEnabled() {
+    return this.enabled
+  }
+
+  setEnabled(enabled: boolean) {
+    return this.afterOthers(async () => {
+      if (enabled === this.enabled) return
+      if (enabled && !(await this.startBlocker()))
+        throw new AppError('internal', 'Failed to start power save blocker')
+      this.enabled = enabled
+      this.writeConfig()
+      if (!enabled) this.releaseBlocker()
+      log.info(`[PowerSaveBlockerManager] setEnabled=${enabled}`)
+    })
+  }
+
+  /** Lets the display sleep again; the switch comes back at the next start. */
+  cleanup() {
+    return this.afterOthers(async () => this.releaseBlocker())
+  }
+
+  private afterOthers(change: () => Promise<void>) {
+    const done = this.lastChange.then(change)
+    this.lastChange = done.catch(() => {})
+    return done
+  }
+
+  private async startBlocker(): Promise<boolean> {
+    try {
+      this.stopBlocker ??= await this.application.blockDisplaySleep()
+      return true
+    } catch (error) {
+      log.error('[PowerSaveBlockerManager] Failed to start blocker:', error)
+      return false
+    }
+  }
+
+  private releaseBlocker() {
+    const stop = this.stopBlocker
+    this.stopBlocker = undefined
+    try {
+      stop?.()
+    } catch (error) {
+      log.error('[PowerSaveBlockerManager] Failed to stop blocker:', error)
+    }
+  }
+
+  private readConfig(): boolean {
+    try {
+      return JSON.parse(readFileSync(getPowerSaveConfigPath(this.userDataDir), 'utf8')).enabled === true
+    } catch {
+      return false
+    }
+  }
+
+  private writeConfig() {
+    try {
+      writeFileSync(getPowerSaveConfigPath(this.userDataDir), JSON.stringify({ enabled: this.enabled }))
+    } catch (error) {
+      log.error('[PowerSaveBlockerManager] Failed to write config:', error)
+    }
+  }
+}
