@@ -57,8 +57,11 @@ export interface Application {
 
   /** Asks to quit: beforeQuit may cancel, then every window's close guard, then the process exits. */
   quit(): void
-  /** Starts the application anew once this process has exited. Call `quit` or `exit` afterwards. */
-  relaunch(): void
+  /**
+   * Starts the application anew once this process has exited; `replacement` is a folder that takes the place of
+   * `appPath` before (see relaunch.ts). Call `quit` or `exit` afterwards.
+   */
+  relaunch(replacement?: string): void
   /** Ends at once, with the engines, without asking anybody. */
   exit(code?: number): void
 

@@ -1,0 +1,57 @@
+import { spawn } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'vite'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+
+const dir = mkdtempSync(join(tmpdir(), 'relaunch-'))
+beforeAll(async () => {
+  await build({
+    configFile: false,
+    logLevel: 'warn',
+    build: {
+      ssr: join(import.meta.dirname, 'relaunch.ts'),
+      outDir: dir,
+      emptyOutDir: false,
+      target: 'node20',
+      rollupOptions: { output: { entryFileNames: 'relaunch.mjs' } },
+    },
+  })
+})
+afterAll(() => rmSync(dir, { recursive: true }))
+
+/** A program in a folder of its own that notes its name and, when it is the first, starts itself anew. */
+function writeProgram(folder: string, name: string, call: string) {
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(
+    join(folder, 'main.mjs'),
+    `import { appendFileSync } from 'node:fs'
+     import { relaunchAfterExit } from '${join(dir, 'relaunch.mjs')}'
+     const [, , notes, ...rest] = process.argv
+     appendFileSync(notes, ['${name}', process.env.ADDED, ...rest].join(' ') + '\\n')
+     process.env.ADDED = 'by start-up'
+     ${call}`,
+  )
+}
+
+test.each([
+  { what: 'the same program', replacement: false, next: 'old' },
+  { what: 'the program that takes its place', replacement: true, next: 'new' },
+])(
+  'after the exit $what starts, with the environment and arguments of old',
+  async ({ replacement, next }) => {
+    const root = join(dir, next)
+    const [app, staged, notes] = ['app', 'staged', 'notes'].map(name => join(root, name))
+    const call = `if (rest.length === 2) relaunchAfterExit('${app}'${replacement ? `, '${staged}'` : ''})`
+    writeProgram(app, 'old', call)
+    if (replacement) writeProgram(staged, 'new', '')
+
+    const link = 'velmora://auth/callback?code=1'
+    spawn(process.execPath, [join(app, 'main.mjs'), notes, '--flag', link], { stdio: 'inherit' })
+    const lines = () => (existsSync(notes) ? readFileSync(notes, 'utf8').split('\n') : [])
+    await vi.waitFor(() => expect(lines()).toHaveLength(3), 5000)
+    expect(lines()).toEqual([`old  --flag ${link}`, `${next}  --flag`, ''])
+    expect(readdirSync(root).sort()).toEqual(['app', 'notes'])
+  },
+)
