@@ -1,0 +1,194 @@
+import { addBeijingDays, beijingDayStartIso } from '../../common/business-day'
+import type { SearchResult } from '../../common/schemas/answers'
+import { BaseRepository, given } from './base-repository'
+import { type Page, readPage } from './page'
+
+type NewSearchResult = Partial<Omit<SearchResult, 'id' | 'created_at' | 'updated_at'>> & { brand_id: string }
+
+export interface MentionRecordsQuery {
+  brandId: string
+  /** Bounds of the time of completion: the first counts, the second doesn't. */
+  startIso: string
+  endIso: string
+  platformCode?: string
+  questionType?: number
+  /** "unmentioned" finds the answers without the brand, anything else those with it. */
+  mentionType: string
+  pageNo: number
+  pageSize: number
+}
+
+export type MentionRecord = Pick<
+  SearchResult,
+  | 'id'
+  | 'question'
+  | 'question_type'
+  | 'platform_code'
+  | 'completed_at'
+  | 'sentiment'
+  | 'result_summary'
+  | 'hit_keywords'
+  | 'hit_alias'
+> & { analysis_status: 'pending' | 'processing' | null }
+
+export type AnswerDetail = Omit<MentionRecord, 'analysis_status'> & {
+  result_content: string | null
+  /** The brand's place in the answer. */
+  rank: number | null
+  ref_count: number
+}
+
+export interface EmotionAnswer {
+  search_result_id: string
+  /** The answer's summary. */
+  ref_title: string | null
+  ref_url: ''
+  completed_at: string
+  question: string | null
+  result_content: string | null
+  platform_code: string
+}
+
+/** Every sentiment, where 0 to 2 name one. */
+const ANY_EMOTION = 3
+
+/** The answers of the AI platforms. */
+export class SearchResultRepo extends BaseRepository<SearchResult> {
+  protected readonly tableName = 'search_results'
+  protected override readonly listFields = ['hit_keywords', 'hit_alias']
+
+  create(fields: NewSearchResult): SearchResult {
+    const id = this.generateId()
+    const now = this.now()
+    this.insert({
+      ...fields,
+      id,
+      platform_code: fields.platform_code ?? '',
+      hit_keywords: fields.hit_keywords,
+      hit_alias: fields.hit_alias,
+      sentiment: fields.sentiment ?? 1,
+      status: fields.status ?? 'completed',
+      question_type: fields.question_type ?? 0,
+      completed_at: fields.completed_at ?? now,
+      created_at: now,
+      updated_at: now,
+    })
+    return this.get(id)
+  }
+
+  update(id: string, fields: Partial<SearchResult>): SearchResult {
+    this.get(id)
+    this.write(id, { ...given(fields), updated_at: this.now() })
+    return this.get(id)
+  }
+
+  findMentionRecords(query: MentionRecordsQuery): Page<MentionRecord> {
+    const { platformCode, questionType, mentionType, pageNo, pageSize } = query
+    const conditions = [
+      'brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso',
+      platformCode && 'platform_code = @platformCode',
+      questionType !== undefined && 'question_type = @questionType',
+      `${mentionType === 'unmentioned' ? 'NOT ' : ''}EXISTS (
+        SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id AND product_id = @brandId
+      )`,
+    ]
+    const page = readPage<MentionRecord>(
+      this.db,
+      {
+        select: `id, question, question_type, platform_code, completed_at, sentiment, result_summary,
+          hit_keywords, hit_alias,
+          (SELECT status FROM search_result_analysis_jobs
+            WHERE search_result_id = search_results.id AND status IN ('pending', 'processing')) AS analysis_status`,
+        from: `search_results WHERE ${conditions.filter(Boolean).join(' AND ')}`,
+        orderBy: 'completed_at DESC',
+      },
+      query,
+      pageNo,
+      pageSize,
+    )
+    return { ...page, items: page.items.map(item => this.withLists(item)) }
+  }
+
+  getAnswerDetail(id: string): AnswerDetail | null {
+    const row = this.prepare(
+      `SELECT id, result_content, result_summary, sentiment, question, question_type, platform_code,
+        completed_at, hit_keywords, hit_alias,
+        (SELECT rank FROM search_result_prods
+          WHERE search_result_id = search_results.id AND product_id = brand_id) AS rank,
+        (SELECT count(*) FROM search_result_refs WHERE search_result_id = search_results.id) AS ref_count
+      FROM search_results WHERE id = ?`,
+    ).get(id)
+    return row ? this.withLists(row as unknown as AnswerDetail) : null
+  }
+
+  /** The brand's name as the answer ranks it. */
+  getFirstProductName(id: string): string | null {
+    const row = this.prepare(
+      `SELECT product_name FROM search_result_prods JOIN search_results ON search_results.id = search_result_id
+      WHERE search_result_id = ? AND search_result_prods.product_id = brand_id`,
+    ).get(id)
+    return (row?.product_name ?? null) as string | null
+  }
+
+  /**
+   * Answers that speak of one of the products with the given sentiment. Unlike the indices, which go by the time
+   * of the answer, the range is that in which the analysis stored the ranking.
+   */
+  findEmotionAnswers(
+    productIds: readonly string[],
+    platformModel: string,
+    emotionCategory: number,
+    startIso: string,
+    endIso: string,
+    pageNo: number,
+    pageSize: number,
+  ): Page<EmotionAnswer> {
+    const isRanked = `id IN (
+      SELECT search_result_id FROM search_result_prods
+      WHERE product_id IN (SELECT value FROM json_each(@productIds))
+        AND created_at >= @startIso AND created_at < @endIso
+        ${emotionCategory < ANY_EMOTION ? 'AND sentiment = @emotionCategory' : ''}
+    )`
+    return readPage(
+      this.db,
+      {
+        select: `id AS search_result_id, result_summary AS ref_title, '' AS ref_url, completed_at, question,
+          result_content, platform_code`,
+        from: `search_results WHERE status = 'completed' AND ${isRanked}
+          ${platformModel === 'all' ? '' : 'AND platform_code = @platformModel'}`,
+        orderBy: 'completed_at DESC',
+      },
+      { productIds: JSON.stringify(productIds), platformModel, emotionCategory, startIso, endIso },
+      pageNo,
+      pageSize,
+    )
+  }
+
+  /** The answers that make up a brand's business day of indices. */
+  listCompletedByBrandAndDate(brandId: string, recordDate: string): SearchResult[] {
+    return this.all(
+      `SELECT * FROM search_results
+      WHERE brand_id = ? AND completed_at >= ? AND completed_at < ? AND ${isAnalysed}
+      ORDER BY completed_at`,
+      brandId,
+      beijingDayStartIso(recordDate),
+      beijingDayStartIso(addBeijingDays(recordDate, 1)),
+    )
+  }
+
+  private withLists<Item extends Pick<SearchResult, 'hit_keywords' | 'hit_alias'>>(item: Item) {
+    return this.deserializeRow({ ...item }) as Pick<SearchResult, keyof Item & keyof SearchResult> & Item
+  }
+}
+
+/**
+ * An answer counts in the indices once its analysis is done, whatever the answer names or cites: it has ranking
+ * rows, or its job is completed.
+ */
+export const isAnalysed = `search_results.status = 'completed' AND (
+  EXISTS (SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id)
+  OR EXISTS (
+    SELECT 1 FROM search_result_analysis_jobs AS job
+    WHERE job.search_result_id = search_results.id AND job.status = 'completed'
+  )
+)`
