@@ -1,0 +1,176 @@
+import { createHash } from 'node:crypto'
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { AppDatabase } from './app-database'
+import { insertBrand, silentLog } from './testing'
+
+let dir: string
+let database: AppDatabase
+const track = vi.fn()
+
+const file = (suffix = '') => join(dir, `velmora.db${suffix}`)
+const brands = () => database.getInstance().prepare('SELECT id FROM brands ORDER BY id').pluck().all()
+const digest = (path: string) => createHash('sha256').update(readFileSync(path)).digest('hex')
+const events = () => track.mock.calls.map(([, { operation, is_recovered }]) => `${operation} ${is_recovered}`)
+
+function damage(path: string, where: number) {
+  const handle = openSync(path, 'r+')
+  writeSync(handle, Buffer.alloc(4096, 7), 0, 4096, where)
+  closeSync(handle)
+}
+
+beforeEach(() => {
+  dir = join(mkdtempSync(join(tmpdir(), 'db-')), 'user-data')
+  track.mockReset()
+  database = new AppDatabase({
+    userDataDir: () => dir,
+    scriptDir: dirname(import.meta.dirname),
+    track,
+    log: silentLog,
+  })
+})
+
+afterEach(async () => {
+  await database.close()
+  rmSync(dirname(dir), { recursive: true })
+})
+
+describe('a sound database', () => {
+  it('is created with the whole schema, for the owner only, and found again', async () => {
+    expect(() => database.getInstance()).toThrow('Database not initialized')
+    await database.initialize()
+    const applied = () => database.getInstance().prepare('SELECT * FROM _migrations ORDER BY name').all()
+    const first = applied()
+    expect(first).toHaveLength(11)
+    expect(statSync(file()).mode & 0o777).toBe(0o600)
+    expect(statSync(dir).mode & 0o777).toBe(0o700)
+    insertBrand(database.getInstance(), 'a')
+
+    await database.close()
+    await database.close()
+    database.forceCloseForExit()
+    expect(() => database.getInstance()).toThrow('Database not initialized')
+    expect(readdirSync(dir)).toEqual(['velmora.db'])
+
+    await database.initialize()
+    expect(applied()).toEqual(first)
+    expect(brands()).toEqual(['a'])
+    expect(track).not.toHaveBeenCalled()
+  })
+
+  it('keeps what was written when it is closed by force', async () => {
+    await database.initialize()
+    insertBrand(database.getInstance(), 'a')
+    database.forceCloseForExit()
+    await database.initialize()
+    expect(brands()).toEqual(['a'])
+  })
+})
+
+describe('the backup', () => {
+  it('is made anew after a day, and never replaced by a bad copy', async () => {
+    await database.initialize()
+    await database.backup()
+    const first = statSync(file('.backup')).mtimeMs
+
+    const age = (hours: number) => {
+      const time = new Date(Date.now() - hours * 3_600_000)
+      utimesSync(file('.backup'), time, time)
+      return statSync(file('.backup')).mtimeMs
+    }
+    const young = age(23.9)
+    await database.backup()
+    expect(statSync(file('.backup')).mtimeMs).toBe(young)
+    age(24)
+    await database.backup()
+    expect(statSync(file('.backup')).mtimeMs).toBeGreaterThanOrEqual(first)
+
+    const old = age(30)
+    damage(file(), 4096 * 20)
+    await database.backup()
+    expect(statSync(file('.backup')).mtimeMs).toBe(old)
+    expect(events()).toEqual(['backup false'])
+    expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual(['velmora.db.backup'])
+  })
+})
+
+describe('a damaged database', () => {
+  /** A backup with brand a, then a database with brands a and b whose last change is still in its log. */
+  async function prepare({ backup = true } = {}) {
+    await database.initialize()
+    insertBrand(database.getInstance(), 'a')
+    if (backup) await database.backup()
+    await database.close()
+    await database.initialize()
+    const db = database.getInstance()
+    db.pragma('wal_autocheckpoint = 0')
+    insertBrand(db, 'b')
+    const log = readFileSync(file('-wal'))
+    await database.close()
+    writeFileSync(file('-wal'), log)
+    track.mockReset()
+  }
+
+  it.each([
+    { harmed: 'in its middle, a log beside it', harm: () => damage(file(), 4096 * 40), keepsLog: true },
+    { harmed: 'on its first page', harm: () => damage(file(), 0), keepsLog: false },
+    { harmed: 'by losing everything', harm: () => writeFileSync(file(), ''), keepsLog: false },
+  ])('$harmed gives way to the backup and is set aside', async ({ harm, keepsLog }) => {
+    await prepare()
+    if (!keepsLog) rmSync(file('-wal'))
+    harm()
+    const damaged = digest(file())
+    await database.initialize()
+    expect(brands()).toEqual(['a'])
+    if (keepsLog)
+      expect([digest(file('.damaged')), existsSync(file('.damaged-wal'))]).toEqual([damaged, true])
+    expect(events()).toEqual(['integrity_check false', 'integrity_check true'])
+    expect(existsSync(file('.restored'))).toBe(false)
+    insertBrand(database.getInstance(), 'c')
+  })
+
+  it.each([0, 4096 * 20])('stays untouched without a sound backup (damage at %i)', async where => {
+    await prepare({ backup: false })
+    damage(file(), where)
+    const before = digest(file())
+    await expect(database.initialize()).rejects.toMatchObject({
+      code: 'database_error',
+      message: expect.stringContaining(
+        `no backup exists at ${file('.backup')}. Please remove the corrupted velmora.db`,
+      ),
+    })
+    writeFileSync(file('.backup'), 'not a database at all')
+    await expect(database.initialize()).rejects.toThrow(
+      'Backup is also corrupted. Please remove velmora.db and',
+    )
+    expect(() => database.getInstance()).toThrow('Database not initialized')
+    expect(digest(file())).toBe(before)
+    expect(existsSync(file('.damaged'))).toBe(false)
+  })
+
+  it('is not assumed when the file merely cannot be opened', async () => {
+    await prepare()
+    rmSync(file())
+    mkdirSync(file())
+    await expect(database.initialize()).rejects.toMatchObject({
+      code: expect.stringContaining('SQLITE_CANTOPEN'),
+    })
+    expect(existsSync(file('.damaged'))).toBe(false)
+    expect(track).not.toHaveBeenCalled()
+  })
+})

@@ -1,0 +1,303 @@
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import type { Database, Options } from 'better-sqlite3'
+import { AppError } from '../../common/app-error'
+import { MS_PER_DAY } from '../../common/business-day'
+import type { Track } from '../../common/usage-events'
+import { getDatabasePath } from '../shell/user-data'
+import { copyChecked, errorCode, integrityProblem, isDamage, sideFiles } from './integrity'
+import { type Log, migrate } from './migrations'
+
+interface Surroundings {
+  /** Asked at every open. */
+  userDataDir: () => string
+  /** The folder of the main process's script: the migrations lie near it. */
+  scriptDir: string
+  /** Of a packaged build only. */
+  resourcesDir?: string
+  track: Track
+  log: Log
+}
+
+/** Owns the application's one database file and the connection to it. */
+export class AppDatabase {
+  private connection?: Database
+  private file = ''
+  private openFile!: (file: string, options?: Options) => Database
+
+  constructor(private readonly surroundings: Surroundings) {}
+
+  /** Opens or creates the database, puts the backup in place of a damaged one, and brings the schema up to date. */
+  async initialize() {
+    const { log, userDataDir } = this.surroundings
+    // Loaded here and not with the module, so that a missing binding is a failure of this call.
+    const { default: Database } = await import('better-sqlite3')
+    this.openFile = (file, options) => new Database(file, options)
+
+    this.file = getDatabasePath(userDataDir())
+    const folder = dirname(this.file)
+    log.info('[AppDatabase] Database path:', this.file)
+    const migrations = this.migrationsFolder()
+    log.info(
+      '[AppDatabase] Database folder exists:',
+      existsSync(folder),
+      'file exists:',
+      existsSync(this.file),
+    )
+    mkdirSync(folder, { recursive: true })
+
+    const db = this.openSound()
+    try {
+      migrate(db, {
+        folder: migrations,
+        log,
+        onFailure: (name, error) =>
+          this.report('migration', `${name}: ${messageOf(error)}`, {
+            error_code: errorCode(error) ?? 'SQLITE_ERROR',
+          }),
+      })
+    } catch (error) {
+      db.close()
+      throw error
+    }
+    this.connection = db
+    setMode(this.file, 0o600)
+    setMode(folder, 0o700)
+  }
+
+  getInstance(): Database {
+    if (!this.connection) throw new AppError('query_failed', 'Database not initialized')
+    return this.connection
+  }
+
+  async close() {
+    const db = this.connection
+    if (!db) return
+    try {
+      emptyLog(db)
+    } catch (error) {
+      this.report('wal_checkpoint', messageOf(error))
+    }
+    this.connection = undefined
+    db.close()
+  }
+
+  /** Lets go of the file at once; what is still in the log is there at the next start. */
+  forceCloseForExit() {
+    const db = this.connection
+    this.connection = undefined
+    try {
+      db?.close()
+    } catch (error) {
+      this.surroundings.log.error('[AppDatabase] forceCloseForExit failed:', error)
+    }
+  }
+
+  /** Replaces the backup by a checked copy, at most once a day. */
+  async backup() {
+    const { log } = this.surroundings
+    const db = this.connection
+    if (!db || ageMs(this.backupFile) < MS_PER_DAY) return
+    try {
+      emptyLog(db)
+      const copy = `${this.backupFile}.new`
+      const problem = copyChecked(this.file, copy, this.openFile)
+      if (problem) {
+        log.warn('[AppDatabase] Backup integrity_check failed, removing corrupt backup:', problem)
+        this.report('backup', `Backup integrity_check failed: ${problem}`)
+        return
+      }
+      renameSync(copy, this.backupFile)
+      log.info('[AppDatabase] Backup created and verified:', this.backupFile)
+    } catch (error) {
+      log.warn('[AppDatabase] Backup failed:', error)
+      this.report('backup', messageOf(error))
+    }
+  }
+
+  private get backupFile() {
+    return `${this.file}.backup`
+  }
+
+  private migrationsFolder() {
+    const { scriptDir, resourcesDir, log } = this.surroundings
+    const candidates = ['db/migrations', 'migrations', '../db/migrations'].map(path => join(scriptDir, path))
+    if (resourcesDir) candidates.push(join(resourcesDir, 'migrations'))
+    const folder = candidates.find(existsSync) ?? candidates[0]
+    log.info(
+      `[AppDatabase] Migrations: ${folder} (script in ${scriptDir}, packaged: ${Boolean(resourcesDir)})`,
+    )
+    return folder
+  }
+
+  private openSound(): Database {
+    const { log } = this.surroundings
+    const size = sizeOf(this.file)
+    const db = this.openFile(this.file)
+    let problem: string | undefined
+    try {
+      configure(db)
+      // The engine takes an empty file for a new database; beside a backup it is one that lost everything.
+      problem = size === 0 && existsSync(this.backupFile) ? 'the file is empty' : integrityProblem(db)
+      if (!problem) {
+        log.info('[AppDatabase] integrity_check: ok')
+        return db
+      }
+      log.error('[AppDatabase] integrity_check:', problem)
+    } catch (error) {
+      if (!isDamage(error)) {
+        db.close()
+        throw error
+      }
+      log.error('[AppDatabase] integrity_check threw:', error)
+    }
+    this.report('integrity_check', 'integrity_check failed, attempting restore from backup', {}, size)
+    log.error('[AppDatabase] integrity_check failed, attempting restore from backup')
+    this.closeUnchanged(db)
+
+    this.restore(size)
+    const restored = this.openFile(this.file)
+    configure(restored)
+    log.warn(
+      '[AppDatabase] integrity_check passed after restore from backup (business data may be up to 24h stale)',
+    )
+    this.report('integrity_check', 'Restored from backup successfully', { is_recovered: true }, size)
+    return restored
+  }
+
+  /** The last connection to close writes the log into the file, unless it may only read. */
+  private closeUnchanged(db: Database) {
+    const reader = this.openFile(this.file, { readonly: true })
+    try {
+      reader.pragma('user_version')
+    } catch {
+      // It counts as a connection all the same.
+    }
+    try {
+      db.close()
+      reader.close()
+    } catch (error) {
+      this.surroundings.log.error('[AppDatabase] Failed to close corrupted db:', error)
+    }
+  }
+
+  /** Nothing changes before a copy of the backup has passed its check. */
+  private restore(damagedSize?: number) {
+    if (!existsSync(this.backupFile))
+      throw new AppError(
+        'database_error',
+        `[AppDatabase] Database corrupted and no backup exists at ${this.backupFile}. ` +
+          `Please remove the corrupted ${basename(this.file)} and restart to create a fresh database.`,
+      )
+    let problem: string | undefined
+    try {
+      const copy = `${this.file}.restored`
+      problem = copyChecked(this.backupFile, copy, this.openFile)
+      if (!problem) {
+        setAside(this.file)
+        renameSync(copy, this.file)
+      }
+    } catch (error) {
+      throw new AppError(
+        'database_error',
+        `[AppDatabase] Failed to restore from backup: ${messageOf(error)}`,
+        undefined,
+        { cause: error },
+      )
+    }
+    if (problem) {
+      this.report('integrity_check', 'Backup is also corrupted after restore', {}, damagedSize)
+      throw new AppError(
+        'database_error',
+        '[AppDatabase] Backup is also corrupted. Please remove velmora.db and velmora.db.backup, then restart.',
+      )
+    }
+    this.surroundings.log.info('[AppDatabase] Restored velmora.db from backup')
+  }
+
+  private report(operation: string, message: string, properties = {}, size = sizeOf(this.file)) {
+    this.surroundings.track('sys_db_operation_error', {
+      operation,
+      db_file: basename(this.file),
+      error_code: 'SQLITE_ERROR',
+      error_message: message.slice(0, 500),
+      db_file_size_bytes: size,
+      is_recovered: false,
+      ...properties,
+    })
+  }
+}
+
+/**
+ * Gives the damaged file a second name, with its side files. It keeps the first one until the restored copy takes
+ * that over, so that an interruption never leaves the application without a database.
+ */
+function setAside(file: string) {
+  const aside = `${file}.damaged`
+  for (const old of [aside, ...sideFiles(aside)]) rmSync(old, { force: true })
+  try {
+    linkSync(file, aside)
+  } catch {
+    copyFileSync(file, aside) // not every file system knows links
+  }
+  sideFiles(file).forEach((sideFile, index) => {
+    if (existsSync(sideFile)) renameSync(sideFile, sideFiles(aside)[index])
+  })
+}
+
+function configure(db: Database) {
+  db.pragma('journal_mode = WAL')
+  db.pragma('foreign_keys = ON')
+  db.pragma('busy_timeout = 5000')
+  db.pragma('synchronous = NORMAL')
+}
+
+const emptyLog = (db: Database) => db.pragma('wal_checkpoint(TRUNCATE)')
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+const sizeOf = (file: string) => stat(file)?.size
+
+/** A file that isn't there, or was written in the future, is as old as can be. */
+function ageMs(file: string) {
+  const age = Date.now() - (stat(file)?.mtimeMs ?? 0)
+  return age < 0 ? Number.POSITIVE_INFINITY : age
+}
+
+function stat(file: string) {
+  try {
+    return statSync(file)
+  } catch {
+    return undefined
+  }
+}
+
+function setMode(path: string, mode: number) {
+  try {
+    chmodSync(path, mode)
+  } catch {
+    // Some file systems know no modes.
+  }
+}
+
+let current: AppDatabase | undefined
+
+/** Start-up makes the one instance and names it here. */
+export function setAppDatabase(database: AppDatabase) {
+  current = database
+}
+
+/** The open connection, for repositories and services made on demand. */
+export function db(): Database {
+  if (!current) throw new AppError('query_failed', 'Database not initialized')
+  return current.getInstance()
+}

@@ -1,0 +1,97 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Database } from 'better-sqlite3'
+import type { log } from '../shell/log'
+
+export type Log = Pick<typeof log, 'info' | 'warn' | 'error'>
+
+export interface MigrationOptions {
+  folder: string
+  log: Log
+  onFailure: (name: string, error: unknown) => void
+}
+
+/**
+ * Applies every file that the database lacks, in the order of the names, each in one transaction with its record.
+ * The first that fails keeps the later ones waiting for the next start, since they build on it.
+ */
+export function migrate(db: Database, { folder, log, onFailure }: MigrationOptions) {
+  db.exec(`CREATE TABLE IF NOT EXISTS _migrations (
+    name TEXT NOT NULL PRIMARY KEY,
+    applied_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
+  )`)
+  const names = migrationFiles(folder, log)
+  if (names?.length === 0) log.info('[AppDatabase] No migration files found.')
+
+  const applied = new Set(db.prepare('SELECT name FROM _migrations').pluck().all())
+  for (const name of names ?? []) {
+    if (applied.has(name)) continue
+    let sql: string
+    try {
+      sql = readFileSync(join(folder, name), 'utf8')
+    } catch (error) {
+      log.error(`[AppDatabase] Cannot read migration file ${name}:`, error)
+      return
+    }
+    try {
+      db.transaction(() => {
+        const restoreMatches = name.startsWith('007_') ? setCitationMatchesAside(db) : undefined
+        db.exec(sql)
+        restoreMatches?.()
+        db.prepare('INSERT INTO _migrations (name) VALUES (?)').run(name)
+      })()
+    } catch (error) {
+      log.error(`[AppDatabase] Failed to apply migration ${name}:`, error)
+      onFailure(name, error)
+      return
+    }
+    log.info(`[AppDatabase] Applied migration: ${name}`)
+  }
+}
+
+function migrationFiles(folder: string, log: Log) {
+  if (!existsSync(folder)) {
+    log.warn('[AppDatabase] Migrations directory not found:', folder)
+    return
+  }
+  try {
+    return readdirSync(folder)
+      .filter(name => name.endsWith('.sql'))
+      .sort()
+  } catch (error) {
+    log.warn('[AppDatabase] Cannot read migrations directory:', error)
+  }
+}
+
+/**
+ * Earlier versions went on after a failed file, so a database can have the citation features and matches of 010
+ * before 007 rebuilds the table of publishes. The rebuild knows nothing of these columns, and dropping the old
+ * table deletes the matches with it: both are put back afterwards.
+ */
+function setCitationMatchesAside(db: Database) {
+  const late = db
+    .prepare("SELECT 1 FROM pragma_table_info('geo_article_publishes') WHERE name = 'canonical_url_hash'")
+    .get()
+  if (!late) return
+  db.exec(`
+    CREATE TEMP TABLE kept_features AS
+      SELECT id, canonical_url_hash, content_id, normalized_title, root_domain FROM geo_article_publishes;
+    CREATE TEMP TABLE kept_matches AS SELECT * FROM geo_article_publish_matches;
+  `)
+  return () =>
+    db.exec(`
+      ALTER TABLE geo_article_publishes ADD COLUMN canonical_url_hash TEXT;
+      ALTER TABLE geo_article_publishes ADD COLUMN content_id TEXT;
+      ALTER TABLE geo_article_publishes ADD COLUMN normalized_title TEXT;
+      ALTER TABLE geo_article_publishes ADD COLUMN root_domain TEXT;
+      UPDATE geo_article_publishes SET
+        (canonical_url_hash, content_id, normalized_title, root_domain) =
+        (kept.canonical_url_hash, kept.content_id, kept.normalized_title, kept.root_domain)
+        FROM kept_features AS kept WHERE kept.id = geo_article_publishes.id;
+      CREATE INDEX idx_ap_canonical_hash ON geo_article_publishes (canonical_url_hash);
+      CREATE INDEX idx_ap_domain_content ON geo_article_publishes (root_domain, content_id);
+      INSERT INTO geo_article_publish_matches SELECT * FROM kept_matches;
+      DROP TABLE kept_features;
+      DROP TABLE kept_matches;
+    `)
+}

@@ -1,0 +1,9 @@
+-- Workflows no longer heal themselves: the sentence that asked for it leaves the prompts of the tasks.
+UPDATE cron_tasks
+SET
+  prompt = trim(replace(replace(replace(prompt,
+    char(10) || '若任务执行失败，则加载工作流自愈技能，尝试修复问题。', ''),
+    ' ' || '若任务执行失败，则加载工作流自愈技能，尝试修复问题。', ''),
+    '若任务执行失败，则加载工作流自愈技能，尝试修复问题。', '')),
+  updated_at = CURRENT_TIMESTAMP
+WHERE instr(prompt, '若任务执行失败，则加载工作流自愈技能，尝试修复问题。') > 0;

@@ -1,0 +1,1 @@
+ALTER TABLE browser_workflows ADD COLUMN revision INTEGER NOT NULL DEFAULT 0;

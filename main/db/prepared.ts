@@ -1,0 +1,19 @@
+import type { Database, Statement } from 'better-sqlite3'
+
+const statements = new WeakMap<Database, Map<string, Statement>>()
+
+/**
+ * The statement of this text, prepared once per connection: repositories are made anew for every request, and
+ * preparing costs several times as much as running. Keep the texts few: pass a list as one JSON parameter
+ * (`IN (SELECT value FROM json_each(?))`) rather than as so many question marks.
+ */
+export function prepared<Parameters extends unknown[] = unknown[], Row = unknown>(
+  db: Database,
+  sql: string,
+): Statement<Parameters, Row> {
+  let known = statements.get(db)
+  if (!known) statements.set(db, (known = new Map()))
+  let statement = known.get(sql)
+  if (!statement) known.set(sql, (statement = db.prepare(sql)))
+  return statement as unknown as Statement<Parameters, Row>
+}
