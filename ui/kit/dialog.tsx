@@ -1,0 +1,114 @@
+import { X } from 'lucide-react'
+import { Dialog as Base } from 'radix-ui'
+import { type ComponentProps, type ReactNode, useRef } from 'react'
+import { text } from '../texts'
+import { cn } from './cn'
+import { IconButton } from './icon-button'
+
+const t = text('common')
+
+/** Where typing starts: what asks for it, else the first field, else the first control. */
+const firstStop = (panel: HTMLElement) =>
+  panel.querySelector<HTMLElement>('[data-autofocus]') ??
+  panel.querySelector<HTMLElement>(
+    'input:enabled:not([type=hidden], [type=file]), textarea:enabled, [contenteditable=true]',
+  )
+
+export function Dialog({
+  open,
+  onClose,
+  className,
+  zIndex = 'z-50',
+  closeOnBackdropClick = true,
+  closeOnEscape = true,
+  children,
+  ...props
+}: {
+  open: boolean
+  /** Called on a click beside the dialog, on Escape and by `DialogClose`. The caller decides whether it closes. */
+  onClose: () => void
+  /** Of the panel; sets its width. */
+  className?: string
+  /** The layer's class. */
+  zIndex?: string
+  closeOnBackdropClick?: boolean
+  closeOnEscape?: boolean
+  'aria-labelledby'?: string
+  'aria-describedby'?: string
+  'aria-label'?: string
+  children: ReactNode
+}) {
+  const focusedBefore = useRef<Element>(null)
+  return (
+    <Base.Root open={open} onOpenChange={next => !next && onClose()}>
+      <Base.Portal>
+        <Base.Overlay className={cn('motion-backdrop fixed inset-0 bg-backdrop', zIndex)} />
+        <div className={cn('pointer-events-none fixed inset-0 flex items-center justify-center p-6', zIndex)}>
+          <Base.Content
+            data-slot="dialog"
+            aria-describedby={undefined}
+            {...props}
+            className={cn(
+              'motion-dialog pointer-events-auto flex max-h-full w-full max-w-140 flex-col overflow-hidden rounded-dialog bg-popover shadow-dialog outline-none',
+              'dark:border dark:border-border',
+              className,
+            )}
+            onOpenAutoFocus={event => {
+              focusedBefore.current = document.activeElement
+              const stop = firstStop(event.target as HTMLElement)
+              if (!stop) return
+              event.preventDefault()
+              stop.focus()
+            }}
+            onCloseAutoFocus={event => {
+              event.preventDefault()
+              if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus()
+            }}
+            onEscapeKeyDown={event => {
+              if (!closeOnEscape || event.isComposing) event.preventDefault()
+            }}
+            onInteractOutside={event => {
+              const onToast = (event.target as Element).closest?.('[data-sonner-toaster]')
+              if (!closeOnBackdropClick || onToast) event.preventDefault()
+            }}
+          >
+            {children}
+          </Base.Content>
+        </div>
+      </Base.Portal>
+    </Base.Root>
+  )
+}
+
+export const DialogHeader = ({ className, ...props }: ComponentProps<'header'>) => (
+  <header className={cn('relative shrink-0 px-6 pt-5', className)} {...props} />
+)
+
+export const DialogTitle = ({ className, ...props }: ComponentProps<typeof Base.Title>) => (
+  <Base.Title className={cn('pr-10 text-display-sm', className)} {...props} />
+)
+
+export const DialogDescription = ({ className, ...props }: ComponentProps<typeof Base.Description>) => (
+  <Base.Description className={cn('text-body text-secondary-foreground', className)} {...props} />
+)
+
+/** The cross in the corner of the header. */
+export const DialogClose = ({ label = t('close'), className }: { label?: string; className?: string }) => (
+  <Base.Close asChild>
+    <IconButton label={label} className={cn('absolute top-4 right-4 [&_svg]:size-4', className)}>
+      <X />
+    </IconButton>
+  </Base.Close>
+)
+
+/** The part that scrolls. */
+export const DialogContent = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div className={cn('min-h-0 flex-1 overflow-y-auto px-6 py-5', className)} {...props} />
+)
+
+export const DialogFooter = ({ className, ...props }: ComponentProps<'footer'>) => (
+  <footer
+    className={cn('flex shrink-0 items-center justify-end gap-2 border-t border-border px-6 py-4', className)}
+    {...props}
+  />
+)

@@ -1,0 +1,43 @@
+import { ToggleGroup } from 'radix-ui'
+import { cn } from './cn'
+import type { Option } from './select'
+
+/** Two to four values, all in sight, one of them chosen. */
+export const Segmented = <T extends string | number>({
+  value,
+  onValueChange,
+  options,
+  className,
+  'aria-label': label,
+}: {
+  value: T
+  onValueChange: (value: T) => void
+  options: readonly Option<T>[]
+  className?: string
+  'aria-label': string
+}) => (
+  <ToggleGroup.Root
+    type="single"
+    aria-label={label}
+    value={String(value)}
+    onValueChange={chosen => {
+      const option = options.find(option => String(option.value) === chosen)
+      if (option) onValueChange(option.value)
+    }}
+    className={cn('inline-flex h-8 rounded-control bg-elevated p-0.5', className)}
+  >
+    {options.map(option => (
+      <ToggleGroup.Item
+        key={option.value}
+        value={String(option.value)}
+        disabled={option.disabled}
+        className={cn(
+          'rounded-chip px-3 text-body-sm whitespace-nowrap text-secondary-foreground transition-colors hover:text-foreground disabled:opacity-40',
+          'data-[state=on]:bg-card data-[state=on]:font-semibold data-[state=on]:text-foreground data-[state=on]:shadow-button',
+        )}
+      >
+        {option.label}
+      </ToggleGroup.Item>
+    ))}
+  </ToggleGroup.Root>
+)

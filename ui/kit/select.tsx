@@ -1,0 +1,88 @@
+import { Check, ChevronDown } from 'lucide-react'
+import { Select as Base } from 'radix-ui'
+import type { ReactNode } from 'react'
+import { cn } from './cn'
+import { useField } from './field'
+import { floatingItemStyles, floatingStyles } from './floating'
+
+export interface Option<T> {
+  value: T
+  label: ReactNode
+  disabled?: boolean
+}
+
+export function Select<T extends string | number>({
+  value,
+  onValueChange,
+  options,
+  placeholder,
+  disabled,
+  onOpenChange,
+  className,
+  'aria-label': label,
+}: {
+  value: T | undefined
+  onValueChange: (value: T) => void
+  options: readonly Option<T>[]
+  placeholder?: string
+  disabled?: boolean
+  onOpenChange?: (open: boolean) => void
+  className?: string
+  'aria-label'?: string
+}) {
+  return (
+    <Base.Root
+      value={value === undefined ? '' : String(value)}
+      onValueChange={chosen => {
+        const option = options.find(option => String(option.value) === chosen)
+        if (option) onValueChange(option.value)
+      }}
+      onOpenChange={onOpenChange}
+      disabled={disabled}
+    >
+      <Base.Trigger
+        data-slot="select"
+        aria-label={label}
+        {...useField()}
+        className={cn(
+          'inline-flex h-8 min-w-0 items-center justify-between gap-2 rounded-control border border-border bg-card px-2.5 text-body-sm whitespace-nowrap transition-colors',
+          'hover:bg-surface disabled:pointer-events-none disabled:opacity-40 data-placeholder:text-muted-foreground',
+          'aria-invalid:border-destructive [&>span]:truncate',
+          className,
+        )}
+      >
+        <Base.Value placeholder={placeholder} />
+        <Base.Icon asChild>
+          <ChevronDown className="size-3.5 shrink-0 text-muted-foreground" />
+        </Base.Icon>
+      </Base.Trigger>
+      <Base.Portal>
+        <Base.Content
+          position="popper"
+          sideOffset={4}
+          collisionPadding={8}
+          className={cn(
+            floatingStyles,
+            'max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) overflow-hidden',
+          )}
+        >
+          <Base.Viewport className="max-h-80 p-1">
+            {options.map(option => (
+              <Base.Item
+                key={option.value}
+                value={String(option.value)}
+                disabled={option.disabled}
+                className={cn(floatingItemStyles, 'justify-between')}
+              >
+                <Base.ItemText>{option.label}</Base.ItemText>
+                <Base.ItemIndicator>
+                  <Check className="text-primary!" />
+                </Base.ItemIndicator>
+              </Base.Item>
+            ))}
+          </Base.Viewport>
+        </Base.Content>
+      </Base.Portal>
+    </Base.Root>
+  )
+}

@@ -1,0 +1,36 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react'
+import type { CSSProperties } from 'react'
+import { Toaster as Base, type ToasterProps } from 'sonner'
+import { buttonVariants } from './button'
+import { Spinner } from './spinner'
+
+/** Where every toast of the page shows. */
+export const Toaster = (props: ToasterProps) => (
+  <Base
+    position="top-center"
+    expand
+    gap={8}
+    style={{ '--width': '384px' } as CSSProperties}
+    icons={{
+      success: <CircleCheck className="size-4 text-success" />,
+      error: <CircleAlert className="size-4 text-destructive" />,
+      warning: <TriangleAlert className="size-4 text-warning" />,
+      info: <Info className="size-4 text-info" />,
+      loading: <Spinner className="size-4 text-primary" />,
+    }}
+    toastOptions={{
+      unstyled: true,
+      classNames: {
+        toast:
+          'pointer-events-auto flex w-full font-sans items-center gap-2.5 rounded-card border border-border bg-popover px-3 py-2.5 text-foreground shadow-menu',
+        icon: 'relative size-4 shrink-0',
+        content: 'min-w-0 flex-1',
+        title: 'text-body wrap-anywhere',
+        description: 'text-caption text-muted-foreground wrap-anywhere',
+        actionButton: buttonVariants({ variant: 'outline', size: 'xs' }),
+        cancelButton: buttonVariants({ variant: 'ghost', size: 'xs' }),
+      },
+    }}
+    {...props}
+  />
+)

@@ -1,0 +1,63 @@
+import { Tooltip as Base } from 'radix-ui'
+import type { ComponentProps, ReactElement, ReactNode } from 'react'
+import { cn } from './cn'
+import { withContent } from './with-content'
+
+export const TooltipProvider = Base.Provider
+export const Tooltip = Base.Root
+
+export const TooltipTrigger = ({
+  render,
+  children,
+  ...props
+}: ComponentProps<typeof Base.Trigger> & { render?: ReactElement }) => (
+  <Base.Trigger asChild={!!render} {...props}>
+    {render ? withContent(render, children) : children}
+  </Base.Trigger>
+)
+
+export const TooltipContent = ({
+  className,
+  sideOffset = 4,
+  ...props
+}: ComponentProps<typeof Base.Content>) => (
+  <Base.Portal>
+    <Base.Content
+      sideOffset={sideOffset}
+      collisionPadding={8}
+      className={cn(
+        'motion-menu z-[70] max-w-80 rounded-control border border-border bg-popover px-2.5 py-1.5 text-caption text-foreground shadow-menu',
+        className,
+      )}
+      {...props}
+    />
+  </Base.Portal>
+)
+
+/** Shows a text while the pointer or the keyboard rests on the element; also on a disabled one, to say why it is. */
+export function Hint({
+  text,
+  side,
+  children,
+}: {
+  text: ReactNode
+  side?: ComponentProps<typeof Base.Content>['side']
+  children: ReactElement<{ disabled?: boolean }>
+}) {
+  if (!text) return children
+  // A disabled button gets no pointer, so something around it has to.
+  const element = children.props.disabled ? (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the reason must be within reach of the keyboard
+    <span tabIndex={0} className="inline-flex rounded-control">
+      {children}
+    </span>
+  ) : (
+    children
+  )
+  return (
+    <Tooltip>
+      <TooltipTrigger render={element} />
+      <TooltipContent side={side}>{text}</TooltipContent>
+    </Tooltip>
+  )
+}
