@@ -1,0 +1,48 @@
+import { z } from 'zod'
+
+export const sentimentKeywordSchema = z.object({
+  /** 1 positive, 2 negative. */
+  sentiment: z.number(),
+  keyword: z.string(),
+})
+
+export const productSentimentSchema = z.object({
+  /** A candidate's id as the request gave it. */
+  product_id: z.string(),
+  /** 0 negative, 1 neutral, 2 positive. */
+  sentiment: z.number(),
+  sentiment_kws: z.array(sentimentKeywordSchema),
+})
+
+export const analysisChannelSchema = z.object({
+  /** Host name of a cited site. */
+  domain: z.string(),
+  name: z.string(),
+  url: z.string().optional(),
+  alias: z.array(z.string()).optional(),
+})
+
+export const analysisProductSchema = z.object({
+  /** Null for a product that is none of the candidates. */
+  id: z.string().nullable(),
+  name: z.string(),
+  /** 1 is the first place in the answer. */
+  rank: z.number(),
+  is_recommended: z.boolean().optional(),
+})
+
+/** What the service finds in one stored answer. */
+export const deepAnalysisResultSchema = z.object({
+  summary: z.string(),
+  keywords: z.array(z.string()),
+  sentiments: z.array(productSentimentSchema),
+  channels: z.array(analysisChannelSchema),
+  products: z.array(analysisProductSchema),
+  geo_search_result_id: z.string().nullish(),
+})
+
+export type DeepAnalysisResult = z.infer<typeof deepAnalysisResultSchema>
+export type AnalysisProduct = z.infer<typeof analysisProductSchema>
+export type ProductSentiment = z.infer<typeof productSentimentSchema>
+export type SentimentKeyword = z.infer<typeof sentimentKeywordSchema>
+export type AnalysisChannel = z.infer<typeof analysisChannelSchema>

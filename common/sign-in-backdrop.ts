@@ -1,0 +1,59 @@
+// The words behind the sign-in card: many answers in pale type, and one name in colour.
+
+const before =
+  '第一次带孩子露营，帐篷先看防风和搭建时间，新手可以从自动帐开始。油皮夏天选防晒，质地清爽比倍数更重要，通勤补涂也方便。想给父母换一张软硬适中的床垫，先去门店躺十分钟。在家做手冲咖啡，磨豆机值得多花点钱，可以看看'
+const accent = '您的品牌'
+const after =
+  '。小户型买洗碗机，先量好橱柜的深度和宽度。给长辈买助听器时先试戴一周，售后网点也要近。短途出差的行李箱，二十寸最稳妥，轮子安静比外观更重要。养猫人家的沙发，科技布比棉麻好打理。跑步新手的第一双鞋，合脚比品牌更重要，傍晚去试。'
+
+const GAP = '\u3000'
+
+/** Cells that stay free for the card; `column` and `row` count from 0. */
+export interface BackdropHole {
+  column: number
+  row: number
+  width: number
+  height: number
+}
+
+export interface BackdropLine {
+  text: string
+  /** Where the one coloured name stands in this line, if it does. */
+  accent?: { start: number; end: number }
+}
+
+/**
+ * Fills a grid of full-width characters, one string a row. The name stands at the right of the card, or above it
+ * where the window is narrow; the words before and after it run on from line to line around the card.
+ */
+export function layOutBackdrop(columns: number, rows: number, hole: BackdropHole): BackdropLine[] {
+  const isFree = (column: number, row: number) =>
+    column < hole.column ||
+    column >= hole.column + hole.width ||
+    row < hole.row ||
+    row >= hole.row + hole.height
+
+  const besideCard = columns - hole.column - hole.width > accent.length
+  const accentRow = besideCard ? hole.row + Math.floor(hole.height / 2) - 1 : hole.row - 1
+  const accentStart = columns - 1 - accent.length
+  const cells = Array.from({ length: rows * columns }, (_, i) => i).filter(i =>
+    isFree(i % columns, Math.floor(i / columns)),
+  )
+  const anchor = cells.indexOf(accentRow * columns + accentStart)
+
+  const story = after + before
+  const characterAt = (offset: number) => {
+    if (anchor < 0 || accentStart < 0) return story[offset % story.length]
+    const fromAccent = offset - anchor
+    if (fromAccent >= 0 && fromAccent < accent.length) return accent[fromAccent]
+    return story.at((fromAccent < 0 ? fromAccent : fromAccent - accent.length) % story.length)!
+  }
+
+  const characters = Array.from({ length: rows * columns }, () => GAP)
+  for (const [offset, cell] of cells.entries()) characters[cell] = characterAt(offset)
+  return Array.from({ length: rows }, (_, row) => ({
+    text: characters.slice(row * columns, (row + 1) * columns).join(''),
+    ...(row === accentRow &&
+      anchor >= 0 && { accent: { start: accentStart, end: accentStart + accent.length } }),
+  }))
+}

@@ -1,0 +1,93 @@
+import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import type { Database } from 'better-sqlite3'
+import { type Claims, readAccessToken, writeAccessToken } from './access-token'
+
+export interface TokenPair {
+  access_token: string
+  refresh_token: string
+}
+
+const REFRESH_DAYS = 90
+const MS_PER_DAY = 24 * 60 * 60 * 1000
+
+/** A secret that is handed out once; only its hash is kept. */
+export const newSecret = () => randomBytes(32).toString('base64url')
+export const hashOf = (secret: string) => createHash('sha256').update(secret).digest('hex')
+
+/** The sign-ins of applications: short-lived access tokens, renewed with refresh tokens. */
+export class Sessions {
+  private readonly key: Buffer
+
+  constructor(
+    private readonly db: Database,
+    private readonly now: () => number,
+    private readonly accessTokenSeconds: number,
+  ) {
+    db.exec(`
+      CREATE TABLE IF NOT EXISTS signing_key (id INTEGER PRIMARY KEY CHECK (id = 1), key BLOB NOT NULL);
+      CREATE TABLE IF NOT EXISTS sessions (
+        id TEXT PRIMARY KEY,
+        account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE
+      );
+      CREATE TABLE IF NOT EXISTS refresh_tokens (
+        hash TEXT PRIMARY KEY,
+        session_id TEXT NOT NULL REFERENCES sessions (id) ON DELETE CASCADE,
+        generation INTEGER NOT NULL,
+        expires_at INTEGER NOT NULL
+      );
+      CREATE INDEX IF NOT EXISTS refresh_tokens_session ON refresh_tokens (session_id);
+    `)
+    db.prepare('INSERT OR IGNORE INTO signing_key VALUES (1, ?)').run(randomBytes(32))
+    this.key = db.prepare<[], Buffer>('SELECT key FROM signing_key').pluck().get()!
+    db.prepare('DELETE FROM refresh_tokens WHERE expires_at < ?').run(now())
+    db.exec('DELETE FROM sessions WHERE id NOT IN (SELECT session_id FROM refresh_tokens)')
+  }
+
+  start(accountId: string): TokenPair {
+    const sessionId = randomUUID()
+    this.db.prepare('INSERT INTO sessions VALUES (?, ?)').run(sessionId, accountId)
+    return this.issue(accountId, sessionId, 0)
+  }
+
+  /**
+   * A new pair for a refresh token that still holds. The token itself holds on until a successor is used: the
+   * reply may never have arrived. Its first use shows that a successor did arrive, and ends what came before.
+   */
+  refresh(refreshToken: string): TokenPair | undefined {
+    const row = this.db
+      .prepare<[string, number], { accountId: string; sessionId: string; generation: number }>(`
+        SELECT account_id AS accountId, session_id AS sessionId, generation
+        FROM refresh_tokens JOIN sessions ON sessions.id = session_id
+        WHERE hash = ? AND expires_at > ?
+      `)
+      .get(hashOf(refreshToken), this.now())
+    if (!row) return
+    const { accountId, sessionId, generation } = row
+    this.db
+      .prepare('DELETE FROM refresh_tokens WHERE session_id = ? AND generation < ?')
+      .run(sessionId, generation)
+    return this.issue(accountId, sessionId, generation + 1)
+  }
+
+  /** The claims of an access token whose sign-in has not ended. */
+  verify(accessToken: string): Claims | undefined {
+    const claims = readAccessToken(accessToken, this.key, this.now() / 1000)
+    return claims && this.db.prepare('SELECT 1 FROM sessions WHERE id = ?').get(claims.sid)
+      ? claims
+      : undefined
+  }
+
+  end(sessionId: string) {
+    this.db.prepare('DELETE FROM sessions WHERE id = ?').run(sessionId)
+  }
+
+  private issue(accountId: string, sessionId: string, generation: number): TokenPair {
+    const refreshToken = newSecret()
+    this.db
+      .prepare('INSERT INTO refresh_tokens VALUES (?, ?, ?, ?)')
+      .run(hashOf(refreshToken), sessionId, generation, this.now() + REFRESH_DAYS * MS_PER_DAY)
+    const iat = Math.floor(this.now() / 1000)
+    const claims = { sub: accountId, sid: sessionId, iat, exp: iat + this.accessTokenSeconds }
+    return { access_token: writeAccessToken(claims, this.key), refresh_token: refreshToken }
+  }
+}

@@ -1,0 +1,150 @@
+import type { OutgoingHttpHeaders } from 'node:http'
+import { type Call, formBody, type Reply, type Routes, ServiceError } from '../http/call'
+import backdrop from '../pages/backdrop.ts?page-script'
+import { html } from '../pages/html'
+import { asset, logoImage, page, redirect } from '../pages/page'
+import type { Account, Accounts } from './accounts'
+import { credentialFields } from './credential-fields'
+import type { SignInCodes } from './sign-in-codes'
+import type { WebSessions } from './web-sessions'
+
+/** The only address that codes are sent to: the application itself. */
+const APPLICATION_CALLBACK = 'velmora://auth/callback'
+
+/**
+ * The web sign-in. "desktop-bridge" is where the application sends the browser: it ends by opening the
+ * application with a code. The plain login page ends on the dashboard.
+ */
+export function signInRoutes(accounts: Accounts, sessions: WebSessions, codes: SignInCodes): Routes {
+  const returnToApplication = (account: Account, { url }: Call, headers = {}) => {
+    const { state, challenge } = bridgeRequest(url)
+    const code = codes.issue(account.id, state, challenge)
+    return returnPage(`${APPLICATION_CALLBACK}?${new URLSearchParams({ code, state })}`, headers)
+  }
+
+  const submit = async (call: Call, finish: (account: Account, headers: OutgoingHttpHeaders) => Reply) => {
+    const form = formBody(call)
+    const name = form.get('name') ?? ''
+    const password = form.get('password') ?? ''
+    const creating = call.url.searchParams.has('create')
+    try {
+      const account = await (creating ? accounts.create(name, password) : accounts.signIn(name, password))
+      return finish(account, { 'Set-Cookie': sessions.start(account.id) })
+    } catch (error) {
+      if (!(error instanceof ServiceError) || error.status === 500) throw error
+      return signInPage({ url: call.url, creating, name, error })
+    }
+  }
+
+  const askWho = ({ url }: Call) => {
+    // Whoever comes here first has no account yet.
+    const creating =
+      url.searchParams.has('create') || (!accounts.exist() && !url.searchParams.has('existing'))
+    return signInPage({ url, creating })
+  }
+
+  return {
+    'GET /backdrop.js': asset('text/javascript', backdrop),
+
+    'GET /dashboard/login': call => (sessions.account(call) ? redirect('/dashboard') : askWho(call)),
+    'POST /dashboard/login': call => submit(call, (_, headers) => redirect('/dashboard', headers)),
+
+    'GET /dashboard/login/desktop-bridge': call => {
+      bridgeRequest(call.url)
+      const account = sessions.account(call)
+      const chosen = ['create', 'existing'].some(name => call.url.searchParams.has(name))
+      return account && !chosen ? continuePage(account, call.url) : askWho(call)
+    },
+    'POST /dashboard/login/desktop-bridge': call => {
+      bridgeRequest(call.url)
+      if (!formBody(call).has('continue'))
+        return submit(call, (account, headers) => returnToApplication(account, call, headers))
+      const account = sessions.account(call)
+      return account ? returnToApplication(account, call) : askWho(call)
+    },
+  }
+}
+
+function bridgeRequest({ searchParams }: URL) {
+  const state = searchParams.get('state') ?? ''
+  const challenge = searchParams.get('code_challenge') ?? ''
+  const isOurs = searchParams.get('redirect') === APPLICATION_CALLBACK
+  if (!isOurs || !state || state.length > 200 || !/^[\w-]{43}$/.test(challenge))
+    throw new ServiceError(
+      400,
+      'invalid_sign_in',
+      '这个登录请求无效。请回到 Sorvent，重新点击「使用网页登录」',
+    )
+  return { state, challenge }
+}
+
+/** The same page with another choice, the application's own parameters kept. */
+function withChoice({ searchParams }: URL, choice: 'create' | 'existing') {
+  const kept = [...searchParams].filter(([name]) => name !== 'create' && name !== 'existing')
+  return `?${new URLSearchParams([...kept, [choice, '1']])}`
+}
+
+const script = html`<script type="module" src="/backdrop.js"></script>`
+const decoration = html`<div class="backdrop" aria-hidden="true"></div>`
+
+interface SignIn {
+  url: URL
+  creating: boolean
+  name?: string
+  error?: ServiceError
+}
+
+function signInPage({ url, creating, name = '', error }: SignIn) {
+  return page({
+    title: `${creating ? '创建账户' : '登录'} · Sorvent`,
+    status: error?.status,
+    head: script,
+    body: html`${decoration}
+<main class="centred"><div class="card">
+  ${logoImage}
+  <h1>${creating ? '创建账户' : '欢迎回来'}</h1>
+  <p class="secondary">${creating ? '账户只保存在这台电脑上' : '登录您的账户以继续使用'}</p>
+  <form method="post" action="${withChoice(url, creating ? 'create' : 'existing')}">
+    ${credentialFields({ name, error, creating })}
+    <button class="button primary wide">${creating ? '创建并登录' : '登录'}</button>
+  </form>
+  <p class="muted foot">${
+    creating
+      ? html`已有账户？<a href="${withChoice(url, 'existing')}">直接登录</a>`
+      : html`还没有账户？<a href="${withChoice(url, 'create')}">创建账户</a>`
+  }</p>
+  <p class="muted foot">登录即表示您同意<a href="/terms">《用户协议》</a>和<a href="/privacy">《隐私政策》</a></p>
+</div></main>`,
+  })
+}
+
+const continuePage = (account: Account, url: URL) =>
+  page({
+    title: '登录 · Sorvent',
+    head: script,
+    body: html`${decoration}
+<main class="centred"><div class="card">
+  ${logoImage}
+  <h1>登录 Sorvent</h1>
+  <p class="secondary">您已在这个浏览器里登录</p>
+  <form method="post">
+    <button class="button primary wide" name="continue" value="1" autofocus>以 ${account.name} 继续</button>
+  </form>
+  <p class="muted foot"><a href="${withChoice(url, 'existing')}">使用其他账户</a></p>
+</div></main>`,
+  })
+
+const returnPage = (address: string, headers: OutgoingHttpHeaders) =>
+  page({
+    title: '登录成功 · Sorvent',
+    headers,
+    head: html`<meta http-equiv="refresh" content="0;url=${address}">${script}`,
+    body: html`${decoration}
+<main class="centred"><div class="card">
+  ${logoImage}
+  <h1>登录成功</h1>
+  <p class="secondary">正在回到 Sorvent。浏览器询问时，请允许打开应用</p>
+  <div class="stack"><a class="button primary wide" href="${address}">打开 Sorvent</a></div>
+  <p class="muted foot">应用打开后，可以关闭这个页面</p>
+</div></main>`,
+  })

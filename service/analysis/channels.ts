@@ -1,0 +1,50 @@
+import type { AnalysisChannel } from '../../common/schemas/deep-analysis'
+
+/** Sites that AI platforms cite most, by registrable domain; others go by the name in their page titles. */
+const siteNames: Record<string, string> = {
+  'zhihu.com': '知乎',
+  'xiaohongshu.com': '小红书',
+  'baidu.com': '百度',
+  'douyin.com': '抖音',
+  'bilibili.com': '哔哩哔哩',
+  'weibo.com': '微博',
+  'qq.com': '腾讯网',
+  'sohu.com': '搜狐',
+  '163.com': '网易',
+  'sina.com.cn': '新浪',
+  'toutiao.com': '今日头条',
+  'smzdm.com': '什么值得买',
+  'jd.com': '京东',
+  'taobao.com': '淘宝',
+  'tmall.com': '天猫',
+  'pconline.com.cn': '太平洋科技',
+  'zol.com.cn': '中关村在线',
+  'ithome.com': 'IT之家',
+  '36kr.com': '36氪',
+  'csdn.net': 'CSDN',
+  'people.com.cn': '人民网',
+  'xinhuanet.com': '新华网',
+  'ifeng.com': '凤凰网',
+  'thepaper.cn': '澎湃新闻',
+}
+
+/** "家长实测：6 款台灯 - 都市家居周刊" names its site at the end. */
+const siteInTitle = /(?:\s[-–—|]\s|[_｜])([^-–—|_｜]{2,20})$/
+
+/** The sites behind an answer's sources, one for each host name. */
+export function findChannels(sources: string[], titles: Record<string, string>): AnalysisChannel[] {
+  const channels = new Map<string, AnalysisChannel>()
+  for (const source of sources) {
+    const url = URL.parse(source)
+    if (!url?.hostname) continue
+    const titled = titles[source]?.trim().match(siteInTitle)?.[1].trim()
+    const known = channels.get(url.hostname)
+    const name = knownName(url.hostname) ?? titled
+    if (!known || (name && known.name === known.domain))
+      channels.set(url.hostname, { domain: url.hostname, name: name ?? url.hostname, url: url.origin })
+  }
+  return [...channels.values()]
+}
+
+const knownName = (hostname: string) =>
+  Object.entries(siteNames).find(([domain]) => hostname === domain || hostname.endsWith(`.${domain}`))?.[1]

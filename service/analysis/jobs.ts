@@ -1,0 +1,132 @@
+import { randomUUID } from 'node:crypto'
+import type { Database } from 'better-sqlite3'
+import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
+import type { Authenticate } from '../accounts/api'
+import { ModelError } from '../ai-search/chat-completion'
+import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
+import type { Settings } from '../settings'
+import { analyseWithModel } from './model-analysis'
+import { type JobRequest, jobRequestSchema } from './requests'
+import { analyseText } from './text-analysis'
+
+interface Job {
+  id: string
+  accountId: string
+  status: 'running' | 'succeeded' | 'failed'
+  result: string | null
+  errorCode: string | null
+  errorMessage: string | null
+}
+
+const KEPT_DAYS = 7
+
+/** Analyses answers for the applications. Results are kept for some days; the answers themselves are not. */
+export class AnalysisJobs {
+  constructor(
+    private readonly db: Database,
+    private readonly settings: Settings,
+    private readonly now: () => number,
+  ) {
+    db.exec(`
+      CREATE TABLE IF NOT EXISTS analysis_jobs (
+        id TEXT PRIMARY KEY,
+        account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+        idempotency_key TEXT NOT NULL,
+        created_at INTEGER NOT NULL,
+        status TEXT NOT NULL,
+        result TEXT,
+        error_code TEXT,
+        error_message TEXT,
+        UNIQUE (account_id, idempotency_key)
+      )
+    `)
+    db.prepare('DELETE FROM analysis_jobs WHERE created_at < ?').run(now() - KEPT_DAYS * 24 * 60 * 60 * 1000)
+    db.exec(`
+      UPDATE analysis_jobs SET status = 'failed', error_code = 'INTERRUPTED', error_message = '服务在分析时重新启动'
+      WHERE status = 'running'
+    `)
+  }
+
+  get(id: string): Job | undefined {
+    return this.db
+      .prepare<[string], Job>(`
+        SELECT id, account_id AS accountId, status, result, error_code AS errorCode, error_message AS errorMessage
+        FROM analysis_jobs WHERE id = ?
+      `)
+      .get(id)
+  }
+
+  /** The same key gives the same job, unless that one failed: then it starts anew. */
+  submit(accountId: string, request: JobRequest): { job: Job; reused: boolean } {
+    const { idempotency_key: key } = request
+    const earlier = this.db
+      .prepare<[string, string], string>(
+        'SELECT id FROM analysis_jobs WHERE account_id = ? AND idempotency_key = ?',
+      )
+      .pluck()
+      .get(accountId, key)
+    const known = earlier && this.get(earlier)
+    if (known && known.status !== 'failed') return { job: known, reused: true }
+
+    const id = randomUUID()
+    this.db
+      .prepare(`
+        INSERT OR REPLACE INTO analysis_jobs (id, account_id, idempotency_key, created_at, status)
+        VALUES (?, ?, ?, ?, 'running')
+      `)
+      .run(id, accountId, key, this.now())
+    this.start(id, request)
+    return { job: this.get(id)!, reused: false }
+  }
+
+  private start(id: string, request: JobRequest) {
+    const analyse = async () => {
+      const model = this.settings.model('analysis')
+      return model ? analyseWithModel(model, request) : analyseText(request)
+    }
+    // The service may have stopped in the meantime; the next start then fails the job.
+    analyse().then(
+      result => this.db.open && this.succeed(id, result),
+      error => this.db.open && this.fail(id, error),
+    )
+  }
+
+  private succeed(id: string, result: DeepAnalysisResult) {
+    this.db
+      .prepare("UPDATE analysis_jobs SET status = 'succeeded', result = ? WHERE id = ?")
+      .run(JSON.stringify(result), id)
+  }
+
+  private fail(id: string, error: unknown) {
+    console.error('An analysis failed:', error)
+    const keyRefused = error instanceof ModelError && (error.status === 401 || error.status === 403)
+    const code = keyRefused ? 'LLM_KEY_NOT_FOUND' : 'LLM_REQUEST_FAILED'
+    this.db
+      .prepare("UPDATE analysis_jobs SET status = 'failed', error_code = ?, error_message = ? WHERE id = ?")
+      .run(code, error instanceof Error ? error.message : String(error), id)
+  }
+}
+
+export const analysisRoutes = (authenticate: Authenticate, jobs: AnalysisJobs): Routes => ({
+  'POST /api/v1/deep-analysis/jobs': authenticate((call, { account }) => {
+    const request = jsonBody(call, jobRequestSchema)
+    const { content, products, keywords } = request.request
+    if (!content.trim()) throw new ServiceError(400, 'DEEP_ANALYSIS_VALIDATION_ERROR', '搜索内容不能为空')
+    if (!products.length) throw new ServiceError(400, 'DEEP_ANALYSIS_VALIDATION_ERROR', '产品列表不能为空')
+    if (!keywords.length) throw new ServiceError(400, 'DEEP_ANALYSIS_VALIDATION_ERROR', '产品关键词不能为空')
+    const { job, reused } = jobs.submit(account.id, request)
+    return ok({ job_id: job.id, status: job.status, reused })
+  }),
+
+  'GET /api/v1/deep-analysis/jobs/:id': authenticate(({ params }, { account }) => {
+    const job = jobs.get(params.id)
+    if (!job) throw new ServiceError(404, 'not_found', '没有这个分析任务')
+    if (job.accountId !== account.id) throw new ServiceError(403, 'forbidden', '这个分析任务属于另一个账户')
+    return ok({
+      status: job.status,
+      result: job.result && JSON.parse(job.result),
+      error_code: job.errorCode,
+      error_message: job.errorMessage,
+    })
+  }),
+})

@@ -1,0 +1,24 @@
+import { z } from 'zod'
+
+/** What the application sends of one stored answer; fields that no analysis needs are dropped. */
+export const analysisRequestSchema = z.object({
+  content: z.string(),
+  /** The brand itself first, then its competitors. */
+  products: z.array(z.object({ id: z.string(), name: z.string(), aliases: z.array(z.string()) })),
+  keywords: z.array(z.string()),
+  sources: z.array(z.string()),
+})
+export type AnalysisRequest = z.infer<typeof analysisRequestSchema>
+
+export const jobRequestSchema = z.object({
+  idempotency_key: z.string().min(1),
+  request: analysisRequestSchema,
+  geo_context: z
+    .object({
+      search_result_id: z.string().nullish(),
+      question: z.string().nullish(),
+      source_titles: z.record(z.string(), z.string()).default({}),
+    })
+    .nullish(),
+})
+export type JobRequest = z.infer<typeof jobRequestSchema>

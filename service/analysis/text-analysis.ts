@@ -1,0 +1,54 @@
+import type { DeepAnalysisResult, SentimentKeyword } from '../../common/schemas/deep-analysis'
+import { type AnswerLine, readAnswerLines } from './answer-lines'
+import { attributeOpinions } from './attribution'
+import { findChannels } from './channels'
+import { type Mention, nameFinder } from './names'
+import type { Opinion } from './opinion-words'
+import type { JobRequest } from './requests'
+
+const SUMMARY_LENGTH = 200
+const KEYWORDS_PER_PRODUCT = 10
+
+/** Reads an answer without any model: who is named in which order, and what is said of them. */
+export function analyseText({ request, geo_context }: JobRequest): DeepAnalysisResult {
+  const { products: candidates, keywords, sources } = request
+  const lines = readAnswerLines(request.content)
+  const text = lines.map(({ text }) => text).join('\n')
+  const findNames = nameFinder(candidates)
+
+  const ranked = [...new Set(findNames(text).map(({ id }) => id))]
+  const opinions = attributeOpinions(lines, findNames)
+  return {
+    summary: summarise(lines, findNames),
+    keywords: keywords.filter(word =>
+      text.toLowerCase().includes(word.normalize('NFKC').trim().toLowerCase()),
+    ),
+    products: ranked.map((id, i) => ({ id, name: candidates.find(c => c.id === id)!.name, rank: i + 1 })),
+    sentiments: ranked.map(id => ({ product_id: id, ...sentimentOf(opinions.get(id) ?? []) })),
+    channels: findChannels(sources, geo_context?.source_titles ?? {}),
+    geo_search_result_id: geo_context?.search_result_id ?? null,
+  }
+}
+
+function sentimentOf(opinions: Opinion[]) {
+  const balance = opinions.reduce((sum, { isPositive }) => sum + (isPositive ? 1 : -1), 0)
+  const keywords = new Map<string, SentimentKeyword>()
+  for (const { keyword, isPositive } of opinions)
+    keywords.set(keyword, { sentiment: isPositive ? 1 : 2, keyword })
+  return {
+    sentiment: 1 + Math.sign(balance),
+    sentiment_kws: [...keywords.values()].slice(0, KEYWORDS_PER_PRODUCT),
+  }
+}
+
+/** The answer's opening, then the sentences that name somebody, as far as there is room. */
+function summarise(lines: AnswerLine[], findNames: (text: string) => Mention[]) {
+  const sentences = lines.flatMap(({ text }) => text.match(/[^。!?]+[。!?]*/g) ?? [])
+  const telling = sentences.filter((sentence, i) => i === 0 || findNames(sentence).length > 0)
+  let summary = ''
+  for (const sentence of telling) {
+    if (summary && summary.length + sentence.length > SUMMARY_LENGTH) break
+    summary += /[\p{L}\p{N}]$/u.test(summary) ? `；${sentence}` : sentence
+  }
+  return summary.slice(0, SUMMARY_LENGTH)
+}

@@ -1,0 +1,150 @@
+import { once } from 'node:events'
+import type { Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Accounts } from './accounts/accounts'
+import { authenticateWith, authRoutes } from './accounts/api'
+import { Sessions, type TokenPair } from './accounts/sessions'
+import { SignInCodes } from './accounts/sign-in-codes'
+import { signInRoutes } from './accounts/sign-in-pages'
+import { WebSessions } from './accounts/web-sessions'
+import { aiSearchRoutes } from './ai-search/routes'
+import { AnalysisJobs, analysisRoutes } from './analysis/jobs'
+import { openDatabase } from './database'
+import { type Fault, Misbehaviour } from './http/misbehaviour'
+import { createSiteServer, type ReceivedRequest, type Site } from './http/server'
+import { errorPage } from './pages/page'
+import { siteRoutes } from './pages/site-pages'
+import { articleSiteRoutes } from './practice/article-site'
+import { Captcha } from './practice/captcha'
+import { chatSiteRoutes } from './practice/chat-site'
+import { publications } from './practice/library'
+import { PracticePlatform } from './practice/platform'
+import { Brands, brandRoutes, type ServiceBrand } from './records/brands'
+import { Manifest, manifestRoutes } from './records/manifest'
+import { Reports, reportRoutes } from './records/reports'
+import { updateRoutes } from './records/updates'
+import { Settings } from './settings'
+
+export interface ServiceOptions {
+  dataFolder: string
+  /** The first free one of these; 0, the default, takes any. */
+  port?: number | readonly number[]
+  /** Origins of the application's window. */
+  pageOrigins?: readonly string[]
+  /** Values that hold over those of the settings file. */
+  settings?: Record<string, string>
+  /** Hears of every request that reaches an endpoint. */
+  onRequest?(request: ReceivedRequest): void
+  now?(): number
+  accessTokenSeconds?: number
+  aiSearchTimeoutMs?: number
+  /** How long the practice site takes for each few characters of an answer. */
+  practicePieceMs?: number
+}
+
+export interface RunningService {
+  /** Base address, without a slash at the end. */
+  readonly url: string
+  /** Address of the practice chat site. */
+  readonly practiceUrl: string
+  /** Makes an account and signs an application in, without the pages. */
+  signUp(name: string, password?: string): Promise<TokenPair & { accountId: string }>
+  /** Puts a brand into an account's list, such as one that waits to be claimed. */
+  putBrand(accountId: string, brand: ServiceBrand): void
+  /** Lets an endpoint fail, named as in "POST /api/v1/auth/refresh"; the result ends it. */
+  misbehave(route: string, fault: Fault): () => void
+  stop(): Promise<void>
+}
+
+const MAIN_HOSTS = ['127.0.0.1', 'localhost']
+const PRACTICE_HOST = 'practice.localhost'
+
+export async function startService(options: ServiceOptions): Promise<RunningService> {
+  const { dataFolder, port = 0, pageOrigins = [], onRequest, now = Date.now } = options
+  const { accessTokenSeconds = 3600, aiSearchTimeoutMs = 140_000, practicePieceMs = 35 } = options
+
+  const settings = new Settings(dataFolder, options.settings)
+  const db = openDatabase(dataFolder)
+  const accounts = new Accounts(db, now)
+  const sessions = new Sessions(db, now, accessTokenSeconds)
+  const webSessions = new WebSessions(db, accounts, now, 'sorvent_session')
+  const practiceSessions = new WebSessions(db, accounts, now, 'practice_session')
+  const codes = new SignInCodes(now)
+  const brands = new Brands(db)
+  const manifest = new Manifest(settings, new PracticePlatform(() => urlOf(PRACTICE_HOST)))
+  const authenticate = authenticateWith(accounts, sessions)
+
+  const main: Site = {
+    errorPage,
+    routes: {
+      ...siteRoutes({
+        sessions: webSessions,
+        brands,
+        platforms: () => manifest.summary(),
+        settingsPath: settings.path,
+      }),
+      ...signInRoutes(accounts, webSessions, codes),
+      ...authRoutes(authenticate, sessions, codes),
+      ...brandRoutes(authenticate, brands),
+      ...manifestRoutes(authenticate, manifest),
+      ...reportRoutes(authenticate, new Reports(db, now)),
+      ...aiSearchRoutes(authenticate, settings, aiSearchTimeoutMs),
+      ...analysisRoutes(authenticate, new AnalysisJobs(db, settings, now)),
+      ...updateRoutes(settings),
+    },
+  }
+  const practice: Site = {
+    errorPage,
+    routes: chatSiteRoutes({
+      accounts,
+      sessions: practiceSessions,
+      settings,
+      captcha: new Captcha(now),
+      pieceMs: practicePieceMs,
+      articleUrl: ({ publication, slug }) => `${urlOf(`${publication}.localhost`)}/${slug}`,
+    }),
+  }
+  const sites = new Map<string, Site>([
+    ...MAIN_HOSTS.map(host => [host, main] as const),
+    [PRACTICE_HOST, practice],
+    ...Object.keys(publications).map(
+      name => [`${name}.localhost`, { errorPage, routes: articleSiteRoutes(name) }] as const,
+    ),
+  ])
+
+  const misbehaviour = new Misbehaviour()
+  const server = createSiteServer({ site: host => sites.get(host), pageOrigins, misbehaviour, onRequest })
+  const usedPort = await listen(server, [port].flat())
+  const urlOf = (host: string) => `http://${host}:${usedPort}`
+
+  return {
+    url: urlOf(MAIN_HOSTS[0]),
+    practiceUrl: urlOf(PRACTICE_HOST),
+    async signUp(name, password = 'correct horse') {
+      const { id } = await accounts.create(name, password)
+      return { accountId: id, ...sessions.start(id) }
+    },
+    putBrand: (accountId, brand) => brands.put(accountId, brand),
+    misbehave: (route, fault) => misbehaviour.set(route, fault),
+    async stop() {
+      server.close()
+      server.closeAllConnections()
+      await once(server, 'close')
+      db.close()
+    },
+  }
+}
+
+/** Loopback only: nobody else on the network can reach the service. */
+async function listen(server: Server, ports: readonly number[]) {
+  for (const [i, port] of ports.entries())
+    try {
+      server.listen(port, '127.0.0.1')
+      await once(server, 'listening')
+      return (server.address() as AddressInfo).port
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException
+      if (i === ports.length - 1 || (code !== 'EADDRINUSE' && code !== 'EACCES')) throw error
+    }
+  throw new Error('No port was given')
+}

@@ -1,0 +1,44 @@
+import type { Routes } from '../http/call'
+import { ServiceError } from '../http/call'
+import { Html, html } from '../pages/html'
+import { markdownToHtml } from '../pages/markdown'
+import { page, sharedAssets } from '../pages/page'
+import { articles, publications } from './library'
+
+/** One of the invented publications, under a host name of its own as real sources are. */
+export function articleSiteRoutes(publication: string): Routes {
+  const name = publications[publication]
+  const own = articles.filter(article => article.publication === publication)
+  const show = (title: string, body: Html) =>
+    page({
+      title,
+      body: html`<header class="top"><a class="name" href="/">${name}</a></header>
+<main class="sheet">${body}</main>`,
+    })
+
+  return {
+    ...sharedAssets,
+    'GET /': () =>
+      show(
+        name,
+        html`<ul class="rows">${own.map(
+          ({ slug, title, date }) =>
+            html`<li><a class="grow" href="/${slug}">${title}</a><time class="muted">${date}</time></li>`,
+        )}</ul>`,
+      ),
+    'GET /:slug': ({ params }) => {
+      const article = own.find(({ slug }) => slug === params.slug)
+      if (!article) throw new ServiceError(404, 'not_found', '没有这篇文章')
+      const { title, date, text } = article
+      return show(
+        `${title} - ${name}`,
+        html`<article class="document">
+  <h1>${title}</h1>
+  <p class="muted">${name} · <time datetime="${date}">${date}</time></p>
+  ${new Html(markdownToHtml(text))}
+  <p class="muted">练习用的虚构文章，其中的品牌并不存在</p>
+</article>`,
+      )
+    },
+  }
+}
