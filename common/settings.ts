@@ -9,6 +9,8 @@ const settings = {
   servicePort: { variable: 'VELMORA_SERVICE_PORT', value: '8000' },
   /** Update feed; empty: the service's own. */
   updateUrl: { variable: 'VELMORA_UPDATE_URL', value: '' },
+  /** Ed25519, SPKI in DER, base64. Once it is set, only updates signed with its private half are installed. */
+  updatePublicKey: { variable: 'VELMORA_UPDATE_PUBLIC_KEY', value: '' },
   /** Usage analytics; empty: the service's own endpoint. */
   analyticsUrl: { variable: 'VELMORA_ANALYTICS_URL', value: '' },
   /** Names the application to the analytics endpoint; set to nothing it switches analytics off. */

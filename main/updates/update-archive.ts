@@ -1,0 +1,102 @@
+import { execFile } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { promisify } from 'node:util'
+import { AppError } from '../../common/app-error'
+import type { UpdateFeed } from '../../common/update-feed'
+
+const STALL_TIMEOUT_MS = 60_000
+
+/**
+ * Downloads the archive into the folder, going on where an earlier try broke off, and answers its path. It has
+ * then the size and the hash that the feed names; anything else is thrown away.
+ */
+export async function downloadArchive(
+  url: string,
+  { size, sha256 }: UpdateFeed,
+  folder: string,
+  onProgress: (percent: number) => void,
+): Promise<string> {
+  const archive = join(folder, `${sha256}.tar.gz`)
+  if (await isIntact(archive, sha256)) return archive
+
+  await mkdir(folder, { recursive: true })
+  const partial = `${archive}.part`
+  for (const name of await readdir(folder))
+    if (join(folder, name) !== partial) await rm(join(folder, name), { recursive: true, force: true })
+
+  const received = await sizeOf(partial)
+  if (received !== size) await fetchRest(url, partial, received < size ? received : 0, size, onProgress)
+  if (!(await isIntact(partial, sha256))) {
+    await rm(partial, { force: true })
+    throw new AppError('update_error', '更新包已损坏，已删除，请重新检查更新')
+  }
+  await rename(partial, archive)
+  return archive
+}
+
+async function fetchRest(
+  url: string,
+  file: string,
+  received: number,
+  size: number,
+  onProgress: (percent: number) => void,
+) {
+  const stalled = new AbortController()
+  const timer = setTimeout(() => stalled.abort(new Error('timeout')), STALL_TIMEOUT_MS)
+  try {
+    const response = await fetch(url, {
+      headers: { 'Accept-Encoding': 'identity', ...(received ? { Range: `bytes=${received}-` } : {}) },
+      signal: stalled.signal,
+    })
+    if (!response.ok || !response.body) throw new AppError('update_error', `HTTP ${response.status}`)
+    const goesOn =
+      response.status === 206 && response.headers.get('content-range')?.startsWith(`bytes ${received}-`)
+    let total = goesOn ? received : 0
+    await pipeline(
+      Readable.fromWeb(response.body as any),
+      async function* (chunks: AsyncIterable<Uint8Array>) {
+        for await (const chunk of chunks) {
+          timer.refresh()
+          total += chunk.length
+          if (total > size) throw new AppError('update_error', '更新包的大小与发布信息不符')
+          onProgress((total / size) * 100)
+          yield chunk
+        }
+      },
+      createWriteStream(file, { flags: goesOn ? 'a' : 'w' }),
+    )
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+const sizeOf = async (file: string) => (await stat(file).catch(() => undefined))?.size ?? 0
+
+export async function isIntact(file: string, sha256: string): Promise<boolean> {
+  const hash = createHash('sha256')
+  try {
+    await pipeline(createReadStream(file), hash)
+  } catch {
+    return false
+  }
+  return hash.digest('hex') === sha256
+}
+
+/** Unpacks an application into a folder of its own and makes sure that it is the version that was promised. */
+export async function unpackArchive(archive: string, folder: string, version: string) {
+  await rm(folder, { recursive: true, force: true })
+  await mkdir(folder)
+  try {
+    await promisify(execFile)('tar', ['-xzf', archive, '-C', folder])
+    const unpacked = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8')).version
+    if (unpacked !== version) throw new Error(`更新包的版本是 ${unpacked}，而不是 ${version}`)
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true })
+    throw error
+  }
+}

@@ -1,0 +1,250 @@
+import { execFileSync } from 'node:child_process'
+import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { UpdateStatus } from '../../common/ipc/requests-shell'
+import { signedText, type UpdateFeed, updateFeedFolder } from '../../common/update-feed'
+import type { Application, AppWindow } from '../../runtime/types'
+import { log } from '../shell/log'
+import { newProcessState } from '../shell/process-state'
+import { UpdateManager } from './update-manager'
+
+const folder = updateFeedFolder(process.platform, process.arch)
+let dir: string
+let appPath: string
+let server: Server
+let requests: string[]
+/** Breaks the connection after so many bytes of the archive. */
+let breakAfter: number
+let statuses: UpdateStatus[]
+let tracked: unknown[]
+let quits: number
+let relaunched: unknown[]
+
+beforeEach(async () => {
+  for (const level of ['info', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
+  dir = mkdtempSync(join(tmpdir(), 'accounts-updates-'))
+  appPath = join(dir, 'app')
+  mkdirSync(appPath)
+  requests = []
+  breakAfter = Infinity
+  statuses = []
+  tracked = []
+  relaunched = []
+  quits = 0
+  server = createServer((request, response) => {
+    const range = request.headers.range
+    requests.push([request.url!.split('/').at(-1), range].filter(Boolean).join(' '))
+    const file = join(dir, 'server', request.url!)
+    if (!existsSync(file)) return response.writeHead(404).end()
+    const start = Number(/\d+/.exec(range ?? '')?.[0] ?? 0)
+    const body = readFileSync(file).subarray(start)
+    response.writeHead(range ? 206 : 200, {
+      'Content-Length': body.length,
+      ...(range
+        ? { 'Content-Range': `bytes ${start}-${start + body.length - 1}/${start + body.length}` }
+        : {}),
+    })
+    if (file.endsWith('.json') || body.length <= breakAfter) response.end(body)
+    else response.write(body.subarray(0, breakAfter), () => setTimeout(() => response.destroy(), 50))
+  }).listen(0, '127.0.0.1')
+  await new Promise(done => server.once('listening', done))
+  vi.stubEnv('VELMORA_UPDATE_URL', `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+  server.closeAllConnections()
+  server.close()
+  rmSync(dir, { recursive: true })
+})
+
+/** Puts a release on the server: an archive with its package.json and some weight. */
+function release(version: string, changes: Partial<UpdateFeed> = {}) {
+  const content = join(dir, 'content')
+  const offered = join(dir, 'server', folder)
+  for (const path of [content, offered]) mkdirSync(path, { recursive: true })
+  writeFileSync(join(content, 'package.json'), JSON.stringify({ version }))
+  writeFileSync(
+    join(content, 'weight'),
+    Buffer.from(Array.from({ length: 200_000 }, () => Math.random() * 256)),
+  )
+  const archive = `app-${version}.tar.gz`
+  execFileSync('tar', ['-czf', join(offered, archive), '-C', content, '.'])
+  const bytes = readFileSync(join(offered, archive))
+  const sha256 = createHash('sha256').update(bytes).digest('hex')
+  const feed: UpdateFeed = {
+    version,
+    archive,
+    size: bytes.length,
+    sha256,
+    notes: ['快了', { note: '稳了' }],
+    ...changes,
+  }
+  writeFileSync(join(offered, 'latest.json'), JSON.stringify(feed))
+  return feed
+}
+
+function startRun({ version = '1.9.9', isPackaged = true } = {}) {
+  const state = newProcessState()
+  const application = {
+    version,
+    isPackaged,
+    appPath,
+    quit: () => quits++,
+    relaunch: (replacement?: string) => relaunched.push(replacement),
+  } as unknown as Application
+  const manager = new UpdateManager(
+    application,
+    (_, properties) => tracked.push(properties),
+    state,
+    join(dir, 'data'),
+  )
+  manager.init({
+    isDestroyed: false,
+    send: (_: string, status: any) => statuses.push(status),
+  } as unknown as AppWindow)
+  return { manager, state }
+}
+const reached = (manager: UpdateManager, status: UpdateStatus['status']) =>
+  vi.waitFor(() => expect(manager.getStatus().status).toBe(status))
+
+test('a newer version is found, downloaded and put in the place of the old one', async () => {
+  release('1.10.0')
+  const { manager, state } = startRun()
+  const check = await manager.checkForUpdates()
+  expect(check).toEqual({ available: true, version: '1.10.0', notes: ['快了', { note: '稳了' }] })
+  await reached(manager, 'downloaded')
+  expect([...new Set(statuses.map(({ status }) => status))]).toEqual([
+    'checking',
+    'available',
+    'downloading',
+    'downloaded',
+  ])
+  expect(statuses.find(({ status }) => status === 'downloading')).toMatchObject({
+    version: '1.10.0',
+    notes: '快了\n稳了',
+  })
+  expect(tracked).toEqual([
+    { step: 'check_start', target_version: '' },
+    { step: 'downloading', target_version: '1.10.0' },
+    { step: 'downloaded', target_version: '1.10.0' },
+  ])
+
+  await manager.restartAndInstall()
+  expect([quits, state.isRestartingForUpdate]).toEqual([1, true])
+  expect(relaunched).toEqual([])
+  manager.relaunchIfRestarting()
+  expect(JSON.parse(readFileSync(join(relaunched[0] as string, 'package.json'), 'utf8')).version).toBe(
+    '1.10.0',
+  )
+})
+
+test('a download that broke off goes on where it was', async () => {
+  const { size } = release('1.10.0')
+  const { manager } = startRun()
+  breakAfter = 100_000
+  await manager.checkForUpdates()
+  await reached(manager, 'error')
+  breakAfter = Infinity
+  await manager.checkForUpdates()
+  await reached(manager, 'downloaded')
+  const rest = Number(/bytes=(\d+)-/.exec(requests.at(-1)!)?.[1])
+  expect(rest).toBeGreaterThan(0)
+  expect(rest).toBeLessThan(size)
+})
+
+test('a damaged archive is refused, and so is one that was changed after the download', async () => {
+  release('1.10.0', { sha256: 'a'.repeat(64) })
+  const { manager } = startRun()
+  await manager.checkForUpdates()
+  await reached(manager, 'error')
+  await expect(manager.restartAndInstall()).rejects.toMatchObject({ code: 'update_error' })
+  expect(readdirSync(join(dir, 'data/velmora-updater'))).toEqual([])
+
+  release('1.10.0')
+  await manager.checkForUpdates()
+  await reached(manager, 'downloaded')
+  const [archive] = readdirSync(join(dir, 'data/velmora-updater'))
+  writeFileSync(join(dir, 'data/velmora-updater', archive), 'something else')
+  await expect(manager.restartAndInstall()).rejects.toMatchObject({ code: 'update_error' })
+  expect([quits, readdirSync(dir).includes('app.update')]).toEqual([0, false])
+})
+
+test('with the maker’s key only signed releases count', async () => {
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519')
+  const signatureOf = (feed: UpdateFeed) =>
+    sign(null, Buffer.from(signedText(feed, folder)), privateKey).toString('base64')
+  const key = publicKey.export({ format: 'der', type: 'spki' }).toString('base64')
+  const check = () => startRun().manager.checkForUpdates()
+  const refusal = { code: 'update_error', message: '更新检查失败: 更新包的签名无效' }
+
+  const feed = release('1.10.0')
+  const write = (signature?: string) =>
+    writeFileSync(join(dir, 'server', folder, 'latest.json'), JSON.stringify({ ...feed, signature }))
+  write(signatureOf(feed))
+  await expect(check()).rejects.toMatchObject(refusal)
+  vi.stubEnv('VELMORA_UPDATE_PUBLIC_KEY', key)
+  expect(await check()).toMatchObject({ available: true })
+  for (const signature of [undefined, signatureOf({ ...feed, version: '1.9.0' })]) {
+    write(signature)
+    await expect(check()).rejects.toMatchObject(refusal)
+  }
+})
+
+test('while space is low a found update waits', async () => {
+  release('1.10.0')
+  const { manager } = startRun()
+  manager.pauseAutoDownload()
+  await manager.checkForUpdates()
+  expect(manager.getStatus().status).toBe('available')
+  manager.resumeAutoDownload()
+  expect(requests).toEqual(['latest.json'])
+  await manager.checkForUpdates()
+  await reached(manager, 'downloaded')
+})
+
+test.each([
+  { offered: '1.9.9', notNewer: true },
+  { offered: '1.9.9-beta.1', notNewer: true },
+  { offered: undefined, notNewer: true },
+])('$offered is no update for 1.9.9', async ({ offered }) => {
+  if (offered) release(offered)
+  const { manager } = startRun()
+  expect(await manager.checkForUpdates()).toMatchObject({ available: false })
+  expect(manager.getStatus()).toEqual({ status: 'up-to-date' })
+})
+
+const invalid = '更新服务器地址未配置或无效，请检查 VELMORA_UPDATE_URL 环境变量。'
+test.each([
+  [`https://\${HOST}/updates`, invalid],
+  ['ftp://127.0.0.1/', invalid],
+  ['http://updates.example/', invalid],
+  ['http://127.0.0.1:59999', '无法连接到更新服务器，请检查网络连接。'],
+])('an update server at %s: %s', async (address, message) => {
+  vi.stubEnv('VELMORA_UPDATE_URL', address)
+  await expect(startRun().manager.checkForUpdates()).rejects.toMatchObject({ code: 'update_error', message })
+})
+
+test('a development run updates only where a server is named, and restarts as it is', async () => {
+  release('1.10.0')
+  const { manager } = startRun({ isPackaged: false })
+  expect(readFileSync(join(appPath, 'dev-app-update.yml'), 'utf8')).toBe(
+    `provider: generic\nurl: ${process.env.VELMORA_UPDATE_URL}\nupdaterCacheDirName: velmora-updater\n`,
+  )
+  expect(await manager.checkForUpdates()).toMatchObject({ available: true })
+  await reached(manager, 'downloaded')
+  await manager.restartAndInstall()
+  manager.relaunchIfRestarting()
+  expect([quits, relaunched]).toEqual([1, [undefined]])
+
+  rmSync(join(appPath, 'dev-app-update.yml'))
+  vi.stubEnv('VELMORA_UPDATE_URL', '')
+  const asked = requests.length
+  expect(await startRun({ isPackaged: false }).manager.checkForUpdates()).toEqual({ available: false })
+  expect([requests.length, readdirSync(appPath)]).toEqual([asked, []])
+})

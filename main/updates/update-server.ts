@@ -1,0 +1,46 @@
+import { createPublicKey, verify } from 'node:crypto'
+import { AppError } from '../../common/app-error'
+import { setting } from '../../common/settings'
+import { signedText, UPDATE_FEED_FILE, type UpdateFeed, updateFeedSchema } from '../../common/update-feed'
+
+const REPLY_TIMEOUT_MS = 15_000
+
+/** The address as a folder, when updates may come from there: only this computer may do without encryption. */
+export function updateServerAddress(address: string): string | undefined {
+  if (address.includes('${')) return
+  try {
+    const { protocol, hostname } = new URL(address)
+    const isLoopback = /^(localhost|.*\.localhost|127(\.\d+){3}|\[::1\])$/.test(hostname)
+    if (protocol === 'https:' || (protocol === 'http:' && isLoopback)) return address.replace(/\/?$/, '/')
+  } catch {}
+}
+
+/** What the server offers in a folder; nothing where it has no release for this system. */
+export async function readFeed(server: string, folder: string): Promise<UpdateFeed | undefined> {
+  const response = await fetch(`${server}${folder}/${UPDATE_FEED_FILE}`, {
+    // A server that sends us on would lead out of the encrypted connection unseen.
+    redirect: 'error',
+    signal: AbortSignal.timeout(REPLY_TIMEOUT_MS),
+  })
+  if (response.status === 404) return
+  if (!response.ok) throw new AppError('update_error', `HTTP ${response.status}`)
+  const { data: feed } = updateFeedSchema.safeParse(await response.json().catch(() => undefined))
+  if (!feed) throw new AppError('update_error', '更新服务器给出的版本信息无法读取')
+  checkSignature(feed, folder)
+  return feed
+}
+
+function checkSignature(feed: UpdateFeed, folder: string) {
+  const publicKey = setting('updatePublicKey')
+  if (!publicKey && !feed.signature) return
+  const isSigned =
+    publicKey &&
+    feed.signature &&
+    verify(
+      null,
+      Buffer.from(signedText(feed, folder)),
+      createPublicKey({ key: Buffer.from(publicKey, 'base64'), format: 'der', type: 'spki' }),
+      Buffer.from(feed.signature, 'base64'),
+    )
+  if (!isSigned) throw new AppError('update_error', '更新包的签名无效')
+}
