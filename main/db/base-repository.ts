@@ -140,3 +140,9 @@ const quoted = (name: string) => `"${name}"`
 /** The fields that are given: one that is there without a value counts as left out. */
 export const given = <Fields extends object>(fields: Fields) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<Fields>
+
+/** Those of the named fields that are given. */
+export const pick = <Fields extends object, Name extends keyof Fields>(
+  fields: Fields,
+  names: readonly Name[],
+) => given(Object.fromEntries(names.map(name => [name, fields[name]]))) as Partial<Pick<Fields, Name>>

@@ -1,0 +1,38 @@
+import { z } from 'zod'
+import { type StoredRecord, updateForm } from './forms'
+
+const taskStatus = z.enum(['active', 'paused', 'deleted'])
+
+const cronTaskBaseSchema = z.object({
+  brandId: z.string().min(1),
+  name: z.string().min(1, '任务名称不能为空').max(200),
+  task_type: z.literal('prompt').default('prompt'),
+  cron_expression: z.string().min(1).max(100),
+  description: z.string().max(500).optional(),
+  prompt: z.string().optional(),
+  timeout_minutes: z.int().min(1).max(720).optional(),
+  is_default: z.boolean().optional(),
+  status: taskStatus.optional(),
+})
+
+/** What the window sends. */
+export const cronTaskCreateSchema = cronTaskBaseSchema
+/** What the agent asks for. */
+export const cronCreatePayloadSchema = cronTaskBaseSchema
+
+export const cronTaskUpdateSchema = updateForm(cronTaskBaseSchema.omit({ brandId: true, task_type: true }))
+
+/** A prompt that the brand's agent runs at set times. */
+export interface CronTask extends StoredRecord {
+  brand_id: string
+  name: string
+  description: string | null
+  task_type: 'prompt'
+  prompt: string | null
+  cron_expression: string
+  timeout_minutes: number | null
+  is_default: boolean
+  status: z.infer<typeof taskStatus>
+  /** When the last run started. */
+  last_run_at: string | null
+}

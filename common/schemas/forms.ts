@@ -1,0 +1,28 @@
+import { z } from 'zod'
+
+/** What every stored record carries. */
+export interface StoredRecord {
+  id: string
+  created_at: string
+  updated_at: string
+}
+
+/** An absolute URL, kept as it was written. */
+export const urlText = (message?: string) => z.string().refine(text => URL.canParse(text), message)
+
+export const urlMessage = '请输入有效的网址'
+
+type WithoutDefault<Field> = Field extends z.ZodDefault<infer Inner> ? Inner : Field
+type UpdateShape<Shape> = { [Name in keyof Shape]: z.ZodOptional<WithoutDefault<Shape[Name]> & z.ZodType> }
+
+/**
+ * The update form of a create schema: every field may be left out, and then stays left out. `partial()` alone
+ * would keep the defaults, which would overwrite what is stored.
+ */
+export function updateForm<Shape extends z.ZodRawShape>(create: z.ZodObject<Shape>) {
+  const fields = Object.entries(create.shape).map(([name, field]) => [
+    name,
+    z.optional(field instanceof z.ZodDefault ? field.unwrap() : field),
+  ])
+  return z.object(Object.fromEntries(fields) as UpdateShape<Shape>)
+}
