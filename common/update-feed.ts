@@ -19,7 +19,7 @@ export const updateFeedSchema = z.object({
   notes: z
     .union([z.string(), z.array(z.union([z.string(), z.object({ note: z.string().optional() })]))])
     .optional(),
-  /** A plain file name: a gzipped tar archive that holds the application folder's content. */
+  /** A plain file name: a gzipped tar archive with the application folder in it. */
   archive: z.string().regex(/^\w[\w.+-]*$/),
   size: z.int().positive(),
   sha256: z.string().regex(/^[0-9a-f]{64}$/),

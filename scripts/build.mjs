@@ -6,6 +6,9 @@ import react from '@vitejs/plugin-react'
 import { build } from 'vite'
 import { pageScripts, root } from './page-scripts.mjs'
 
+/** What no bundle can hold; it stays in node_modules and goes into a release from there. */
+export const nativeModules = ['better-sqlite3']
+
 const quiet = { configFile: false, logLevel: 'warn' }
 
 export const uiConfig = {
@@ -30,7 +33,7 @@ const nodeProcess = (entry, outDir, file) => ({
     sourcemap: true,
     rollupOptions: { output: { entryFileNames: file, chunkFileNames: 'chunks/[name]-[hash].js' } },
   },
-  ssr: { noExternal: true, external: ['better-sqlite3'] },
+  ssr: { noExternal: true, external: nativeModules },
 })
 
 /** A script for pages: one self-contained file that runs in the page's global scope. */

@@ -92,7 +92,7 @@ export async function unpackArchive(archive: string, folder: string, version: st
   await rm(folder, { recursive: true, force: true })
   await mkdir(folder)
   try {
-    await promisify(execFile)('tar', ['-xzf', archive, '-C', folder])
+    await promisify(execFile)('tar', ['-xzf', archive, '-C', folder, '--strip-components=1'])
     const unpacked = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8')).version
     if (unpacked !== version) throw new Error(`更新包的版本是 ${unpacked}，而不是 ${version}`)
   } catch (error) {

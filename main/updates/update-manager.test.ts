@@ -74,7 +74,7 @@ function release(version: string, changes: Partial<UpdateFeed> = {}) {
     Buffer.from(Array.from({ length: 200_000 }, () => Math.random() * 256)),
   )
   const archive = `app-${version}.tar.gz`
-  execFileSync('tar', ['-czf', join(offered, archive), '-C', content, '.'])
+  execFileSync('tar', ['-czf', join(offered, archive), '-C', dir, 'content'])
   const bytes = readFileSync(join(offered, archive))
   const sha256 = createHash('sha256').update(bytes).digest('hex')
   const feed: UpdateFeed = {
@@ -180,7 +180,9 @@ test('with the maker’s key only signed releases count', async () => {
   const signatureOf = (feed: UpdateFeed) =>
     sign(null, Buffer.from(signedText(feed, folder)), privateKey).toString('base64')
   const key = publicKey.export({ format: 'der', type: 'spki' }).toString('base64')
-  const check = () => startRun().manager.checkForUpdates()
+  const { manager } = startRun()
+  manager.pauseAutoDownload()
+  const check = () => manager.checkForUpdates()
   const refusal = { code: 'update_error', message: '更新检查失败: 更新包的签名无效' }
 
   const feed = release('1.10.0')
