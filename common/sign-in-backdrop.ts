@@ -57,3 +57,37 @@ export function layOutBackdrop(columns: number, rows: number, hole: BackdropHole
       anchor >= 0 && { accent: { start: accentStart, end: accentStart + accent.length } }),
   }))
 }
+
+const CELL = { width: 48, height: 78 }
+const EDGE = 40
+/** Kept free around the card. */
+const MARGIN = 24
+
+/** Fills `backdrop`, as large as the window, with one element a line; the name in colour stands in a `b`. */
+export function drawBackdrop(backdrop: Element, card: Element) {
+  const columns = Math.floor((innerWidth - 2 * EDGE) / CELL.width)
+  const rows = Math.floor((innerHeight - 2 * EDGE) / CELL.height)
+  const left = (innerWidth - columns * CELL.width) / 2
+  const top = (innerHeight - rows * CELL.height) / 2
+  const box = card.getBoundingClientRect()
+  const column = Math.max(0, Math.floor((box.left - MARGIN - left) / CELL.width))
+  const row = Math.max(0, Math.floor((box.top - MARGIN - top) / CELL.height))
+  const hole = {
+    column,
+    row,
+    width: Math.ceil((box.right + MARGIN - left) / CELL.width) - column,
+    height: Math.ceil((box.bottom + MARGIN - top) / CELL.height) - row,
+  }
+  backdrop.replaceChildren(
+    ...layOutBackdrop(columns, rows, hole).map(({ text, accent }) => {
+      const line = document.createElement('div')
+      line.append(text.slice(0, accent?.start))
+      if (accent) {
+        const name = document.createElement('b')
+        name.append(text.slice(accent.start, accent.end))
+        line.append(name, text.slice(accent.end))
+      }
+      return line
+    }),
+  )
+}
