@@ -61,7 +61,7 @@ const PRACTICE_HOST = 'practice.localhost'
 
 export async function startService(options: ServiceOptions): Promise<RunningService> {
   const { dataFolder, port = 0, pageOrigins = [], onRequest, now = Date.now } = options
-  const { accessTokenSeconds = 3600, aiSearchTimeoutMs = 140_000, practicePieceMs = 35 } = options
+  const { accessTokenSeconds = 3600, aiSearchTimeoutMs = 140_000, practicePieceMs = 50 } = options
 
   const settings = new Settings(dataFolder, options.settings)
   const db = openDatabase(dataFolder)

@@ -16,12 +16,13 @@ const NUMBERED = 10
 const BOLD = 20
 const BULLET = 30
 
-const sourceList = /^\W*(参考(资料|来源|文献|链接)|信息来源|资料来源|引用来源|来源|references|sources)\W*$/i
+const sourceList =
+  /^[^\p{L}]*(参考(资料|来源|文献|链接)|信息来源|资料来源|引用来源|来源|references|sources)[^\p{L}]*$/iu
 
 export function readAnswerLines(markdown: string): AnswerLine[] {
   const lines: AnswerLine[] = []
   let opensParagraph = true
-  for (const raw of markdown.normalize('NFKC').split(/\r?\n/)) {
+  for (const raw of markdown.split(/\r?\n/)) {
     const text = plainText(raw)
     if (sourceList.test(text)) break
     if (text) {
@@ -38,20 +39,20 @@ function levelOf(raw: string, indent: number) {
   const line = raw.trim()
   const heading = line.match(/^#+(?= )/)
   if (heading) return heading[0].length
-  if (/^(\*\*)?(\d+[.、)]|[一二三四五六七八九十]+、)/.test(line)) return NUMBERED + indent
-  if (/^\*\*[^*]+\*\*:?$/.test(line)) return BOLD + indent
+  if (/^(\*\*)?(\d+[.、)）]|[一二三四五六七八九十]+、)/.test(line)) return NUMBERED + indent
+  if (/^\*\*[^*]+\*\*[:：]?$/.test(line)) return BOLD + indent
   if (/^[-*•+] /.test(line)) return BULLET + indent
 }
 
 const plainText = (line: string) =>
   line
+    .replace(/\*\*|__|`|~~/g, '')
     .replace(/!\[[^\]]*\]\([^)]*\)/g, '')
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(/https?:\/\/[^\s)\]]+/g, '')
     .replace(/\[\^?\d+\]/g, '')
-    .replace(/^\s*(#+|[-*•+]|>|\d+[.、)])\s+/, '')
+    .replace(/^\s*((#+|[-*•+]|>)\s+)?((\d+[.、)）]|[一二三四五六七八九十]+、)\s*)?/, '')
     .replace(/^\s*\|[\s:|-]+\|\s*$/, '')
     .replace(/^\s*\||\|\s*$/g, '')
-    .replace(/\s*\|\s*/g, ';')
-    .replace(/\*\*|__|`|~~/g, '')
+    .replace(/\s*\|\s*/g, '；')
     .trim()

@@ -13,7 +13,7 @@ const KEYWORDS_PER_PRODUCT = 10
 export function analyseText({ request, geo_context }: JobRequest): DeepAnalysisResult {
   const { products: candidates, keywords, sources } = request
   const lines = readAnswerLines(request.content)
-  const text = lines.map(({ text }) => text).join('\n')
+  const text = lines.map(({ text }) => text.normalize('NFKC')).join('\n')
   const findNames = nameFinder(candidates)
 
   const ranked = [...new Set(findNames(text).map(({ id }) => id))]
@@ -30,20 +30,25 @@ export function analyseText({ request, geo_context }: JobRequest): DeepAnalysisR
   }
 }
 
+/** Praise and blame together are neutral, unless one of them clearly prevails. */
 function sentimentOf(opinions: Opinion[]) {
-  const balance = opinions.reduce((sum, { isPositive }) => sum + (isPositive ? 1 : -1), 0)
+  const praise = opinions.filter(({ isPositive }) => isPositive).length
+  const balance = 2 * praise - opinions.length
+  const isMixed = praise > 0 && praise < opinions.length
   const keywords = new Map<string, SentimentKeyword>()
   for (const { keyword, isPositive } of opinions)
     keywords.set(keyword, { sentiment: isPositive ? 1 : 2, keyword })
   return {
-    sentiment: 1 + Math.sign(balance),
+    sentiment: isMixed && Math.abs(balance) < 2 ? 1 : 1 + Math.sign(balance),
     sentiment_kws: [...keywords.values()].slice(0, KEYWORDS_PER_PRODUCT),
   }
 }
 
 /** The answer's opening, then the sentences that name somebody, as far as there is room. */
 function summarise(lines: AnswerLine[], findNames: (text: string) => Mention[]) {
-  const sentences = lines.flatMap(({ text }) => text.match(/[^。!?]+[。!?]*/g) ?? [])
+  const sentences = lines
+    .filter(({ isTableRow }) => !isTableRow)
+    .flatMap(({ text }) => text.match(/[^。！？!?]+[。！？!?]*/g) ?? [])
   const telling = sentences.filter((sentence, i) => i === 0 || findNames(sentence).length > 0)
   let summary = ''
   for (const sentence of telling) {

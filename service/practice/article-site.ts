@@ -34,7 +34,7 @@ export function articleSiteRoutes(publication: string): Routes {
         `${title} - ${name}`,
         html`<article class="document">
   <h1>${title}</h1>
-  <p class="muted">${name} · <time datetime="${date}">${date}</time></p>
+  <p class="muted">${name} <time datetime="${date}">${date}</time></p>
   ${new Html(markdownToHtml(text))}
   <p class="muted">练习用的虚构文章，其中的品牌并不存在</p>
 </article>`,

@@ -36,7 +36,7 @@ export const chatPage = (account: Account | undefined) =>
 <main id="conversation" ${account && html`data-signed-in`}>
   <section class="welcome">
     <h1>今天想了解什么？</h1>
-    <p class="secondary">这里的品牌、回答和文章都是虚构的，用来熟悉提问和分析</p>
+    <p class="secondary">这里的品牌、回答和文章都是虚构的。想看到完整的分析，可以在 Sorvent 里把品牌设为「禾烛」，竞品设为「砚光」和「朗书」</p>
     ${suggestions.map(text => html`<button class="suggestion">${text}</button>`)}
   </section>
 </main>

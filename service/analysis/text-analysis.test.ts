@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { deepAnalysisResultSchema } from '../../common/schemas/deep-analysis'
+import longAnswer from './fixtures/water-purifiers.md?raw'
+import { analyseText } from './text-analysis'
+
+const brand = { id: 'brand', name: '澄杉', aliases: ['CHENGSHAN', '澄'] }
+const rival = { id: 'rival', name: '泉枳', aliases: ['泉枳净水'] }
+const third = { id: 'third', name: '沅滤', aliases: [] }
+
+const analyse = (content: string, products = [brand, rival, third]) =>
+  analyseText({
+    idempotency_key: '1',
+    request: { content, products, keywords: ['净水器', '滤芯', '空调'], sources: ['https://a.example/1'] },
+  })
+
+const [NEGATIVE, NEUTRAL, POSITIVE] = [0, 1, 2]
+const sentiments = (content: string) =>
+  Object.fromEntries(analyse(content).sentiments.map(({ product_id, sentiment }) => [product_id, sentiment]))
+
+test('a long answer is read as a reader would', () => {
+  const result = analyse(longAnswer)
+  expect(deepAnalysisResultSchema.parse(result)).toEqual(result)
+  expect(result.products.map(({ id, rank }) => [id, rank])).toEqual([
+    ['rival', 1],
+    ['brand', 2],
+    ['third', 3],
+  ])
+  expect(sentiments(longAnswer)).toEqual({ rival: NEUTRAL, brand: POSITIVE, third: NEGATIVE })
+  expect(result.keywords).toEqual(['净水器', '滤芯'])
+  const words = result.sentiments.flatMap(({ sentiment_kws }) => sentiment_kws.map(({ keyword }) => keyword))
+  expect(words).toEqual(expect.arrayContaining(['性价比高', '噪音明显', '不达标']))
+  expect(result.summary.length).toBeLessThanOrEqual(200)
+})
+
+test('an answer that names nobody gives no mention', () => {
+  const { products, sentiments } = analyse(
+    '选净水器先看水质。出水快、滤芯便宜的更省心，老牌厂商的售后也更好。',
+  )
+  expect([products, sentiments]).toEqual([[], []])
+})
+
+test.each<[text: string, expected: Record<string, number>]>([
+  ['澄杉的滤芯不便宜，安装也不方便。', { brand: NEGATIVE }],
+  ['用了半年，澄杉没有出现漏水，噪音也不大。', { brand: POSITIVE }],
+  ['澄杉成立于 2015 年，总部在杭州。', { brand: NEUTRAL }],
+  ['和泉枳相比，澄杉更安静，售后也更好。', { rival: NEUTRAL, brand: POSITIVE }],
+  ['澄杉不如泉枳耐用。', { brand: NEGATIVE, rival: NEUTRAL }],
+  ['泉枳、澄杉和沅滤都很可靠。', { rival: POSITIVE, brand: POSITIVE, third: POSITIVE }],
+  ['口碑好的泉枳适合大家庭；澄杉则被多次投诉，故障率高。', { rival: POSITIVE, brand: NEGATIVE }],
+  ['澄杉比较常见。市面上其他品牌质量参差不齐。', { brand: NEUTRAL }],
+  ['ChengShan C3 值得推荐', { brand: POSITIVE }],
+  ['网站 chengshanshop 打不开，澄清一下', {}],
+])('%s', (text, expected) => {
+  expect(sentiments(text)).toEqual(expected)
+})
+
+test('what stands under a heading speaks of the product in it, until the next heading', () => {
+  const content =
+    '1. **泉枳**\n出水快，做工扎实。\n\n2. **滤小白**\n漏水，投诉多。\n\n3. **澄杉**\n性价比高。'
+  expect(sentiments(content)).toEqual({ rival: POSITIVE, brand: POSITIVE })
+})
+
+test('where names overlap, the longest one counts', () => {
+  const line = { id: 'line', name: '泉枳 Mini', aliases: [] }
+  expect(analyse('推荐泉枳mini，其次是澄杉', [brand, rival, line]).products.map(({ id }) => id)).toEqual([
+    'line',
+    'brand',
+  ])
+})
