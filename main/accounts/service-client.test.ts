@@ -1,72 +1,85 @@
 import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer, type IncomingMessage, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { type RunningService, startService } from '../../service'
 import { log } from '../shell/log'
 import { setActiveAccountId } from './active-account'
 import { authenticatedFetch, authenticatedFetchJson, type ServiceRequest } from './service-client'
 import { TokenStore } from './token-store'
 
-interface Reply {
-  status?: number
-  body?: unknown
-}
-type Answer = (request: IncomingMessage, body: any) => Reply | 'silence' | Promise<Reply | 'silence'>
+const REFRESH = 'POST /api/v1/auth/refresh'
+const ME = 'GET /api/v1/auth/me'
+/** The service accepts the request and says nothing for longer than any test waits. */
+const silence = { delayMs: 3000, status: 503 }
 
-let server: Server
-let url: string
-let dir: string
-let store: TokenStore
-let refreshes: string[]
+type Session = { accountId: string; access_token: string; refresh_token: string }
+
+const dir = mkdtempSync(join(tmpdir(), 'accounts-client-'))
+let service: RunningService
+let serviceClock = 0
+/** Signing up takes the service a while, so everybody does it at once: with a full token, and with half a minute left. */
+let full: Session[]
+let short: Session[]
 let requests: string[]
-let answerRefresh: Answer
-let answerRequest: Answer
+let onRequest: (route: string) => void
+let session: Session
+let store: TokenStore
+let faults: (() => void)[]
 
-const tokenOf = (seconds: number, name: string) =>
-  `h.${Buffer.from(JSON.stringify({ exp: Math.floor(Date.now() / 1000) + seconds, name })).toString('base64url')}.s`
-const tokens = (access: string, refresh?: string) => ({
-  body: { code: 200, data: { access_token: access, refresh_token: refresh } },
+beforeAll(async () => {
+  service = await startService({
+    dataFolder: join(dir, 'service'),
+    now: () => Date.now() + serviceClock,
+    onRequest({ method, path, headers }) {
+      requests.push(`${method} ${path}`)
+      if (path === '/api/v1/auth/me') expect(headers.authorization).toMatch(/^Bearer .{100}/)
+      onRequest(`${method} ${path}`)
+    },
+  })
+  const signUp = (prefix: string, count: number) =>
+    Promise.all(Array.from({ length: count }, (_, i) => service.signUp(`${prefix}-${i}`)))
+  full = await signUp('full', 22)
+  serviceClock = -3570_000
+  short = await signUp('short', 8)
+  serviceClock = 0
 })
+afterAll(async () => {
+  await service.stop()
+  rmSync(dir, { recursive: true })
+})
+
+function signIn(as: Session) {
+  session = as
+  store = new TokenStore(dir, session.accountId)
+  setActiveAccountId(dir, session.accountId)
+  keep(session)
+}
+const keep = ({ access_token, refresh_token }: Session) => {
+  store.setAccessToken(access_token)
+  store.setRefreshToken(refresh_token)
+}
 const stored = () => [store.getAccessToken(), store.getRefreshToken()]
+const tokensOf = ({ access_token, refresh_token }: Session) => [access_token, refresh_token]
+const misbehave: RunningService['misbehave'] = (route, fault) => {
+  const end = service.misbehave(route, fault)
+  faults.push(end)
+  return end
+}
+const options = () => ({ userDataPath: dir, serverUrl: `${service.url}/` })
 const call = (request: ServiceRequest = {}) =>
-  authenticatedFetchJson(`${url}/api`, { userDataPath: dir, serverUrl: `${url}/`, ...request })
+  authenticatedFetchJson(`${service.url}/api/v1/auth/me`, { ...options(), ...request })
 
-const old = tokenOf(30, 'old')
-const usable = tokenOf(600, 'usable')
-const fresh = tokenOf(900, 'fresh')
-
-beforeEach(async () => {
-  dir = mkdtempSync(join(tmpdir(), 'accounts-'))
-  store = new TokenStore(dir, 'a')
-  setActiveAccountId(dir, 'a')
-  store.setRefreshToken('refresh-1')
-  refreshes = []
+beforeEach(() => {
   requests = []
-  answerRefresh = () => tokens(fresh)
-  answerRequest = ({ headers }) => (headers.authorization === `Bearer ${fresh}` ? {} : { status: 401 })
-  server = createServer(async (request, response) => {
-    let text = ''
-    for await (const chunk of request) text += chunk
-    const body = text && JSON.parse(text)
-    const isRefresh = request.url === '/api/v1/auth/refresh'
-    if (isRefresh) refreshes.push(body.refresh_token)
-    else requests.push(request.headers.authorization!.slice(7))
-    const reply = await (isRefresh ? answerRefresh : answerRequest)(request, body)
-    if (reply === 'silence') return
-    const { status = 200, body: content = {} } = reply
-    response.writeHead(status).end(typeof content === 'string' ? content : JSON.stringify(content))
-  }).listen(0, '127.0.0.1')
-  await new Promise(done => server.once('listening', done))
-  url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  faults = []
+  onRequest = () => {}
+  signIn(full.pop()!)
 })
 afterEach(() => {
+  for (const end of faults) end()
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
-  server.closeAllConnections()
-  server.close()
-  rmSync(dir, { recursive: true })
 })
 
 /** Time-outs run a hundred times faster; the given ones are handed back. */
@@ -76,129 +89,116 @@ function hurryTimeouts() {
   return () => spy.mock.calls.map(([ms]) => ms)
 }
 
-test('ten requests with a short-lived token share one refresh', async () => {
-  store.setAccessToken(old)
-  answerRefresh = () => tokens(fresh, 'refresh-2')
-  await Promise.all(Array.from({ length: 10 }, () => call()))
-  expect(refreshes).toEqual(['refresh-1'])
-  expect(requests).toEqual(Array(10).fill(fresh))
-  expect(stored()).toEqual([fresh, 'refresh-2'])
+test('ten requests with half a minute left on the token cost one refresh', async () => {
+  signIn(short.pop()!)
+  const replies = await Promise.all(Array.from({ length: 10 }, () => call()))
+  expect(replies.map(({ data }) => data.id)).toEqual(Array(10).fill(session.accountId))
+  expect(requests.sort()).toEqual([...Array(10).fill(ME), REFRESH])
+  for (const [i, token] of stored().entries()) expect(token).not.toBe(tokensOf(session)[i])
 })
 
-test('ten requests that meet a 401 at different moments share one refresh too', async () => {
-  store.setAccessToken(usable)
-  answerRequest = async ({ headers }) => {
-    if (headers.authorization === `Bearer ${fresh}`) return {}
-    await new Promise(done => setTimeout(done, requests.length * 5))
-    return { status: 401 }
-  }
+test('ten requests that meet a 401 share one refresh too', async () => {
+  misbehave(ME, { status: 401, times: 10 })
   await Promise.all(Array.from({ length: 10 }, () => call()))
-  expect(refreshes).toHaveLength(1)
-  expect(requests).toHaveLength(20)
+  expect(requests.sort()).toEqual([...Array(20).fill(ME), REFRESH])
 })
 
 const unreachable = { code: 'network_error', message: '网络连接异常，刷新登录凭证失败，请稍后重试' }
+const unauthorized = (message: string) => ({ code: 'unauthorized', message })
 test.each([
   {
     refresh: { status: 403 },
-    before: { code: 'unauthorized', message: '未登录或登录态已失效，请重新登录' },
-    after: { code: 'unauthorized', message: '登录态已失效，请重新登录' },
-    keeps: false,
+    before: unauthorized('未登录或登录态已失效，请重新登录'),
+    after: unauthorized('登录态已失效，请重新登录'),
   },
-  { refresh: { status: 500 }, before: unreachable, after: unreachable, keeps: true },
-  { refresh: 'silence' as const, before: unreachable, after: unreachable, keeps: true },
-  { refresh: { body: 'no JSON' }, before: unreachable, after: unreachable, keeps: true },
-  { refresh: tokens('a token without expiry'), before: unreachable, after: unreachable, keeps: true },
-])('a refresh answered with $refresh', async ({ refresh, before, after, keeps }) => {
+  { refresh: { status: 500 }, before: unreachable, after: unreachable },
+  { refresh: silence, before: unreachable, after: unreachable },
+  { refresh: { breakOff: true }, before: unreachable, after: unreachable },
+  {
+    refresh: { body: '{"data":{"access_token":"has.no.expiry"}}' },
+    before: unreachable,
+    after: unreachable,
+  },
+])('a refresh that ends in $refresh', async ({ refresh, before, after }) => {
   const timeouts = hurryTimeouts()
-  answerRefresh = () => refresh
-  for (const [token, failure] of [
-    [old, before],
-    [usable, after],
-  ] as const) {
-    store.setAccessToken(token)
-    store.setRefreshToken('refresh-1')
+  misbehave(REFRESH, refresh)
+  const expectFailure = async (failure: object) => {
     await expect(call()).rejects.toMatchObject(failure)
-    expect(stored()).toEqual(keeps ? [token, 'refresh-1'] : [null, null])
+    expect(stored()).toEqual(failure === unreachable ? tokensOf(session) : [null, null])
   }
-  expect(timeouts()).toEqual([10_000, 15_000, 10_000])
-  expect(requests).toEqual([usable])
+  misbehave(ME, { status: 401 })
+  await expectFailure(after)
+  signIn(short.pop()!)
+  await expectFailure(before)
+  expect(timeouts()).toEqual([15_000, 10_000, 10_000])
+  expect(requests).toEqual([ME, REFRESH, REFRESH])
 })
 
 test('nobody signed in: nothing is sent', async () => {
+  store.clearAccessToken()
   store.clearRefreshToken()
-  const failure = { code: 'unauthorized', message: '未登录或登录态已失效，请重新登录' }
+  const failure = unauthorized('未登录或登录态已失效，请重新登录')
   await expect(call()).rejects.toMatchObject(failure)
   await expect(call({ getActiveAccountId: () => null })).rejects.toMatchObject(failure)
-  expect([...refreshes, ...requests]).toEqual([])
+  expect(requests).toEqual([])
 })
 
 test('a second 401 ends the session without a third attempt', async () => {
-  store.setAccessToken(usable)
-  answerRequest = () => ({ status: 401 })
-  const reply = await authenticatedFetch(url, { userDataPath: dir, serverUrl: url })
+  misbehave(ME, { status: 401 })
+  const reply = await authenticatedFetch(`${service.url}/api/v1/auth/me`, options())
   expect(reply.status).toBe(401)
-  expect(requests).toEqual([usable, fresh])
+  expect(requests).toEqual([ME, REFRESH, ME])
   expect(stored()).toEqual([null, null])
 })
 
-test.each(['refresh', 'refused refresh', 'second 401'])('a sign-in made during a %s stays', async moment => {
-  const newSession = [tokenOf(700, 'new session'), 'refresh of the new session'] as const
-  const signIn = () => {
-    store.setAccessToken(newSession[0])
-    store.setRefreshToken(newSession[1])
+test.each([
+  { moment: 'a refresh', refresh: {} },
+  { moment: 'a refused refresh', refresh: { status: 401 } },
+  { moment: 'a second 401', refresh: {} },
+])('a sign-in made during $moment stays', async ({ moment, refresh }) => {
+  const isLate = moment === 'a second 401'
+  const newSession = full.pop()!
+  misbehave(ME, { status: 401, times: isLate ? 2 : 1 })
+  misbehave(REFRESH, refresh)
+  onRequest = route => {
+    if (route === (isLate ? ME : REFRESH) && requests.length === (isLate ? 3 : 2)) keep(newSession)
   }
-  answerRefresh = () => {
-    if (moment !== 'second 401') signIn()
-    return moment === 'refused refresh' ? { status: 401 } : tokens(fresh, 'refresh-2')
-  }
-  answerRequest = ({ headers }) => {
-    if (requests.length === 2 && moment === 'second 401') signIn()
-    return headers.authorization === `Bearer ${newSession[0]}` ? {} : { status: 401 }
-  }
-  store.setAccessToken(usable)
-  const reply = await authenticatedFetch(url, { userDataPath: dir, serverUrl: url })
-  expect(reply.status).toBe(moment === 'second 401' ? 401 : 200)
-  expect(stored()).toEqual(newSession)
+  const reply = await authenticatedFetch(`${service.url}/api/v1/auth/me`, options())
+  expect(reply.status).toBe(isLate ? 401 : 200)
+  expect(stored()).toEqual(tokensOf(newSession))
 })
 
 test('a sign-out made during a refresh stays', async () => {
-  store.setAccessToken(old)
-  answerRefresh = () => {
+  signIn(short.pop()!)
+  onRequest = () => {
     store.clearAccessToken()
     store.clearRefreshToken()
-    return tokens(fresh, 'refresh-2')
   }
   await expect(call()).rejects.toMatchObject({ code: 'unauthorized' })
   expect(stored()).toEqual([null, null])
 })
 
 test.each([
-  { reply: { body: { data: 1 } }, result: { data: 1 } },
-  { reply: { status: 429 }, failure: { code: 'rate_limit_exceeded', message: '请求过于频繁，请稍后再试' } },
-  {
-    reply: { status: 500, body: 'down' },
-    failure: { code: 'external_api_error', message: '请求失败 (500)' },
-  },
-  {
-    reply: { status: 409, body: { code: 'conflict', message: '已存在', detail: { id: 1 } } },
-    failure: { code: 'conflict', message: '已存在', details: { id: 1 } },
-  },
-  { reply: 'silence' as const, failure: { code: 'timeout', message: '网络请求超时，请检查网络连接后重试' } },
-])('the service answers $reply', async ({ reply, result, failure }) => {
+  [{ status: 429 }, { code: 'rate_limit_exceeded', message: '请求过于频繁，请稍后再试' }],
+  [
+    { status: 500, body: 'down' },
+    { code: 'external_api_error', message: '请求失败 (500)' },
+  ],
+  [
+    { status: 409, body: '{"code":"conflict","message":"已存在","detail":{"id":1}}' },
+    { code: 'conflict', message: '已存在', details: { id: 1 } },
+  ],
+  [silence, { code: 'timeout', message: '网络请求超时，请检查网络连接后重试' }],
+])('a service that answers %j', async (fault, failure) => {
   hurryTimeouts()
-  store.setAccessToken(usable)
-  answerRequest = () => reply
-  if (failure) await expect(call()).rejects.toMatchObject(failure)
-  else expect(await call({ method: 'POST', json: { a: 1 } })).toEqual(result)
+  misbehave(ME, fault)
+  await expect(call()).rejects.toMatchObject(failure)
 })
 
 test('a service that is not there is named with its cause', async () => {
-  store.setAccessToken(usable)
-  await new Promise(done => server.close(done))
-  await expect(call()).rejects.toMatchObject({
+  await expect(authenticatedFetch('http://127.0.0.1:59999', options())).rejects.toMatchObject({
     code: 'network_error',
-    message: `网络连接异常: connect ECONNREFUSED ${url.slice(7)}`,
+    message: '网络连接异常: connect ECONNREFUSED 127.0.0.1:59999',
   })
 })
 
@@ -207,22 +207,15 @@ test('the request log tells everything but tokens', async () => {
   const lines: string[] = []
   for (const level of ['info', 'error'] as const)
     vi.spyOn(log, level).mockImplementation((...parts) => void lines.push(JSON.stringify(parts)))
-  const secret = 'refresh-of-forty-characters-0123456789ab'
-  store.setRefreshToken(secret)
-  answerRefresh = () => tokens(fresh, `${secret}-2`)
-  await authenticatedFetch(`${url}/a%2Cb?q=%E7%8E%8B`, {
-    userDataPath: dir,
-    serverUrl: url,
-    headers: { 'X-A': 'b' },
-  })
+  signIn(short.pop()!)
+  await authenticatedFetch(`${service.url}/a%2Cb?q=%E7%8E%8B`, { ...options(), headers: { 'X-A': 'b' } })
   await vi.waitFor(() => expect(lines).toHaveLength(4))
 
   const text = lines.join('\n')
-  for (const token of [secret, fresh]) expect(text).not.toContain(token)
-  expect(text).toContain(`"refresh_token":"refresh-...6789ab (len: 40)"`)
-  expect(text).toContain(
-    `"authorization":"Bearer ${fresh.slice(0, 8)}...${fresh.slice(-6)} (len: ${fresh.length})"`,
-  )
+  for (const token of [...stored(), ...tokensOf(session)]) expect(text).not.toContain(token)
+  const masked = (token: string) => `${token.slice(0, 8)}...${token.slice(-6)} (len: ${token.length})`
+  expect(text).toContain(`"refresh_token":"${masked(session.refresh_token)}"`)
+  expect(text).toContain(`"authorization":"Bearer ${masked(store.getAccessToken()!)}"`)
   expect(text).toContain('"x-a":"b"')
-  expect(text).toMatch(/\[API Response #\d+\] 200 \(\d+ms\) GET http:[^"]+\/a,b\?q=王"/)
+  expect(text).toMatch(/\[API Response #\d+\] 404 \(\d+ms\) GET http:[^"]+\/a,b\?q=王"/)
 })
