@@ -1,0 +1,42 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { log } from '../main/shell/log'
+import { newProcessState } from '../main/shell/process-state'
+import { TrackingManager } from '../main/telemetry/tracking-manager'
+import type { Application } from '../runtime/types'
+import { startTestServer } from './support/test-server'
+
+const EVENTS = 500
+
+/** Sending a full queue to an endpoint that takes 100 ms for each event, beside the bare requests, five at a time. */
+export default async function usageEvents() {
+  const folder = await mkdtemp(join(tmpdir(), 'bench-events-'))
+  const server = await startTestServer(100)
+  process.env.VELMORA_ANALYTICS_URL = server.url
+  log.transports.console.level = false
+
+  const application = { isOnline: () => true, userAgent: '', version: '1.0.0' } as Application
+  const settings = new Map<string, string>()
+  const manager = new TrackingManager(application, settings, folder, newProcessState())
+  const queuing = performance.now()
+  for (let i = 0; i < EVENTS; i++) manager.track('screen_view', { screen: `screen ${i}` })
+  const queued = performance.now()
+  while (server.bodies.length < EVENTS) await manager.flushQueue()
+  const sent = performance.now()
+
+  const bodies = server.bodies.splice(0)
+  await Promise.all(
+    Array.from({ length: 5 }, async () => {
+      for (let body = bodies.pop(); body; body = bodies.pop())
+        await (await fetch(server.url, { method: 'POST', body })).text()
+    }),
+  )
+  const bare = performance.now()
+
+  console.log(`queuing ${EVENTS} events: ${(queued - queuing).toFixed(0)} ms`)
+  console.log(`sending them, passes back to back: ${((sent - queued) / 1000).toFixed(2)} s`)
+  console.log(`bare requests, 5 in flight: ${((bare - sent) / 1000).toFixed(2)} s`)
+  await server.stop()
+  await rm(folder, { recursive: true })
+}
