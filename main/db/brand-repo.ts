@@ -27,9 +27,9 @@ export class BrandRepo extends BaseRepository<Brand> {
     return this.get(id)
   }
 
-  /** The full-text index follows no foreign key: its rows go first, while it can still read what they held. */
   override delete(id: string) {
     this.db.transaction(() => {
+      // The full-text index follows no foreign key: its rows go first, while it can still read what they held.
       this.prepare(
         `DELETE FROM knowledge_chunks_fts WHERE rowid IN (
           SELECT knowledge_chunks.rowid FROM knowledge_chunks
@@ -37,7 +37,10 @@ export class BrandRepo extends BaseRepository<Brand> {
           WHERE brand_id = ?
         )`,
       ).run(id)
+      // Every reference that goes looks for its matches, which are not sorted by it: seconds instead of a minute.
+      this.db.exec('CREATE INDEX matches_by_reference ON geo_article_publish_matches (search_result_ref_id)')
       super.delete(id)
+      this.db.exec('DROP INDEX matches_by_reference')
     })()
   }
 }
