@@ -71,5 +71,5 @@ export function loadError(failure: LoadFailure): LoadError {
   return Object.assign(new Error(message), { failure })
 }
 
-/** The failure came from a certificate that is not trusted. */
-export const isCertificateFailure = ({ code }: LoadFailure) => code <= -200 && code > -300
+/** The certificate error that the engine's text speaks of, if any. */
+export const certificateFailureIn = (text: string) => text.match(/net::(ERR_CERT\w+)/)?.[1]

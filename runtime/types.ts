@@ -294,7 +294,7 @@ export interface FileFilter {
   extensions: string[]
 }
 
-/** Native dialogs, children of the window that asks. Cancelling gives an empty list, null or the last button. */
+/** Native dialogs, children of the window that asks. Cancelling gives an empty list, null or the cancel button. */
 export interface Dialogs {
   openFiles(parent: AppWindow, options: { many?: boolean; filters?: FileFilter[] }): Promise<string[]>
   openFolder(parent: AppWindow): Promise<string | null>
@@ -308,6 +308,10 @@ export interface Dialogs {
       message: string
       detail?: string
       buttons: string[]
+      /** Pressed by Enter; the first one when absent. */
+      defaultButton?: number
+      /** Pressed by Escape; the last one when absent. */
+      cancelButton?: number
     },
   ): Promise<number>
 }

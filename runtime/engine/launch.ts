@@ -36,8 +36,8 @@ export interface Engine {
 const closingTimeoutMs = 5000
 
 const switchesOfKind = {
-  // This start page loads the first real one sooner than "about:blank".
-  window: { app: 'data:text/html,', 'enable-features': 'NetworkServiceInProcess2' },
+  // Windows are opened one by one (see WindowEngine).
+  window: { 'no-startup-window': true, 'enable-features': 'NetworkServiceInProcess2' },
   view: { headless: 'new' },
 } satisfies Record<LaunchOptions['kind'], Switches>
 
@@ -80,7 +80,10 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
   const close = async () => {
     connection.browser.send('Browser.close').catch(() => {})
     const timeout = new AbortController()
-    await Promise.race([exited, delay(closingTimeoutMs, undefined, { signal: timeout.signal }).then(kill, () => {})])
+    await Promise.race([
+      exited,
+      delay(closingTimeoutMs, undefined, { signal: timeout.signal }).then(kill, () => {}),
+    ])
     timeout.abort()
     await exited
   }

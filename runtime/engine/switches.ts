@@ -28,9 +28,13 @@ const lists = new Set(['disable-features', 'enable-features'])
 export function mergeSwitches(...all: Switches[]): Switches {
   const merged: Switches = {}
   for (const [name, value] of all.flatMap(Object.entries))
-    merged[name] = lists.has(name) && merged[name] ? `${merged[name]},${value}` : value
+    if (name === 'accept-lang') merged[name] = withoutWeights(String(value))
+    else merged[name] = lists.has(name) && merged[name] ? `${merged[name]},${value}` : value
   return merged
 }
+
+/** The engine adds the weights to a list of languages itself; given ones would become part of the names. */
+const withoutWeights = (languages: string) => languages.replace(/;q=[\d.]+/g, '')
 
 export const toArguments = (switches: Switches) =>
   Object.entries(switches).map(([name, value]) => (value === true ? `--${name}` : `--${name}=${value}`))

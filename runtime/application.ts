@@ -1,0 +1,246 @@
+import type { Server } from 'node:net'
+import { networkInterfaces } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { createDialogs, openFiles } from './dialogs'
+import { blockDisplaySleep } from './display-sleep'
+import { Emitter } from './emitter'
+import { findBrowser } from './engine/find-browser.mjs'
+import { launchEngine } from './engine/launch'
+import { mergeSwitches, type Switches } from './engine/switches'
+import { expectedUserAgent, readIdentity, userDataPathFor } from './identity'
+import { relaunchAfterExit } from './relaunch'
+import { registerScheme } from './scheme'
+import { shell } from './shell'
+import { takeInstanceLock } from './single-instance'
+import { type Application, type ApplicationEvents, type IpcRegistry, PAGE_ORIGIN } from './types'
+import { createViewEngine } from './view'
+import type { ViewEngine } from './view-engine'
+import { onWakeUp } from './wake-up'
+import type { OwnPage } from './window/page'
+import type { RequestHandler } from './window/window'
+import { WindowEngine } from './window/window-engine'
+import { Windows } from './window/windows'
+
+const engineEndTimeoutMs = 3000
+
+/** Makes the one application object of this process. */
+export const createApplication = (): Application => new DesktopApplication()
+
+class DesktopApplication implements Application {
+  readonly #identity = readIdentity(process.argv[1])
+  readonly name = this.#identity.name
+  readonly version = this.#identity.version
+  readonly appPath = this.#identity.appPath
+  readonly isPackaged = this.#identity.isPackaged
+  readonly defaultUserDataPath = userDataPathFor(this.name)
+  readonly #browser = findBrowser()
+
+  #userDataPath = this.defaultUserDataPath
+  #switches: Switches = { class: this.name }
+  #userAgent: string | undefined
+  #engineUserAgent: string | undefined
+  #reportsCrashes = false
+
+  readonly #events = new Emitter<ApplicationEvents>()
+  readonly #handlers = new Map<string, Parameters<IpcRegistry['handle']>[1]>()
+  readonly #windowEngine = new WindowEngine(() => this.#launchWindowEngine())
+  #lazyViews: ViewEngine | undefined
+  #instanceLock: Server | undefined
+  #isQuitting = false
+  #isExiting = false
+
+  readonly shell = shell
+  readonly ipc: IpcRegistry = { handle: (channel, handler) => this.#handlers.set(channel, handler) }
+  readonly windows = new Windows({
+    engine: this.#windowEngine,
+    onRequest: (window, channel, value) => this.#answer(window, channel, value),
+    views: () => this.#views,
+    userAgent: () => this.#userAgent,
+    onCertificateError: e => this.#events.emit('certificateError', e),
+    onAllClosed: () => this.#isQuitting || this.#events.emit('allWindowsClosed'),
+  })
+  readonly dialogs = createDialogs({
+    pageOf: window => this.windows.pageOf(window),
+    openMessageWindow: title =>
+      this.windows.open({
+        width: 480,
+        height: 320,
+        title,
+        content: { kind: 'page', html: '<!doctype html>' },
+      }),
+  })
+
+  constructor() {
+    onWakeUp(() => this.#events.emit('resume'))
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+      process.on(signal, () => (this.#isQuitting ? this.exit() : this.quit()))
+    process.on('exit', () => {
+      this.#windowEngine.kill()
+      this.#lazyViews?.kill()
+      this.#instanceLock?.close()
+    })
+  }
+
+  get userDataPath() {
+    return this.#userDataPath
+  }
+
+  set userDataPath(path: string) {
+    if (this.#windowEngine.isStarted || this.#lazyViews)
+      throw new Error('The user-data folder is in use already')
+    this.#userDataPath = path
+  }
+
+  get userAgent() {
+    return this.#userAgent ?? this.#ownUserAgent
+  }
+
+  set userAgent(text: string) {
+    this.#userAgent = text === this.#ownUserAgent ? undefined : text
+  }
+
+  get #ownUserAgent() {
+    this.#engineUserAgent ??= expectedUserAgent(this.#browser, this.#profile('window'))
+    return this.#engineUserAgent
+  }
+
+  get crashDumpsPath() {
+    return join(this.#userDataPath, 'crash-dumps')
+  }
+
+  startCrashReporter() {
+    this.#reportsCrashes = true
+  }
+
+  appendSwitch(name: string, value?: string) {
+    this.#switches = mergeSwitches(this.#switches, { [name]: value ?? true })
+  }
+
+  async whenReady() {
+    await this.#windowEngine.start()
+  }
+
+  async requestSingleInstanceLock() {
+    this.#instanceLock = await takeInstanceLock(this.#userDataPath, process.argv, (argv: string[]) => {
+      this.#events.emit('secondInstance', { argv })
+      this.#events.emit('activate')
+    })
+    return this.#instanceLock !== undefined
+  }
+
+  async registerScheme(scheme: string) {
+    const { name, displayName } = this.#identity
+    const command = [process.execPath, ...process.execArgv, process.argv[1]]
+    await registerScheme({ scheme, name, displayName, command, folder: this.#userDataPath })
+    return true
+  }
+
+  quit() {
+    if (this.#isExiting || !this.#events.ask('beforeQuit')) return
+    this.#isQuitting = true
+    if (this.windows.closeAll()) this.exit()
+    else this.#isQuitting = false
+  }
+
+  relaunch(replacement?: string) {
+    relaunchAfterExit(this.appPath, replacement)
+  }
+
+  exit(code = 0) {
+    if (this.#isExiting) return
+    this.#isExiting = true
+    // The engines write what their pages stored; one that hangs has to go without.
+    const ended = Promise.allSettled([this.#windowEngine.close(), this.#lazyViews?.close()])
+    void Promise.race([ended, delay(engineEndTimeoutMs)]).then(() => process.exit(code))
+  }
+
+  isOnline() {
+    return Object.values(networkInterfaces()).some(addresses => addresses?.some(address => !address.internal))
+  }
+
+  blockDisplaySleep() {
+    return blockDisplaySleep(this.#identity.displayName)
+  }
+
+  on<E extends keyof ApplicationEvents>(event: E, listener: (e: ApplicationEvents[E]) => void) {
+    return this.#events.on(event, listener)
+  }
+
+  get webViews() {
+    return this.#views.webViews
+  }
+
+  get partition() {
+    return this.#views.partition
+  }
+
+  printToPdf(html: string, signal?: AbortSignal) {
+    return this.#views.printToPdf(html, signal)
+  }
+
+  #answer: RequestHandler = async (window, channel, value) => {
+    const handler = this.#handlers.get(channel)
+    if (!handler) throw new Error(`No handler for "${channel}"`)
+    return handler({ sender: window }, value)
+  }
+
+  get #views() {
+    this.#lazyViews ??= createViewEngine({
+      browser: this.#installedBrowser,
+      profileFolder: this.#profile('view'),
+      switches: this.#switches,
+      crashDumpsPath: this.crashDumpsPath,
+      userAgent: () => this.userAgent,
+      // Pages of ours are the only hosts of web views.
+      openFiles: (parent, options) => openFiles(parent as OwnPage, options),
+      onCertificateError: e => this.#events.emit('certificateError', e),
+    })
+    return this.#lazyViews
+  }
+
+  get #installedBrowser() {
+    if (this.#browser) return this.#browser
+    throw new Error(
+      '没有找到浏览器。请安装 Chrome、Edge 或 Chromium，或用环境变量 VELMORA_BROWSER 指定它的位置。',
+    )
+  }
+
+  #profile = (engine: 'window' | 'view') => join(this.#userDataPath, 'engines', engine)
+
+  async #launchWindowEngine() {
+    if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
+      throw new Error('没有可用的显示器：环境变量 DISPLAY 和 WAYLAND_DISPLAY 都没有设置。')
+    const engine = await launchEngine({
+      kind: 'window',
+      browser: this.#installedBrowser,
+      profileFolder: this.#profile('window'),
+      switches: this.#switches,
+      settings: windowEngineSettings,
+      crashDumpsPath: this.#reportsCrashes ? this.crashDumpsPath : undefined,
+    })
+    const { browser } = engine.connection
+    const { userAgent } = await browser.send('Browser.getVersion')
+    this.#engineUserAgent = userAgent
+    // What every page of an ordinary desktop application may do; the service may listen on this computer.
+    for (const name of permissions)
+      browser
+        .send('Browser.setPermission', { permission: { name }, setting: 'granted', origin: PAGE_ORIGIN })
+        .catch(() => {})
+    return engine
+  }
+}
+
+const permissions = [
+  'clipboard-read',
+  'clipboard-write',
+  'notifications',
+  'local-network-access',
+  'loopback-network',
+]
+
+const windowEngineSettings = {
+  // The system's own title bar, without the browser's menu in it.
+  browser: { custom_chrome_frame: false },
+  download: { prompt_for_download: true },
+}

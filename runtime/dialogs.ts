@@ -1,0 +1,110 @@
+import { rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import type { Session } from './engine/protocol'
+import { chooseFolder } from './folder-dialog'
+import type { AppWindow, Dialogs, FileFilter } from './types'
+import type { MessageDialog } from './window/message-dialog'
+import type { OwnPage } from './window/page'
+
+export interface DialogHosts {
+  pageOf(window: AppWindow): OwnPage
+  /** A small window for a message that no window asks. */
+  openMessageWindow(title: string): Promise<AppWindow>
+}
+
+let lastMessageId = 0
+
+export function createDialogs({ pageOf, openMessageWindow }: DialogHosts): Dialogs {
+  return {
+    openFiles: (parent, options) => openFiles(pageOf(parent), options),
+
+    async openFolder(parent) {
+      const folder = await chooseFolder()
+      if (folder !== undefined) return folder
+      // The last resort: a file saved in the folder tells where it is.
+      const file = await askWhereToSave(pageOf(parent), '选择此文件夹')
+      if (!file) return null
+      await rm(file, { force: true })
+      return dirname(file)
+    },
+
+    saveFile: (parent, { name }) => askWhereToSave(pageOf(parent), name),
+
+    async message(parent, options) {
+      const window = parent ?? (await openMessageWindow(options.title ?? ''))
+      const button = await showMessage(pageOf(window), {
+        defaultButton: 0,
+        cancelButton: options.buttons.length - 1,
+        ...options,
+        id: ++lastMessageId,
+      })
+      if (!parent) window.destroy()
+      return button
+    },
+  }
+}
+
+export async function openFiles(
+  page: OwnPage,
+  { many = false, filters = [] }: { many?: boolean; filters?: FileFilter[] },
+): Promise<string[]> {
+  const files = await page.call('chooseFiles', { many, accept: acceptedTypes(filters) })
+  if (!files.objectId) return []
+  const { result } = await page.session.send('Runtime.getProperties', {
+    objectId: files.objectId,
+    ownProperties: true,
+  })
+  const entries = result.filter(({ name }) => /^\d+$/.test(name))
+  return Promise.all(entries.map(({ value }) => page.pathOf(value!)))
+}
+
+/** One filter that takes every file makes the others pointless. */
+export function acceptedTypes(filters: FileFilter[]): string {
+  const extensions = filters.flatMap(filter => filter.extensions)
+  return extensions.includes('*') ? '' : extensions.map(extension => `.${extension}`).join()
+}
+
+/** The engine asks only for downloads: an empty one is saved and tells the path. */
+async function askWhereToSave(page: OwnPage, name: string): Promise<string | null> {
+  const { browser } = page
+  await browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true })
+  return new Promise((resolve, reject) => {
+    const stop = watchDownloads(browser, (url, path) => {
+      address.then(own => {
+        if (own !== url) return
+        stop()
+        resolve(path)
+      }, reject)
+    })
+    const address = page.call('askWhereToSave', name).then(({ value }) => value as string)
+    address.catch(reject)
+  })
+}
+
+function watchDownloads(browser: Session, onEnd: (url: string, path: string | null) => void) {
+  const urls = new Map<string, string>()
+  const offs = [
+    browser.on('Browser.downloadWillBegin', ({ guid, url }) => urls.set(guid, url)),
+    browser.on('Browser.downloadProgress', ({ guid, state, filePath }) => {
+      const url = urls.get(guid)
+      if (url && state !== 'inProgress') onEnd(url, state === 'completed' && filePath ? filePath : null)
+    }),
+  ]
+  return () => {
+    for (const off of offs) off()
+  }
+}
+
+function showMessage(page: OwnPage, options: MessageDialog): Promise<number> {
+  const channel = page.privateChannel('message-dialog')
+  return new Promise(resolve => {
+    const finish = (button: number) => {
+      stopListening()
+      stopWaiting()
+      resolve(button)
+    }
+    const stopListening = channel.on(({ id, button }) => id === options.id && finish(button))
+    const stopWaiting = page.onDocumentGone(() => finish(options.cancelButton))
+    channel.send(options)
+  })
+}

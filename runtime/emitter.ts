@@ -1,0 +1,40 @@
+import type { Cancellable, Off } from './types'
+
+type Plain<Events, E extends keyof Events> = Events[E] extends undefined
+  ? []
+  : [value: Omit<Events[E], keyof Cancellable>]
+
+export class Emitter<Events> {
+  readonly #listeners = new Map<keyof Events, Set<(value: any) => void>>()
+
+  on<E extends keyof Events>(event: E, listener: (value: Events[E]) => void): Off {
+    const listeners = this.#listeners.get(event) ?? new Set()
+    this.#listeners.set(event, listeners.add(listener))
+    return () => listeners.delete(listener)
+  }
+
+  emit<E extends keyof Events>(event: E, ...[value]: Plain<Events, E>) {
+    for (const listener of [...(this.#listeners.get(event) ?? [])])
+      try {
+        listener(value)
+      } catch (error) {
+        // The process hears of it; the other listeners are not to blame.
+        queueMicrotask(() => {
+          throw error
+        })
+      }
+  }
+
+  /** Answers false when a listener cancelled the event. */
+  ask<E extends keyof Events>(event: E, ...[value]: Plain<Events, E>): boolean {
+    let isCancelled = false
+    const cancellable = {
+      ...value,
+      preventDefault: () => {
+        isCancelled = true
+      },
+    }
+    this.emit(event, ...([cancellable] as unknown as Plain<Events, E>))
+    return !isCancelled
+  }
+}

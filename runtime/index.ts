@@ -1,0 +1,2 @@
+export { createApplication } from './application'
+export * from './types'

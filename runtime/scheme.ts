@@ -1,0 +1,86 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { run } from './system-command'
+
+export interface SchemeHandler {
+  scheme: string
+  /** "VelMora", by which the desktop knows the windows too. */
+  name: string
+  displayName: string
+  /** The program with its arguments; the opened link follows. */
+  command: string[]
+  /** A folder of the application that lasts. */
+  folder: string
+}
+
+/** Makes the application open the scheme's links: each starts it again with the link as the last argument. */
+export function registerScheme(handler: SchemeHandler): Promise<void> {
+  if (process.platform === 'darwin') return registerOnMac(handler)
+  if (process.platform === 'win32') return registerOnWindows(handler)
+  return registerOnDesktop(handler)
+}
+
+export function desktopEntry({ scheme, name, displayName, command }: SchemeHandler): string {
+  const quoted = command.map(part => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`)
+  return [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${displayName}`,
+    // The file's own escapes come on top of those of the command line.
+    `Exec=${quoted.join(' ').replaceAll('\\', '\\\\')} %u`,
+    `StartupWMClass=${name}`,
+    `MimeType=x-scheme-handler/${scheme};`,
+    '',
+  ].join('\n')
+}
+
+async function registerOnDesktop(handler: SchemeHandler) {
+  const applications = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
+  const file = `${handler.name.toLowerCase()}.desktop`
+  const entry = desktopEntry(handler)
+  const before = await readFile(join(applications, file), 'utf8').catch(() => '')
+  if (before !== entry) {
+    await mkdir(applications, { recursive: true })
+    await writeFile(join(applications, file), entry)
+    await run({ program: 'update-desktop-database', args: [applications] }).catch(() => {})
+  }
+  const mimeType = `x-scheme-handler/${handler.scheme}`
+  const current = await run({ program: 'xdg-mime', args: ['query', 'default', mimeType] })
+  if (current !== file) await run({ program: 'xdg-mime', args: ['default', file, mimeType] })
+}
+
+async function registerOnWindows({ scheme, displayName, command }: SchemeHandler) {
+  const key = `HKCU\\Software\\Classes\\${scheme}`
+  const values = [
+    [key, '/ve', '/d', `URL:${displayName}`],
+    [key, '/v', 'URL Protocol', '/d', ''],
+    [`${key}\\shell\\open\\command`, '/ve', '/d', [...command, '%1'].map(part => `"${part}"`).join(' ')],
+  ]
+  for (const value of values) await run({ program: 'reg', args: ['add', ...value, '/f'] })
+}
+
+const launchServices =
+  '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister'
+
+/** Only a bundle can be a handler there: a small one passes the link on. */
+async function registerOnMac({ scheme, displayName, command, folder }: SchemeHandler) {
+  const bundle = join(folder, `${displayName}.app`)
+  const quoted = command.map(part => `'${part.replaceAll("'", `'\\''`)}'`).join(' ')
+  const script = [
+    'on open location link',
+    `do shell script ${JSON.stringify(quoted)} & " " & quoted form of link & " > /dev/null 2>&1 &"`,
+    'end open location',
+  ]
+  await run({ program: 'osacompile', args: ['-o', bundle, ...script.flatMap(line => ['-e', line])] })
+  const entries = [
+    'Add :CFBundleURLTypes array',
+    'Add :CFBundleURLTypes:0 dict',
+    `Add :CFBundleURLTypes:0:CFBundleURLName string ${displayName}`,
+    'Add :CFBundleURLTypes:0:CFBundleURLSchemes array',
+    `Add :CFBundleURLTypes:0:CFBundleURLSchemes:0 string ${scheme}`,
+  ]
+  const plist = join(bundle, 'Contents', 'Info.plist')
+  await run({ program: '/usr/libexec/PlistBuddy', args: [...entries.flatMap(e => ['-c', e]), plist] })
+  await run({ program: launchServices, args: ['-f', bundle] })
+}

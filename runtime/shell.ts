@@ -1,0 +1,54 @@
+import { access } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { type Command, run, runFirstThatWorks } from './system-command'
+import type { Shell } from './types'
+
+const openers: Partial<Record<NodeJS.Platform, (target: string) => Command>> = {
+  darwin: target => ({ program: 'open', args: [target] }),
+  win32: target => ({ program: 'rundll32', args: ['url.dll,FileProtocolHandler', target] }),
+}
+const open = (target: string) =>
+  run((openers[process.platform] ?? (target => ({ program: 'xdg-open', args: [target] })))(target))
+
+/** The file manager with the file selected; where none can, its folder. */
+const revealers: Partial<Record<NodeJS.Platform, (path: string) => Command[]>> = {
+  darwin: path => [{ program: 'open', args: ['-R', path] }],
+  linux: path => [
+    {
+      program: 'dbus-send',
+      args: [
+        '--session',
+        '--print-reply',
+        '--dest=org.freedesktop.FileManager1',
+        '/org/freedesktop/FileManager1',
+        'org.freedesktop.FileManager1.ShowItems',
+        `array:string:${pathToFileURL(path)}`,
+        'string:',
+      ],
+    },
+    { program: 'xdg-open', args: [dirname(path)] },
+  ],
+}
+
+export const shell: Shell = {
+  async openExternal(url) {
+    // Parsed first: the programs below would take other texts for options or files.
+    const { protocol, href } = new URL(url)
+    if (protocol === 'file:') throw new Error('Files are opened by their path')
+    await open(href)
+  },
+
+  async openPath(path) {
+    await access(path)
+    await open(path)
+  },
+
+  async showInFolder(path) {
+    await access(path)
+    // Explorer shows the file and still reports a failure.
+    if (process.platform === 'win32')
+      await run({ program: 'explorer', args: [`/select,${path}`] }).catch(() => {})
+    else await runFirstThatWorks((revealers[process.platform] ?? revealers.linux!)(path))
+  },
+}

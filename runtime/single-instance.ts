@@ -1,0 +1,80 @@
+import { createHash } from 'node:crypto'
+import { mkdir, rm, stat } from 'node:fs/promises'
+import { connect, createServer, type Server } from 'node:net'
+import { tmpdir, userInfo } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { setTimeout as delay } from 'node:timers/promises'
+
+/** The system allows socket paths of about a hundred characters. */
+const longestSocketPath = 100
+const takeoverTimeoutMs = 3000
+
+/**
+ * Answers the held lock, or undefined when another instance on the same folder holds it; that one then got `message`.
+ * The lock is a socket: it can't outlive its process, and it hears the later starts.
+ */
+export async function takeInstanceLock(
+  folder: string,
+  message: unknown,
+  onMessage: (message: any) => void,
+): Promise<Server | undefined> {
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const address = await socketAddress(folder)
+  const guard = join(folder, 'instance.starting')
+  while (true) {
+    if (await handOver(address, message)) return undefined
+    // Of two first starts at the same moment one goes ahead; the other then finds it listening.
+    const mayTakeOver = await mkdir(guard).then(
+      () => true,
+      () => false,
+    )
+    if (mayTakeOver) {
+      try {
+        if (process.platform !== 'win32') await rm(address, { force: true })
+        return await listen(address, onMessage)
+      } finally {
+        await rm(guard, { recursive: true, force: true })
+      }
+    }
+    const started = await stat(guard).catch(() => undefined)
+    if (started && Date.now() - started.mtimeMs > takeoverTimeoutMs)
+      await rm(guard, { recursive: true, force: true })
+    await delay(20)
+  }
+}
+
+async function socketAddress(folder: string): Promise<string> {
+  const hash = createHash('sha256').update(folder).digest('hex').slice(0, 16)
+  if (process.platform === 'win32') return `\\\\.\\pipe\\velmora-${hash}`
+  const beside = join(folder, 'instance.sock')
+  if (beside.length <= longestSocketPath) return beside
+  const own = join(tmpdir(), `velmora-${userInfo().uid}`)
+  await mkdir(own, { recursive: true, mode: 0o700 })
+  if ((await stat(own)).uid !== userInfo().uid) throw new Error(`${own} belongs to another user`)
+  return join(own, `${hash}.sock`)
+}
+
+function handOver(address: string, message: unknown): Promise<boolean> {
+  return new Promise(resolve => {
+    const socket = connect(address)
+    socket.on('error', () => resolve(false))
+    socket.on('connect', () => socket.end(JSON.stringify(message)))
+    // The other end closes once it has read everything.
+    socket.on('close', hadError => resolve(!hadError))
+    socket.resume()
+  })
+}
+
+function listen(address: string, onMessage: (message: any) => void): Promise<Server> {
+  const server = createServer({ allowHalfOpen: true }, async socket => {
+    socket.on('error', () => {})
+    const received = await text(socket).catch(() => '')
+    socket.end()
+    if (received) onMessage(JSON.parse(received))
+  })
+  return new Promise((resolve, reject) => {
+    server.on('error', reject)
+    server.listen(address, () => resolve(server.unref()))
+  })
+}

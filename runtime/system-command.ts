@@ -1,0 +1,34 @@
+import { spawn } from 'node:child_process'
+
+export interface Command {
+  program: string
+  args: string[]
+}
+
+/** Runs a program of the system to its end and answers what it printed; rejects when it is missing or fails. */
+export function run({ program, args }: Command, env = process.env): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], env, windowsHide: true })
+    let output = ''
+    let complaint = ''
+    child.stdout.on('data', chunk => (output += chunk))
+    child.stderr.on('data', chunk => (complaint += chunk))
+    child.on('error', reject)
+    child.on('close', code => {
+      if (code === 0) resolve(output.trim())
+      else reject(new Error(`${program} failed (${code}) ${complaint.trim()}`.trim()))
+    })
+  })
+}
+
+/** Tries one after the other; rejects with the last failure when none of them works. */
+export async function runFirstThatWorks(commands: Command[]): Promise<string> {
+  let failure: unknown = new Error('This system offers no program for it')
+  for (const command of commands)
+    try {
+      return await run(command)
+    } catch (error) {
+      failure = error
+    }
+  throw failure
+}

@@ -1,0 +1,16 @@
+import type { Off } from './types'
+
+const tickMs = 5000
+const sleptAtLeastMs = 30_000
+
+/** A sleeping computer runs no timers: a long gap between two ticks is the sleep. */
+export function onWakeUp(listener: () => void): Off {
+  let last = Date.now()
+  const timer = setInterval(() => {
+    const gap = Date.now() - last
+    last += gap
+    if (gap > sleptAtLeastMs) listener()
+  }, tickMs)
+  timer.unref()
+  return () => clearInterval(timer)
+}

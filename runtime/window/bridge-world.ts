@@ -1,0 +1,42 @@
+// Runs in a world of its own beside the page's: it shares the document with the page, but no objects. Only this
+// world can speak to the runtime; an element that no document holds carries the messages between the two.
+import { portEvent } from './messages'
+
+declare const velmoraToRuntime: (message: string) => void
+
+export interface BridgeWorld {
+  toPage(message: string): void
+  droppedFile(): File | undefined
+  chooseFiles(options: { many: boolean; accept: string }): Promise<File[]>
+  /** Saves an empty file, which makes the engine ask where to; answers the download's address. */
+  askWhereToSave(name: string): string
+}
+
+const port = document.createElement('input')
+port.type = 'file'
+port.addEventListener('out', event => velmoraToRuntime((event as CustomEvent).detail))
+
+const world: BridgeWorld = {
+  toPage: detail => port.dispatchEvent(new CustomEvent('in', { detail })),
+
+  droppedFile: () => port.files?.[0],
+
+  chooseFiles: ({ many, accept }) =>
+    new Promise(resolve => {
+      const input = Object.assign(document.createElement('input'), { type: 'file', multiple: many, accept })
+      input.addEventListener('change', () => resolve([...input.files!]))
+      input.addEventListener('cancel', () => resolve([]))
+      input.click()
+    }),
+
+  askWhereToSave(name) {
+    const href = URL.createObjectURL(new Blob())
+    Object.assign(document.createElement('a'), { href, download: name }).click()
+    return href
+  },
+}
+
+if (window === top) {
+  Object.assign(globalThis, world)
+  dispatchEvent(new FocusEvent(portEvent, { relatedTarget: port }))
+}

@@ -1,0 +1,151 @@
+// Runs in every document of our windows before the page's own scripts, in the page's world.
+import type { BridgeHost, KeyPattern, Off } from '../types'
+import { takeBrowserDefaultsAway } from './browser-defaults'
+import { type FromPage, portEvent, type ToPage } from './messages'
+import type { RuntimePage } from './private-channel'
+
+type Listener = (value: any) => void
+
+/** Answers what the scripts after it get; nothing in frames and on pages that are not ours. */
+export function startPage(ownOrigins: string[]) {
+  const waiting: FromPage[] = []
+  let port: HTMLInputElement | undefined
+  const send = (message: FromPage) => {
+    if (port) port.dispatchEvent(new CustomEvent('out', { detail: JSON.stringify(message) }))
+    else waiting.push(message)
+  }
+
+  let swallowedKeys: KeyPattern[] = []
+  const swallow = (event: KeyboardEvent) => {
+    if (!swallowedKeys.some(pattern => matches(event, pattern))) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  addEventListener('keydown', swallow, true)
+  takeBrowserDefaultsAway(url => send({ type: 'new-window', url }))
+  if (window !== top) return
+  addEventListener(
+    portEvent,
+    event => {
+      event.stopImmediatePropagation()
+      port = (event as FocusEvent).relatedTarget as HTMLInputElement
+      port.addEventListener('in', event => receive(JSON.parse((event as CustomEvent).detail)))
+      for (const message of waiting.splice(0)) send(message)
+    },
+    { once: true, capture: true },
+  )
+  watchWindow(send)
+  keepClosingCancellable()
+  window.close = () => send({ type: 'close' })
+
+  const pending = new Map<number, { resolve: Listener; reject: Listener }>()
+  const events = new Listeners()
+  const channels = new Listeners()
+  let lastId = 0
+
+  function receive(message: ToPage) {
+    if (message.type === 'event') return events.call(message.channel, message.value)
+    if (message.type === 'private') return channels.call(message.channel, message.value)
+    const call = pending.get(message.id)
+    pending.delete(message.id)
+    if (message.error === undefined) call?.resolve(message.value)
+    else call?.reject(new Error(message.error))
+  }
+
+  const ask = (message: (id: number) => FromPage) =>
+    new Promise<any>((resolve, reject) => {
+      pending.set(++lastId, { resolve, reject })
+      send(message(lastId))
+    })
+
+  if (!ownOrigins.includes(location.origin)) return
+  const runtimeHost: BridgeHost = {
+    invoke: (channel, value) => ask(id => ({ type: 'request', id, channel, value })),
+    on: (channel, listener) => events.add(channel, listener),
+    pathOfDroppedFile: file => {
+      const transfer = new DataTransfer()
+      transfer.items.add(file)
+      port!.files = transfer.files
+      return ask(id => ({ type: 'dropped-file', id }))
+    },
+  }
+  const runtimePage: RuntimePage = {
+    channel: name => ({
+      send: value => send({ type: 'private', channel: name, value }),
+      on: listener => channels.add(name, listener),
+    }),
+  }
+  runtimePage.channel('swallowed-keys').on(patterns => {
+    swallowedKeys = patterns
+  })
+  return { runtimeHost, runtimePage }
+}
+
+class Listeners {
+  readonly #byName = new Map<string, Set<Listener>>()
+
+  add(name: string, listener: Listener): Off {
+    const listeners = this.#byName.get(name) ?? new Set()
+    this.#byName.set(name, listeners.add(listener))
+    return () => listeners.delete(listener)
+  }
+
+  call(name: string, value: unknown) {
+    for (const listener of [...(this.#byName.get(name) ?? [])])
+      try {
+        listener(value)
+      } catch (error) {
+        reportError(error)
+      }
+  }
+}
+
+/** Reports what the engine has no events for: focus, size, minimising, and addresses that only programs open. */
+function watchWindow(send: (message: FromPage) => void) {
+  const report = () => send({ type: 'state', hasFocus: document.hasFocus() })
+  // Focus that moves into a frame leaves the document for a moment.
+  const reportSoon = () => setTimeout(report)
+  for (const event of ['focus', 'blur', 'resize', 'pageshow']) addEventListener(event, reportSoon)
+  document.addEventListener('visibilitychange', reportSoon)
+
+  let title = ''
+  const reportTitle = () => {
+    if (document.title !== title) send({ type: 'title', title: (title = document.title) })
+  }
+  addEventListener('DOMContentLoaded', () => {
+    reportTitle()
+    new MutationObserver(reportTitle).observe(document.head, {
+      childList: true,
+      characterData: true,
+      subtree: true,
+    })
+  })
+
+  navigation?.addEventListener('navigate', event => {
+    const { url } = event.destination
+    if (/^https?:/.test(url) || !event.cancelable || event.destination.sameDocument) return
+    event.preventDefault()
+    send({ type: 'leave', url })
+  })
+}
+
+/** The engine asks before it closes a window only when the page wants to be asked. */
+function keepClosingCancellable() {
+  let isNavigating = false
+  navigation?.addEventListener('navigate', () => {
+    isNavigating = true
+    setTimeout(() => {
+      isNavigating = false
+    })
+  })
+  addEventListener('beforeunload', event => {
+    if (!isNavigating) event.preventDefault()
+  })
+}
+
+const matches = (event: KeyboardEvent, { key, control, shift, alt, meta }: KeyPattern) =>
+  event.key.toLowerCase() === key.toLowerCase() &&
+  (control ?? event.ctrlKey) === event.ctrlKey &&
+  (shift ?? event.shiftKey) === event.shiftKey &&
+  (alt ?? event.altKey) === event.altKey &&
+  (meta ?? event.metaKey) === event.metaKey

@@ -1,0 +1,205 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Session } from '../engine/protocol'
+import { type Off, PAGE_ORIGIN, type ServedFile } from '../types'
+import type { BridgeWorld } from './bridge-world'
+import bridgeWorldScript from './bridge-world.ts?page-script'
+import { bridgeWorld, type FromPage, type ToPage, toRuntime } from './messages'
+import pageScript from './page-script.ts?page-script'
+import type { PageHost, PrivateChannel } from './private-channel'
+
+export interface PageContent {
+  serve(path: string): Promise<ServedFile | undefined>
+  /** Runs before the page's first script and finds `runtimeHost`. */
+  bridge?: string
+  /** A page server's address whose origin counts as our own. */
+  devUrl?: string
+}
+
+/** Our pages open no windows by themselves: the engine refuses and reports each try. */
+const withoutPopups =
+  'sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-pointer-lock allow-top-navigation'
+
+/** The window may show a page of the service too; such a page has no bridge, but its window lives on. */
+const reportsOfAnyPage = new Set<FromPage['type']>(['state', 'title', 'new-window'])
+
+/** One page of ours in a window: its content, the scripts that run before its own, and the messages both ways. */
+export class OwnPage implements PageHost {
+  readonly #scripts: string[] = []
+  readonly #channels = new Map<string, Set<(value: any) => void>>()
+  readonly #goneListeners = new Set<() => void>()
+  readonly #ownOrigins: string[]
+  #world: { id: number; isOurs: boolean } | undefined
+
+  constructor(
+    readonly browser: Session,
+    readonly session: Session,
+    /** The main frame's id is the target's. */
+    readonly mainFrameId: string,
+    private readonly content: PageContent,
+    private readonly onMessage: (message: FromPage, answer: (value: ToPage) => void) => void,
+    /** Asked before a document replaces the page; false keeps the page. */
+    private readonly mayLoad: (request: Protocol.Fetch.RequestPausedEvent) => boolean,
+  ) {
+    this.#ownOrigins = [PAGE_ORIGIN, ...(content.devUrl ? [new URL(content.devUrl).origin] : [])]
+  }
+
+  /** Sends everything at once; the engine works it off in order, so that what follows may be sent right away. */
+  prepare(): Promise<unknown> {
+    const { session } = this
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name !== bridgeWorld || context.auxData?.frameId !== this.mainFrameId) return
+      this.#world = { id: context.id, isOurs: this.#ownOrigins.includes(context.origin) }
+    })
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      if (this.#world?.id === executionContextId) this.#documentGone()
+    })
+    session.on('Runtime.executionContextsCleared', () => this.#documentGone())
+    session.on('Inspector.targetCrashed', () => this.#documentGone())
+    session.on('Runtime.bindingCalled', ({ executionContextId, payload }) =>
+      this.#receive(executionContextId, JSON.parse(payload)),
+    )
+    session.on('Fetch.requestPaused', request => void this.#answer(request).catch(() => {}))
+    const ownDocuments = this.#ownOrigins.slice(1).map(origin => ({
+      urlPattern: `${origin}/*`,
+      resourceType: 'Document' as const,
+      requestStage: 'Response' as const,
+    }))
+    return Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Log.enable'),
+      session.send('Fetch.enable', {
+        patterns: [
+          { urlPattern: `${PAGE_ORIGIN}/*` },
+          { urlPattern: '*', resourceType: 'Document' },
+          ...ownDocuments,
+        ],
+      }),
+      session.send('Runtime.addBinding', { name: toRuntime, executionContextName: bridgeWorld }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#pageWorldScript() }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: bridgeWorldScript,
+        worldName: bridgeWorld,
+      }),
+    ])
+  }
+
+  async addScript(source: string) {
+    this.#scripts.push(source)
+  }
+
+  privateChannel(name: string): PrivateChannel {
+    return {
+      send: value => this.send({ type: 'private', channel: name, value }),
+      on: listener => this.#listen(name, listener),
+    }
+  }
+
+  onDocumentGone(listener: () => void): Off {
+    this.#goneListeners.add(listener)
+    return () => this.#goneListeners.delete(listener)
+  }
+
+  send(message: ToPage) {
+    if (this.#world?.isOurs) this.#sendTo(this.#world.id, message)
+  }
+
+  /** Calls a function of the bridge world as if the user had just clicked. */
+  async call<F extends keyof BridgeWorld>(name: F, ...args: Parameters<BridgeWorld[F]>) {
+    if (!this.#world?.isOurs) throw new Error('The page has not loaded')
+    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
+      contextId: this.#world.id,
+      expression: `${name}(${args.map(arg => JSON.stringify(arg)).join()})`,
+      userGesture: true,
+      awaitPromise: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result
+  }
+
+  async pathOf(file: Protocol.Runtime.RemoteObject): Promise<string> {
+    if (!file.objectId) return ''
+    try {
+      return (await this.session.send('DOM.getFileInfo', { objectId: file.objectId })).path
+    } catch {
+      return '' // made by a script, not from the disk
+    }
+  }
+
+  /** A click that nobody makes: the engine lets only pages that were used ask before they close. */
+  async touch() {
+    await this.session.send('Runtime.evaluate', { expression: '0', userGesture: true })
+  }
+
+  #listen(name: string, listener: (value: any) => void): Off {
+    const listeners = this.#channels.get(name) ?? new Set()
+    this.#channels.set(name, listeners.add(listener))
+    return () => listeners.delete(listener)
+  }
+
+  #pageWorldScript() {
+    const isolated = (script: string) => `;(() => {\n${script}\n})()`
+    return isolated(`${pageScript}
+      const ours = pageScript.startPage(${JSON.stringify(this.#ownOrigins)})
+      if (!ours) return
+      { const { runtimePage } = ours\n${this.#scripts.map(isolated).join('\n')} }
+      ${this.content.bridge ? `{ const { runtimeHost } = ours\n${isolated(this.content.bridge)} }` : ''}`)
+  }
+
+  #receive(contextId: number, message: FromPage) {
+    if (contextId !== this.#world?.id) return
+    const isForOurPagesOnly = !reportsOfAnyPage.has(message.type)
+    if (isForOurPagesOnly && !this.#world.isOurs) return
+    if (message.type === 'private')
+      for (const listener of [...(this.#channels.get(message.channel) ?? [])]) listener(message.value)
+    else this.onMessage(message, answer => this.#sendTo(contextId, answer))
+  }
+
+  #sendTo(contextId: number, message: ToPage) {
+    const expression = `toPage(${JSON.stringify(JSON.stringify(message))})`
+    // The page may have left meanwhile.
+    this.session.send('Runtime.evaluate', { contextId, expression }).catch(() => {})
+  }
+
+  #documentGone() {
+    if (!this.#world) return
+    this.#world = undefined
+    for (const listener of [...this.#goneListeners]) listener()
+  }
+
+  async #answer(request: Protocol.Fetch.RequestPausedEvent) {
+    const { requestId, resourceType, frameId, responseStatusCode, responseHeaders } = request
+    const { session } = this
+    if (responseStatusCode)
+      return session.send('Fetch.continueResponse', {
+        requestId,
+        responseCode: responseStatusCode,
+        responseHeaders: [
+          ...(responseHeaders ?? []),
+          { name: 'Content-Security-Policy', value: withoutPopups },
+        ],
+      })
+    if (resourceType === 'Document' && frameId === this.mainFrameId && !this.mayLoad(request))
+      // The one reason at which the page stays as it is.
+      return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    const url = new URL(request.request.url)
+    if (url.origin !== PAGE_ORIGIN) return session.send('Fetch.continueRequest', { requestId })
+    const file = await this.content.serve(decodeURIComponent(url.pathname)).catch(() => undefined)
+    return session.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: file ? 200 : 404,
+      responseHeaders: headersOf(file),
+      body: file && Buffer.from(file.body as string).toString('base64'),
+    })
+  }
+}
+
+function headersOf(file: ServedFile | undefined): Protocol.Fetch.HeaderEntry[] {
+  const headers = Object.entries(file?.headers ?? {}).map(([name, value]) => ({ name, value }))
+  return [
+    { name: 'Content-Type', value: file?.type ?? 'text/plain' },
+    { name: 'Cache-Control', value: 'no-store' },
+    ...headers,
+    { name: 'Content-Security-Policy', value: withoutPopups },
+  ]
+}

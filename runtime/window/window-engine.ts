@@ -1,0 +1,135 @@
+import { spawn } from 'node:child_process'
+import { readlink } from 'node:fs/promises'
+import type { Protocol } from 'devtools-protocol'
+import type { Engine, EngineExit } from '../engine/launch'
+import { engineSwitches, toArguments } from '../engine/switches'
+
+/** What happens to one of the engine's pages as the engine itself sees it. */
+export interface TargetListener {
+  crashed(e: { reason: string; exitCode: number }): void
+  /** A browser window that the page opened past all guards; it has been closed. */
+  strayWindow(url: string): void
+  closed(): void
+  /** The engine ended, and the page with it, though nobody had asked it to. */
+  engineGone(exit: EngineExit): void
+}
+
+/** The first real page loads sooner after this one than after "about:blank". */
+const startPage = 'data:text/html,'
+const windowTimeoutMs = 15_000
+
+/**
+ * The engine that draws the application's windows. It starts without one; a window opens when the browser is started
+ * again on the same profile, which hands over to the running engine.
+ */
+export class WindowEngine {
+  readonly #targets = new Map<string, TargetListener>()
+  #engine: Promise<Engine> | undefined
+  #isClosing = false
+  #opening: Promise<unknown> = Promise.resolve()
+  #expected: ((targetId: string) => void) | undefined
+
+  constructor(private readonly launch: () => Promise<Engine>) {}
+
+  get isStarted() {
+    return this.#engine !== undefined
+  }
+
+  start(): Promise<Engine> {
+    this.#engine ??= this.#start()
+    return this.#engine
+  }
+
+  /** Opens an empty window. One at a time: a new page is known only by being the next. */
+  openTarget(): Promise<{ engine: Engine; targetId: string }> {
+    const opened = this.#opening.then(() => this.#openTarget())
+    this.#opening = opened.catch(() => {})
+    return opened
+  }
+
+  listen(targetId: string, listener: TargetListener) {
+    this.#targets.set(targetId, listener)
+  }
+
+  async close() {
+    this.#isClosing = true
+    await (await this.#engine?.catch(() => undefined))?.close()
+  }
+
+  kill() {
+    this.#isClosing = true
+    void this.#engine?.then(engine => engine.kill()).catch(() => {})
+  }
+
+  async #start(): Promise<Engine> {
+    try {
+      const engine = await this.launch()
+      const { browser } = engine.connection
+      browser.on('Target.targetCreated', ({ targetInfo }) => this.#created(engine, targetInfo))
+      browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+        this.#targets.get(targetId)?.crashed({ reason: status, exitCode: errorCode }),
+      )
+      browser.on('Target.targetDestroyed', ({ targetId }) => {
+        const listener = this.#targets.get(targetId)
+        this.#targets.delete(targetId)
+        listener?.closed()
+      })
+      void engine.exited.then(exit => this.#gone(exit))
+      await browser.send('Target.setDiscoverTargets', { discover: true })
+      return engine
+    } catch (error) {
+      this.#engine = undefined
+      throw error
+    }
+  }
+
+  /** The engine also ends by itself when its last window has closed; the next window starts it again. */
+  #gone(exit: EngineExit) {
+    this.#engine = undefined
+    const listeners = [...this.#targets.values()]
+    this.#targets.clear()
+    for (const listener of listeners) {
+      if (this.#isClosing) listener.closed()
+      else listener.engineGone(exit)
+    }
+  }
+
+  async #openTarget() {
+    const engine = await this.start()
+    const program = await readlink(`/proc/${engine.process.pid}/exe`).catch(() => engine.process.spawnfile)
+    const switches = engineSwitches({ 'user-data-dir': engine.profileFolder, app: startPage })
+    delete switches['remote-debugging-pipe']
+    const created = new Promise<string>(resolve => {
+      this.#expected = resolve
+    })
+    const messenger = spawn(program, toArguments(switches), { stdio: 'ignore' })
+    let timer: NodeJS.Timeout | undefined
+    try {
+      const targetId = await Promise.race([
+        created,
+        engine.exited.then(() => undefined),
+        new Promise<never>((_, reject) => {
+          messenger.on('error', reject)
+          timer = setTimeout(() => reject(new Error('The browser opened no window')), windowTimeoutMs)
+        }),
+      ])
+      if (targetId) return { engine, targetId }
+    } catch (error) {
+      messenger.kill()
+      throw error
+    } finally {
+      clearTimeout(timer)
+      this.#expected = undefined
+    }
+    // The engine was just ending with its last window. Nobody may be left to talk to: start anew.
+    messenger.kill()
+    return this.#openTarget()
+  }
+
+  #created(engine: Engine, { type, url, targetId, openerId }: Protocol.Target.TargetInfo) {
+    if (type !== 'page') return
+    if (url.startsWith(startPage) && !openerId && this.#expected) return this.#expected(targetId)
+    engine.connection.browser.send('Target.closeTarget', { targetId }).catch(() => {})
+    if (openerId) this.#targets.get(openerId)?.strayWindow(url)
+  }
+}

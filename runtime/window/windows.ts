@@ -1,0 +1,94 @@
+import { certificateFailureIn } from '../load-failure'
+import {
+  type ApplicationEvents,
+  type AppWindow,
+  PAGE_ORIGIN,
+  type WindowOptions,
+  type WindowRegistry,
+} from '../types'
+import type { ViewEngine } from '../view-engine'
+import messageDialogScript from './message-dialog.ts?page-script'
+import type { OwnPage, PageContent } from './page'
+import type { PageHost } from './private-channel'
+import { EngineWindow, type RequestHandler } from './window'
+import type { WindowEngine } from './window-engine'
+
+interface WindowsOptions {
+  engine: WindowEngine
+  onRequest: RequestHandler
+  views(): ViewEngine
+  /** What pages shall send instead of the engine's own. */
+  userAgent(): string | undefined
+  onCertificateError(e: ApplicationEvents['certificateError']): void
+  onAllClosed(): void
+}
+
+/** The application's open windows. */
+export class Windows implements WindowRegistry {
+  readonly #open = new Map<AppWindow, EngineWindow>()
+
+  constructor(private readonly options: WindowsOptions) {}
+
+  async open(options: WindowOptions): Promise<AppWindow> {
+    const { url, content } = this.#contentOf(options)
+    const window = await EngineWindow.open(
+      this.options.engine,
+      options,
+      url,
+      content,
+      this.options.onRequest,
+      ({ page }) => this.#equip(page, options.title),
+    )
+    const shown =
+      options.content.kind === 'address' ? this.options.views().addressWindow(window, window.page) : window
+    if (window.isDestroyed) return shown
+    this.#open.set(shown, window)
+    window.on('closed', () => {
+      this.#open.delete(shown)
+      // The window's own listeners hear of it first.
+      setImmediate(() => this.#open.size || this.options.onAllClosed())
+    })
+    return shown
+  }
+
+  all = () => [...this.#open.keys()].filter(window => !window.isDestroyed)
+
+  focused = () => this.all().find(window => window.isFocused)
+
+  pageOf(window: AppWindow): OwnPage {
+    const page = this.#open.get(window)?.page
+    if (!page) throw new Error('The window is closed')
+    return page
+  }
+
+  /** Asks each window; false when one stays open. */
+  closeAll(): boolean {
+    return [...this.#open.values()].every(window => window.close())
+  }
+
+  #contentOf({ content }: WindowOptions): { url: string; content: PageContent } {
+    if (content.kind === 'application') return { url: content.devUrl ?? PAGE_ORIGIN + content.path, content }
+    const html = content.kind === 'page' ? content.html : this.options.views().addressPage(content.url)
+    const serve = async (path: string) =>
+      path === '/window' ? { body: html, type: 'text/html; charset=utf-8' } : undefined
+    return { url: `${PAGE_ORIGIN}/window`, content: { serve } }
+  }
+
+  async #equip(page: OwnPage, title: string | undefined) {
+    page.session.on('Log.entryAdded', ({ entry }) => {
+      const error = certificateFailureIn(entry.text)
+      if (error) this.options.onCertificateError({ url: entry.url ?? '', error })
+    })
+    const userAgent = this.options.userAgent()
+    const host: PageHost = page
+    await Promise.all([
+      host.addScript(messageDialogScript),
+      title &&
+        host.addScript(
+          `addEventListener('DOMContentLoaded', () => { document.title ||= ${JSON.stringify(title)} })`,
+        ),
+      this.options.views().equip(page),
+      userAgent && page.session.send('Emulation.setUserAgentOverride', { userAgent }),
+    ])
+  }
+}
