@@ -1,6 +1,8 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { AppSettingsRepo } from '../main/db/app-settings-repo'
+import { openTestDatabase } from '../main/db/testing'
 import { log } from '../main/shell/log'
 import { newProcessState } from '../main/shell/process-state'
 import { TrackingManager } from '../main/telemetry/tracking-manager'
@@ -17,7 +19,8 @@ export default async function usageEvents() {
   log.transports.console.level = false
 
   const application = { isOnline: () => true, userAgent: '', version: '1.0.0' } as Application
-  const settings = new Map<string, string>()
+  const db = openTestDatabase()
+  const settings = new AppSettingsRepo(() => db)
   const manager = new TrackingManager(application, settings, folder, newProcessState())
   const queuing = performance.now()
   for (let i = 0; i < EVENTS; i++) manager.track('screen_view', { screen: `screen ${i}` })

@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Application } from '../../runtime/types'
+import { AppSettingsRepo } from '../db/app-settings-repo'
+import { openTestDatabase } from '../db/testing'
 import { log } from '../shell/log'
 import { newProcessState, type ProcessState } from '../shell/process-state'
 import type { TrackingQueueEvent } from './event-queue'
@@ -18,7 +20,7 @@ interface Received {
 let server: Server
 let dir: string
 let pendingFile: string
-let settings: Map<string, string>
+let settings: AppSettingsRepo
 let received: Received[]
 let headers: IncomingHttpHeaders
 let inFlight: { now: number; most: number }
@@ -31,7 +33,8 @@ const managers: TrackingManager[] = []
 beforeEach(async () => {
   dir = mkdtempSync(join(tmpdir(), 'accounts-telemetry-'))
   pendingFile = join(dir, 'pending_telemetry.json')
-  settings = new Map()
+  const db = openTestDatabase()
+  settings = new AppSettingsRepo(() => db)
   received = []
   inFlight = { now: 0, most: 0 }
   answer = { status: 200 }

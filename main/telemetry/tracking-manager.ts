@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setting } from '../../common/settings'
 import { attachErrorStackIfNeeded, type TrackingEvent } from '../../common/usage-events'
 import type { Application, Off } from '../../runtime/types'
+import type { AppSettingsRepo } from '../db/app-settings-repo'
 import { log } from '../shell/log'
 import type { ProcessState } from '../shell/process-state'
 import { getPendingEventsPath } from '../shell/user-data'
@@ -10,13 +11,6 @@ import { describeContext, hasProxy, toSanitizedJson } from './event-context'
 import { EventQueue, MAX_ATTEMPTS, type TrackingQueueEvent } from './event-queue'
 import { getUploadUrl, hashProfileId, isNetworkFailure, uploadEvent } from './event-upload'
 import { findSslAnomaly } from './ssl-anomaly'
-
-/** The application's key-value table; each call may throw while the database isn't open. */
-export interface SettingsTable {
-  get(key: string): string | undefined
-  set(key: string, value: string): void
-  delete(key: string): void
-}
 
 const UPLOAD_INTERVAL_MS = 10_000
 const BATCH_SIZE = 30
@@ -46,7 +40,7 @@ export class TrackingManager {
 
   constructor(
     private readonly application: Application,
-    private readonly settings: SettingsTable,
+    private readonly settings: AppSettingsRepo,
     userDataDir: string,
     private readonly state: ProcessState,
   ) {

@@ -1,0 +1,25 @@
+import type { Database } from 'better-sqlite3'
+import { prepared } from './prepared'
+
+/** The application's key-value settings; each component owns its keys. */
+export class AppSettingsRepo {
+  /** The database is asked for at every call: who needs a setting may be there before it is open. */
+  constructor(private readonly db: () => Database) {}
+
+  get(key: string): string | undefined {
+    return prepared<[string], string>(this.db(), 'SELECT value FROM app_settings WHERE key = ?')
+      .pluck()
+      .get(key) as string | undefined
+  }
+
+  set(key: string, value: string) {
+    prepared<[string, string]>(
+      this.db(),
+      'INSERT OR REPLACE INTO app_settings (key, value) VALUES (?, ?)',
+    ).run(key, value)
+  }
+
+  delete(key: string) {
+    prepared<[string]>(this.db(), 'DELETE FROM app_settings WHERE key = ?').run(key)
+  }
+}
