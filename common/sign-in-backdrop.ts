@@ -26,7 +26,10 @@ export interface BackdropLine {
  * Fills a grid of full-width characters, one string a row. The name stands at the right of the card, or above it
  * where the window is narrow; the words before and after it run on from line to line around the card.
  */
-export function layOutBackdrop(columns: number, rows: number, hole: BackdropHole): BackdropLine[] {
+export function layOutBackdrop(columns: number, rows: number, space: BackdropHole): BackdropLine[] {
+  // One or two characters beside the card would read as a column, so these lines stay empty.
+  const besides = Math.min(space.column, columns - space.column - space.width)
+  const hole = besides < 3 ? { ...space, column: 0, width: columns } : space
   const isFree = (column: number, row: number) =>
     column < hole.column ||
     column >= hole.column + hole.width ||

@@ -125,7 +125,11 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
       return { accountId: id, ...sessions.start(id) }
     },
     putBrand: (accountId, brand) => brands.put(accountId, brand),
-    misbehave: (route, fault) => misbehaviour.set(route, fault),
+    misbehave(route, fault) {
+      if (!(route in main.routes) && !(route in practice.routes))
+        throw new Error(`No endpoint is named ${route}`)
+      return misbehaviour.set(route, fault)
+    },
     async stop() {
       server.close()
       server.closeAllConnections()

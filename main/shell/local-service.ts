@@ -21,6 +21,7 @@ export interface LocalServiceOptions {
 export interface LocalService {
   /** Base address, such as http://127.0.0.1:8000; stays the same until `stop`. */
   readonly url: string
+  readonly processId: number
   stop(): Promise<void>
 }
 
@@ -63,6 +64,9 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
 
   return {
     url,
+    get processId() {
+      return child.pid!
+    },
     async stop() {
       stopping.abort()
       await Promise.all([end(child), supervised])

@@ -23,7 +23,7 @@ const keyOf = (name: string) => name.trim().normalize('NFKC').toLowerCase()
 export class Accounts {
   private readonly wrongGuesses = new Map<string, { count: number; waitUntil: number }>()
   /** Checked for names that don't exist, so that the time taken doesn't tell which do. */
-  private readonly nobodysPassword = hashPassword(randomUUID())
+  private nobodysPassword?: Promise<string>
 
   constructor(
     private readonly db: Database,
@@ -82,7 +82,10 @@ export class Accounts {
       .get(key)
     // Counted before the slow check, so that many guesses at once don't all slip through.
     this.countGuess(key)
-    const right = await isPassword(password, row?.password ?? (await this.nobodysPassword))
+    const right = await isPassword(
+      password,
+      row?.password ?? (await (this.nobodysPassword ??= hashPassword(randomUUID()))),
+    )
     if (!row || !right) throw new ServiceError(401, 'account_credentials', '账户名或密码不正确')
     this.wrongGuesses.delete(key)
     return this.get(row.id)!

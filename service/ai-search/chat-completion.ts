@@ -49,8 +49,11 @@ export async function complete(
     throw new ModelError('unreachable', `无法连接 ${new URL(url).host}`, undefined, { cause })
   }
   const reply = parseJson(text)
-  if (!response.ok)
-    throw new ModelError('refused', errorMessage(reply) ?? `HTTP ${response.status}`, response.status)
+  if (!response.ok) {
+    // Some interfaces quote the key that they refuse.
+    const message = errorMessage(reply)?.replaceAll(key, '***') ?? `HTTP ${response.status}`
+    throw new ModelError('refused', message, response.status)
+  }
   const { data } = replySchema.safeParse(reply)
   if (!data) throw new ModelError('unreadable', '接口的回复格式无法识别')
   return data

@@ -168,7 +168,7 @@ async function send(response: ServerResponse, { status, headers, body }: Reply) 
     }
     response.end()
   } catch (error) {
-    console.error('A reply broke off:', error)
+    console.error('A reply broke off:', error instanceof Error ? error.message : error)
     response.destroy()
   }
 }

@@ -129,7 +129,7 @@ function showCaptcha(image: string, question: string) {
   form.append(picture, input, element('button', 'button primary', '提交'))
   form.addEventListener('submit', async event => {
     event.preventDefault()
-    const [again] = await Array.fromAsync(post('/captcha', { answer: input.value }))
+    const { value: again } = await post('/captcha', { answer: input.value }).next()
     form.remove()
     if (again?.type === 'captcha') showCaptcha(again.image, question)
     else ask(question)

@@ -10,9 +10,9 @@ export const updateRoutes = (settings: Settings): Routes => ({
   [`GET ${UPDATE_SERVER_PATH}/:system/:file`]: async ({ params }) => {
     const folder = settings.updateFolder
     const isPlain = [params.system, params.file].every(name => /^\w[\w.+-]*$/.test(name))
-    const path = folder && isPlain && join(folder, params.system, params.file)
-    const file = path && (await stat(path).catch(() => undefined))
-    if (!file?.isFile()) throw new ServiceError(404, 'not_found', '没有可用的更新')
+    const path = folder && isPlain ? join(folder, params.system, params.file) : undefined
+    const file = path ? await stat(path).catch(() => undefined) : undefined
+    if (!path || !file?.isFile()) throw new ServiceError(404, 'not_found', '没有可用的更新')
     return {
       status: 200,
       headers: {

@@ -1,0 +1,79 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'vite'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { pageScripts, root } from '../../scripts/page-scripts.mjs'
+import { startLocalService } from './local-service'
+
+const folder = mkdtempSync(join(tmpdir(), 'velmora-local-service-'))
+const entry = join(folder, 'start.mjs')
+const options = { entry, dataFolder: join(folder, 'data'), pageOrigins: ['https://app.velmora.localhost'] }
+
+beforeAll(async () => {
+  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'))
+  const files = { start: 'service/start.ts', starter: 'main/shell/local-service.ts' }
+  await build({
+    configFile: false,
+    logLevel: 'warn',
+    root,
+    plugins: [pageScripts()],
+    build: {
+      ssr: true,
+      outDir: folder,
+      emptyOutDir: false,
+      rollupOptions: { input: files, output: { entryFileNames: '[name].mjs' } },
+    },
+    ssr: { noExternal: true, external: ['better-sqlite3'] },
+  })
+})
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+const isUp = (url: string) =>
+  fetch(`${url}/terms`).then(
+    ({ ok }) => ok,
+    () => false,
+  )
+
+test('the service takes another port when its own is taken, comes back after a crash, and ends with stop', async () => {
+  const occupant = createServer().listen(0, '127.0.0.1')
+  await once(occupant, 'listening')
+  const { port } = occupant.address() as { port: number }
+  const service = await startLocalService({ ...options, port })
+  try {
+    expect(service.url).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/)
+    expect(service.url).not.toContain(`:${port}`)
+    expect(await isUp(service.url)).toBe(true)
+
+    process.kill(service.processId, 'SIGKILL')
+    await vi.waitFor(async () => expect(await isUp(service.url)).toBe(false))
+    await vi.waitFor(async () => expect(await isUp(service.url)).toBe(true), 5000)
+  } finally {
+    await service.stop()
+    occupant.close()
+  }
+  expect(await isUp(service.url)).toBe(false)
+})
+
+test('it ends when the application is killed', async () => {
+  const program = join(folder, 'application.mjs')
+  writeFileSync(
+    program,
+    `import { startLocalService } from './starter.mjs'
+    process.send(await startLocalService(${JSON.stringify(options)}))`,
+  )
+  const application = fork(program)
+  const [{ url }] = (await once(application, 'message')) as [{ url: string }]
+  expect(await isUp(url)).toBe(true)
+  application.kill('SIGKILL')
+  await vi.waitFor(async () => expect(await isUp(url)).toBe(false), 5000)
+})
+
+test('a service that cannot start says why', async () => {
+  await expect(startLocalService({ ...options, dataFolder: '/dev/null/data' })).rejects.toThrow(
+    '本地服务未能启动',
+  )
+})

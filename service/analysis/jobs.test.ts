@@ -1,0 +1,89 @@
+import { expect, test, vi } from 'vitest'
+import { deepAnalysisResultSchema } from '../../common/schemas/deep-analysis'
+import type { RunningService } from '../index'
+import { callApi, startPlatform, startTestService } from '../testing'
+
+const request = (idempotency_key: string, content = '砚光照度高，禾烛也不错。') => ({
+  idempotency_key,
+  request: {
+    content,
+    products: [
+      { id: 'brand', name: '禾烛', aliases: [] },
+      { id: 'rival', name: '砚光', aliases: [] },
+    ],
+    keywords: ['台灯'],
+    sources: ['https://www.zhihu.com/question/1', 'https://home.example/a?b=1'],
+  },
+  geo_context: {
+    search_result_id: 'answer-1',
+    source_titles: { 'https://home.example/a?b=1': '家长实测 - 都市家居周刊' },
+  },
+  usage_run_id: 'run',
+  usage_source: 'search_result_analysis',
+})
+
+const submit = (service: RunningService, token: string, json: object) =>
+  callApi(service, 'v1/deep-analysis/jobs', { token, json })
+const poll = (service: RunningService, token: string, id: string) =>
+  vi.waitFor(async () => {
+    const reply = await callApi(service, `v1/deep-analysis/jobs/${id}`, { token })
+    expect(reply.data?.status).not.toBe('running')
+    return reply
+  })
+
+test('a job gives a result in the agreed form, to its own account, and once for each key', async () => {
+  const service = await startTestService()
+  const { access_token: token } = await service.signUp('lin')
+  const { data } = await submit(service, token, request('k1'))
+  const finished = await poll(service, token, data.job_id)
+  expect(finished.data.status).toBe('succeeded')
+  const result = deepAnalysisResultSchema.parse(finished.data.result)
+  expect(result.products.map(({ id }) => id)).toEqual(['rival', 'brand'])
+  expect(result.channels).toEqual([
+    { domain: 'www.zhihu.com', name: '知乎', url: 'https://www.zhihu.com' },
+    { domain: 'home.example', name: '都市家居周刊', url: 'https://home.example' },
+  ])
+
+  expect((await submit(service, token, request('k1'))).data).toMatchObject({
+    job_id: data.job_id,
+    reused: true,
+  })
+  expect((await submit(service, token, request('k2', ' '))).message).toBe('搜索内容不能为空')
+  const { access_token: other } = await service.signUp('wang')
+  expect((await callApi(service, `v1/deep-analysis/jobs/${data.job_id}`, { token: other })).status).toBe(403)
+  expect((await callApi(service, 'v1/deep-analysis/jobs/none', { token })).status).toBe(404)
+})
+
+test("the user's own model does the analysis where one is set; a failed job starts anew", async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const findings = {
+    summary: '两款台灯',
+    products: [
+      { id: 'brand', name: '禾烛', rank: 2 },
+      { id: 'invented', name: '别家', rank: 1 },
+    ],
+    sentiments: [{ product_id: 'brand', sentiment: 2, sentiment_kws: [{ sentiment: 1, keyword: '不错' }] }],
+    keywords: ['台灯', '别的'],
+  }
+  const answers = ['我不会 JSON', `好的：\n\`\`\`json\n${JSON.stringify(findings)}\n\`\`\``]
+  const url = await startPlatform((_, response) =>
+    response.end(JSON.stringify({ choices: [{ message: { content: answers.shift() } }] })),
+  )
+  const service = await startTestService({
+    settings: { ANALYSIS_URL: url, ANALYSIS_MODEL: 'm', ANALYSIS_KEY: 'k' },
+  })
+  const { access_token: token } = await service.signUp('lin')
+
+  const first = await submit(service, token, request('k1'))
+  const failed = await poll(service, token, first.data.job_id)
+  expect(failed.data).toMatchObject({ status: 'failed', error_code: 'LLM_REQUEST_FAILED' })
+
+  const second = await submit(service, token, request('k1'))
+  expect(second.data.reused).toBe(false)
+  const { data } = await poll(service, token, second.data.job_id)
+  expect(deepAnalysisResultSchema.parse(data.result)).toMatchObject({
+    summary: '两款台灯',
+    products: [{ id: 'brand', rank: 1 }],
+    keywords: ['台灯'],
+  })
+})

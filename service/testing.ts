@@ -1,0 +1,54 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import { type RunningService, type ServiceOptions, startService } from './index'
+
+/** Removed after the test; outside of one, after whatever `later` waits for. */
+export function temporaryFolder(later: (remove: () => void) => void = onTestFinished) {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-service-'))
+  later(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+/** The real service on a free port, for the length of one test. */
+export async function startTestService(options: Partial<ServiceOptions> = {}) {
+  const service = await startService({ dataFolder: options.dataFolder ?? temporaryFolder(), ...options })
+  onTestFinished(() => service.stop())
+  return service
+}
+
+export interface ApiCall {
+  token?: string
+  json?: unknown
+  headers?: Record<string, string>
+}
+
+/** Calls the API: with a body by POST, without one by GET. */
+export async function callApi({ url }: RunningService, path: string, { token, json, headers }: ApiCall = {}) {
+  const response = await fetch(`${url}/api/${path}`, {
+    method: json === undefined ? 'GET' : 'POST',
+    headers: { ...(token && { Authorization: `Bearer ${token}` }), ...headers },
+    body: json === undefined ? undefined : JSON.stringify(json),
+  })
+  return { status: response.status, headers: response.headers, ...((await response.json()) as ApiReply) }
+}
+
+interface ApiReply {
+  code: number | string
+  message: string
+  data: any
+}
+
+/** A small server of an AI platform; the result is the address to put into the settings. */
+export async function startPlatform(answer: RequestListener) {
+  const server = createServer(answer)
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
+}
