@@ -177,7 +177,11 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   }
 
   private withLists<Item extends Pick<SearchResult, 'hit_keywords' | 'hit_alias'>>(item: Item) {
-    return this.deserializeRow({ ...item }) as Pick<SearchResult, keyof Item & keyof SearchResult> & Item
+    return this.deserializeRow({ ...item }) as unknown as Pick<
+      SearchResult,
+      keyof Item & keyof SearchResult
+    > &
+      Item
   }
 }
 

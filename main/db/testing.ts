@@ -1,21 +1,27 @@
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { migrate } from './migrations'
 
 export const MIGRATIONS_DIR = join(import.meta.dirname, 'migrations')
+/** Where an `AppDatabase` finds them. */
+export const MAIN_DIR = dirname(import.meta.dirname)
 
-/** A real database in memory with the schema of the application; a failing migration throws. */
+/** A real database in memory with the schema of the application. */
 export function openTestDatabase() {
   const db = new Database(':memory:')
   db.pragma('foreign_keys = ON')
+  migrateFully(db)
+  return db
+}
+
+export function migrateFully(db: Database.Database, folder = MIGRATIONS_DIR) {
   migrate(db, {
-    folder: MIGRATIONS_DIR,
+    folder,
     log: silentLog,
     onFailure: (name, error) => {
       throw new Error(`${name}: ${error}`)
     },
   })
-  return db
 }
 
 /** Nearly every row belongs to a brand. */

@@ -1,0 +1,30 @@
+import { statSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { AppDatabase } from '../main/db/app-database'
+import { MAIN_DIR, silentLog } from '../main/db/testing'
+import { withAnswers } from './support/answers'
+import { millisecondsInShell } from './support/shell'
+
+/** Every start checks the whole file before the window opens. */
+export default async function openDatabase() {
+  await withAnswers({ answers: 40_000, days: 365, competitors: 4, references: 8 }, async (_, file) => {
+    const database = new AppDatabase({
+      userDataDir: () => dirname(file),
+      scriptDir: MAIN_DIR,
+      track() {},
+      log: silentLog,
+    })
+    const start = performance.now()
+    await database.initialize()
+    const opened = performance.now()
+    await database.backup()
+    const saved = performance.now()
+    await database.close()
+
+    const size = statSync(file).size / 1e6
+    const shell = millisecondsInShell(file, 'PRAGMA integrity_check;')
+    console.log(`opening a database of ${size.toFixed(0)} MB: ${(opened - start).toFixed(0)} ms`)
+    console.log(`its check in the sqlite3 shell: ${shell.toFixed(0)} ms`)
+    console.log(`the day's backup, checked: ${(saved - opened).toFixed(0)} ms`)
+  })
+}
