@@ -42,6 +42,10 @@ export function request<S extends z.ZodType, const O extends RequestOptions<z.in
 
 export type RequestTable = Record<string, { input: z.ZodType; options: RequestOptions<any>; output: unknown }>
 
+/** Some rows of a table, for channels that are registered by themselves. */
+export const pick = <T extends RequestTable, Channel extends keyof T>(table: T, ...channels: Channel[]) =>
+  Object.fromEntries(channels.map(channel => [channel, table[channel]])) as unknown as Pick<T, Channel>
+
 /** What a handler of the row gets (defaults filled in) and answers. */
 export type Handlers<T extends RequestTable, Context> = {
   [Channel in keyof T]: (

@@ -89,3 +89,20 @@ export function dispatchAuthCallback(code: string, state: string, windows: AppWi
     ),
   ]
 }
+
+/** Takes sign-ins as they arrive; one that comes before any window waits for the first. */
+export function createSignInDelivery(application: Application) {
+  let pending: { code: string; state: string } | undefined
+  return {
+    receive(code: string, state: string) {
+      const windows = windowsWithBridge(application)
+      if (windows.length) return dispatchAuthCallback(code, state, windows)
+      pending = { code, state }
+      log.info('[DeepLink] No window yet, code cached as pendingAuthCode')
+    },
+    deliverPending() {
+      if (pending) dispatchAuthCallback(pending.code, pending.state, windowsWithBridge(application))
+      pending = undefined
+    },
+  }
+}

@@ -1,8 +1,10 @@
-// What the process finds around it before anything starts: environment files, the user-data folder, who it says it is.
+// What is settled before anything starts: environment files, the user-data folder, the engine's language.
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { config } from 'dotenv'
 import type { Application } from '../../runtime/types'
+import { log } from './log'
+import { setUserDataDir } from './user-data'
 
 /**
  * Reads ".env", which fills gaps only, then the three files that override whatever is set, the real environment
@@ -16,6 +18,17 @@ export function loadEnvFiles(root: string, mode: string) {
   }
 }
 
+/** Decides where everything that lasts lies, for the engines as well. */
+export function chooseUserDataDir(application: Application): string {
+  const dir = resolveUserDataPath(application)
+  if (dir !== application.userDataPath) {
+    application.userDataPath = dir
+    log.info(`[velmora] Using custom userData path: ${dir}`)
+  }
+  setUserDataDir(dir)
+  return dir
+}
+
 export function resolveUserDataPath(
   { defaultUserDataPath, isPackaged }: Pick<Application, 'defaultUserDataPath' | 'isPackaged'>,
   env = process.env,
@@ -24,4 +37,11 @@ export function resolveUserDataPath(
   const beside = (name: string) => join(dirname(defaultUserDataPath), name)
   if (env.VELMORA_INSTANCE_NAME) return beside(env.VELMORA_INSTANCE_NAME)
   return isPackaged ? defaultUserDataPath : beside('VelMora Dev')
+}
+
+export function setEngineSwitches(application: Application) {
+  application.appendSwitch('lang', 'zh-CN')
+  // The engine adds the weights itself: sites get "zh-CN,zh;q=0.9,en;q=0.8".
+  application.appendSwitch('accept-lang', 'zh-CN,zh,en')
+  application.appendSwitch('disable-features', 'CalculateNativeWinOcclusion')
 }

@@ -21,6 +21,9 @@ export const getPendingEventsPath = (userData: string) => join(userData, 'pendin
 export const getPowerSaveConfigPath = (userData: string) => join(userData, 'power-save-config.json')
 export const getMetricsDir = (userData: string) => join(userData, 'metrics')
 
+/** Accounts and records of the service that the application brings along. */
+export const getLocalServiceDir = (userData: string) => join(userData, 'local-service')
+
 export const getActiveAccountPath = (userData: string) => join(userData, 'active-account.json')
 export const getAccountsDir = (userData: string) => join(userData, 'accounts')
 

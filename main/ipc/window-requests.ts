@@ -1,0 +1,36 @@
+import { pick } from '../../common/ipc/request'
+import { shellRequests } from '../../common/ipc/requests-shell'
+import type { Services } from '../services'
+import { log } from '../shell/log'
+import { registerRequests } from './register'
+
+const windowRequests = pick(
+  shellRequests,
+  'window:setAgentRunning',
+  'window:confirmClose',
+  'window:cancelClose',
+  'window:log',
+)
+
+/** What the page tells of itself: its part in closing, and its log lines. */
+export function registerWindowRequests(services: Services) {
+  const { application, closeGuard } = services
+  registerRequests(application.ipc, windowRequests, {
+    'window:setAgentRunning': ({ running }) => {
+      closeGuard.isAgentRunning = running
+      log.info('[index] setAgentRunning:', running)
+      if (!running) closeIdleBrowser(services)
+    },
+    'window:confirmClose': (_, { sender }) => closeGuard.confirm(sender),
+    'window:cancelClose': () => closeGuard.cancel(),
+    'window:log': ({ level, text }) => log[level](text),
+  })
+}
+
+/** The embedded browser belongs to the run, unless the user has taken it over. */
+function closeIdleBrowser({ browserHost }: Services) {
+  if (!browserHost || browserHost.state === 'user_control') return
+  browserHost
+    .close({ preserveIfUserControl: true })
+    .catch(error => log.warn('[index] Failed to close browser host when agent stopped:', error))
+}

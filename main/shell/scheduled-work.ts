@@ -1,0 +1,24 @@
+import type { Services } from '../services'
+import { log } from './log'
+import { startPublishStatusTimer } from './publish-status-timer'
+
+const WORKFLOW_SYNC_INTERVAL_MS = 30 * 60_000
+
+/** What runs by the clock from now on. It may open web pages, so it waits for the main window. */
+export async function startScheduledWork(services: Services) {
+  const { workflowSync, publishStatusChecker, cronScheduler, browserHost, workerPool } = services
+  if (workflowSync) {
+    void workflowSync.syncAll()
+    setInterval(() => void workflowSync.syncAll(), WORKFLOW_SYNC_INTERVAL_MS).unref()
+  }
+  if (publishStatusChecker) services.stopPublishStatusTimer = startPublishStatusTimer(publishStatusChecker)
+
+  if (!cronScheduler || !browserHost || !workerPool)
+    return log.warn('[velmora] BrowserHost or WorkerPool not ready, CronScheduler initialization skipped')
+  try {
+    await cronScheduler.start()
+    log.info('[velmora] CronScheduler initialized and started')
+  } catch (error) {
+    log.error('[velmora] CronScheduler initialization failed:', error)
+  }
+}

@@ -1,0 +1,72 @@
+import type { Services } from '../services'
+import { log } from './log'
+
+const QUIT_TIMEOUT_MS = 15_000
+
+/** What stops, in this order. What was never made is passed over. */
+const stops: Record<string, (services: Services) => unknown> = {
+  'knowledge watcher': s => s.knowledgeWatcher?.close(),
+  'embedded browser': s =>
+    void s.browserHost?.close().catch(error => log.warn('[velmora] Browser close failed:', error)),
+  'export windows': s => s.exportWindows?.destroyAll(),
+  'publishing client': s => s.publishClient?.stop(),
+  'analysis poller': s => s.stopAnalysisPoller?.(),
+  'keep-awake switch': s => s.powerSaveManager?.cleanup(),
+  'free-space monitor': s => s.diskSpaceMonitor?.stop(),
+  'scheduled tasks': s => s.cronScheduler?.stop(),
+  'publish-status timer': s => s.stopPublishStatusTimer?.(),
+  'agent workers': s => s.workerPool?.stopAll(),
+  'audit log': s => s.auditLogger.destroy(),
+  'usage analytics': s => s.tracking.destroy(),
+  'local service': s => s.localService?.stop(),
+  database: s => s.database.close(),
+}
+
+/** Every way to quit leads here: once the close guard agrees, all ends in order, and then the process. */
+export function shutDownOnQuit(services: Services) {
+  const { application, closeGuard } = services
+  let hasBegun = false
+
+  application.on('beforeQuit', quit => {
+    // The last window that closes asks again: no quit may end the process before everything has stopped.
+    if (hasBegun) return quit.preventDefault()
+    if (closeGuard.holdsQuit(quit)) return
+    quit.preventDefault()
+    hasBegun = true
+    void shutDown(services)
+  })
+  application.on('allWindowsClosed', () => {
+    if (process.platform !== 'darwin') application.quit()
+  })
+}
+
+/** Ends with exit code 0 within 15 seconds, whatever fails or hangs. */
+async function shutDown(services: Services) {
+  reportQuit(services)
+  setTimeout(() => forceExit(services), QUIT_TIMEOUT_MS).unref()
+  for (const [name, stop] of Object.entries(stops)) {
+    try {
+      await stop(services)
+    } catch (error) {
+      log.error(`[velmora] Cleanup error during before-quit: ${name}:`, error)
+    }
+  }
+  services.updateManager?.relaunchIfRestarting()
+  services.application.exit(0)
+}
+
+function reportQuit({ state, closeGuard, tracking }: Services) {
+  const confirmed = closeGuard.forceClose ? 'force_close' : 'normal'
+  tracking.track('sys_app_quit', {
+    quit_reason: state.isRestartingForUpdate ? 'restart_for_update' : confirmed,
+    running_duration_sec: Math.round((Date.now() - state.mainProcessStartTime) / 1000),
+  })
+  tracking.savePendingEventsSync()
+}
+
+function forceExit({ application, database, updateManager }: Services) {
+  log.error('[velmora] Cleanup timeout, forcing exit')
+  database.forceCloseForExit()
+  updateManager?.relaunchIfRestarting()
+  application.exit(0)
+}

@@ -1,0 +1,127 @@
+import { join } from 'node:path'
+import { setting } from '../common/settings'
+import { createApplication, PAGE_ORIGIN } from '../runtime'
+import { AppDatabase, db, setAppDatabase } from './db/app-database'
+import { AppSettingsRepo } from './db/app-settings-repo'
+import { registerWindowRequests } from './ipc/window-requests'
+import type { Services } from './services'
+import { SecurityAuditLogger } from './shell/audit-log'
+import { CloseGuard } from './shell/close-guard'
+import { warnOfTakenDebuggingPort } from './shell/debugging-port'
+import { createSignInDelivery, registerDeepLinkProtocol, setupDeepLinkHandler } from './shell/deep-link'
+import { chooseUserDataDir, loadEnvFiles, setEngineSwitches } from './shell/environment'
+import { inspectFailuresWith } from './shell/ipc-envelope'
+import { startLocalService } from './shell/local-service'
+import { initializeLogger, log } from './shell/log'
+import { openMainWindow, pageServerUrl, reopenOnActivation, tellOfDatabaseFailure } from './shell/main-window'
+import { handleProcessErrors, reportCertificateErrors, reportDatabaseFailure } from './shell/process-errors'
+import { newProcessState } from './shell/process-state'
+import { startScheduledWork } from './shell/scheduled-work'
+import { shutDownOnQuit } from './shell/shutdown'
+import { getLocalServiceDir } from './shell/user-data'
+import { DiskSpaceMonitorService } from './system/free-space'
+import { PowerSaveBlockerManager } from './system/keep-awake'
+import { TrackingManager } from './telemetry/tracking-manager'
+import { UpdateManager } from './updates/update-manager'
+
+/** The application's start, from top to bottom. */
+async function start() {
+  const services = prepareProcess()
+  const { application, userDataDir, state, tracking } = services
+
+  // One instance for each user-data folder: a later start hands over its sign-in link and ends.
+  const signIns = createSignInDelivery(application)
+  void registerDeepLinkProtocol(application)
+  if (!(await setupDeepLinkHandler(application, signIns.receive)))
+    return log.info('[velmora] Secondary instance exiting (single-instance lock held by another process)')
+  shutDownOnQuit(services)
+
+  await Promise.all([application.whenReady(), startServiceIfNoneIsSet(services)])
+  void warnOfTakenDebuggingPort(tracking)
+  services.updateManager = new UpdateManager(application, tracking.track, state, userDataDir)
+  services.diskSpaceMonitor = new DiskSpaceMonitorService(
+    services.updateManager,
+    application,
+    tracking.track,
+    userDataDir,
+  )
+  services.diskSpaceMonitor.start()
+  services.powerSaveManager = new PowerSaveBlockerManager(application, userDataDir)
+  void services.powerSaveManager.init()
+  registerWindowRequests(services)
+
+  const databaseFailure = await openDatabase(services)
+  if (!databaseFailure) {
+    await tracking.initialize()
+    await services.database.backup()
+  }
+
+  log.info('[velmora] All IPC handlers registered, creating window...')
+  await openMainWindow(services)
+  signIns.deliverPending()
+  if (databaseFailure) tellOfDatabaseFailure(services, databaseFailure)
+  await startScheduledWork(services)
+  reopenOnActivation(services)
+}
+
+/** What everything else stands on: environment, log and error reports, before anything can fail. */
+function prepareProcess(): Services {
+  const state = newProcessState()
+  const application = createApplication()
+  loadEnvFiles(application.appPath, 'production')
+  const userDataDir = chooseUserDataDir(application)
+
+  const tracking = new TrackingManager(application, new AppSettingsRepo(db), userDataDir, state)
+  application.startCrashReporter()
+  handleProcessErrors(tracking)
+  reportCertificateErrors(application, tracking)
+  inspectFailuresWith(failure => tracking.trackSslAnomalyIfAny(failure))
+  initializeLogger(userDataDir)
+  setEngineSwitches(application)
+
+  const database = new AppDatabase({
+    userDataDir: () => application.userDataPath,
+    scriptDir: join(application.appPath, 'out/main'),
+    track: tracking.track,
+    log,
+  })
+  setAppDatabase(database)
+  const auditLogger = new SecurityAuditLogger(userDataDir)
+  const closeGuard = new CloseGuard(application)
+  return { application, userDataDir, state, tracking, auditLogger, closeGuard, database }
+}
+
+/** The maker's service where its address is set, else one of our own on this computer. */
+async function startServiceIfNoneIsSet(services: Services) {
+  const { application, userDataDir } = services
+  if (setting('serviceUrl')) return
+  const pageServer = pageServerUrl(application)
+  try {
+    services.localService = await startLocalService({
+      entry: join(application.appPath, 'out/service/start.js'),
+      dataFolder: getLocalServiceDir(userDataDir),
+      pageOrigins: [PAGE_ORIGIN, ...(pageServer ? [new URL(pageServer).origin] : [])],
+    })
+    process.env.VELMORA_SERVICE_URL = services.localService.url
+  } catch (error) {
+    log.error('[velmora] The local service did not start:', error)
+  }
+}
+
+/** Answers what went wrong: the application then runs without its data, and says so. */
+async function openDatabase({ database, state, tracking }: Services): Promise<unknown> {
+  try {
+    await database.initialize()
+    state.mainInitMs = Date.now() - state.mainProcessStartTime
+    log.info('[velmora] Database initialized')
+  } catch (error) {
+    log.error('[velmora] Database initialization failed:', error)
+    reportDatabaseFailure(tracking, error)
+    return error
+  }
+}
+
+start().catch(error => {
+  log.error('[velmora] The application could not start:', error)
+  process.exitCode = 1
+})
