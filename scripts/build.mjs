@@ -1,6 +1,6 @@
 // Builds the application: `dist/` holds the window's pages, `out/` the Node processes with the files they read.
 import { cp, readdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
@@ -20,13 +20,13 @@ export const uiConfig = {
 }
 
 /** One Node process: everything bundled but the native module, which stays beside its binary. */
-const nodeProcess = (entry, outDir, file) => ({
+export const nodeProcess = (entry, outDir, file) => ({
   ...quiet,
   root,
   plugins: [pageScripts()],
   build: {
     ssr: join(root, entry),
-    outDir: join(root, outDir),
+    outDir: resolve(root, outDir),
     emptyOutDir: false,
     target: 'node20',
     minify: false,

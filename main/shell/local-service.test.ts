@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { pageScripts, root } from '../../scripts/page-scripts.mjs'
+import { nodeProcess } from '../../scripts/build.mjs'
+import { root } from '../../scripts/page-scripts.mjs'
 import { startLocalService } from './local-service'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-local-service-'))
@@ -15,20 +16,8 @@ const options = { entry, dataFolder: join(folder, 'data'), pageOrigins: ['https:
 
 beforeAll(async () => {
   symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'))
-  const files = { start: 'service/start.ts', starter: 'main/shell/local-service.ts' }
-  await build({
-    configFile: false,
-    logLevel: 'warn',
-    root,
-    plugins: [pageScripts()],
-    build: {
-      ssr: true,
-      outDir: folder,
-      emptyOutDir: false,
-      rollupOptions: { input: files, output: { entryFileNames: '[name].mjs' } },
-    },
-    ssr: { noExternal: true, external: ['better-sqlite3'] },
-  })
+  await build(nodeProcess('service/start.ts', folder, 'start.mjs'))
+  await build(nodeProcess('main/shell/local-service.ts', folder, 'starter.mjs'))
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
