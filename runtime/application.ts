@@ -243,4 +243,6 @@ const windowEngineSettings = {
   // The system's own title bar, without the browser's menu in it.
   browser: { custom_chrome_frame: false },
   download: { prompt_for_download: true },
+  // The note that a download is done would hang from a toolbar that isn't there.
+  download_bubble: { partial_view_enabled: false },
 }

@@ -32,6 +32,7 @@ export function createDialogs({ pageOf, openMessageWindow }: DialogHosts): Dialo
 
     async message(parent, options) {
       const window = parent ?? (await openMessageWindow(options.title ?? ''))
+      if (window.isLoading) await new Promise<void>(resolve => window.on('didFinishLoad', resolve))
       const button = await showMessage(pageOf(window), {
         defaultButton: 0,
         cancelButton: options.buttons.length - 1,

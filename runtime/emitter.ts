@@ -1,8 +1,13 @@
 import type { Cancellable, Off } from './types'
 
-type Plain<Events, E extends keyof Events> = Events[E] extends undefined
+/** What the sender gives: nothing for an event without a value or with nothing but its cancelling. */
+type Given<Events, E extends keyof Events> = Events[E] extends undefined
   ? []
-  : [value: Omit<Events[E], keyof Cancellable>]
+  : Events[E] extends Cancellable
+    ? Cancellable extends Events[E]
+      ? []
+      : [value: Omit<Events[E], keyof Cancellable>]
+    : [value: Events[E]]
 
 export class Emitter<Events> {
   readonly #listeners = new Map<keyof Events, Set<(value: any) => void>>()
@@ -13,7 +18,7 @@ export class Emitter<Events> {
     return () => listeners.delete(listener)
   }
 
-  emit<E extends keyof Events>(event: E, ...[value]: Plain<Events, E>) {
+  emit<E extends keyof Events>(event: E, ...[value]: Given<Events, E>) {
     for (const listener of [...(this.#listeners.get(event) ?? [])])
       try {
         listener(value)
@@ -26,7 +31,7 @@ export class Emitter<Events> {
   }
 
   /** Answers false when a listener cancelled the event. */
-  ask<E extends keyof Events>(event: E, ...[value]: Plain<Events, E>): boolean {
+  ask<E extends keyof Events>(event: E, ...[value]: Given<Events, E>): boolean {
     let isCancelled = false
     const cancellable = {
       ...value,
@@ -34,7 +39,7 @@ export class Emitter<Events> {
         isCancelled = true
       },
     }
-    this.emit(event, ...([cancellable] as unknown as Plain<Events, E>))
+    this.emit(event, ...([cancellable] as unknown as Given<Events, E>))
     return !isCancelled
   }
 }

@@ -123,7 +123,7 @@ function watchWindow(send: (message: FromPage) => void) {
 
   navigation?.addEventListener('navigate', event => {
     const { url } = event.destination
-    if (/^https?:/.test(url) || !event.cancelable || event.destination.sameDocument) return
+    if (/^(https?|blob):/.test(url) || !event.cancelable || event.destination.sameDocument) return
     event.preventDefault()
     send({ type: 'leave', url })
   })

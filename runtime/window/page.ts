@@ -179,10 +179,12 @@ export class OwnPage implements PageHost {
           { name: 'Content-Security-Policy', value: withoutPopups },
         ],
       })
+    const url = new URL(request.request.url)
+    // What the page made itself: such a document is a download.
+    if (url.protocol === 'blob:') return session.send('Fetch.continueRequest', { requestId })
     if (resourceType === 'Document' && frameId === this.mainFrameId && !this.mayLoad(request))
       // The one reason at which the page stays as it is.
       return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    const url = new URL(request.request.url)
     if (url.origin !== PAGE_ORIGIN) return session.send('Fetch.continueRequest', { requestId })
     const file = await this.content.serve(decodeURIComponent(url.pathname)).catch(() => undefined)
     return session.send('Fetch.fulfillRequest', {

@@ -94,7 +94,7 @@ export class WindowEngine {
     }
   }
 
-  async #openTarget() {
+  async #openTarget(): Promise<{ engine: Engine; targetId: string }> {
     const engine = await this.start()
     const program = await readlink(`/proc/${engine.process.pid}/exe`).catch(() => engine.process.spawnfile)
     const switches = engineSwitches({ 'user-data-dir': engine.profileFolder, app: startPage })

@@ -33,6 +33,8 @@ export class EngineWindow implements AppWindow {
   #swallowedKeys: KeyPattern[] = []
   /** The runtime itself replaces the page: no question, no navigation of the page's own. */
   #isReplacing = false
+  /** The empty page that a window starts with loads too. */
+  #hasLeftStartPage = false
   #resizeEnd: NodeJS.Timeout | undefined
 
   private constructor(
@@ -169,7 +171,9 @@ export class EngineWindow implements AppWindow {
   #watch() {
     const { session } = this
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === this.targetId) this.url = frame.url + (frame.urlFragment ?? '')
+      if (frame.id !== this.targetId || frame.url.startsWith('data:')) return
+      this.url = frame.url + (frame.urlFragment ?? '')
+      this.#hasLeftStartPage = true
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.targetId) this.url = url
@@ -178,8 +182,7 @@ export class EngineWindow implements AppWindow {
       if (frameId === this.targetId) this.isLoading = true
     })
     session.on('Page.loadEventFired', () => {
-      // The empty page that a window starts with loads too.
-      if (this.url.startsWith('data:')) return
+      if (!this.#hasLeftStartPage) return
       this.isLoading = false
       this.page.touch().catch(() => {})
       this.#tellSwallowedKeys()
