@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { RunningService } from '../service'
+import type { Fault } from '../service/http/misbehaviour'
+import { callApi, startTestService, temporaryFolder } from '../service/testing'
+import { setActiveAccountId } from './accounts/active-account'
+import { TokenStore } from './accounts/token-store'
+import { BrandSyncService, isSchemaValidationError, shouldTriggerBrandSync } from './brand-sync'
+import { BrandRepo } from './db/brand-repo'
+import { insertBrand, openTestDatabase } from './db/testing'
+import { log } from './shell/log'
+
+const SYNC = 'POST /api/v1/brands/sync'
+const BAD_SHAPE = { status: 400, body: '{"detail":[{"loc":["brands",0,"analysis_status"]}]}' }
+
+log.transports.console.level = false
+
+describe('a push', () => {
+  let service: RunningService
+  let token: string
+  let sync: BrandSyncService
+  let brands: BrandRepo
+  let pushes: number
+
+  beforeEach(async () => {
+    pushes = 0
+    service = await startTestService({
+      onRequest: ({ method, path }) => {
+        if (`${method} ${path}` === SYNC) pushes++
+      },
+    })
+    vi.stubEnv('VELMORA_SERVICE_URL', service.url)
+    const session = await service.signUp('owner')
+    token = session.access_token
+    const folder = temporaryFolder()
+    setActiveAccountId(folder, session.accountId)
+    new TokenStore(folder, session.accountId).setAccessToken(token)
+
+    const db = openTestDatabase()
+    insertBrand(db, '__system__', '系统')
+    brands = new BrandRepo(db)
+    sync = new BrandSyncService(db, undefined, folder)
+  })
+  afterEach(() => vi.unstubAllEnvs())
+
+  const listed = async () => (await callApi(service, 'v1/brands', { token })).data.items
+
+  test('the service gets the whole list, once for all who ask at the same time', async () => {
+    const old = brands.create({ name: '旧', status: 'archived' })
+    const recent = brands.create({
+      ...{ name: '新', website_urls: ['https://a.cn', 'https://b.cn'], workflow_status: 'analyzing' },
+    })
+    expect(await Promise.all([sync.syncAll(), sync.syncAll(), sync.syncAll()])).toEqual([true, true, true])
+    expect(pushes).toBe(1)
+    expect(await listed()).toEqual([
+      {
+        ...{ brand_id: recent.id, brand_name: '新', status: 'active' },
+        ...{ website_url: 'https://a.cn', analysis_status: 'analyzing' },
+      },
+      {
+        ...{ brand_id: old.id, brand_name: '旧', status: 'archived' },
+        ...{ website_url: null, analysis_status: 'init' },
+      },
+    ])
+
+    brands.delete(old.id)
+    brands.delete(recent.id)
+    expect(await sync.syncAll()).toBe(true)
+    expect(await listed()).toEqual([])
+  })
+
+  test.each<[string, Fault, { requests: number; analysis_status?: string | null }]>([
+    ['one failure', { status: 500, times: 1 }, { requests: 2, analysis_status: 'init' }],
+    ['a shape that it refuses', { ...BAD_SHAPE, times: 1 }, { requests: 2, analysis_status: null }],
+    ['refusing also the smaller one', { ...BAD_SHAPE, times: 3 }, { requests: 4, analysis_status: null }],
+    ['refusing every shape', { status: 422 }, { requests: 4 }],
+    ['refusing for another reason', { status: 400, body: '{"detail":"no"}' }, { requests: 2 }],
+  ])('the service after %s', async (_, fault, { requests, analysis_status }) => {
+    brands.create({ name: '品牌' })
+    service.misbehave(SYNC, fault)
+    expect(await sync.syncAll()).toBe(analysis_status !== undefined)
+    expect(pushes).toBe(requests)
+    expect(await listed()).toMatchObject(analysis_status === undefined ? [] : [{ analysis_status }])
+  })
+
+  test('nobody signed in, or a service that is gone, is no failure', async () => {
+    const nobody = new BrandSyncService(openTestDatabase(), () => null, temporaryFolder())
+    expect(await nobody.syncAll()).toBe(false)
+    expect(pushes).toBe(0)
+    await service.stop()
+    expect(await sync.syncAll()).toBe(false)
+  })
+})
+
+test('only the progress of an analysis calls for a push', () => {
+  const domains = [undefined, ['questions'], ['brand_analysis_status'], [{ domain: 'brand_analysis_status' }]]
+  expect(domains.map(list => shouldTriggerBrandSync(list))).toEqual([false, false, true, true])
+})
+
+test.each([
+  [422, '', true],
+  [400, '{"detail":[]}', true],
+  [400, 'null', false],
+  [400, 'no json', false],
+  [500, '{"detail":[]}', false],
+])('status %i with %j refuses the shape: %s', (status, text, refused) => {
+  expect(isSchemaValidationError(status, text)).toBe(refused)
+})

@@ -1,0 +1,115 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Database } from 'better-sqlite3'
+import { type Brand, SYSTEM_BRAND_ID } from '../common/schemas/brands'
+import { setting } from '../common/settings'
+import { getActiveAccountId } from './accounts/active-account'
+import { loggingFetch } from './accounts/request-log'
+import { getUsableAccessToken } from './accounts/token-refresh'
+import { TokenStore } from './accounts/token-store'
+import { BrandRepo } from './db/brand-repo'
+import { log } from './shell/log'
+import { getUserDataDir } from './shell/user-data'
+
+const ATTEMPTS = 2
+const PAUSE_MS = 500
+const TIMEOUT_MS = 15_000
+
+/** Keeps the service's copy of the brand list up to date: each push carries the whole list, and the last one holds. */
+export class BrandSyncService {
+  private pushInFlight?: Promise<boolean>
+
+  constructor(
+    private readonly db: Database,
+    private readonly findAccountId: (userDataDir: string) => string | null = getActiveAccountId,
+    private readonly userDataDir = getUserDataDir(),
+  ) {}
+
+  /** Whether the service has the list now; whoever asks during a push gets that push's outcome. */
+  syncAll(): Promise<boolean> {
+    this.pushInFlight ??= this.push().finally(() => (this.pushInFlight = undefined))
+    return this.pushInFlight
+  }
+
+  private async push() {
+    for (let attempt = 1; ; attempt++) {
+      if (await this.attempt()) return true
+      if (attempt === ATTEMPTS) return false
+      await delay(PAUSE_MS)
+    }
+  }
+
+  private async attempt(): Promise<boolean> {
+    try {
+      const brands = new BrandRepo(this.db).list().filter(({ id }) => id !== SYSTEM_BRAND_ID)
+      const accountId = this.findAccountId(this.userDataDir)
+      if (!accountId) return false
+      const tokenStore = new TokenStore(this.userDataDir, accountId)
+      const token = await getUsableAccessToken({ accountId, tokenStore })
+      if (!token) {
+        log.warn('[BrandSyncService] No access token, sync skipped')
+        return false
+      }
+
+      const reply = await send(token, brands.map(toServiceBrand))
+      if (reply.ok) return true
+      const { status } = reply
+      const text = await textOf(reply)
+      if (!isSchemaValidationError(status, text)) {
+        log.warn(`[BrandSyncService] Sync failed with ${status}, will retry on next sync:`, text)
+        return false
+      }
+
+      log.warn(
+        `[BrandSyncService] Sync rejected as schema validation failure (${status}), retrying without analysis_status (D6 fallback):`,
+        text,
+      )
+      const reducedReply = await send(
+        token,
+        brands.map(brand => ({ ...toServiceBrand(brand), analysis_status: undefined })),
+      )
+      if (reducedReply.ok) return true
+      log.warn(
+        `[BrandSyncService] Degraded sync also failed with ${reducedReply.status}, will retry on next sync:`,
+        await textOf(reducedReply),
+      )
+    } catch (error) {
+      log.warn('[BrandSyncService] Sync failed, will retry on next sync:', error)
+    }
+    return false
+  }
+}
+
+const toServiceBrand = (brand: Brand) => ({
+  brand_id: brand.id,
+  brand_name: brand.name,
+  status: brand.status || 'active',
+  website_url: brand.website_urls[0] ?? null,
+  analysis_status: brand.workflow_status,
+})
+
+function send(token: string, brands: object[]) {
+  const json = { brands }
+  return loggingFetch(`${setting('serviceUrl').replace(/\/$/, '')}/api/v1/brands/sync`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
+    body: JSON.stringify(json),
+    json,
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  })
+}
+
+const textOf = (reply: Response) => reply.text().catch(() => '')
+
+/** The service refused the shape of the records, as one does that doesn't know all their fields. */
+export function isSchemaValidationError(status: number, bodyText: string) {
+  if (status !== 400) return status === 422
+  try {
+    return Array.isArray(JSON.parse(bodyText)?.detail)
+  } catch {
+    return false
+  }
+}
+
+/** Of what the agent changes, the service must hear only how far the analysis of a brand has come. */
+export const shouldTriggerBrandSync = (syncDomains: readonly (string | { domain: string })[] = []) =>
+  syncDomains.some(entry => (typeof entry === 'string' ? entry : entry.domain) === 'brand_analysis_status')
