@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { readdirSync, statSync } from 'node:fs'
+import { readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type RunningService, startService } from '../index'
@@ -139,4 +139,15 @@ test('accounts, brands and tokens outlast a restart, in files that only the user
   const logged = JSON.stringify(log.map(({ mock }) => mock.calls))
   for (const secret of [token, refresh_token, ...Object.values(renewed.data)])
     expect(logged).not.toContain(secret)
+})
+
+test('a damaged database is set aside, and the service starts anew', async () => {
+  const report = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => report.mockRestore())
+  const dataFolder = temporaryFolder()
+  writeFileSync(join(dataFolder, 'service.db'), 'no database '.repeat(1000))
+  const service = await startTestService({ dataFolder })
+  await service.signUp('lin')
+  expect(readdirSync(dataFolder).some(name => name.startsWith('service.db.damaged-'))).toBe(true)
+  expect(report).toHaveBeenCalledOnce()
 })
