@@ -181,6 +181,10 @@ export class EngineWindow implements AppWindow {
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === this.targetId) this.isLoading = true
     })
+    // A step within the document begins like a load, but ends without its event.
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === this.targetId && this.#hasLeftStartPage) this.isLoading = false
+    })
     session.on('Page.loadEventFired', () => {
       if (!this.#hasLeftStartPage) return
       this.isLoading = false
