@@ -1,0 +1,175 @@
+// Brings a fresh clone to where the application can run. Uses Node's own modules only, and does nothing the second time.
+import { execFileSync, spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import { findBrowser } from '../runtime/engine/find-browser.mjs'
+
+export const root = dirname(import.meta.dirname)
+
+/** What the system's package managers call the things we need. */
+const managers = [
+  {
+    program: 'apt-get',
+    refresh: ['update'],
+    install: ['install', '--yes', '--no-install-recommends'],
+    env: { DEBIAN_FRONTEND: 'noninteractive' },
+    packages: {
+      browser: ['chromium'],
+      fonts: ['fonts-noto-cjk'],
+      display: ['xvfb', 'openbox'],
+      compiler: ['build-essential', 'python3'],
+    },
+  },
+  {
+    program: 'dnf',
+    install: ['install', '--assumeyes'],
+    packages: {
+      browser: ['chromium'],
+      fonts: ['google-noto-sans-cjk-fonts'],
+      display: ['xorg-x11-server-Xvfb', 'openbox'],
+      compiler: ['gcc-c++', 'make', 'python3'],
+    },
+  },
+  {
+    program: 'pacman',
+    install: ['-Sy', '--noconfirm', '--needed'],
+    packages: {
+      browser: ['chromium'],
+      fonts: ['noto-fonts-cjk'],
+      display: ['xorg-server-xvfb', 'openbox'],
+      compiler: ['base-devel', 'python'],
+    },
+  },
+]
+
+export const isInstalled = program =>
+  (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, program)))
+
+/** Ends the set-up with one line that says what to do. */
+export function giveUp(line) {
+  console.error(line)
+  process.exit(1)
+}
+
+function run(program, args, env = {}) {
+  const { status } = spawnSync(program, args, {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, ...env },
+    shell: process.platform === 'win32',
+  })
+  return status === 0
+}
+
+/** Installs with the system's package manager, as root or where `sudo` lets us. */
+function installFromSystem(thing) {
+  const manager = process.platform === 'linux' && managers.find(({ program }) => isInstalled(program))
+  if (!manager) return false
+  const isRoot = process.getuid() === 0
+  const maySudo = !isRoot && isInstalled('sudo') && (process.stdin.isTTY || run('sudo', ['-n', 'true']))
+  if (!isRoot && !maySudo) return false
+  const names = manager.packages[thing]
+  console.log(`Installing ${names.join(', ')}`)
+  const asRoot = args =>
+    isRoot
+      ? run(manager.program, args, manager.env)
+      : run('sudo', [
+          ...Object.entries(manager.env ?? {}).map(([name, value]) => `${name}=${value}`),
+          manager.program,
+          ...args,
+        ])
+  if (manager.refresh) asRoot(manager.refresh)
+  return asRoot([...manager.install, ...names])
+}
+
+const readPackages = file => JSON.parse(readFileSync(join(root, file), 'utf8')).packages
+
+/** npm notes what it installed: every package of the lock file must be there in its version. */
+function arePackagesInstalled() {
+  if (!existsSync(join(root, 'node_modules/.package-lock.json'))) return false
+  const installed = readPackages('node_modules/.package-lock.json')
+  return Object.entries(readPackages('package-lock.json')).every(
+    ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+  )
+}
+
+/** The database's module is compiled where no ready one can be had. */
+function isDatabaseModuleBuilt() {
+  try {
+    execFileSync(process.execPath, ['-e', 'new (require("better-sqlite3"))(":memory:")'], {
+      cwd: root,
+      stdio: 'ignore',
+    })
+    return true
+  } catch {
+    return false
+  }
+}
+
+export function installPackages() {
+  if (arePackagesInstalled()) return
+  console.log('Installing the packages of package-lock.json')
+  const install = () => run('npm', ['ci', '--no-audit', '--no-fund']) && isDatabaseModuleBuilt()
+  if (install()) return
+  if (!isInstalled('make') && installFromSystem('compiler') && install()) return
+  giveUp(
+    'The npm packages could not be installed. Without a C++ compiler, "make" and "python3", install those first.',
+  )
+}
+
+export function installBrowser() {
+  if (findBrowser()) return
+  const { VELMORA_BROWSER } = process.env
+  if (VELMORA_BROWSER) giveUp(`VELMORA_BROWSER names no program: ${VELMORA_BROWSER}`)
+  if (installFromSystem('browser') && findBrowser()) return
+  giveUp(
+    'No browser found. Install Chrome, Edge or Chromium, or name one in the environment variable VELMORA_BROWSER.',
+  )
+}
+
+/** Without them Chinese texts are empty boxes. Their lack is no reason to stop. */
+export function installChineseFonts() {
+  if (process.platform !== 'linux') return
+  const { stdout } = spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' })
+  if (!stdout?.trim() && !installFromSystem('fonts'))
+    console.warn('No font with Chinese characters found; install one, such as "Noto Sans CJK".')
+}
+
+export const installVirtualDisplay = () => isInstalled('Xvfb') || installFromSystem('display')
+
+const sources = [
+  'bridge',
+  'common',
+  'main',
+  'publish-server',
+  'runtime',
+  'scripts',
+  'service',
+  'ui',
+  'worker',
+]
+
+function sourceHash() {
+  const hash = createHash('sha256')
+  const add = path => {
+    const { mtimeMs, size } = statSync(join(root, path))
+    hash.update(`${path} ${mtimeMs} ${size}\n`)
+  }
+  for (const folder of sources)
+    for (const entry of readdirSync(join(root, folder), { recursive: true, withFileTypes: true }))
+      if (entry.isFile() && !/\.test\.tsx?$/.test(entry.name))
+        add(join((entry.parentPath ?? entry.path).slice(root.length + 1), entry.name))
+  for (const file of ['package.json', 'package-lock.json']) add(file)
+  return hash.digest('hex')
+}
+
+/** Builds when a source file has changed since the last build. */
+export async function buildIfChanged() {
+  const note = join(root, 'out/built-from')
+  const hash = sourceHash()
+  if (existsSync(note) && readFileSync(note, 'utf8') === hash) return
+  console.log('Building')
+  if (!run(process.execPath, [join(root, 'scripts/build.mjs')])) giveUp('The build failed.')
+  writeFileSync(note, hash)
+}

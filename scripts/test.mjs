@@ -1,0 +1,33 @@
+// Types, lint and import lines, then the unit and end-to-end tests; on a fresh clone installs what they need first.
+// `npm test NAME` runs only the test files whose path contains the name.
+import { spawnSync } from 'node:child_process'
+import { join } from 'node:path'
+import {
+  buildIfChanged,
+  giveUp,
+  installBrowser,
+  installChineseFonts,
+  installPackages,
+  installVirtualDisplay,
+  root,
+} from './setup.mjs'
+import { startVirtualDisplay } from './virtual-display.mjs'
+
+installPackages()
+installBrowser()
+installChineseFonts()
+
+const env = { ...process.env }
+if (process.platform === 'linux') {
+  // Also where there is a screen: the windows of the tests would take its focus.
+  if (!installVirtualDisplay())
+    giveUp('The tests need a virtual display: install the packages "xvfb" and "openbox".')
+  env.DISPLAY = (await startVirtualDisplay()).display
+  delete env.WAYLAND_DISPLAY
+}
+
+const run = (...args) => spawnSync(process.execPath, args, { cwd: root, stdio: 'inherit', env }).status ?? 1
+const checked = run(join(root, 'scripts/check.mjs'))
+await buildIfChanged()
+const tested = run(join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...process.argv.slice(2))
+process.exit(checked || tested)
