@@ -15,6 +15,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { AppDatabase } from './app-database'
 import { insertBrand, silentLog } from './testing'
@@ -83,7 +84,7 @@ describe('a sound database', () => {
 })
 
 describe('the backup', () => {
-  it('is made anew after a day, and never replaced by a bad copy', async () => {
+  it('is made anew after a day, and never replaced by a bad or an incomplete copy', async () => {
     await database.initialize()
     await database.backup()
     const first = statSync(file('.backup')).mtimeMs
@@ -101,10 +102,18 @@ describe('the backup', () => {
     expect(statSync(file('.backup')).mtimeMs).toBeGreaterThanOrEqual(first)
 
     const old = age(30)
+    const reader = new Database(file(), { readonly: true })
+    const reading = reader.prepare('SELECT name FROM _migrations').iterate()
+    reading.next()
+    insertBrand(database.getInstance(), 'a')
+    database.getInstance().pragma('busy_timeout = 10')
+    await database.backup()
+    reading.return?.()
+    reader.close()
     damage(file(), 4096 * 20)
     await database.backup()
     expect(statSync(file('.backup')).mtimeMs).toBe(old)
-    expect(events()).toEqual(['backup false'])
+    expect(events()).toEqual(['backup false', 'backup false'])
     expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual(['velmora.db.backup'])
   })
 })

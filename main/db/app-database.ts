@@ -1,21 +1,13 @@
-import {
-  chmodSync,
-  copyFileSync,
-  existsSync,
-  linkSync,
-  mkdirSync,
-  renameSync,
-  rmSync,
-  statSync,
-} from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Database, Options } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import { MS_PER_DAY } from '../../common/business-day'
 import type { Track } from '../../common/usage-events'
 import { getDatabasePath } from '../shell/user-data'
-import { copyChecked, errorCode, integrityProblem, isDamage, sideFiles } from './integrity'
+import { copyChecked, errorCode, integrityProblem, isDamage } from './integrity'
 import { type Log, migrate } from './migrations'
+import { restoreFrom } from './restore'
 
 interface Surroundings {
   /** Asked at every open. */
@@ -190,7 +182,6 @@ export class AppDatabase {
     }
   }
 
-  /** Nothing changes before a copy of the backup has passed its check. */
   private restore(damagedSize?: number) {
     if (!existsSync(this.backupFile))
       throw new AppError(
@@ -200,12 +191,7 @@ export class AppDatabase {
       )
     let problem: string | undefined
     try {
-      const copy = `${this.file}.restored`
-      problem = copyChecked(this.backupFile, copy, this.openFile)
-      if (!problem) {
-        setAside(this.file)
-        renameSync(copy, this.file)
-      }
+      problem = restoreFrom(this.backupFile, this.file, this.openFile)
     } catch (error) {
       throw new AppError(
         'database_error',
@@ -237,23 +223,6 @@ export class AppDatabase {
   }
 }
 
-/**
- * Gives the damaged file a second name, with its side files. It keeps the first one until the restored copy takes
- * that over, so that an interruption never leaves the application without a database.
- */
-function setAside(file: string) {
-  const aside = `${file}.damaged`
-  for (const old of [aside, ...sideFiles(aside)]) rmSync(old, { force: true })
-  try {
-    linkSync(file, aside)
-  } catch {
-    copyFileSync(file, aside) // not every file system knows links
-  }
-  sideFiles(file).forEach((sideFile, index) => {
-    if (existsSync(sideFile)) renameSync(sideFile, sideFiles(aside)[index])
-  })
-}
-
 function configure(db: Database) {
   db.pragma('journal_mode = WAL')
   db.pragma('foreign_keys = ON')
@@ -261,7 +230,11 @@ function configure(db: Database) {
   db.pragma('synchronous = NORMAL')
 }
 
-const emptyLog = (db: Database) => db.pragma('wal_checkpoint(TRUNCATE)')
+/** Afterwards the file alone holds everything. */
+function emptyLog(db: Database) {
+  const [{ busy }] = db.pragma('wal_checkpoint(TRUNCATE)') as [{ busy: number }]
+  if (busy) throw new Error('Another program reads the database, so its log cannot be emptied')
+}
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
