@@ -14,7 +14,7 @@ const windowRequests = pick(
 
 /** What the page tells of itself: its part in closing, and its log lines. */
 export function registerWindowRequests(services: Services) {
-  const { application, closeGuard } = services
+  const { application, closeGuard, state } = services
   registerRequests(application.ipc, windowRequests, {
     'window:setAgentRunning': ({ running }) => {
       closeGuard.isAgentRunning = running
@@ -22,7 +22,10 @@ export function registerWindowRequests(services: Services) {
       if (!running) closeIdleBrowser(services)
     },
     'window:confirmClose': (_, { sender }) => closeGuard.confirm(sender),
-    'window:cancelClose': () => closeGuard.cancel(),
+    'window:cancelClose': () => {
+      closeGuard.cancel()
+      state.isRestartingForUpdate = false
+    },
     'window:log': ({ level, text }) => log[level](text),
   })
 }

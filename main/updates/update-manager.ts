@@ -93,7 +93,9 @@ export class UpdateManager {
 
   /** The last step of a shutdown, when nothing of the application runs any more. */
   relaunchIfRestarting() {
-    if (this.state.isRestartingForUpdate) this.application.relaunch(this.unpacked)
+    if (!this.state.isRestartingForUpdate) return
+    this.state.isRestartingForUpdate = false
+    this.application.relaunch(this.unpacked)
   }
 
   private async check(): Promise<UpdateCheck> {
