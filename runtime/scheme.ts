@@ -22,7 +22,11 @@ export function registerScheme(handler: SchemeHandler): Promise<void> {
 }
 
 export function desktopEntry({ scheme, name, displayName, command }: SchemeHandler): string {
-  const quoted = command.map(part => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`)
+  const quoted = command.map(part => {
+    const text = part.replaceAll('%', '%%')
+    // Simple openers take quotation marks for a part of the name.
+    return /^[\w@%+=:,./-]+$/.test(text) ? text : `"${text.replace(/["`$\\]/g, '\\$&')}"`
+  })
   return [
     '[Desktop Entry]',
     'Type=Application',

@@ -17,7 +17,7 @@ const managers = [
     packages: {
       browser: ['chromium'],
       fonts: ['fonts-noto-cjk'],
-      display: ['xvfb', 'openbox'],
+      display: ['xvfb', 'openbox', 'xdotool'],
       compiler: ['build-essential', 'python3'],
     },
   },
@@ -27,7 +27,7 @@ const managers = [
     packages: {
       browser: ['chromium'],
       fonts: ['google-noto-sans-cjk-fonts'],
-      display: ['xorg-x11-server-Xvfb', 'openbox'],
+      display: ['xorg-x11-server-Xvfb', 'openbox', 'xdotool'],
       compiler: ['gcc-c++', 'make', 'python3'],
     },
   },
@@ -37,7 +37,7 @@ const managers = [
     packages: {
       browser: ['chromium'],
       fonts: ['noto-fonts-cjk'],
-      display: ['xorg-server-xvfb', 'openbox'],
+      display: ['xorg-server-xvfb', 'openbox', 'xdotool'],
       compiler: ['base-devel', 'python'],
     },
   },
@@ -136,7 +136,9 @@ export function installChineseFonts() {
     console.warn('No font with Chinese characters found; install one, such as "Noto Sans CJK".')
 }
 
-export const installVirtualDisplay = () => isInstalled('Xvfb') || installFromSystem('display')
+/** For tests: a screen nobody sees, a window manager, and keys and clicks from outside. */
+export const installVirtualDisplay = () =>
+  ['Xvfb', 'openbox', 'xdotool'].every(isInstalled) || installFromSystem('display')
 
 const sources = [
   'bridge',

@@ -21,7 +21,7 @@ const env = { ...process.env }
 if (process.platform === 'linux') {
   // Also where there is a screen: the windows of the tests would take its focus.
   if (!installVirtualDisplay())
-    giveUp('The tests need a virtual display: install the packages "xvfb" and "openbox".')
+    giveUp('The tests need a virtual display: install "xvfb", "openbox" and "xdotool".')
   env.DISPLAY = (await startVirtualDisplay()).display
   delete env.WAYLAND_DISPLAY
 }
