@@ -7,7 +7,7 @@ import { registerWindowRequests } from './ipc/window-requests'
 import type { Services } from './services'
 import { SecurityAuditLogger } from './shell/audit-log'
 import { CloseGuard } from './shell/close-guard'
-import { warnOfTakenDebuggingPort } from './shell/debugging-port'
+import { openDebuggingPort } from './shell/debugging-port'
 import { createSignInDelivery, registerDeepLinkProtocol, setupDeepLinkHandler } from './shell/deep-link'
 import { chooseUserDataDir, loadEnvFiles, setEngineSwitches } from './shell/environment'
 import { inspectFailuresWith } from './shell/ipc-envelope'
@@ -36,8 +36,8 @@ async function start() {
     return log.info('[velmora] Secondary instance exiting (single-instance lock held by another process)')
   shutDownOnQuit(services)
 
+  await openDebuggingPort(application, tracking)
   await Promise.all([application.whenReady(), startServiceIfNoneIsSet(services)])
-  void warnOfTakenDebuggingPort(tracking)
   services.updateManager = new UpdateManager(application, tracking.track, state, userDataDir)
   services.diskSpaceMonitor = new DiskSpaceMonitorService(
     services.updateManager,

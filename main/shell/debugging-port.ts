@@ -1,13 +1,18 @@
 import { createServer } from 'node:net'
+import type { Application } from '../../runtime/types'
 import type { TrackingManager } from '../telemetry/tracking-manager'
 import { log } from './log'
 
 const SWITCH = '--remote-debugging-port='
 
-/** Whoever starts the application with a debugging port learns when another program has it. */
-export async function warnOfTakenDebuggingPort(tracking: TrackingManager, argv = process.argv) {
-  const port = Number.parseInt(argv.find(text => text.startsWith(SWITCH))?.slice(SWITCH.length) ?? '', 10)
-  if (!port || !(await checkPortOccupied(port))) return
+/** Started with this argument, the engines let other programs look into their pages: end-to-end tests, for one. */
+export async function openDebuggingPort(application: Application, tracking: TrackingManager) {
+  const argument = process.argv.find(text => text.startsWith(SWITCH))
+  const port = Number.parseInt(argument?.slice(SWITCH.length) ?? '', 10)
+  if (Number.isNaN(port)) return
+  application.appendSwitch('remote-debugging-port', String(port))
+  if (!(await checkPortOccupied(port))) return
+
   log.warn(`[Port collision] Debugging port ${port} is already occupied.`)
   tracking.track('sys_port_bind_collision', {
     target_port: port,

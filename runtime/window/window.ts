@@ -197,6 +197,11 @@ export class EngineWindow implements AppWindow {
       const accept = this.#isReplacing || this.#events.ask('close')
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
     })
+    // The engine itself refuses these, and tells it only in the page's log.
+    session.on('Log.entryAdded', ({ entry }) => {
+      const url = /^Not allowed to load local resource: (.+)/.exec(entry.text)?.[1]
+      if (url) this.#events.ask('willNavigate', { url, isRedirect: false })
+    })
     session.on('Page.windowOpen', ({ url }) => this.#reportNewWindow(url))
   }
 

@@ -1,0 +1,62 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { useDesktop } from './support/desktop'
+
+const desktop = useDesktop()
+const inUserData = (name: string) => join(desktop.userDataDir, name)
+
+test('the first start makes the database, a second one hands over its sign-in link, closing ends everything', async () => {
+  const first = await desktop.open()
+  expect(statSync(inUserData('velmora.db')).mode & 0o777).toBe(0o600)
+  const [log] = readdirSync(inUserData('logs'))
+  expect(readFileSync(inUserData(`logs/${log}`), 'utf8')).toContain('[velmora] Database initialized')
+
+  const signIn = first.page.evaluate(
+    () => new Promise(resolve => electronAPI.auth.onDeepLinkCallback(resolve)),
+  )
+  const second = desktop.launch(['"velmora://auth/callback?code=a&state=b"'])
+  expect(await second.exited).toBe(0)
+  expect(await signIn).toEqual({ code: 'a', state: 'b' })
+
+  await desktop.press('alt+F4')
+  expect(await first.exited).toBe(0)
+  expect(desktop.processes()).toEqual([])
+  expect(readdirSync(desktop.userDataDir)).not.toContain('velmora.db-wal')
+})
+
+test('a quit waits for the answer while a run streams', async () => {
+  const { page, process, exited } = await desktop.open()
+  await page.evaluate(() => {
+    globalThis.closeRequests = 0
+    electronAPI.window.onCloseRequest(() => closeRequests++)
+    return electronAPI.window.setAgentRunning(true)
+  })
+  const requests = () => page.evaluate(() => electronAPI.window.cancelClose().then(() => closeRequests))
+
+  process.kill('SIGTERM')
+  process.kill('SIGTERM')
+  await expect.poll(requests).toBe(1)
+  await desktop.press('alt+F4')
+  await expect.poll(requests).toBe(2)
+
+  process.kill('SIGTERM')
+  await expect.poll(() => page.evaluate(() => closeRequests)).toBe(3)
+  await page.evaluate(() => void electronAPI.window.confirmClose())
+  expect(await exited).toBe(0)
+  expect(readFileSync(inUserData('pending_telemetry.json'), 'utf8')).toContain('force_close')
+})
+
+test('a page that is gone holds nothing back', async () => {
+  const { page, process, exited, output } = await desktop.open()
+  await page.evaluate(() => electronAPI.window.setAgentRunning(true))
+  const session = await page.createCDPSession()
+  session.send('Page.crash').catch(() => {})
+  await expect.poll(output).toContain('[Renderer gone]')
+  process.kill('SIGTERM')
+  expect(await exited).toBe(0)
+})
+
+declare global {
+  var closeRequests: number
+}

@@ -1,0 +1,101 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import puppeteer from 'puppeteer-core'
+import { afterAll, beforeAll } from 'vitest'
+import { PAGE_ORIGIN } from '../../runtime/types'
+import { type Display, startDisplay } from './display'
+
+const program = join(import.meta.dirname, '../../out/main/start.js')
+const START_TIMEOUT_MS = 20_000
+
+/** A desktop for the tests of one file: a screen and a home folder of its own, and the built application on it. */
+export function useDesktop() {
+  const desktop = new Desktop()
+  beforeAll(() => desktop.start())
+  afterAll(() => desktop.stop())
+  return desktop
+}
+
+class Desktop {
+  /** The home folder; everything that the application and the system write lies in it. */
+  readonly folder = mkdtempSync(join(tmpdir(), 'velmora-e2e-'))
+  readonly userDataDir = join(this.folder, 'data')
+  display!: Display
+  private readonly children: ChildProcess[] = []
+
+  async start() {
+    this.display = await startDisplay()
+  }
+
+  async stop() {
+    for (const child of this.children) child.kill('SIGKILL')
+    this.display?.stop()
+    while (this.processes().length) await delay(50)
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+
+  /** Starts the application as a user would. */
+  launch(args: string[] = [], env: Record<string, string> = {}) {
+    const child = spawn(process.execPath, [program, ...args], {
+      env: {
+        PATH: process.env.PATH,
+        LANG: 'zh_CN.UTF-8',
+        HOME: this.folder,
+        XDG_CONFIG_HOME: join(this.folder, 'config'),
+        XDG_DATA_HOME: join(this.folder, 'share'),
+        DISPLAY: this.display.name,
+        VELMORA_USER_DATA_DIR: this.userDataDir,
+        ...env,
+      },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    this.children.push(child)
+    let output = ''
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', text => (output += text))
+    return {
+      process: child,
+      /** The exit code. */
+      exited: once(child, 'close').then(([code]) => code as number | null),
+      output: () => output,
+    }
+  }
+
+  /** Starts it and looks into its main window once the page has loaded. */
+  async open(env?: Record<string, string>) {
+    const activePort = join(this.userDataDir, 'engines/window/DevToolsActivePort')
+    rmSync(activePort, { force: true })
+    const application = this.launch(['--remote-debugging-port=0'], env)
+    const portFile = () => (existsSync(activePort) ? readFileSync(activePort, 'utf8') : '')
+    for (const end = Date.now() + START_TIMEOUT_MS; !portFile().includes('\n'); await delay(50))
+      if (application.process.exitCode !== null || Date.now() > end)
+        throw new Error(`The application did not start:\n${application.output()}`)
+
+    const browserURL = `http://127.0.0.1:${portFile().split('\n')[0]}`
+    const browser = await puppeteer.connect({ browserURL, defaultViewport: null })
+    const target = await browser.waitForTarget(target => target.url().startsWith(PAGE_ORIGIN))
+    const page = (await target.page())!
+    await page.waitForFunction(() => document.readyState === 'complete')
+    return { ...application, browser, page }
+  }
+
+  /** Ids of all processes that work on the user-data folder, engines and services included. */
+  processes() {
+    return readdirSync('/proc').filter(id => {
+      try {
+        return /^\d+$/.test(id) && readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(this.userDataDir)
+      } catch {
+        return false
+      }
+    })
+  }
+
+  /** Presses keys as the keyboard does, in the window that has the focus. */
+  async press(...keys: string[]) {
+    const env = { ...process.env, DISPLAY: this.display.name }
+    await once(spawn('xdotool', ['key', ...keys], { env }), 'exit')
+  }
+}

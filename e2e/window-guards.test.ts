@@ -1,0 +1,30 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { useDesktop } from './support/desktop'
+
+const desktop = useDesktop()
+
+test('the window keeps its page: no reload, no developer tools, no menu, no way to another site', async () => {
+  const { browser, page, process, exited } = await desktop.open()
+  await page.evaluate(() => void Object.assign(globalThis, { stays: true }))
+  const pages = (await browser.targets()).length
+
+  await desktop.press('F5', 'F12', 'ctrl+r', 'ctrl+shift+r', 'ctrl+shift+i')
+  const foreign = ['https://other.test/', `${new URL(page.url()).origin}.other.test/`, 'file:///etc/hostname']
+  for (const url of foreign) await page.evaluate(url => location.assign(url), url).catch(() => {})
+  await page.evaluate(() => new Promise(done => setTimeout(done, 300)))
+  expect(await page.evaluate(() => 'stays' in globalThis)).toBe(true)
+  expect((await browser.targets()).length).toBe(pages)
+
+  process.kill('SIGTERM')
+  await exited
+  const audit = readFileSync(join(desktop.userDataDir, 'security-audit.log'), 'utf8')
+  const records = audit
+    .trim()
+    .split('\n')
+    .map(line => JSON.parse(line))
+  expect(records.map(({ type, details }) => [type, details.url])).toEqual(
+    foreign.map(url => ['navigation_blocked', url]),
+  )
+})
