@@ -113,7 +113,7 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
   ])
 
   const misbehaviour = new Misbehaviour()
-  const server = createSiteServer({ site: host => sites.get(host), pageOrigins, misbehaviour, onRequest })
+  const server = createSiteServer({ sites, pageOrigins, misbehaviour, onRequest })
   const usedPort = await listen(server, [port].flat())
   const urlOf = (host: string) => `http://${host}:${usedPort}`
 

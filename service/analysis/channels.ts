@@ -35,8 +35,8 @@ const siteInTitle = /(?:\s[-–—|]\s|[_｜])([^-–—|_｜]{2,20})$/
 export function findChannels(sources: string[], titles: Record<string, string>): AnalysisChannel[] {
   const channels = new Map<string, AnalysisChannel>()
   for (const source of sources) {
-    const url = URL.parse(source)
-    if (!url?.hostname) continue
+    if (!URL.canParse(source)) continue
+    const url = new URL(source)
     const titled = titles[source]?.trim().match(siteInTitle)?.[1].trim()
     const known = channels.get(url.hostname)
     const name = knownName(url.hostname) ?? titled

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { type Call, failure, type Handler, type Reply, type Routes, ServiceError } from './call'
+import { failure, type Reply, type Routes, ServiceError } from './call'
 import type { Misbehaviour } from './misbehaviour'
+import { router } from './router'
 
 const BODY_LIMIT_BYTES = 16 * 1024 * 1024
 
@@ -12,9 +13,9 @@ export interface Site {
 }
 
 export interface ServerOptions {
-  /** The site of a host name; none refuses the request, so that no foreign name can be pointed at us. */
-  site(hostname: string): Site | undefined
-  /** Origins of the application's window, the only foreign pages that may call the API. */
+  /** By host name. Any other name is refused, so that no foreign one can be pointed at us. */
+  sites: ReadonlyMap<string, Site>
+  /** Origins of the application's window, the only foreign pages that may call. */
   pageOrigins: readonly string[]
   misbehaviour: Misbehaviour
   onRequest?(request: ReceivedRequest): void
@@ -27,54 +28,42 @@ export interface ReceivedRequest {
   body: string
 }
 
-export function createSiteServer(options: ServerOptions) {
-  const findHandler = routeFinder()
+export function createSiteServer({ sites, pageOrigins, misbehaviour, onRequest }: ServerOptions) {
+  const routers = new Map([...sites].map(([host, { routes }]) => [host, router(routes)]))
+
+  const answer = async (request: IncomingMessage, response: ServerResponse, url: URL): Promise<Reply> => {
+    allowOrigin(request, response, url, pageOrigins)
+    const { headers, method = '' } = request
+    if (method === 'OPTIONS') return preflight(request)
+    const found = routers.get(url.hostname)!(method === 'HEAD' ? 'GET' : method, url.pathname)
+    if (!found) throw new ServiceError(404, 'not_found', '没有找到这个地址')
+
+    const gone = new AbortController()
+    response.once('close', () => gone.abort())
+    const body = await readBody(request)
+    onRequest?.({ method, path: url.pathname + url.search, headers, body: body.toString() })
+    const call = { url, headers, params: found.params, body, signal: gone.signal }
+    return misbehaviour.around(found.route, () => found.handler(call))
+  }
+
   return createServer(async (request, response) => {
-    const url = parseUrl(request)
-    const site = url && options.site(url.hostname)
-    let reply: Reply
-    try {
-      if (!site) throw new ServiceError(421, 'unknown_host', '此服务不使用这个主机名')
-      allowOrigin(request, response, url, options.pageOrigins)
-      reply =
-        request.method === 'OPTIONS'
-          ? preflight(request)
-          : await answer(request, response, url, site, findHandler, options)
-    } catch (error) {
-      const refusal = asServiceError(error)
-      if (refusal.status === 500) console.error(`${request.method} ${url?.pathname} failed:`, error)
-      const isApi = !site || url.pathname.startsWith('/api/')
-      reply = isApi ? failure(refusal) : site.errorPage(refusal)
-    }
+    const url = addressOf(request)
+    const site = url && sites.get(url.hostname)
+    if (!site) return send(response, failure(new ServiceError(421, 'unknown_host', '此服务不使用这个主机名')))
+    const reply = await answer(request, response, url).catch(error => {
+      const isRefusal = error instanceof ServiceError
+      if (!isRefusal && !response.destroyed) console.error(`${request.method} ${url.pathname} failed:`, error)
+      const refusal = isRefusal ? error : new ServiceError(500, 'internal', '服务内部出错，请稍后重试')
+      return url.pathname.startsWith('/api/') ? failure(refusal) : site.errorPage(refusal)
+    })
     await send(response, reply)
   })
 }
 
-async function answer(
-  request: IncomingMessage,
-  response: ServerResponse,
-  url: URL,
-  site: Site,
-  findHandler: ReturnType<typeof routeFinder>,
-  { misbehaviour, onRequest }: ServerOptions,
-) {
-  const method = request.method === 'HEAD' ? 'GET' : request.method!
-  const found = findHandler(site.routes, method, url.pathname)
-  if (!found) throw new ServiceError(404, 'not_found', '没有找到这个地址')
-
-  const gone = new AbortController()
-  response.once('close', () => gone.abort())
-  const body = await readBody(request)
-  onRequest?.({ method, path: url.pathname + url.search, headers: request.headers, body: body.toString() })
-  const call: Call = { url, headers: request.headers, params: found.params, body, signal: gone.signal }
-  return misbehaviour.around(found.route, () => found.handler(call))
-}
-
-function parseUrl({ url, headers }: IncomingMessage) {
+function addressOf({ url, headers }: IncomingMessage) {
   // Only the path is taken from the request line: its host could contradict the header.
-  return url?.startsWith('/') && headers.host
-    ? (URL.parse?.(`http://${headers.host}${url}`) ?? undefined)
-    : undefined
+  const address = `http://${headers.host}${url}`
+  return url?.startsWith('/') && URL.canParse(address) ? new URL(address) : undefined
 }
 
 /**
@@ -109,35 +98,6 @@ const preflight = ({ headers }: IncomingMessage): Reply => ({
   body: '',
 })
 
-function routeFinder() {
-  const patterns = new WeakMap<Routes, { route: string; method: string; path: RegExp; handler: Handler }[]>()
-  const compile = (routes: Routes) =>
-    Object.entries(routes).map(([route, handler]) => {
-      const [method, path] = route.split(' ')
-      const source = path
-        .replaceAll('.', '\\.')
-        .replace(/:(\w+)/g, '(?<$1>[^/]+)')
-        .replace('*', '(?<rest>.*)')
-      return { route, method, path: new RegExp(`^${source}$`), handler }
-    })
-  return (routes: Routes, method: string, path: string) => {
-    let compiled = patterns.get(routes)
-    if (!compiled) patterns.set(routes, (compiled = compile(routes)))
-    for (const { route, handler, ...pattern } of compiled) {
-      const match = pattern.method === method && pattern.path.exec(path)
-      if (match) return { route, handler, params: decodeParams(match.groups) }
-    }
-  }
-}
-
-function decodeParams(groups: Record<string, string> = {}) {
-  try {
-    return Object.fromEntries(Object.entries(groups).map(([name, text]) => [name, decodeURIComponent(text)]))
-  } catch {
-    throw new ServiceError(400, 'validation', '地址的编码无效')
-  }
-}
-
 async function readBody(request: IncomingMessage) {
   const pieces: Buffer[] = []
   let length = 0
@@ -147,11 +107,6 @@ async function readBody(request: IncomingMessage) {
     pieces.push(piece)
   }
   return Buffer.concat(pieces)
-}
-
-function asServiceError(error: unknown) {
-  if (error instanceof ServiceError) return error
-  return new ServiceError(500, 'internal', '服务内部出错，请稍后重试', { cause: error })
 }
 
 async function send(response: ServerResponse, { status, headers, body }: Reply) {

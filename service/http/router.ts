@@ -1,0 +1,31 @@
+import { type Handler, type Routes, ServiceError } from './call'
+
+export interface Found {
+  /** As the table names it. */
+  route: string
+  handler: Handler
+  params: Record<string, string>
+}
+
+/** Finds the handler of a method and path; the first fitting row of the table counts. */
+export function router(routes: Routes): (method: string, path: string) => Found | undefined {
+  const rows = Object.entries(routes).map(([route, handler]) => {
+    const [method, path] = route.split(' ')
+    const pattern = path.replaceAll('.', '\\.').replace(/:(\w+)/g, '(?<$1>[^/]+)')
+    return { route, handler, method, pattern: new RegExp(`^${pattern}$`) }
+  })
+  return (method, path) => {
+    for (const { route, handler, ...row } of rows) {
+      const match = row.method === method && row.pattern.exec(path)
+      if (match) return { route, handler, params: decode(match.groups) }
+    }
+  }
+}
+
+function decode(params: Record<string, string> = {}) {
+  try {
+    return Object.fromEntries(Object.entries(params).map(([name, text]) => [name, decodeURIComponent(text)]))
+  } catch {
+    throw new ServiceError(400, 'validation', '地址的编码无效')
+  }
+}
