@@ -36,9 +36,10 @@ export function layOutBackdrop(columns: number, rows: number, space: BackdropHol
     row < hole.row ||
     row >= hole.row + hole.height
 
-  const besideCard = columns - hole.column - hole.width > accent.length
+  const columnsBeside = columns - hole.column - hole.width
+  const besideCard = columnsBeside >= accent.length
   const accentRow = besideCard ? hole.row + Math.floor(hole.height / 2) - 1 : hole.row - 1
-  const accentStart = columns - 1 - accent.length
+  const accentStart = columns - accent.length - (columnsBeside === accent.length ? 0 : 1)
   const cells = Array.from({ length: rows * columns }, (_, i) => i).filter(i =>
     isFree(i % columns, Math.floor(i / columns)),
   )
