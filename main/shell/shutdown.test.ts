@@ -1,0 +1,57 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Services } from '../services'
+import { log } from './log'
+import { shutDownOnQuit } from './shutdown'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(log, 'error').mockImplementation(() => {})
+})
+afterEach(() => void vi.useRealTimers())
+
+/** Asks to quit as the runtime does; the services are those that the test names. */
+function quitWith(own: object) {
+  const done: string[] = []
+  const note = (name: string) => () => void done.push(name)
+  let ask = (_: { preventDefault(): void }) => {}
+  const application = {
+    on: (event: string, listener: typeof ask) => event === 'beforeQuit' && (ask = listener),
+    exit: (code: number) => done.push(`exit ${code}`),
+  }
+  const services = {
+    application,
+    state: { mainProcessStartTime: 0 },
+    closeGuard: { holdsQuit: () => false },
+    tracking: { track: note('report'), savePendingEventsSync: note('save'), destroy: note('analytics') },
+    auditLogger: { destroy: note('audit') },
+    database: { close: note('database'), forceCloseForExit: note('database by force') },
+    ...own,
+  }
+  shutDownOnQuit(services as unknown as Services)
+  const preventDefault = vi.fn()
+  ask({ preventDefault })
+  ask({ preventDefault })
+  expect(preventDefault).toHaveBeenCalledTimes(2)
+  return done
+}
+
+test('a stop that fails does not keep the later ones from stopping', async () => {
+  const done = quitWith({
+    diskSpaceMonitor: {
+      stop() {
+        throw new Error('no')
+      },
+    },
+    publishClient: { stop: () => Promise.reject(new Error('no')) },
+  })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(done).toEqual(['report', 'save', 'audit', 'analytics', 'database', 'exit 0'])
+})
+
+test('a stop that hangs is given 15 seconds', async () => {
+  const done = quitWith({ workerPool: { stopAll: () => new Promise(() => {}) } })
+  await vi.advanceTimersByTimeAsync(14_999)
+  expect(done).toEqual(['report', 'save'])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(done).toEqual(['report', 'save', 'database by force', 'exit 0'])
+})
