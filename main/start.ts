@@ -3,6 +3,7 @@ import { setting } from '../common/settings'
 import { createApplication, PAGE_ORIGIN } from '../runtime'
 import { AppDatabase, db, setAppDatabase } from './db/app-database'
 import { AppSettingsRepo } from './db/app-settings-repo'
+import { registerSystemRequests } from './ipc/system-requests'
 import { registerWindowRequests } from './ipc/window-requests'
 import type { Services } from './services'
 import { SecurityAuditLogger } from './shell/audit-log'
@@ -48,6 +49,12 @@ async function start() {
   services.diskSpaceMonitor.start()
   services.powerSaveManager = new PowerSaveBlockerManager(application, userDataDir)
   void services.powerSaveManager.init()
+  registerSystemRequests(application.ipc, {
+    tracking,
+    updates: services.updateManager,
+    keepAwake: services.powerSaveManager,
+    freeSpace: services.diskSpaceMonitor,
+  })
   registerWindowRequests(services)
 
   const databaseFailure = await openDatabase(services)

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { UpdateFeed } from '../update-feed'
 import { brandId, nothing, requiredText } from './guards'
 import { request } from './request'
 
@@ -177,7 +178,11 @@ export const shellRequests = {
     args: ['filePath', 'data'],
   }).returns<void>(),
 
-  'updates:check': request(nothing).returns<{ available: boolean; version?: string; notes?: string }>(),
+  'updates:check': request(nothing).returns<{
+    available: boolean
+    version?: string
+    notes?: UpdateFeed['notes']
+  }>(),
   'updates:getStatus': request(nothing).returns<UpdateStatus>(),
   'updates:restartAndInstall': request(nothing).returns<void>(),
   'app:relaunch': request(nothing).returns<void>(),
