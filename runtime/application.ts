@@ -243,6 +243,8 @@ const windowEngineSettings = {
   // The system's own title bar, without the browser's menu in it.
   browser: { custom_chrome_frame: false },
   download: { prompt_for_download: true },
+  // The switch against this feature no longer keeps its offer off our pages.
+  translate: { enabled: false },
   // The note that a download is done would hang from a toolbar that isn't there.
   download_bubble: { partial_view_enabled: false },
 }
