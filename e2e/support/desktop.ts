@@ -7,7 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import puppeteer from 'puppeteer-core'
 import { afterAll, beforeAll } from 'vitest'
 import { PAGE_ORIGIN } from '../../runtime/types'
-import { type Display, startDisplay } from './display'
+import { startVirtualDisplay } from '../../scripts/virtual-display.mjs'
 
 const program = join(import.meta.dirname, '../../out/main/start.js')
 const START_TIMEOUT_MS = 20_000
@@ -24,16 +24,16 @@ class Desktop {
   /** The home folder; everything that the application and the system write lies in it. */
   readonly folder = mkdtempSync(join(tmpdir(), 'velmora-e2e-'))
   readonly userDataDir = join(this.folder, 'data')
-  display!: Display
+  private screen!: Awaited<ReturnType<typeof startVirtualDisplay>>
   private readonly children: ChildProcess[] = []
 
   async start() {
-    this.display = await startDisplay()
+    this.screen = await startVirtualDisplay()
   }
 
   async stop() {
     for (const child of this.children) child.kill('SIGKILL')
-    this.display?.stop()
+    this.screen?.stop()
     while (this.processes().length) await delay(50)
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
@@ -47,7 +47,7 @@ class Desktop {
         HOME: this.folder,
         XDG_CONFIG_HOME: join(this.folder, 'config'),
         XDG_DATA_HOME: join(this.folder, 'share'),
-        DISPLAY: this.display.name,
+        DISPLAY: this.screen.display,
         VELMORA_USER_DATA_DIR: this.userDataDir,
         ...env,
       },
@@ -95,7 +95,7 @@ class Desktop {
 
   /** Presses keys as the keyboard does, in the window that has the focus. */
   async press(...keys: string[]) {
-    const env = { ...process.env, DISPLAY: this.display.name }
+    const env = { ...process.env, DISPLAY: this.screen.display }
     await once(spawn('xdotool', ['key', ...keys], { env }), 'exit')
   }
 }

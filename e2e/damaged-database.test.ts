@@ -1,0 +1,20 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { useDesktop } from './support/desktop'
+
+const desktop = useDesktop()
+
+test('a damaged database without a backup: the window opens, says what to do, and the file stays as it is', async () => {
+  mkdirSync(desktop.userDataDir)
+  const file = join(desktop.userDataDir, 'velmora.db')
+  const damaged = Buffer.alloc(8192, 'no database')
+  writeFileSync(file, damaged)
+
+  const { page, process, exited } = await desktop.open()
+  const shown = async () => JSON.stringify(await page.accessibility.snapshot())
+  await expect.poll(shown).toContain('Please remove the corrupted velmora.db and restart')
+  process.kill('SIGTERM')
+  expect(await exited).toBe(0)
+  expect(readFileSync(file)).toEqual(damaged)
+})
