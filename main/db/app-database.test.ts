@@ -116,6 +116,22 @@ describe('the backup', () => {
     expect(events()).toEqual(['backup false', 'backup false'])
     expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual(['velmora.db.backup'])
   })
+
+  it('is taken while the application works, and given up when it ends', async () => {
+    await database.initialize()
+    const saving = database.backup()
+    insertBrand(database.getInstance(), 'meanwhile')
+    await saving
+    expect(existsSync(file('.backup'))).toBe(true)
+    expect(brands()).toEqual(['meanwhile'])
+
+    rmSync(file('.backup'))
+    const interrupted = database.backup()
+    await database.close()
+    await interrupted
+    expect(readdirSync(dir)).toEqual(['velmora.db'])
+    expect(track).not.toHaveBeenCalled()
+  })
 })
 
 describe('a damaged database', () => {

@@ -5,7 +5,7 @@ import { AppError } from '../../common/app-error'
 import { MS_PER_DAY } from '../../common/business-day'
 import type { Track } from '../../common/usage-events'
 import { getDatabasePath } from '../shell/user-data'
-import { copyChecked, errorCode, integrityProblem, isDamage } from './integrity'
+import { copyChecked, deleteDatabase, errorCode, findProblem, isDamage } from './integrity'
 import { type Log, migrate } from './migrations'
 import { restoreFrom } from './restore'
 
@@ -47,7 +47,7 @@ export class AppDatabase {
     )
     mkdirSync(folder, { recursive: true })
 
-    const db = this.openSound()
+    const db = await this.openSound()
     try {
       migrate(db, {
         folder: migrations,
@@ -94,15 +94,18 @@ export class AppDatabase {
     }
   }
 
-  /** Replaces the backup by a checked copy, at most once a day. */
+  /** Replaces the backup by a checked copy, at most once a day. The database can be written to meanwhile. */
   async backup() {
     const { log } = this.surroundings
     const db = this.connection
     if (!db || ageMs(this.backupFile) < MS_PER_DAY) return
+    const copy = `${this.backupFile}.new`
     try {
       emptyLog(db)
-      const copy = `${this.backupFile}.new`
-      const problem = copyChecked(this.file, copy, this.openFile)
+      db.pragma('wal_autocheckpoint = 0') // changes wait in the log, and the file stays as it is
+      const problem = await copyChecked(this.file, copy)
+      if (!db.open) return await deleteDatabase(copy) // closing has changed the file under the copy
+      db.pragma('wal_autocheckpoint = 1000')
       if (problem) {
         log.warn('[AppDatabase] Backup integrity_check failed, removing corrupt backup:', problem)
         this.report('backup', `Backup integrity_check failed: ${problem}`)
@@ -111,6 +114,7 @@ export class AppDatabase {
       renameSync(copy, this.backupFile)
       log.info('[AppDatabase] Backup created and verified:', this.backupFile)
     } catch (error) {
+      if (db.open) db.pragma('wal_autocheckpoint = 1000')
       log.warn('[AppDatabase] Backup failed:', error)
       this.report('backup', messageOf(error))
     }
@@ -131,7 +135,7 @@ export class AppDatabase {
     return folder
   }
 
-  private openSound(): Database {
+  private async openSound(): Promise<Database> {
     const { log } = this.surroundings
     const size = sizeOf(this.file)
     const db = this.openFile(this.file)
@@ -139,7 +143,7 @@ export class AppDatabase {
     try {
       configure(db)
       // The engine takes an empty file for a new database; beside a backup it is one that lost everything.
-      problem = size === 0 && existsSync(this.backupFile) ? 'the file is empty' : integrityProblem(db)
+      problem = size === 0 && existsSync(this.backupFile) ? 'the file is empty' : await findProblem(this.file)
       if (!problem) {
         log.info('[AppDatabase] integrity_check: ok')
         return db
@@ -156,7 +160,7 @@ export class AppDatabase {
     log.error('[AppDatabase] integrity_check failed, attempting restore from backup')
     this.closeUnchanged(db)
 
-    this.restore(size)
+    await this.restore(size)
     const restored = this.openFile(this.file)
     configure(restored)
     log.warn(
@@ -182,7 +186,7 @@ export class AppDatabase {
     }
   }
 
-  private restore(damagedSize?: number) {
+  private async restore(damagedSize?: number) {
     if (!existsSync(this.backupFile))
       throw new AppError(
         'database_error',
@@ -191,7 +195,7 @@ export class AppDatabase {
       )
     let problem: string | undefined
     try {
-      problem = restoreFrom(this.backupFile, this.file, this.openFile)
+      problem = await restoreFrom(this.backupFile, this.file)
     } catch (error) {
       throw new AppError(
         'database_error',

@@ -1,16 +1,15 @@
-import { copyFileSync, existsSync, linkSync, renameSync, rmSync } from 'node:fs'
-import type { Database } from 'better-sqlite3'
-import { copyChecked, sideFiles } from './integrity'
+import { copyFileSync, existsSync, linkSync, renameSync } from 'node:fs'
+import { copyChecked, deleteDatabase, sideFiles } from './integrity'
 
 /**
  * Puts a copy of the backup in the place of a damaged database. Nothing changes before the copy has passed its
  * check; when it doesn't, the problem is the result.
  */
-export function restoreFrom(backup: string, damaged: string, open: (file: string) => Database) {
+export async function restoreFrom(backup: string, damaged: string): Promise<string | undefined> {
   const copy = `${damaged}.restored`
-  const problem = copyChecked(backup, copy, open)
+  const problem = await copyChecked(backup, copy)
   if (problem) return problem
-  setAside(damaged)
+  await setAside(damaged)
   renameSync(copy, damaged)
 }
 
@@ -18,9 +17,9 @@ export function restoreFrom(backup: string, damaged: string, open: (file: string
  * Gives the damaged file a second name, with its side files. It keeps the first one until the restored copy takes
  * that over, so that an interruption never leaves the application without a database.
  */
-function setAside(file: string) {
+async function setAside(file: string) {
   const aside = `${file}.damaged`
-  for (const old of [aside, ...sideFiles(aside)]) rmSync(old, { force: true })
+  await deleteDatabase(aside)
   try {
     linkSync(file, aside)
   } catch {
