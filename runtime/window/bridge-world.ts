@@ -6,7 +6,7 @@ declare const velmoraToRuntime: (message: string) => void
 
 export interface BridgeWorld {
   toPage(message: string): void
-  droppedFile(): File | undefined
+  takeFile(id: number): File | undefined
   chooseFiles(options: { many: boolean; accept: string }): Promise<File[]>
   /** Saves an empty file, which makes the engine ask where to; answers the download's address. */
   askWhereToSave(name: string): string
@@ -16,10 +16,17 @@ const port = document.createElement('input')
 port.type = 'file'
 port.addEventListener('out', event => velmoraToRuntime((event as CustomEvent).detail))
 
+const files = new Map<number, File>()
+port.addEventListener('file', event => files.set((event as CustomEvent).detail, port.files![0]))
+
 const world: BridgeWorld = {
   toPage: detail => port.dispatchEvent(new CustomEvent('in', { detail })),
 
-  droppedFile: () => port.files?.[0],
+  takeFile(id) {
+    const file = files.get(id)
+    files.delete(id)
+    return file
+  },
 
   chooseFiles: ({ many, accept }) =>
     new Promise(resolve => {

@@ -43,6 +43,18 @@ function keepFromEngine(event: Event) {
 const linkOf = (event: Event) =>
   event.composedPath().find((node): node is HTMLAnchorElement => node instanceof HTMLAnchorElement)
 
+/** Listens after everybody else: what the page itself does with the event comes first. */
+function listenLast<Type extends keyof WindowEventMap>(
+  type: Type,
+  listener: (e: WindowEventMap[Type]) => void,
+) {
+  const toTheEnd = () => {
+    removeEventListener(type, listener)
+    addEventListener(type, listener)
+  }
+  addEventListener(type, toTheEnd, true)
+}
+
 export function takeBrowserDefaultsAway(openWindow: (url: string) => void) {
   const isMac = navigator.platform.startsWith('Mac')
   addEventListener('keydown', event => isBrowserShortcut(event, isMac) && keepFromEngine(event), true)
@@ -56,8 +68,8 @@ export function takeBrowserDefaultsAway(openWindow: (url: string) => void) {
     event.preventDefault()
     openWindow(link.href)
   }
-  addEventListener('click', openLink)
-  addEventListener('auxclick', openLink)
+  listenLast('click', openLink)
+  listenLast('auxclick', openLink)
 
   // A file or link that nobody in the page takes would replace the page.
   const refuse = (event: DragEvent) => {
@@ -66,8 +78,8 @@ export function takeBrowserDefaultsAway(openWindow: (url: string) => void) {
     event.preventDefault()
     event.dataTransfer!.dropEffect = 'none'
   }
-  addEventListener('dragover', refuse)
-  addEventListener('drop', refuse)
+  listenLast('dragover', refuse)
+  listenLast('drop', refuse)
 }
 
 const isLeaving = (type: string) => type === 'Files' || type === 'text/uri-list'

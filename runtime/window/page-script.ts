@@ -62,12 +62,15 @@ export function startPage(ownOrigins: string[]) {
   const runtimeHost: BridgeHost = {
     invoke: (channel, value) => ask(id => ({ type: 'request', id, channel, value })),
     on: (channel, listener) => events.add(channel, listener),
-    pathOfDroppedFile: file => {
-      const transfer = new DataTransfer()
-      transfer.items.add(file)
-      port!.files = transfer.files
-      return ask(id => ({ type: 'dropped-file', id }))
-    },
+    pathOfDroppedFile: file =>
+      ask(id => {
+        // Files can't travel as text, but the element between the worlds can hold one.
+        const transfer = new DataTransfer()
+        transfer.items.add(file)
+        port!.files = transfer.files
+        port!.dispatchEvent(new CustomEvent('file', { detail: id }))
+        return { type: 'dropped-file', id }
+      }),
   }
   const runtimePage: RuntimePage = {
     channel: name => ({

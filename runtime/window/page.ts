@@ -43,7 +43,7 @@ export class OwnPage implements PageHost {
     this.#ownOrigins = [PAGE_ORIGIN, ...(content.devUrl ? [new URL(content.devUrl).origin] : [])]
   }
 
-  /** Sends everything at once; the engine works it off in order, so that what follows may be sent right away. */
+  /** Must be done before the page loads. */
   prepare(): Promise<unknown> {
     const { session } = this
     session.on('Runtime.executionContextCreated', ({ context }) => {

@@ -73,9 +73,9 @@ export class EngineWindow implements AppWindow {
     engine.listen(targetId, window.#target)
     await Promise.all([window.#place(), equip(window)])
     window.#watch()
-    const prepared = window.page.prepare()
+    await window.page.prepare()
+    // Whoever opens the window gets it before the first event of its page.
     window.load(url).catch(() => {})
-    await prepared
     return window
   }
 
@@ -215,7 +215,7 @@ export class EngineWindow implements AppWindow {
         break
       case 'dropped-file':
         this.page
-          .call('droppedFile')
+          .call('takeFile', message.id)
           .then(file => this.page.pathOf(file))
           .then(value => answer({ type: 'answer', id: message.id, value }))
           .catch(() => answer({ type: 'answer', id: message.id, value: '' }))
