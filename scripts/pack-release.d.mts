@@ -1,0 +1,7 @@
+export function packRelease(options: {
+  /** The folder that an update server can serve; inside it each system has one of its own. */
+  out: string
+  /** Default: the project's own. */
+  version?: string
+  notes?: string
+}): Promise<{ archive: string; size: number }>

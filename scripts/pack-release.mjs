@@ -1,0 +1,102 @@
+// Packs what was built, with the Node.js that runs it, into an archive, and writes the feed file beside it.
+import { spawn } from 'node:child_process'
+import { createHash, createPrivateKey, sign } from 'node:crypto'
+import { createWriteStream } from 'node:fs'
+import { chmod, cp, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import { basename, dirname, join, resolve } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { createGzip } from 'node:zlib'
+import { runnerImport } from 'vite'
+import { nativeModules } from './build.mjs'
+import { root } from './page-scripts.mjs'
+
+/** Answers where the archive lies and how large it is. */
+export async function packRelease({ out, version, notes }) {
+  const source = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'))
+  version ??= source.version
+  const { module: feeds } = await runnerImport(join(root, 'common/update-feed.ts'), {
+    configFile: false,
+    logLevel: 'error',
+  })
+  const system = feeds.updateFeedFolder(process.platform, process.arch)
+  const folder = join(resolve(out), system)
+  await mkdir(folder, { recursive: true })
+  const staging = await mkdtemp(join(folder, '.packing-'))
+  try {
+    const application = join(staging, source.displayName)
+    await assemble(application, source, { version, system })
+    const archive = `${source.displayName.toLowerCase()}-${version}-${system}.tar.gz`
+    const packed = await pack(application, join(staging, archive))
+    const feed = feeds.updateFeedSchema.parse({ version, notes, archive, ...packed })
+    const key = process.env.VELMORA_UPDATE_PRIVATE_KEY
+    if (key) {
+      const text = Buffer.from(feeds.signedText(feed, system))
+      feed.signature = sign(null, text, createPrivateKey(await readFile(key))).toString('base64')
+    }
+    await writeJson(join(staging, feeds.UPDATE_FEED_FILE), feed)
+
+    // The feed comes last: it never names an archive that isn't there.
+    for (const name of [archive, feeds.UPDATE_FEED_FILE])
+      await rename(join(staging, name), join(folder, name))
+    return { archive: join(folder, archive), size: packed.size }
+  } finally {
+    await rm(staging, { recursive: true, force: true })
+  }
+}
+
+/** The application folder as it runs on a user's computer. */
+async function assemble(folder, { name, productName, displayName, type, main }, { version, system }) {
+  for (const part of ['out', 'dist']) await cp(join(root, part), join(folder, part), { recursive: true })
+  for (const module of nativeModules) await copyModule(module, root, join(folder, 'node_modules'))
+  await writeJson(join(folder, 'package.json'), { name, productName, displayName, version, type, main })
+  // Its presence makes the application a packaged one.
+  await writeJson(join(folder, 'release.json'), { version, system, packedAt: new Date().toISOString() })
+
+  const isWindows = process.platform === 'win32'
+  const node = isWindows ? 'node.exe' : 'node'
+  await cp(process.execPath, join(folder, node), { dereference: true })
+  const launcher = join(folder, isWindows ? `${displayName}.cmd` : displayName.toLowerCase())
+  const script = isWindows
+    ? `@start "" /min "%~dp0${node}" "%~dp0${main}" %*\r\n`
+    : `#!/bin/sh\nfolder=$(dirname "$(readlink -f "$0")")\nexec "$folder/${node}" "$folder/${main}" "$@"\n`
+  await writeFile(launcher, script)
+  await chmod(launcher, 0o755)
+}
+
+/** The module and what it needs to run, without the sources from which it was compiled. */
+async function copyModule(name, from, modules) {
+  const require = createRequire(join(from, 'package.json'))
+  const folder = dirname(require.resolve(`${name}/package.json`))
+  const leftOut = /[\\/](deps|src|obj|obj\.target|test_extension\.node|[^\\/]+\.(a|map|md|gyp))$/
+  const filter = path => !leftOut.test(path.slice(folder.length))
+  await cp(folder, join(modules, name), { recursive: true, filter })
+  const { dependencies = {} } = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'))
+  for (const needed of Object.keys(dependencies))
+    if (needed !== 'prebuild-install') await copyModule(needed, folder, modules)
+}
+
+async function pack(folder, archive) {
+  const tar = spawn('tar', ['-cf', '-', '-C', dirname(folder), basename(folder)], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const ended = new Promise((done, failed) => tar.on('error', failed).on('close', done))
+  const hash = createHash('sha256')
+  let size = 0
+  await pipeline(
+    tar.stdout,
+    createGzip(),
+    async function* (chunks) {
+      for await (const chunk of chunks) {
+        hash.update(chunk)
+        size += chunk.length
+        yield chunk
+      }
+    },
+    createWriteStream(archive),
+  )
+  if (await ended) throw new Error('tar could not pack the application')
+  return { size, sha256: hash.digest('hex') }
+}
+
+const writeJson = (path, value) => writeFile(path, `${JSON.stringify(value, null, 2)}\n`)
