@@ -1,0 +1,72 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { Toaster } from '../kit/toaster'
+
+const themes = ['light', 'dark', 'system'] as const
+export type Theme = (typeof themes)[number]
+
+interface ThemeContextValue {
+  /** What the user chose. */
+  theme: Theme
+  /** What that means now. */
+  resolvedTheme: 'light' | 'dark'
+  setTheme(theme: Theme): void
+  /** To dark from anything else, and back to light. */
+  toggleTheme(): void
+}
+
+const STORAGE_KEY = 'velmora-theme'
+const ThemeContext = createContext<ThemeContextValue | undefined>(undefined)
+
+export function useTheme(): ThemeContextValue {
+  const value = useContext(ThemeContext)
+  if (!value) throw new Error('useTheme must be used within ThemeProvider')
+  return value
+}
+
+function storedTheme(): Theme {
+  const stored = localStorage.getItem(STORAGE_KEY) as Theme
+  return themes.includes(stored) ? stored : 'light'
+}
+
+const darkSystem = matchMedia('(prefers-color-scheme: dark)')
+function watchSystem(onChange: () => void) {
+  darkSystem.addEventListener('change', onChange)
+  return () => darkSystem.removeEventListener('change', onChange)
+}
+
+export function ThemeProvider({ children }: { children: ReactNode }) {
+  const [theme, setTheme] = useState(storedTheme)
+  const systemIsDark = useSyncExternalStore(watchSystem, () => darkSystem.matches)
+  const systemTheme = systemIsDark ? 'dark' : 'light'
+  const resolvedTheme = theme === 'system' ? systemTheme : theme
+
+  useLayoutEffect(() => {
+    const { classList } = document.documentElement
+    classList.remove('light', 'dark')
+    classList.add(resolvedTheme)
+  }, [resolvedTheme])
+
+  useEffect(() => localStorage.setItem(STORAGE_KEY, theme), [theme])
+
+  const value = useMemo(
+    () => ({
+      theme,
+      resolvedTheme,
+      setTheme,
+      toggleTheme: () => setTheme(current => (current === 'dark' ? 'light' : 'dark')),
+    }),
+    [theme, resolvedTheme],
+  )
+  return <ThemeContext value={value}>{children}</ThemeContext>
+}
+
+export const ToasterWithTheme = () => <Toaster theme={useTheme().theme} />

@@ -1,0 +1,25 @@
+import { StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+import './styles.css'
+import { App } from './app/app'
+import { GlobalErrorBoundary } from './app/global-error-boundary'
+import { setupGlobalRoutingGuard } from './app/link-guard'
+import { ThemeProvider, ToasterWithTheme } from './app/theme'
+import { captureWindowErrors } from './app/window-errors'
+import { TooltipProvider } from './kit/tooltip'
+
+setupGlobalRoutingGuard()
+captureWindowErrors()
+
+createRoot(document.getElementById('root')!).render(
+  <StrictMode>
+    <GlobalErrorBoundary>
+      <ThemeProvider>
+        <TooltipProvider>
+          <App />
+        </TooltipProvider>
+        <ToasterWithTheme />
+      </ThemeProvider>
+    </GlobalErrorBoundary>
+  </StrictMode>,
+)

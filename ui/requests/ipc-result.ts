@@ -1,0 +1,49 @@
+import { toast } from 'sonner'
+import type { IpcError, IpcResult } from '../../common/ipc/request'
+import { pageSettings } from '../bridge'
+import { language } from '../texts'
+import { tracker } from '../usage/tracker'
+import { getIpcErrorMessage } from './error-texts'
+import { handleSessionInvalid } from './session'
+
+interface UnwrapOptions {
+  /** The request's channel, for the usage events. */
+  channel?: string
+  /** No toast. */
+  silent?: boolean
+}
+
+/** The data of a reply. An error is shown, reported and thrown, with the user's text as its message. */
+export function unwrapIpcResult<T>(result: IpcResult<T>, options: string | UnwrapOptions = {}): T {
+  const { error } = result
+  if (!error) return result.data as T
+
+  const { channel = 'unknown', silent = false } = typeof options === 'string' ? { channel: options } : options
+  trackErrorLeak(error, channel)
+  const message = getIpcErrorMessage(error)
+  tracker.track('err_ipc_invoke_error', {
+    channel,
+    error_code: error.code,
+    error_message: message,
+    duration_ms: 0,
+  })
+  if (error.code === 'unauthorized') void handleSessionInvalid()
+  if (!silent && error.code !== 'aborted') toast.error(message)
+  throw Object.assign(new Error(message), { code: error.code, details: error.details })
+}
+
+const auditedCodes = ['constraint', 'validation', 'internal', 'update_error', 'conflict']
+const absolutePath = /[\\/]Users[\\/]|[\\/]home[\\/]|[a-z]:\\/i
+
+/** Messages of these errors may hold more than users should read; the event lets the maker find those that do. */
+export function trackErrorLeak(error: IpcError, channel: string) {
+  if (!auditedCodes.includes(error.code)) return
+  tracker.track('err_error_message_leak_check', {
+    channel,
+    error_code: error.code,
+    raw_message: error.message,
+    has_absolute_path: absolutePath.test(error.message),
+    language,
+    is_dev: pageSettings.isDevelopment,
+  })
+}

@@ -1,0 +1,206 @@
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { clearAllBrandClaimDismissed } from '../brands/claim-dismissal'
+import { agentTransport, browserAPI, desktopAPI, isDesktopMode } from '../bridge'
+import { getFriendlyErrorMessage } from '../requests/error-texts'
+import { unwrapIpcResult } from '../requests/ipc-result'
+import { handleSessionInvalid, setSession } from '../requests/session'
+import { text } from '../texts'
+import { tracker } from '../usage/tracker'
+import { extractAccountIdFromJwt } from './account-of-token'
+import type { User } from './sign-in-calls'
+import * as calls from './sign-in-calls'
+
+const t = text('login', 'common')
+
+const MAX_REFRESH_RETRIES = 3
+const REFRESH_RETRY_DELAY_MS = 1000
+const AUTH_REQUEST_TIMEOUT_MS = 5000
+
+interface Auth {
+  user: User | undefined
+  /** Until the first look for a signed-in user has ended. */
+  loading: boolean
+  /** What went wrong last, for the user. */
+  error: string | undefined
+  /** Finishes a sign-in with what the web sign-in sent back. */
+  exchangeDesktopCode(code: string, state: string, codeVerifier: string): Promise<User>
+  logout(): Promise<void>
+  retryRefresh(): Promise<void>
+}
+
+const AuthContext = createContext<Auth | undefined>(undefined)
+
+export function useAuth(): Auth {
+  const auth = useContext(AuthContext)
+  if (!auth) throw new Error('useAuth must be used within AuthProvider')
+  return auth
+}
+
+/** Gives an operation up when it takes too long. */
+function inTime<T>(operation: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const signal = AbortSignal.timeout(AUTH_REQUEST_TIMEOUT_MS)
+  const late = new Promise<never>((_, reject) =>
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true }),
+  )
+  return Promise.race([operation(signal), late])
+}
+
+/** Renews the tokens, and has them kept under the account that they turn out to belong to. */
+async function refreshUser(): Promise<User> {
+  await inTime(calls.refresh)
+  const user = await inTime(calls.me)
+  if (isDesktopMode()) {
+    const [token, refreshToken] = [
+      await desktopAPI.auth.getAccessToken(),
+      await desktopAPI.auth.getRefreshToken(),
+    ]
+    if (!token || !refreshToken || extractAccountIdFromJwt(token) !== user.id)
+      throw new Error('The tokens changed while they were renewed')
+    await keepTokens(token, refreshToken, user.id)
+  }
+  return user
+}
+
+const keepTokens = async (token: string, refreshToken: string, accountId: string) =>
+  unwrapIpcResult(await desktopAPI.auth.setSessionCredentials({ token, refreshToken, accountId }), {
+    channel: 'auth:setSessionCredentials',
+    silent: true,
+  })
+
+/** Who is still signed in from an earlier run. */
+async function fetchUserWithRefresh(): Promise<User | undefined> {
+  try {
+    return await inTime(calls.me)
+  } catch {
+    return refreshUser().catch(() => undefined)
+  }
+}
+
+const identify = ({ id, phone, created_at }: User) => tracker.identify(id, { phone, created_at })
+
+const exchangeErrors: Record<string, string> = {
+  AUTH_CODE_EXPIRED: t('errors.codeExpired'),
+  code_expired: t('errors.codeExpired'),
+  AUTH_STATE_MISMATCH: t('errors.stateMismatch'),
+  state_mismatch: t('errors.stateMismatch'),
+}
+
+/** Holds who is signed in. The tokens stay with the main process. */
+export function AuthProvider({ children }: { children: ReactNode }) {
+  const [user, setUser] = useState<User>()
+  const [loading, setLoading] = useState(true)
+  const [error, setError] = useState<string>()
+  const accountId = user?.id
+
+  useEffect(() => {
+    let shown = true
+    void fetchUserWithRefresh().then(found => {
+      if (!shown) return
+      if (found) void identify(found)
+      setUser(found)
+      setLoading(false)
+    })
+    return () => {
+      shown = false
+    }
+  }, [])
+
+  useEffect(() => setSession(accountId, () => setUser(undefined)), [accountId])
+
+  const exchangeDesktopCode = useCallback(async (code: string, state: string, codeVerifier: string) => {
+    setError(undefined)
+    try {
+      const tokens = await inTime(signal => calls.exchangeDesktopCode(code, state, codeVerifier, signal))
+      const id = extractAccountIdFromJwt(tokens.access_token)
+      if (!id) throw new Error('无法从 JWT 中提取 accountId（sub 字段缺失）')
+      await keepTokens(tokens.access_token, tokens.refresh_token, id)
+      const signedIn = await inTime(signal => calls.me(signal, id))
+      if (signedIn.id !== id) throw new Error('The service answered with another account')
+      setUser(signedIn)
+      await identify(signedIn)
+      window.dispatchEvent(new Event('auth:token-refreshed'))
+      browserAPI.syncWorkflowsNow().catch(error => console.error('[Auth] Workflow sync failed:', error))
+      return signedIn
+    } catch (error) {
+      const { code } = error as { code?: string }
+      setError(exchangeErrors[code ?? ''] ?? getFriendlyErrorMessage(error))
+      throw error
+    }
+  }, [])
+
+  const refreshing = useRef(false)
+  const refreshSession = useCallback(async () => {
+    if (refreshing.current) return
+    refreshing.current = true
+    let failure: unknown
+    try {
+      for (let attempt = 1; attempt <= MAX_REFRESH_RETRIES; attempt++) {
+        try {
+          const refreshed = await refreshUser()
+          setUser(refreshed)
+          void identify(refreshed)
+          setError(undefined)
+          window.dispatchEvent(new Event('auth:token-refreshed'))
+          return
+        } catch (error) {
+          failure = error
+          if (attempt < MAX_REFRESH_RETRIES)
+            await new Promise(done => setTimeout(done, REFRESH_RETRY_DELAY_MS))
+        }
+      }
+    } finally {
+      refreshing.current = false
+    }
+    tracker.track('err_auth_token_error', {
+      error_type: 'token_refresh_failed',
+      retry_count: MAX_REFRESH_RETRIES,
+      error_message: 'All token refresh attempts failed',
+    })
+    const isOver = await handleSessionInvalid()
+    setError(isOver ? t('auth.tokenExpired') : getFriendlyErrorMessage(failure))
+    window.dispatchEvent(new Event('auth:token-refresh-failed'))
+  }, [])
+
+  useEffect(() => {
+    if (!isDesktopMode()) return
+    return agentTransport.onAppEvent((_, event) => {
+      if (event.type === 'LLMAuthError' && event.code === 401) void refreshSession()
+    })
+  }, [refreshSession])
+
+  const logout = useCallback(async () => {
+    setError(undefined)
+    tracker.track('auth_logout', { trigger_source: 'user_click' })
+    try {
+      await inTime(signal => calls.logout(signal, accountId)).finally(() => forgetTokens(accountId))
+    } finally {
+      setUser(undefined)
+      clearAllBrandClaimDismissed()
+      await tracker.clear()
+    }
+  }, [accountId])
+
+  const auth = useMemo(
+    () => ({ user, loading, error, exchangeDesktopCode, logout, retryRefresh: refreshSession }),
+    [user, loading, error, exchangeDesktopCode, logout, refreshSession],
+  )
+  return <AuthContext value={auth}>{children}</AuthContext>
+}
+
+async function forgetTokens(accountId: string | undefined) {
+  if (!isDesktopMode()) return
+  const replies = [
+    await desktopAPI.auth.clearAccessToken(accountId),
+    await desktopAPI.auth.clearRefreshToken(accountId),
+  ]
+  for (const reply of replies) unwrapIpcResult(reply, { silent: true })
+}

@@ -1,0 +1,74 @@
+import { desktopAPI, isDesktopMode } from '../bridge'
+import { ApiError } from '../requests/errors'
+import { API_BASE, extractErrorMessage } from '../requests/service-api'
+
+export interface User {
+  /** The account id. */
+  id: string
+  phone: string
+  name?: string
+  created_at: string
+}
+
+export interface TokenPair {
+  access_token: string
+  refresh_token: string
+}
+
+/** Trades the code that the web sign-in gave for tokens. */
+export async function exchangeDesktopCode(
+  code: string,
+  state: string,
+  codeVerifier: string,
+  signal: AbortSignal,
+): Promise<TokenPair> {
+  const response = await fetch(`${API_BASE}/auth/desktop/exchange`, {
+    method: 'POST',
+    credentials: 'include',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ code, state, code_verifier: codeVerifier }),
+    signal,
+  })
+  const body = await response.json().catch(() => ({}))
+  if (!response.ok) throw new ApiError(response.status, extractErrorMessage(body, '桌面端登录失败'), body)
+  return body.data
+}
+
+/** The signed-in user; of the given account, else of the one that the main process holds active. */
+export async function me(signal: AbortSignal, accountId?: string): Promise<User> {
+  const response = await sendWithToken('/auth/me', { signal }, accountId)
+  const body = await response.json().catch(() => ({ message: 'Not authenticated' }))
+  if (!response.ok)
+    throw new ApiError(response.status, body.message || `Auth check failed (${response.status})`, body)
+  return body.data
+}
+
+/** Renews the tokens; the main process keeps them and sees to it that only one refresh runs at a time. */
+export async function refresh() {
+  if (!isDesktopMode()) {
+    const response = await fetch(`${API_BASE}/auth/refresh`, { method: 'POST', credentials: 'include' })
+    if (!response.ok) throw new ApiError(response.status, `Refresh failed (${response.status})`)
+  } else if (!(await desktopAPI.auth.deduplicatedRefreshAccessToken())) {
+    throw new ApiError(401, 'Refresh failed')
+  }
+}
+
+/** Ends the sign-in at the service. */
+export async function logout(signal: AbortSignal, accountId?: string) {
+  await sendWithToken('/auth/logout', { method: 'POST', signal }, accountId)
+}
+
+/** A refused token is renewed once. */
+async function sendWithToken(path: string, options: RequestInit, accountId?: string) {
+  const send = (token: string | null) =>
+    fetch(API_BASE + path, {
+      ...options,
+      credentials: 'include',
+      headers: token ? { Authorization: `Bearer ${token}` } : {},
+    })
+  if (!isDesktopMode()) return send(null)
+  const response = await send(await desktopAPI.auth.getAccessToken(accountId))
+  if (response.status !== 401) return response
+  const token = await desktopAPI.auth.deduplicatedRefreshAccessToken(accountId)
+  return token ? send(token) : response
+}
