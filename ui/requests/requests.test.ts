@@ -1,0 +1,179 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { toast } from 'sonner'
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { deduplicatedRefreshAccessToken } from '../../main/accounts/token-refresh'
+import { TokenStore } from '../../main/accounts/token-store'
+import { type RunningService, startService } from '../../service'
+import type { getFriendlyErrorMessage as FriendlyErrorMessage } from './error-texts'
+import type { unwrapIpcResult as UnwrapIpcResult } from './ipc-result'
+import type * as ServiceApi from './service-api'
+
+const dir = mkdtempSync(join(tmpdir(), 'requests-'))
+let service: RunningService
+let accountId: string
+let refreshes: number
+const tokens = () => new TokenStore(dir, accountId)
+const events: [name: string, properties: Record<string, unknown>][] = []
+const toasts = vi.spyOn(toast, 'error')
+vi.spyOn(console, 'debug').mockImplementation(() => {})
+
+let api: typeof ServiceApi
+let getFriendlyErrorMessage: typeof FriendlyErrorMessage
+let unwrapIpcResult: typeof UnwrapIpcResult
+
+beforeAll(async () => {
+  service = await startService({
+    dataFolder: join(dir, 'service'),
+    onRequest: ({ path }) => void (path.endsWith('/auth/refresh') && refreshes++),
+  })
+  const settled = async () => ({ data: undefined })
+  Object.assign(globalThis, {
+    location: { hash: '' },
+    velmoraSettings: { serviceUrl: service.url },
+    electronAPI: {
+      auth: {
+        getAccessToken: async () => tokens().getAccessToken(),
+        getRefreshToken: async () => tokens().getRefreshToken(),
+        deduplicatedRefreshAccessToken: () =>
+          deduplicatedRefreshAccessToken({ accountId, tokenStore: tokens(), serverUrl: service.url }),
+        clearAccessToken: settled,
+        clearRefreshToken: settled,
+      },
+      tracking: {
+        track: (...event: [string, Record<string, unknown>]) => {
+          events.push(event)
+          return settled()
+        },
+      },
+    },
+  })
+  api = await import('./service-api')
+  ;({ getFriendlyErrorMessage } = await import('./error-texts'))
+  ;({ unwrapIpcResult } = await import('./ipc-result'))
+})
+afterAll(async () => {
+  await service.stop()
+  rmSync(dir, { recursive: true })
+})
+
+const shownToasts = () => toasts.mock.calls.map(([text]) => text)
+
+beforeEach(async () => {
+  const pair = await service.signUp(`person-${Math.random()}`)
+  accountId = pair.accountId
+  tokens().setAccessToken(pair.access_token)
+  tokens().setRefreshToken(pair.refresh_token)
+  refreshes = 0
+  events.length = 0
+  toasts.mockClear()
+  location.hash = ''
+})
+
+describe('calls of the service', () => {
+  test('requests refused together share one refresh and all succeed', async () => {
+    tokens().setAccessToken('old')
+    const replies = await Promise.all(Array.from({ length: 50 }, () => api.apiGet('/auth/me')))
+    expect(replies.filter(reply => reply.data)).toHaveLength(50)
+    expect(refreshes).toBe(1)
+  })
+
+  test('a refresh that the network prevents fails the call and keeps the sign-in', async () => {
+    tokens().setAccessToken('old')
+    const end = service.misbehave('POST /api/v1/auth/refresh', { status: 503 })
+    const { error } = await api.apiGet('/auth/me')
+    end()
+    expect([error?.code, location.hash, tokens().getRefreshToken() !== null]).toEqual([
+      'network_error',
+      '',
+      true,
+    ])
+  })
+
+  test('a refresh that the service refuses ends the sign-in', async () => {
+    tokens().setAccessToken('old')
+    tokens().setRefreshToken('revoked')
+    const { error } = await api.apiGet('/auth/me')
+    expect([error?.code, location.hash]).toEqual(['unauthorized', '/login'])
+    expect(events.filter(([name]) => name === 'auth_logout')).toHaveLength(1)
+  })
+
+  test.each([
+    {
+      fault: {
+        status: 422,
+        body: '{"detail":[{"loc":["body","name"],"msg":"太短"},{"loc":["body","website_url"],"msg":"无效"}]}',
+      },
+      code: 'internal',
+      message: 'name: 太短; website_url: 无效',
+    },
+    { fault: { status: 503, body: 'down' }, code: 'service_unavailable', message: 'API Error: 503' },
+    {
+      fault: { status: 400, code: 'AUTH_002', message: '密码不对' },
+      code: 'validation',
+      message: '密码不对',
+      quiet: true,
+    },
+  ])('$message', async ({ fault, code, message, quiet }) => {
+    const end = service.misbehave('GET /api/v1/auth/me', fault)
+    const { error } = await api.apiGet('/auth/me')
+    end()
+    expect(error).toMatchObject({ code, message })
+    expect(shownToasts()).toEqual(quiet ? [] : [message])
+    expect(events[0]).toMatchObject([
+      'err_api_http_error',
+      { endpoint: '/api/v1/auth/me', http_status: fault.status, is_silent: !!quiet },
+    ])
+  })
+
+  test('a success without a body has no data', async () => {
+    const end = service.misbehave('GET /api/v1/auth/me', { status: 200, body: '' })
+    expect(await api.apiGet('/auth/me')).toEqual({ data: undefined })
+    end()
+  })
+})
+
+test.each([
+  [
+    { code: 'validation', message: 'x', details: { field: 'brandId', reason: 'invalid_format' } },
+    '品牌 ID 格式不正确。',
+  ],
+  [{ code: 'validation', message: '名称过长', details: { issues: [] } }, '参数错误: 名称过长'],
+  [{ code: 'not_found', message: '', details: { resourceType: 'brand' } }, '对应的品牌信息不存在或已被删除'],
+  [{ code: 'not_found', message: '', details: { resourceType: 'cloud' } }, '记录不存在'],
+  [
+    { code: 'parse_failed', message: '', details: { type: 'scanned_pdf' } },
+    '目前暂不支持扫描件 PDF，请上传可编辑的文档',
+  ],
+  [
+    { code: 'file_too_large', message: '', details: { limitMB: 20 } },
+    '文件大小超过限制，请选择小于 20MB 的文件',
+  ],
+  [{ code: 'unheard_of', message: '/home/me/x' }, '操作失败，请稍后重试'],
+  [new TypeError('Failed to fetch'), '网络连接错误'],
+  [new Error('ENOSPC: no space left on device'), '磁盘空间不足'],
+  [
+    Object.assign(new Error('The model is gone'), { name: 'NotFoundError' }),
+    '请求的 AI 模型不可用或已下线，请更换模型后重试',
+  ],
+  [Object.assign(new Error('502 Bad Gateway'), { name: 'APIError' }), '服务暂时不可用'],
+  [new Error('OpenAI: insufficient_quota'), 'AI 服务额度已用尽'],
+  ['text', '操作失败，请稍后重试'],
+])('%o reads %s', (error, text) => {
+  expect(getFriendlyErrorMessage(error)).toBe(text)
+})
+
+test('a refused request shows one toast, an aborted one none, and both are thrown and reported', () => {
+  const refuse = (code: string) => () =>
+    unwrapIpcResult({ error: { code, message: 'C:\\secret' } }, 'brands:get')
+  expect(refuse('conflict')).toThrow('操作冲突：目标资源已存在')
+  expect(refuse('aborted')).toThrow('操作已取消')
+  expect(shownToasts()).toEqual(['操作冲突：目标资源已存在'])
+  expect(events.map(([name]) => name)).toEqual([
+    'err_error_message_leak_check',
+    'err_ipc_invoke_error',
+    'err_ipc_invoke_error',
+  ])
+  expect(events[0]![1]).toMatchObject({ channel: 'brands:get', has_absolute_path: true })
+})
