@@ -4,4 +4,6 @@ export function packRelease(options: {
   /** Default: the project's own. */
   version?: string
   notes?: string
+  /** From 1, the quickest, to 9, the smallest. */
+  compression?: number
 }): Promise<{ archive: string; size: number }>

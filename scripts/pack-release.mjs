@@ -12,7 +12,7 @@ import { nativeModules } from './build.mjs'
 import { root } from './page-scripts.mjs'
 
 /** Answers where the archive lies and how large it is. */
-export async function packRelease({ out, version, notes }) {
+export async function packRelease({ out, version, notes, compression }) {
   const source = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'))
   version ??= source.version
   const { module: feeds } = await runnerImport(join(root, 'common/update-feed.ts'), {
@@ -27,7 +27,7 @@ export async function packRelease({ out, version, notes }) {
     const application = join(staging, source.displayName)
     await assemble(application, source, { version, system })
     const archive = `${source.displayName.toLowerCase()}-${version}-${system}.tar.gz`
-    const packed = await pack(application, join(staging, archive))
+    const packed = await pack(application, join(staging, archive), compression)
     const feed = feeds.updateFeedSchema.parse({ version, notes, archive, ...packed })
     const key = process.env.VELMORA_UPDATE_PRIVATE_KEY
     if (key) {
@@ -76,7 +76,7 @@ async function copyModule(name, from, modules) {
     if (needed !== 'prebuild-install') await copyModule(needed, folder, modules)
 }
 
-async function pack(folder, archive) {
+async function pack(folder, archive, level) {
   const tar = spawn('tar', ['-cf', '-', '-C', dirname(folder), basename(folder)], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
@@ -85,7 +85,7 @@ async function pack(folder, archive) {
   let size = 0
   await pipeline(
     tar.stdout,
-    createGzip(),
+    createGzip({ level }),
     async function* (chunks) {
       for await (const chunk of chunks) {
         hash.update(chunk)
