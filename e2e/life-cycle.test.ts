@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { useDesktop } from './support/desktop'
+import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 const inUserData = (name: string) => join(desktop.userDataDir, name)

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { useDesktop } from './support/desktop'
+import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 

@@ -19,6 +19,7 @@ import { handleProcessErrors, reportCertificateErrors, reportDatabaseFailure } f
 import { newProcessState } from './shell/process-state'
 import { startScheduledWork } from './shell/scheduled-work'
 import { shutDownOnQuit } from './shell/shutdown'
+import { showStartingWhileSlow } from './shell/starting-window'
 import { getLocalServiceDir } from './shell/user-data'
 import { DiskSpaceMonitorService } from './system/free-space'
 import { PowerSaveBlockerManager } from './system/keep-awake'
@@ -57,6 +58,7 @@ async function start() {
   })
   registerWindowRequests(services)
 
+  const endNotice = showStartingWhileSlow(application)
   const databaseFailure = await openDatabase(services)
   if (!databaseFailure) {
     await tracking.initialize()
@@ -65,6 +67,7 @@ async function start() {
 
   log.info('[velmora] All IPC handlers registered, creating window...')
   await openMainWindow(services)
+  endNotice()
   signIns.deliverPending()
   if (databaseFailure) tellOfDatabaseFailure(services, databaseFailure)
   await startScheduledWork(services)

@@ -1,31 +1,29 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import puppeteer from 'puppeteer-core'
-import { afterAll, beforeAll } from 'vitest'
 import { PAGE_ORIGIN } from '../../runtime/types'
 import { startVirtualDisplay } from '../../scripts/virtual-display.mjs'
 
-const program = join(import.meta.dirname, '../../out/main/start.js')
+const builtApplication = join(import.meta.dirname, '../../out/main/start.js')
 const START_TIMEOUT_MS = 20_000
 
-/** A desktop for the tests of one file: a screen and a home folder of its own, and the built application on it. */
-export function useDesktop() {
-  const desktop = new Desktop()
-  beforeAll(() => desktop.start())
-  afterAll(() => desktop.stop())
-  return desktop
-}
-
-class Desktop {
+/** A screen and a home folder of its own, and the built application on it. */
+export class Desktop {
   /** The home folder; everything that the application and the system write lies in it. */
   readonly folder = mkdtempSync(join(tmpdir(), 'velmora-e2e-'))
-  readonly userDataDir = join(this.folder, 'data')
   private screen!: Awaited<ReturnType<typeof startVirtualDisplay>>
   private readonly children: ChildProcess[] = []
+
+  constructor(
+    readonly userDataDir = '',
+    private readonly program = builtApplication,
+  ) {
+    this.userDataDir ||= join(this.folder, 'data')
+  }
 
   async start() {
     this.screen = await startVirtualDisplay()
@@ -40,7 +38,7 @@ class Desktop {
 
   /** Starts the application as a user would. */
   launch(args: string[] = [], env: Record<string, string> = {}) {
-    const child = spawn(process.execPath, [program, ...args], {
+    const child = spawn(process.execPath, [this.program, ...args], {
       env: {
         PATH: process.env.PATH,
         LANG: 'zh_CN.UTF-8',
@@ -93,9 +91,16 @@ class Desktop {
     })
   }
 
+  commandOf = (id: string) => readFileSync(`/proc/${id}/cmdline`, 'utf8')
+
   /** Presses keys as the keyboard does, in the window that has the focus. */
   async press(...keys: string[]) {
+    this.xdotool('key', ...keys)
+  }
+
+  /** Acts on the screen from outside, as a user or the window manager does; answers what it printed. */
+  xdotool(...args: string[]) {
     const env = { ...process.env, DISPLAY: this.screen.display }
-    await once(spawn('xdotool', ['key', ...keys], { env }), 'exit')
+    return execFileSync('xdotool', args, { env, encoding: 'utf8' }).trim()
   }
 }
