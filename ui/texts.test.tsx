@@ -32,9 +32,9 @@ describe.each(['common', 'workspace', 'login'])('the tables of %s', namespace =>
 
   test.each(['en-US', 'zh-TW'])('%s holds the same keys, placeholders and marks', language => {
     const other = table(language, namespace)
-    expect(Object.keys(other)).toEqual(Object.keys(chinese).filter(key => !missing[language]!.includes(key)))
+    expect(Object.keys(other)).toEqual(Object.keys(chinese).filter(key => !missing[language].includes(key)))
     for (const [key, text] of Object.entries(other))
-      expect([key, marks(text)]).toEqual([key, marks(chinese[key]!)])
+      expect([key, marks(text)]).toEqual([key, marks(chinese[key])])
   })
 
   test('English is English', () => {

@@ -32,7 +32,7 @@ export const fillText = (text: string, values: Values) =>
 export function lookupIn(...languages: Partial<Record<Namespace, Record<string, string>>>[]) {
   const find = (key: string, namespaces: readonly Namespace[]) => {
     const named = /^(common|workspace|login):(.*)$/s.exec(key)
-    const name = named ? named[2]! : key
+    const name = named ? named[2] : key
     for (const namespace of named ? [named[1] as Namespace] : namespaces)
       for (const tables of languages) {
         const table = tables[namespace]

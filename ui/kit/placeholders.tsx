@@ -20,8 +20,8 @@ export const SkeletonRows = ({ rows = 4, className }: { rows?: number; className
   <div aria-hidden className={cn('flex flex-col gap-5', className)}>
     {Array.from({ length: rows }, (_, row) => (
       <div key={row} className="flex flex-col gap-2">
-        <Skeleton style={{ width: widths[row % 4]![0] }} />
-        <Skeleton className="h-2.5" style={{ width: widths[row % 4]![1] }} />
+        <Skeleton style={{ width: widths[row % 4][0] }} />
+        <Skeleton className="h-2.5" style={{ width: widths[row % 4][1] }} />
       </div>
     ))}
   </div>

@@ -76,6 +76,6 @@ const namelessModelErrors: Choices = [
 
 /** The text for an error of the model client, or none when it isn't one. */
 export function getOpenAISdkFriendlyMessage({ name, message }: Error): string | undefined {
-  if (Object.hasOwn(modelErrors, name)) return choose(message, modelErrors[name]!)
+  if (Object.hasOwn(modelErrors, name)) return choose(message, modelErrors[name])
   if (/openai|api key/i.test(message)) return choose(message, namelessModelErrors)
 }

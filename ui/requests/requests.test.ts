@@ -175,5 +175,5 @@ test('a refused request shows one toast, an aborted one none, and both are throw
     'err_ipc_invoke_error',
     'err_ipc_invoke_error',
   ])
-  expect(events[0]![1]).toMatchObject({ channel: 'brands:get', has_absolute_path: true })
+  expect(events[0][1]).toMatchObject({ channel: 'brands:get', has_absolute_path: true })
 })

@@ -180,7 +180,7 @@ const report = (call: Call, failure: { error_message: string; [property: string]
     has_timeout_guard: false,
   })
 
-const pathOf = (url: string) => (URL.canParse(url) ? new URL(url).pathname : url.split('?')[0]!)
+const pathOf = (url: string) => (URL.canParse(url) ? new URL(url).pathname : url.split('?')[0])
 
 function parsed(body: string) {
   try {

@@ -1,0 +1,77 @@
+/** A brand's knowledge folder, and what every path below it begins with. */
+export const KNOWLEDGE_PREFIX = 'knowledge/'
+
+interface SystemEntry {
+  path: string
+  displayName: string
+  description: string
+}
+
+const byPath = <const Path extends string>(rows: [path: Path, displayName: string, description: string][]) =>
+  Object.fromEntries(
+    rows.map(([path, displayName, description]) => [path, { path, displayName, description }]),
+  ) as unknown as Record<Path, SystemEntry>
+
+/** The folders that every brand has, in the order in which they show. */
+export const KNOWLEDGE_SYSTEM_DIRS = byPath([
+  ['materials', '原始物料与素材', '用户上传的原始文档、参考资料、网页剪藏等'],
+  ['profile', '品牌画像', '品牌定位、核心价值、视觉与语调规范等'],
+  ['competitors', '竞品分析', '竞争对手调研、竞品对比分析等'],
+  ['products', '产品信息', '产品功能特点、核心卖点、产品白皮书等'],
+  ['experience', '经验与案例', '爆款案例、行业最佳实践、文案模版等'],
+  ['reports', '分析报告', '系统生成的品牌分析报告、行业研究报告等'],
+  ['content', 'GEO 内容', '生成的 GEO 推广文章、社媒文案等输出物'],
+])
+export type KnowledgeSystemDir = keyof typeof KNOWLEDGE_SYSTEM_DIRS
+export const KNOWLEDGE_SYSTEM_DIR_ORDER = Object.keys(KNOWLEDGE_SYSTEM_DIRS) as KnowledgeSystemDir[]
+export const KNOWLEDGE_SYSTEM_DIR_PATHS = KNOWLEDGE_SYSTEM_DIR_ORDER.map(
+  key => KNOWLEDGE_SYSTEM_DIRS[key].path,
+)
+
+/** Files that the brand agent writes and relies on: nobody may rename, move or delete them. */
+export const KNOWLEDGE_SYSTEM_FILES = byPath([
+  ['profile/overview.md', '品牌概述', '品牌整体认知框架，几乎所有 Skill 的基线输入'],
+  ['profile/user-persona.md', '用户画像', '目标用户决策旅程、角色和痛点信息'],
+  ['profile/expression.md', '标准表述', '品牌对外标准话术文案'],
+  ['profile/confirmed-gaps.json', '信息缺口确认', '品牌初始化过程中的确认结果结构化文件'],
+  ['products/overview.md', '产品矩阵概览', '产品矩阵和能力图谱概览'],
+  ['competitors/overview.md', '竞争格局概览', '整体对比矩阵的竞争格局概览'],
+])
+
+/** Types that can be imported. */
+export const SUPPORTED_FILE_EXTENSIONS = ['md', 'txt', 'docx', 'pdf']
+/** Types that the index holds as text, and that can be mentioned in a chat. */
+export const TEXT_INDEXABLE_EXTENSIONS = ['md', 'txt', 'csv', 'json', 'html']
+
+/** In lower case, without the dot; '' for a name without one. */
+export const extensionOf = (path: string) => /\.([^./\\]*)$/.exec(path)?.[1].toLowerCase() ?? ''
+
+export const isTextIndexable = (path: string) => TEXT_INDEXABLE_EXTENSIONS.includes(extensionOf(path))
+/** Whether the tree lists the file. */
+export const isSupportedFile = (path: string) =>
+  isTextIndexable(path) || SUPPORTED_FILE_EXTENSIONS.includes(extensionOf(path))
+
+export const withoutKnowledgePrefix = (path: string) =>
+  path.startsWith(KNOWLEDGE_PREFIX) ? path.slice(KNOWLEDGE_PREFIX.length) : path
+
+/** The system file at a path, with or without "knowledge/" in front. */
+export function findSystemFile(path: string): SystemEntry | undefined {
+  const name = withoutKnowledgePrefix(path)
+  return Object.hasOwn(KNOWLEDGE_SYSTEM_FILES, name)
+    ? KNOWLEDGE_SYSTEM_FILES[name as keyof typeof KNOWLEDGE_SYSTEM_FILES]
+    : undefined
+}
+
+export const isSystemFile = (path: string) => findSystemFile(path) !== undefined
+export const getSystemFileDisplayName = (path: string) => findSystemFile(path)?.displayName ?? null
+
+/** The path as people see it: system folders and files under their names. */
+export function getDisplayPath(path: string): string {
+  const parts = withoutKnowledgePrefix(path).split('/')
+  const file = findSystemFile(path)
+  if (file) parts[parts.length - 1] = `${file.displayName}.${extensionOf(path)}`
+  const folder = parts[0]
+  if (Object.hasOwn(KNOWLEDGE_SYSTEM_DIRS, folder))
+    parts[0] = KNOWLEDGE_SYSTEM_DIRS[folder as KnowledgeSystemDir].displayName
+  return parts.join('/')
+}

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { validateAndGetUrl } from './web-address'
+
+test.each([
+  [' www.liye.example ', 'https://www.liye.example'],
+  ['HTTPS://Liye.example/A', 'HTTPS://Liye.example/A'],
+  ['localhost:3000', 'https://localhost:3000'],
+  ['127.0.0.1', 'https://127.0.0.1'],
+  ['liye', undefined],
+  ['  ', undefined],
+  ['ftp://liye.example', undefined],
+  ['mailto:a@b.com', undefined],
+  ['me@example.com', undefined],
+])('%j is taken as %s', (typed, formattedUrl) => {
+  expect(validateAndGetUrl(typed)).toEqual(
+    formattedUrl ? { isValid: true, formattedUrl } : { isValid: false },
+  )
+})

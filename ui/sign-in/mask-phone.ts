@@ -1,0 +1,6 @@
+/** An account's name with the middle of a mobile number in it hidden. */
+export function maskPhone(name: string | null | undefined): string {
+  if (!name) return '-'
+  const alone = /(?<!\d)(\d{3})\d{4}(\d{4})(?!\d)/
+  return name.replace(alone.test(name) ? alone : /(\d{3})\d{4}(\d{4})/, '$1****$2')
+}
