@@ -62,7 +62,7 @@ async function start() {
   const databaseFailure = await openDatabase(services)
   if (!databaseFailure) {
     await tracking.initialize()
-    await services.database.backup()
+    void services.database.backup() // in the background: the copy's check takes as long again
   }
 
   log.info('[velmora] All IPC handlers registered, creating window...')
@@ -133,5 +133,5 @@ async function openDatabase({ database, state, tracking }: Services): Promise<un
 
 start().catch(error => {
   log.error('[velmora] The application could not start:', error)
-  process.exitCode = 1
+  process.exit(1)
 })
