@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest'
+import type { Application, AppWindow } from '../../runtime/types'
+import { createSignInDelivery, findDeepLink, handleAuthCallbackUrl } from './deep-link'
+import { log } from './log'
+
+vi.spyOn(log, 'info').mockImplementation(() => {})
+vi.spyOn(log, 'warn').mockImplementation(() => {})
+
+test.each([
+  [
+    ['node', 'start.js', '"velmora://auth/callback?code=a&state=b"'],
+    ['a', 'b'],
+  ],
+  [["'velmora://auth/callback?code=%E4%B8%AD&state=b' "], ['中', 'b']],
+  [['velmora://auth/callback?code=a'], undefined],
+  [['velmora://settings?code=a&state=b'], undefined],
+  [['https://velmora.test/'], undefined],
+])('the link among %j', (argv, signIn) => {
+  const onSignIn = vi.fn()
+  handleAuthCallbackUrl(findDeepLink(argv), onSignIn)
+  expect(onSignIn.mock.calls[0]).toEqual(signIn)
+})
+
+function windowThat(isLoading: boolean, hasBridge = true) {
+  const received: unknown[] = []
+  const listeners: Record<string, () => void> = {}
+  const window = {
+    isLoading,
+    hasBridge,
+    isDestroyed: false,
+    send: (_: string, value: unknown) => received.push(value),
+    on(event: string, listener: () => void) {
+      listeners[event] = listener
+      return () => delete listeners[event]
+    },
+  }
+  return { window: window as unknown as AppWindow, received, emit: (event: string) => listeners[event]?.() }
+}
+
+test('a sign-in reaches one window: the first that is ready, else the first once it has loaded', () => {
+  const [foreign, loading, ready] = [windowThat(false, false), windowThat(true), windowThat(false)]
+  let open: AppWindow[] = []
+  const signIns = createSignInDelivery({ windows: { all: () => open } } as unknown as Application)
+
+  signIns.receive('before', 'any window')
+  open = [foreign.window, loading.window]
+  signIns.deliverPending()
+  signIns.deliverPending()
+  expect(loading.received).toEqual([])
+  loading.emit('didFinishLoad')
+  loading.emit('didFinishLoad')
+  open.push(ready.window)
+  signIns.receive('a', 'b')
+
+  expect([foreign, loading, ready].map(({ received }) => received)).toEqual([
+    [],
+    [{ code: 'before', state: 'any window' }],
+    [{ code: 'a', state: 'b' }],
+  ])
+})

@@ -1,0 +1,40 @@
+// The toolbar over the one web view of the in-app browser's page.
+interface WebViewElement extends HTMLElement {
+  src: string
+  canGoBack(): boolean
+  canGoForward(): boolean
+  goBack(): void
+  goForward(): void
+  reload(): void
+  loadURL(url: string): void
+}
+
+const find = <E extends HTMLElement = HTMLButtonElement>(id: string) => document.getElementById(id) as E
+const view = find<WebViewElement>('content')
+const address = find<HTMLInputElement>('url-input')
+
+find('back-btn').onclick = () => view.canGoBack() && view.goBack()
+find('forward-btn').onclick = () => view.canGoForward() && view.goForward()
+find('reload-btn').onclick = () => view.reload()
+find('close-btn').onclick = () => close()
+
+address.value = view.src
+address.onkeydown = ({ key, isComposing }) => {
+  const url = address.value.trim()
+  if (key === 'Enter' && !isComposing && url) view.loadURL(url)
+}
+
+function listen<Detail>(event: string, listener: (detail: Detail) => void) {
+  view.addEventListener(event, e => listener((e as CustomEvent<Detail>).detail))
+}
+const showAddress = ({ url }: { url: string }) => {
+  address.value = url
+}
+listen('did-navigate', showAddress)
+listen('did-navigate-in-page', showAddress)
+listen<{ title: string }>('title-updated', ({ title }) => {
+  document.title = title
+})
+listen<{ url: string }>('new-window', ({ url }) => view.loadURL(url))
+
+export {}
