@@ -29,7 +29,7 @@ import { UpdateManager } from './updates/update-manager'
 /** The application's start, from top to bottom. */
 async function start() {
   const services = prepareProcess()
-  const { application, userDataDir, state, tracking } = services
+  const { application, tracking } = services
 
   // One instance for each user-data folder: a later start hands over its sign-in link and ends.
   const signIns = createSignInDelivery(application)
@@ -40,22 +40,7 @@ async function start() {
 
   await openDebuggingPort(application, tracking)
   await Promise.all([application.whenReady(), startServiceIfNoneIsSet(services)])
-  services.updateManager = new UpdateManager(application, tracking.track, state, userDataDir)
-  services.diskSpaceMonitor = new DiskSpaceMonitorService(
-    services.updateManager,
-    application,
-    tracking.track,
-    userDataDir,
-  )
-  services.diskSpaceMonitor.start()
-  services.powerSaveManager = new PowerSaveBlockerManager(application, userDataDir)
-  void services.powerSaveManager.init()
-  registerSystemRequests(application.ipc, {
-    tracking,
-    updates: services.updateManager,
-    keepAwake: services.powerSaveManager,
-    freeSpace: services.diskSpaceMonitor,
-  })
+  startSystemServices(services)
   registerWindowRequests(services)
 
   const endNotice = showStartingWhileSlow(application)
@@ -116,6 +101,23 @@ async function startServiceIfNoneIsSet(services: Services) {
   } catch (error) {
     log.error('[velmora] The local service did not start:', error)
   }
+}
+
+/** Updates, free space and the display's sleep, with what the window asks of them. */
+function startSystemServices(services: Services) {
+  const { application, userDataDir, state, tracking } = services
+  const updates = new UpdateManager(application, tracking.track, state, userDataDir)
+  services.updateManager = updates
+
+  const freeSpace = new DiskSpaceMonitorService(updates, application, tracking.track, userDataDir)
+  services.diskSpaceMonitor = freeSpace
+  freeSpace.start()
+
+  const keepAwake = new PowerSaveBlockerManager(application, userDataDir)
+  services.powerSaveManager = keepAwake
+  void keepAwake.init()
+
+  registerSystemRequests(application.ipc, { tracking, updates, keepAwake, freeSpace })
 }
 
 /** Answers what went wrong: the application then runs without its data, and says so. */
