@@ -74,7 +74,7 @@ export class Desktop {
 
     const browserURL = `http://127.0.0.1:${portFile().split('\n')[0]}`
     const browser = await puppeteer.connect({ browserURL, defaultViewport: null })
-    const target = await browser.waitForTarget(target => target.url().startsWith(PAGE_ORIGIN))
+    const target = await browser.waitForTarget(target => target.url().startsWith(`${PAGE_ORIGIN}/index.html`))
     const page = (await target.page())!
     await page.waitForFunction(() => document.readyState === 'complete')
     return { ...application, browser, page }

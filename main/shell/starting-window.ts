@@ -1,8 +1,10 @@
+import { statSync } from 'node:fs'
 import logo from '../../common/logo.svg?raw'
 import { APP_NAME } from '../../common/settings'
 import type { Application, Off } from '../../runtime/types'
+import { getDatabasePath } from './user-data'
 
-const PATIENCE_MS = 700
+const LARGE_DATABASE_BYTES = 100 * 1024 * 1024
 
 const html = `<!doctype html>
 <html lang="zh-CN">
@@ -19,26 +21,10 @@ const html = `<!doctype html>
 <body>${logo}<span>正在检查并打开数据…</span><progress></progress></body>
 </html>`
 
-/**
- * Says in a small window that the application is starting, when that takes longer than people wait without a sign.
- * The result ends it.
- */
-export function showStartingWhileSlow(application: Application): Off {
-  const timer = setTimeout(async () => {
-    const window = await application.windows.open({
-      width: 360,
-      height: 240,
-      title: APP_NAME,
-      content: { kind: 'page', html },
-    })
-    if (isOver) window.destroy()
-    else close = () => window.destroy()
-  }, PATIENCE_MS)
-  let isOver = false
-  let close: Off = () => {}
-  return () => {
-    isOver = true
-    clearTimeout(timer)
-    close()
-  }
+/** A large database is checked for seconds: a small window says so until the returned function is called. */
+export function showStartingWhileSlow({ windows, userDataPath }: Application): Off {
+  const size = statSync(getDatabasePath(userDataPath), { throwIfNoEntry: false })?.size ?? 0
+  if (size < LARGE_DATABASE_BYTES) return () => {}
+  const opening = windows.open({ width: 360, height: 240, title: APP_NAME, content: { kind: 'page', html } })
+  return () => void opening.then(window => window.destroy())
 }
