@@ -1,0 +1,158 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'vite'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { nodeProcess } from '../scripts/build.mjs'
+import { useDesktop } from './support/use-desktop'
+
+const folder = mkdtempSync(join(tmpdir(), 'velmora-program-'))
+const desktop = useDesktop(join(folder, 'main.js'))
+
+beforeAll(async () => {
+  writeFileSync(
+    join(folder, 'package.json'),
+    '{ "productName": "Trial", "version": "1.0.0", "type": "module" }',
+  )
+  await build(nodeProcess('e2e/programs/windows.ts', folder, 'main.js'))
+})
+afterAll(() => rmSync(folder, { recursive: true }))
+
+let application: Awaited<ReturnType<typeof desktop.open>>
+const open = async () => {
+  // A locale that every system has: without one the engine can't read Chinese file names.
+  application = await desktop.open({ LANG: 'C.UTF-8' })
+  return application
+}
+const ask = (channel: string, value?: unknown) =>
+  application.page.evaluate((channel, value) => host.invoke(channel, value), channel, value)
+const events = () => application.output().trim().split('\n')
+const toldEvents = () => expect.poll(events, { timeout: 10_000 })
+const shownWindow = () =>
+  expect.poll(() => desktop.xdotool('getactivewindow', 'getwindowname'), { timeout: 10_000 })
+
+afterEach(async () => {
+  await application.browser.disconnect()
+  application.process.kill('SIGKILL')
+  await application.exited
+})
+
+test('the bridge is there before the first script, and carries values, failures and events', async () => {
+  const { page } = await open()
+  expect(await page.evaluate(() => firstSaw)).toEqual(['object', 'undefined'])
+  expect(await ask('echo', { text: '“引号”\u2028', list: [1, null] })).toEqual({
+    text: '“引号”\u2028',
+    list: [1, null],
+  })
+  expect(await ask('echo')).toBeUndefined()
+  await expect(ask('fail')).rejects.toThrow('不行')
+  await expect(ask('nobody')).rejects.toThrow('No handler for "nobody"')
+  const event = page.evaluate(() => new Promise(resolve => host.on('news', resolve)))
+  await ask('window', ['send', 'news', { count: 1 }])
+  expect(await event).toEqual({ count: 1 })
+  expect(await page.title()).toBe('试验')
+})
+
+test('keys, links and menus of a browser do nothing; the page still has its own', async () => {
+  const { page, browser } = await open()
+  await page.evaluate(() => {
+    seen = []
+    addEventListener('keydown', e => seen.push(`${e.key} ${e.defaultPrevented}`))
+    addEventListener('contextmenu', e => seen.push(`menu ${e.defaultPrevented}`))
+  })
+  await desktop.press('ctrl+n', 'ctrl+t', 'F12', 'ctrl+p', 'q', 'x')
+  await page.click('#target', { button: 'right' })
+  await page.click('#site')
+  await page.click('#mail')
+  await page.click('#blank')
+  await page.click('#site', { button: 'middle' })
+  await page.evaluate(() => open('https://script.test/'))
+
+  await toldEvents().toEqual([
+    'willNavigate https://other.test/page',
+    'willNavigate mailto:someone@other.test',
+    'newWindow https://blank.test/',
+    'newWindow https://other.test/page',
+    'newWindow https://script.test/',
+  ])
+  const keys = await page.evaluate(() => seen)
+  expect(keys.filter(key => !/^(Control|Shift)/.test(key))).toEqual(
+    ['n', 't', 'F12', 'p', 'x', 'menu'].map(key => `${key} false`),
+  )
+  expect(browser.targets().filter(target => target.type() === 'page')).toHaveLength(1)
+})
+
+test('the window tells its state, keeps its least size and closes only when nobody holds it', async () => {
+  const { page, exited } = await open()
+  for (const method of ['minimize', 'restore', 'maximize', 'unmaximize']) {
+    await ask('window', [method])
+    await toldEvents().toContain(method)
+  }
+  desktop.xdotool('getactivewindow', 'windowsize', '200', '100')
+  await expect.poll(() => page.evaluate(() => [outerWidth, outerHeight])).toEqual([500, 400])
+
+  await ask('hold', true)
+  await desktop.press('alt+F4')
+  await toldEvents().toContain('close')
+  expect(await ask('echo', 'still here')).toBe('still here')
+  await ask('hold', false)
+  await desktop.press('alt+F4')
+  expect(await exited).toBe(0)
+  expect(desktop.processes()).toEqual([])
+  expect(existsSync(join(desktop.userDataDir, 'engines/window/SingletonLock'))).toBe(false)
+})
+
+test('a crashed page is told and comes back; after the end of its engine a new window opens', async () => {
+  const { page } = await open()
+  await ask('stay')
+  const session = await page.createCDPSession()
+  session.send('Page.crash').catch(() => {})
+  await toldEvents().toContainEqual(expect.stringMatching(/^pageGone crashed \d+$/))
+
+  const engine = desktop.processes().find(id => desktop.commandOf(id).includes('--no-startup-window'))
+  process.kill(Number(engine), 'SIGKILL')
+  await toldEvents().toContain('pageGone engine killed 1')
+  await toldEvents().toContain('opened again')
+})
+
+test('dialogs: a message, chosen and dropped files, a place to save', async () => {
+  const { page } = await open()
+  const file = join(desktop.folder, '报告.md')
+  writeFileSync(file, '# 报告')
+  const message = ask('dialog', [
+    'message',
+    { kind: 'warning', message: '关闭吗？', buttons: ['取消', '关闭'] },
+  ])
+  await desktop.press('Tab', 'Return')
+  expect(await message).toBe(1)
+
+  const files = ask('dialog', ['openFiles', { many: true, filters: [{ name: '文档', extensions: ['md'] }] }])
+  await shownWindow().toMatch(/Open/)
+  await desktop.press('ctrl+l')
+  desktop.xdotool('type', file)
+  await desktop.press('alt+o')
+  expect(await files).toEqual([file])
+
+  await page.evaluate(() => {
+    addEventListener('dragover', e => e.preventDefault())
+    addEventListener('drop', e => {
+      seen = [...e.dataTransfer!.files, new File([], 'made')].map(file => host.pathOfDroppedFile(file))
+    })
+  })
+  const session = await page.createCDPSession()
+  const data = { items: [], files: [file, desktop.userDataDir], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: 100, y: 200, data })
+  expect(await page.evaluate(() => Promise.all(seen))).toEqual([file, desktop.userDataDir, ''])
+
+  const saved = ask('dialog', ['saveFile', { name: '新报告.md' }])
+  await shownWindow().toMatch(/Save/)
+  await desktop.press('alt+s')
+  expect(await saved).toBe(join(desktop.folder, 'Downloads', '新报告.md'))
+})
+
+declare global {
+  var host: import('../runtime/types').BridgeHost
+  var firstSaw: string[]
+  var seen: any[]
+}

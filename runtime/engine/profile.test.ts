@@ -1,0 +1,39 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { hostname, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openProfile } from './profile'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'profile-'))
+})
+afterEach(() => {
+  for (const made of [folder, `${folder}-2`]) rmSync(made, { recursive: true, force: true })
+})
+
+test.each([
+  { of: 'a computer that was renamed since', host: 'old-name', left: [] },
+  { of: 'this computer, which the engine judges itself', host: hostname(), left: ['SingletonLock'] },
+])('the lock of $of', async ({ host, left }) => {
+  symlinkSync(`${host}-12345`, join(folder, 'SingletonLock'))
+  expect(await openProfile(folder)).toBe(folder)
+  expect(readdirSync(folder)).toEqual(left)
+})
+
+test('beside an engine that answers another folder is used; settings join those that are there', async () => {
+  const socket = join(folder, 'socket')
+  const engine = createServer().listen(socket)
+  symlinkSync(socket, join(folder, 'SingletonSocket'))
+  expect(await openProfile(folder, { download: { ask: true } })).toBe(`${folder}-2`)
+  engine.close()
+
+  const preferences = join(`${folder}-2`, 'Default/Preferences')
+  writeFileSync(preferences, '{"download":{"folder":"/a"},"list":[1]}')
+  await openProfile(`${folder}-2`, { download: { ask: true }, list: [2] })
+  expect(JSON.parse(readFileSync(preferences, 'utf8'))).toEqual({
+    download: { folder: '/a', ask: true },
+    list: [2],
+  })
+})

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { mergeSwitches, toArguments } from './switches'
+
+test('feature lists are joined, other values replaced, languages stripped of the weights the engine adds', () => {
+  const merged = mergeSwitches(
+    { 'disable-features': 'A,B', lang: 'en', headless: true },
+    { 'disable-features': 'C', lang: 'zh-CN', 'accept-lang': 'zh-CN,zh;q=0.9,en;q=0.8' },
+  )
+  expect(toArguments(merged)).toEqual([
+    '--disable-features=A,B,C',
+    '--lang=zh-CN',
+    '--headless',
+    '--accept-lang=zh-CN,zh,en',
+  ])
+})

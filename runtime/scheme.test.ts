@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { desktopEntry } from './scheme'
+
+test('a path with blanks and signs survives both readings of a desktop entry', () => {
+  const entry = desktopEntry({
+    scheme: 'trial',
+    name: 'Trial',
+    displayName: '试验',
+    command: ['/usr/bin/node', '/home/a b/$x 100%/start.js'],
+    folder: '',
+  })
+  expect(entry).toContain(String.raw`Exec=/usr/bin/node "/home/a b/\\$x 100%%/start.js" %u`)
+  expect(entry).toContain('MimeType=x-scheme-handler/trial;')
+})

@@ -1,0 +1,38 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { takeInstanceLock } from './single-instance'
+
+const root = mkdtempSync(join(tmpdir(), 'instance-'))
+afterAll(() => rmSync(root, { recursive: true }))
+
+test.each([
+  { where: 'a short path', folder: join(root, 'short') },
+  { where: 'a path longer than a socket may have', folder: join(root, 'long'.repeat(40)) },
+])('of many starts at once on $where one gets the lock and hears the others', async ({ folder }) => {
+  const heard: string[] = []
+  const starts = ['a', '数据', 'c', 'd', 'e']
+  const locks = await Promise.all(
+    starts.map(name => takeInstanceLock(folder, name, said => heard.push(said))),
+  )
+  const [first, ...more] = locks.filter(lock => lock !== undefined)
+  expect(more).toEqual([])
+  const others = starts.filter((_, index) => !locks[index])
+  await expect.poll(() => heard.sort()).toEqual(others.sort())
+
+  await new Promise(done => first.close(done))
+  expect(existsSync(folder) ? readdirSync(folder) : []).toEqual([])
+  const next = await takeInstanceLock(folder, 'f', () => {})
+  next!.close()
+})
+
+test('a lock whose process was killed is free', async () => {
+  const folder = join(root, 'killed')
+  const program = `require('fs').mkdirSync('${folder}'); require('net').createServer().listen('${folder}/instance.sock', () => process.kill(process.pid, 'SIGKILL'))`
+  spawnSync(process.execPath, ['-e', program])
+  expect(readdirSync(folder)).toEqual(['instance.sock'])
+  const lock = await takeInstanceLock(folder, '', () => {})
+  lock!.close()
+})
