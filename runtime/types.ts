@@ -223,6 +223,8 @@ export interface WebViewEvents {
   didNavigateInPage: { url: string }
   /** A navigation that the page itself starts, by a link or a script. */
   willNavigate: { url: string } & Cancellable
+  /** The server sends the page on to another address. */
+  willRedirect: { url: string } & Cancellable
   titleUpdated: { title: string }
   iconUpdated: { icons: string[] }
   didFinishLoad: undefined

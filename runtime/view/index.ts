@@ -1,3 +1,90 @@
+import { launchEngine } from '../engine/launch'
+import { CookiePartition } from '../partition'
+import { printToPdf } from '../print'
+import type { AppWindow, WebViewRegistry } from '../types'
 import type { ViewEngine, ViewEngineOptions } from '../view-engine'
+import type { PageHost } from '../window/private-channel'
+import { AddressWindow, addressPage } from './address-window'
+import { PageClipboard } from './clipboard'
+import elementScript from './element.ts?page-script'
+import { ElementHost } from './element-host'
+import type { ToElement, ViewSize } from './messages'
+import { PageEngine } from './page-engine'
+import { EngineWebView } from './web-view'
 
-export declare function createViewEngine(options: ViewEngineOptions): ViewEngine
+export const createViewEngine = (options: ViewEngineOptions): ViewEngine => new WebViewEngine(options)
+
+let lastId = 0
+
+class WebViewEngine implements ViewEngine {
+  readonly #views = new Map<number, EngineWebView>()
+  readonly #hosts = new WeakMap<PageHost, ElementHost>()
+  readonly #clipboard = new PageClipboard(content => {
+    for (const view of this.#views.values()) if (view.isInUse) view.copied(content)
+  })
+  readonly #engine = new PageEngine(
+    () => this.#launch(),
+    engine => Promise.all([this.#clipboard.start(engine), this.partition.start(engine.ownPage)]),
+  )
+  /** What the running engine's pages send by themselves. */
+  #userAgent = ''
+
+  readonly partition = new CookiePartition(async () => (await this.#engine.start()).ownPage)
+  readonly webViews: WebViewRegistry = { get: id => this.#views.get(id) }
+
+  constructor(private readonly options: ViewEngineOptions) {}
+
+  printToPdf(html: string, signal?: AbortSignal) {
+    return printToPdf(this.#engine, html, signal)
+  }
+
+  async equip(page: PageHost) {
+    this.#hosts.set(page, new ElementHost(page, (size, show) => this.#openView(page, size, show)))
+    await page.addScript(elementScript)
+  }
+
+  addressPage = addressPage
+
+  addressWindow(window: AppWindow, page: PageHost): AppWindow {
+    const shown = new AddressWindow(window)
+    this.#hosts.get(page)!.onView = view => shown.show(view)
+    return shown
+  }
+
+  close() {
+    return this.#engine.close()
+  }
+
+  kill() {
+    this.#engine.kill()
+  }
+
+  async #openView(host: PageHost, size: ViewSize, show: (message: ToElement) => void) {
+    const page = await this.#engine.open()
+    const { openFiles, userAgent, onCertificateError } = this.options
+    const view = new EngineWebView(++lastId, page, {
+      show,
+      onCertificateError,
+      openFiles: options => openFiles(host, options),
+      paste: content => this.#clipboard.write(content),
+      onCookies: () => this.partition.mayHaveChanged(),
+    })
+    this.#views.set(view.id, view)
+    view.on('destroyed', () => this.#views.delete(view.id))
+    this.#engine.listen(page.targetId, view)
+    await view.prepare(size, userAgent() === this.#userAgent ? undefined : userAgent())
+    return view
+  }
+
+  #launch() {
+    const { browser, profileFolder, switches, crashDumpsPath, userAgent } = this.options
+    this.#userAgent = userAgent()
+    return launchEngine({
+      kind: 'view',
+      browser,
+      profileFolder,
+      crashDumpsPath,
+      switches: { ...switches, 'user-agent': this.#userAgent, 'mute-audio': true },
+    })
+  }
+}

@@ -1,0 +1,67 @@
+import { Emitter } from './emitter'
+import type { Connection, Session } from './engine/protocol'
+import type { Debugger, Off } from './types'
+
+interface DebuggerEvents {
+  event: { method: string; params: any }
+  detach: { reason: string }
+}
+
+/** A session of its own on the page: what it changes ends with it, and the page's pictures go on. */
+export class PageDebugger implements Debugger {
+  readonly #events = new Emitter<DebuggerEvents>()
+  #session: Session | undefined
+  #attaching: Promise<void> | undefined
+
+  constructor(
+    private readonly connection: Connection,
+    private readonly targetId: string,
+    /** The engine forgets what others had set on the page too. */
+    private readonly onDetached: () => void,
+  ) {}
+
+  get isAttached() {
+    return this.#session !== undefined
+  }
+
+  attach(): Promise<void> {
+    this.#attaching ??= this.#attach().finally(() => {
+      this.#attaching = undefined
+    })
+    return this.#attaching
+  }
+
+  async detach() {
+    const session = this.#session
+    if (!session) return
+    this.#ended('detached')
+    await session.detach()
+    this.onDetached()
+  }
+
+  async send<R = any>(method: string, params?: object): Promise<R> {
+    if (!this.#session) throw new Error(`${method}: the debugger is not attached`)
+    return this.#session.sendAny(method, params)
+  }
+
+  onEvent(listener: (method: string, params: any) => void): Off {
+    return this.#events.on('event', ({ method, params }) => listener(method, params))
+  }
+
+  onDetach(listener: (reason: string) => void): Off {
+    return this.#events.on('detach', ({ reason }) => listener(reason))
+  }
+
+  async #attach() {
+    if (this.#session) return
+    const session = await this.connection.attach(this.targetId)
+    session.onEveryEvent((method, params) => this.#events.emit('event', { method, params }))
+    session.onDetached(() => session === this.#session && this.#ended('target closed'))
+    this.#session = session
+  }
+
+  #ended(reason: string) {
+    this.#session = undefined
+    this.#events.emit('detach', { reason })
+  }
+}

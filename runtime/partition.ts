@@ -1,0 +1,77 @@
+import type { Protocol } from 'devtools-protocol'
+import { Emitter } from './emitter'
+import type { Session } from './engine/protocol'
+import type { Cookie, Off, Partition } from './types'
+
+interface CookieEvents {
+  changed: { cookie: Cookie; removed: boolean }
+}
+
+/** A page sets its cookies in bursts. */
+const checkDelayMs = 100
+
+export class CookiePartition implements Partition {
+  readonly #events = new Emitter<CookieEvents>()
+  #known = new Map<string, Cookie>()
+  #timer: NodeJS.Timeout | undefined
+
+  constructor(
+    /** A page of the partition's engine, which starts the engine if need be. */
+    private readonly page: () => Promise<Session>,
+  ) {}
+
+  async cookies(url?: string): Promise<Cookie[]> {
+    const page = await this.page()
+    const { cookies } = url
+      ? await page.send('Network.getCookies', { urls: [url] })
+      : await page.send('Storage.getCookies', {})
+    return cookies.map(toCookie)
+  }
+
+  async setCookie(cookie: Cookie) {
+    await (await this.page()).send('Storage.setCookies', { cookies: [cookie] })
+    this.mayHaveChanged()
+  }
+
+  onCookieChanged(listener: (e: CookieEvents['changed']) => void): Off {
+    return this.#events.on('changed', listener)
+  }
+
+  /** The engine tells of no change; but it tells what may have caused one. */
+  mayHaveChanged() {
+    this.#timer ??= setTimeout(() => void this.#compare().catch(() => {}), checkDelayMs).unref()
+  }
+
+  /** What was there before the first page opened is no change. */
+  async start(page: Session) {
+    const { cookies } = await page.send('Storage.getCookies', {})
+    this.#known = byIdentity(cookies.map(toCookie))
+  }
+
+  async #compare() {
+    this.#timer = undefined
+    const before = this.#known
+    const now = byIdentity(await this.cookies())
+    this.#known = now
+    for (const e of cookieChanges(before, now)) this.#events.emit('changed', e)
+  }
+}
+
+const byIdentity = (cookies: Cookie[]) =>
+  new Map(cookies.map(cookie => [`${cookie.domain}\n${cookie.path}\n${cookie.name}`, cookie]))
+
+export function* cookieChanges(before: Map<string, Cookie>, now: Map<string, Cookie>) {
+  for (const [id, cookie] of before) if (!now.has(id)) yield { cookie, removed: true }
+  for (const [id, cookie] of now) if (before.get(id)?.value !== cookie.value) yield { cookie, removed: false }
+}
+
+const toCookie = ({ expires, session, ...cookie }: Protocol.Network.Cookie): Cookie => ({
+  name: cookie.name,
+  value: cookie.value,
+  domain: cookie.domain,
+  path: cookie.path,
+  secure: cookie.secure,
+  httpOnly: cookie.httpOnly,
+  sameSite: cookie.sameSite,
+  expires: session ? undefined : expires,
+})

@@ -1,0 +1,70 @@
+import type { Session } from './engine/protocol'
+import type { PageEngine } from './view/page-engine'
+
+const address = 'https://print.velmora.localhost/'
+const a4 = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 }
+
+/** Resolves when fonts and pictures are there, or will not come. */
+const whenComplete = `Promise.all([
+  document.fonts.ready,
+  ...Array.from(document.images, image => image.decode().catch(() => {})),
+])`
+
+/** Prints self-contained HTML in a page that shares nothing with the web views. Its scripts do not run. */
+export async function printToPdf(
+  engine: PageEngine,
+  html: string,
+  signal?: AbortSignal,
+): Promise<Uint8Array> {
+  signal?.throwIfAborted()
+  const { browser } = (await engine.start()).connection
+  const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true })
+  const end = () => browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
+  signal?.addEventListener('abort', end)
+  try {
+    const { session } = await engine.open(browserContextId)
+    await load(session, html)
+    await session.send('Runtime.evaluate', { expression: whenComplete, awaitPromise: true })
+    const { data } = await session.send('Page.printToPDF', {
+      ...a4,
+      printBackground: true,
+      preferCSSPageSize: true,
+      marginTop: 0,
+      marginRight: 0,
+      marginBottom: 0,
+      marginLeft: 0,
+    })
+    return Buffer.from(data, 'base64')
+  } catch (error) {
+    signal?.throwIfAborted()
+    throw error
+  } finally {
+    signal?.removeEventListener('abort', end)
+    await end()
+  }
+}
+
+async function load(session: Session, html: string) {
+  session.on('Fetch.requestPaused', ({ requestId }) => {
+    session
+      .send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: 200,
+        responseHeaders: [
+          { name: 'Content-Type', value: 'text/html; charset=utf-8' },
+          { name: 'Content-Security-Policy', value: "script-src 'none'" },
+        ],
+        body: Buffer.from(html).toString('base64'),
+      })
+      .catch(() => {})
+  })
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Fetch.enable', { patterns: [{ urlPattern: address }] }),
+  ])
+  const loaded = new Promise<void>((resolve, reject) => {
+    session.on('Page.loadEventFired', () => resolve())
+    session.onDetached(() => reject(new Error('The page to print is gone')))
+  })
+  await Promise.all([session.send('Page.navigate', { url: address }), loaded])
+}

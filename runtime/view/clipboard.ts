@@ -1,0 +1,56 @@
+import type { Session } from '../engine/protocol'
+import clipboardPage from './clipboard-page.ts?page-script'
+import type { ClipboardContent } from './messages'
+import type { RunningEngine } from './page-engine'
+
+const origin = 'https://clipboard.velmora.localhost'
+
+/** The clipboard of the engine for foreign pages, which is not the user's. Only a page can reach it. */
+export class PageClipboard {
+  #page: Session | undefined
+
+  constructor(private readonly onCopied: (content: ClipboardContent) => void) {}
+
+  async start({ connection, ownPage: page }: RunningEngine) {
+    page.on('Fetch.requestPaused', ({ requestId }) => {
+      const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
+      page.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders }).catch(() => {})
+    })
+    const allow = (name: string) =>
+      connection.browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin })
+    await Promise.all([
+      page.send('Fetch.enable', { patterns: [{ urlPattern: `${origin}/*` }] }),
+      page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+      allow('clipboard-read'),
+      allow('clipboard-write'),
+      page.send('Page.navigate', { url: `${origin}/` }),
+    ])
+    await call(page, clipboardPage)
+    this.#page = page
+    void this.#listen(page)
+  }
+
+  async write(content: ClipboardContent) {
+    if (this.#page) await call(this.#page, `pageScript.write(${JSON.stringify(content)})`)
+  }
+
+  async #listen(page: Session) {
+    while (!page.isDetached)
+      try {
+        this.onCopied(await call(page, 'pageScript.nextCopy()'))
+      } catch {
+        // The engine ended, or what was copied is of no kind that can be read.
+      }
+  }
+}
+
+async function call(page: Session, expression: string): Promise<any> {
+  const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  })
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+  return result.value
+}

@@ -1,0 +1,130 @@
+import type { Box, ClipboardContent, FromElement, KeyPress } from './messages'
+
+export const modifiersOf = (event: KeyboardEvent | MouseEvent) =>
+  (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
+
+const isMac = navigator.platform.startsWith('Mac')
+
+/** What the key types; shortcuts type nothing, but AltGr reports Ctrl and Alt and does type. */
+function typedBy(event: KeyboardEvent): string | undefined {
+  if (event.key === 'Enter') return '\r'
+  const isShortcut = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
+  return [...event.key].length === 1 && !isShortcut ? event.key : undefined
+}
+
+const pressOf = (type: KeyPress['type'], event: KeyboardEvent): KeyPress => {
+  const text = typedBy(event)
+  return {
+    type,
+    key: event.key,
+    code: event.code,
+    keyCode: event.keyCode,
+    location: event.location,
+    modifiers: event.getModifierState('AltGraph') && text ? 0 : modifiersOf(event),
+    isRepeat: event.repeat,
+    text,
+  }
+}
+
+const isPaste = (event: KeyboardEvent) =>
+  event.code === 'KeyV' && (isMac ? event.metaKey : event.ctrlKey) && !event.altKey
+
+/** An unseen field takes the keys: the only place where the user's input method and clipboard work. */
+export class Keyboard {
+  readonly field = document.createElement('textarea')
+  #paste: KeyPress | undefined
+
+  constructor(private readonly tell: (message: FromElement) => void) {
+    const { field } = this
+    field.autocomplete = 'off'
+    field.spellcheck = false
+    field.ariaHidden = 'true'
+    field.addEventListener('focus', () => {
+      active = this
+      tell({ type: 'focus', hasFocus: true })
+    })
+    field.addEventListener('blur', () => {
+      if (active === this) active = undefined
+      tell({ type: 'focus', hasFocus: false })
+    })
+    field.addEventListener('compositionupdate', ({ data }) =>
+      tell({ type: 'compose', text: data, caret: data.length }),
+    )
+    field.addEventListener('compositionend', ({ data }) => {
+      field.value = ''
+      tell({ type: 'insert', text: data })
+    })
+    field.addEventListener('input', event => {
+      // Keys never get here: this comes from an emoji panel, dictation or a screen keyboard.
+      const { isComposing, inputType, data } = event as InputEvent
+      if (isComposing || inputType === 'insertCompositionText') return
+      field.value = ''
+      if (data) tell({ type: 'insert', text: data })
+    })
+    field.addEventListener('paste', event => {
+      event.preventDefault()
+      event.stopPropagation()
+      void this.#pasted(event.clipboardData!)
+    })
+  }
+
+  /** Puts the field where the page's caret is, so that the input method shows its suggestions there. */
+  moveTo({ x, y, height }: Box) {
+    Object.assign(this.field.style, {
+      left: `${x}px`,
+      top: `${y}px`,
+      height: `${Math.max(height, 1)}px`,
+      fontSize: `${Math.min(Math.max(height * 0.8, 1), 40)}px`,
+    })
+  }
+
+  copy({ text, html, image }: ClipboardContent) {
+    const content: Record<string, Blob> = {}
+    if (text !== undefined) content['text/plain'] = new Blob([text], { type: 'text/plain' })
+    if (html !== undefined) content['text/html'] = new Blob([html], { type: 'text/html' })
+    if (image !== undefined)
+      content['image/png'] = new Blob([Uint8Array.fromBase64(image)], { type: 'image/png' })
+    // Refused when the user has left the window meanwhile.
+    navigator.clipboard.write([new ClipboardItem(content)]).catch(() => {})
+  }
+
+  down(event: KeyboardEvent) {
+    if (event.isComposing || event.keyCode === 229) return
+    const press = pressOf('down', event)
+    if (isPaste(event)) {
+      this.#paste = press
+      return
+    }
+    event.preventDefault()
+    this.tell({ type: 'key', press })
+  }
+
+  up(event: KeyboardEvent) {
+    if (!event.isComposing && event.keyCode !== 229) this.tell({ type: 'key', press: pressOf('up', event) })
+  }
+
+  async #pasted(data: DataTransfer) {
+    const press = this.#paste
+    if (!press) return
+    const image = [...data.files].find(file => file.type === 'image/png')
+    const textOf = (type: string) => (data.types.includes(type) ? data.getData(type) : undefined)
+    const content: ClipboardContent = { text: textOf('text/plain'), html: textOf('text/html') }
+    if (image) content.image = new Uint8Array(await image.arrayBuffer()).toBase64()
+    this.tell({ type: 'paste', content, press })
+  }
+}
+
+let active: Keyboard | undefined
+
+// The first listener of the page, ahead of all shortcuts: what is typed into a view is the view's alone.
+for (const type of ['keydown', 'keypress', 'keyup'] as const)
+  addEventListener(
+    type,
+    event => {
+      if (!active) return
+      event.stopImmediatePropagation()
+      if (type === 'keydown') active.down(event)
+      if (type === 'keyup') active.up(event)
+    },
+    true,
+  )

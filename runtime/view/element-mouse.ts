@@ -1,0 +1,58 @@
+import { modifiersOf } from './element-keyboard'
+import type { FromElement, MouseAction } from './messages'
+
+const buttons = ['left', 'middle', 'right', 'back', 'forward'] as const
+const actions = { mousemove: 'mouseMoved', mousedown: 'mousePressed', mouseup: 'mouseReleased' } as const
+const lineHeight = 40
+
+/** Hands on what the mouse does on the picture, and beyond it while a button is held. */
+export class Mouse {
+  onPress = () => {}
+
+  constructor(
+    canvas: HTMLCanvasElement,
+    private readonly tell: (message: FromElement) => void,
+  ) {
+    canvas.addEventListener('pointerdown', event => canvas.setPointerCapture(event.pointerId))
+    for (const [type, action] of Object.entries(actions) as [keyof typeof actions, MouseAction['type']][])
+      canvas.addEventListener(type, event => this.#act(action, event))
+    canvas.addEventListener('wheel', event => this.#turn(event), { passive: false })
+    canvas.addEventListener('contextmenu', event => event.preventDefault())
+  }
+
+  #act(type: MouseAction['type'], event: MouseEvent) {
+    event.preventDefault()
+    if (type === 'mousePressed') this.onPress()
+    const button =
+      type === 'mouseMoved'
+        ? buttons.find((_, i) => event.buttons & [1, 4, 2, 8, 16][i])
+        : buttons[event.button]
+    this.tell({
+      type: 'mouse',
+      action: {
+        type,
+        x: event.offsetX,
+        y: event.offsetY,
+        button: button ?? 'none',
+        buttons: event.buttons,
+        clickCount: type === 'mouseMoved' ? 0 : event.detail,
+        modifiers: modifiersOf(event),
+      },
+    })
+  }
+
+  #turn(event: WheelEvent) {
+    event.preventDefault()
+    const unit = [1, lineHeight, innerHeight][event.deltaMode]
+    this.tell({
+      type: 'wheel',
+      turn: {
+        x: event.offsetX,
+        y: event.offsetY,
+        deltaX: event.deltaX * unit,
+        deltaY: event.deltaY * unit,
+        modifiers: modifiersOf(event),
+      },
+    })
+  }
+}

@@ -1,0 +1,67 @@
+import type { Picture, ViewSize } from './messages'
+
+/** Draws the pictures of a page in the order in which they were taken. */
+export class PictureCanvas {
+  readonly canvas = document.createElement('canvas')
+  readonly #context = this.canvas.getContext('2d', { alpha: false })!
+  #ratio = 1
+  #drawing: Promise<void> = Promise.resolve()
+  #patch: { image: ImageBitmap; picture: Picture } | undefined
+
+  constructor(private readonly onFrameDrawn: () => void) {}
+
+  resize({ width, height, ratio }: ViewSize) {
+    const { canvas } = this
+    const before = canvas.width && canvas.height ? this.#copy() : undefined
+    this.#ratio = ratio
+    canvas.width = Math.round(width * ratio)
+    canvas.height = Math.round(height * ratio)
+    canvas.style.width = `${width}px`
+    canvas.style.height = `${height}px`
+    this.#context.fillStyle = '#fff'
+    this.#context.fillRect(0, 0, canvas.width, canvas.height)
+    // Until the page has found its new size.
+    if (before) this.#context.drawImage(before, 0, 0)
+  }
+
+  draw(picture: Picture) {
+    const bytes = Uint8Array.fromBase64(picture.data)
+    const decoded = createImageBitmap(new Blob([bytes]))
+    this.#drawing = this.#drawing
+      .then(async () => this.#show(picture, await decoded))
+      .catch(reportError)
+      .then(() => {
+        if (picture.kind === 'frame') this.onFrameDrawn()
+      })
+  }
+
+  #show(picture: Picture, image: ImageBitmap) {
+    this.#put(picture, image)
+    if (picture.kind === 'patch') {
+      this.#patch?.image.close()
+      this.#patch = { image, picture }
+      return
+    }
+    image.close()
+    if (picture.isBehindPatch && this.#patch) this.#put(this.#patch.picture, this.#patch.image)
+  }
+
+  #put({ box, kind }: Picture, image: ImageBitmap) {
+    const ratio = this.#ratio
+    const context = this.#context
+    const width = box.width * ratio
+    const height = box.height * ratio
+    if (kind !== 'patch' && (width < this.canvas.width || height < this.canvas.height)) {
+      // A page that was made narrower than its view.
+      context.fillRect(width, 0, this.canvas.width, this.canvas.height)
+      context.fillRect(0, height, this.canvas.width, this.canvas.height)
+    }
+    context.drawImage(image, box.x * ratio, box.y * ratio, width, height)
+  }
+
+  #copy() {
+    const copy = new OffscreenCanvas(this.canvas.width, this.canvas.height)
+    copy.getContext('2d')!.drawImage(this.canvas, 0, 0)
+    return copy
+  }
+}

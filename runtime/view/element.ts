@@ -1,0 +1,170 @@
+// Defines `<web-view>` in a page of ours: a picture of a page that another engine draws, and the hands to use it.
+import type { RuntimePage } from '../window/private-channel'
+import { ChoicePopup } from './element-choices'
+import { Keyboard } from './element-keyboard'
+import { Mouse } from './element-mouse'
+import { PictureCanvas } from './element-picture'
+import { watchVisibility } from './element-visibility'
+import {
+  type ElementMessage,
+  elementChannel,
+  type FromElement,
+  type PageState,
+  type RuntimeMessage,
+  type ToElement,
+  type ViewSize,
+} from './messages'
+
+declare const runtimePage: RuntimePage
+
+const channel = runtimePage.channel(elementChannel)
+const connected = new Map<number, WebViewElement>()
+let lastNumber = 0
+
+channel.on(({ element, message }: RuntimeMessage) => connected.get(element)?.receive(message))
+
+const style = `
+  :host { display: block; position: relative; overflow: hidden; outline: none; contain: strict }
+  :host([hidden]) { display: none }
+  canvas { position: absolute; inset: 0; touch-action: none; user-select: none }
+  textarea, select { position: absolute; opacity: 0; pointer-events: none; border: 0; padding: 0; margin: 0 }
+  textarea { width: 1px; resize: none; overflow: hidden; white-space: pre }
+`
+
+class WebViewElement extends HTMLElement {
+  static readonly observedAttributes = ['src']
+
+  #viewId = 0
+  #state: PageState = { url: 'about:blank', title: '', canGoBack: false, canGoForward: false }
+  #number = 0
+  readonly #picture = new PictureCanvas(() => this.#tell({ type: 'drawn' }))
+  readonly #keyboard = new Keyboard(message => this.#tell(message))
+  readonly #choices = new ChoicePopup(index => this.#tell({ type: 'choose', index }))
+  readonly #mouse = new Mouse(this.#picture.canvas, message => this.#tell(message))
+  #stopWatching: (() => void)[] = []
+  #size: ViewSize | undefined
+
+  constructor() {
+    super()
+    const root = this.attachShadow({ mode: 'closed', delegatesFocus: true })
+    const sheet = new CSSStyleSheet()
+    sheet.replaceSync(style)
+    root.adoptedStyleSheets = [sheet]
+    root.append(this.#picture.canvas, this.#keyboard.field, this.#choices.select)
+    this.#mouse.onPress = () => this.#keyboard.field.focus({ preventScroll: true })
+  }
+
+  /** 0 until the view exists. */
+  get viewId() {
+    return this.#viewId
+  }
+
+  get src() {
+    return this.getAttribute('src') ?? 'about:blank'
+  }
+
+  set src(url: string) {
+    this.setAttribute('src', url)
+  }
+
+  getURL = () => this.#state.url
+  getTitle = () => this.#state.title
+  canGoBack = () => this.#state.canGoBack
+  canGoForward = () => this.#state.canGoForward
+  loadURL = (url: string) => this.#tell({ type: 'load', url })
+  goBack = () => this.#tell({ type: 'step', step: 'back' })
+  goForward = () => this.#tell({ type: 'step', step: 'forward' })
+  reload = () => this.#tell({ type: 'step', step: 'reload' })
+  stop = () => this.#tell({ type: 'step', step: 'stop' })
+
+  override blur() {
+    this.#keyboard.field.blur()
+  }
+
+  connectedCallback() {
+    // Moved within the page: the view goes on.
+    if (this.#number) return
+    this.#number = ++lastNumber
+    connected.set(this.#number, this)
+    const observer = new ResizeObserver(() => this.#measure())
+    observer.observe(this)
+    const measure = () => this.#measure()
+    addEventListener('resize', measure)
+    this.#stopWatching = [
+      () => observer.disconnect(),
+      () => removeEventListener('resize', measure),
+      watchVisibility(this, isSeen => this.#tell({ type: 'seen', isSeen })),
+    ]
+    this.#size = this.#currentSize()
+    this.#picture.resize(this.#size)
+    this.#tell({ type: 'open', url: this.src, size: this.#size })
+  }
+
+  disconnectedCallback() {
+    queueMicrotask(() => {
+      if (this.isConnected || !this.#number) return
+      for (const stop of this.#stopWatching) stop()
+      this.#tell({ type: 'close' })
+      connected.delete(this.#number)
+      this.#number = 0
+      this.#viewId = 0
+    })
+  }
+
+  attributeChangedCallback(_: string, before: string | null, url: string | null) {
+    if (this.#number && before !== url && url) this.loadURL(url)
+  }
+
+  receive(message: ToElement) {
+    switch (message.type) {
+      case 'opened':
+        this.#viewId = message.id
+        this.#dispatch('view-ready', { id: message.id })
+        break
+      case 'picture':
+        this.#picture.draw(message.picture)
+        break
+      case 'state':
+        this.#state = message.state
+        break
+      case 'event':
+        this.#dispatch(message.name, message.detail)
+        break
+      case 'cursor':
+        this.#picture.canvas.style.cursor = message.cursor
+        break
+      case 'caret':
+        this.#keyboard.moveTo(message.box)
+        break
+      case 'copied':
+        this.#keyboard.copy(message.content)
+        break
+      case 'choices':
+        this.#choices.open(message.list)
+    }
+  }
+
+  #dispatch(name: string, detail: unknown) {
+    this.dispatchEvent(new CustomEvent(name, { detail }))
+  }
+
+  #tell(message: FromElement) {
+    if (this.#number) channel.send({ element: this.#number, message } satisfies ElementMessage)
+  }
+
+  #currentSize(): ViewSize {
+    const { clientWidth, clientHeight } = this
+    return { width: Math.max(1, clientWidth), height: Math.max(1, clientHeight), ratio: devicePixelRatio }
+  }
+
+  #measure() {
+    const size = this.#currentSize()
+    // A box without area is hidden; the page keeps the size that it had.
+    if (!this.clientWidth || !this.clientHeight || JSON.stringify(size) === JSON.stringify(this.#size)) return
+    this.#size = size
+    this.#picture.resize(size)
+    this.#tell({ type: 'resize', size })
+  }
+}
+
+customElements.define('web-view', WebViewElement)

@@ -1,0 +1,126 @@
+/// <reference lib="es2026.typedarrays" />
+/** What the runtime and its scripts in pages say to each other about web views. Lengths are CSS pixels. */
+
+export interface Box {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface ViewSize {
+  width: number
+  height: number
+  /** Device pixels for a CSS pixel, where the window is. */
+  ratio: number
+}
+
+export interface KeyPress {
+  type: 'down' | 'up'
+  key: string
+  code: string
+  keyCode: number
+  location: number
+  modifiers: number
+  isRepeat: boolean
+  /** What the key types, if anything. */
+  text?: string
+}
+
+export interface MouseAction {
+  type: 'mouseMoved' | 'mousePressed' | 'mouseReleased'
+  x: number
+  y: number
+  button: 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward'
+  buttons: number
+  clickCount: number
+  modifiers: number
+}
+
+export interface WheelTurn {
+  x: number
+  y: number
+  deltaX: number
+  deltaY: number
+  modifiers: number
+}
+
+export interface ClipboardContent {
+  text?: string
+  html?: string
+  /** A PNG image in base64. */
+  image?: string
+}
+
+/** A `<web-view>` element to the runtime. */
+export type FromElement =
+  | { type: 'open'; url: string; size: ViewSize }
+  | { type: 'close' }
+  | { type: 'resize'; size: ViewSize }
+  /** Whether anybody can see the element. */
+  | { type: 'seen'; isSeen: boolean }
+  | { type: 'drawn' }
+  | { type: 'focus'; hasFocus: boolean }
+  | { type: 'mouse'; action: MouseAction }
+  | { type: 'wheel'; turn: WheelTurn }
+  | { type: 'key'; press: KeyPress }
+  /** Text that an input method is still composing. */
+  | { type: 'compose'; text: string; caret: number }
+  | { type: 'insert'; text: string }
+  | { type: 'paste'; content: ClipboardContent; press: KeyPress }
+  | { type: 'choose'; index: number }
+  | { type: 'load'; url: string }
+  | { type: 'step'; step: 'back' | 'forward' | 'reload' | 'stop' }
+
+/** A picture of the page or of a part of it, in the place that it takes in the view. */
+export interface Picture {
+  /** JPEG or PNG in base64. */
+  data: string
+  box: Box
+  kind: 'frame' | 'patch' | 'rest'
+  /** The frame was taken before the last patch, which stays on top of it. */
+  isBehindPatch?: boolean
+}
+
+export interface PageState {
+  url: string
+  title: string
+  canGoBack: boolean
+  canGoForward: boolean
+}
+
+export interface ChoiceList {
+  box: Box
+  options: { label: string; group?: string; isDisabled: boolean }[]
+  selected: number
+}
+
+/** The runtime to a `<web-view>` element. */
+export type ToElement =
+  | { type: 'opened'; id: number }
+  | { type: 'picture'; picture: Picture }
+  | { type: 'state'; state: PageState }
+  | { type: 'event'; name: string; detail: unknown }
+  | { type: 'cursor'; cursor: string }
+  /** Where text is entered: an input method shows its suggestions there. */
+  | { type: 'caret'; box: Box }
+  | { type: 'copied'; content: ClipboardContent }
+  | { type: 'choices'; list: ChoiceList }
+
+/** Every element has a number of its own in its page. */
+export type ElementMessage = { element: number; message: FromElement }
+export type RuntimeMessage = { element: number; message: ToElement }
+
+export const elementChannel = 'web-view'
+
+/** What the script beside a foreign page tells when it has changed. */
+export interface PageReport {
+  title?: string
+  icons?: string[]
+  cursor?: string
+  /** The part of the focused field that can be seen, and the caret in it; null when no field has the focus. */
+  field?: { box: Box; caret: Box; scroll: { x: number; y: number } } | null
+  choices?: ChoiceList
+  /** A script of the page changed cookies; what responses change shows in their headers. */
+  hasNewCookies?: true
+}

@@ -1,0 +1,124 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Engine } from '../engine/launch'
+import type { Connection, Session } from '../engine/protocol'
+
+/** What happens to a page that the page itself cannot tell. */
+export interface PageListener {
+  crashed(e: { reason: string; exitCode: number }): void
+  closed(): void
+}
+
+export interface EnginePage {
+  connection: Connection
+  session: Session
+  targetId: string
+  /** Each page has an unseen browser window of its own, whose size is the page's. */
+  windowId: number
+}
+
+export interface RunningEngine extends Engine {
+  /** The empty page that the engine starts with: it keeps the engine alive and answers for no web view. */
+  ownPage: Session
+}
+
+const blank = 'about:blank'
+const pages = [{ type: 'page' }]
+
+/**
+ * The engine that draws foreign pages, which nobody sees but through their pictures. It starts when the first page
+ * is asked for, and again after it has died.
+ */
+export class PageEngine {
+  readonly #pages = new Map<string, PageListener>()
+  #engine: Promise<RunningEngine> | undefined
+
+  constructor(
+    private readonly launch: () => Promise<Engine>,
+    private readonly prepare: (engine: RunningEngine) => Promise<unknown>,
+  ) {}
+
+  start(): Promise<RunningEngine> {
+    this.#engine ??= this.#start().catch(error => {
+      this.#engine = undefined
+      throw error
+    })
+    return this.#engine
+  }
+
+  async open(browserContextId?: string): Promise<EnginePage> {
+    const { connection } = await this.start()
+    const { targetId } = await connection.browser.send('Target.createTarget', {
+      url: blank,
+      newWindow: true,
+      browserContextId,
+    })
+    const [session, { windowId }] = await Promise.all([
+      connection.attach(targetId),
+      connection.browser.send('Browser.getWindowForTarget', { targetId }),
+    ])
+    return { connection, session, targetId, windowId }
+  }
+
+  listen(targetId: string, listener: PageListener) {
+    this.#pages.set(targetId, listener)
+  }
+
+  async close() {
+    await (await this.#engine?.catch(() => undefined))?.close()
+  }
+
+  kill() {
+    void this.#engine?.then(engine => engine.kill()).catch(() => {})
+  }
+
+  async #start(): Promise<RunningEngine> {
+    const engine = await this.launch()
+    void engine.exited.then(({ code, signal }) => this.#ended(signal ? 'killed' : 'ended', code ?? -1))
+    const { connection } = engine
+    const { browser } = connection
+    const { targetInfos } = await browser.send('Target.getTargets', { filter: pages })
+    const running = { ...engine, ownPage: await connection.attach(targetInfos[0].targetId) }
+    browser.on('Target.attachedToTarget', e => e.waitingForDebugger && this.#created(connection, e))
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      this.#pages.get(targetId)?.crashed({ reason: status, exitCode: errorCode }),
+    )
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      this.#pages.get(targetId)?.closed()
+      this.#pages.delete(targetId)
+    })
+    await Promise.all([
+      browser.send('Target.setDiscoverTargets', { discover: true, filter: pages }),
+      browser.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: pages,
+      }),
+      this.prepare(running),
+    ])
+    return running
+  }
+
+  #ended(reason: string, exitCode: number) {
+    this.#engine = undefined
+    const pages = [...this.#pages.values()]
+    this.#pages.clear()
+    for (const page of pages) {
+      page.crashed({ reason, exitCode })
+      page.closed()
+    }
+  }
+
+  /** Every new page waits here before it does anything. Those that pages open are closed again. */
+  #created(connection: Connection, { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent) {
+    const session = connection.session(sessionId)
+    const { targetId, openerId, openerFrameId, url } = targetInfo
+    if (openerId || openerFrameId || url !== blank) {
+      // Not even its address is to be asked for.
+      session.send('Fetch.enable', {}).catch(() => {})
+      connection.browser.send('Target.closeTarget', { targetId }).catch(() => {})
+    }
+    // Left waiting, it would hold the pages that share its process.
+    session.send('Runtime.runIfWaitingForDebugger').catch(() => {})
+  }
+}

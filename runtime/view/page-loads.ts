@@ -1,0 +1,238 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Emitter } from '../emitter'
+import type { Session } from '../engine/protocol'
+import { loadError, loadFailure } from '../load-failure'
+import type { LoadFailure, WebViewEvents } from '../types'
+
+interface Load {
+  url: string
+  hasCommitted: boolean
+  resolve(): void
+  reject(error: Error): void
+}
+
+const withoutFragment = (url: string) => url.replace(/#.*/, '')
+
+/** Follows one page from address to address, and takes it there. */
+export class PageLoads {
+  url = 'about:blank'
+  title = ''
+  icons: string[] = []
+  isLoading = false
+  #history: Protocol.Page.NavigationEntry[] = []
+  #position = 0
+  /** What `load` waits for. */
+  #load: Load | undefined
+  /** The address to which a listener did not let the page go. */
+  #refusedUrl: string | undefined
+  /** Instead of a document that could not be loaded, the engine shows a page of its own about it. */
+  #showsError = false
+  #hasFinished = true
+  /** Why the latest documents did not come, by the id of their navigation. */
+  readonly #errorTexts = new Map<string, string>()
+  #reportedFailure: string | undefined
+
+  constructor(
+    private readonly session: Session,
+    private readonly mainFrameId: string,
+    private readonly events: Emitter<WebViewEvents>,
+    private readonly onChange: () => void,
+  ) {
+    const ofMainFrame =
+      <E extends { frameId: string }>(listener: (e: E) => void) =>
+      (e: E) =>
+        e.frameId === mainFrameId && listener(e)
+    session.on('Page.frameNavigated', ({ frame }) => frame.id === mainFrameId && void this.#navigated(frame))
+    session.on(
+      'Page.navigatedWithinDocument',
+      ofMainFrame(e => void this.#navigatedWithin(e.url)),
+    )
+    session.on(
+      'Page.frameStartedLoading',
+      ofMainFrame(() => this.#setLoading(true)),
+    )
+    session.on(
+      'Page.frameStoppedLoading',
+      ofMainFrame(() => this.#setLoading(false)),
+    )
+    session.on('Page.domContentEventFired', () => this.#showsError || events.emit('domReady'))
+    session.on('Page.loadEventFired', () => void this.#finish())
+    session.on('Page.frameRequestedNavigation', ofMainFrame(this.#requested))
+    session.on('Page.windowOpen', ({ url }) => events.emit('newWindow', { url }))
+    session.on('Fetch.requestPaused', request => void this.#decide(request).catch(() => {}))
+    session.on('Network.loadingFailed', ({ requestId, errorText, type }) => {
+      if (type === 'Document') this.#errorTexts.set(requestId, errorText)
+    })
+  }
+
+  get canGoBack() {
+    return this.#position > 0
+  }
+
+  get canGoForward() {
+    return this.#position < this.#history.length - 1
+  }
+
+  /** Resolves when the page has loaded, by whatever detours; rejects when it fails or another load takes its place. */
+  async load(url: string): Promise<void> {
+    this.#abort()
+    const loaded = new Promise<void>((resolve, reject) => {
+      this.#load = { url, hasCommitted: false, resolve, reject }
+    })
+    const load = this.#load
+    this.session.send('Page.navigate', { url }).then(
+      ({ errorText, loaderId }) => {
+        if (load !== this.#load) return
+        if (errorText) this.#fail(loadFailure(errorText, url), loaderId)
+        // A step within the document.
+        else if (!loaderId) this.#settle()
+      },
+      error => {
+        if (load !== this.#load) return
+        const isInvalid = /invalid URL/.test(error.message)
+        this.#fail(loadFailure(isInvalid ? 'ERR_INVALID_URL' : 'ERR_FAILED', url))
+      },
+    )
+    return loaded
+  }
+
+  stop() {
+    this.session.send('Page.stopLoading').catch(() => {})
+    this.#abort()
+  }
+
+  reload() {
+    this.session.send('Page.reload').catch(() => {})
+  }
+
+  step(distance: 1 | -1) {
+    const entry = this.#history[this.#position + distance]
+    if (entry) this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(() => {})
+  }
+
+  async clearHistory() {
+    await this.session.send('Page.resetNavigationHistory')
+    await this.#readHistory()
+  }
+
+  setHead({ title, icons }: { title?: string; icons?: string[] }) {
+    if (this.#showsError) return
+    if (icons) {
+      this.icons = icons
+      if (icons.length) this.events.emit('iconUpdated', { icons })
+    }
+    if (title !== undefined) this.#setTitle(title)
+  }
+
+  /** The page's process or the page itself is gone. */
+  ended() {
+    this.isLoading = false
+    this.#abort()
+  }
+
+  #setLoading(isLoading: boolean) {
+    this.isLoading = isLoading
+    // A page that stops itself has no load event.
+    if (!isLoading) void this.#finish()
+  }
+
+  async #navigated({ url, urlFragment = '', unreachableUrl, loaderId }: Protocol.Page.Frame) {
+    this.#showsError = unreachableUrl !== undefined
+    this.#hasFinished = this.#showsError
+    this.url = unreachableUrl ?? url + urlFragment
+    this.title = ''
+    this.icons = []
+    if (this.#load) this.#load.hasCommitted = true
+    if (unreachableUrl === undefined) this.events.emit('didNavigate', { url: this.url })
+    else this.#fail(loadFailure(this.#errorTexts.get(loaderId) ?? 'ERR_FAILED', this.url), loaderId)
+    this.#errorTexts.clear()
+    await this.#readHistory()
+  }
+
+  async #navigatedWithin(url: string) {
+    this.url = url
+    this.events.emit('didNavigateInPage', { url })
+    await this.#readHistory()
+  }
+
+  async #finish() {
+    if (this.#hasFinished) return
+    this.#hasFinished = true
+    const load = this.#load
+    // Listeners will ask for the title.
+    await this.#readHistory()
+    this.events.emit('didFinishLoad')
+    if (load?.hasCommitted && load === this.#load) this.#settle()
+  }
+
+  async #readHistory() {
+    const history = await this.session.send('Page.getNavigationHistory').catch(() => undefined)
+    if (!history) return
+    this.#history = history.entries
+    this.#position = history.currentIndex
+    const entry = history.entries[history.currentIndex]
+    if (entry?.title && entry.url === this.url && !this.#showsError) this.#setTitle(entry.title)
+    this.onChange()
+  }
+
+  #setTitle(title: string) {
+    if (title === this.title) return
+    this.title = title
+    this.events.emit('titleUpdated', { title })
+    this.onChange()
+  }
+
+  /** The page wants to leave: the only place where it can be held back before anything is sent. */
+  #requested = ({ url, disposition }: Protocol.Page.FrameRequestedNavigationEvent) => {
+    if (disposition === 'newTab' || disposition === 'newWindow') return this.events.emit('newWindow', { url })
+    this.#refusedUrl = undefined
+    if (!this.events.ask('willNavigate', { url })) this.#refusedUrl = withoutFragment(url)
+  }
+
+  async #decide({
+    requestId,
+    request,
+    frameId,
+    resourceType,
+    ...response
+  }: Protocol.Fetch.RequestPausedEvent) {
+    const isMainDocument = frameId === this.mainFrameId && resourceType === 'Document'
+    if (isMainDocument && !this.#mayGoOn(request.url, response))
+      // The one reason at which the page stays as it is.
+      return this.session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    return this.session.send('Fetch.continueRequest', { requestId })
+  }
+
+  #mayGoOn(
+    url: string,
+    { responseStatusCode = 0, responseHeaders }: Partial<Protocol.Fetch.RequestPausedEvent>,
+  ): boolean {
+    if (!responseStatusCode) return withoutFragment(url) !== this.#refusedUrl
+    const location = responseHeaders?.find(({ name }) => name.toLowerCase() === 'location')?.value
+    if (responseStatusCode < 300 || responseStatusCode > 399 || !location) return true
+    return (
+      !URL.canParse(location, url) || this.events.ask('willRedirect', { url: new URL(location, url).href })
+    )
+  }
+
+  #settle() {
+    this.#load?.resolve()
+    this.#load = undefined
+  }
+
+  #abort() {
+    const load = this.#load
+    this.#load = undefined
+    load?.reject(loadError(loadFailure('ERR_ABORTED', load.url)))
+  }
+
+  /** `load` and the error page both tell of one failure. */
+  #fail(failure: LoadFailure, navigation?: string) {
+    if (navigation && navigation === this.#reportedFailure) return
+    this.#reportedFailure = navigation
+    const load = this.#load
+    this.#load = undefined
+    this.events.emit('didFailLoad', failure)
+    load?.reject(loadError(failure))
+  }
+}

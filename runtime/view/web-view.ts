@@ -1,0 +1,266 @@
+import { PageDebugger } from '../debugger'
+import { Emitter } from '../emitter'
+import type { Off, WebView, WebViewEvents } from '../types'
+import type { Box, ClipboardContent, FromElement, PageReport, ToElement, ViewSize } from './messages'
+import type { EnginePage } from './page-engine'
+import { PageInput } from './page-input'
+import { PageLoads } from './page-loads'
+import { PageReports } from './page-reports'
+import { PageStream } from './page-stream'
+import { watchResponsiveness } from './responsiveness'
+
+export interface ViewSurroundings {
+  /** Reaches the element that shows the view. */
+  show(message: ToElement): void
+  openFiles(options: { many: boolean }): Promise<string[]>
+  paste(content: ClipboardContent): Promise<void>
+  onCertificateError(e: { url: string; error: string }): void
+  /** The page's cookies may be others now. */
+  onCookies(): void
+}
+
+/** Which events the element repeats for its page, under which names. */
+const elementEvents = {
+  domReady: 'dom-ready',
+  didNavigate: 'did-navigate',
+  didNavigateInPage: 'did-navigate-in-page',
+  titleUpdated: 'title-updated',
+  iconUpdated: 'icon-updated',
+  didFinishLoad: 'did-finish-load',
+  didFailLoad: 'did-fail-load',
+  newWindow: 'new-window',
+  crashed: 'crashed',
+} as const satisfies Partial<Record<keyof WebViewEvents, string>>
+
+/** What a hand's work may still cause, such as a file dialog or a copy, comes within this time. */
+const consequenceMs = 3000
+
+export class EngineWebView implements WebView {
+  isDestroyed = false
+  readonly debugger: PageDebugger
+  readonly #events = new Emitter<WebViewEvents>()
+  readonly #loads: PageLoads
+  readonly #stream: PageStream
+  readonly #input: PageInput
+  readonly #reports: PageReports
+  readonly #stopWatching: Off
+  #size: ViewSize = { width: 0, height: 0, ratio: 1 }
+  #usedAt = 0
+
+  constructor(
+    readonly id: number,
+    private readonly page: EnginePage,
+    private readonly surroundings: ViewSurroundings,
+  ) {
+    const { session, connection, targetId } = page
+    this.#loads = new PageLoads(session, targetId, this.#events, () => this.#showState())
+    this.#stream = new PageStream(session, picture => surroundings.show({ type: 'picture', picture }))
+    this.#input = new PageInput(session)
+    this.#reports = new PageReports(session, targetId, report => this.#reported(report))
+    this.debugger = new PageDebugger(connection, targetId, () => void this.#setRatio().catch(() => {}))
+    this.#stopWatching = watchResponsiveness(session, isResponsive =>
+      this.#events.emit(isResponsive ? 'responsive' : 'unresponsive'),
+    )
+    for (const [event, name] of Object.entries(elementEvents) as [keyof typeof elementEvents, string][])
+      this.#events.on(event, detail => surroundings.show({ type: 'event', name, detail }))
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      // Nobody sees a dialog; the one that guards unsaved work must not hold the page either.
+      session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(() => {})
+    })
+    session.on('Page.fileChooserOpened', e => void this.#chooseFiles(e).catch(() => {}))
+    session.on('Log.entryAdded', ({ entry }) => {
+      const error = entry.text.match(/net::(ERR_CERT\w+)/)?.[1]
+      if (error) surroundings.onCertificateError({ url: entry.url ?? '', error })
+    })
+    session.on('Network.responseReceivedExtraInfo', ({ headers }) => {
+      if ('set-cookie' in headers || 'Set-Cookie' in headers) surroundings.onCookies()
+    })
+    this.#events.on('didFinishLoad', surroundings.onCookies)
+    this.#events.on('didFailLoad', ({ url, description }) => {
+      if (description.startsWith('ERR_CERT')) surroundings.onCertificateError({ url, error: description })
+    })
+  }
+
+  /** Must be done before the first load. */
+  async prepare(size: ViewSize, userAgent: string | undefined) {
+    const { session } = this.page
+    const documents = { resourceType: 'Document' } as const
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Log.enable'),
+      // Nobody reads the answers of requests: keep none of them.
+      session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      session.send('Fetch.enable', {
+        patterns: [
+          { ...documents, requestStage: 'Request' },
+          { ...documents, requestStage: 'Response' },
+        ],
+      }),
+      // The page counts as the one in front, whatever the other views do; a pop-up that is closed again doesn't hide it.
+      session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+      session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+      userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
+      this.#resize(size),
+    ])
+  }
+
+  on<E extends keyof WebViewEvents>(event: E, listener: (e: WebViewEvents[E]) => void): Off {
+    return this.#events.on(event, listener)
+  }
+
+  get url() {
+    return this.#loads.url
+  }
+
+  get title() {
+    return this.#loads.title
+  }
+
+  get icons() {
+    return this.#loads.icons
+  }
+
+  get isLoading() {
+    return this.#loads.isLoading
+  }
+
+  /** Whether the user has just done something here. */
+  get isInUse() {
+    return Date.now() - this.#usedAt < consequenceMs
+  }
+
+  load = (url: string) => this.#loads.load(url)
+  stop = () => this.#loads.stop()
+  reload = () => this.#loads.reload()
+  canGoBack = () => this.#loads.canGoBack
+  canGoForward = () => this.#loads.canGoForward
+  goBack = () => this.#loads.step(-1)
+  goForward = () => this.#loads.step(1)
+  clearHistory = () => this.#loads.clearHistory()
+
+  /** The engine plays no sound at all. */
+  setMuted() {}
+
+  async capture(area?: Box): Promise<Uint8Array> {
+    const { session } = this.page
+    const clip = area && { ...area, ...(await this.#scrolledBy(area)), scale: 1 }
+    const { data } = await session.send('Page.captureScreenshot', { format: 'png', clip })
+    return Buffer.from(data, 'base64')
+  }
+
+  destroy() {
+    if (this.isDestroyed) return
+    this.page.connection.browser.send('Target.closeTarget', { targetId: this.page.targetId }).catch(() => {})
+    this.closed()
+  }
+
+  closed() {
+    if (this.isDestroyed) return
+    this.isDestroyed = true
+    this.#stopWatching()
+    this.#loads.ended()
+    this.#events.emit('destroyed')
+  }
+
+  crashed(e: { reason: string; exitCode: number }) {
+    this.#loads.ended()
+    this.#events.emit('crashed', e)
+  }
+
+  copied(content: ClipboardContent) {
+    this.surroundings.show({ type: 'copied', content })
+  }
+
+  async receive(message: FromElement) {
+    switch (message.type) {
+      case 'resize':
+        return this.#resize(message.size)
+      case 'seen':
+        return this.#stream.setOn(message.isSeen)
+      case 'drawn':
+        return this.#stream.drawn()
+      case 'focus':
+        return this.#reports.setFocus(message.hasFocus)
+      case 'choose':
+        return this.#reports.choose(message.index)
+      case 'load':
+        return this.load(message.url)
+      case 'step':
+        return { back: this.goBack, forward: this.goForward, reload: this.reload, stop: this.stop }[
+          message.step
+        ]()
+    }
+    this.#usedAt = Date.now()
+    switch (message.type) {
+      case 'mouse':
+        return this.#input.mouse(message.action)
+      case 'wheel':
+        return this.#input.wheel(message.turn)
+      case 'key':
+        await this.#input.key(message.press)
+        return message.press.type === 'down' ? this.#stream.showField() : undefined
+      case 'compose':
+        await this.#input.compose(message.text, message.caret)
+        return this.#stream.showField()
+      case 'insert':
+        await this.#input.insert(message.text)
+        return this.#stream.showField()
+      case 'paste':
+        await this.surroundings.paste(message.content)
+        await this.#input.key(message.press)
+        return this.#stream.showField()
+    }
+  }
+
+  #reported({ field, cursor, choices, hasNewCookies, ...head }: PageReport) {
+    if (hasNewCookies) this.surroundings.onCookies()
+    this.#loads.setHead(head)
+    if (cursor) this.surroundings.show({ type: 'cursor', cursor })
+    if (choices && this.isInUse) this.surroundings.show({ type: 'choices', list: choices })
+    if (field === undefined) return
+    this.#stream.field = field
+    if (field) this.surroundings.show({ type: 'caret', box: field.caret })
+  }
+
+  #showState() {
+    const { url, title } = this
+    this.surroundings.show({
+      type: 'state',
+      state: { url, title, canGoBack: this.canGoBack(), canGoForward: this.canGoForward() },
+    })
+  }
+
+  async #resize(size: ViewSize) {
+    const hasNewRatio = size.ratio !== this.#size.ratio
+    this.#size = size
+    const { connection, windowId } = this.page
+    const { width, height } = size
+    await connection.browser.send('Browser.setContentsSize', { windowId, width, height })
+    if (hasNewRatio) await this.#setRatio()
+  }
+
+  /** Pictures at rest have the window's pixels. The page's size is left to its browser window and to debuggers. */
+  async #setRatio() {
+    const { session } = this.page
+    await session.send('Emulation.clearDeviceMetricsOverride')
+    if (this.#size.ratio === 1) return
+    await session.send('Emulation.setDeviceMetricsOverride', {
+      width: 0,
+      height: 0,
+      deviceScaleFactor: this.#size.ratio,
+      mobile: false,
+    })
+  }
+
+  /** The engine counts an area of a picture from the top of the document. */
+  async #scrolledBy({ x, y }: Box) {
+    const { cssVisualViewport } = await this.page.session.send('Page.getLayoutMetrics')
+    return { x: x + cssVisualViewport.pageX, y: y + cssVisualViewport.pageY }
+  }
+
+  async #chooseFiles({ mode, backendNodeId }: { mode: string; backendNodeId?: number }) {
+    if (!this.isInUse || !backendNodeId) return
+    const files = await this.surroundings.openFiles({ many: mode === 'selectMultiple' })
+    if (files.length) await this.page.session.send('DOM.setFileInputFiles', { files, backendNodeId })
+  }
+}
