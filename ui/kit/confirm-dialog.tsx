@@ -37,6 +37,8 @@ export function ConfirmDialog({
     <Dialog
       open={open}
       onClose={onCancel}
+      closeOnBackdropClick={!loading}
+      closeOnEscape={!loading}
       className="max-w-96"
       zIndex="z-[60]"
       aria-describedby={description ? descriptionId : undefined}

@@ -141,6 +141,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   const refreshSession = useCallback(async () => {
     if (refreshing.current) return
     refreshing.current = true
+    setError(undefined)
     let failure: unknown
     try {
       for (let attempt = 1; attempt <= MAX_REFRESH_RETRIES; attempt++) {
@@ -148,7 +149,6 @@ export function AuthProvider({ children }: { children: ReactNode }) {
           const refreshed = await refreshUser()
           setUser(refreshed)
           void identify(refreshed)
-          setError(undefined)
           window.dispatchEvent(new Event('auth:token-refreshed'))
           return
         } catch (error) {

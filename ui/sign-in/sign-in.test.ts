@@ -2,11 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { startWindowPages, type WindowHandlers, type WindowPage } from '../../e2e/support/window-page'
 import { deduplicatedRefreshAccessToken } from '../../main/accounts/token-refresh'
 import { TokenStore } from '../../main/accounts/token-store'
 import { PAGE_ORIGIN } from '../../runtime/types'
 import { type RunningService, startService } from '../../service'
-import { startWindowPages, type WindowHandlers, type WindowPage } from '../testing/window-page'
 
 const dir = mkdtempSync(join(tmpdir(), 'sign-in-'))
 let service: RunningService

@@ -1,0 +1,96 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { type ReactElement, useState } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
+import { Button } from './button'
+import { ConfirmDialog } from './confirm-dialog'
+import { Field, Input } from './field'
+import { Pagination } from './pagination'
+import { TooltipProvider } from './tooltip'
+
+afterEach(cleanup)
+const show = (element: ReactElement) => render(<TooltipProvider>{element}</TooltipProvider>)
+const button = (name: string) => screen.getByRole('button', { name }) as HTMLButtonElement
+
+test('another element can be drawn as a button, which a busy one never fires', () => {
+  const onClick = vi.fn()
+  show(
+    <>
+      <Button render={<a href="https://velmora.example">官网</a>} />
+      <Button busy onClick={onClick}>
+        保存中
+      </Button>
+    </>,
+  )
+  const link = screen.getByRole('link', { name: '官网' })
+  expect([link.getAttribute('data-slot'), link.className.includes('bg-primary')]).toEqual(['button', true])
+  fireEvent.click(button('保存中'))
+  expect(onClick).not.toHaveBeenCalled()
+  expect(button('保存中').getAttribute('aria-busy')).toBe('true')
+})
+
+test('a field ties its label and what is wrong to the control', () => {
+  show(
+    <Field label="超时时间" hint="以分钟计" error="不能为空">
+      <Input />
+    </Field>,
+  )
+  const input = screen.getByLabelText('超时时间')
+  expect(input.getAttribute('aria-invalid')).toBe('true')
+  expect(document.getElementById(input.getAttribute('aria-describedby')!)!.textContent).toBe('不能为空')
+})
+
+function Asking({ loading = false, onConfirm = () => {} }) {
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(true)}>
+        删除
+      </button>
+      <ConfirmDialog
+        open={open}
+        variant="destructive"
+        title="删除问题"
+        description="此操作无法撤销。"
+        loading={loading}
+        onConfirm={onConfirm}
+        onCancel={() => setOpen(false)}
+      />
+    </>
+  )
+}
+
+test('a destructive question starts on "cancel" and gives the focus back', async () => {
+  show(<Asking />)
+  button('删除').focus()
+  fireEvent.click(button('删除'))
+  expect(document.activeElement).toBe(button('取消'))
+  expect(screen.getByRole('dialog', { name: '删除问题', description: '此操作无法撤销。' })).toBeTruthy()
+
+  // Escape ends the composing of a word, not the dialog.
+  fireEvent.keyDown(document.activeElement!, { key: 'Escape', isComposing: true })
+  expect(screen.queryByRole('dialog')).toBeTruthy()
+  fireEvent.keyDown(document.activeElement!, { key: 'Escape' })
+  await vi.waitFor(() => expect(document.activeElement).toBe(button('删除')))
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('while the answer is carried out neither button can be pressed', () => {
+  const onConfirm = vi.fn()
+  show(<Asking loading onConfirm={onConfirm} />)
+  fireEvent.click(button('删除'))
+  expect([button('取消').disabled, button('确认').disabled]).toEqual([true, true])
+})
+
+test('the jumper takes whole pages in range and empties itself', () => {
+  const onChange = vi.fn()
+  show(<Pagination current={3} total={95} pageSize={10} showJumper onChange={onChange} />)
+  const field = screen.getByLabelText('前往') as HTMLInputElement
+  for (const typed of ['2.9', '0', '11', '3']) {
+    fireEvent.change(field, { target: { value: typed } })
+    fireEvent.submit(field.form!)
+    expect(field.value).toBe('')
+  }
+  expect(onChange.mock.calls).toEqual([[2, 10]])
+  expect(screen.getByText('共 95 条')).toBeTruthy()
+})
