@@ -7,7 +7,7 @@ import { installBrowser, installPackages, root } from './setup.mjs'
 installPackages()
 installBrowser()
 
-const { runnerImport } = await import('vite')
+const { createServer, createServerModuleRunner } = await import('vite')
 const { pageScripts } = await import('./page-scripts.mjs')
 const wanted = process.argv[2] ?? ''
 const names = readdirSync(join(root, 'bench')).filter(name => name.endsWith('.ts') && name.includes(wanted))
@@ -15,12 +15,18 @@ if (!names.length) {
   console.error(`No benchmark is called "${wanted}"`)
   process.exitCode = 1
 }
+const server = await createServer({
+  root,
+  configFile: false,
+  logLevel: 'error',
+  plugins: [pageScripts()],
+  server: { middlewareMode: true, ws: false, watch: null },
+  optimizeDeps: { noDiscovery: true },
+})
+const runner = createServerModuleRunner(server.environments.ssr, { hmr: false })
 for (const name of names) {
   console.log(`\n${name.replace(/\.ts$/, '')}`)
-  const { module } = await runnerImport(join(root, 'bench', name), {
-    configFile: false,
-    logLevel: 'error',
-    plugins: [pageScripts()],
-  })
-  await module.default()
+  const benchmark = await runner.import(join(root, 'bench', name))
+  await benchmark.default()
 }
+await server.close()
