@@ -1,11 +1,14 @@
-import type { ReactNode } from 'react'
+import { CircleQuestionMark } from 'lucide-react'
+import { type ReactNode, useId } from 'react'
 import { cn } from './cn'
 import { Skeleton } from './placeholders'
+import { Hint } from './tooltip'
 
 /** One figure with its name. With `onSelect` it can be chosen, as the figure that a chart shows. */
 export function MetricCard({
   value,
   label,
+  explanation,
   selected = false,
   loading = false,
   onSelect,
@@ -13,26 +16,46 @@ export function MetricCard({
 }: {
   value: ReactNode
   label: ReactNode
+  /** What the figure means; shows on a question mark behind the name. */
+  explanation?: string
   selected?: boolean
   loading?: boolean
   onSelect?: () => void
   className?: string
 }) {
-  const Element = onSelect ? 'button' : 'div'
+  const id = useId()
   return (
-    <Element
-      {...(onSelect && { type: 'button', onClick: onSelect, 'aria-pressed': selected })}
+    <div
       className={cn(
-        '@container flex flex-col items-center justify-center rounded-card border border-border bg-card px-3 py-3 transition-colors',
-        onSelect && !selected && 'hover:bg-surface',
-        selected && 'border-primary bg-primary-soft',
+        '@container relative flex flex-col items-center justify-center rounded-card border border-border bg-card p-3 transition-colors',
+        onSelect && 'has-[>button:hover]:bg-surface',
+        selected && 'border-primary bg-primary-soft has-[>button:hover]:bg-primary-soft',
         className,
       )}
     >
+      {onSelect && (
+        // Lies over the whole card, below the question mark: a button can't hold another one.
+        <button
+          type="button"
+          aria-labelledby={id}
+          aria-pressed={selected}
+          className="absolute inset-0 rounded-[inherit]"
+          onClick={onSelect}
+        />
+      )}
       <span className="flex h-9 items-center text-display @min-[160px]:h-9.5 @min-[160px]:text-brand-amount">
         {loading ? <Skeleton className="h-5 w-16" /> : value}
       </span>
-      <span className="flex items-center gap-1 text-body-sm text-secondary-foreground">{label}</span>
-    </Element>
+      <span className="flex items-center gap-1 text-body-sm text-secondary-foreground">
+        <span id={id}>{label}</span>
+        {explanation && (
+          <Hint text={explanation}>
+            <button type="button" aria-label={explanation} className="relative rounded-full">
+              <CircleQuestionMark className="size-3.5" />
+            </button>
+          </Hint>
+        )}
+      </span>
+    </div>
   )
 }

@@ -30,8 +30,10 @@ export function Select<T extends string | number>({
   className?: string
   'aria-label'?: string
 }) {
+  const { required, ...field } = useField()
   return (
     <Base.Root
+      required={required}
       value={value === undefined ? '' : String(value)}
       onValueChange={chosen => {
         const option = options.find(option => String(option.value) === chosen)
@@ -43,7 +45,7 @@ export function Select<T extends string | number>({
       <Base.Trigger
         data-slot="select"
         aria-label={label}
-        {...useField()}
+        {...field}
         className={cn(
           'inline-flex h-8 min-w-0 items-center justify-between gap-2 rounded-control border border-border bg-card px-2.5 text-body-sm whitespace-nowrap transition-colors',
           'hover:bg-surface disabled:pointer-events-none disabled:opacity-40 data-placeholder:text-muted-foreground',
