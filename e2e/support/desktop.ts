@@ -9,6 +9,7 @@ import { PAGE_ORIGIN } from '../../runtime/types'
 import { startVirtualDisplay } from '../../scripts/virtual-display.mjs'
 
 const builtApplication = join(import.meta.dirname, '../../out/main/start.js')
+const mainPage = new RegExp(`^${PAGE_ORIGIN}/(?!window)`)
 const START_TIMEOUT_MS = 20_000
 
 /** A screen and a home folder of its own, and the built application on it. */
@@ -34,6 +35,11 @@ export class Desktop {
     this.screen?.stop()
     while (this.processes().length) await delay(50)
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+
+  /** Its name for the environment variable DISPLAY. */
+  get display() {
+    return this.screen.display
   }
 
   /** Starts the application as a user would. */
@@ -74,7 +80,8 @@ export class Desktop {
 
     const browserURL = `http://127.0.0.1:${portFile().split('\n')[0]}`
     const browser = await puppeteer.connect({ browserURL, defaultViewport: null })
-    const target = await browser.waitForTarget(target => target.url().startsWith(`${PAGE_ORIGIN}/index.html`))
+    // Windows without a bridge have the address "/window".
+    const target = await browser.waitForTarget(target => mainPage.test(target.url()))
     const page = (await target.page())!
     await page.waitForFunction(() => document.readyState === 'complete')
     return { ...application, browser, page }
