@@ -18,12 +18,15 @@ export class Desktop {
   readonly folder = mkdtempSync(join(tmpdir(), 'velmora-e2e-'))
   private screen!: Awaited<ReturnType<typeof startVirtualDisplay>>
   private readonly children: ChildProcess[] = []
+  /** What `launch` starts. */
+  command: string[]
 
   constructor(
     readonly userDataDir = '',
-    private readonly program = builtApplication,
+    program = builtApplication,
   ) {
     this.userDataDir ||= join(this.folder, 'data')
+    this.command = [process.execPath, program]
   }
 
   async start() {
@@ -44,7 +47,8 @@ export class Desktop {
 
   /** Starts the application as a user would. */
   launch(args: string[] = [], env: Record<string, string> = {}) {
-    const child = spawn(process.execPath, [this.program, ...args], {
+    const [file, ...ownArgs] = this.command
+    const child = spawn(file, [...ownArgs, ...args], {
       env: {
         PATH: process.env.PATH,
         LANG: 'zh_CN.UTF-8',
@@ -70,21 +74,33 @@ export class Desktop {
 
   /** Starts it and looks into its main window once the page has loaded. */
   async open(env?: Record<string, string>) {
-    const activePort = join(this.userDataDir, 'engines/window/DevToolsActivePort')
-    rmSync(activePort, { force: true })
-    const application = this.launch(['--remote-debugging-port=0'], env)
-    const portFile = () => (existsSync(activePort) ? readFileSync(activePort, 'utf8') : '')
-    for (const end = Date.now() + START_TIMEOUT_MS; !portFile().includes('\n'); await delay(50))
-      if (application.process.exitCode !== null || Date.now() > end)
-        throw new Error(`The application did not start:\n${application.output()}`)
-
-    const browserURL = `http://127.0.0.1:${portFile().split('\n')[0]}`
-    const browser = await puppeteer.connect({ browserURL, defaultViewport: null })
+    const application = await this.connect(env)
     // Windows without a bridge have the address "/window".
-    const target = await browser.waitForTarget(target => mainPage.test(target.url()))
+    const target = await application.browser.waitForTarget(target => mainPage.test(target.url()))
     const page = (await target.page())!
     await page.waitForFunction(() => document.readyState === 'complete')
-    return { ...application, browser, page }
+    return { ...application, page }
+  }
+
+  /** Starts it and looks into the engine that draws its windows. */
+  async connect(env?: Record<string, string>) {
+    rmSync(this.activePort, { force: true })
+    const application = this.launch(['--remote-debugging-port=0'], env)
+    const hasEnded = () => application.process.exitCode !== null
+    const main = await this.findWindow(hasEnded).catch(error => {
+      throw new Error(`${error.message}\n${application.output()}`)
+    })
+    return { ...application, ...main }
+  }
+
+  /** Looks into the main window of an application that starts, or starts itself anew. */
+  async findWindow(hasEnded = () => false) {
+    const portFile = () => (existsSync(this.activePort) ? readFileSync(this.activePort, 'utf8') : '')
+    for (const end = Date.now() + START_TIMEOUT_MS; !portFile().includes('\n'); await delay(50))
+      if (hasEnded() || Date.now() > end) throw new Error('The application did not start')
+
+    const browserURL = `http://127.0.0.1:${portFile().split('\n')[0]}`
+    return { ...application, browser: await puppeteer.connect({ browserURL, defaultViewport: null }) }
   }
 
   /** Ids of all processes that work on the user-data folder, engines and services included. */

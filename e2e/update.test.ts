@@ -1,0 +1,74 @@
+import { execFileSync } from 'node:child_process'
+import { createReadStream, existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { packRelease } from '../scripts/pack-release.mjs'
+import { useDesktop } from './support/use-desktop'
+
+const desktop = useDesktop()
+let updateServer: Server
+
+beforeAll(async () => {
+  const [old] = await Promise.all([
+    packRelease({ out: join(desktop.folder, 'old'), version: '1.9.9', compression: 1 }),
+    packRelease({ out: join(desktop.folder, 'new'), version: '1.10.0', notes: '更快了', compression: 1 }),
+  ])
+  const installed = join(desktop.folder, 'installed')
+  execFileSync('mkdir', [installed])
+  execFileSync('tar', ['-xzf', old.archive, '-C', installed])
+  desktop.command = [join(installed, 'Sorvent/sorvent')]
+
+  updateServer = createServer((request, response) => {
+    const file = join(desktop.folder, 'new', request.url!)
+    if (!existsSync(file)) return response.writeHead(404).end()
+    response.setHeader('Content-Length', statSync(file).size)
+    createReadStream(file).pipe(response)
+  })
+  await new Promise(done => updateServer.listen(0, '127.0.0.1', () => done(undefined)))
+}, 60_000)
+afterAll(() => updateServer?.close())
+
+test('an installed release updates itself, once nothing is in the way', async () => {
+  const { port } = updateServer.address() as AddressInfo
+  const { page, exited, process } = await desktop.open({ VELMORA_UPDATE_URL: `http://127.0.0.1:${port}` })
+  expect(await page.evaluate(() => velmoraSettings.version)).toBe('1.9.9')
+  await page.evaluate(() => {
+    globalThis.updateSteps = []
+    electronAPI.updates.onStatusChanged(
+      ({ status }) => updateSteps.at(-1) === status || updateSteps.push(status),
+    )
+    electronAPI.window.onCloseRequest(() => updateSteps.push('may it close?'))
+    return electronAPI.updates.checkForUpdates()
+  })
+  const steps = () => page.evaluate(() => updateSteps)
+  await expect
+    .poll(steps, { timeout: 10_000 })
+    .toEqual(['checking', 'available', 'downloading', 'downloaded'])
+
+  await page.evaluate(async () => {
+    await electronAPI.window.setAgentRunning(true)
+    await electronAPI.updates.restartAndInstall()
+  })
+  await delay(2500)
+  expect([await steps(), process.exitCode]).toEqual([expect.arrayContaining(['may it close?']), null])
+  await page.evaluate(async () => {
+    await electronAPI.window.cancelClose()
+    await electronAPI.window.setAgentRunning(false)
+  })
+
+  rmSync(join(desktop.userDataDir, 'engines/window/DevToolsActivePort'))
+  await page.evaluate(() => void electronAPI.updates.restartAndInstall())
+  expect(await exited).toBe(0)
+  const renewed = await desktop.findWindow()
+  expect(await renewed.page.evaluate(() => velmoraSettings.version)).toBe('1.10.0')
+  expect(readdirSync(join(desktop.folder, 'installed'))).toEqual(['Sorvent'])
+  await desktop.press('alt+F4')
+  await expect.poll(() => desktop.processes(), { timeout: 10_000 }).toEqual([])
+}, 60_000)
+
+declare global {
+  var updateSteps: string[]
+}
