@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { createReadStream, existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { createReadStream, existsSync, readdirSync, statSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -59,11 +59,11 @@ test('an installed release updates itself, once nothing is in the way', async ()
     await electronAPI.window.setAgentRunning(false)
   })
 
-  rmSync(join(desktop.userDataDir, 'engines/window/DevToolsActivePort'))
+  desktop.awaitRestart()
   await page.evaluate(() => void electronAPI.updates.restartAndInstall())
   expect(await exited).toBe(0)
-  const renewed = await desktop.findWindow()
-  expect(await renewed.page.evaluate(() => velmoraSettings.version)).toBe('1.10.0')
+  const renewed = await desktop.findRestarted()
+  expect(await renewed.evaluate(() => velmoraSettings.version)).toBe('1.10.0')
   expect(readdirSync(join(desktop.folder, 'installed'))).toEqual(['Sorvent'])
   await desktop.press('alt+F4')
   await expect.poll(() => desktop.processes(), { timeout: 10_000 }).toEqual([])

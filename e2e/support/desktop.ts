@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import puppeteer from 'puppeteer-core'
+import puppeteer, { type Browser } from 'puppeteer-core'
 import { PAGE_ORIGIN } from '../../runtime/types'
 import { startVirtualDisplay } from '../../scripts/virtual-display.mjs'
 
@@ -75,11 +75,7 @@ export class Desktop {
   /** Starts it and looks into its main window once the page has loaded. */
   async open(env?: Record<string, string>) {
     const application = await this.connect(env)
-    // Windows without a bridge have the address "/window".
-    const target = await application.browser.waitForTarget(target => mainPage.test(target.url()))
-    const page = (await target.page())!
-    await page.waitForFunction(() => document.readyState === 'complete')
-    return { ...application, page }
+    return { ...application, page: await mainPageOf(application.browser) }
   }
 
   /** Starts it and looks into the engine that draws its windows. */
@@ -87,20 +83,34 @@ export class Desktop {
     rmSync(this.activePort, { force: true })
     const application = this.launch(['--remote-debugging-port=0'], env)
     const hasEnded = () => application.process.exitCode !== null
-    const main = await this.findWindow(hasEnded).catch(error => {
+    const browser = await this.findEngine(hasEnded).catch(error => {
       throw new Error(`${error.message}\n${application.output()}`)
     })
-    return { ...application, ...main }
+    return { ...application, browser }
   }
 
-  /** Looks into the main window of an application that starts, or starts itself anew. */
-  async findWindow(hasEnded = () => false) {
+  /** The main window's page after the application, told to, has started itself anew. */
+  async findRestarted() {
+    return mainPageOf(await this.findEngine())
+  }
+
+  /** Forgets the engine that runs, so that `findRestarted` waits for the next one. */
+  awaitRestart() {
+    rmSync(this.activePort)
+  }
+
+  private async findEngine(hasEnded = () => false) {
     const portFile = () => (existsSync(this.activePort) ? readFileSync(this.activePort, 'utf8') : '')
     for (const end = Date.now() + START_TIMEOUT_MS; !portFile().includes('\n'); await delay(50))
       if (hasEnded() || Date.now() > end) throw new Error('The application did not start')
 
     const browserURL = `http://127.0.0.1:${portFile().split('\n')[0]}`
-    return { ...application, browser: await puppeteer.connect({ browserURL, defaultViewport: null }) }
+    return puppeteer.connect({ browserURL, defaultViewport: null })
+  }
+
+  /** Written by the window engine once other programs can look into its pages. */
+  private get activePort() {
+    return join(this.userDataDir, 'engines/window/DevToolsActivePort')
   }
 
   /** Ids of all processes that work on the user-data folder, engines and services included. */
@@ -126,4 +136,12 @@ export class Desktop {
     const env = { ...process.env, DISPLAY: this.screen.display }
     return execFileSync('xdotool', args, { env, encoding: 'utf8' }).trim()
   }
+}
+
+async function mainPageOf(browser: Browser) {
+  // Windows without a bridge have the address "/window".
+  const target = await browser.waitForTarget(target => mainPage.test(target.url()))
+  const page = (await target.page())!
+  await page.waitForFunction(() => document.readyState === 'complete')
+  return page
 }
