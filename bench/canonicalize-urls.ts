@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { getDomain } from 'tldts'
 import { UrlCanonicalizer } from '../common/url-canonicalizer'
+import { fastest } from './support/figures'
 
 const paths = [
   'news/2024/0115/a1b2c3d4e5f6a7b8.html?utm_source=feed&id=7788#comments',
@@ -16,16 +17,8 @@ export default async function canonicalizeUrls() {
     (_, i) =>
       `https://${['www.', 'm.', 'news.', ''][i % 4]}site${i % 5000}.com.cn/${i}/${paths[i % paths.length]}`,
   )
-  const milliseconds = (work: (url: string) => unknown) => {
-    const runs = Array.from({ length: 5 }, () => {
-      const start = performance.now()
-      urls.forEach(work)
-      return performance.now() - start
-    })
-    return Math.min(...runs)
-  }
-  const bare = milliseconds(url => [getDomain(new URL(url).hostname), hash('sha256', url)])
-  const whole = milliseconds(UrlCanonicalizer.canonicalize)
+  const bare = fastest(() => urls.forEach(url => [getDomain(new URL(url).hostname), hash('sha256', url)]))
+  const whole = fastest(() => urls.forEach(url => UrlCanonicalizer.canonicalize(url)))
   console.log(`100,000 URLs canonicalised: ${whole.toFixed(0)} ms`)
   console.log(
     `bare parsing, suffix look-up and SHA-256: ${bare.toFixed(0)} ms (${(whole / bare).toFixed(1)} times)`,

@@ -2,7 +2,7 @@ import type { SearchResultRef } from '../../common/schemas/answers'
 import { TitleNormalizer } from '../../common/title-normalizer'
 import { UrlCanonicalizer } from '../../common/url-canonicalizer'
 import { BaseRepository, given } from './base-repository'
-import { type Page, readPage } from './page'
+import type { Page } from './page'
 
 type NewSearchResultRef = Partial<Omit<SearchResultRef, 'id' | 'updated_at'>> & { search_result_id: string }
 
@@ -64,24 +64,22 @@ export class SearchResultRefRepo extends BaseRepository<SearchResultRef> {
     page: number,
     pageSize: number,
   ): Page<CitedPage> {
-    const { items, total } = readPage<CitedPage>(
-      this.db,
-      {
-        select: `max(ref.id) AS id, search_result_id, max(ref_title) AS ref_title,
-          max(ref_summary) AS ref_summary, max(ref_published_at) AS ref_published_at,
-          max(url_hash) AS url_hash, ref_url, max(channel.name) AS source, max(ref.created_at) AS completed_at,
-          max(EXISTS (SELECT 1 FROM geo_article_publish_matches
-            WHERE search_result_ref_id = ref.id AND brand_id = @brandId)) AS is_match`,
-        from: `search_result_refs AS ref LEFT JOIN geo_content_channels AS channel ON channel.id = content_channel_id
-          WHERE search_result_id = @searchResultId AND ref_url IS NOT NULL`,
-        count: 'DISTINCT ref_url',
-        groupBy: 'ref_url',
-        orderBy: 'completed_at DESC',
-      },
-      { brandId, searchResultId },
-      page,
-      pageSize,
+    const total = this.prepare(
+      'SELECT count(DISTINCT ref_url) FROM search_result_refs WHERE search_result_id = ?',
     )
+      .pluck()
+      .get(searchResultId) as unknown as number
+    if (total === 0) return { items: [], total }
+    const items = this.prepare(
+      `SELECT max(ref.id) AS id, search_result_id, max(ref_title) AS ref_title, max(ref_summary) AS ref_summary,
+        max(ref_published_at) AS ref_published_at, max(url_hash) AS url_hash, ref_url,
+        max(channel.name) AS source, max(ref.created_at) AS completed_at,
+        max(EXISTS (SELECT 1 FROM geo_article_publish_matches
+          WHERE search_result_ref_id = ref.id AND brand_id = ?)) AS is_match
+      FROM search_result_refs AS ref LEFT JOIN geo_content_channels AS channel ON channel.id = content_channel_id
+      WHERE search_result_id = ? AND ref_url IS NOT NULL
+      GROUP BY ref_url ORDER BY max(ref.created_at) DESC LIMIT ? OFFSET ?`,
+    ).all(brandId, searchResultId, pageSize, (page - 1) * pageSize) as unknown as CitedPage[]
     return { total, items: items.map(item => ({ ...item, is_match: Boolean(item.is_match) })) }
   }
 }

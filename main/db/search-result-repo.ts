@@ -1,7 +1,7 @@
 import { addBeijingDays, beijingDayStartIso } from '../../common/business-day'
 import type { SearchResult } from '../../common/schemas/answers'
 import { BaseRepository, given } from './base-repository'
-import { type Page, readPage } from './page'
+import type { Page } from './page'
 
 type NewSearchResult = Partial<Omit<SearchResult, 'id' | 'created_at' | 'updated_at'>> & { brand_id: string }
 
@@ -83,30 +83,25 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   }
 
   findMentionRecords(query: MentionRecordsQuery): Page<MentionRecord> {
-    const { platformCode, questionType, mentionType, pageNo, pageSize } = query
+    const { platformCode, questionType, mentionType } = query
+    // The plus keeps the engine from going through all answers that name the brand for every single one.
     const conditions = [
       'brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso',
       platformCode && 'platform_code = @platformCode',
       questionType !== undefined && 'question_type = @questionType',
       `${mentionType === 'unmentioned' ? 'NOT ' : ''}EXISTS (
-        SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id AND product_id = @brandId
+        SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id AND +product_id = @brandId
       )`,
     ]
-    const page = readPage<MentionRecord>(
-      this.db,
-      {
-        select: `id, question, question_type, platform_code, completed_at, sentiment, result_summary,
-          hit_keywords, hit_alias,
-          (SELECT status FROM search_result_analysis_jobs
-            WHERE search_result_id = search_results.id AND status IN ('pending', 'processing')) AS analysis_status`,
-        from: `search_results WHERE ${conditions.filter(Boolean).join(' AND ')}`,
-        orderBy: 'completed_at DESC',
-      },
+    return this.page<MentionRecord>(
+      conditions.filter(Boolean).join(' AND '),
+      `id, question, question_type, platform_code, completed_at, sentiment, result_summary, hit_keywords,
+        hit_alias,
+        (SELECT status FROM search_result_analysis_jobs
+          WHERE search_result_id = search_results.id AND status IN ('pending', 'processing')) AS analysis_status`,
       query,
-      pageNo,
-      pageSize,
+      query,
     )
-    return { ...page, items: page.items.map(item => this.withLists(item)) }
   }
 
   getAnswerDetail(id: string): AnswerDetail | null {
@@ -118,7 +113,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
         (SELECT count(*) FROM search_result_refs WHERE search_result_id = search_results.id) AS ref_count
       FROM search_results WHERE id = ?`,
     ).get(id)
-    return row ? this.withLists(row as unknown as AnswerDetail) : null
+    return row ? (this.deserializeRow(row) as unknown as AnswerDetail) : null
   }
 
   /** The brand's name as the answer ranks it. */
@@ -143,24 +138,22 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
     pageNo: number,
     pageSize: number,
   ): Page<EmotionAnswer> {
-    const isRanked = `id IN (
-      SELECT search_result_id FROM search_result_prods
-      WHERE product_id IN (SELECT value FROM json_each(@productIds))
-        AND created_at >= @startIso AND created_at < @endIso
-        ${emotionCategory < ANY_EMOTION ? 'AND sentiment = @emotionCategory' : ''}
-    )`
-    return readPage(
-      this.db,
-      {
-        select: `id AS search_result_id, result_summary AS ref_title, '' AS ref_url, completed_at, question,
-          result_content, platform_code`,
-        from: `search_results WHERE status = 'completed' AND ${isRanked}
-          ${platformModel === 'all' ? '' : 'AND platform_code = @platformModel'}`,
-        orderBy: 'completed_at DESC',
-      },
+    const conditions = [
+      `id IN (
+        SELECT search_result_id FROM search_result_prods
+        WHERE product_id IN (SELECT value FROM json_each(@productIds))
+          AND created_at >= @startIso AND created_at < @endIso
+          ${emotionCategory < ANY_EMOTION ? 'AND sentiment = @emotionCategory' : ''}
+      )`,
+      "status = 'completed'",
+      platformModel !== 'all' && 'platform_code = @platformModel',
+    ]
+    return this.page<EmotionAnswer>(
+      conditions.filter(Boolean).join(' AND '),
+      `id AS search_result_id, result_summary AS ref_title, '' AS ref_url, completed_at, question,
+        result_content, platform_code`,
       { productIds: JSON.stringify(productIds), platformModel, emotionCategory, startIso, endIso },
-      pageNo,
-      pageSize,
+      { pageNo, pageSize },
     )
   }
 
@@ -176,12 +169,26 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
     )
   }
 
-  private withLists<Item extends Pick<SearchResult, 'hit_keywords' | 'hit_alias'>>(item: Item) {
-    return this.deserializeRow({ ...item }) as unknown as Pick<
-      SearchResult,
-      keyof Item & keyof SearchResult
-    > &
-      Item
+  /**
+   * The newest answers first. One pass finds them all, since telling whether an answer belongs is what takes time;
+   * only those of the page are then read.
+   */
+  private page<Item extends object>(
+    condition: string,
+    columns: string,
+    parameters: object,
+    { pageNo, pageSize }: { pageNo: number; pageSize: number },
+  ): Page<Item> {
+    const found = this.prepare(
+      `SELECT rowid FROM search_results WHERE ${condition} ORDER BY completed_at DESC`,
+    )
+      .pluck()
+      .all(parameters)
+    const read = this.prepare(`SELECT ${columns} FROM search_results WHERE rowid = ?`)
+    const items = found
+      .slice((pageNo - 1) * pageSize, pageNo * pageSize)
+      .map(rowid => this.deserializeRow(read.get(rowid)!) as object as Item)
+    return { items, total: found.length }
   }
 }
 

@@ -1,0 +1,9 @@
+/** The shortest of several runs, in milliseconds. */
+export function fastest(work: () => unknown, runs = 5): number {
+  const times = Array.from({ length: runs }, () => {
+    const start = performance.now()
+    work()
+    return performance.now() - start
+  })
+  return Math.min(...times)
+}
