@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { type StoredRecord, updateForm } from './forms'
 
 const opportunityType = z.enum(['opportunity', 'risk'])
-const opportunityStatus = z.enum(['new', 'in_progress', 'completed', 'dismissed'])
+export const opportunityStatusSchema = z.enum(['new', 'in_progress', 'completed', 'dismissed'])
 
 const opportunityMetadata = z.looseObject({
   scene: z.string().nullish(),
@@ -16,7 +16,7 @@ export const opportunityCreateSchema = z.object({
   type: opportunityType,
   title: z.string().min(1, '标题不能为空').max(500),
   description: z.string().max(5000).optional(),
-  status: opportunityStatus.optional(),
+  status: opportunityStatusSchema.optional(),
   source: z.string().max(100).optional(),
   source_id: z.string().max(100).optional(),
   chat_id: z.string().max(100).nullish(),
@@ -34,7 +34,7 @@ export interface Opportunity extends StoredRecord {
   title: string
   description: string | null
   severity: 'low' | 'medium' | 'high' | 'critical' | null
-  status: z.infer<typeof opportunityStatus>
+  status: z.infer<typeof opportunityStatusSchema>
   source: string | null
   source_id: string | null
   /** The conversation in which it is followed up. */
