@@ -1,0 +1,149 @@
+import { AppError } from '../../common/app-error'
+import { MS_PER_DAY } from '../../common/business-day'
+import { BaseRepository } from './base-repository'
+
+export const ANALYSIS_JOB_MAX_AGE_MS = MS_PER_DAY
+export const JOB_EXPIRED_MESSAGE = 'JOB_EXPIRED: 任务超过 24 小时分析时效，已放弃'
+
+/**
+ * The deep analysis of one stored answer. While "processing" it is taken, and submitted once the service has
+ * given it an id.
+ */
+export interface AnalysisJob {
+  /** Also the key under which the service knows a submission again. */
+  id: string
+  search_result_id: string
+  brand_id: string
+  /** The agent run whose search stored the answer. */
+  origin_run_id: string | null
+  status: 'pending' | 'processing' | 'completed' | 'failed'
+  /** Failures so far that were worth a retry. */
+  attempts: number
+  /** Set on failed jobs only. */
+  last_error: string | null
+  /** A pending job is not taken before this time. */
+  next_retry_at: string | null
+  server_job_id: string | null
+  created_at: string
+  updated_at: string
+}
+
+interface NewAnalysisJob {
+  search_result_id: string
+  brand_id: string
+  origin_run_id?: string | null
+}
+
+/** The queue of answers that wait for their analysis, one job for each answer. */
+export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
+  protected readonly tableName = 'search_result_analysis_jobs'
+
+  /** Null when the answer already has a job, which then stays as it is. */
+  createIfAbsent({ search_result_id, brand_id, origin_run_id = null }: NewAnalysisJob): AnalysisJob | null {
+    const id = this.generateId()
+    const { changes } = this.prepare(
+      `INSERT OR IGNORE INTO search_result_analysis_jobs
+        (id, search_result_id, brand_id, origin_run_id, status, attempts, created_at, updated_at)
+      VALUES (@id, @search_result_id, @brand_id, @origin_run_id, 'pending', 0, @now, @now)`,
+    ).run({ id, search_result_id, brand_id, origin_run_id, now: this.now() })
+    return changes ? this.get(id) : null
+  }
+
+  create(job: NewAnalysisJob): AnalysisJob {
+    const created = this.createIfAbsent(job)
+    if (created) return created
+    throw new AppError('conflict', `Analysis job for search_result_id ${job.search_result_id} already exists`)
+  }
+
+  update(): never {
+    throw new AppError('validation', 'not supported')
+  }
+
+  /** Takes the oldest pending job that is due. */
+  acquireNextPending(): AnalysisJob | null {
+    const now = this.now()
+    return (
+      this.first(
+        `UPDATE search_result_analysis_jobs SET status = 'processing', updated_at = ?
+        WHERE id = (
+          SELECT id FROM search_result_analysis_jobs
+          WHERE status = 'pending' AND (next_retry_at IS NULL OR julianday(next_retry_at) <= julianday(?))
+          ORDER BY julianday(created_at), rowid LIMIT 1
+        )
+        RETURNING *`,
+        now,
+        now,
+      ) ?? null
+    )
+  }
+
+  markRetry(id: string, attempts: number, retryDelayMs: number) {
+    const next_retry_at = new Date(Date.now() + retryDelayMs).toISOString()
+    this.change(id, { status: 'pending', attempts, next_retry_at, server_job_id: null })
+  }
+
+  markFailed(id: string, last_error: string) {
+    this.change(id, { status: 'failed', last_error })
+  }
+
+  markCompleted(id: string) {
+    this.change(id, { status: 'completed' })
+  }
+
+  markSubmitted(id: string, server_job_id: string) {
+    this.change(id, { server_job_id })
+  }
+
+  /** The jobs that the service has, the longest untouched first. */
+  listProcessingWithServerJob(limit: number): AnalysisJob[] {
+    return this.all(
+      `SELECT * FROM search_result_analysis_jobs WHERE status = 'processing' AND server_job_id IS NOT NULL
+      ORDER BY julianday(updated_at), rowid LIMIT ?`,
+      limit,
+    )
+  }
+
+  findBySearchResultId(searchResultId: string): AnalysisJob | null {
+    return (
+      this.first('SELECT * FROM search_result_analysis_jobs WHERE search_result_id = ?', searchResultId) ??
+      null
+    )
+  }
+
+  /** The job is then taken by the re-analysis that asked for it. */
+  resetForReanalysis(id: string) {
+    this.change(id, { ...fresh, status: 'processing' })
+  }
+
+  /** Gives up the pending jobs made before a time. */
+  expireStalePendingJobs(cutoffIso: string): number {
+    return this.prepare(
+      `UPDATE search_result_analysis_jobs SET status = 'failed', last_error = ?, updated_at = ?
+      WHERE status = 'pending' AND julianday(created_at) < julianday(?)`,
+    ).run(JOB_EXPIRED_MESSAGE, this.now(), cutoffIso).changes
+  }
+
+  /** Another sign-in may cure what failed for want of one: such jobs of the last day start afresh. */
+  reviveAuthFailedJobs(): number {
+    return this.prepare(
+      `UPDATE search_result_analysis_jobs SET status = 'pending', attempts = 0, last_error = NULL,
+        next_retry_at = NULL, server_job_id = NULL, updated_at = ?
+      WHERE status = 'failed' AND julianday(created_at) >= julianday(?)
+        AND (last_error LIKE '%UNAUTHORIZED%' OR last_error LIKE 'AUTH\\_REFRESH\\_FAILED%' ESCAPE '\\')`,
+    ).run(this.now(), new Date(Date.now() - ANALYSIS_JOB_MAX_AGE_MS).toISOString()).changes
+  }
+
+  /** Frees the jobs that a process took but ended before the service had them. */
+  resetOrphanProcessingJobs(): number {
+    return this.prepare(
+      `UPDATE search_result_analysis_jobs SET status = 'pending', next_retry_at = NULL, updated_at = ?
+      WHERE status = 'processing' AND server_job_id IS NULL`,
+    ).run(this.now()).changes
+  }
+
+  private change(id: string, fields: Partial<AnalysisJob>) {
+    this.write(id, { ...fields, updated_at: this.now() })
+  }
+}
+
+const fresh = { attempts: 0, last_error: null, next_retry_at: null, server_job_id: null }
