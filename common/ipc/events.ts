@@ -1,5 +1,5 @@
 import type { BrowserOccupancyInfo, BrowserStatus } from '../browser-status'
-import type { DiskSpaceStatus, UpdateStatus } from './requests-shell'
+import type { DiskSpaceStatus, UpdateStatus } from './requests-system'
 
 export type RunPhase = 'queuing' | 'running' | 'finished' | 'aborted'
 

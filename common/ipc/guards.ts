@@ -16,7 +16,7 @@ export function validateFileName(name: unknown): string {
 }
 
 /** A text field whose failure is the given check's own error rather than the schema's. */
-const checkedBy = (check: (value: unknown) => void) =>
+export const checkedBy = (check: (value: unknown) => void) =>
   z.any().transform(value => {
     check(value)
     return value as string

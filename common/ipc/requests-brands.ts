@@ -8,9 +8,9 @@ import {
   opportunityStatusSchema,
   opportunityUpdateSchema,
 } from '../schemas/opportunities'
-import type { AiPlatform } from '../schemas/platforms'
+import type { AiPlatform, TrackablePlatform } from '../schemas/platforms'
 import { type Product, productCreateSchema, productUpdateSchema } from '../schemas/products'
-import { type Question, questionSyncSchema } from '../schemas/questions'
+import { type GroupedQuestions, questionSyncSchema } from '../schemas/questions'
 import type { RunPhase } from './events'
 import { brandId, nothing } from './guards'
 import { request } from './request'
@@ -18,15 +18,6 @@ import { request } from './request'
 const ofBrand = z.object({ brandId })
 const byId = z.object({ id: z.string() })
 const byThread = z.object({ threadId: z.string() })
-
-export interface GroupedQuestions {
-  brandQuestions: Question[]
-  productQuestions: { productId: string; questions: Question[] }[]
-}
-
-export interface TrackablePlatform extends Omit<AiPlatform, 'description'> {
-  isAvailable: boolean
-}
 
 /** What users keep about their brands. */
 export const brandRequests = {
@@ -81,11 +72,14 @@ export const brandRequests = {
   }).returns<CronTask>(),
   'cron:delete': request(byId, { args: ['id'] }).returns<void>(),
   'cron:stopAllForBrand': request(ofBrand, { args: ['brandId'] }).returns<{ stopped: number }>(),
+  'platforms:list': request(nothing).returns<AiPlatform[]>(),
+  'platforms:listTrackable': request(nothing).returns<TrackablePlatform[]>(),
+}
+
+/** The runs of scheduled tasks, by the conversation that each has. */
+export const scheduledRunRequests = {
   'cron:stopRun': request(byThread, { args: ['threadId'] }).returns<
     { success: true; phase: RunPhase } | { success: false; reason: 'not_found' }
   >(),
   'cron:getRunPhase': request(byThread, { args: ['threadId'] }).returns<{ phase: RunPhase | 'not_found' }>(),
-
-  'platforms:list': request(nothing).returns<AiPlatform[]>(),
-  'platforms:listTrackable': request(nothing).returns<TrackablePlatform[]>(),
 }

@@ -1,13 +1,22 @@
+import { accountRequests } from './requests-accounts'
 import { answerRequests } from './requests-answers'
-import { brandRequests } from './requests-brands'
+import { brandRequests, scheduledRunRequests } from './requests-brands'
 import { browserRequests } from './requests-browser'
+import { brandWatchRequests, fileRequests } from './requests-files'
 import { insightRequests } from './requests-insights'
-import { shellRequests } from './requests-shell'
+import { systemRequests } from './requests-system'
+import { dialogRequests, windowRequests } from './requests-window'
 
 /** Every request of the window to the main process, by channel. */
 export const requests = {
-  ...shellRequests,
+  ...windowRequests,
+  ...dialogRequests,
+  ...systemRequests,
+  ...accountRequests,
+  ...fileRequests,
+  ...brandWatchRequests,
   ...brandRequests,
+  ...scheduledRunRequests,
   ...answerRequests,
   ...insightRequests,
   ...browserRequests,

@@ -12,3 +12,7 @@ export interface AiPlatform extends StoredRecord {
   /** 1 while the service offers the platform. */
   is_active: number
 }
+
+export interface TrackablePlatform extends Omit<AiPlatform, 'description'> {
+  isAvailable: boolean
+}

@@ -42,3 +42,8 @@ export interface Question extends StoredRecord {
   search_intent: string | null
   core_advantage: string | null
 }
+
+export interface GroupedQuestions {
+  brandQuestions: Question[]
+  productQuestions: { productId: string; questions: Question[] }[]
+}

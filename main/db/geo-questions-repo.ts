@@ -1,10 +1,5 @@
-import type { Question, QuestionItem } from '../../common/schemas/questions'
+import type { GroupedQuestions, Question, QuestionItem } from '../../common/schemas/questions'
 import { BaseRepository } from './base-repository'
-
-export interface GroupedQuestions {
-  brandQuestions: Question[]
-  productQuestions: { productId: string; questions: Question[] }[]
-}
 
 /** The question matrix of each brand. */
 export class GeoQuestionsRepo extends BaseRepository<Question> {

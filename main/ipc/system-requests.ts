@@ -1,5 +1,4 @@
-import { pick } from '../../common/ipc/request'
-import { shellRequests } from '../../common/ipc/requests-shell'
+import { systemRequests } from '../../common/ipc/requests-system'
 import type { IpcRegistry } from '../../runtime/types'
 import type { DiskSpaceMonitorService } from '../system/free-space'
 import type { PowerSaveBlockerManager } from '../system/keep-awake'
@@ -14,20 +13,6 @@ interface SystemServices {
   freeSpace: DiskSpaceMonitorService
 }
 
-const systemRequests = pick(
-  shellRequests,
-  'tracking:track',
-  'tracking:identify',
-  'tracking:clear',
-  'updates:check',
-  'updates:getStatus',
-  'updates:restartAndInstall',
-  'powersave:getEnabled',
-  'powersave:setEnabled',
-  'system:getDiskSpaceStatus',
-)
-
-/** What concerns the application as a whole: its usage events, updates, the display's sleep and the disk's space. */
 export function registerSystemRequests(
   ipc: IpcRegistry,
   { tracking, updates, keepAwake, freeSpace }: SystemServices,

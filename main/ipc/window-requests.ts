@@ -1,18 +1,8 @@
-import { pick } from '../../common/ipc/request'
-import { shellRequests } from '../../common/ipc/requests-shell'
+import { windowRequests } from '../../common/ipc/requests-window'
 import type { Services } from '../services'
 import { log } from '../shell/log'
 import { registerRequests } from './register'
 
-const windowRequests = pick(
-  shellRequests,
-  'window:setAgentRunning',
-  'window:confirmClose',
-  'window:cancelClose',
-  'window:log',
-)
-
-/** What the page tells of itself: its part in closing, and its log lines. */
 export function registerWindowRequests(services: Services) {
   const { application, closeGuard, state } = services
   registerRequests(application.ipc, windowRequests, {

@@ -53,6 +53,11 @@ export const getScreenshotDir = (userData: string, accountId: string, brandId: s
 export const getMaterialsDir = (userData: string) => join(userData, '.materials')
 /** With the materials folder as root this is the brand's file workspace. */
 export const getBrandRootDir = (root: string, brandId: string) => join(root, 'brands', brandId)
+/** The id is joined in as it comes: check it first. */
+export const getBrandDir = (userData: string, brandId: string) =>
+  getBrandRootDir(getMaterialsDir(userData), brandId)
+/** The scripts that users add as job tools. */
+export const getJobsDir = (userData: string) => join(getMaterialsDir(userData), 'jobs', 'custom')
 
 export async function ensureScreenshotDir(dir: string) {
   await mkdir(dir, { recursive: true })

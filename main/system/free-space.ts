@@ -1,5 +1,5 @@
 import { statfs } from 'node:fs/promises'
-import type { DiskSpaceStatus } from '../../common/ipc/requests-shell'
+import type { DiskSpaceStatus } from '../../common/ipc/requests-system'
 import type { Track } from '../../common/usage-events'
 import type { Application } from '../../runtime/types'
 import { log } from '../shell/log'

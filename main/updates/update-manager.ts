@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { describeFetchFailure } from '../../common/fetch-failure'
-import type { UpdateStatus } from '../../common/ipc/requests-shell'
+import type { UpdateStatus } from '../../common/ipc/requests-system'
 import { setting } from '../../common/settings'
 import {
   isNewerVersion,
