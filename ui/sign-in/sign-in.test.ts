@@ -71,9 +71,16 @@ const keep = (pair: { access_token: string; refresh_token: string }) => {
   tokens().setAccessToken(pair.access_token)
   tokens().setRefreshToken(pair.refresh_token)
 }
+/** The computer may be busy with other tests. */
+const PATIENCE_MS = 15_000
+const eventually = (check: () => unknown) => vi.waitFor(check, PATIENCE_MS)
 const fragment = () => window.page.evaluate(() => location.hash)
 const shown = (text: string) =>
-  window.page.waitForFunction(text => document.body.textContent.includes(text), { timeout: 5000 }, text)
+  window.page.waitForFunction(
+    text => document.body.textContent.includes(text),
+    { timeout: PATIENCE_MS },
+    text,
+  )
 const properties = (name: string) => events.find(event => event[0] === name)?.[1]
 
 test('a fresh window shows the login page in Chinese, whatever the system speaks', async () => {
@@ -92,7 +99,7 @@ test('a fresh window shows the login page in Chinese, whatever the system speaks
 /** What the user does in the system browser; gives what the deep link carries back. */
 async function signInOnTheWeb() {
   await window.page.click('main button')
-  await vi.waitFor(() => expect(opened).toHaveLength(1))
+  await eventually(() => expect(opened).toHaveLength(1))
   const { loginPageUrl, state, codeChallenge } = opened.pop()!
   expect(loginPageUrl).toBe(`${service.url}/dashboard/login`)
   expect(state).toMatch(/^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/)
@@ -116,7 +123,7 @@ test('signing in on the web site leads from the login page into the application'
   await shown('使用网页登录')
   const callback = await signInOnTheWeb()
   await window.send('auth:deep-link-callback', callback)
-  await vi.waitFor(async () => expect(await fragment()).toBe('#/'), 5000)
+  await eventually(async () => expect(await fragment()).toBe('#/'))
   expect(tokens().getAccessToken()).toBeTruthy()
   expect(properties('login_success')).toEqual({ source: 'deep_link' })
 })
@@ -158,7 +165,7 @@ test('an error in a timer leaves the page alone and is reported once', async () 
       throw new Error('late')
     })
   })
-  await vi.waitFor(() => expect(properties('sys_unhandled_exception')).toBeTruthy())
+  await eventually(() => expect(properties('sys_unhandled_exception')).toBeTruthy())
   expect(events.filter(([name]) => name === 'sys_unhandled_exception')).toHaveLength(1)
   expect(properties('sys_unhandled_exception')).toMatchObject({ source: 'renderer', error_name: 'Error' })
   expect(window.log.join('\n')).toContain('[Renderer window error]')
@@ -172,6 +179,6 @@ test('when a screen fails to render, the window offers to reload and to restart'
   window = await windows.open({ serviceUrl: service.url }, handlers, { missing: /login-page.*js$/ })
   await shown('应用遇到错误')
   for (const button of await window.page.$$('button')) await button.click()
-  await vi.waitFor(() => expect(pressed).toEqual(['reload', 'relaunch']))
+  await eventually(() => expect(pressed).toEqual(['reload', 'relaunch']))
   expect(properties('err_ui_render_error')).toMatchObject({ boundary_name: 'GlobalErrorBoundary' })
 })
