@@ -1,25 +1,22 @@
-import { execFileSync } from 'node:child_process'
 import { createReadStream, existsSync, readdirSync, statSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { packRelease } from '../scripts/pack-release.mjs'
+import { assembleRelease, packRelease } from '../scripts/pack-release.mjs'
 import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 let updateServer: Server
 
 beforeAll(async () => {
-  const [old] = await Promise.all([
-    packRelease({ out: join(desktop.folder, 'old'), version: '1.9.9', compression: 1 }),
+  const installed = join(desktop.folder, 'installed/Sorvent')
+  await Promise.all([
+    assembleRelease(installed, '1.9.9'),
     packRelease({ out: join(desktop.folder, 'new'), version: '1.10.0', notes: '更快了', compression: 1 }),
   ])
-  const installed = join(desktop.folder, 'installed')
-  execFileSync('mkdir', [installed])
-  execFileSync('tar', ['-xzf', old.archive, '-C', installed])
-  desktop.command = [join(installed, 'Sorvent/sorvent')]
+  desktop.command = [join(installed, 'sorvent')]
 
   updateServer = createServer((request, response) => {
     const file = join(desktop.folder, 'new', request.url!)

@@ -7,3 +7,6 @@ export function packRelease(options: {
   /** From 1, the quickest, to 9, the smallest. */
   compression?: number
 }): Promise<{ archive: string; size: number }>
+
+/** Makes the folder, such as an installation has it. */
+export function assembleRelease(folder: string, version: string): Promise<void>

@@ -11,10 +11,10 @@ import { runnerImport } from 'vite'
 import { nativeModules } from './build.mjs'
 import { root } from './page-scripts.mjs'
 
+const source = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'))
+
 /** Answers where the archive lies and how large it is. */
-export async function packRelease({ out, version, notes, compression }) {
-  const source = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'))
-  version ??= source.version
+export async function packRelease({ out, version = source.version, notes, compression }) {
   const { module: feeds } = await runnerImport(join(root, 'common/update-feed.ts'), {
     configFile: false,
     logLevel: 'error',
@@ -25,7 +25,7 @@ export async function packRelease({ out, version, notes, compression }) {
   const staging = await mkdtemp(join(folder, '.packing-'))
   try {
     const application = join(staging, source.displayName)
-    await assemble(application, source, { version, system })
+    await assembleRelease(application, version)
     const archive = `${source.displayName.toLowerCase()}-${version}-${system}.tar.gz`
     const packed = await pack(application, join(staging, archive), compression)
     const feed = feeds.updateFeedSchema.parse({ version, notes, archive, ...packed })
@@ -46,12 +46,13 @@ export async function packRelease({ out, version, notes, compression }) {
 }
 
 /** The application folder as it runs on a user's computer. */
-async function assemble(folder, { name, productName, displayName, type, main }, { version, system }) {
+export async function assembleRelease(folder, version) {
+  const { name, productName, displayName, type, main } = source
   for (const part of ['out', 'dist']) await cp(join(root, part), join(folder, part), { recursive: true })
   for (const module of nativeModules) await copyModule(module, root, join(folder, 'node_modules'))
   await writeJson(join(folder, 'package.json'), { name, productName, displayName, version, type, main })
   // Its presence makes the application a packaged one.
-  await writeJson(join(folder, 'release.json'), { version, system, packedAt: new Date().toISOString() })
+  await writeJson(join(folder, 'release.json'), { version, packedAt: new Date().toISOString() })
 
   const isWindows = process.platform === 'win32'
   const node = isWindows ? 'node.exe' : 'node'
