@@ -115,11 +115,12 @@ async function send(response: ServerResponse, { status, headers, body }: Reply) 
     response.end(body)
     return
   }
+  const closed = new Promise(resolve => response.once('close', resolve))
   try {
     for await (const piece of body) {
       if (response.destroyed) return
       if (!response.write(piece))
-        await new Promise(resolve => response.once('drain', resolve).once('close', resolve))
+        await Promise.race([closed, new Promise(resolve => response.once('drain', resolve))])
     }
     response.end()
   } catch (error) {
