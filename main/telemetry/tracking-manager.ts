@@ -155,7 +155,7 @@ export class TrackingManager {
       await Promise.all(Array.from({ length: REQUESTS_IN_FLIGHT }, sendUntilEmpty))
 
       if (failures.length)
-        log.error('[TrackingManager] Concurrency limit execution encountered error:', failures[0])
+        log.error('[TrackingManager] Concurrency limit execution encountered error:', String(failures[0]))
       this.queue.remove(done)
     } finally {
       this.isSyncing = false
