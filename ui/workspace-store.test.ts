@@ -1,0 +1,81 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Brand } from '../common/schemas/brands'
+import { DEFAULT_TAB_ORDER, loadTabOrder, TAB_ORDER_STORAGE_KEY } from './workspace/tab-order'
+
+const readInfo = vi.hoisted(() => vi.fn())
+vi.hoisted(() => Object.assign(globalThis, { electronAPI: { localfiles: { readInfo } } }))
+const { useWorkspaceStore } = await import('./workspace-store')
+const store = useWorkspaceStore.getState
+
+beforeEach(() => {
+  readInfo.mockReset().mockResolvedValue({ error: { code: 'not_found' } })
+  useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true)
+  store().setCurrentBrand({ id: 'b1' } as Brand)
+})
+
+test.each([
+  ['/brands/b1/knowledge/reports/a.md#L3-7', true, 'editor', 'reports/a.md', 'L3-7'],
+  ['/brands/b1/knowledge/C%23%20%E5%85%A5%E9%97%A8.md#L3', true, 'editor', 'C# 入门.md', 'L3'],
+  ['/brands/b1/profile/overview.md', true, 'editor', 'profile/overview.md', null],
+  ['/brands/b1/knowledge/data/file.PDF', true, 'editor', 'data/file.PDF', null],
+  ['/brands/b1/knowledge/reports', true, 'list', 'reports', null],
+  ['/brands/b1/knowledge/100%.md', true, 'editor', '100%.md', null],
+  ['/brands/b1/knowledge', false, 'list', null, null],
+  ['/brands/b1/notes/a.md', false, 'list', null, null],
+])('the link %s is opened: %s', (link, opened, mode, item, lines) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  store().setEditorScrollTarget('L1')
+  expect(store().navigateToPath(link)).toBe(opened)
+  expect(store()).toMatchObject({
+    knowledgeItemId: item,
+    knowledgeViewMode: mode,
+    editorScrollTarget: lines,
+    knowledgeNavigationNonce: opened ? 1 : 0,
+  })
+})
+
+test('the scheduled tasks show, but their links are left to the caller', () => {
+  store().setIsRightPanelOpen(false)
+  expect(store().navigateToPath('/brands/b1/cron/x')).toBe(false)
+  expect(store()).toMatchObject({ activeTab: 'cron', isRightPanelOpen: true })
+})
+
+test('a file without a telling name turns to the editor, unless the user has gone on meanwhile', async () => {
+  const answers: ((reply: unknown) => void)[] = []
+  readInfo.mockImplementation(() => new Promise(answer => answers.push(answer)))
+  store().navigateToPath('/brands/b1/knowledge/data/LICENSE')
+  store().navigateToPath('/brands/b1/knowledge/reports')
+  expect(readInfo.mock.calls[0]).toEqual(['/brands/b1/knowledge/data/LICENSE'])
+  const file = { data: { isFile: true, isDirectory: false } }
+  answers[0](file)
+  await Promise.resolve()
+  expect(store().knowledgeViewMode).toBe('list')
+  answers[1](file)
+  await vi.waitFor(() => expect(store().knowledgeViewMode).toBe('editor'))
+})
+
+const reversed = [...DEFAULT_TAB_ORDER].reverse()
+test.each([
+  ['the user’s own', JSON.stringify(reversed), reversed],
+  [
+    'one with a tab of a later version and a repeated one',
+    JSON.stringify([...reversed, 'new', 'cron']),
+    reversed,
+  ],
+  ['one that lacks a tab', JSON.stringify(reversed.slice(1)), DEFAULT_TAB_ORDER],
+  ['no JSON', 'insight', DEFAULT_TAB_ORDER],
+  ['no list', '{}', DEFAULT_TAB_ORDER],
+])('the stored tab order: %s', (_, stored, order) => {
+  localStorage.setItem(TAB_ORDER_STORAGE_KEY, stored)
+  expect(loadTabOrder()).toEqual(order)
+})
+
+test('tags with one name stay apart', () => {
+  const tag = { name: 'a.md', path: 'knowledge/a.md', content: '[文件: a.md]' }
+  store().addAttachedTag(tag)
+  store().addAttachedTag(tag)
+  store().removeAttachedTag(store().attachedTags[0].id)
+  store().removeAttachedTag('unknown')
+  expect(store().attachedTags).toMatchObject([tag])
+})

@@ -1,0 +1,230 @@
+import { create } from 'zustand'
+import type { BrowserOccupancyInfo } from '../common/browser-status'
+import type { Brand } from '../common/schemas/brands'
+import { desktopAPI, isDesktopMode } from './bridge'
+import type { WindowBrowserState } from './browser/browser-state'
+import { readBrandLink } from './workspace/brand-link'
+import { loadTabOrder, saveTabOrder, type TabId } from './workspace/tab-order'
+
+/** A file, folder or passage that goes with the next chat message. */
+export interface AttachedTag {
+  id: string
+  name: string
+  /** Below the brand's folder, each segment encoded, with the lines behind "#". */
+  path: string
+  /** Stands for the tag in the message that is sent. */
+  content: string
+  isDirectory?: boolean
+}
+
+/** What other screens put into the chat's composer. */
+export interface ComposerChip {
+  name: string
+  path: string
+  kind: 'file' | 'dir' | 'text'
+  content?: string
+  extension?: string
+}
+
+export interface SearchRules {
+  caseSensitive: boolean
+  wholeWord: boolean
+  useRegex: boolean
+}
+
+export interface SearchHit {
+  itemId: string
+  title: string
+  filePath: string
+  matches: { lineNumber: number; lineContent: string }[]
+}
+
+/** A jump into the list of published articles. */
+export interface PublishTrackingNav {
+  searchKeyword: string
+  highlightRecordId?: string
+  source: string
+}
+
+/** Start and end in Unix seconds. */
+export type TimeRange = [from: number, to: number]
+
+/** Each has a setter that replaces it and nothing else: `activeTab` has `setActiveTab`. */
+interface Fields {
+  /** Shown in a dialog. */
+  viewingTag: AttachedTag | null
+  /** Lines that the open file's editor goes to, such as "L12-20"; it takes them away once it has. */
+  editorScrollTarget: string | null
+  activeTab: TabId
+  isSidebarCollapsed: boolean
+  isRightPanelOpen: boolean
+  isRightPanelMaximized: boolean
+
+  browserState: WindowBrowserState
+  browserUrl: string
+  /** Why automation asks the user to take the page over. */
+  browserTakeoverReason: string | null
+  /** Another one for each request. */
+  browserTakeoverId: string | null
+  browserTakeoverDialogDismissed: boolean
+  browserOccupancy: BrowserOccupancyInfo | null
+
+  /** File or folder, by its path below the knowledge folder. */
+  knowledgeItemId: string | null
+  knowledgeViewMode: 'list' | 'editor' | 'search'
+  globalSearchQuery: string
+  globalSearchRules: SearchRules
+  globalSearchResults: SearchHit[]
+  /** The open file was reached from the search, and the way back leads there. */
+  searchHistoryActive: boolean
+  /** Shown in a dialog. */
+  viewingLocalFilePath: string | null
+
+  currentBrand: Brand | null
+
+  brandInsightTimeRange: TimeRange
+  brandInsightPlatformCode: string
+  /** 0 recommendation, 1 comparison, 2 evaluation, -1 all. */
+  brandInsightQuestionType: number
+  preferenceInsightTimeRange: TimeRange
+  preferenceInsightPlatformCode: string
+  preferenceInsightQuestionType: number
+  emotionTimeRange: TimeRange
+  emotionPlatformCode: string
+  platformList: { code: string; name: string; alias?: string }[]
+
+  /** Text that goes back into the composer because its conversation could not be made. */
+  composerInitialMessage: string | null
+  /** The composer's own, while it is there. */
+  insertChipToComposer: ((chip: ComposerChip) => void) | null
+}
+
+type Setters = { [Name in keyof Fields & string as `set${Capitalize<Name>}`]: (value: Fields[Name]) => void }
+
+interface WorkspaceStore extends Fields, Setters {
+  attachedTags: AttachedTag[]
+  addAttachedTag(tag: Omit<AttachedTag, 'id'>): void
+  removeAttachedTag(id: string): void
+  clearAttachedTags(): void
+
+  tabOrder: TabId[]
+  /** The order outlives the page. */
+  setTabOrder(order: TabId[]): void
+
+  /** Goes up with every link to a knowledge item, so that one opened again is shown again. */
+  knowledgeNavigationNonce: number
+  /** Opens what a link inside the brand leads to; false when the caller has to show it another way. */
+  navigateToPath(link: string): boolean
+
+  publishTrackingNav: PublishTrackingNav | null
+  triggerPublishTrackingNav(nav: PublishTrackingNav): void
+  consumePublishTrackingNav(): void
+}
+
+const WEEK_S = 7 * 86_400
+
+function lastSevenDays(): TimeRange {
+  const now = Math.floor(Date.now() / 1000)
+  return [now - WEEK_S, now]
+}
+
+const initialFields = (): Fields => ({
+  viewingTag: null,
+  editorScrollTarget: null,
+  activeTab: 'knowledge',
+  isSidebarCollapsed: false,
+  isRightPanelOpen: true,
+  isRightPanelMaximized: false,
+  browserState: 'idle',
+  browserUrl: '',
+  browserTakeoverReason: null,
+  browserTakeoverId: null,
+  browserTakeoverDialogDismissed: false,
+  browserOccupancy: null,
+  knowledgeItemId: null,
+  knowledgeViewMode: 'list',
+  globalSearchQuery: '',
+  globalSearchRules: { caseSensitive: false, wholeWord: false, useRegex: false },
+  globalSearchResults: [],
+  searchHistoryActive: false,
+  viewingLocalFilePath: null,
+  currentBrand: null,
+  brandInsightTimeRange: lastSevenDays(),
+  brandInsightPlatformCode: 'all',
+  brandInsightQuestionType: 0,
+  preferenceInsightTimeRange: lastSevenDays(),
+  preferenceInsightPlatformCode: 'all',
+  preferenceInsightQuestionType: -1,
+  emotionTimeRange: lastSevenDays(),
+  emotionPlatformCode: 'all',
+  platformList: [],
+  composerInitialMessage: null,
+  insertChipToComposer: null,
+})
+
+/** What the screens of a brand's workspace share. It lives as long as the page. */
+export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
+  const fields = initialFields()
+  const setters = Object.keys(fields).map(name => [
+    `set${name[0].toUpperCase()}${name.slice(1)}`,
+    (value: unknown) => set({ [name]: value }),
+  ])
+
+  /** A name alone doesn't always tell a file from a folder. */
+  async function correctViewMode(item: string, isFile: boolean, nonce: number) {
+    const brandId = get().currentBrand?.id
+    if (!brandId || !isDesktopMode()) return
+    try {
+      const path = ['', 'brands', brandId, 'knowledge', ...item.split('/').map(encodeURIComponent)].join('/')
+      const { data } = await desktopAPI.localfiles.readInfo(path)
+      if (!data || get().knowledgeNavigationNonce !== nonce) return
+      if (data.isDirectory) set({ knowledgeViewMode: 'list' })
+      else if (!isFile) set({ knowledgeViewMode: 'editor' })
+    } catch (error) {
+      console.error('Failed to read file info in navigateToPath:', error)
+    }
+  }
+
+  return {
+    ...fields,
+    ...(Object.fromEntries(setters) as Setters),
+
+    attachedTags: [],
+    addAttachedTag: tag =>
+      set(({ attachedTags }) => ({ attachedTags: [...attachedTags, { ...tag, id: crypto.randomUUID() }] })),
+    removeAttachedTag: id =>
+      set(({ attachedTags }) => ({ attachedTags: attachedTags.filter(tag => tag.id !== id) })),
+    clearAttachedTags: () => set({ attachedTags: [] }),
+
+    tabOrder: loadTabOrder(),
+    setTabOrder(tabOrder) {
+      saveTabOrder(tabOrder)
+      set({ tabOrder })
+    },
+
+    knowledgeNavigationNonce: 0,
+    navigateToPath(link) {
+      const { lines, knowledgeItem, isFile = false, folder } = readBrandLink(link)
+      const panel = { isSidebarCollapsed: false, isRightPanelOpen: true }
+      if (knowledgeItem === undefined) {
+        set({ editorScrollTarget: lines, ...(folder === 'cron' && { activeTab: 'cron', ...panel }) })
+        return false
+      }
+      const nonce = get().knowledgeNavigationNonce + 1
+      set({
+        editorScrollTarget: lines,
+        activeTab: 'knowledge',
+        knowledgeItemId: knowledgeItem,
+        knowledgeViewMode: isFile ? 'editor' : 'list',
+        knowledgeNavigationNonce: nonce,
+        ...panel,
+      })
+      void correctViewMode(knowledgeItem, isFile, nonce)
+      return true
+    },
+
+    publishTrackingNav: null,
+    triggerPublishTrackingNav: publishTrackingNav => set({ publishTrackingNav }),
+    consumePublishTrackingNav: () => set({ publishTrackingNav: null }),
+  }
+})

@@ -1,0 +1,43 @@
+import {
+  extensionOf,
+  KNOWLEDGE_PREFIX,
+  KNOWLEDGE_SYSTEM_DIRS,
+  withoutKnowledgePrefix,
+} from '../../common/knowledge'
+
+/** Types that open in the knowledge tab's editor; anything else may be a folder. */
+const EDITOR_EXTENSIONS = ['md', 'pdf', 'docx', 'txt', 'csv', 'json', 'xlsx', 'pptx', 'html', 'htm']
+
+interface BrandLink {
+  /** What stands behind "#": the lines to show. */
+  lines: string | null
+  /** The path below the brand's knowledge folder, when the link leads there. */
+  knowledgeItem?: string
+  /** Whether the item is a file, as far as its name tells. */
+  isFile?: boolean
+  /** The first folder below the brand's. */
+  folder: string
+}
+
+/** Reads a link inside a brand, such as "/brands/b1/knowledge/%E6%8A%A5%E5%91%8A.md#L3-7". */
+export function readBrandLink(link: string): BrandLink {
+  // A "#" that belongs to a name is escaped in a link.
+  const [path, ...rest] = link.split('#')
+  const lines = rest.length ? decoded(rest.join('#')) : null
+  const wholePath = decoded(path)
+  const belowBrand = /\/brands\/[^/]+\/(.+)/s.exec(wholePath)?.[1] ?? wholePath
+  const folder = belowBrand.split('/')[0]
+  if (!belowBrand.startsWith(KNOWLEDGE_PREFIX) && !Object.hasOwn(KNOWLEDGE_SYSTEM_DIRS, folder))
+    return { lines, folder }
+  const knowledgeItem = withoutKnowledgePrefix(belowBrand)
+  return { lines, folder, knowledgeItem, isFile: EDITOR_EXTENSIONS.includes(extensionOf(knowledgeItem)) }
+}
+
+function decoded(text: string) {
+  try {
+    return decodeURIComponent(text)
+  } catch (error) {
+    console.warn('Failed to decode path in navigateToPath:', error)
+    return text
+  }
+}
