@@ -1,11 +1,18 @@
+import type { CallForms } from '../common/ipc/bridge-script'
 import { createBridgeApi } from '../common/ipc/client'
 import type { BridgeHost } from '../runtime/types'
 
 declare const runtimeHost: BridgeHost
+declare const callForms: CallForms
 
 const host = runtimeHost
-const api = createBridgeApi(host)
-api.electronAPI.localfiles.getPathFromDrag = file => host.pathOfDroppedFile(file)
+const api = createBridgeApi(host, callForms)
+api.electronAPI.localfiles.getPathFromDrag = async file => {
+  const path = await host.pathOfDroppedFile(file)
+  // Only this script can say so: the page could name any file.
+  if (path) await host.invoke('dialog:fileDropped', { path })
+  return path
+}
 for (const [name, value] of Object.entries(api)) Object.defineProperty(globalThis, name, { value })
 
 // The page's console goes to the daily log as well.

@@ -68,6 +68,15 @@ describe('a push', () => {
     expect(await listed()).toEqual([])
   })
 
+  test('what changes during a push goes out after it', async () => {
+    brands.create({ name: '先' })
+    const push = sync.syncAll()
+    brands.create({ name: '后' })
+    expect(await Promise.all([push, sync.syncAll()])).toEqual([true, true])
+    expect(pushes).toBe(2)
+    expect(await listed()).toHaveLength(2)
+  })
+
   test.each<[string, Fault, { requests: number; analysis_status?: string | null }]>([
     ['one failure', { status: 500, times: 1 }, { requests: 2, analysis_status: 'init' }],
     ['a shape that it refuses', { ...BAD_SHAPE, times: 1 }, { requests: 2, analysis_status: null }],

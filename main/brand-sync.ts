@@ -17,6 +17,8 @@ const TIMEOUT_MS = 15_000
 /** Keeps the service's copy of the brand list up to date: each push carries the whole list, and the last one holds. */
 export class BrandSyncService {
   private pushInFlight?: Promise<boolean>
+  /** The list that the service got last, as text. */
+  private sentList = ''
 
   constructor(
     private readonly db: Database,
@@ -30,17 +32,32 @@ export class BrandSyncService {
     return this.pushInFlight
   }
 
-  private async push() {
+  private async push(): Promise<boolean> {
     for (let attempt = 1; ; attempt++) {
-      if (await this.attempt()) return true
+      // Whoever changed a brand meanwhile has joined this push, so it goes on until the service has that too.
+      if (await this.attempt()) return this.hasSentAll() || this.push()
       if (attempt === ATTEMPTS) return false
       await delay(PAUSE_MS)
     }
   }
 
+  private hasSentAll() {
+    try {
+      return JSON.stringify(this.readBrands()) === this.sentList
+    } catch {
+      return true // the database has closed
+    }
+  }
+
+  private readBrands() {
+    const brands = new BrandRepo(this.db).list()
+    return brands.filter(({ id }) => id !== SYSTEM_BRAND_ID).map(toServiceBrand)
+  }
+
   private async attempt(): Promise<boolean> {
     try {
-      const brands = new BrandRepo(this.db).list().filter(({ id }) => id !== SYSTEM_BRAND_ID)
+      const brands = this.readBrands()
+      this.sentList = JSON.stringify(brands)
       const accountId = this.findAccountId(this.userDataDir)
       if (!accountId) return false
       const tokenStore = new TokenStore(this.userDataDir, accountId)
@@ -50,7 +67,7 @@ export class BrandSyncService {
         return false
       }
 
-      const reply = await send(token, brands.map(toServiceBrand))
+      const reply = await send(token, brands)
       if (reply.ok) return true
       const { status } = reply
       const text = await textOf(reply)
@@ -65,7 +82,7 @@ export class BrandSyncService {
       )
       const reducedReply = await send(
         token,
-        brands.map(brand => ({ ...toServiceBrand(brand), analysis_status: undefined })),
+        brands.map(brand => ({ ...brand, analysis_status: undefined })),
       )
       if (reducedReply.ok) return true
       log.warn(

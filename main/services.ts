@@ -1,4 +1,8 @@
 import type { Application, AppWindow, Off } from '../runtime/types'
+import type { TaskScheduler } from './agent-host/scheduled-tasks'
+import type { BrandSyncService } from './brand-sync'
+import type { BrowserHost } from './browser/browser-host'
+import type { PlatformSignIns } from './browser/platform-sign-ins'
 import type { AppDatabase } from './db/app-database'
 import type { SecurityAuditLogger } from './shell/audit-log'
 import type { CloseGuard } from './shell/close-guard'
@@ -30,13 +34,13 @@ export interface Services {
   /** The newest one; it may be closed. */
   mainWindow?: AppWindow
 
-  workerPool?: { stopAll(): Promise<void> }
+  brandSync?: BrandSyncService
+  workerPool?: { stopAll(): Promise<void>; stopWorkersForBrand(brandId: string): Promise<void> }
   ipcBridge?: { addWindow(id: string, window: AppWindow): void; removeWindow(id: string): void }
-  browserHost?: {
-    readonly state: string
-    close(options?: { preserveIfUserControl?: boolean }): Promise<unknown>
-  }
-  cronScheduler?: { start(): Promise<void>; stop(): void }
+  browserHost?: BrowserHost
+  /** Learns the publishing platforms once they are known. */
+  platformSignIns?: PlatformSignIns
+  cronScheduler?: TaskScheduler & { start(): Promise<void>; stop(): void }
   workflowSync?: { syncAll(): Promise<unknown> }
   publishClient?: { stop(): Promise<void> }
   publishStatusChecker?: { checkAll(): Promise<unknown> }

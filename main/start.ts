@@ -3,8 +3,8 @@ import { setting } from '../common/settings'
 import { createApplication, PAGE_ORIGIN } from '../runtime'
 import { AppDatabase, db, setAppDatabase } from './db/app-database'
 import { AppSettingsRepo } from './db/app-settings-repo'
+import { registerDataRequests, registerShellRequests } from './ipc/registration'
 import { registerSystemRequests } from './ipc/system-requests'
-import { registerWindowRequests } from './ipc/window-requests'
 import type { Services } from './services'
 import { SecurityAuditLogger } from './shell/audit-log'
 import { CloseGuard } from './shell/close-guard'
@@ -41,12 +41,14 @@ async function start() {
   await openDebuggingPort(application, tracking)
   await Promise.all([application.whenReady(), startServiceIfNoneIsSet(services)])
   startSystemServices(services)
-  registerWindowRequests(services)
+  registerShellRequests(services)
 
   const endNotice = showStartingWhileSlow(application)
   const databaseFailure = await openDatabase(services)
   if (!databaseFailure) {
+    registerDataRequests(services)
     await tracking.initialize()
+    void services.brandSync?.syncAll()
     void services.database.backup() // in the background: the copy's check takes as long again
   }
 

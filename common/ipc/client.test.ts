@@ -1,17 +1,21 @@
 import { describe, expect, it, vi } from 'vitest'
+import { callForms } from './bridge-script'
 import { createBridgeApi } from './client'
 
 function setUp(reply: unknown = {}) {
   const listeners = new Map<string, Set<(value: unknown) => void>>()
   const invoke = vi.fn(async (_channel: string, _value?: unknown) => reply)
-  const api = createBridgeApi({
-    invoke,
-    on(channel, listener) {
-      if (!listeners.has(channel)) listeners.set(channel, new Set())
-      listeners.get(channel)!.add(listener)
-      return () => listeners.get(channel)!.delete(listener)
+  const api = createBridgeApi(
+    {
+      invoke,
+      on(channel, listener) {
+        if (!listeners.has(channel)) listeners.set(channel, new Set())
+        listeners.get(channel)!.add(listener)
+        return () => listeners.get(channel)!.delete(listener)
+      },
     },
-  })
+    callForms,
+  )
   return {
     api,
     invoke,

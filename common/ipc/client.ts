@@ -1,6 +1,6 @@
 import * as api from './bridge-api'
+import type { CallForms } from './bridge-script'
 import type { WindowEvents } from './events'
-import { requests } from './requests'
 
 /** What carries requests and events between a page and the main process. */
 export interface Host {
@@ -9,7 +9,7 @@ export interface Host {
 }
 
 /** Makes the page's four API objects from their tables. */
-export function createBridgeApi(host: Host) {
+export function createBridgeApi(host: Host, callForms: CallForms) {
   // One listener function stands for one registration of its event, so that it can be named to end it.
   const registrations = new Map<string, Map<unknown, () => void>>()
 
@@ -30,10 +30,7 @@ export function createBridgeApi(host: Host) {
   }
 
   function invoke(channel: string) {
-    const { args, unwrapped } =
-      channel in requests
-        ? (requests[channel as keyof typeof requests].options as { args?: string[]; unwrapped?: true })
-        : {}
+    const { args, unwrapped } = callForms[channel] ?? {}
     return async (...values: unknown[]) => {
       const value = args ? Object.fromEntries(args.map((name, i) => [name, values[i]])) : values[0]
       const reply = await host.invoke(channel, value)

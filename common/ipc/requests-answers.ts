@@ -72,6 +72,4 @@ export const answerRequests = {
     perMinute: 10,
   }).returns<PreferenceIndex>(),
   'preference-indices:deleteByDate': request(ofDay, { perMinute: 10 }).returns<void>(),
-  /** Counts all of them anew. */
-  'indices:backfill': request(nothing).returns<void>(),
 }

@@ -58,7 +58,7 @@ export const fileRequests = {
     args: ['name', 'content'],
   }).returns<JobTool>(),
   'tools:deleteJob': request(z.object({ name: z.string() }), { args: ['name'] }).returns<void>(),
-  'tools:listSystem': request(nothing).returns<[]>(),
+  'tools:listSystem': request(nothing).returns<never[]>(),
 }
 
 /** The folder of the brand that is open in the window is watched. */

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type * as Insight from '../insights'
-import { brandId } from './guards'
+import { brandId, nothing } from './guards'
 import { request } from './request'
 
 /** A window is walked through day by day: nobody may ask for a million years. */
@@ -56,4 +56,7 @@ export const insightRequests = {
   'preference-indices:websiteDetail': request(
     ofQuestions.extend({ channelId: z.string(), ...fullPage }),
   ).returns<Insight.WebsiteDetail>(),
+
+  /** Counts every index anew. */
+  'indices:backfill': request(nothing).returns<void>(),
 }

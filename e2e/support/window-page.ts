@@ -2,6 +2,7 @@ import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { build, type Rollup } from 'vite'
 import { vi } from 'vitest'
 import bridge from '../../bridge/index.ts?page-script'
+import { bridgeScript } from '../../common/ipc/bridge-script'
 import type { WindowEvents } from '../../common/ipc/events'
 import type { Handlers, RequestTable } from '../../common/ipc/request'
 import { requests } from '../../common/ipc/requests'
@@ -91,9 +92,8 @@ async function openPage(
         },
         pathOfDroppedFile: async () => '',
       }
-      globalThis.velmoraSettings = ${JSON.stringify({ version: '1.8.0', isDevelopment: false, platform: 'linux', ...settings })}
     }
-    ${bridge}`,
+    ${bridgeScript(bridge, { serviceUrl: '', version: '1.8.0', isDevelopment: false, platform: 'linux', ...settings })}`,
   )
 
   await page.setRequestInterception(true)

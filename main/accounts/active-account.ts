@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
+import { replaceFile } from '../shell/files'
 import { log } from '../shell/log'
 import { getActiveAccountPath, getUserDataDir } from '../shell/user-data'
 
@@ -42,8 +43,7 @@ function read(userDataDir: string): ActiveAccountRecord {
 
 function write(userDataDir: string, record: ActiveAccountRecord) {
   try {
-    mkdirSync(userDataDir, { recursive: true })
-    writeFileSync(getActiveAccountPath(userDataDir), JSON.stringify(record, null, 2))
+    replaceFile(getActiveAccountPath(userDataDir), JSON.stringify(record, null, 2))
   } catch (error) {
     log.error('[IPC] Failed to write active-account.json:', error)
   }

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { replaceFile } from '../shell/files'
 import { getAccessTokenPath, getAccountsDir, getRefreshTokenPath } from '../shell/user-data'
 
 /** Content of a token file; the agent workers read it too. */
@@ -76,15 +76,7 @@ function writeToken(file: string, token: string, expiresInSeconds = 0) {
   if (Number.isFinite(expiresInSeconds) && expiresInSeconds > 0)
     data.expiresAt = new Date(now + expiresInSeconds * 1000).toISOString()
 
-  mkdirSync(dirname(file), { recursive: true })
-  const temporary = join(dirname(file), `.tmp-${basename(file)}-${process.pid}-${now}`)
-  try {
-    writeFileSync(temporary, JSON.stringify(data, null, 2), { mode: 0o600 })
-    renameSync(temporary, file)
-  } catch (error) {
-    rmSync(temporary, { force: true })
-    throw error
-  }
+  replaceFile(file, JSON.stringify(data, null, 2), 0o600)
 }
 
 /** Seconds until the token's `exp` claim. The signature is the service's business. */

@@ -4,7 +4,7 @@ import type { Application, AppWindow } from '../../runtime/types'
 import { log } from './log'
 
 const PROTOCOL = 'velmora'
-const AUTH_CALLBACK = `${PROTOCOL}://auth/callback`
+export const AUTH_CALLBACK = `${PROTOCOL}://auth/callback`
 
 export type SignInCallback = (code: string, state: string) => void
 

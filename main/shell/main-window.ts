@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { bridgeScript } from '../../common/ipc/bridge-script'
 import type { PageSettings } from '../../common/page-settings'
 import { setting } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
@@ -66,7 +67,6 @@ export async function tellOfDatabaseFailure({ application, mainWindow }: Service
 export const pageServerUrl = (application: Application) =>
   application.isPackaged ? undefined : process.env.RENDERER_DEV_URL
 
-/** The bridge script, and before it what the page knows of the settings. */
 async function readBridge({ appPath, version, isPackaged }: Application) {
   const settings: PageSettings = {
     serviceUrl: setting('serviceUrl'),
@@ -75,7 +75,7 @@ async function readBridge({ appPath, version, isPackaged }: Application) {
     platform: process.platform as PageSettings['platform'],
   }
   const bridge = await readFile(join(appPath, 'out/main/bridge.js'), 'utf8')
-  return `globalThis.velmoraSettings = ${JSON.stringify(settings)};\n${bridge}`
+  return bridgeScript(bridge, settings)
 }
 
 /** The page would lose its state by a reload, and its users are no developers. */

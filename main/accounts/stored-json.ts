@@ -1,0 +1,20 @@
+import { readFileSync, renameSync } from 'node:fs'
+import { replaceFile, statIfThere } from '../shell/files'
+import { log } from '../shell/log'
+
+/** The file's value; without one the given one. A file that is no JSON is kept under another name and counts as missing. */
+export function readStoredJson(file: string, empty: unknown): unknown {
+  if (!statIfThere(file)?.isFile()) return empty
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'))
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error
+    const kept = `${file}.damaged-${Date.now()}`
+    renameSync(file, kept)
+    log.error(`[accounts] ${file} is no JSON and was set aside as ${kept}:`, error)
+    return empty
+  }
+}
+
+export const writeStoredJson = (file: string, value: unknown) =>
+  replaceFile(file, JSON.stringify(value, null, 2))

@@ -1,0 +1,72 @@
+import { readdir, rm } from 'node:fs/promises'
+import type { z } from 'zod'
+import {
+  type Brand,
+  type brandClaimCreateSchema,
+  type brandUpdateSchema,
+  SYSTEM_BRAND_ID,
+} from '../../common/schemas/brands'
+import type { ScheduledTasks } from '../agent-host/scheduled-tasks'
+import type { BrandSyncService } from '../brand-sync'
+import type { BrandRepo } from '../db/brand-repo'
+import { seedBrandDirs } from '../materials/folders'
+import { log } from '../shell/log'
+import { getAccountsDir, getBrandAgentDir, getBrandDir } from '../shell/user-data'
+
+interface Surroundings {
+  userDataDir: string
+  repo: BrandRepo
+  tasks: ScheduledTasks
+  sync: Pick<BrandSyncService, 'syncAll'>
+  /** Resolves once no agent works for the brand any more. */
+  stopWorkers(brandId: string): Promise<void> | undefined
+}
+
+/** The user's brands, each with its folders, its scheduled tasks and its copy at the service. */
+export class Brands {
+  constructor(private readonly surroundings: Surroundings) {}
+
+  list(): Brand[] {
+    return this.surroundings.repo
+      .list()
+      .filter(({ id, status }) => id !== SYSTEM_BRAND_ID && status !== 'archived')
+  }
+
+  create({ id, source: _, ...fields }: z.output<typeof brandClaimCreateSchema>): Brand {
+    const { repo, userDataDir, tasks, sync } = this.surroundings
+    const brand = repo.create({ enabled_platforms: [], ...fields }, { id })
+    seedBrandDirs(userDataDir, brand.id)
+    tasks.createDefaults(brand.id)
+    void sync.syncAll()
+    return brand
+  }
+
+  update(id: string, fields: z.output<typeof brandUpdateSchema>): Brand {
+    const brand = this.surroundings.repo.update(id, fields)
+    if (fields.status === 'archived') void this.surroundings.sync.syncAll()
+    return brand
+  }
+
+  /** The agents hold databases in the folders, so they end first. */
+  async delete(id: string) {
+    const { repo, userDataDir, stopWorkers, sync } = this.surroundings
+    await stopWorkers(id)
+    const folder = getBrandDir(userDataDir, id)
+    await removeFolder(folder, `Failed to delete materials directory: ${folder}`)
+    for (const account of await readdir(getAccountsDir(userDataDir)).catch(() => []))
+      await removeFolder(
+        getBrandAgentDir(userDataDir, account, id),
+        `Failed to delete account database directories for brand: ${id}`,
+      )
+    repo.delete(id)
+    void sync.syncAll()
+  }
+}
+
+async function removeFolder(folder: string, complaint: string) {
+  try {
+    await rm(folder, { recursive: true, force: true, maxRetries: 3 })
+  } catch (error) {
+    log.error(`[brands:delete] ${complaint}`, error)
+  }
+}

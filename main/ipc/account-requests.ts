@@ -1,0 +1,44 @@
+import { randomBytes } from 'node:crypto'
+import { accountRequests } from '../../common/ipc/requests-accounts'
+import type { Application } from '../../runtime/types'
+import { WindowChatIndex } from '../accounts/chat-index'
+import { readStoredJson, writeStoredJson } from '../accounts/stored-json'
+import { StoredSessions } from '../accounts/stored-sessions'
+import { AUTH_CALLBACK, dispatchAuthCallback, windowsWithBridge } from '../shell/deep-link'
+import { openExternalWithFallback } from '../shell/in-app-window'
+import { resolveAccountPath } from '../shell/path-guards'
+import { registerRequests } from './register'
+
+/** Signing in and out, and the files that the window keeps for each account. */
+export function registerAccountRequests(application: Application, userDataDir: string) {
+  const sessions = new StoredSessions(userDataDir)
+  const chatIndex = new WindowChatIndex()
+  const resolve = (filePath: string) => resolveAccountPath(userDataDir, filePath)
+
+  registerRequests(application.ipc, accountRequests, {
+    'auth:setSessionCredentials': ({ accountId, token, refreshToken }) =>
+      sessions.signIn(accountId, token, refreshToken),
+    'auth:setAccessToken': ({ token, accountId }) => sessions.setAccessToken(token, accountId),
+    'auth:setRefreshToken': ({ token, accountId }) => sessions.setRefreshToken(token, accountId),
+    'auth:getAccessToken': account => sessions.getAccessToken(account?.accountId),
+    'auth:getRefreshToken': account => sessions.getRefreshToken(account?.accountId),
+    'auth:clearAccessToken': account => sessions.clearAccessToken(account?.accountId),
+    'auth:clearRefreshToken': account => sessions.clearRefreshToken(account?.accountId),
+    'auth:deduplicatedRefreshAccessToken': account => sessions.refresh(account?.accountId),
+
+    'auth:openWebLogin': async ({ loginPageUrl, state = randomBytes(16).toString('hex'), codeChallenge }) => {
+      const query = new URLSearchParams({ redirect: AUTH_CALLBACK, state })
+      if (codeChallenge) query.set('code_challenge', codeChallenge)
+      const url = `${loginPageUrl}/desktop-bridge?${query}&prompt=select_account`
+      await openExternalWithFallback(application, url, {
+        onSignIn: (code, state) => dispatchAuthCallback(code, state, windowsWithBridge(application)),
+      })
+      return { state }
+    },
+
+    'chat-index:read': ({ filePath }, { sender }) => chatIndex.read(sender, resolve(filePath)),
+    'chat-index:write': ({ filePath, data }, { sender }) => chatIndex.write(sender, resolve(filePath), data),
+    'workspace-store:read': ({ filePath }) => readStoredJson(resolve(filePath), {}),
+    'workspace-store:write': ({ filePath, data }) => writeStoredJson(resolve(filePath), data),
+  })
+}

@@ -1,0 +1,41 @@
+import { basename } from 'node:path'
+import { AppError } from '../../common/app-error'
+import { extensionOf, SUPPORTED_FILE_EXTENSIONS } from '../../common/knowledge'
+import { LIMITS } from '../../common/limits'
+import { statIfThere } from '../shell/files'
+import { log } from '../shell/log'
+
+export const DIALOG_PATH_TTL_MS = 5 * 60_000
+const SWEEP_SIZE = 200
+const MIB = 1024 * 1024
+
+/** The files from outside our folders that the user chose a short while ago, each with the end of its time. */
+const dialogSelectedPaths = new Map<string, number>()
+
+export function registerDialogSelectedPath(path: string) {
+  const now = Date.now()
+  dialogSelectedPaths.set(path, now + DIALOG_PATH_TTL_MS)
+  if (dialogSelectedPaths.size <= SWEEP_SIZE) return
+  for (const [known, expiry] of dialogSelectedPaths) if (expiry < now) dialogSelectedPaths.delete(known)
+}
+
+/** A choice allows one import. */
+export function consumeDialogSelectedPath(path: string) {
+  const expiry = dialogSelectedPaths.get(path)
+  if (expiry === undefined) throw new AppError('validation', 'File was not selected via dialog')
+  dialogSelectedPaths.delete(path)
+  if (expiry < Date.now()) throw new AppError('validation', 'Dialog selection expired')
+}
+
+export function validateImportFile(path: string) {
+  const extension = extensionOf(path)
+  if (!SUPPORTED_FILE_EXTENSIONS.includes(extension))
+    throw new AppError('validation', `Unsupported file type: .${extension || 'unknown'}`)
+  const file = statIfThere(path)
+  if (!file) {
+    log.warn('[IPC] File not found or inaccessible at raw path:', path)
+    throw new AppError('not_found', 'File not found', { filename: basename(path) })
+  }
+  if (file.size > LIMITS.MAX_FILE_SIZE)
+    throw new AppError('file_too_large', 'File exceeds size limit', { limitMB: LIMITS.MAX_FILE_SIZE / MIB })
+}

@@ -1,0 +1,61 @@
+import { basename } from 'node:path'
+import { AppError } from '../../common/app-error'
+import { type ChosenFile, dialogRequests } from '../../common/ipc/requests-window'
+import type { Application } from '../../runtime/types'
+import { replaceByCopy, statIfThere } from '../shell/files'
+import { log } from '../shell/log'
+import { resolveLocalPath } from '../shell/path-guards'
+import { registerDialogSelectedPath } from './dialog-files'
+import { registerRequests } from './register'
+
+const documents = [{ name: 'Documents', extensions: ['docx', 'pptx', 'xlsx', 'md'] }]
+
+/** Dialogs and window controls, each for the window that asks. */
+export function registerDialogRequests(application: Application, userDataDir: string) {
+  const { ipc, dialogs, windows } = application
+
+  registerRequests(ipc, dialogRequests, {
+    'window:startDragging': () => {},
+    'window:toggleMaximize': (_, { sender }) =>
+      sender.isMaximized ? sender.unmaximize() : sender.maximize(),
+
+    // For a page that is beyond repair: nothing of it is asked any more.
+    'app:relaunch': () => {
+      application.relaunch()
+      application.exit(0)
+    },
+    'app:reloadWindow': () => (windows.focused() ?? windows.all()[0])?.reload(),
+
+    'dialog:openDirectory': (_, { sender }) => dialogs.openFolder(sender),
+    'dialog:confirm': async ({ message, kind }, { sender }) => {
+      const buttons = ['Cancel', 'OK']
+      const options = { message, buttons, defaultButton: 1, cancelButton: 0 }
+      return (await dialogs.message(sender, { kind: kind === 'warning' ? kind : 'info', ...options })) === 1
+    },
+    'dialog:openFiles': async (options, { sender }) => {
+      const paths = await dialogs.openFiles(sender, { many: true, filters: options?.filters ?? documents })
+      for (const path of paths) registerDialogSelectedPath(path)
+      return paths.length ? paths.map(describe) : null
+    },
+    'dialog:fileDropped': ({ path }) => registerDialogSelectedPath(path),
+
+    'dialog:saveFile': async ({ sourcePath, defaultName }, { sender }) => {
+      const source = resolveLocalPath(userDataDir, sourcePath)
+      const filters = [{ name: 'All Files', extensions: ['*'] }]
+      const filePath = await dialogs.saveFile(sender, { name: defaultName, filters })
+      if (!filePath) return { canceled: true }
+      try {
+        await replaceByCopy(filePath, source)
+      } catch (error) {
+        log.error('[KB] saveFile copy failed:', error)
+        throw new AppError('io_error', '保存文件失败', { error: (error as Error).message })
+      }
+      return { canceled: false, filePath }
+    },
+  })
+}
+
+function describe(path: string): ChosenFile {
+  const file = statIfThere(path)
+  return { path, name: basename(path), size: file?.size ?? 0, mtime: file?.mtime.toISOString() }
+}

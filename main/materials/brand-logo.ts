@@ -1,0 +1,41 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { AppError } from '../../common/app-error'
+import { replaceFile } from '../shell/files'
+import { getBrandDir } from '../shell/user-data'
+
+/** In the order in which a logo is looked for. An image of any other type is kept as the first. */
+const mediaTypes = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+}
+type Extension = keyof typeof mediaTypes
+const extensions = Object.keys(mediaTypes) as Extension[]
+
+/** A brand has one logo; without an image it has none. */
+export function saveBrandLogo(userData: string, brandId: string, dataUrl?: string | null) {
+  if (!dataUrl) return deleteLogos(userData, brandId, extensions)
+  const [, mediaType, body] = /^data:(image\/(?:\w+|svg\+xml));base64,(.+)$/.exec(dataUrl) ?? []
+  if (!body) throw new AppError('validation', 'Invalid data URL')
+  const extension = extensions.find(name => mediaTypes[name] === mediaType) ?? extensions[0]
+  replaceFile(logoPath(userData, brandId, extension), Buffer.from(body, 'base64'))
+  const others = extensions.filter(name => name !== extension)
+  deleteLogos(userData, brandId, others)
+}
+
+export function getBrandLogo(userData: string, brandId: string): string | null {
+  const extension = extensions.find(name => existsSync(logoPath(userData, brandId, name)))
+  if (!extension) return null
+  const image = readFileSync(logoPath(userData, brandId, extension), 'base64')
+  return `data:${mediaTypes[extension]};base64,${image}`
+}
+
+function deleteLogos(userData: string, brandId: string, types: Extension[]) {
+  for (const extension of types) rmSync(logoPath(userData, brandId, extension), { force: true })
+}
+
+const logoPath = (userData: string, brandId: string, extension: Extension) =>
+  join(getBrandDir(userData, brandId), `logo.${extension}`)

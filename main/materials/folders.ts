@@ -1,0 +1,43 @@
+import { mkdirSync, readdirSync } from 'node:fs'
+import { join, posix } from 'node:path'
+import { AppError } from '../../common/app-error'
+import type { FolderEntry } from '../../common/ipc/requests-files'
+import { KNOWLEDGE_SYSTEM_DIR_PATHS } from '../../common/knowledge'
+import { statIfThere } from '../shell/files'
+import { log } from '../shell/log'
+import { assertWithinRoot } from '../shell/path-guards'
+import { getBrandDir, getMaterialsDir } from '../shell/user-data'
+
+export function ensureVelmoraDirs(userData: string) {
+  for (const folder of ['channels', 'jobs/system', 'jobs/custom'])
+    mkdirSync(join(getMaterialsDir(userData), folder), { recursive: true })
+}
+
+/** A new brand's folder, with the folders of its knowledge base. */
+export function seedBrandDirs(userData: string, brandId: string) {
+  try {
+    for (const folder of KNOWLEDGE_SYSTEM_DIR_PATHS)
+      mkdirSync(join(getBrandDir(userData, brandId), 'knowledge', folder), { recursive: true })
+  } catch (error) {
+    const message = (error as Error).message || 'Unknown error'
+    log.error(`[IPC] Failed to seed brand dirs: ${message}`)
+    throw new AppError('internal', 'Failed to seed brand dirs', { error: message })
+  }
+}
+
+/** What a folder of the materials folder holds, folders first. */
+export function listDirChildren(userData: string, relDir: string, hideDot = false): FolderEntry[] {
+  const root = getMaterialsDir(userData)
+  const folder = assertWithinRoot(root, join(root, relDir))
+  const found = statIfThere(folder)
+  if (!found) return []
+  if (!found.isDirectory()) throw new AppError('validation', 'Not a directory')
+  return readdirSync(folder, { withFileTypes: true })
+    .filter(({ name }) => !(hideDot && name.startsWith('.')))
+    .map<FolderEntry>(entry => ({
+      name: entry.name,
+      kind: entry.isDirectory() ? 'dir' : 'file',
+      relPath: posix.join(relDir.replaceAll('\\', '/'), entry.name),
+    }))
+    .sort((a, b) => a.kind.localeCompare(b.kind) || a.name.localeCompare(b.name))
+}

@@ -1,0 +1,99 @@
+import { rmSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { AppError } from '../../common/app-error'
+import type { FileInformation } from '../../common/ipc/requests-files'
+import { extensionOf } from '../../common/knowledge'
+import { replaceFile, statIfThere } from '../shell/files'
+import { log } from '../shell/log'
+
+const mediaTypes: Record<string, string> = {
+  pdf: 'application/pdf',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+}
+
+/** What the system's own programs may be asked to open: nothing that could run. */
+const LOCALFILES_OPEN_ALLOWED_EXTENSIONS = [
+  ...['md', 'txt', 'pdf', 'doc', 'docx', 'ppt', 'pptx', 'xls', 'xlsx', 'csv', 'rtf'],
+  ...['json', 'yaml', 'yml', 'xml', 'ini', 'toml', 'log'],
+  ...['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'ico', 'tiff', 'tif'],
+]
+
+export function describeFile(path: string): FileInformation {
+  const file = found(path)
+  return {
+    exists: true,
+    name: basename(path),
+    size: file.size,
+    mtime: file.mtime.toISOString(),
+    birthtime: file.birthtime.toISOString(),
+    isFile: file.isFile(),
+    isDirectory: file.isDirectory(),
+    fullPath: path,
+  }
+}
+
+export function readText(path: string): Promise<string> {
+  return readFile(existingFile(path), 'utf8')
+}
+
+export async function readDataUrl(path: string) {
+  const extension = extensionOf(path)
+  const mime = Object.hasOwn(mediaTypes, extension) ? mediaTypes[extension] : 'application/octet-stream'
+  const content = await readFile(existingFile(path), 'base64')
+  return { dataUrl: `data:${mime};base64,${content}`, mime }
+}
+
+export function writeContent(path: string, content: string | Uint8Array) {
+  if (statIfThere(path)?.isDirectory()) throw new AppError('validation', 'Not a file')
+  replaceFile(path, content)
+}
+
+export function writeImage(path: string, dataUrl: string) {
+  const [, body] = /^data:image\/\w+;base64,(.+)$/s.exec(dataUrl) ?? []
+  if (!body) throw new AppError('validation', 'Invalid data URL format')
+  const content = Buffer.from(body, 'base64')
+  if (!content.length) throw new AppError('validation', 'Decoded buffer is empty')
+  writeContent(path, content)
+}
+
+export function deleteFile(path: string) {
+  if (!statIfThere(path)) throw notFound(path)
+  rmSync(path)
+}
+
+/** Answers the path when the system may open it. */
+export function openablePath(path: string): string {
+  found(path)
+  const extension = extensionOf(path)
+  if (!LOCALFILES_OPEN_ALLOWED_EXTENSIONS.includes(extension))
+    throw new AppError(
+      'validation',
+      `File type '.${extension || 'unknown'}' is not allowed to be opened externally`,
+    )
+  return path
+}
+
+export function existingPath(path: string): string {
+  found(path)
+  return path
+}
+
+function existingFile(path: string): string {
+  if (!found(path).isFile()) throw notFound(path)
+  return path
+}
+
+function found(path: string) {
+  const file = statIfThere(path)
+  if (file) return file
+  log.warn('[IPC] File not found at raw path:', path)
+  throw notFound(path)
+}
+
+const notFound = (path: string) => new AppError('not_found', 'File not found', { filename: basename(path) })
