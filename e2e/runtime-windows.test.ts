@@ -1,25 +1,15 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { build } from 'vite'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { nodeProcess } from '../scripts/build.mjs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { buildProgram } from './support/build-program'
 import { useDesktop } from './support/use-desktop'
 
-const folder = mkdtempSync(join(tmpdir(), 'velmora-program-'))
-const desktop = useDesktop(join(folder, 'main.js'))
-
-beforeAll(async () => {
-  writeFileSync(
-    join(folder, 'package.json'),
-    '{ "productName": "Trial", "version": "1.0.0", "type": "module" }',
-  )
-  await build(nodeProcess('e2e/programs/windows.ts', folder, 'main.js'))
-})
-afterAll(() => rmSync(folder, { recursive: true }))
+const program = await buildProgram('windows')
+const desktop = useDesktop(program)
+afterAll(() => rmSync(dirname(program), { recursive: true }))
 
 let application: Awaited<ReturnType<typeof desktop.open>>
-const open = async () => {
+const start = async () => {
   // A locale that every system has: without one the engine can't read Chinese file names.
   application = await desktop.open({ LANG: 'C.UTF-8' })
   return application
@@ -38,7 +28,7 @@ afterEach(async () => {
 })
 
 test('the bridge is there before the first script, and carries values, failures and events', async () => {
-  const { page } = await open()
+  const { page } = await start()
   expect(await page.evaluate(() => firstSaw)).toEqual(['object', 'undefined'])
   expect(await ask('echo', { text: '“引号”\u2028', list: [1, null] })).toEqual({
     text: '“引号”\u2028',
@@ -54,7 +44,7 @@ test('the bridge is there before the first script, and carries values, failures 
 })
 
 test('keys, links and menus of a browser do nothing; the page still has its own', async () => {
-  const { page, browser } = await open()
+  const { page, browser } = await start()
   await page.evaluate(() => {
     seen = []
     addEventListener('keydown', e => seen.push(`${e.key} ${e.defaultPrevented}`))
@@ -83,7 +73,7 @@ test('keys, links and menus of a browser do nothing; the page still has its own'
 })
 
 test('the window tells its state, keeps its least size and closes only when nobody holds it', async () => {
-  const { page, exited } = await open()
+  const { page, exited } = await start()
   for (const method of ['minimize', 'restore', 'maximize', 'unmaximize']) {
     await ask('window', [method])
     await toldEvents().toContain(method)
@@ -103,7 +93,7 @@ test('the window tells its state, keeps its least size and closes only when nobo
 })
 
 test('a crashed page is told and comes back; after the end of its engine a new window opens', async () => {
-  const { page } = await open()
+  const { page } = await start()
   await ask('stay')
   const session = await page.createCDPSession()
   session.send('Page.crash').catch(() => {})
@@ -116,7 +106,7 @@ test('a crashed page is told and comes back; after the end of its engine a new w
 })
 
 test('dialogs: a message, chosen and dropped files, a place to save', async () => {
-  const { page } = await open()
+  const { page } = await start()
   const file = join(desktop.folder, '报告.md')
   writeFileSync(file, '# 报告')
   const message = ask('dialog', [

@@ -186,10 +186,12 @@ class DesktopApplication implements Application {
   }
 
   get #views() {
+    // A port serves one engine: the one whose windows people see.
+    const { 'remote-debugging-port': _, ...switches } = this.#switches
     this.#lazyViews ??= createViewEngine({
       browser: this.#installedBrowser,
       profileFolder: this.#profile('view'),
-      switches: this.#switches,
+      switches,
       crashDumpsPath: this.crashDumpsPath,
       userAgent: () => this.userAgent,
       // Pages of ours are the only hosts of web views.

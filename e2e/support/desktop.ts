@@ -140,8 +140,12 @@ export class Desktop {
 
 async function mainPageOf(browser: Browser) {
   // Windows without a bridge have the address "/window".
-  const target = await browser.waitForTarget(target => mainPage.test(target.url()))
-  const page = (await target.page())!
-  await page.waitForFunction(() => document.readyState === 'complete')
+  const find = () => browser.targets().find(target => mainPage.test(target.url()))
+  // The event of a new address is missing where a page leaves its start page very early.
+  while (!find()) await delay(20)
+  const page = (await find()!.page())!
+  // The address is known before the page has it.
+  const hasLoaded = (origin: string) => location.origin === origin && document.readyState === 'complete'
+  await page.waitForFunction(hasLoaded, {}, PAGE_ORIGIN)
   return page
 }

@@ -1,0 +1,54 @@
+import { rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { dirname, join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { buildProgram } from '../e2e/support/build-program'
+import { Desktop } from '../e2e/support/desktop'
+import { openBareBrowser } from './support/bare-browser'
+
+const RUNS = 7
+
+/** From the start of a small application on the runtime to the first paint of its page. */
+export default async function openWindow() {
+  const program = await buildProgram('windows')
+  const desktop = new Desktop('', program)
+  await desktop.start()
+  const ours: number[] = []
+  let html = ''
+  for (let run = 0; run < RUNS; run++) {
+    const start = Date.now()
+    const { page, process, exited } = await desktop.open()
+    ours.push((await firstPaint(page)) - start)
+    html = await page.content()
+    process.kill()
+    await exited
+  }
+
+  const server = createServer((_, reply) => reply.setHeader('Content-Type', 'text/html').end(html))
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const bare: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    const profile = join(desktop.folder, 'bare')
+    rmSync(join(profile, 'DevToolsActivePort'), { force: true })
+    const start = Date.now()
+    const { child, browser, page } = await openBareBrowser(url, profile, desktop.display)
+    bare.push((await firstPaint(page)) - start)
+    await Promise.all([new Promise(done => child.on('exit', done)), browser.close()])
+  }
+  server.close()
+  await desktop.stop()
+  rmSync(dirname(program), { recursive: true })
+  console.log(`start to first paint of the window: ${median(ours)} ms`)
+  console.log(`a bare browser window on the same page: ${median(bare)} ms`)
+}
+
+const median = (values: number[]) => Math.round(values.sort((a, b) => a - b)[Math.floor(values.length / 2)])
+
+const firstPaint = (page: Page) =>
+  page.evaluate(async () => {
+    const first = () => performance.getEntriesByName('first-contentful-paint')[0]
+    while (!first()) await new Promise(done => setTimeout(done, 20))
+    return performance.timeOrigin + first().startTime
+  })
