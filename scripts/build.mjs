@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path'
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
-import { pageScripts, root } from './page-scripts.mjs'
+import { callableScript, pageScripts, root } from './page-scripts.mjs'
 
 /** What no bundle can hold; it stays in node_modules and goes into a release from there. */
 export const nativeModules = ['better-sqlite3']
@@ -56,17 +56,19 @@ export async function buildProcesses() {
   )
   await Promise.all([
     build(nodeProcess('main/start.ts', 'out/main', 'start.js')),
+    build(nodeProcess('main/browser/html-thread.ts', 'out/main', 'html-thread.js')),
     build(nodeProcess('service/start.ts', 'out/service', 'start.js')),
     build(pageScript('bridge/index.ts', 'out/main', 'bridge.js', 'velmoraBridge')),
     ...visitedPageScripts.map(name =>
-      build(
-        pageScript(
+      build({
+        ...pageScript(
           `main/browser-scripts/${name}`,
           'out/main/browser-scripts',
           name.replace(/\.ts$/, '.js'),
           'script',
         ),
-      ),
+        plugins: [callableScript()],
+      }),
     ),
     cp(join(root, 'main/db/migrations'), join(root, 'out/main/db/migrations'), { recursive: true }),
   ])

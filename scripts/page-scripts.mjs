@@ -33,3 +33,15 @@ export function pageScripts() {
     },
   }
 }
+
+/**
+ * For scripts that the main process calls in visited pages: the file is one function expression that takes the
+ * arguments of the module's default export and answers its result. A module without exports runs by itself.
+ */
+export const callableScript = () => ({
+  name: 'callable-script',
+  generateBundle(_, files) {
+    for (const script of Object.values(files))
+      if (script.exports?.length) script.code = `(__args => {\n${script.code}return script(__args)\n})\n`
+  },
+})

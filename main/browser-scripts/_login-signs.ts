@@ -1,0 +1,47 @@
+const loginLabels = ['登录', '登陆', '立即登录', '手机号登录', '扫码登录', '登录/注册']
+const logoutLabel = /退出|登出|注销|logout|sign.?out/is
+const loginPageWords = ['login', 'signin', 'sign-in', '登录', '登陆', '账号', '密码']
+const loginFrameAddresses = ['passport', 'login.', 'auth.', 'sso.', 'account.']
+/** Not "login" by itself: class names and code samples hold it too. */
+const dialogWords = ['扫码登录', 'sign in']
+const dialogClasses = ['modal', 'dialog', 'overlay', 'popup', 'login']
+const DIALOG_SIZE = 100
+
+const hasAnyOf = (text: string, words: string[]) => words.some(word => text.includes(word))
+const hasBox = ({ width, height }: DOMRect) => width > 0 && height > 0
+
+export const isLoginPage = () =>
+  [location.href, document.title].some(text => hasAnyOf(text.toLowerCase(), loginPageWords))
+
+export const hasPasswordField = () => document.querySelector('input[type="password" i]') !== null
+
+export function findButtons() {
+  const labels = [...document.querySelectorAll('button, a, div, span, li, [role="button"]')]
+    .filter(
+      element => element.getAttribute('aria-hidden') !== 'true' && hasBox(element.getBoundingClientRect()),
+    )
+    .map(element =>
+      `${element.textContent.trim()} ${element.getAttribute('aria-label')?.trim() ?? ''}`.trim(),
+    )
+  return {
+    hasLogin: labels.some(label => loginLabels.includes(label)),
+    hasLogout: labels.some(label => logoutLabel.test(label)),
+  }
+}
+
+export const hasLoginIframe = () =>
+  [...document.querySelectorAll('iframe')].some(
+    frame => hasBox(frame.getBoundingClientRect()) && hasAnyOf(frame.src.toLowerCase(), loginFrameAddresses),
+  )
+
+export const hasLoginDialog = () =>
+  dialogClasses.some(name =>
+    [...document.querySelectorAll(`[class*="${name}"]`)].some(element => {
+      const { width, height } = element.getBoundingClientRect()
+      return (
+        width >= DIALOG_SIZE &&
+        height >= DIALOG_SIZE &&
+        hasAnyOf(element.textContent.trim().toLowerCase(), dialogWords)
+      )
+    }),
+  )

@@ -1,0 +1,5 @@
+/** Each snapshot writes it into the elements that it counts: "1", "2", … in document order. */
+export const REF_ATTRIBUTE = 'data-velmora-ref'
+
+export const elementOfRef = (ref: string) =>
+  document.querySelector<HTMLElement>(`[${REF_ATTRIBUTE}="${ref}"]`)

@@ -1,0 +1,8 @@
+/** Whether the document is complete, or becomes so in time. */
+export default function pageComplete({ timeout }: { timeout: number }): boolean | Promise<boolean> {
+  if (document.readyState === 'complete') return true
+  return new Promise(resolve => {
+    addEventListener('load', () => resolve(true), { once: true })
+    setTimeout(() => resolve(false), timeout)
+  })
+}

@@ -1,0 +1,74 @@
+export interface ScrollResult {
+  /** Something moved up or down. */
+  scrolled: boolean
+  direction: string
+  amount: number
+  /** The first 10 boxes, in the order in which they were scrolled. */
+  results: ScrolledBox[]
+}
+
+interface ScrolledBox {
+  target: 'root' | 'container' | 'body'
+  details: {
+    beforeY: number
+    afterY: number
+    beforeX: number
+    afterX: number
+    maxY: number
+    tag: string
+    id: string
+    className: string
+  }
+}
+
+const REPORTED_BOXES = 10
+/** Rounding makes boxes look as if they could scroll a little. */
+const TOLERANCE = 5
+
+/**
+ * Scrolls everything that can scroll: pages with lists of their own or with hidden twins of their containers show
+ * only then what comes next.
+ */
+export default function scroll({ direction, amount }: { direction: string; amount: number }): ScrollResult {
+  const step = direction === 'down' ? amount : -amount
+  const root = document.scrollingElement ?? document.documentElement ?? document.body
+  const results: ScrolledBox[] = []
+  if (root.scrollHeight > root.clientHeight) results.push(scrollBox(root, step, 'root'))
+  for (const element of document.querySelectorAll('*'))
+    if (element !== root && isContainer(element)) results.push(scrollBox(element, step, 'container'))
+  if (document.body && document.body !== root) results.push(scrollBox(document.body, step, 'body'))
+  return {
+    scrolled: results.some(({ details }) => details.afterY !== details.beforeY),
+    direction,
+    amount,
+    results: results.slice(0, REPORTED_BOXES),
+  }
+}
+
+function isContainer(element: Element) {
+  const { scrollHeight, clientHeight, scrollWidth, clientWidth } = element
+  if (scrollHeight - clientHeight <= TOLERANCE && scrollWidth - clientWidth <= TOLERANCE) return false
+  const { overflowX, overflowY } = getComputedStyle(element)
+  return [overflowX, overflowY].some(overflow => overflow === 'auto' || overflow === 'scroll')
+}
+
+function scrollBox(element: Element, step: number, target: ScrolledBox['target']): ScrolledBox {
+  const { scrollTop: beforeY, scrollLeft: beforeX, scrollHeight, clientHeight } = element
+  const maxY = scrollHeight - clientHeight
+  const reachesEnd = Math.abs(step) >= maxY
+  const top = !reachesEnd ? beforeY + step : step > 0 ? scrollHeight : 0
+  element.scrollTo({ top, behavior: 'instant' })
+  return {
+    target,
+    details: {
+      beforeY,
+      afterY: element.scrollTop,
+      beforeX,
+      afterX: element.scrollLeft,
+      maxY,
+      tag: element.tagName,
+      id: element.id,
+      className: element.classList[0] ?? '',
+    },
+  }
+}

@@ -1,0 +1,18 @@
+import type { AppWindow, Off, WebView } from '../../runtime/types'
+
+/** Tells the window where the page is. */
+export function reportAddress(view: WebView, window: AppWindow): Off[] {
+  let last = { url: '', title: '' }
+  const report = (url: string, title: string) => {
+    last = { url, title }
+    const [favicon] = view.icons
+    window.send('browser:navigationChanged', { ...last, ...(favicon && { favicon }) })
+  }
+  return [
+    view.on('didNavigate', ({ url }) => report(url, view.title)),
+    view.on('didNavigateInPage', ({ url }) => report(url, view.title)),
+    view.on('titleUpdated', ({ title }) => {
+      if (title !== last.title || view.url !== last.url) report(view.url, title)
+    }),
+  ]
+}

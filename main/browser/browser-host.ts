@@ -1,0 +1,373 @@
+import { EventEmitter } from 'node:events'
+import { setTimeout as delay } from 'node:timers/promises'
+import { AppError } from '../../common/app-error'
+import type { BrowserState, BrowserStatus } from '../../common/browser-status'
+import type { Track } from '../../common/usage-events'
+import type { AppWindow, Off, WebView, WebViewRegistry } from '../../runtime/types'
+import type { WaitResult } from '../browser-scripts/wait'
+import { log } from '../shell/log'
+import { reportAddress } from './address-reports'
+import { isBrowserNavigationAllowed } from './allowed-url'
+import type { CaptureReason, CaptureTarget } from './capture'
+import { browserClosed, EmbeddedPage, type EvaluateOptions } from './embedded-page'
+import type { HtmlConverter } from './html-converter'
+import { Overlay } from './overlay'
+import { PageActions } from './page-actions'
+import { type PageDeath, watchForDeath } from './page-life'
+import { PageLoads } from './page-loads'
+import { measuresOf } from './page-measures'
+import type { PageScripts } from './page-scripts'
+import type { HtmlPreprocessConfig } from './preprocess-html'
+import { TakeoverRequests, type TakeoverResult } from './takeover-request'
+import { within } from './time-limit'
+import type { TypeMode } from './typing'
+import { type ContainerBounds, ViewportOverride } from './viewport'
+
+export const DEFAULT_PARTITION = 'persist:velmora'
+const VIEW_TIMEOUT_MS = 10_000
+/** A page that hangs must not hold its own closing. */
+const PARTING_LIMIT_MS = 3000
+
+export interface BrowserHostOptions {
+  /** Hears where the page is, and when it needs a new web view. */
+  mainWindow: AppWindow
+  webViews: WebViewRegistry
+  scripts: PageScripts
+  converter: HtmlConverter
+  track: Track
+  onStatusChanged?(status: BrowserStatus): void
+  onTakeoverRequest?(reason: string): void
+}
+
+/** The one embedded page, which automation and the user hold in turn. */
+export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserState] }> {
+  readonly #options: BrowserHostOptions
+  readonly #page: EmbeddedPage
+  readonly #overlay: Overlay
+  readonly #viewport: ViewportOverride
+  readonly #loads: PageLoads
+  readonly #actions: PageActions
+  readonly #takeovers: TakeoverRequests
+  #webContentsId: number | undefined
+  #stopWatching: Off[] = []
+  #viewReady = new Signal()
+  #closing: Promise<void> | undefined
+
+  constructor(options: BrowserHostOptions) {
+    super()
+    const { scripts, converter, track } = options
+    this.#options = options
+    this.#page = new EmbeddedPage(scripts)
+    const measure = measuresOf(this.#page, track)
+    this.#overlay = new Overlay(this.#page, scripts)
+    this.#viewport = new ViewportOverride(this.#page, measure)
+    this.#actions = new PageActions(this.#page, this.#overlay, converter, measure)
+    this.#takeovers = new TakeoverRequests(this.#page, track)
+    this.#loads = new PageLoads({
+      page: this.#page,
+      overlay: this.#overlay,
+      viewport: this.#viewport,
+      track,
+      viewReady: () => this.#waitForView(),
+      broadcast: changes => this.#broadcast(changes),
+    })
+  }
+
+  get state(): BrowserState {
+    return this.#page.state
+  }
+
+  getState = () => this.state
+
+  getStatus(): BrowserStatus {
+    const { state, url, title } = this.#page
+    return { state, url, title, partition: DEFAULT_PARTITION, viewportOverride: this.#viewport.inEffect }
+  }
+
+  /** For a window that missed the request: nothing unless one waits for the user. */
+  get waitingTakeover() {
+    return this.#takeovers.status
+  }
+
+  // The window's web view
+
+  /** Refuses a view that isn't there; the window then tries again. */
+  registerWebview(id: number) {
+    const { webViews, track } = this.#options
+    if (id === this.#webContentsId) return
+    const view = webViews.get(id)
+    if (!view) throw viewNotReady()
+    const isRebuild = this.#webContentsId !== undefined
+    if (isRebuild) {
+      track('browser_webview_rebuild', {
+        reason: 'crash_recovery',
+        old_web_contents_id: this.#webContentsId,
+      })
+      this.unregisterWebview()
+    }
+    this.#webContentsId = id
+    this.#page.view = view
+    view.setMuted(true)
+    this.#stopWatching = this.#watch(view)
+    this.#viewReady.give()
+    track('browser_webview_register', { web_contents_id: id, is_rebuild: isRebuild })
+  }
+
+  unregisterWebview() {
+    const id = this.#webContentsId
+    this.#webContentsId = undefined
+    this.#dropView(browserClosed())
+    this.#broadcast()
+    if (id !== undefined) this.#options.track('browser_webview_unregister', { web_contents_id: id })
+  }
+
+  updateContainerBounds(bounds: ContainerBounds) {
+    this.#viewport.updateContainer(bounds)
+  }
+
+  // Where the page goes
+
+  async open(url: string) {
+    await this.#closing
+    return this.#loads.open(url)
+  }
+
+  navigate(url: string) {
+    return this.#loads.navigate(url)
+  }
+
+  /** Shows the address whatever the page is doing; the way for every caller. */
+  async ensureOpen(url: string) {
+    await this.#closing
+    return this.#loads.ensureOpen(url)
+  }
+
+  stop() {
+    try {
+      this.#page.view?.stop()
+    } catch (error) {
+      log.warn('[BrowserHost] Failed to stop the page:', error)
+    }
+  }
+
+  goBack() {
+    this.#viewForHistory().goBack()
+  }
+
+  goForward() {
+    this.#viewForHistory().goForward()
+  }
+
+  /** With `preserveIfUserControl` only a page closes that neither the user nor a scheduled run needs. */
+  async close({ preserveIfUserControl = false }: { preserveIfUserControl?: boolean } = {}) {
+    const { state } = this.#page
+    if (state === 'idle') return this.#closing
+    const isNeeded = state === 'user_control' || this.#takeovers.isPending || this.#overlay.brand !== null
+    if (preserveIfUserControl && isNeeded) return log.info(`[BrowserHost] The page stays open in ${state}`)
+    this.#closing ??= this.#close().finally(() => {
+      this.#closing = undefined
+    })
+    return this.#closing
+  }
+
+  // Whose hands are on the page
+
+  async takeover() {
+    this.#page.requireState('agent_control')
+    const startedAt = Date.now()
+    // First of all: nothing may put the overlay back.
+    this.#page.state = 'user_control'
+    await this.#overlay.leave()
+    await this.#page.detachDebugger()
+    this.#broadcast()
+    this.#reportHandOver('browser_takeover_complete', startedAt)
+  }
+
+  async release() {
+    this.#page.requireState('user_control')
+    const startedAt = Date.now()
+    this.#page.state = 'agent_control'
+    await this.#page.attachDebugger()
+    try {
+      await this.#overlay.inject()
+    } finally {
+      await this.#viewport
+        .apply()
+        .catch(error => log.error('[BrowserHost] Failed to fit the viewport:', error))
+      this.#takeovers.resolve()
+      this.#broadcast()
+    }
+    this.#reportHandOver('browser_release_complete', startedAt)
+  }
+
+  /** Resolves when the user hands the page back. An aborted signal withdraws the request. */
+  async requestTakeover(reason: string, { signal }: { signal?: AbortSignal } = {}): Promise<TakeoverResult> {
+    this.#page.requireState('agent_control')
+    signal?.throwIfAborted()
+    const handedBack = this.#takeovers.add(reason, signal)
+    this.#options.onTakeoverRequest?.(reason)
+    this.#broadcast(this.#takeovers.status)
+    try {
+      return await handedBack
+    } finally {
+      if (signal?.aborted) this.#broadcast()
+    }
+  }
+
+  // What automation does in the page
+
+  delay = (milliseconds: number) => delay(milliseconds)
+
+  sendCdpCommand(method: string, params?: object, timeoutMs?: number) {
+    return this.#page.sendCdpCommand(method, params, timeoutMs)
+  }
+
+  evaluateInPage<Result = any>(source: string, args?: Record<string, unknown>, options?: EvaluateOptions) {
+    return this.#page.evaluate<Result>(source, args, options)
+  }
+
+  agentSnapshot() {
+    return this.#actions.snapshot()
+  }
+
+  agentExtract(selector?: string, preprocess?: HtmlPreprocessConfig) {
+    return this.#actions.extract(selector, preprocess)
+  }
+
+  agentClick(ref: string) {
+    return this.#actions.click(ref)
+  }
+
+  agentScroll(direction: 'up' | 'down', amount = 500) {
+    return this.#actions.scroll(direction, amount)
+  }
+
+  agentType(ref: string, text: string, mode: TypeMode = 'replace') {
+    return this.#actions.type(ref, text, mode)
+  }
+
+  agentPressKey(key: string, ref?: string) {
+    return this.#actions.pressKey(key, ref)
+  }
+
+  agentWait(condition: string, value?: string, timeout?: number): Promise<WaitResult> {
+    return this.#actions.wait(condition, value, timeout)
+  }
+
+  getLoginState() {
+    return this.#actions.loginState()
+  }
+
+  capturePage(reason: CaptureReason, target?: CaptureTarget) {
+    return this.#actions.capture(reason, target)
+  }
+
+  setViewportOverride(width: number, height?: number) {
+    return this.#viewport.set(width, height)
+  }
+
+  clearViewportOverride() {
+    return this.#viewport.clear()
+  }
+
+  /** The brand of the scheduled run that has the browser to itself, or null when none has. */
+  setOverlayBrand(name: string | null) {
+    return this.#overlay.setBrand(name)
+  }
+
+  #watch(view: WebView): Off[] {
+    return [
+      ...reportAddress(view, this.#options.mainWindow),
+      ...this.#loads.watch(view),
+      ...watchForDeath(view, death => this.#recover(death)),
+      view.on('willNavigate', event => {
+        if (!isBrowserNavigationAllowed(event.url)) event.preventDefault()
+      }),
+      view.on('destroyed', () => this.#takeovers.reject(browserClosed())),
+    ]
+  }
+
+  async #waitForView(): Promise<WebView> {
+    if (!this.#page.view) await within(VIEW_TIMEOUT_MS, this.#viewReady.given, viewNotReady)
+    return this.#page.requireView()
+  }
+
+  #viewForHistory() {
+    this.#page.requireState('agent_control', 'user_control')
+    return this.#page.requireView()
+  }
+
+  async #close() {
+    const { state, view } = this.#page
+    const startedAt = Date.now()
+    await settle(
+      this.#viewport
+        .clear()
+        .catch(logFailure)
+        .then(() => this.#overlay.remove()),
+    )
+    await this.#page.detachDebugger()
+    this.#viewport.forget()
+    this.#end(browserClosed())
+    if (view) await settle(view.load('about:blank').then(() => view.clearHistory()))
+    this.#broadcast({ url: '', title: '' })
+    this.#options.track('browser_close_complete', { duration_ms: Date.now() - startedAt, was_state: state })
+  }
+
+  /** The window makes a new web view; until it is registered there is none. */
+  #recover({ reason, crashReason, exitCode }: PageDeath) {
+    const { mainWindow, track } = this.#options
+    const { url } = this.#page
+    track('sys_browserview_crash', {
+      reason: crashReason || reason,
+      exit_code: exitCode,
+      current_url: URL.canParse(url) ? new URL(url).hostname : undefined,
+      session_duration_sec: 0,
+      domain_request_count: 0,
+    })
+    this.#viewport.forget()
+    this.#dropView(new AppError('browser_crashed', `浏览器渲染进程崩溃或无响应（${reason}）`, { reason }))
+    mainWindow.send('browser:webviewCrashed', { reason })
+    this.#broadcast()
+  }
+
+  #dropView(reason: AppError) {
+    void this.#page.detachDebugger()
+    for (const stop of this.#stopWatching) stop()
+    this.#stopWatching = []
+    this.#page.view = undefined
+    this.#viewReady = new Signal()
+    this.#end(reason)
+  }
+
+  #end(reason: AppError) {
+    this.#takeovers.reject(reason)
+    this.#loads.forget()
+    this.#page.endVisit(reason)
+  }
+
+  #broadcast(changes: Partial<BrowserStatus> = {}) {
+    const status = { ...this.getStatus(), ...changes }
+    this.emit('stateChanged', status.state)
+    this.#options.onStatusChanged?.(status)
+  }
+
+  #reportHandOver(event: 'browser_takeover_complete' | 'browser_release_complete', startedAt: number) {
+    this.#options.track(event, { url: this.#page.url, duration_ms: Date.now() - startedAt })
+  }
+}
+
+/** Given once, for everybody who waits and will wait. */
+class Signal {
+  give!: () => void
+  readonly given = new Promise<void>(resolve => {
+    this.give = resolve
+  })
+}
+
+const viewNotReady = () => new AppError('browser_closed', '浏览器视图未就绪，请稍后重试')
+
+const logFailure = (error: unknown) => log.warn('[BrowserHost] Failed while closing the page:', error)
+
+const settle = (step: Promise<unknown>) =>
+  within(PARTING_LIMIT_MS, step, () => new Error('The page does not answer')).catch(logFailure)

@@ -1,0 +1,85 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { AppError } from '../../common/app-error'
+import type { EmbeddedPage } from './embedded-page'
+import type { Overlay } from './overlay'
+import { selectOldText, type TypeMode, type TypeResult } from './typing'
+
+export interface ClickResult {
+  success: true
+  /** The page asked for a new window. None opens, and its address is not followed. */
+  newTabOpened: boolean
+  navigationOccurred: boolean
+}
+
+/** Real mouse and keyboard input for elements of the latest snapshot. The pauses are those of a quick hand. */
+export class PageInput {
+  constructor(
+    private readonly page: EmbeddedPage,
+    private readonly overlay: Overlay,
+  ) {}
+
+  async click(ref: string): Promise<ClickResult> {
+    await this.page.run('click-scroll', { ref })
+    await delay(100)
+    const wantedWindows: string[] = []
+    const stopListening = this.page
+      .requireView()
+      .on('newWindow', ({ url }) => /^https?:/i.test(url) && wantedWindows.push(url))
+    try {
+      const point = await this.#pointOf(ref)
+      await this.overlay.lift(async () => {
+        await this.#mouse('mouseMoved', point)
+        await delay(20)
+        await this.#mouse('mousePressed', point)
+        await delay(50)
+        await this.#mouse('mouseReleased', point)
+        await delay(100)
+      })
+      await delay(400)
+    } finally {
+      stopListening()
+    }
+    const newTabOpened = wantedWindows.length > 0
+    return { success: true, newTabOpened, navigationOccurred: !newTabOpened }
+  }
+
+  async type(ref: string, text: string, mode: TypeMode): Promise<TypeResult> {
+    const point = await this.#pointOf(ref)
+    await this.overlay.lift(async () => {
+      await this.#mouse('mousePressed', point)
+      await this.#mouse('mouseReleased', point)
+    })
+    await delay(100)
+    const clearing =
+      mode === 'replace'
+        ? await selectOldText(this.page)
+        : { replaceDegraded: false, replaceFallback: 'none' as const }
+    await this.page.sendCdpCommand('Input.insertText', { text })
+    return { mode, ...clearing }
+  }
+
+  async pressKey(key: string, ref?: string): Promise<{ success: true }> {
+    if (ref) {
+      if (!(await this.page.run('focus-element', { ref })))
+        throw new AppError('validation', 'Element not found', { elementRef: ref })
+      await delay(30)
+    }
+    const keyCode = key === 'Enter' ? 13 : 0
+    const press = { key, code: key, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode }
+    await this.page.sendCdpCommand('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
+    await this.page.sendCdpCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+    await delay(50)
+    return { success: true }
+  }
+
+  async #pointOf(ref: string) {
+    const point = await this.page.run('click-get-coords', { ref })
+    if (!point.found) throw new AppError('not_found', 'Element not found', { elementRef: ref })
+    return { x: point.x, y: point.y }
+  }
+
+  #mouse(type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', point: { x: number; y: number }) {
+    const button = type === 'mouseMoved' ? {} : { button: 'left', clickCount: 1 }
+    return this.page.sendCdpCommand('Input.dispatchMouseEvent', { type, ...point, ...button })
+  }
+}

@@ -1,0 +1,199 @@
+import { AppError } from '../../common/app-error'
+import type { BrowserState, BrowserStatus } from '../../common/browser-status'
+import type { Track } from '../../common/usage-events'
+import type { LoadFailure, Off, WebView } from '../../runtime/types'
+import { log } from '../shell/log'
+import { isBrowserNavigationAllowed } from './allowed-url'
+import type { EmbeddedPage } from './embedded-page'
+import type { Overlay } from './overlay'
+import { messageOf } from './page-measures'
+import { hasFailed, nextLoadEnd } from './page-waits'
+import type { ViewportOverride } from './viewport'
+
+const LOAD_TIMEOUT_MS = 10_000
+
+interface Surroundings {
+  page: EmbeddedPage
+  overlay: Overlay
+  viewport: ViewportOverride
+  track: Track
+  /** The window's web view, once there is one. */
+  viewReady(): Promise<WebView>
+  broadcast(changes?: Partial<BrowserStatus>): void
+}
+
+interface Load {
+  /** Who held the page before. */
+  from: BrowserState
+  /** Until the new document is there, the old one may still report that it has finished. */
+  hasCommitted: boolean
+}
+
+/** Takes the page to an address; whoever held it before holds it afterwards. */
+export class PageLoads {
+  /** The latest one; it is under way while the state is "opening". */
+  #load: Load | undefined
+  #equipping = Promise.resolve()
+  #awaitingView: Promise<unknown> | undefined
+
+  constructor(private readonly host: Surroundings) {}
+
+  watch(view: WebView): Off[] {
+    return [
+      view.on('didNavigate', () => {
+        if (this.#load) this.#load.hasCommitted = true
+      }),
+      view.on('didFinishLoad', () => this.#finished()),
+      view.on('didFailLoad', failure => this.#failed(failure)),
+    ]
+  }
+
+  async open(url: string) {
+    const { page, broadcast } = this.host
+    const report = this.#reportsOf('open', url)
+    this.host.track('browser_open_start', { url })
+    page.requireState('idle')
+    report.requireAllowed()
+    const ready = this.host.viewReady()
+    this.#awaitingView = ready
+    const view = await ready
+    // Others may have waited too.
+    page.requireState('idle')
+
+    const load = this.#begin()
+    await report.outcomeOf(async visit => {
+      try {
+        await view.load(url)
+      } catch (error) {
+        if (!visit.aborted && load === this.#load) {
+          page.state = 'idle'
+          broadcast({ url: '', title: '' })
+        }
+        throw error
+      }
+      this.#restore(load)
+      await view.clearHistory().catch(error => log.warn('[BrowserHost] The history stays:', error))
+      await this.#equipping
+      if (!visit.aborted && page.state === 'agent_control') broadcast()
+    })
+  }
+
+  async navigate(url: string) {
+    const { page, broadcast } = this.host
+    const report = this.#reportsOf('navigate', url)
+    this.host.track('browser_navigate_start', { url, from_state: page.state })
+    page.requireState('agent_control', 'user_control')
+    report.requireAllowed()
+
+    const load = this.#begin()
+    await report.outcomeOf(async visit => {
+      try {
+        await page.requireView().load(url)
+      } catch (error) {
+        if (!visit.aborted && load === this.#load) {
+          this.#restore(load)
+          broadcast()
+        }
+        throw error
+      }
+      this.#restore(load)
+      await this.#equipping
+    })
+  }
+
+  /** Waits for others that are taking the page somewhere, and then goes on from there. */
+  async ensureOpen(url: string) {
+    const { page } = this.host
+    await this.#awaitingView?.catch(() => {})
+    while (page.state === 'opening') {
+      const load = this.#load!
+      const end = await nextLoadEnd(page.view, LOAD_TIMEOUT_MS)
+      if (typeof end === 'object')
+        throw new AppError('browser_navigation_failed', `页面加载失败: ${end.code} - ${end.description}`, {
+          errorCode: end.code,
+          errorDescription: end.description,
+        })
+      this.#restore(load)
+    }
+    return page.state === 'idle' ? this.open(url) : this.navigate(url)
+  }
+
+  /** What still waits for the last page must not hold the next one. */
+  forget() {
+    this.#equipping = Promise.resolve()
+  }
+
+  #begin(): Load {
+    this.#load = { from: this.host.page.state, hasCommitted: false }
+    this.host.page.state = 'opening'
+    return this.#load
+  }
+
+  #finished() {
+    const { state } = this.host.page
+    if (state === 'opening' && this.#load?.hasCommitted) this.#restore(this.#load)
+    // The page went somewhere by itself, or back.
+    if (state === 'agent_control') this.#equip()
+  }
+
+  #failed(failure: LoadFailure) {
+    const { page, broadcast } = this.host
+    if (page.state !== 'opening' || !hasFailed(failure)) return
+    page.state = this.#load!.from
+    broadcast({ url: failure.url, title: '' })
+  }
+
+  #restore(load: Load) {
+    const { page, broadcast } = this.host
+    if (page.state !== 'opening' || load !== this.#load) return
+    page.state = load.from === 'user_control' ? 'user_control' : 'agent_control'
+    broadcast()
+    if (page.state === 'agent_control') this.#equip()
+  }
+
+  /** A new document knows nothing of overlay and viewport. */
+  #equip() {
+    const { page, overlay, viewport } = this.host
+    const equip = async (before: Promise<void>) => {
+      await before
+      if (page.state !== 'agent_control') return
+      await page.attachDebugger()
+      await overlay.inject()
+      await viewport.apply()
+    }
+    this.#equipping = equip(this.#equipping).catch(error => {
+      const level = page.state === 'agent_control' ? 'error' : 'debug'
+      log[level]('[BrowserHost] Failed to prepare the page for automation:', error)
+    })
+  }
+
+  #reportsOf(kind: 'open' | 'navigate', url: string) {
+    const { page, track } = this.host
+    const startedAt = Date.now()
+    const duration = () => ({ url, duration_ms: Date.now() - startedAt })
+    const failed = (error: unknown) => {
+      track(`browser_${kind}_failed`, { ...duration(), error_message: messageOf(error) })
+      return error
+    }
+    return {
+      requireAllowed() {
+        if (!isBrowserNavigationAllowed(url))
+          throw failed(new AppError('validation', `导航被拦截: ${url}`, { url }))
+      },
+      /** A page that was closed or died meanwhile has not been loaded, whatever the engine says. */
+      async outcomeOf(load: (visit: AbortSignal) => Promise<void>) {
+        const { visit } = page
+        try {
+          await load(visit)
+          visit.throwIfAborted()
+        } catch (error) {
+          throw failed(visit.aborted ? visit.reason : error)
+        }
+        track(`browser_${kind}_complete`, {
+          ...duration(),
+          ...(kind === 'navigate' && { to_state: page.state }),
+        })
+      },
+    }
+  }
+}

@@ -1,0 +1,30 @@
+import type { Track, TrackingEvent } from '../../common/usage-events'
+import type { EmbeddedPage } from './embedded-page'
+
+type Properties = Record<string, unknown>
+
+/** Carries out an operation on the page and reports how it went and how long it took. */
+export type Measure = <T>(
+  event: TrackingEvent,
+  operation: () => Promise<T>,
+  /** What the report says besides; gets no result when the operation failed. */
+  describe?: (result?: T, error?: unknown) => Properties,
+) => Promise<T>
+
+export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+export const measuresOf =
+  (page: EmbeddedPage, track: Track): Measure =>
+  async (event, operation, describe = () => ({})) => {
+    const startedAt = Date.now()
+    const report = (properties: Properties) =>
+      track(event, { duration_ms: Date.now() - startedAt, url: page.url || undefined, ...properties })
+    try {
+      const result = await operation()
+      report({ status: 'success', ...describe(result) })
+      return result
+    } catch (error) {
+      report({ status: 'failure', error_message: messageOf(error), ...describe(undefined, error) })
+      throw error
+    }
+  }

@@ -1,0 +1,48 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type clickGetCoords from '../browser-scripts/click-get-coords'
+import type clickScroll from '../browser-scripts/click-scroll'
+import type extract from '../browser-scripts/extract'
+import type fieldSelection from '../browser-scripts/field-selection'
+import type focusElement from '../browser-scripts/focus-element'
+import type loginState from '../browser-scripts/login-state'
+import type pageComplete from '../browser-scripts/page-complete'
+import type scroll from '../browser-scripts/scroll'
+import type snapshot from '../browser-scripts/snapshot'
+import type wait from '../browser-scripts/wait'
+import { log } from '../shell/log'
+
+/** The scripts that answer something, by the names of their files. */
+export interface PageFunctions {
+  'click-get-coords': typeof clickGetCoords
+  'click-scroll': typeof clickScroll
+  extract: typeof extract
+  'field-selection': typeof fieldSelection
+  'focus-element': typeof focusElement
+  'login-state': typeof loginState
+  'page-complete': typeof pageComplete
+  scroll: typeof scroll
+  snapshot: typeof snapshot
+  wait: typeof wait
+}
+
+/** The built scripts for visited pages, each read once. */
+export class PageScripts {
+  readonly #texts = new Map<string, string>()
+
+  /** In the application `out/main/browser-scripts`. */
+  constructor(private readonly folder: string) {}
+
+  load(name: keyof PageFunctions | 'overlay-inject' | 'overlay-remove'): string {
+    const known = this.#texts.get(name)
+    if (known !== undefined) return known
+    try {
+      const text = readFileSync(join(this.folder, `${name}.js`), 'utf8')
+      this.#texts.set(name, text)
+      return text
+    } catch (error) {
+      log.error(`Failed to load script ${name}:`, error)
+      throw error
+    }
+  }
+}
