@@ -33,6 +33,7 @@ export async function withAnswers(
   const db = new Database(file, { verbose: sql => statements?.push(String(sql)) })
   try {
     db.pragma('journal_mode = WAL')
+    db.pragma('synchronous = NORMAL')
     db.pragma('foreign_keys = ON')
     migrate(db, {
       folder: join(process.cwd(), 'main/db/migrations'),

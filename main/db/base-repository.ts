@@ -125,7 +125,7 @@ export abstract class BaseRepository<Item extends object = Row> {
     ).run(row)
   }
 
-  private columns() {
+  protected columns() {
     return prepared<[string], string>(this.db, 'SELECT name FROM pragma_table_info(?)')
       .pluck()
       .all(this.safeTableName)

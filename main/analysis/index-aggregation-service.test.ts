@@ -1,0 +1,270 @@
+import type { Database } from 'better-sqlite3'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { log } from '../shell/log'
+import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
+import type { AnalysisRepositories } from './repositories'
+import { addAnswer, openAnalysisTest } from './testing'
+
+const DAY = '2026-03-02'
+const morning = { completed_at: '2026-03-02T01:00:00.000Z' }
+const tables = ['geo_brand_indices', 'geo_emotion_indices', 'geo_preference_indices']
+
+let db: Database
+let repositories: AnalysisRepositories
+let indices: IndexAggregationService
+
+beforeEach(() => {
+  ;({ db, repositories } = openAnalysisTest())
+  indices = new IndexAggregationService(repositories)
+  return () => db.close()
+})
+
+/** Every index row but for what differs at each writing. */
+const allRows = () =>
+  tables.flatMap(table =>
+    db
+      .prepare<[], Record<string, unknown>>(`SELECT * FROM ${table}`)
+      .all()
+      .map(({ id, created_at, updated_at, ...row }) => JSON.stringify(row))
+      .sort(),
+  )
+const mention = (subjectId: string, platform = 'all', day = DAY, productId = subjectId) =>
+  db
+    .prepare(
+      `SELECT conversation_total_count, mention_total_count, top_mention_count, top_three_mention_count,
+        related_dialogues
+      FROM geo_brand_indices WHERE brand_id = ? AND product_id = ? AND platform_code = ? AND record_date = ?`,
+    )
+    .raw()
+    .get(subjectId, productId, platform, day)
+const emotion = (subjectId: string) =>
+  repositories.emotionIndexRepo.findByUniqueKey({
+    product_id: subjectId,
+    platform_code: 'all',
+    record_time: DAY,
+  })
+const recount = () => indices.recalculateDayIndices('brand', DAY)
+
+describe('mentions', () => {
+  test('count the brand and each competitor once, on the platform and on all', () => {
+    addAnswer(db, {
+      ...morning,
+      rankings: [
+        ['brand', 2],
+        ['rival', 4],
+        ['rival', 1],
+        ['since removed', 1],
+      ],
+    })
+    recount()
+    for (const platform of ['qwen', 'all']) {
+      expect(mention('brand', platform)).toEqual([1, 1, 0, 1, 1])
+      expect(mention('rival', platform)).toEqual([0, 1, 1, 1, 1])
+    }
+    expect(repositories.brandIndexRepo.list()).toHaveLength(4)
+  })
+
+  test('have no place when a ranking of the brand has none', () => {
+    addAnswer(db, {
+      ...morning,
+      rankings: [
+        ['brand', 1],
+        ['brand', null],
+      ],
+    })
+    recount()
+    expect(mention('brand')).toEqual([1, 1, 0, 0, 1])
+  })
+
+  test("count for a product in the answers to that product's questions", () => {
+    const { id } = repositories.productRepo.create({ brand_id: 'brand', name: '滤芯' })
+    addAnswer(db, { ...morning, product_id: id, rankings: [['brand', 1]] })
+    addAnswer(db, { ...morning, rankings: [['rival', 1]] })
+    recount()
+    expect(mention('brand')).toEqual([2, 1, 1, 1, 1])
+    expect(mention('brand', 'all', DAY, id)).toEqual([1, 1, 1, 1, 1])
+  })
+})
+
+describe('emotions', () => {
+  test.each([
+    [[2], [1, 0, 0, 1, 10]],
+    [[7], [0, 0, 0, 1, 5]],
+    [
+      [2, 0],
+      [1, 0, 1, 2, 5],
+    ],
+    [
+      [2, 1, 1, 1],
+      [1, 3, 0, 4, 6.3],
+    ],
+    [
+      [2, 2, 0],
+      [2, 0, 1, 3, 6.7],
+    ],
+  ])('rankings with the sentiments %j give %j', (sentiments, counts) => {
+    addAnswer(db, { ...morning, rankings: sentiments.map(sentiment => ['brand', 1, sentiment]) })
+    recount()
+    const row = emotion('brand')!
+    expect([
+      ...[row.positive_count, row.neutral_count, row.negative_count, row.related_dialogues],
+      row.emotional_score,
+    ]).toEqual(counts)
+  })
+
+  test('collect each keyword once and fall back on the sentiment of the answer', () => {
+    addAnswer(db, {
+      ...morning,
+      sentiment: 0,
+      rankings: [
+        ['brand', 1, 2],
+        ['rival', 2, null],
+      ],
+      keywords: [
+        ['brand', 1, '好'],
+        ['brand', 1, '好'],
+        ['brand', 2, '贵'],
+        ['rival', 2, '慢'],
+      ],
+    })
+    recount()
+    expect(emotion('brand')).toMatchObject({ positive_keyword: '好', negative_keyword: '贵' })
+    expect(emotion('rival')).toMatchObject({
+      negative_count: 1,
+      positive_keyword: null,
+      negative_keyword: '慢',
+    })
+
+    addAnswer(db, {
+      ...{
+        completed_at: '2026-03-02T02:00:00.000Z',
+        rankings: [
+          ['brand', 1],
+          ['rival', 2],
+        ],
+      },
+      keywords: [
+        ['brand', 1, '静音'],
+        ['brand', 1, '好'],
+      ],
+    })
+    recount()
+    expect(emotion('brand')).toMatchObject({ positive_keyword: '好,静音', related_dialogues: 2 })
+    expect(emotion('rival')).toMatchObject({ positive_keyword: '', negative_keyword: '慢' })
+  })
+})
+
+test('citations count references and the answers that cite a channel', () => {
+  addAnswer(db, {
+    ...morning,
+    rankings: [['brand', 1]],
+    channels: ['a.com', 'a.com', 'a.com', 'b.com', null],
+  })
+  recount()
+  const rows = repositories.preferenceIndexRepo.findStats('brand', 'all', DAY, DAY)
+  expect(rows.map(row => [row.ref_website_count, row.conversation_total_count]).sort()).toEqual([
+    [1, 1],
+    [3, 1],
+  ])
+  expect(repositories.preferenceIndexRepo.list()).toHaveLength(4)
+})
+
+describe('a day', () => {
+  test('ends at 16:00 UTC', () => {
+    addAnswer(db, { completed_at: '2026-03-01T17:30:00.000Z', rankings: [['brand', 1]] })
+    addAnswer(db, { completed_at: '2026-03-01T15:59:59.999Z', rankings: [['brand', 2]] })
+    indices.backfillIndices()
+    expect(mention('brand', 'all', DAY)).toEqual([1, 1, 1, 1, 1])
+    expect(mention('brand', 'all', '2026-03-01')).toEqual([1, 1, 0, 1, 1])
+  })
+
+  test('comes out the same however it is counted', () => {
+    const first = addAnswer(db, {
+      ...morning,
+      rankings: [['brand', 1, 2]],
+      channels: ['a.com'],
+      keywords: [['brand', 1, '好']],
+    })
+    const second = addAnswer(db, {
+      ...morning,
+      platform_code: 'kimi',
+      rankings: [['rival', 1]],
+      channels: ['a.com', 'b.com'],
+    })
+    const job = repositories.jobRepo.create({ search_result_id: addAnswer(db, morning), brand_id: 'brand' })
+    repositories.jobRepo.markCompleted(job.id)
+    addAnswer(db, { ...morning, channels: ['not analysed.com'] })
+
+    for (const id of [first, second, job.search_result_id]) indices.aggregate(id)
+    const added = allRows()
+    expect(mention('brand')).toEqual([3, 1, 1, 1, 1])
+    recount()
+    expect(allRows()).toEqual(added)
+    indices.backfillIndices()
+    expect(allRows()).toEqual(added)
+
+    indices.aggregate(first)
+    expect(mention('brand')).toEqual([4, 2, 2, 2, 2])
+    indices.deaggregate(first)
+    expect(mention('brand')).toEqual([3, 1, 1, 1, 1])
+    expect([emotion('brand'), repositories.preferenceIndexRepo.list()]).toEqual([null, []])
+    recount()
+    expect(allRows()).toEqual(added)
+
+    repositories.searchResultRepo.delete(second)
+    recount()
+    expect([mention('rival'), mention('brand', 'kimi')]).toEqual([undefined, undefined])
+  })
+
+  test('writes only the rows that an answer changes', () => {
+    addAnswer(db, { ...morning, rankings: [['brand', 1]], channels: ['a.com'] })
+    recount()
+    const untouched = repositories.brandIndexRepo.findByDateRange('brand', DAY, DAY, 'qwen')
+    addAnswer(db, { ...morning, platform_code: 'kimi', rankings: [['brand', 1]] })
+    recount()
+    expect(repositories.brandIndexRepo.findByDateRange('brand', DAY, DAY, 'qwen')).toEqual(untouched)
+  })
+
+  test('never falls below nothing', () => {
+    const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
+    const id = addAnswer(db, { ...morning, rankings: [['brand', 1]] })
+    indices.deaggregate(id)
+    indices.deaggregate(id)
+    expect(mention('brand')).toEqual([0, 0, 0, 0, 0])
+    expect(warn).toHaveBeenCalled()
+    warn.mockRestore()
+    indices.aggregate('missing')
+    indices.deaggregate('missing')
+  })
+})
+
+describe('the full rebuild', () => {
+  test('is due while analysed answers have no rows', () => {
+    db.prepare(
+      "INSERT INTO brands (id, name, created_at, updated_at) VALUES ('__system__', '系统', '', '')",
+    ).run()
+    addAnswer(db, { ...morning, brand_id: '__system__', rankings: [['rival', 1]] })
+    addAnswer(db, { ...morning, channels: ['a.com'] })
+    expect(areIndicesMissing(db)).toBe(false)
+
+    addAnswer(db, { ...morning, rankings: [['brand', 1]], channels: ['a.com'] })
+    expect(areIndicesMissing(db)).toBe(true)
+    indices.backfillIndices()
+    expect(areIndicesMissing(db)).toBe(false)
+    expect(mention('brand')).toEqual([1, 1, 1, 1, 1])
+
+    db.exec('DELETE FROM geo_preference_indices')
+    expect(areIndicesMissing(db)).toBe(true)
+  })
+
+  test('leaves everything as it was when it fails', () => {
+    addAnswer(db, { ...morning, rankings: [['brand', 1]], channels: ['a.com'] })
+    indices.backfillIndices()
+    const before = allRows()
+    addAnswer(db, { completed_at: '2026-03-05T01:00:00.000Z', rankings: [['brand', 1]] })
+    db.exec(`CREATE TRIGGER fault BEFORE INSERT ON geo_emotion_indices WHEN NEW.record_time = '2026-03-05'
+      BEGIN SELECT RAISE(ABORT, 'disk full'); END`)
+    expect(() => indices.backfillIndices()).toThrow('disk full')
+    expect(allRows()).toEqual(before)
+  })
+})

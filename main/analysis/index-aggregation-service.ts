@@ -1,0 +1,168 @@
+import type { Database } from 'better-sqlite3'
+import { isoToBeijingDate } from '../../common/business-day'
+import type { SearchResult } from '../../common/schemas/answers'
+import type { BrandIndexCounters } from '../db/geo-brand-indices-repo'
+import { prepared } from '../db/prepared'
+import { isAnalysed } from '../db/search-result-repo'
+import type { SentimentKeyword } from './emotion-tally'
+import { type AnalysedAnswer, type Citation, IndexCounts, type Ranking } from './index-counts'
+import type { AnalysisRepositories } from './repositories'
+
+/** Counts the analysed answers into the daily indices. All but the full rebuild write in the caller's transaction. */
+export class IndexAggregationService {
+  constructor(private readonly repositories: AnalysisRepositories) {}
+
+  /** Adds one answer to its day. */
+  aggregate(searchResultId: string) {
+    const { brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
+    const counts = this.countAnswer(searchResultId)
+    for (const row of counts?.mentions ?? []) brandIndexRepo.upsertWithDelta(row, row)
+    for (const row of counts?.emotions ?? []) emotionIndexRepo.upsert(row)
+    for (const row of counts?.citations ?? []) preferenceIndexRepo.upsertWithDelta(row, row)
+  }
+
+  /**
+   * Takes one answer's mentions out again. Emotions and citations can't be subtracted: those of the whole day go, and
+   * the caller rebuilds it.
+   */
+  deaggregate(searchResultId: string) {
+    const { brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
+    const counts = this.countAnswer(searchResultId)
+    if (!counts) return
+    for (const row of counts.mentions) brandIndexRepo.upsertWithDelta(row, negated(row))
+
+    const { brandId, day } = counts
+    const subjects = counts.emotions.map(row => row.product_id)
+    for (const id of new Set([brandId, ...this.productIds(brandId), ...subjects]))
+      emotionIndexRepo.deleteByDate(id, day)
+    preferenceIndexRepo.deleteByBrandAndDate(brandId, day)
+  }
+
+  /** Counts a brand's business day anew, with its products and competitors. */
+  recalculateDayIndices(brandId: string, day: string) {
+    const { searchResultRepo, brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
+    const competitorIds = this.competitorIds(brandId)
+    const subjects = [brandId, ...competitorIds]
+    const counts = new IndexCounts(brandId, day)
+    const answers = searchResultRepo.listCompletedByBrandAndDate(brandId, day)
+    for (const answer of this.withAnalysis(answers, competitorIds)) counts.add(answer)
+
+    brandIndexRepo.replaceAll(brandIndexRepo.listByDate(subjects, day), counts.mentions)
+    emotionIndexRepo.replaceAll(
+      emotionIndexRepo.listByDate([...subjects, ...this.productIds(brandId)], day),
+      counts.emotions,
+    )
+    preferenceIndexRepo.replaceAll(preferenceIndexRepo.listByBrandAndDate(brandId, day), counts.citations)
+  }
+
+  /** Counts every brand's every day anew, or leaves all as it was. */
+  backfillIndices() {
+    const { db } = this.repositories
+    db.transaction(() => {
+      db.exec(
+        'DELETE FROM geo_brand_indices; DELETE FROM geo_emotion_indices; DELETE FROM geo_preference_indices',
+      )
+      const days = db
+        .prepare<[], { brand_id: string; day: string }>(
+          `SELECT DISTINCT brand_id, date(completed_at, '+8 hours') AS day FROM search_results
+          WHERE brand_id <> '__system__' AND day IS NOT NULL AND ${isAnalysed} ORDER BY day`,
+        )
+        .all()
+      for (const { brand_id, day } of days) this.recalculateDayIndices(brand_id, day)
+    })()
+  }
+
+  /** The business day on which an answer counts. */
+  extractRecordDate(completedAt: string) {
+    return isoToBeijingDate(completedAt)
+  }
+
+  private countAnswer(id: string): IndexCounts | undefined {
+    const answer = this.repositories.searchResultRepo.find(id)
+    if (!answer?.completed_at) return
+    const { emotionIndexRepo } = this.repositories
+    const day = this.extractRecordDate(answer.completed_at)
+    const counts = new IndexCounts(answer.brand_id, day, key => emotionIndexRepo.findByUniqueKey(key))
+    for (const analysed of this.withAnalysis([answer], this.competitorIds(answer.brand_id)))
+      counts.add(analysed)
+    return counts
+  }
+
+  /**
+   * What the analysis found in answers of one brand. Rankings of a competitor since removed, and those of the brand's
+   * products in older data, play no part.
+   */
+  private withAnalysis(answers: SearchResult[], competitorIds: ReadonlySet<string>): AnalysedAnswer[] {
+    const ids = JSON.stringify(answers.map(({ id }) => id))
+    const read = <Row>(sql: string) => {
+      const rows = new Map<string, Row[]>(answers.map(({ id }) => [id, []]))
+      const statement = prepared<[string], Row & { answerId: string }>(this.repositories.db, sql)
+      for (const row of statement.all(ids)) rows.get(row.answerId)!.push(row)
+      return rows
+    }
+    const rankings = read<Ranking>(
+      `SELECT search_result_id AS answerId, rank, search_result_prods.sentiment,
+        iif(search_result_prods.product_id = brand_id, brand_id, competitor_brand_id) AS subjectId
+      FROM search_result_prods JOIN search_results ON search_results.id = search_result_id
+      WHERE search_result_id IN (SELECT value FROM json_each(?)) ORDER BY rank, search_result_prods.rowid`,
+    )
+    const citations = read<Citation>(
+      `SELECT search_result_id AS answerId, content_channel_id AS channelId, count(*) AS "references"
+      FROM search_result_refs
+      WHERE search_result_id IN (SELECT value FROM json_each(?)) AND content_channel_id IS NOT NULL
+      GROUP BY search_result_id, content_channel_id`,
+    )
+    const keywords = read<SentimentKeyword>(
+      `SELECT search_result_id AS answerId, sentiment_type, product_id, keyword FROM search_result_keywords
+      WHERE search_result_id IN (SELECT value FROM json_each(?)) ORDER BY created_at, rowid`,
+    )
+    return answers.map(answer => ({
+      ...answer,
+      rankings: rankings
+        .get(answer.id)!
+        .filter(({ subjectId }) => subjectId === answer.brand_id || competitorIds.has(subjectId)),
+      citations: citations.get(answer.id)!,
+      keywords: keywords.get(answer.id)!,
+    }))
+  }
+
+  private competitorIds(brandId: string) {
+    return new Set(this.repositories.competitorRepo.listByBrandId(brandId).map(({ id }) => id))
+  }
+
+  private productIds(brandId: string) {
+    return this.repositories.productRepo.listByBrandId(brandId).map(({ id }) => id)
+  }
+}
+
+const negated = (row: BrandIndexCounters): BrandIndexCounters => ({
+  mention_total_count: -row.mention_total_count,
+  top_mention_count: -row.top_mention_count,
+  top_three_mention_count: -row.top_three_mention_count,
+  conversation_total_count: -row.conversation_total_count,
+  related_dialogues: -row.related_dialogues,
+})
+
+/**
+ * Whether answers wait to be counted: a migration emptied the tables, or they were never filled. Looks at the brands
+ * without rows only, for most starts find nothing to do.
+ */
+export function areIndicesMissing(db: Database): boolean {
+  return Boolean(
+    db
+      .prepare(
+        `SELECT 1 FROM brands WHERE id <> '__system__' AND (
+          NOT EXISTS (SELECT 1 FROM geo_brand_indices)
+            AND EXISTS (SELECT 1 FROM search_results WHERE brand_id = brands.id AND ${isAnalysed})
+          OR NOT EXISTS (SELECT 1 FROM geo_preference_indices WHERE brand_id = brands.id)
+            AND EXISTS (
+              SELECT 1 FROM search_results WHERE brand_id = brands.id AND ${isAnalysed} AND EXISTS (
+                SELECT 1 FROM search_result_refs
+                WHERE search_result_id = search_results.id AND content_channel_id IS NOT NULL
+              )
+            )
+        )`,
+      )
+      .get(),
+  )
+}

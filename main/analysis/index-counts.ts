@@ -1,0 +1,147 @@
+import type { SearchResult } from '../../common/schemas/answers'
+import type { BrandIndex, EmotionIndex, PreferenceIndex } from '../../common/schemas/indices'
+import { type EmotionKey, EmotionTally, type SentimentKeyword } from './emotion-tally'
+
+/** What the indices take from one answer. */
+export interface AnalysedAnswer
+  extends Pick<SearchResult, 'product_id' | 'platform_code' | 'question_type' | 'sentiment'> {
+  /** By rank, those without one first. */
+  rankings: Ranking[]
+  /** Each cited content channel with the number of its references. */
+  citations: Citation[]
+  keywords: SentimentKeyword[]
+}
+
+export interface Ranking {
+  /** The brand's id, or that of one of its competitors. */
+  subjectId: string
+  rank: number | null
+  sentiment: number | null
+}
+
+export interface Citation {
+  channelId: string
+  references: number
+}
+
+interface Mention {
+  /** The brand, or the competitor itself. */
+  ownerId: string
+  subjectId: string
+  /** Undefined when it isn't mentioned, null when the answer names it without a place. */
+  rank: number | null | undefined
+  conversations: number
+}
+
+type Counted<Row> = Omit<Row, 'id' | 'created_at' | 'updated_at'>
+
+/**
+ * The index rows of a brand's business day while answers are counted into them. An answer counts on its platform, and
+ * once more for all platforms together.
+ */
+export class IndexCounts {
+  private readonly mentionRows = new RowTable<Counted<BrandIndex>>()
+  private readonly citationRows = new RowTable<Counted<PreferenceIndex>>()
+  private readonly emotionTallies = new RowTable<EmotionTally>()
+
+  constructor(
+    readonly brandId: string,
+    readonly day: string,
+    /** Finds the row to which emotions are added. */
+    private readonly findStored: (key: EmotionKey) => EmotionIndex | null = () => null,
+  ) {}
+
+  get mentions() {
+    return this.mentionRows.rows
+  }
+
+  get citations() {
+    return this.citationRows.rows
+  }
+
+  get emotions() {
+    return this.emotionTallies.rows.map(tally => tally.toRow())
+  }
+
+  add(answer: AnalysedAnswer) {
+    const question_type = answer.question_type ?? 0
+    const mentions = mentionsIn(answer, this.brandId)
+    for (const platform_code of [answer.platform_code, 'all']) {
+      const dimension = { platform_code, question_type }
+      for (const mention of mentions) this.addMention(mention, dimension)
+      for (const citation of answer.citations) this.addCitation(citation, dimension)
+      for (const ranking of answer.rankings) this.addEmotion(ranking, answer, platform_code)
+    }
+  }
+
+  private addMention({ ownerId, subjectId, rank, conversations }: Mention, dimension: Dimension) {
+    const row = this.mentionRows.at(dimension, subjectId, () => ({
+      ...{ brand_id: ownerId, product_id: subjectId, ...dimension, record_date: this.day },
+      ...{ conversation_total_count: 0, mention_total_count: 0, related_dialogues: 0 },
+      ...{ top_mention_count: 0, top_three_mention_count: 0 },
+    }))
+    row.conversation_total_count += conversations
+    if (rank === undefined) return
+    row.mention_total_count++
+    row.related_dialogues++
+    if (rank === 1) row.top_mention_count++
+    if (rank !== null && rank <= 3) row.top_three_mention_count++
+  }
+
+  private addCitation({ channelId, references }: Citation, dimension: Dimension) {
+    const row = this.citationRows.at(dimension, channelId, () => ({
+      ...{ brand_id: this.brandId, content_channel_id: channelId, ...dimension, record_date: this.day },
+      ...{ ref_website_count: 0, conversation_total_count: 0 },
+    }))
+    row.ref_website_count += references
+    row.conversation_total_count++
+  }
+
+  /** Each ranking counts by itself, also when two name the same subject. */
+  private addEmotion({ subjectId, sentiment }: Ranking, answer: AnalysedAnswer, platform_code: string) {
+    const tally = this.emotionTallies.at({ platform_code }, subjectId, () => {
+      const key = { product_id: subjectId, platform_code, record_time: this.day }
+      return new EmotionTally(key, this.findStored(key))
+    })
+    tally.add(sentiment ?? answer.sentiment, answer.keywords)
+  }
+}
+
+/**
+ * A product's row counts the brand's mentions in the answers to that product's questions. A competitor is mentioned
+ * once, however many rankings name it, and has no conversations: its rates are taken over the brand's.
+ */
+function mentionsIn({ product_id, rankings }: AnalysedAnswer, brandId: string): Mention[] {
+  const own = rankings.find(({ subjectId }) => subjectId === brandId)
+  const brand = { ownerId: brandId, rank: own?.rank, conversations: 1 }
+  const competitorRanks = new Map<string, number | null>()
+  for (const { subjectId, rank } of rankings)
+    if (subjectId !== brandId) competitorRanks.set(subjectId, competitorRanks.get(subjectId) ?? rank)
+  return [
+    { ...brand, subjectId: brandId },
+    ...(product_id ? [{ ...brand, subjectId: product_id }] : []),
+    ...Array.from(competitorRanks, ([id, rank]) => ({ ownerId: id, subjectId: id, rank, conversations: 0 })),
+  ]
+}
+
+interface Dimension {
+  platform_code: string
+  question_type: number
+}
+
+class RowTable<Row> {
+  private readonly byDimension = new Map<string, Map<string, Row>>()
+
+  at(dimension: Partial<Dimension>, id: string, create: () => Row): Row {
+    const name = `${dimension.platform_code} ${dimension.question_type}`
+    let table = this.byDimension.get(name)
+    if (!table) this.byDimension.set(name, (table = new Map()))
+    let row = table.get(id)
+    if (!row) table.set(id, (row = create()))
+    return row
+  }
+
+  get rows(): Row[] {
+    return [...this.byDimension.values()].flatMap(table => [...table.values()])
+  }
+}

@@ -1,0 +1,51 @@
+import type { EmotionIndex } from '../../common/schemas/indices'
+import { DailyIndexRepo } from './daily-index-repo'
+
+/** How the answers speak of a brand and its competitors. */
+export class GeoEmotionIndicesRepo extends DailyIndexRepo<EmotionIndex> {
+  protected readonly tableName = 'geo_emotion_indices'
+  protected readonly UPSERT_KEY_FIELDS = ['product_id', 'platform_code', 'record_time'] as const
+  protected readonly defaults = {
+    platform_code: 'all',
+    positive_count: 0,
+    neutral_count: 0,
+    negative_count: 0,
+    emotional_score: 0,
+    related_dialogues: 0,
+  }
+
+  /**
+   * The end day is left out. "all" gives the rows of every platform together with those of all platforms: the
+   * caller takes the one or the other.
+   */
+  findByStats(
+    productIds: readonly string[],
+    platformCode: string,
+    startDate: string,
+    endDate: string,
+  ): EmotionIndex[] {
+    return this.all(
+      `SELECT * FROM geo_emotion_indices
+      WHERE product_id IN (SELECT value FROM json_each(@productIds))
+        AND record_time >= @startDate AND record_time < @endDate
+        ${platformCode === 'all' ? '' : 'AND platform_code = @platformCode'}
+      ORDER BY record_time`,
+      { productIds: JSON.stringify(productIds), platformCode, startDate, endDate },
+    )
+  }
+
+  listByDate(productIds: readonly string[], date: string): EmotionIndex[] {
+    return this.all(
+      'SELECT * FROM geo_emotion_indices WHERE product_id IN (SELECT value FROM json_each(?)) AND record_time = ?',
+      JSON.stringify(productIds),
+      date,
+    )
+  }
+
+  deleteByDate(productId: string, date: string) {
+    this.prepare('DELETE FROM geo_emotion_indices WHERE product_id = ? AND record_time = ?').run(
+      productId,
+      date,
+    )
+  }
+}

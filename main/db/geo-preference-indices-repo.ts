@@ -1,0 +1,112 @@
+import { addBeijingDays, beijingDayStartIso } from '../../common/business-day'
+import type { PreferenceIndex } from '../../common/schemas/indices'
+import { DailyIndexRepo } from './daily-index-repo'
+import type { Page } from './page'
+
+export type PreferenceIndexKey = Pick<
+  PreferenceIndex,
+  'brand_id' | 'platform_code' | 'content_channel_id' | 'question_type' | 'record_date'
+>
+export type PreferenceIndexCounters = Pick<PreferenceIndex, 'ref_website_count' | 'conversation_total_count'>
+
+export interface ChannelRank {
+  content_channel_id: string
+  ref_website_count: number
+  /** Distinct articles of the channel that are cited. */
+  citation_count: number
+}
+
+/** Which content channels the answers cite. */
+export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
+  protected readonly tableName = 'geo_preference_indices'
+  protected readonly UPSERT_KEY_FIELDS = [
+    'brand_id',
+    'platform_code',
+    'content_channel_id',
+    'question_type',
+    'record_date',
+  ] as const
+  protected readonly defaults = {
+    platform_code: 'all',
+    question_type: 0,
+    ref_website_count: 0,
+    conversation_total_count: 0,
+  }
+
+  upsertWithDelta(key: PreferenceIndexKey, delta: PreferenceIndexCounters) {
+    this.addDelta(key, delta)
+  }
+
+  findStats(
+    brandId: string,
+    platformCode: string,
+    startDate: string,
+    endDate: string,
+    questionType?: number,
+  ): PreferenceIndex[] {
+    return this.all(
+      `SELECT * FROM geo_preference_indices WHERE ${inRange(questionType)} ORDER BY record_date`,
+      { brandId, platformCode, startDate, endDate, questionType },
+    )
+  }
+
+  /** The most cited channels first. */
+  getWebsiteRankStats(
+    brandId: string,
+    platformCode: string,
+    startDate: string,
+    endDate: string,
+    page: number,
+    pageSize: number,
+    questionType?: number,
+  ): Page<ChannelRank> {
+    const range = { brandId, platformCode, startDate, endDate, questionType }
+    const total = this.prepare(
+      `SELECT count(DISTINCT content_channel_id) FROM geo_preference_indices WHERE ${inRange(questionType)}`,
+    )
+      .pluck()
+      .get(range) as unknown as number
+    const ranks = this.prepare(
+      `SELECT content_channel_id, sum(ref_website_count) AS ref_website_count
+      FROM geo_preference_indices WHERE ${inRange(questionType)}
+      GROUP BY content_channel_id ORDER BY 2 DESC LIMIT @pageSize OFFSET @offset`,
+    ).all({ ...range, pageSize, offset: (page - 1) * pageSize }) as unknown as ChannelRank[]
+    const countArticles = this.prepare(
+      `SELECT count(DISTINCT url_hash) FROM search_result_refs
+      JOIN search_results ON search_results.id = search_result_id
+      WHERE content_channel_id = @channelId AND brand_id = @brandId
+        AND completed_at >= @startIso AND completed_at < @endIso
+        ${platformCode === 'all' ? '' : 'AND platform_code = @platformCode'}
+        ${questionType === undefined ? '' : 'AND question_type = @questionType'}`,
+    ).pluck()
+    const startIso = beijingDayStartIso(startDate)
+    const endIso = beijingDayStartIso(addBeijingDays(endDate, 1))
+    const items = ranks.map(rank => ({
+      content_channel_id: rank.content_channel_id,
+      ref_website_count: rank.ref_website_count ?? 0,
+      citation_count: countArticles.get({
+        ...{ channelId: rank.content_channel_id, brandId, platformCode, questionType, startIso, endIso },
+      }) as unknown as number,
+    }))
+    return { items, total }
+  }
+
+  listByBrandAndDate(brandId: string, date: string): PreferenceIndex[] {
+    return this.all(
+      'SELECT * FROM geo_preference_indices WHERE brand_id = ? AND record_date = ?',
+      brandId,
+      date,
+    )
+  }
+
+  deleteByBrandAndDate(brandId: string, date: string) {
+    this.prepare('DELETE FROM geo_preference_indices WHERE brand_id = ? AND record_date = ?').run(
+      brandId,
+      date,
+    )
+  }
+}
+
+const inRange = (questionType?: number) => `brand_id = @brandId AND platform_code = @platformCode
+  AND record_date BETWEEN @startDate AND @endDate
+  ${questionType === undefined ? '' : 'AND question_type = @questionType'}`
