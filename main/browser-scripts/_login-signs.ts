@@ -1,10 +1,10 @@
-const loginLabels = ['登录', '登陆', '立即登录', '手机号登录', '扫码登录', '登录/注册']
+export const loginLabels = ['登录', '登陆', '立即登录', '手机号登录', '扫码登录', '登录/注册']
 const logoutLabel = /退出|登出|注销|logout|sign.?out/is
 const loginPageWords = ['login', 'signin', 'sign-in', '登录', '登陆', '账号', '密码']
-const loginFrameAddresses = ['passport', 'login.', 'auth.', 'sso.', 'account.']
+export const loginFrameAddresses = ['passport', 'login.', 'auth.', 'sso.', 'account.']
 /** Not "login" by itself: class names and code samples hold it too. */
 const dialogWords = ['扫码登录', 'sign in']
-const dialogClasses = ['modal', 'dialog', 'overlay', 'popup', 'login']
+export const dialogClasses = ['modal', 'dialog', 'overlay', 'popup', 'login']
 const DIALOG_SIZE = 100
 
 const hasAnyOf = (text: string, words: string[]) => words.some(word => text.includes(word))
@@ -15,14 +15,19 @@ export const isLoginPage = () =>
 
 export const hasPasswordField = () => document.querySelector('input[type="password" i]') !== null
 
-export function findButtons() {
-  const labels = [...document.querySelectorAll('button, a, div, span, li, [role="button"]')]
+/** Whatever may be a button, with what it says. */
+export const readButtons = () =>
+  [...document.querySelectorAll<HTMLElement>('button, a, div, span, li, [role="button"]')]
     .filter(
       element => element.getAttribute('aria-hidden') !== 'true' && hasBox(element.getBoundingClientRect()),
     )
-    .map(element =>
-      `${element.textContent.trim()} ${element.getAttribute('aria-label')?.trim() ?? ''}`.trim(),
-    )
+    .map(element => ({
+      element,
+      label: `${element.textContent.trim()} ${element.getAttribute('aria-label')?.trim() ?? ''}`.trim(),
+    }))
+
+export function findButtons() {
+  const labels = readButtons().map(({ label }) => label)
   return {
     hasLogin: labels.some(label => loginLabels.includes(label)),
     hasLogout: labels.some(label => logoutLabel.test(label)),

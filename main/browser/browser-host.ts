@@ -16,7 +16,7 @@ import { PageActions } from './page-actions'
 import { type PageDeath, watchForDeath } from './page-life'
 import { PageLoads } from './page-loads'
 import { measuresOf } from './page-measures'
-import type { PageScripts } from './page-scripts'
+import type { PageFunctions, PageScripts } from './page-scripts'
 import type { HtmlPreprocessConfig } from './preprocess-html'
 import { TakeoverRequests, type TakeoverResult } from './takeover-request'
 import { within } from './time-limit'
@@ -224,6 +224,10 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
 
   evaluateInPage<Result = any>(source: string, args?: Record<string, unknown>, options?: EvaluateOptions) {
     return this.#page.evaluate<Result>(source, args, options)
+  }
+
+  runScript<Name extends keyof PageFunctions>(name: Name, ...args: Parameters<PageFunctions[Name]>) {
+    return this.#page.run(name, ...args)
   }
 
   agentSnapshot() {

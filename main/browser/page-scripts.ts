@@ -1,12 +1,22 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type clickGetCoords from '../browser-scripts/click-get-coords'
+import type clickReadiness from '../browser-scripts/click-readiness'
 import type clickScroll from '../browser-scripts/click-scroll'
+import type contentStable from '../browser-scripts/content-stable'
+import type domProbe from '../browser-scripts/dom-probe'
+import type expandBySelector from '../browser-scripts/expand-by-selector'
+import type expandByText from '../browser-scripts/expand-by-text'
 import type extract from '../browser-scripts/extract'
 import type fieldSelection from '../browser-scripts/field-selection'
 import type focusElement from '../browser-scripts/focus-element'
 import type loginState from '../browser-scripts/login-state'
+import type openLogin from '../browser-scripts/open-login'
+import type pageAnomaly from '../browser-scripts/page-anomaly'
 import type pageComplete from '../browser-scripts/page-complete'
+import type pageHtml from '../browser-scripts/page-html'
+import type pageOutline from '../browser-scripts/page-outline'
+import type references from '../browser-scripts/references'
 import type scroll from '../browser-scripts/scroll'
 import type snapshot from '../browser-scripts/snapshot'
 import type wait from '../browser-scripts/wait'
@@ -15,12 +25,22 @@ import { log } from '../shell/log'
 /** The scripts that answer something, by the names of their files. */
 export interface PageFunctions {
   'click-get-coords': typeof clickGetCoords
+  'click-readiness': typeof clickReadiness
   'click-scroll': typeof clickScroll
+  'content-stable': typeof contentStable
+  'dom-probe': typeof domProbe
+  'expand-by-selector': typeof expandBySelector
+  'expand-by-text': typeof expandByText
   extract: typeof extract
   'field-selection': typeof fieldSelection
   'focus-element': typeof focusElement
   'login-state': typeof loginState
+  'open-login': typeof openLogin
+  'page-anomaly': typeof pageAnomaly
   'page-complete': typeof pageComplete
+  'page-html': typeof pageHtml
+  'page-outline': typeof pageOutline
+  references: typeof references
   scroll: typeof scroll
   snapshot: typeof snapshot
   wait: typeof wait

@@ -1,0 +1,8 @@
+/** The page as it stands, as a document that can be opened again. */
+export default function pageHtml(): string {
+  try {
+    return document.documentElement?.outerHTML || document.body?.outerHTML || ''
+  } catch (error) {
+    return `<!DOCTYPE html><html><body>Failed to serialize DOM: ${error}</body></html>`
+  }
+}

@@ -1,0 +1,56 @@
+import { AppError } from '../../common/app-error'
+import type { AnomalyConfig } from '../../common/schemas/workflows'
+import type { BlockingCategory } from './blocking-failures'
+import type { SearchBrowser } from './search-browser'
+
+/** What can keep a page from going on. The texts tell the agent what to do. */
+export const ANOMALIES = {
+  login_page: {
+    category: 'login_required',
+    text: '页面跳转到了登录页面，登录态可能已过期。请调用 browser_takeover 让用户重新登录后，再从失败步骤恢复执行',
+  },
+  login_iframe: {
+    category: 'login_required',
+    text: '检测到登录弹窗（iframe），登录态可能已过期或匿名使用次数已耗尽。请调用 browser_takeover 让用户完成登录后，再从失败步骤恢复执行',
+  },
+  login_overlay: {
+    category: 'login_required',
+    text: '检测到登录弹窗（页面覆盖层），登录态可能已过期或匿名使用次数已耗尽。请调用 browser_takeover 让用户完成登录后，再从失败步骤恢复执行',
+  },
+  captcha: {
+    category: 'captcha',
+    text: '检测到验证码/人机验证页面，需要用户手动完成验证。请调用 browser_takeover 让用户完成验证后，再从失败步骤恢复执行',
+  },
+  rate_limit: {
+    category: 'rate_limit',
+    text: '检测到平台限流或额度耗尽（如服务排队拥堵、提问次数超限等），当前无法继续请求',
+  },
+  account_banned: {
+    category: 'account_banned',
+    text: '检测到账号已被平台封禁或禁言（违反使用规范/受限）。请前往右侧「浏览器」切换正常账号后再试',
+  },
+} as const satisfies Record<string, { category: BlockingCategory; text: string }>
+
+export type AnomalyKind = keyof typeof ANOMALIES
+
+export const isAnomalyKind = (value: unknown): value is AnomalyKind =>
+  typeof value === 'string' && Object.hasOwn(ANOMALIES, value)
+
+export const formatAnomalyError = (kind: unknown) =>
+  isAnomalyKind(kind) ? ANOMALIES[kind].text : '页面处于未知异常状态'
+
+/** Carries the kind, by which it is classified. */
+export const anomalyError = (kind: AnomalyKind) =>
+  new AppError('validation', formatAnomalyError(kind), { anomaly: kind })
+
+/** What stands in the way on the page now, if anything; a page that can't be looked at shows nothing. */
+export async function detectPageAnomaly(
+  browser: Pick<SearchBrowser, 'runScript'>,
+  anomalyConfig?: AnomalyConfig,
+): Promise<AnomalyKind | null> {
+  try {
+    return await browser.runScript('page-anomaly', { anomalyConfig })
+  } catch {
+    return null
+  }
+}
