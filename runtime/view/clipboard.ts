@@ -23,8 +23,9 @@ export class PageClipboard {
       page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       allow('clipboard-read'),
       allow('clipboard-write'),
-      page.send('Page.navigate', { url: `${origin}/` }),
     ])
+    // Not together with the others: what reaches the page while it changes its process may never be answered.
+    await page.send('Page.navigate', { url: `${origin}/` })
     await call(page, clipboardPage)
     this.#page = page
     void this.#listen(page)

@@ -33,6 +33,7 @@ const isPaste = (event: KeyboardEvent) =>
 export class Keyboard {
   readonly field = document.createElement('textarea')
   #paste: KeyPress | undefined
+  #isComposing = false
 
   constructor(private readonly tell: (message: FromElement) => void) {
     const { field } = this
@@ -50,7 +51,11 @@ export class Keyboard {
     field.addEventListener('compositionupdate', ({ data }) =>
       tell({ type: 'compose', text: data, caret: data.length }),
     )
+    field.addEventListener('compositionstart', () => {
+      this.#isComposing = true
+    })
     field.addEventListener('compositionend', ({ data }) => {
+      this.#isComposing = false
       field.value = ''
       tell({ type: 'insert', text: data })
     })
@@ -66,6 +71,12 @@ export class Keyboard {
       event.stopPropagation()
       void this.#pasted(event.clipboardData!)
     })
+  }
+
+  /** A click takes the keys; it also ends a composition, whose text stays where it was begun. */
+  focus() {
+    if (this.#isComposing) this.field.blur()
+    this.field.focus({ preventScroll: true })
   }
 
   /** Puts the field where the page's caret is, so that the input method shows its suggestions there. */

@@ -51,7 +51,7 @@ class WebViewElement extends HTMLElement {
     sheet.replaceSync(style)
     root.adoptedStyleSheets = [sheet]
     root.append(this.#picture.canvas, this.#keyboard.field, this.#choices.select)
-    this.#mouse.onPress = () => this.#keyboard.field.focus({ preventScroll: true })
+    this.#mouse.onPress = () => this.#keyboard.focus()
   }
 
   /** 0 until the view exists. */
@@ -72,8 +72,8 @@ class WebViewElement extends HTMLElement {
   canGoBack = () => this.#state.canGoBack
   canGoForward = () => this.#state.canGoForward
   loadURL = (url: string) => this.#tell({ type: 'load', url })
-  goBack = () => this.#tell({ type: 'step', step: 'back' })
-  goForward = () => this.#tell({ type: 'step', step: 'forward' })
+  goBack = () => this.#tell({ type: 'step', step: 'goBack' })
+  goForward = () => this.#tell({ type: 'step', step: 'goForward' })
   reload = () => this.#tell({ type: 'step', step: 'reload' })
   stop = () => this.#tell({ type: 'step', step: 'stop' })
 

@@ -70,7 +70,7 @@ export type FromElement =
   | { type: 'paste'; content: ClipboardContent; press: KeyPress }
   | { type: 'choose'; index: number }
   | { type: 'load'; url: string }
-  | { type: 'step'; step: 'back' | 'forward' | 'reload' | 'stop' }
+  | { type: 'step'; step: 'goBack' | 'goForward' | 'reload' | 'stop' }
 
 /** A picture of the page or of a part of it, in the place that it takes in the view. */
 export interface Picture {

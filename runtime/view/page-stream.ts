@@ -23,8 +23,11 @@ export class PageStream {
   #unseenFrames = 0
   #held: Picture | undefined
   #restTimer: NodeJS.Timeout | undefined
-  #patch: { clip: Protocol.Page.Viewport; isStale: boolean } | undefined
+  /** While the engine takes a picture of a part, it shows nothing but that part to everybody. */
+  #patch: { isStale: boolean; done: Promise<void> } | undefined
   #patchedAt = 0
+  #patchedBox: Box | undefined
+  #photographs = 0
   #size = { width: 0, height: 0 }
 
   constructor(
@@ -57,40 +60,56 @@ export class PageStream {
 
   /** Shows what a key press did before the next frame can: a small picture is made faster than a large one. */
   async showField() {
-    if (!this.#isOn || !this.field) return
+    if (!this.#isOn || !this.field || this.#photographs) return
     if (this.#patch) {
       this.#patch.isStale = true
       return
     }
-    const { box, scroll } = this.field
-    if (!box.width || !box.height || box.width * box.height > maxPatchArea) return
-    const clip = { ...whole(box), scale: 1 }
-    const patch = { clip: { ...clip, x: clip.x + scroll.x, y: clip.y + scroll.y }, isStale: false }
+    const { scroll } = this.field
+    const box = whole(this.field.box)
+    const { width, height } = box
+    if (!width || !height || width * height > maxPatchArea || hasSize(box, this.#size)) return
+    this.#patchedBox = box
+    const clip = { x: box.x + scroll.x, y: box.y + scroll.y, width, height, scale: 1 }
+    const patch = { isStale: false, done: this.#showPart(box, clip) }
     this.#patch = patch
+    await patch.done
+    this.#patch = undefined
+    if (patch.isStale) await this.showField()
+  }
+
+  /** A picture for others than the window. */
+  async photograph(clip?: Protocol.Page.Viewport): Promise<Uint8Array> {
+    this.#photographs++
+    try {
+      await this.#patch?.done
+      const { data } = await this.session.send('Page.captureScreenshot', { format: 'png', clip })
+      return Buffer.from(data, 'base64')
+    } finally {
+      this.#photographs--
+    }
+  }
+
+  async #showPart(box: Box, clip: Protocol.Page.Viewport) {
     const takenAt = Date.now() / 1000
     const picture = await this.session
-      .send('Page.captureScreenshot', { format: 'jpeg', quality: patchQuality, clip: patch.clip })
+      .send('Page.captureScreenshot', { format: 'jpeg', quality: patchQuality, clip })
       .catch(() => undefined)
-    this.#patch = undefined
-    if (picture && this.#isOn) {
-      this.#patchedAt = takenAt
-      this.show({ kind: 'patch', data: picture.data, box: whole(box) })
-    }
-    if (patch.isStale) await this.showField()
+    this.#patchedAt = takenAt
+    if (picture && this.#isOn) this.show({ kind: 'patch', data: picture.data, box })
   }
 
   #receive({ sessionId, data, metadata }: Protocol.Page.ScreencastFrameEvent) {
     this.session.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
     const { deviceWidth: width, deviceHeight: height, timestamp = 0 } = metadata
-    const isOfPatch = this.#patch?.clip.width === width && this.#patch.clip.height === height
+    const isOfPatch = this.#patchedBox && hasSize(this.#patchedBox, { width, height })
     // Taking a picture makes the engine send another frame of what it has sent already.
     if (!this.#isOn || isOfPatch || data === this.#lastFrame) return
     this.#lastFrame = data
     this.#size = { width, height }
     const isBehindPatch = timestamp < this.#patchedAt
     this.#send({ kind: 'frame', data, box: { x: 0, y: 0, width, height }, isBehindPatch })
-    clearTimeout(this.#restTimer)
-    this.#restTimer = setTimeout(() => void this.#showAtRest(), restMs)
+    this.#restLater()
   }
 
   #send(picture: Picture) {
@@ -104,13 +123,23 @@ export class PageStream {
 
   async #showAtRest() {
     const frame = this.#lastFrame
-    const picture = await this.session
-      .send('Page.captureScreenshot', { format: 'png' })
-      .catch(() => undefined)
-    if (picture && this.#isOn && frame === this.#lastFrame)
-      this.show({ kind: 'rest', data: picture.data, box: { x: 0, y: 0, ...this.#size } })
+    const startedAt = Date.now() / 1000
+    const picture = this.#patch
+      ? undefined
+      : await this.session.send('Page.captureScreenshot', { format: 'png' }).catch(() => undefined)
+    if (!this.#isOn || frame !== this.#lastFrame) return
+    if (this.#patch || this.#patchedAt > startedAt) this.#restLater()
+    else if (picture) this.show({ kind: 'rest', data: picture.data, box: { x: 0, y: 0, ...this.#size } })
+  }
+
+  #restLater() {
+    clearTimeout(this.#restTimer)
+    this.#restTimer = setTimeout(() => void this.#showAtRest(), restMs)
   }
 }
+
+const hasSize = (box: Box, { width, height }: { width: number; height: number }) =>
+  box.width === width && box.height === height
 
 function whole({ x, y, width, height }: Box): Box {
   const left = Math.floor(x)

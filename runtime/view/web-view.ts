@@ -46,6 +46,7 @@ export class EngineWebView implements WebView {
   readonly #stopWatching: Off
   #size: ViewSize = { width: 0, height: 0, ratio: 1 }
   #usedAt = 0
+  #isResponsive = true
 
   constructor(
     readonly id: number,
@@ -58,9 +59,10 @@ export class EngineWebView implements WebView {
     this.#input = new PageInput(session)
     this.#reports = new PageReports(session, targetId, report => this.#reported(report))
     this.debugger = new PageDebugger(connection, targetId, () => void this.#setRatio().catch(() => {}))
-    this.#stopWatching = watchResponsiveness(session, isResponsive =>
-      this.#events.emit(isResponsive ? 'responsive' : 'unresponsive'),
-    )
+    this.#stopWatching = watchResponsiveness(session, isResponsive => {
+      this.#isResponsive = isResponsive
+      this.#events.emit(isResponsive ? 'responsive' : 'unresponsive')
+    })
     for (const [event, name] of Object.entries(elementEvents) as [keyof typeof elementEvents, string][])
       this.#events.on(event, detail => surroundings.show({ type: 'event', name, detail }))
     session.on('Page.javascriptDialogOpening', ({ type }) => {
@@ -129,9 +131,17 @@ export class EngineWebView implements WebView {
     return Date.now() - this.#usedAt < consequenceMs
   }
 
-  load = (url: string) => this.#loads.load(url)
+  load(url: string) {
+    this.#free()
+    return this.#loads.load(url)
+  }
+
+  reload() {
+    this.#free()
+    this.#loads.reload()
+  }
+
   stop = () => this.#loads.stop()
-  reload = () => this.#loads.reload()
   canGoBack = () => this.#loads.canGoBack
   canGoForward = () => this.#loads.canGoForward
   goBack = () => this.#loads.step(-1)
@@ -142,10 +152,7 @@ export class EngineWebView implements WebView {
   setMuted() {}
 
   async capture(area?: Box): Promise<Uint8Array> {
-    const { session } = this.page
-    const clip = area && { ...area, ...(await this.#scrolledBy(area)), scale: 1 }
-    const { data } = await session.send('Page.captureScreenshot', { format: 'png', clip })
-    return Buffer.from(data, 'base64')
+    return this.#stream.photograph(area && { ...area, ...(await this.#scrolledBy(area)), scale: 1 })
   }
 
   destroy() {
@@ -210,6 +217,11 @@ export class EngineWebView implements WebView {
         await this.#input.key(message.press)
         return this.#stream.showField()
     }
+  }
+
+  /** A script that never ends would keep the page from leaving. */
+  #free() {
+    if (!this.#isResponsive) this.page.session.send('Runtime.terminateExecution').catch(() => {})
   }
 
   #reported({ field, cursor, choices, hasNewCookies, ...head }: PageReport) {
