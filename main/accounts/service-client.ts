@@ -4,7 +4,7 @@ import { log } from '../shell/log'
 import { getUserDataDir } from '../shell/user-data'
 import { getActiveAccountId as getStoredActiveAccountId } from './active-account'
 import { loggingFetch } from './request-log'
-import { deduplicatedRefreshAccessToken, getUsableAccessToken } from './token-refresh'
+import { getUsableAccessToken, replaceRefusedToken } from './token-refresh'
 import { TokenStore } from './token-store'
 
 export interface ServiceRequest extends RequestInit {
@@ -65,9 +65,7 @@ export async function authenticatedFetch(url: string, request: ServiceRequest = 
   if (reply.status !== 401) return reply
 
   log.info('[http-client] 401 received, attempting token refresh...')
-  const storedToken = tokenStore.getValidAccessToken()
-  const wasRenewedMeanwhile = storedToken !== null && storedToken !== token
-  const newToken = wasRenewedMeanwhile ? storedToken : await deduplicatedRefreshAccessToken(account)
+  const newToken = await replaceRefusedToken(account, token)
   if (!newToken) {
     const failure = refreshFailure(tokenStore, SIGN_IN_EXPIRED)
     if (failure.code === 'unauthorized' && tokenStore.getAccessToken() === token)

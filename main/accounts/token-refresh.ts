@@ -31,6 +31,13 @@ export function deduplicatedRefreshAccessToken(account: RefreshableAccount): Pro
 export const getUsableAccessToken = async (account: RefreshableAccount) =>
   account.tokenStore.getValidAccessToken() ?? (await deduplicatedRefreshAccessToken(account))
 
+/** After a refusal of this token: the one that somebody else got meanwhile, else a new one, else null. */
+export function replaceRefusedToken(account: RefreshableAccount, refused: string): Promise<string | null> {
+  const stored = account.tokenStore.getValidAccessToken()
+  if (stored !== null && stored !== refused) return Promise.resolve(stored)
+  return deduplicatedRefreshAccessToken(account)
+}
+
 export async function refreshAccessToken(serverUrl: string, tokenStore: TokenStore): Promise<string | null> {
   const refreshToken = tokenStore.getRefreshToken()
   if (!refreshToken) return null
