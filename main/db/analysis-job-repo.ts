@@ -59,6 +59,10 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     throw new AppError('validation', 'not supported')
   }
 
+  isAnyDue(): boolean {
+    return this.first(`SELECT * FROM search_result_analysis_jobs WHERE ${isDue} LIMIT 1`, this.now()) !== undefined
+  }
+
   /** Takes the oldest pending job that is due. */
   acquireNextPending(): AnalysisJob | null {
     const now = this.now()
@@ -66,8 +70,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
       this.first(
         `UPDATE search_result_analysis_jobs SET status = 'processing', updated_at = ?
         WHERE id = (
-          SELECT id FROM search_result_analysis_jobs
-          WHERE status = 'pending' AND (next_retry_at IS NULL OR julianday(next_retry_at) <= julianday(?))
+          SELECT id FROM search_result_analysis_jobs WHERE ${isDue}
           ORDER BY julianday(created_at), rowid LIMIT 1
         )
         RETURNING *`,
@@ -95,7 +98,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
   }
 
   /** The jobs that the service has, the longest untouched first. */
-  listProcessingWithServerJob(limit: number): AnalysisJob[] {
+  listProcessingWithServerJob(limit = Number.MAX_SAFE_INTEGER): AnalysisJob[] {
     return this.all(
       `SELECT * FROM search_result_analysis_jobs WHERE status = 'processing' AND server_job_id IS NOT NULL
       ORDER BY julianday(updated_at), rowid LIMIT ?`,
@@ -145,5 +148,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     this.write(id, { ...fields, updated_at: this.now() })
   }
 }
+
+const isDue = `status = 'pending' AND (next_retry_at IS NULL OR julianday(next_retry_at) <= julianday(?))`
 
 const fresh = { attempts: 0, last_error: null, next_retry_at: null, server_job_id: null }

@@ -1,0 +1,117 @@
+import { describeFetchFailure } from '../../common/fetch-failure'
+import type { AnalysisRequest, GeoContext } from './analysis-request'
+
+const REQUEST_TIMEOUT_MS = 15_000
+/** The service was reached, and then the connection ended. */
+const BROKEN_OFF = ['UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE']
+const JOBS_PATH = '/api/v1/deep-analysis/jobs'
+
+/** The service answered, but not with what was asked for. */
+export class DeepAnalysisJobHttpError extends Error {
+  override readonly name = 'DeepAnalysisJobHttpError'
+
+  constructor(
+    message: string,
+    readonly status: number,
+    readonly code?: string,
+  ) {
+    super(message)
+  }
+}
+
+/** The request never reached the service. */
+export class NoConnectionError extends Error {
+  override readonly name = 'NoConnectionError'
+}
+
+export interface JobSubmission {
+  /** The service gives the same job for the same key. */
+  idempotency_key: string
+  request: AnalysisRequest
+  geo_context: GeoContext | null
+  usage_run_id: string
+  usage_source: 'search_result_analysis'
+}
+
+export interface ServerJob {
+  /** "pending", "running", "succeeded" or "failed". */
+  status: string
+  result: unknown
+  errorCode: string | null
+  errorMessage: string | null
+}
+
+/** Where the service analyses answers. */
+export interface DeepAnalysisEndpoint {
+  serverUrl: string
+  fetchFn?: typeof fetch
+}
+
+export async function submitJob(endpoint: DeepAnalysisEndpoint, token: string, submission: JobSubmission) {
+  const data = await requestJson<{ job_id: string; status: string; reused: boolean }>(
+    endpoint,
+    JOBS_PATH,
+    token,
+    {
+      method: 'POST',
+      body: JSON.stringify(submission),
+    },
+  )
+  return { jobId: data.job_id, status: data.status, reused: data.reused }
+}
+
+export async function getJob(
+  endpoint: DeepAnalysisEndpoint,
+  token: string,
+  jobId: string,
+): Promise<ServerJob> {
+  const data = await requestJson<{
+    status: string
+    result?: unknown
+    error_code?: string | null
+    error_message?: string | null
+  }>(endpoint, `${JOBS_PATH}/${encodeURIComponent(jobId)}`, token)
+  return {
+    status: data.status,
+    result: data.result ?? null,
+    errorCode: data.error_code ?? null,
+    errorMessage: data.error_message ?? null,
+  }
+}
+
+interface Envelope<Data> {
+  code?: string | number | null
+  message?: string
+  data?: Data | null
+}
+
+/** Succeeds with the envelope's data; a reply without a readable envelope fails without a status. */
+async function requestJson<Data>(
+  { serverUrl, fetchFn = fetch }: DeepAnalysisEndpoint,
+  path: string,
+  token: string,
+  init: RequestInit = {},
+): Promise<Data> {
+  const response = await fetchFn(serverUrl + path, {
+    ...init,
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+  }).catch(error => {
+    const { code, message } = describeFetchFailure(error)
+    throw error?.name === 'TimeoutError' || BROKEN_OFF.includes(code)
+      ? error
+      : new NoConnectionError(message, { cause: error })
+  })
+  const { code, message, data } = ((await response.json()) ?? {}) as Envelope<Data>
+  if (response.ok && data != null && (code == null || Number(code) === 200)) return data
+  throw new DeepAnalysisJobHttpError(
+    message || `深度分析请求失败 HTTP ${response.status}`,
+    response.status,
+    code == null ? undefined : String(code),
+  )
+}
+
+export const httpStatusOf = (error: unknown): number | undefined => {
+  const status = (error as { status?: unknown } | null)?.status
+  return typeof status === 'number' ? status : undefined
+}

@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
+import { AppError } from '../../common/app-error'
+import type { Reanalysis } from '../../common/insights'
+import type { AnalysisJob } from '../db/analysis-job-repo'
+import { log } from '../shell/log'
+import { buildSubmission } from './analysis-request'
+import { getJob, type ServerJob, submitJob } from './deep-analysis-api'
+import { messageOf } from './retry-rules'
+import type { AnalysisDependencies } from './search-result-analysis-service'
+import { persistAnalysisResult, validateDeepAnalysisResult } from './store-result'
+
+const MAX_POLLS = 12
+const POLL_INTERVAL_MS = 5_000
+
+/**
+ * Has one answer analysed again while the caller waits, about a minute at most; after that the background runner
+ * finishes the job.
+ */
+export async function reanalyze(
+  dependencies: AnalysisDependencies,
+  searchResultId: string,
+): Promise<Reanalysis> {
+  const { jobRepo, searchResultRepo, searchResultProdRepo, indexAggregationService } = dependencies
+  const { brand_id } = searchResultRepo.get(searchResultId)
+  const earlier = jobRepo.findBySearchResultId(searchResultId)
+  const wasCompleted = earlier?.status === 'completed'
+  const job = takeOver(dependencies, earlier, searchResultId, brand_id)
+
+  /** An earlier result stands, and with it the answer's place in the indices. */
+  const giveUp = (message: string) => {
+    if (!wasCompleted) return jobRepo.markFailed(job.id, message)
+    const { completed_at } = searchResultRepo.get(searchResultId)
+    dependencies.db.transaction(() => {
+      jobRepo.markCompleted(job.id)
+      indexAggregationService.recalculateDayIndices(
+        brand_id,
+        indexAggregationService.extractRecordDate(completed_at),
+      )
+    })()
+  }
+
+  let token: string
+  let serverJobId: string
+  try {
+    const submission = buildSubmission(job, randomUUID(), dependencies.getUserId(), dependencies)
+    token = await getTokenOrThrow(dependencies)
+    serverJobId = (await submit(dependencies, token, submission)).jobId
+  } catch (error) {
+    giveUp(messageOf(error))
+    throw error
+  }
+  jobRepo.markSubmitted(job.id, serverJobId)
+
+  const reply = await waitForResult(dependencies, token, job.id, serverJobId)
+  if (!reply) throw new AppError('timeout', '重新分析超时，任务已在后台继续执行')
+  if (reply.status === 'failed') {
+    const message = reply.errorMessage || '重新分析执行失败'
+    giveUp(message)
+    throw new AppError('internal', message)
+  }
+  const result = validateDeepAnalysisResult(reply.result)
+  persistAnalysisResult(dependencies, indexAggregationService, job, result, {
+    deaggregateFirst: wasCompleted,
+  })
+
+  const own = searchResultProdRepo
+    .listBySearchResultId(searchResultId)
+    .find(({ product_id }) => product_id === brand_id)
+  return {
+    success: true,
+    resultId: searchResultId,
+    isMentioned: own !== undefined,
+    rank: own?.rank ?? null,
+    sentiment: searchResultRepo.get(searchResultId).sentiment ?? 1,
+  }
+}
+
+/** The job belongs to this re-analysis from here on; nobody else's is touched. */
+function takeOver(
+  { jobRepo }: AnalysisDependencies,
+  earlier: AnalysisJob | null,
+  search_result_id: string,
+  brand_id: string,
+): AnalysisJob {
+  if (earlier?.status === 'processing' && earlier.server_job_id)
+    throw new AppError('conflict', '任务正在分析中，请勿重复提交')
+  if (earlier?.status === 'processing' || earlier?.status === 'pending')
+    throw new AppError('conflict', '任务正在处理中，请勿重复提交')
+  const job = earlier ?? jobRepo.createIfAbsent({ search_result_id, brand_id })
+  if (!job) throw new AppError('internal', '无法初始化重新分析任务记录')
+  jobRepo.resetForReanalysis(job.id)
+  return jobRepo.get(job.id)
+}
+
+async function getTokenOrThrow({ getAccessToken }: AnalysisDependencies): Promise<string> {
+  const token = await getAccessToken()
+  if (token) return token
+  throw new AppError('no_access_token', '无法获取 LLM 服务 JWT Token')
+}
+
+const submit = (...[endpoint, token, submission]: Parameters<typeof submitJob>) =>
+  submitJob(endpoint, token, submission).catch(error => {
+    if (error instanceof AppError) throw error
+    throw new AppError('internal', `重新分析任务提交失败: ${messageOf(error)}`, undefined, { cause: error })
+  })
+
+async function waitForResult(
+  dependencies: AnalysisDependencies,
+  token: string,
+  jobId: string,
+  serverJobId: string,
+): Promise<ServerJob | undefined> {
+  for (let poll = 0; poll < MAX_POLLS; poll++) {
+    await wait(dependencies.reanalysisPollIntervalMs ?? POLL_INTERVAL_MS)
+    try {
+      token = (await dependencies.getAccessToken()) || token
+      const reply = await getJob(dependencies, token, serverJobId)
+      if (reply.status === 'succeeded' || reply.status === 'failed') return reply
+    } catch (error) {
+      log.warn('[SearchResultAnalysisService] 重新分析轮询异常:', { jobId, poll, error: messageOf(error) })
+    }
+  }
+}

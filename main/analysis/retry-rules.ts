@@ -1,0 +1,58 @@
+import { AppError } from '../../common/app-error'
+import { log } from '../shell/log'
+import { httpStatusOf } from './deep-analysis-api'
+
+const MINUTE_MS = 60_000
+
+/** What the service says to a request that will never succeed. */
+const REFUSALS = ['搜索内容不能为空', '产品列表不能为空', '产品关键词不能为空']
+
+export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+/** The service wants another token, or there is none. */
+export function isAuthError(error: unknown): boolean {
+  const status = httpStatusOf(error)
+  return (
+    status === 401 ||
+    status === 403 ||
+    (error instanceof AppError && error.code === 'no_access_token') ||
+    /UNAUTHORIZED|no_access_token/.test(messageOf(error))
+  )
+}
+
+/** Whether the same request may succeed later. */
+export function classifyError(error: unknown): boolean {
+  const isFinal =
+    [400, 401, 403, 404].includes(httpStatusOf(error) ?? 0) ||
+    (error instanceof AppError && ['no_access_token', 'validation'].includes(error.code)) ||
+    REFUSALS.some(refusal => messageOf(error).includes(refusal)) ||
+    messageOf(error).includes('not found')
+  return !isFinal
+}
+
+/** 1, 2, 4, 8 and then 16 minutes. */
+export const calcRetryDelay = (attempts: number) =>
+  Math.min(MINUTE_MS * 2 ** Math.max(0, attempts - 1), 16 * MINUTE_MS)
+
+/** While the service takes no jobs, for whatever reason, no runner of this process tries more often than this allows. */
+const submitBackoff = { consecutiveFailures: 0, nextAllowedAt: 0 }
+
+export const isSubmittingAllowed = () => Date.now() >= submitBackoff.nextAllowedAt
+
+export function noteSubmitFailure(reason: string) {
+  submitBackoff.consecutiveFailures++
+  const delay =
+    Math.min(300_000, 30_000 * 2 ** (submitBackoff.consecutiveFailures - 1)) + Math.random() * 5_000
+  submitBackoff.nextAllowedAt = Date.now() + delay
+  log.warn(
+    '[SearchResultAnalysisService] 提交熔断，退避:',
+    reason,
+    'retry in',
+    `${Math.round(delay / 1000)}s`,
+  )
+}
+
+export function clearSubmitBackoff() {
+  submitBackoff.consecutiveFailures = 0
+  submitBackoff.nextAllowedAt = 0
+}

@@ -1,0 +1,40 @@
+import type { AnalysisJob } from '../db/analysis-job-repo'
+import { messageOf } from './retry-rules'
+import type { AnalysisDependencies } from './search-result-analysis-service'
+
+const AUTH_RETRY_MAX = 2
+
+/**
+ * Repeats a request whose token the service refuses with a new one, twice at most. Null when the job has failed for want
+ * of a token that the service takes.
+ */
+export async function withValidToken<Reply>(
+  { jobRepo, forceRefreshAccessToken }: AnalysisDependencies,
+  { id }: AnalysisJob,
+  token: string,
+  request: (token: string) => Promise<Reply>,
+  isTokenRefused: (error: unknown) => boolean,
+): Promise<Reply | null> {
+  for (let refreshes = 0; ; refreshes++) {
+    let refusal: string
+    try {
+      return await request(token)
+    } catch (error) {
+      if (!isTokenRefused(error)) throw error
+      refusal = messageOf(error)
+    }
+    if (refreshes === AUTH_RETRY_MAX) {
+      jobRepo.markFailed(id, `AUTH_UNAUTHORIZED: ${refusal}`)
+      return null
+    }
+    const newToken = await forceRefreshAccessToken().catch(error => {
+      refusal = messageOf(error)
+      return null
+    })
+    if (!newToken) {
+      jobRepo.markFailed(id, `AUTH_REFRESH_FAILED: ${refusal}`)
+      return null
+    }
+    token = newToken
+  }
+}
