@@ -38,7 +38,8 @@ const closingTimeoutMs = 5000
 const switchesOfKind = {
   // Windows are opened one by one (see WindowEngine).
   window: { 'no-startup-window': true, 'enable-features': 'NetworkServiceInProcess2' },
-  view: { headless: 'new' },
+  // A page that is kept for the way back would return as it was left, overlays of automation included.
+  view: { headless: 'new', 'disable-features': 'BackForwardCache' },
 } satisfies Record<LaunchOptions['kind'], Switches>
 
 export async function launchEngine(options: LaunchOptions): Promise<Engine> {
