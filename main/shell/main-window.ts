@@ -4,6 +4,7 @@ import { bridgeScript } from '../../common/ipc/bridge-script'
 import type { PageSettings } from '../../common/page-settings'
 import { setting } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
+import { initBrowserHost } from '../browser/init-browser-host'
 import type { Services } from '../services'
 import { contentPolicy } from './content-policy'
 import { windowsWithBridge } from './deep-link'
@@ -30,6 +31,7 @@ export async function openMainWindow(services: Services): Promise<AppWindow> {
     },
   })
   services.mainWindow = window
+  initBrowserHost(services, window)
 
   registerWindowReloadControls(window)
   reportWindowUse(application, window, tracking.track)

@@ -1,0 +1,53 @@
+// The browser host on a window with nothing but a web view. Its methods are called through the page; what it tells is
+// kept and can be asked for.
+import { join } from 'node:path'
+import { BrowserHost } from '../../main/browser/browser-host'
+import { HtmlConverter } from '../../main/browser/html-converter'
+import { PageScripts } from '../../main/browser/page-scripts'
+import { answer } from '../../main/shell/ipc-envelope'
+import { createApplication } from '../../runtime'
+
+const html = `<!doctype html><meta charset="utf-8"><title>试验</title>
+<style>body { margin: 0 } web-view { width: 1000px; height: 700px }</style>
+<script>
+  function mount() {
+    const view = document.createElement('web-view')
+    view.addEventListener('dom-ready', () => host.invoke('host', ['registerWebview', view.viewId]))
+    document.body.replaceChildren(view)
+  }
+  host.on('browser:webviewCrashed', mount)
+  addEventListener('DOMContentLoaded', mount)
+</script><body>`
+
+const application = createApplication()
+application.userDataPath = process.env.VELMORA_USER_DATA_DIR!
+application.appendSwitch('remote-debugging-port', '0')
+await application.whenReady()
+const window = await application.windows.open({
+  width: 1020,
+  height: 760,
+  content: {
+    kind: 'application',
+    path: '/index.html',
+    serve: async path => (path === '/index.html' ? { body: html, type: 'text/html' } : undefined),
+    bridge: 'globalThis.host = runtimeHost',
+  },
+})
+
+const told: unknown[] = []
+const builtProgram = process.env.BUILT_PROGRAM!
+const host: any = new BrowserHost({
+  mainWindow: window,
+  webViews: application.webViews,
+  scripts: new PageScripts(join(builtProgram, 'browser-scripts')),
+  converter: new HtmlConverter(join(builtProgram, 'html-thread.js')),
+  track: (name, properties) => told.push(['track', name, properties]),
+  onStatusChanged: status => told.push(['status', status]),
+  onTakeoverRequest: reason => told.push(['takeover', reason]),
+})
+
+application.ipc.handle('host', (_, [method, ...args]: any) => answer(method, () => host[method](...args)))
+/** What has been told since the last time. */
+application.ipc.handle('told', () => told.splice(0))
+application.ipc.handle('window', ({ sender }, method) => void (sender as any)[method as string]())
+application.on('allWindowsClosed', () => application.quit())

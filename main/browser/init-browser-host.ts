@@ -1,0 +1,24 @@
+import { join } from 'node:path'
+import type { AppWindow } from '../../runtime/types'
+import { sendToAllWindows } from '../ipc/events'
+import type { Services } from '../services'
+import { log } from '../shell/log'
+import { BrowserHost } from './browser-host'
+import { HtmlConverter } from './html-converter'
+import { PageScripts } from './page-scripts'
+
+/** Every main window brings an embedded page of its own; the last one's is closed. */
+export function initBrowserHost(services: Services, mainWindow: AppWindow) {
+  const { application, tracking, browserHost } = services
+  browserHost?.close().catch(error => log.warn('[BrowserHost] The last page did not close:', error))
+  const program = join(application.appPath, 'out/main')
+  services.browserHost = new BrowserHost({
+    mainWindow,
+    webViews: application.webViews,
+    scripts: new PageScripts(join(program, 'browser-scripts')),
+    converter: new HtmlConverter(join(program, 'html-thread.js')),
+    track: tracking.track,
+    onStatusChanged: status => sendToAllWindows(application, 'browser:statusChanged', status),
+    onTakeoverRequest: reason => sendToAllWindows(application, 'browser:takeoverRequested', { reason }),
+  })
+}

@@ -1,0 +1,126 @@
+import { useEffect, useRef, useState } from 'react'
+import type { WebViewElement, WebViewElementEvents } from '../../common/web-view-element'
+import { browserAPI } from '../bridge'
+import { Button } from '../kit/button'
+import { cn } from '../kit/cn'
+import { useWorkspaceStore } from '../workspace-store'
+import { useBrowserViewportStore } from './viewport-store'
+
+const FALLBACK_WIDTH = 1280
+const FALLBACK_HEIGHT = 800
+
+/** The page keeps its size and goes on; nothing of it shows through the gaps between the panes, or takes the focus. */
+export const OUT_OF_SIGHT = 'invisible -translate-x-[200vw]'
+
+interface LoadError {
+  url: string
+  errorDescription: string
+}
+
+/**
+ * The one embedded page, over the browser tab's free area while that shows it. It lives apart from the tab: switching
+ * tabs or folding panes away neither ends nor reloads it.
+ */
+export function WebviewLayer() {
+  // A new number makes a new web view.
+  const [webviewKey, setWebviewKey] = useState(0)
+  const [loadError, setLoadError] = useState<LoadError | null>(null)
+  const isOnTop = useIsOnTop()
+  const place = usePlace()
+  useEffect(() => browserAPI.onWebviewCrashed(() => setWebviewKey(key => key + 1)), [])
+
+  return (
+    <div style={place} className={cn('fixed', isOnTop ? 'z-10' : OUT_OF_SIGHT)}>
+      <PageView key={webviewKey} onLoadError={setLoadError} />
+      {loadError && (
+        <LoadFailure
+          {...loadError}
+          onRetry={() => {
+            void browserAPI.navigate({ url: loadError.url })
+            setLoadError(null)
+          }}
+        />
+      )}
+    </div>
+  )
+}
+
+function useIsOnTop() {
+  const isShown = useWorkspaceStore(
+    store =>
+      store.browserState !== 'idle' &&
+      store.activeTab === 'browser' &&
+      (store.isRightPanelOpen || store.isRightPanelMaximized),
+  )
+  const isResizing = useBrowserViewportStore(store => store.isResizingPanel)
+  return isShown && !isResizing
+}
+
+/** A page that automation made narrower stands in the middle of its area. */
+function usePlace() {
+  const { containerLeft, containerTop, containerWidth, containerHeight, viewportOverride } =
+    useBrowserViewportStore()
+  const free = containerWidth - (viewportOverride?.width ?? containerWidth)
+  return {
+    left: containerLeft + Math.max(0, Math.floor(free / 2)),
+    top: containerTop,
+    width: containerWidth || FALLBACK_WIDTH,
+    height: containerHeight || FALLBACK_HEIGHT,
+  }
+}
+
+/** Tells the main process which view to drive: once, or again at the next page when it was refused. */
+function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void }) {
+  const view = useRef<WebViewElement>(null)
+  useEffect(() => {
+    const element = view.current!
+    let isRegistered = false
+    const register = async () => {
+      if (isRegistered || !element.viewId) return
+      isRegistered = true
+      const reply = await browserAPI
+        .registerWebview({ webContentsId: element.viewId })
+        .catch((error: unknown) => ({ error }))
+      if (reply.error) isRegistered = false
+    }
+    const showFailure = ({ detail }: CustomEvent<WebViewElementEvents['did-fail-load']>) => {
+      if (isPageFailure(detail))
+        onLoadError({ url: detail.url, errorDescription: detail.description || '未知错误' })
+    }
+    const hideFailure = () => onLoadError(null)
+
+    element.addEventListener('dom-ready', register)
+    element.addEventListener('did-fail-load', showFailure)
+    element.addEventListener('did-navigate', hideFailure)
+    void register()
+    return () => {
+      element.removeEventListener('dom-ready', register)
+      element.removeEventListener('did-fail-load', showFailure)
+      element.removeEventListener('did-navigate', hideFailure)
+    }
+  }, [onLoadError])
+  return <web-view ref={view} src="about:blank" className="size-full" />
+}
+
+const ABORTED = -3
+
+/** A part of the page may fail, and one load may take another's place: the page is there all the same. */
+export const isPageFailure = ({ code, url, isMainFrame }: WebViewElementEvents['did-fail-load']) =>
+  isMainFrame && code !== ABORTED && url !== '' && url !== 'about:blank'
+
+const LoadFailure = ({ url, errorDescription, onRetry }: LoadError & { onRetry(): void }) => (
+  <div
+    role="alert"
+    className="absolute inset-0 flex flex-col items-center justify-center gap-1 bg-card/97 p-6 text-center"
+  >
+    <span aria-hidden className="text-display">
+      ⚠️
+    </span>
+    <h2 className="text-heading">页面加载失败</h2>
+    <p className="text-body-sm text-secondary-foreground">{errorDescription}</p>
+    <p className="max-w-full text-caption break-all text-muted-foreground">{url}</p>
+    <Button variant="outline" size="sm" className="mt-3" onClick={onRetry}>
+      重试
+    </Button>
+  </div>
+)

@@ -1,0 +1,42 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { Button } from '../kit/button'
+import { ErrorState } from '../kit/placeholders'
+import { FetchWebviewLayer } from './fetch-webview-layer'
+import { WebviewLayer } from './webview-layer'
+
+/** The web views of the workspace. They stand once beside its panes, whatever these show. */
+export const WebviewLayers = () => (
+  <WebviewLayerErrorBoundary>
+    <WebviewLayer />
+    <FetchWebviewLayer />
+  </WebviewLayerErrorBoundary>
+)
+
+/** The panes go on working without the page. */
+class WebviewLayerErrorBoundary extends Component<{ children: ReactNode }, { error?: unknown }> {
+  override state: { error?: unknown } = {}
+
+  static getDerivedStateFromError = (error: unknown) => ({ error: error ?? new Error() })
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    console.error('[WebviewLayerErrorBoundary] render error:', error, componentStack)
+  }
+
+  override render() {
+    const { error } = this.state
+    if (error === undefined) return this.props.children
+    return (
+      <ErrorState
+        className="fixed inset-0 z-0"
+        icon={<span>💥</span>}
+        title="浏览器视图异常"
+        hint={(error instanceof Error && error.message) || '渲染时发生未知错误'}
+        action={
+          <Button variant="outline" size="sm" onClick={() => location.reload()}>
+            重新加载
+          </Button>
+        }
+      />
+    )
+  }
+}
