@@ -1,3 +1,5 @@
+import { uuidForm } from './uuid'
+
 export type QueryPair = readonly [key: string, value: string]
 
 /** Query keys that may carry an article's identifier, the preferred ones first. */
@@ -24,7 +26,6 @@ const NO_CONTENT_ID_HOSTS = new Set(['author.baidu.com', 'space.bilibili.com'])
 const PERSONAL_PAGE = /\/profile|\/(?:home|space)$/i
 const PAGE_FILE_EXTENSION = /\.(?:html?|shtml|php|jsp|aspx?)$/i
 const SHORT_LINK_TOKEN = /^[\w-]{22}$/
-const UUID_REGEX = /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/i
 const PREFIXED_ARTICLE_ID = /^(?:[a-z]+[-_])?\d+_([a-z\d]{14,})$/i
 const LONG_HEXADECIMAL = /^[\da-f]{16,}$/i
 const WORD_PREFIX = /^[a-z]+[-_]/i
@@ -53,7 +54,7 @@ function contentIdOfPath(path: string): string | null {
   if (!terminal) return null
 
   if (SHORT_LINK_TOKEN.test(terminal) && path.includes('/s/')) return terminal
-  if (UUID_REGEX.test(terminal)) return terminal.toLowerCase()
+  if (uuidForm.test(terminal)) return terminal.toLowerCase()
   const articleId = PREFIXED_ARTICLE_ID.exec(terminal)?.[1]
   if (articleId) return articleId
   if (LONG_HEXADECIMAL.test(terminal)) return terminal.toLowerCase()

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { BrowserOccupancyInfo } from '../common/browser-status'
+import type { FileMatches } from '../common/knowledge-records'
 import type { Brand } from '../common/schemas/brands'
 import { desktopAPI, isDesktopMode } from './bridge'
 import type { WindowBrowserState } from './browser/browser-state'
@@ -30,13 +31,6 @@ export interface SearchRules {
   caseSensitive: boolean
   wholeWord: boolean
   useRegex: boolean
-}
-
-export interface SearchHit {
-  itemId: string
-  title: string
-  filePath: string
-  matches: { lineNumber: number; lineContent: string }[]
 }
 
 /** A jump into the list of published articles. */
@@ -74,7 +68,7 @@ interface Fields {
   knowledgeViewMode: 'list' | 'editor' | 'search'
   globalSearchQuery: string
   globalSearchRules: SearchRules
-  globalSearchResults: SearchHit[]
+  globalSearchResults: FileMatches[]
   /** The open file was reached from the search, and the way back leads there. */
   searchHistoryActive: boolean
   /** Shown in a dialog. */

@@ -1,7 +1,6 @@
 import { z } from 'zod'
 import { AppError } from '../app-error'
-
-const uuidForm = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
+import { uuidForm } from '../uuid'
 
 export function validateBrandId(id: unknown): asserts id is string {
   if (typeof id !== 'string' || !uuidForm.test(id))

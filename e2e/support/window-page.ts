@@ -1,6 +1,5 @@
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { build, type Rollup } from 'vite'
-import { vi } from 'vitest'
 import bridge from '../../bridge/index.ts?page-script'
 import { bridgeScript } from '../../common/ipc/bridge-script'
 import type { WindowEvents } from '../../common/ipc/events'
@@ -28,12 +27,13 @@ export interface WindowPage {
 /** The built page in a real browser, as the window shows it: its own origin, its content policy, its bridge. */
 export async function startWindowPages() {
   // The test runner's own value would give the page React's development build.
-  vi.stubEnv('NODE_ENV', 'production')
+  const mode = process.env.NODE_ENV
+  process.env.NODE_ENV = 'production'
   const output = (await build({
     ...uiConfig,
     build: { ...uiConfig.build, write: false },
   })) as Rollup.RollupOutput
-  vi.unstubAllEnvs()
+  process.env.NODE_ENV = mode
   const files = new Map(output.output.map(file => [`/${file.fileName}`, file]))
   const browser = await puppeteer.launch({
     executablePath: findBrowser(),

@@ -1,30 +1,36 @@
-import { lazy, type ReactNode, Suspense, useEffect } from 'react'
-import { HashRouter, Navigate, Route, Routes } from 'react-router'
+import { lazy, Suspense, useEffect } from 'react'
+import { HashRouter, Navigate, Outlet, Route, Routes } from 'react-router'
 import { Waiting } from '../kit/placeholders'
 import { AuthProvider, useAuth } from '../sign-in/auth-provider'
+import { NavigateToBrand } from '../start/navigate-to-brand'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
+import { watchDiskSpace } from './disk-space-notices'
+import { useMediaDeliveryNotification } from './media-delivery-notices'
+import { watchUpdates } from './update-checks'
 
 const t = text('common')
 
 const LoginPage = lazy(async () => ({ default: (await import('../sign-in/login-page')).LoginPage }))
+const BrandWorkspace = lazy(async () => ({
+  default: (await import('../workspace/brand-workspace')).BrandWorkspace,
+}))
 
 export function App() {
   useEffect(() => tracker.track('sys_app_startup'), [])
+  useEffect(watchDiskSpace, [])
+  useEffect(watchUpdates, [])
+  useMediaDeliveryNotification()
   return (
     <HashRouter>
       <AuthProvider>
         <Suspense fallback={<Waiting text={t('loading')} />}>
           <Routes>
             <Route path="/login" element={<LoginPage />} />
-            <Route
-              path="/"
-              element={
-                <ProtectedRoute>
-                  <Waiting text={t('loading')} />
-                </ProtectedRoute>
-              }
-            />
+            <Route element={<ProtectedRoute />}>
+              <Route path="/" element={<NavigateToBrand />} />
+              <Route path="/brand/:brandId" element={<BrandWorkspace />} />
+            </Route>
           </Routes>
         </Suspense>
       </AuthProvider>
@@ -33,8 +39,8 @@ export function App() {
 }
 
 /** Only for signed-in users; the others go to the login page. */
-function ProtectedRoute({ children }: { children: ReactNode }) {
+function ProtectedRoute() {
   const { user, loading } = useAuth()
   if (loading) return <Waiting />
-  return user ? children : <Navigate to="/login" replace />
+  return user ? <Outlet /> : <Navigate to="/login" replace />
 }

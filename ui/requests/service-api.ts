@@ -37,8 +37,11 @@ type Query = Record<string, unknown>
 type Reply<T> = Promise<IpcResult<T>>
 
 /** Calls of the service's API. A failure is a reply with an error, reported and, unless silent, shown. */
-export const apiGet = <T = unknown>(path: string, params?: Query, { silent = false } = {}): Reply<T> =>
-  request(API_BASE + withQuery(path, params), {}, silent)
+export const apiGet = <T = unknown>(
+  path: string,
+  params?: Query,
+  { silent = false, signal }: { silent?: boolean; signal?: AbortSignal } = {},
+): Reply<T> => request(API_BASE + withQuery(path, params), { signal }, silent)
 export const apiPost = <T = unknown>(path: string, body?: unknown): Reply<T> =>
   request(API_BASE + path, withBody('POST', body))
 export const apiPut = <T = unknown>(path: string, body?: unknown): Reply<T> =>

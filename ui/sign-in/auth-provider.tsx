@@ -11,6 +11,7 @@ import {
 import { clearAllBrandClaimDismissed } from '../brands/claim-dismissal'
 import { agentTransport, browserAPI, desktopAPI, isDesktopMode } from '../bridge'
 import { getFriendlyErrorMessage } from '../requests/error-texts'
+import { inTime } from '../requests/in-time'
 import { unwrapIpcResult } from '../requests/ipc-result'
 import { handleSessionInvalid, setSession } from '../requests/session'
 import { text } from '../texts'
@@ -23,7 +24,6 @@ const t = text('login', 'common')
 
 const MAX_REFRESH_RETRIES = 3
 const REFRESH_RETRY_DELAY_MS = 1000
-const AUTH_REQUEST_TIMEOUT_MS = 5000
 
 interface Auth {
   user: User | undefined
@@ -43,15 +43,6 @@ export function useAuth(): Auth {
   const auth = useContext(AuthContext)
   if (!auth) throw new Error('useAuth must be used within AuthProvider')
   return auth
-}
-
-/** Gives an operation up when it takes too long. */
-function inTime<T>(operation: (signal: AbortSignal) => Promise<T>): Promise<T> {
-  const signal = AbortSignal.timeout(AUTH_REQUEST_TIMEOUT_MS)
-  const late = new Promise<never>((_, reject) =>
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true }),
-  )
-  return Promise.race([operation(signal), late])
 }
 
 /** Renews the tokens, and has them kept under the account that they turn out to belong to. */

@@ -1,0 +1,48 @@
+import { useEffect } from 'react'
+import { toast } from 'sonner'
+import type { MediaDeliveryChange } from '../../common/ipc/events'
+import { desktopAPI, isDesktopMode } from '../bridge'
+import { useWorkspaceStore } from '../workspace-store'
+
+/** Tells how paid publications come along, whichever screen shows. */
+export function useMediaDeliveryNotification() {
+  useEffect(() => {
+    if (!isDesktopMode()) return
+    return desktopAPI.mediaDelivery.onStatusChanged(changes => changes.forEach(show))
+  }, [])
+}
+
+function show(change: MediaDeliveryChange) {
+  const { mediaName, articleTitle, failureMessage } = change
+  const isOpenBrand = useWorkspaceStore.getState().currentBrand?.id === change.brandId
+  const action = (label: string) =>
+    isOpenBrand ? { label, onClick: () => showPublishRecord(change) } : undefined
+
+  switch (change.newStatus) {
+    case 'processing':
+      return toast.info(`【${mediaName}】已开始出稿处理`, { description: `《${articleTitle}》` })
+    case 'published':
+      return toast.success(`【${mediaName}】发布成功`, {
+        description: isOpenBrand ? '已出稿，点击前往信源页面查看正式链接' : `《${articleTitle}》已成功出稿`,
+        action: action('查看文章'),
+      })
+    case 'failed':
+      return toast.error(`【${mediaName}】发布失败`, {
+        description: `原因：${failureMessage || '媒体已退稿'}（款项将自动原路退回）`,
+        action: action('查看详情'),
+      })
+  }
+}
+
+/** Leads from wherever the user is to the article in the list of published ones. */
+function showPublishRecord({ id, articleTitle }: MediaDeliveryChange) {
+  window.dispatchEvent(new Event('close-publish-flow'))
+  const workspace = useWorkspaceStore.getState()
+  workspace.setActiveTab('preference')
+  workspace.setIsRightPanelOpen(true)
+  workspace.triggerPublishTrackingNav({
+    searchKeyword: articleTitle,
+    highlightRecordId: id,
+    source: 'all',
+  })
+}

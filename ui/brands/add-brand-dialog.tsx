@@ -1,0 +1,130 @@
+import { Lightbulb } from 'lucide-react'
+import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { LIMITS } from '../../common/limits'
+import type { Brand } from '../../common/schemas/brands'
+import { Button } from '../kit/button'
+import {
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../kit/dialog'
+import { Input } from '../kit/field'
+import { text } from '../texts'
+import { tracker } from '../usage/tracker'
+import { useTrackScreen } from '../usage/use-track-screen'
+import { createBrand, type MaterialFile } from './create-brand'
+import { LinkBox, useLinks } from './link-box'
+import { LogoTile } from './logo-tile'
+import { checkSizes, MaterialFiles } from './material-files'
+
+const t = text('common')
+
+interface AddBrandDialogProps {
+  open: boolean
+  /** Called with false when the dialog closes itself. */
+  onOpenChange: (open: boolean) => void
+  /** Also called when the dialog was closed while the brand was being created. */
+  onBrandCreated: (brand: Brand) => void
+}
+
+/** The form for a new brand. Each opening starts with an empty one. */
+export function AddBrandDialog(props: AddBrandDialogProps) {
+  const [opening, setOpening] = useState({ open: props.open, number: 0 })
+  if (opening.open !== props.open)
+    setOpening({ open: props.open, number: opening.number + Number(props.open) })
+  return <BrandForm key={opening.number} {...props} />
+}
+
+function BrandForm({ open, onOpenChange, onBrandCreated }: AddBrandDialogProps) {
+  useTrackScreen('add_brand', { isModal: true, active: open })
+  const [name, setName] = useState('')
+  const [logo, setLogo] = useState<string>()
+  const [files, setFiles] = useState<MaterialFile[]>([])
+  const [creating, setCreating] = useState(false)
+  const links = useLinks()
+  const isOpen = useRef(open)
+  useEffect(() => {
+    isOpen.current = open
+    return () => {
+      isOpen.current = false
+    }
+  }, [open])
+
+  async function submit(event: FormEvent) {
+    event.preventDefault()
+    if (!name.trim() || creating) return
+    const websites = links.complete()
+    if (!websites || !checkSizes(files)) return
+    setCreating(true)
+    try {
+      const brand = await createBrand({ name: name.trim(), logo, links: websites, files })
+      if (isOpen.current) onOpenChange(false)
+      onBrandCreated(brand)
+    } catch {
+      // Shown already; everything entered stays for another try.
+      setCreating(false)
+    }
+  }
+
+  function cancel() {
+    tracker.track('workspace_brand_create_cancel', {
+      has_input_name: !!name.trim(),
+      has_logo: !!logo,
+      website_count: links.links.length,
+      file_count: files.length,
+    })
+    onOpenChange(false)
+  }
+
+  return (
+    <Dialog open={open} onClose={cancel}>
+      <DialogHeader>
+        <DialogTitle>{t('brand.add.title')}</DialogTitle>
+        <DialogDescription>{t('brand.add.subtitle')}</DialogDescription>
+        <DialogClose label={t('brand.add.closeAriaLabel')} />
+      </DialogHeader>
+      <form onSubmit={submit} className="contents">
+        <DialogContent className="flex flex-col gap-5">
+          <div className="flex gap-4">
+            <LogoTile logo={logo} onChange={setLogo} />
+            <div className="min-w-0 flex-1">
+              <Input
+                data-autofocus
+                value={name}
+                onChange={event => setName(event.target.value)}
+                maxLength={LIMITS.MAX_BRAND_NAME_LENGTH}
+                placeholder={t('brand.add.name.placeholder')}
+                aria-label={t('brand.add.name.placeholder')}
+                className="h-10"
+              />
+              <p className="mt-1.5 flex justify-between gap-4 text-caption text-muted-foreground">
+                <span>{t('brand.add.logo.hint')}</span>
+                <span>
+                  {name.length}/{LIMITS.MAX_BRAND_NAME_LENGTH}
+                </span>
+              </p>
+            </div>
+          </div>
+          <LinkBox {...links} />
+          <MaterialFiles files={files} onChange={setFiles} />
+          <p className="flex items-center gap-1.5 text-caption text-muted-foreground">
+            <Lightbulb aria-hidden className="size-3.5 shrink-0" />
+            {t('brand.add.tips.title')}：{t('brand.add.tips.description')}
+          </p>
+        </DialogContent>
+        <DialogFooter>
+          <Button variant="outline" onClick={cancel}>
+            {t('brand.add.cancel')}
+          </Button>
+          <Button type="submit" disabled={!name.trim()} busy={creating}>
+            {creating ? t('brand.add.submitLoading') : t('brand.add.submit')}
+          </Button>
+        </DialogFooter>
+      </form>
+    </Dialog>
+  )
+}

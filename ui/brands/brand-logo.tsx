@@ -1,0 +1,22 @@
+import { cn } from '../kit/cn'
+
+/** The brand's logo, or its first character while it has none. */
+export const BrandLogo = ({ name, logo, className }: { name: string; logo?: string; className?: string }) =>
+  logo ? (
+    <img
+      src={logo}
+      alt=""
+      draggable={false}
+      className={cn('size-8 shrink-0 rounded-control bg-card object-cover', className)}
+    />
+  ) : (
+    <span
+      aria-hidden
+      className={cn(
+        'flex size-8 shrink-0 items-center justify-center rounded-control bg-primary text-heading text-primary-foreground',
+        className,
+      )}
+    >
+      {[...name.trim()][0]?.toUpperCase()}
+    </span>
+  )

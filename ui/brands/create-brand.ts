@@ -1,0 +1,89 @@
+import { toast } from 'sonner'
+import type { FailedImport } from '../../common/knowledge-records'
+import type { Brand } from '../../common/schemas/brands'
+import { knowledgeApi } from '../knowledge/knowledge-api'
+import { getIpcErrorMessage } from '../requests/error-texts'
+import { text } from '../texts'
+import { tracker } from '../usage/tracker'
+import { brandLogosApi, brandsApi } from './brands-api'
+
+const t = text('common')
+
+/** A file on the user's disk that goes into the brand's knowledge base. */
+export interface MaterialFile {
+  path: string
+  name: string
+  /** In bytes. */
+  size: number
+}
+
+export interface NewBrand {
+  name: string
+  /** A data URL. */
+  logo?: string
+  links: string[]
+  files: MaterialFile[]
+}
+
+/**
+ * Creates the brand, then gives it its logo and files. Only the brand itself can make this fail: whatever else
+ * goes wrong is shown, and the brand stands.
+ */
+export async function createBrand({ name, logo, links, files }: NewBrand): Promise<Brand> {
+  const report = (outcome: { status: 'success' | 'failure'; error_message?: string }) =>
+    tracker.track('workspace_brand_create_result', {
+      source: 'manual',
+      has_logo: !!logo,
+      website_count: links.length,
+      file_count: files.length,
+      ...outcome,
+    })
+
+  let brand: Brand
+  try {
+    brand = await brandsApi.create({ name, ...(links.length && { website_urls: links }) })
+  } catch (error) {
+    console.error('Failed to create brand:', error)
+    report({ status: 'failure', error_message: (error as Error).message })
+    throw error
+  }
+  if (logo) await saveLogo(brand.id, logo)
+  if (files.length) await importFiles(brand.id, files)
+  report({ status: 'success' })
+  return brand
+}
+
+async function saveLogo(brandId: string, logo: string) {
+  try {
+    await brandLogosApi.save(brandId, logo)
+  } catch (error) {
+    console.error('Failed to save logo:', error)
+    toast.error(t('brand.add.logoSaveFailed'))
+  }
+}
+
+async function importFiles(brandId: string, files: MaterialFile[]) {
+  try {
+    const { failedTasks } = await knowledgeApi.importBatch({
+      brandId,
+      filePaths: files.map(({ path }) => path),
+    })
+    tellOfRefusedFiles(failedTasks)
+  } catch (error) {
+    console.error('Failed to import batch files:', error)
+    toast.error(t('brand.uploadFailed'))
+  }
+}
+
+/** One toast for each reason, with the names of the files. */
+function tellOfRefusedFiles(failed: FailedImport[]) {
+  const names = new Map<string, string[]>()
+  for (const { identifier, error } of failed) {
+    const isScanned = error.code === 'parse_failed' && error.details?.type === 'scanned_pdf'
+    const reason = isScanned
+      ? t('knowledge.import.scannedPdfError', '目前暂不支持扫描件')
+      : getIpcErrorMessage(error)
+    names.set(reason, [...(names.get(reason) ?? []), identifier])
+  }
+  for (const [reason, files] of names) toast.error(reason, { description: files.join('、') })
+}

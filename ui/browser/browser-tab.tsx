@@ -1,0 +1,158 @@
+import { ArrowLeft, ArrowRight, RotateCw, X } from 'lucide-react'
+import { type ReactNode, useRef } from 'react'
+import { Button } from '../kit/button'
+import { cn } from '../kit/cn'
+import { Input } from '../kit/field'
+import { IconButton } from '../kit/icon-button'
+import { text } from '../texts'
+import type { WindowBrowserState } from './browser-state'
+import { BrowserWelcome } from './browser-welcome'
+import { useEmbeddedBrowser } from './use-embedded-browser'
+import { usePageArea } from './use-page-area'
+
+const t = text('workspace')
+
+/** The controls around the embedded page, which lies over the free area in their middle. */
+export function BrowserTab() {
+  const browser = useEmbeddedBrowser()
+  const area = useRef<HTMLDivElement>(null)
+  usePageArea(area)
+  return (
+    <div className="flex h-full flex-col">
+      <Toolbar {...browser} />
+      <div ref={area} className="min-h-0 flex-1">
+        {browser.state === 'idle' && <BrowserWelcome onNavigate={browser.navigate} />}
+      </div>
+      <Footer {...browser} />
+    </div>
+  )
+}
+
+type Browser = ReturnType<typeof useEmbeddedBrowser>
+
+function Toolbar(browser: Browser) {
+  const { state, address, error, pending } = browser
+  const isIdle = state === 'idle'
+  const step = { disabled: isIdle || !!pending }
+  return (
+    <div role="toolbar" className="@container shrink-0 border-b border-border">
+      <div className="flex h-12 items-center gap-2 px-3">
+        <div className="flex shrink-0">
+          <IconButton label={t('browser.goBack')} onClick={browser.goBack} {...step}>
+            <ArrowLeft className="size-4" />
+          </IconButton>
+          <IconButton label={t('browser.goForward')} onClick={browser.goForward} {...step}>
+            <ArrowRight className="size-4" />
+          </IconButton>
+          <IconButton label={t('browser.reload')} onClick={browser.reload} {...step}>
+            <RotateCw className={cn(pending === 'reload' && 'animate-spin')} />
+          </IconButton>
+        </div>
+        <div className="relative min-w-0 flex-1">
+          <Input
+            value={address}
+            onChange={event => browser.type(event.target.value)}
+            onKeyDown={event => {
+              if (event.key === 'Enter' && !event.nativeEvent.isComposing) void browser.navigate(address)
+            }}
+            onFocus={event => event.target.select()}
+            placeholder={t('browser.urlPlaceholder')}
+            aria-label={t('browser.urlInputLabel')}
+            aria-invalid={!!error}
+            aria-describedby={error ? 'address-error' : undefined}
+            spellCheck={false}
+            className="h-8 border-transparent bg-surface pr-8 text-body-sm"
+          />
+          {address && (
+            <IconButton
+              label={t('browser.clear')}
+              size="icon-xs"
+              className="absolute top-1 right-1"
+              onClick={() => browser.type('')}
+            >
+              <X />
+            </IconButton>
+          )}
+        </div>
+        <StatusIndicator state={state} />
+        <ControlButton {...browser} />
+        {!isIdle && (
+          <IconButton label={t('browser.close')} onClick={browser.close} disabled={!!pending}>
+            <X className="size-4" />
+          </IconButton>
+        )}
+      </div>
+      {error && (
+        <p id="address-error" role="alert" className="px-3 pb-2 text-caption text-destructive">
+          {error}
+        </p>
+      )}
+    </div>
+  )
+}
+
+const tones = {
+  navigating: ['bg-info-soft text-info', t('browser.status.navigating')],
+  locked: ['bg-success-soft text-success', t('browser.status.locked')],
+  awaiting_takeover: ['bg-warning-soft text-warning', t('browser.status.awaitingTakeover')],
+  taken_over: ['bg-warning-soft text-warning', t('browser.status.takenOver')],
+}
+
+const Dot = ({ className }: { className?: string }) => (
+  <span aria-hidden className={cn('size-1.5 shrink-0 animate-pulse rounded-full bg-current', className)} />
+)
+
+/** Who holds the page. */
+const StatusIndicator = ({ state }: { state: WindowBrowserState }) => (
+  <span role="status" className="contents">
+    {state !== 'idle' && (
+      <span
+        className={cn(
+          'flex h-6 shrink-0 items-center gap-1.5 rounded-full px-2.5 text-caption whitespace-nowrap',
+          tones[state][0],
+        )}
+      >
+        <Dot />
+        {tones[state][1]}
+      </span>
+    )}
+  </span>
+)
+
+/** Takes the page from the agent, or gives it back. */
+function ControlButton({ state, pending, takeOver, release }: Browser) {
+  if (state === 'idle' || state === 'navigating') return null
+  const isMine = state === 'taken_over'
+  const action = isMine ? 'release' : 'takeover'
+  return (
+    <Button
+      variant="outline"
+      size="sm"
+      busy={pending === action}
+      disabled={!!pending}
+      onClick={isMine ? release : takeOver}
+    >
+      {t(`browser.${action}`)}
+    </Button>
+  )
+}
+
+/** Says what goes on, and what the user may have to do. */
+function Footer(browser: Browser) {
+  const messages: Partial<Record<WindowBrowserState, [string, ReactNode]>> = {
+    locked: ['text-success', t('browser.agentOperating')],
+    awaiting_takeover: ['text-warning', t('browser.takeoverPrompt', { reason: browser.reason ?? '' })],
+    taken_over: ['text-warning', t('browser.releasePrompt')],
+  }
+  const message = messages[browser.state]
+  if (!message) return null
+  return (
+    <footer className="flex min-h-12 shrink-0 items-center gap-3 border-t border-border px-4 py-2">
+      <Dot className={cn('size-2', message[0])} />
+      <p role="status" className="min-w-0 flex-1 text-body-sm">
+        {message[1]}
+      </p>
+      <ControlButton {...browser} />
+    </footer>
+  )
+}

@@ -1,0 +1,106 @@
+import { useEffect, useState } from 'react'
+import type { BrowserStatus } from '../../common/browser-status'
+import { browserAPI, isDesktopMode } from '../bridge'
+import { text } from '../texts'
+import { tracker } from '../usage/tracker'
+import { useWorkspaceStore } from '../workspace-store'
+import { mapNativeStatus } from './browser-state'
+import { useBrowserViewportStore } from './viewport-store'
+
+const t = text('workspace')
+
+type PendingAction = 'reload' | 'takeover' | 'release' | 'close'
+
+/** The address field, and what the user can do to the embedded page. */
+export function useEmbeddedBrowser() {
+  const state = useWorkspaceStore(store => store.browserState)
+  const url = useWorkspaceStore(store => store.browserUrl)
+  const reason = useWorkspaceStore(store => store.browserTakeoverReason)
+  const brandId = useWorkspaceStore(store => store.currentBrand?.id)
+  const [address, setAddress] = useState(url)
+  const [error, setError] = useState<string>()
+  const [pending, setPending] = useState<PendingAction>()
+
+  useEffect(() => {
+    if (!isDesktopMode()) return
+    const store = useWorkspaceStore.getState()
+    const showAddress = ({ url }: { url: string }) => {
+      store.setBrowserUrl(url)
+      setAddress(url)
+    }
+    const showStatus = (status: BrowserStatus) => {
+      store.setBrowserState(mapNativeStatus(status.state, status.takeoverRequested))
+      store.setBrowserTakeoverReason(status.takeoverReason ?? null)
+      useBrowserViewportStore.setState({ viewportOverride: status.viewportOverride })
+      showAddress(status)
+    }
+    const stops = [browserAPI.onStatusChanged(showStatus), browserAPI.onNavigationChanged(showAddress)]
+    browserAPI
+      .getStatus()
+      .then(({ data }) => data && data.state !== 'idle' && showStatus(data))
+      .catch(error => console.error('[BrowserTab] The browser’s status could not be read:', error))
+    return () => stops.forEach(stop => stop())
+  }, [])
+
+  function type(typed: string) {
+    setAddress(typed)
+    setError(undefined)
+  }
+
+  async function navigate(typed: string, quickLink?: string) {
+    const trimmed = typed.trim()
+    if (!trimmed) return
+    if (/^(file|javascript):/.test(trimmed)) {
+      setError(t('browser.protocolError'))
+      const failure = { error_type: 'protocol_error', error_message: 'Unsupported protocol' }
+      return tracker.track('browser_navigate_error', { brand_id: brandId, url: trimmed, ...failure })
+    }
+    const url = /^https?:\/\//.test(trimmed) ? trimmed : `https://${trimmed}`
+    type(url)
+    const source = quickLink
+      ? { source: 'quick_link', quick_link_name: quickLink }
+      : { source: 'manual_input' }
+    tracker.track('browser_navigate', { brand_id: brandId, url, ...source })
+    await browserAPI.navigate({ url })
+  }
+
+  /** One at a time; the outcome arrives as a status. */
+  async function act(action: PendingAction, request: () => Promise<unknown>) {
+    setPending(action)
+    try {
+      await request()
+    } catch (error) {
+      console.error(`[BrowserTab] ${action} failed:`, error)
+    }
+    setPending(undefined)
+  }
+
+  return {
+    state,
+    reason,
+    address,
+    error,
+    pending,
+    type,
+    navigate,
+    goBack: () => browserAPI.goBack(),
+    goForward: () => browserAPI.goForward(),
+    reload: () =>
+      url &&
+      act('reload', async () => {
+        await browserAPI.navigate({ url })
+        tracker.track('browser_reload', { brand_id: brandId, url })
+      }),
+    takeOver: () =>
+      act('takeover', async () => {
+        await browserAPI.takeover()
+        tracker.track('browser_takeover', { brand_id: brandId, url, ...(reason && { reason }) })
+      }),
+    release: () =>
+      act('release', async () => {
+        await browserAPI.release()
+        tracker.track('browser_release', { brand_id: brandId, url })
+      }),
+    close: () => act('close', () => browserAPI.close()),
+  }
+}

@@ -1,0 +1,10 @@
+const DEADLINE_MS = 5000
+
+/** Gives an operation up when it takes too long. */
+export function inTime<T>(operation: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const signal = AbortSignal.timeout(DEADLINE_MS)
+  const late = new Promise<never>((_, reject) =>
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true }),
+  )
+  return Promise.race([operation(signal), late])
+}

@@ -1,0 +1,56 @@
+import { lazy, useEffect, useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { ServerBrand } from '../brands/brands-api'
+import { clearBrandClaimDismissed, isBrandClaimDismissed } from '../brands/claim-dismissal'
+import { Waiting } from '../kit/placeholders'
+import { useAuth } from '../sign-in/auth-provider'
+import { text } from '../texts'
+import { findBrandToOpen, findClaimableBrand } from './find-brand'
+
+const t = text('common')
+
+const NoBrandView = lazy(async () => ({ default: (await import('./no-brand-view')).NoBrandView }))
+
+/** What a user without a brand is offered at once. */
+export type Offer = 'nothing' | 'new-brand' | ServerBrand
+
+async function decide(accountId: string | undefined): Promise<{ brandId: string } | { offer: Offer }> {
+  try {
+    const brandId = await findBrandToOpen(accountId)
+    if (brandId) return { brandId }
+  } catch (error) {
+    console.warn('[NavigateToBrand] 加载品牌列表失败，降级为无品牌处理:', error)
+    return { offer: 'new-brand' }
+  }
+  if (isBrandClaimDismissed(accountId)) return { offer: 'nothing' }
+  return { offer: (await findClaimableBrand()) ?? 'new-brand' }
+}
+
+/** Leads a signed-in user to a brand, or to making one. */
+export function NavigateToBrand() {
+  const navigate = useNavigate()
+  // Not the whole user: a renewed sign-in must not disturb whoever is filling in the form.
+  const accountId = useAuth().user?.id
+  const [offer, setOffer] = useState<Offer>()
+
+  useEffect(() => {
+    let shown = true
+    void decide(accountId).then(next => {
+      if (!shown) return
+      if ('brandId' in next) navigate(`/brand/${next.brandId}`, { replace: true })
+      else setOffer(next.offer)
+    })
+    return () => {
+      shown = false
+    }
+  }, [accountId, navigate])
+
+  function openNewBrand({ id }: { id: string }) {
+    if (accountId) clearBrandClaimDismissed(accountId)
+    setOffer(undefined)
+    // The brand's workspace then starts its first analysis.
+    navigate(`/brand/${id}`, { state: { pending_init_chat: true } })
+  }
+
+  return offer ? <NoBrandView offer={offer} onBrandCreated={openNewBrand} /> : <Waiting text={t('loading')} />
+}

@@ -1,0 +1,77 @@
+import { RefreshCw } from 'lucide-react'
+import { useEffect } from 'react'
+import { Navigate, useParams } from 'react-router'
+import { uuidForm } from '../../common/uuid'
+import { BrandLogo } from '../brands/brand-logo'
+import { pageSettings } from '../bridge'
+import { BrowserTab } from '../browser/browser-tab'
+import { WebviewLayers } from '../browser/webview-layers'
+import { Button } from '../kit/button'
+import { cn } from '../kit/cn'
+import { ErrorState, Skeleton } from '../kit/placeholders'
+import { SignedInAccount } from '../sign-in/signed-in-account'
+import { useWorkspaceStore } from '../workspace-store'
+import { useBrand } from './use-brand'
+
+/** The page of one brand. */
+export function BrandWorkspace() {
+  const { brandId = '' } = useParams()
+  if (!uuidForm.test(brandId)) return <Navigate to="/" replace />
+  return (
+    <>
+      <WebviewLayers />
+      <Workspace key={brandId} brandId={brandId} />
+    </>
+  )
+}
+
+function Workspace({ brandId }: { brandId: string }) {
+  const { brand, logo, error, reload } = useBrand(brandId)
+  useEffect(() => useWorkspaceStore.getState().setActiveTab('browser'), [])
+  if (error?.code === 'not_found') return <Navigate to="/" replace />
+  return (
+    <div className="flex h-full gap-2 p-2">
+      <nav
+        className={cn(
+          'flex w-[clamp(184px,18vw,260px)] shrink-0 flex-col',
+          // The window's own buttons lie over the page there.
+          pageSettings.platform === 'darwin' && 'pt-9',
+        )}
+      >
+        <h1 className="flex h-12 items-center gap-2.5 px-2.5">
+          {brand ? (
+            <>
+              <BrandLogo name={brand.name} logo={logo} />
+              <span title={brand.name} className="min-w-0 truncate text-heading">
+                {brand.name}
+              </span>
+            </>
+          ) : (
+            <>
+              <Skeleton className="size-8 rounded-control" />
+              <Skeleton className="w-24" />
+            </>
+          )}
+        </h1>
+        <SignedInAccount className="mt-auto" />
+      </nav>
+      <main className="min-w-0 flex-1 overflow-hidden rounded-sheet border border-border bg-card">
+        {error ? (
+          <ErrorState
+            className="h-full"
+            title="品牌信息加载失败"
+            hint={error.message}
+            action={
+              <Button variant="outline" size="sm" onClick={reload}>
+                <RefreshCw />
+                重新加载
+              </Button>
+            }
+          />
+        ) : (
+          <BrowserTab />
+        )}
+      </main>
+    </div>
+  )
+}

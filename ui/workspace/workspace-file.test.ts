@@ -1,0 +1,48 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const workspaceStore = vi.hoisted(() => ({ read: vi.fn(), write: vi.fn() }))
+vi.hoisted(() =>
+  Object.assign(globalThis, {
+    electronAPI: { workspaceStore, tracking: { track: async () => ({}) } },
+    velmoraSettings: { serviceUrl: 'http://service.example' },
+  }),
+)
+const { LocalWorkspaceStore } = await import('./workspace-file')
+
+let content: unknown
+beforeEach(() => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  content = {}
+  workspaceStore.read.mockReset().mockImplementation(async () => ({ data: structuredClone(content) }))
+  workspaceStore.write.mockReset().mockImplementation(async (_, data) => {
+    content = data
+    return { data: undefined }
+  })
+})
+const file = () => new LocalWorkspaceStore('accounts/a1/workspace-store.json')
+
+test('changes at the same time all last, from whichever screen they come', async () => {
+  await Promise.all([
+    file().updateActiveThread('b1', 't1'),
+    file().updateActiveThread('b2', 't2'),
+    file().setLastActiveBrandId('b3'),
+  ])
+  expect(content).toMatchObject({
+    workspaces: { b1: { brandId: 'b1', activeThreadId: 't1' }, b2: { activeThreadId: 't2' } },
+    lastActiveBrandId: 'b3',
+  })
+  expect((await file().getWorkspace('b2'))?.lastOpenedAt).toMatch(/^\d{4}-\d\d-\d\dT.*Z$/)
+})
+
+test('nothing is written over a file that could not be read, and the next change goes on', async () => {
+  workspaceStore.read.mockResolvedValueOnce({ error: { code: 'internal', message: 'EIO' } })
+  await expect(file().setLastActiveBrandId('b1')).rejects.toThrow()
+  expect(workspaceStore.write).not.toHaveBeenCalled()
+  await file().setLastActiveBrandId('b2')
+  expect(await file().getLastActiveBrandId()).toBe('b2')
+})
+
+test('content of another form counts as none', async () => {
+  content = { lastActiveBrandId: 'b1' }
+  expect(await file().getLastActiveBrandId()).toBeUndefined()
+})

@@ -1,0 +1,60 @@
+import { desktopAPI } from '../bridge'
+import { unwrapIpcResult } from '../requests/ipc-result'
+
+interface BrandWorkspaceEntry {
+  brandId: string
+  /** The conversation that was active last. */
+  activeThreadId: string
+  /** ISO 8601, UTC. */
+  lastOpenedAt: string
+}
+
+interface WorkspaceFile {
+  workspaces: Record<string, BrandWorkspaceEntry>
+  lastActiveBrandId?: string
+}
+
+export const workspaceFileOf = (accountId: string) => `accounts/${accountId}/workspace-store.json`
+
+/** The last change of each file; the next one waits for it, so that both last. */
+const lastChanges = new Map<string, Promise<unknown>>()
+
+/** What an account had open last: its brand, and the conversation of each. */
+export class LocalWorkspaceStore {
+  constructor(private readonly filePath: string) {}
+
+  async load(): Promise<WorkspaceFile> {
+    const content = unwrapIpcResult(await desktopAPI.workspaceStore.read(this.filePath))
+    const { workspaces, lastActiveBrandId } = (content ?? {}) as Partial<WorkspaceFile>
+    return workspaces ? { workspaces, lastActiveBrandId } : { workspaces: {} }
+  }
+
+  async save(file: WorkspaceFile) {
+    unwrapIpcResult(await desktopAPI.workspaceStore.write(this.filePath, file))
+  }
+
+  getWorkspace = async (brandId: string): Promise<BrandWorkspaceEntry | undefined> =>
+    (await this.load()).workspaces[brandId]
+
+  getLastActiveBrandId = async () => (await this.load()).lastActiveBrandId
+
+  setLastActiveBrandId = (brandId: string) => this.change(file => ({ ...file, lastActiveBrandId: brandId }))
+
+  updateActiveThread = (brandId: string, threadId: string) =>
+    this.change(({ workspaces }) => ({
+      workspaces: {
+        ...workspaces,
+        [brandId]: { brandId, activeThreadId: threadId, lastOpenedAt: new Date().toISOString() },
+      },
+      lastActiveBrandId: brandId,
+    }))
+
+  /** Nothing is written when the file could not be read. */
+  private change(next: (file: WorkspaceFile) => WorkspaceFile): Promise<void> {
+    const change = (lastChanges.get(this.filePath) ?? Promise.resolve())
+      .catch(() => {})
+      .then(async () => this.save(next(await this.load())))
+    lastChanges.set(this.filePath, change)
+    return change
+  }
+}
