@@ -7,6 +7,7 @@ const token = requiredText('Token is required')
 /** Without an id a request means whoever is signed in. */
 const accountId = z
   .string()
+  .max(200)
   .optional()
   .transform(id => id || undefined)
 const account = z.object({ accountId }).optional()

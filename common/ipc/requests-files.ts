@@ -54,7 +54,7 @@ export const fileRequests = {
   'brands:getLogo': request(z.object({ brandId }), { args: ['brandId'] }).returns<string | null>(),
 
   'tools:listJob': request(nothing).returns<JobTool[]>(),
-  'tools:saveJob': request(z.object({ name: z.string(), content: z.string() }), {
+  'tools:saveJob': request(z.object({ name: z.string().max(200), content: z.string() }), {
     args: ['name', 'content'],
   }).returns<JobTool>(),
   'tools:deleteJob': request(z.object({ name: z.string() }), { args: ['name'] }).returns<void>(),
