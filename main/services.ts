@@ -4,6 +4,8 @@ import type { BrandSyncService } from './brand-sync'
 import type { BrowserHost } from './browser/browser-host'
 import type { PlatformSignIns } from './browser/platform-sign-ins'
 import type { AppDatabase } from './db/app-database'
+import type { Searches } from './search/searches'
+import type { WorkflowSyncService } from './search/workflow-sync'
 import type { SecurityAuditLogger } from './shell/audit-log'
 import type { CloseGuard } from './shell/close-guard'
 import type { LocalService } from './shell/local-service'
@@ -41,7 +43,8 @@ export interface Services {
   /** Learns the publishing platforms once they are known. */
   platformSignIns?: PlatformSignIns
   cronScheduler?: TaskScheduler & { start(): Promise<void>; stop(): void }
-  workflowSync?: { syncAll(): Promise<unknown> }
+  workflowSync?: WorkflowSyncService
+  searches?: Searches
   publishClient?: { stop(): Promise<void> }
   publishStatusChecker?: { checkAll(): Promise<unknown> }
   stopPublishStatusTimer?: Off

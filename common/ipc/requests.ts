@@ -4,6 +4,7 @@ import { brandRequests, scheduledRunRequests } from './requests-brands'
 import { browserRequests } from './requests-browser'
 import { brandWatchRequests, fileRequests } from './requests-files'
 import { insightRequests } from './requests-insights'
+import { searchRequests } from './requests-search'
 import { systemRequests } from './requests-system'
 import { dialogRequests, windowRequests } from './requests-window'
 
@@ -20,6 +21,7 @@ export const requests = {
   ...answerRequests,
   ...insightRequests,
   ...browserRequests,
+  ...searchRequests,
 }
 
 export type Requests = typeof requests

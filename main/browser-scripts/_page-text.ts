@@ -1,2 +1,3 @@
-/** What the page shows, hidden parts left out; nothing while it has no body yet. */
+/** What the page shows; nothing while it has no body yet. */
+// biome-ignore lint/performance/useDomNodeTextContent: the text of hidden parts doesn't count
 export const readPageText = () => (document.body ? document.body.innerText : '')

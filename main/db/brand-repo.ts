@@ -1,5 +1,5 @@
 import { AppError } from '../../common/app-error'
-import type { Brand } from '../../common/schemas/brands'
+import { type Brand, SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import { BaseRepository, given } from './base-repository'
 
 export class BrandRepo extends BaseRepository<Brand> {
@@ -19,6 +19,17 @@ export class BrandRepo extends BaseRepository<Brand> {
     const now = this.now()
     this.insert({ ...given(fields), id, created_at: now, updated_at: now })
     return this.get(id)
+  }
+
+  /** Makes the brand that owns what belongs to none; a brand of the user may have its name already. */
+  ensureSystemBrand() {
+    const find = this.prepare('SELECT 1 FROM brands WHERE id = ?')
+    const insert = this.prepare(
+      'INSERT OR IGNORE INTO brands (id, name, created_at, updated_at) VALUES (?, ?, ?, ?)',
+    )
+    const now = this.now()
+    for (let number = 1; !find.get(SYSTEM_BRAND_ID); number++)
+      insert.run(SYSTEM_BRAND_ID, number === 1 ? '系统' : `系统 ${number}`, now, now)
   }
 
   update(id: string, fields: Partial<Brand>): Brand {

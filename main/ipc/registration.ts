@@ -1,10 +1,13 @@
 import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
+import { getActiveAccountId } from '../accounts/active-account'
 import { ScheduledTasks } from '../agent-host/scheduled-tasks'
 import { BrandSyncService } from '../brand-sync'
 import { Brands } from '../brands/brands'
 import { PlatformSignIns } from '../browser/platform-sign-ins'
 import { BrandRepo } from '../db/brand-repo'
 import { CronTaskRepo } from '../db/cron-task-repo'
+import { createSearches } from '../search/searches'
+import { WorkflowSyncService } from '../search/workflow-sync'
 import type { Services } from '../services'
 import { log } from '../shell/log'
 import { registerAccountRequests } from './account-requests'
@@ -14,6 +17,7 @@ import { registerBrowserRequests, registerInAppBrowserRequests } from './browser
 import { registerDialogRequests } from './dialog-requests'
 import { sendToAllWindows } from './events'
 import { registerFileRequests } from './file-requests'
+import { registerSearchRequests } from './search-requests'
 import { registerWindowRequests } from './window-requests'
 
 /** What the window can ask whether or not there is a database. */
@@ -47,6 +51,13 @@ export function registerDataRequests(services: Services) {
 
   registerBrandRequests(application.ipc, db, brands, tasks)
   registerAnswerRequests(application.ipc, db)
+
+  services.workflowSync = new WorkflowSyncService(db, {
+    userDataDir,
+    getAccountId: () => getActiveAccountId(userDataDir),
+  })
+  services.searches = createSearches(services, db)
+  registerSearchRequests(services, services.searches, services.workflowSync)
 }
 
 /** Brands made before there were scheduled tasks get theirs. */

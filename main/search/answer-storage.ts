@@ -1,0 +1,117 @@
+import type { Database } from 'better-sqlite3'
+import { AppError } from '../../common/app-error'
+import { computeUrlHash } from '../../common/url-hash'
+import { AnalysisJobRepo } from '../db/analysis-job-repo'
+import { BrandRepo } from '../db/brand-repo'
+import { GeoQuestionsRepo } from '../db/geo-questions-repo'
+import { SearchResultRefRepo } from '../db/search-result-ref-repo'
+import { SearchResultRepo } from '../db/search-result-repo'
+import { log } from '../shell/log'
+
+const SUMMARY_LENGTH = 500
+
+export interface AnswerToStore {
+  /** What the search gave: "answer", and "sources" where there are any. */
+  data: Record<string, unknown>
+  brandId: string
+  platformCode: string
+  query: string
+  questionId?: string
+  productId?: string | null
+  /** The agent run that asked for the search. */
+  originRunId?: string
+}
+
+interface Reference {
+  link: string
+  title?: string
+  snippet?: string
+  published_at?: string
+}
+
+/** Keeps what the platforms answer. */
+export class AnswerStorage {
+  constructor(private readonly db: Database) {}
+
+  /**
+   * Stores an answer with what it cites and queues its analysis: all of it, or nothing. Answers the new id; nothing
+   * when there is no answer or no brand any more.
+   */
+  persistSearchResult(search: AnswerToStore): string | undefined {
+    return this.db.transaction(() => this.#persist(search))()
+  }
+
+  #persist({ data, brandId, platformCode, query, questionId, productId, originRunId }: AnswerToStore) {
+    const answer = extractStringFromData(data, 'answer')
+    if (!answer) return void log.warn('[persistSearchResult] 未提取到答案，跳过搜索结果持久化')
+    if (!this.#hasBrand(brandId))
+      return void log.warn('[persistSearchResult] brand_id 不存在，跳过搜索结果持久化:', brandId)
+
+    const { id } = new SearchResultRepo(this.db).create({
+      brand_id: brandId,
+      product_id: productId,
+      question_id: questionId,
+      question: query,
+      question_type: questionId ? new GeoQuestionsRepo(this.db).get(questionId).question_type : 0,
+      platform_code: platformCode,
+      result_content: answer,
+      result_summary: answer.slice(0, SUMMARY_LENGTH),
+      // Until the analysis sets it.
+      sentiment: 0,
+    })
+    const references = extractReferencesFromData(data, 'sources') ?? []
+    this.#createReferences(id, references)
+    new AnalysisJobRepo(this.db).createIfAbsent({
+      search_result_id: id,
+      brand_id: brandId,
+      origin_run_id: originRunId,
+    })
+    log.info('[persistSearchResult] 搜索结果已持久化:', id, platformCode, references.length)
+    return id
+  }
+
+  #hasBrand(id: string) {
+    try {
+      return Boolean(new BrandRepo(this.db).get(id))
+    } catch (error) {
+      if (error instanceof AppError && error.code === 'not_found') return false
+      throw error
+    }
+  }
+
+  #createReferences(searchResultId: string, references: readonly Reference[]) {
+    const repo = new SearchResultRefRepo(this.db)
+    for (const { link, title, snippet, published_at } of references)
+      repo.create({
+        search_result_id: searchResultId,
+        ref_url: link,
+        url_hash: link ? computeUrlHash(link) : null,
+        ref_title: title,
+        ref_summary: snippet,
+        ref_published_at: published_at,
+      })
+  }
+}
+
+export function extractStringFromData(data: Record<string, unknown>, key: string): string | undefined {
+  const value = data[key]
+  return typeof value === 'string' ? value : undefined
+}
+
+/** The cited pages; nothing where one of the items is none. */
+export function extractReferencesFromData(
+  data: Record<string, unknown>,
+  key: string,
+): Reference[] | undefined {
+  const items = data[key]
+  if (!Array.isArray(items) || !items.every(isReference)) return undefined
+  return items.map(item => ({
+    link: extractStringFromData(item, 'link') ?? extractStringFromData(item, 'url') ?? '',
+    title: extractStringFromData(item, 'title'),
+    snippet: extractStringFromData(item, 'snippet'),
+    published_at: extractStringFromData(item, 'published_at'),
+  }))
+}
+
+const isReference = (item: unknown): item is Record<string, unknown> =>
+  typeof item === 'object' && item !== null && ('link' in item || 'url' in item)

@@ -1,0 +1,50 @@
+import type { AiSearchApiService, AiSearchRequest } from '../ai-search-api'
+import { failed, SearchTrack, type TaskOutcome } from './search-track'
+import type { QuestionSearchTask } from './tasks'
+
+interface Options {
+  api: AiSearchApiService
+  /** What is the same in every search of the batch. */
+  request: Omit<AiSearchRequest, 'query' | 'signal'>
+  concurrency: number
+  /** Answers how storing it went. */
+  keepAnswer(task: QuestionSearchTask, data: Record<string, unknown>): TaskOutcome
+}
+
+/** Asks several platforms at once through the service. */
+export class ApiTrack extends SearchTrack {
+  constructor(
+    private readonly options: Options,
+    signal: AbortSignal,
+    maxRetryRounds: number,
+  ) {
+    super(signal, maxRetryRounds, 'API')
+  }
+
+  run(tasks: readonly QuestionSearchTask[]) {
+    return this.runRounds(tasks)
+  }
+
+  protected async runRound(tasks: readonly QuestionSearchTask[]) {
+    const waiting = tasks.values()
+    const work = async () => {
+      for (const task of waiting) await this.handle(task, () => this.#ask(task))
+    }
+    const workers = Math.min(Math.max(this.options.concurrency, 1), tasks.length)
+    await Promise.all(Array.from({ length: workers }, work))
+  }
+
+  protected override retryCandidates(round: readonly QuestionSearchTask[]) {
+    return super.retryCandidates(round).filter(({ platformCode }) => !this.circuits.has(platformCode))
+  }
+
+  async #ask(task: QuestionSearchTask): Promise<TaskOutcome> {
+    const { platformCode, questionId, questionContent: query } = task
+    const { api, request, keepAnswer } = this.options
+    const result = await api.search(platformCode, { ...request, query, signal: this.signal })
+    if (result.success) return keepAnswer(task, { answer: result.answer, sources: result.sources })
+    const { error, errorCode, blockingCategory, retryable } = result
+    this.log.warn('搜索失败:', platformCode, questionId, errorCode, blockingCategory, retryable, error)
+    return failed(error, { retryable, blockingCategory: blockingCategory && 'platform_unavailable' })
+  }
+}

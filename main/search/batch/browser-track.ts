@@ -1,0 +1,209 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { WorkflowDefinition } from '../../../common/schemas/workflows'
+import type { Track } from '../../../common/usage-events'
+import { waitForHandBack } from '../../browser/browser-readiness'
+import { classifyBlockingAnomaly, failureText } from '../blocking-failures'
+import type { BrowserLock } from '../browser-lock'
+import { captureFailure } from '../failure-pictures'
+import { groupFailureReports, reportWorkflowFailure, type WorkflowFailureReport } from '../failure-reports'
+import type { SearchBrowser } from '../search-browser'
+import { TimeLimit } from '../time-limit'
+import { DiagnosticLog, isDiagnosticLogEnabled } from '../workflows/diagnostic-log'
+import { interpolateWorkflow } from '../workflows/interpolation'
+import { type WorkflowExecutionResult, WorkflowExecutor } from '../workflows/workflow-executor'
+import { preflightLoginCheck } from './login-preflight'
+import { failed, SearchTrack, type TaskOutcome } from './search-track'
+import { interleaveTasksByPlatform, type QuestionSearchTask, taskKeyOf } from './tasks'
+
+export interface BrowserTrackOptions {
+  browser: SearchBrowser
+  track: Track
+  lock: BrowserLock
+  ensureBrowserReady: (signal: AbortSignal) => Promise<void>
+  brandId: string
+  accountId: string
+  userDataDir: string
+  clientVersion?: string
+  workerTimeoutMs: number
+  /** How long to leave a platform in peace between two questions. */
+  throttleDelayMs: () => number
+  /** Answers how storing it went. */
+  keepAnswer(task: QuestionSearchTask, data: Record<string, unknown>): TaskOutcome
+}
+
+/** Asks one question after the other on the platforms' own pages. */
+export class BrowserTrack extends SearchTrack {
+  skippedPlatforms: string[] = []
+  readonly pauses = { count: 0, totalMs: 0 }
+  readonly #reports = new Map<string, WorkflowFailureReport>()
+  readonly #diagnosticLog = isDiagnosticLogEnabled() ? new DiagnosticLog() : undefined
+  #lastPlatform = ''
+
+  constructor(
+    private readonly options: BrowserTrackOptions,
+    signal: AbortSignal,
+    maxRetryRounds: number,
+  ) {
+    super(signal, maxRetryRounds)
+  }
+
+  async run(tasks: readonly QuestionSearchTask[]) {
+    const { browser, lock, ensureBrowserReady } = this.options
+    try {
+      await ensureBrowserReady(this.signal)
+      this.skippedPlatforms = await preflightLoginCheck(tasks, browser, lock, this.signal)
+      await this.runRounds(tasks.filter(({ platformCode }) => !this.skippedPlatforms.includes(platformCode)))
+      for (const report of groupFailureReports([...this.#reports.values()]))
+        void reportWorkflowFailure(report)
+    } finally {
+      const clearing = lock
+        .hold(() => browser.clearViewportOverride())
+        .catch(error => this.log.error('清除 viewport override 失败:', error))
+      // Whoever has given up the batch doesn't wait for another search to leave the page.
+      if (!this.signal.aborted) await clearing
+    }
+  }
+
+  protected async runRound(tasks: readonly QuestionSearchTask[]) {
+    for (const task of tasks) {
+      await this.handle(task, async () => {
+        await this.#leaveInPeace(task.platformCode)
+        return this.options.lock.hold(() => this.#execute(task), this.signal)
+      })
+      if (this.results.get(taskKeyOf(task))!.success) this.#reports.delete(taskKeyOf(task))
+    }
+  }
+
+  protected override retryCandidates(round: readonly QuestionSearchTask[]) {
+    return interleaveTasksByPlatform(super.retryCandidates(round))
+  }
+
+  /** Questions in quick succession look like a machine's. */
+  async #leaveInPeace(platformCode: string) {
+    if (platformCode === this.#lastPlatform) {
+      const pauseMs = this.options.throttleDelayMs()
+      this.log.info('同平台连续任务，限流避让等待:', platformCode, Math.round(pauseMs))
+      await delay(pauseMs, undefined, { signal: this.signal })
+      this.pauses.count++
+      this.pauses.totalMs += Math.round(pauseMs)
+    }
+    this.#lastPlatform = platformCode
+  }
+
+  async #execute(task: QuestionSearchTask): Promise<TaskOutcome> {
+    await waitForHandBack(this.options.browser, this.signal)
+    let workflow: WorkflowDefinition
+    try {
+      workflow = readWorkflow(task)
+    } catch (error) {
+      this.log.error('任务输入损坏，跳过执行与重试:', task.platformCode, task.questionId, error)
+      return failed(failureText(error), { retryable: false, ...(await this.#picture(true)) })
+    }
+    try {
+      return await this.#ask(task, workflow)
+    } catch (error) {
+      this.log.error('异常:', error)
+      const blockingCategory = classifyBlockingAnomaly(error, task.questionContent)
+      return failed(failureText(error), { blockingCategory, ...(await this.#picture(!isAbortError(error))) })
+    }
+  }
+
+  async #ask(task: QuestionSearchTask, workflow: WorkflowDefinition): Promise<TaskOutcome> {
+    const { browser: browserHost, accountId, userDataDir, track } = this.options
+    const { brandId, workerTimeoutMs, keepAnswer } = this.options
+    const { platformCode, questionId, questionContent: question } = task
+    const timeout = new AbortController()
+    const limit = new TimeLimit(workerTimeoutMs, () => timeout.abort())
+    const run = await new WorkflowExecutor({ browserHost, accountId, userDataDir, track })
+      .execute(workflow, {
+        signal: AbortSignal.any([this.signal, timeout.signal]),
+        brandId,
+        platformCode,
+        question,
+        limit,
+        diagnosticLog: this.#diagnosticLog,
+      })
+      .finally(() => limit.stop())
+    if (this.signal.aborted && !run.success) return failed(run.error!)
+
+    if (run.success) {
+      const outcome = keepAnswer(task, run.finalState.data)
+      return outcome.success ? outcome : { ...outcome, ...(await this.#picture(true)) }
+    }
+    const isTimeout = timeout.signal.aborted
+    const error = isTimeout
+      ? `执行超时（${workerTimeoutMs / 1000}s）: ${platformCode}/${questionId}`
+      : run.error || 'Unknown error'
+    const blockingCategory = isTimeout ? null : run.blockingCategory
+    if (blockingCategory)
+      this.log.warn(
+        `检测到阻断型异常 [${blockingCategory}]，该问题不进行自动重试: ${platformCode}/${questionId}`,
+      )
+    this.log.warn('工作流失败:', platformCode, questionId, error, isTimeout, blockingCategory)
+    this.#collectReport(task, workflow, run, error)
+    return failed(error, { blockingCategory, ...(await this.#picture(!isTimeout)) })
+  }
+
+  /** What the user does in the page is nobody's business. */
+  get #isWithUser() {
+    return this.options.browser.getState() === 'user_control'
+  }
+
+  #collectReport(
+    task: QuestionSearchTask,
+    workflow: WorkflowDefinition,
+    { failedStep, stepResult }: WorkflowExecutionResult,
+    error: string,
+  ) {
+    if (this.#isWithUser) return
+    const { brandId, accountId, userDataDir, clientVersion } = this.options
+    const { platformCode, questionId, questionContent } = task
+    this.#reports.set(taskKeyOf(task), {
+      workflowId: workflow.id,
+      revision: typeof workflow.revision === 'number' ? workflow.revision : undefined,
+      brandId,
+      accountId,
+      userDataDir,
+      clientVersion,
+      executionId: randomUUID(),
+      platformCode,
+      questionId,
+      questionContent,
+      failedStep,
+      stepResult,
+      error,
+    })
+  }
+
+  async #picture(isReliable: boolean): Promise<Partial<TaskOutcome>> {
+    if (this.signal.aborted || this.#isWithUser) return {}
+    const { browser, userDataDir, accountId, brandId } = this.options
+    try {
+      const path = await captureFailure(browser, { userDataDir, accountId, brandId }, { brandId })
+      return { screenshot_path: path, screenshot_reliable: isReliable }
+    } catch (error) {
+      this.log.warn('失败截图捕获失败:', error)
+      return {}
+    }
+  }
+}
+
+/** The platform's workflow with the question filled in. */
+function readWorkflow({
+  workflowJson,
+  platformCode,
+  questionId,
+  questionContent,
+  productId,
+}: QuestionSearchTask) {
+  if (!workflowJson) throw new Error(`未提供平台 [${platformCode}] 对应的浏览器自动化工作流定义`)
+  return interpolateWorkflow(JSON.parse(workflowJson), {
+    query: questionContent,
+    question_id: questionId,
+    ...(productId && { product_id: productId }),
+  })
+}
+
+/** The page may have gone on since. */
+const isAbortError = (error: unknown) => /abort|timeout/i.test(failureText(error))

@@ -1,0 +1,74 @@
+import type { WorkflowDefinition } from '../../../common/schemas/workflows'
+import { log } from '../../shell/log'
+import type { BrowserLock } from '../browser-lock'
+import { requestLogin } from '../login-request'
+import type { SearchBrowser } from '../search-browser'
+import { SUFFICIENT_CONFIDENCE } from '../steps/navigate'
+import { untilAborted } from '../until-aborted'
+import { failingAfter } from '../workflows/step-attempt'
+import type { QuestionSearchTask } from './tasks'
+
+const QUIET_NETWORK_MS = 5000
+
+interface Platform {
+  code: string
+  name: string
+  url: string
+}
+
+/** Lets the user sign in wherever that is needed, before the first question. Answers the platforms to leave out. */
+export async function preflightLoginCheck(
+  tasks: readonly QuestionSearchTask[],
+  browser: SearchBrowser,
+  lock: BrowserLock,
+  signal: AbortSignal,
+): Promise<string[]> {
+  const skipped: string[] = []
+  for (const platform of platformsWithLogin(tasks))
+    try {
+      const check = () => untilAborted(isSignedIn(platform, failingAfter(signal, browser), signal), signal)
+      if (await lock.hold(check, signal)) continue
+      log.warn('[PlatformQuestionSearch] 接管后仍未登录，跳过该平台:', platform.name)
+      skipped.push(platform.code)
+    } catch (error) {
+      if (signal.aborted) break
+      log.error('[PlatformQuestionSearch] 前置检查异常，跳过该平台:', platform.code, error)
+      skipped.push(platform.code)
+    }
+  return skipped
+}
+
+function platformsWithLogin(tasks: readonly QuestionSearchTask[]): Iterable<Platform> {
+  const platforms = new Map<string, Platform>()
+  for (const { platformCode: code, platformName: name, workflowJson } of tasks) {
+    if (!workflowJson || platforms.has(code)) continue
+    const { targetUrl: url, requireLogin } = parse(workflowJson)
+    if (url && requireLogin) platforms.set(code, { code, name, url })
+  }
+  return platforms.values()
+}
+
+function parse(json: string): Partial<WorkflowDefinition> {
+  try {
+    return JSON.parse(json) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+async function isSignedIn({ code, name, url }: Platform, browser: SearchBrowser, signal: AbortSignal) {
+  if (browser.getState() === 'user_control') return false
+  await browser.ensureOpen(url)
+  await browser.agentWait('networkidle', undefined, QUIET_NETWORK_MS).catch(() => {})
+  const before = await browser.getLoginState()
+  log.info('[PlatformQuestionSearch] 前置登录态检查:', code, before)
+  if (before.isLoggedIn && before.confidence >= SUFFICIENT_CONFIDENCE) return true
+
+  signal.throwIfAborted()
+  log.warn('[PlatformQuestionSearch] 平台未登录，请求用户接管:', name)
+  const reason = `平台「${name}」未登录，请接管浏览器完成登录后交还控制权`
+  if (!(await requestLogin(browser, reason, signal))) return false
+  const after = await browser.getLoginState()
+  log.info('[PlatformQuestionSearch] 接管后登录态:', code, after)
+  return after.isLoggedIn
+}

@@ -1,0 +1,141 @@
+import { groupBy } from '../../../common/group-by'
+import { log } from '../../shell/log'
+import type { AiSearchApiService, SearchLabel } from '../ai-search-api'
+import { type AnswerStorage, extractStringFromData } from '../answer-storage'
+import type { SearchBrowser } from '../search-browser'
+import { isDiagnosticLogEnabled } from '../workflows/diagnostic-log'
+import { ApiTrack } from './api-track'
+import { BrowserTrack, type BrowserTrackOptions } from './browser-track'
+import { failed, type TaskOutcome } from './search-track'
+import { buildSummary } from './summary'
+import {
+  type QuestionSearchTask,
+  type QuestionSearchTaskResult,
+  resolveTaskExecutionMode,
+  taskKeyOf,
+} from './tasks'
+
+export const DEFAULT_MAX_RETRY_ROUNDS = 1
+export const DEFAULT_API_CONCURRENCY = 5
+export const SAME_PLATFORM_THROTTLE_MIN_MS = 60_000
+export const SAME_PLATFORM_THROTTLE_MAX_MS = 120_000
+const WORKER_TIMEOUT_MS = 240_000
+
+export interface OrchestratorOptions
+  extends Omit<BrowserTrackOptions, 'browser' | 'keepAnswer' | 'workerTimeoutMs' | 'throttleDelayMs'> {
+  /** Asked only when a platform's page is needed. */
+  getBrowser: () => SearchBrowser
+  api: AiSearchApiService
+  storage: AnswerStorage
+  searchSource?: SearchLabel
+  /** The agent run that asked for the batch. */
+  originRunId?: string
+  /** Hears of every answer once it is stored. */
+  onSearchResultPersisted?: (searchResultId: string, brandId: string) => void
+  workerTimeoutMs?: number
+  maxRetryRounds?: number
+  throttleDelayMs?: () => number
+  apiConcurrency?: number
+}
+
+export interface OrchestrationResult {
+  results: QuestionSearchTaskResult[]
+  summary: string
+  succeededTasks: QuestionSearchTaskResult[]
+  failedTasks: QuestionSearchTaskResult[]
+  /** Nobody signed in there: their tasks have no result. */
+  skippedPlatforms: string[]
+  /** Tasks that never ran are then among the failed ones. */
+  interrupted: boolean
+}
+
+/** Puts one batch of questions to the platforms: through the service and on their pages at the same time. */
+export class PlatformQuestionSearchOrchestrator {
+  constructor(private readonly options: OrchestratorOptions) {}
+
+  /** A task's failure is part of the result; only a page that is not to be had fails the batch. */
+  async execute(
+    tasks: readonly QuestionSearchTask[],
+    signal = new AbortController().signal,
+  ): Promise<OrchestrationResult> {
+    const distinct = [...groupBy(tasks, taskKeyOf).values()].map(([task]) => task)
+    const byMode = groupBy(distinct, resolveTaskExecutionMode)
+    const tracks = {
+      api: byMode.has('server_api') ? this.#apiTrack(signal) : undefined,
+      browser: byMode.has('browser') ? this.#browserTrack(signal) : undefined,
+    }
+    await Promise.all([
+      tracks.api?.run(byMode.get('server_api')!),
+      tracks.browser?.run(byMode.get('browser')!),
+    ])
+
+    const { api, browser } = tracks
+    const results = distinct.flatMap(task => {
+      const key = taskKeyOf(task)
+      return api?.results.get(key) ?? browser?.results.get(key) ?? []
+    })
+    const course = {
+      interrupted: Boolean(api?.interrupted || browser?.interrupted),
+      skippedPlatforms: browser?.skippedPlatforms ?? [],
+      pauses: browser?.pauses ?? { count: 0, totalMs: 0 },
+      retryRounds: Math.max(api?.retryRounds ?? 0, browser?.retryRounds ?? 0),
+      rescued: (api?.rescued ?? 0) + (browser?.rescued ?? 0),
+    }
+    return {
+      results,
+      summary: buildSummary(results, course),
+      succeededTasks: results.filter(({ success }) => success),
+      failedTasks: results.filter(({ success }) => !success),
+      skippedPlatforms: course.skippedPlatforms,
+      interrupted: course.interrupted,
+    }
+  }
+
+  #apiTrack(signal: AbortSignal) {
+    const { api, brandId, searchSource, originRunId, apiConcurrency = DEFAULT_API_CONCURRENCY } = this.options
+    const request = { brandId, source: searchSource, runId: originRunId }
+    return new ApiTrack(
+      { api, request, concurrency: apiConcurrency, keepAnswer: this.#keepAnswer },
+      signal,
+      this.#maxRetryRounds,
+    )
+  }
+
+  #browserTrack(signal: AbortSignal) {
+    const { getBrowser, workerTimeoutMs = WORKER_TIMEOUT_MS, throttleDelayMs = randomPause } = this.options
+    return new BrowserTrack(
+      {
+        ...this.options,
+        browser: getBrowser(),
+        workerTimeoutMs,
+        throttleDelayMs,
+        keepAnswer: this.#keepAnswer,
+      },
+      signal,
+      this.#maxRetryRounds,
+    )
+  }
+
+  /** Whoever mends a workflow wants to see each failure once. */
+  get #maxRetryRounds() {
+    return this.options.maxRetryRounds ?? (isDiagnosticLogEnabled() ? 0 : DEFAULT_MAX_RETRY_ROUNDS)
+  }
+
+  #keepAnswer = (task: QuestionSearchTask, data: Record<string, unknown>): TaskOutcome => {
+    if (!extractStringFromData(data, 'answer')) return failed('未提取到答案')
+    const { storage, brandId, originRunId, onSearchResultPersisted } = this.options
+    const { platformCode, questionId, questionContent: query, productId } = task
+    const search = { data, brandId, platformCode, questionId, productId, query, originRunId }
+    const id = storage.persistSearchResult(search)
+    try {
+      if (id) onSearchResultPersisted?.(id, brandId)
+    } catch (error) {
+      log.error('[PlatformQuestionSearch] After storing an answer:', error)
+    }
+    return { success: true, error: null }
+  }
+}
+
+const randomPause = () =>
+  SAME_PLATFORM_THROTTLE_MIN_MS +
+  Math.random() * (SAME_PLATFORM_THROTTLE_MAX_MS - SAME_PLATFORM_THROTTLE_MIN_MS)

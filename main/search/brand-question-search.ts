@@ -1,0 +1,131 @@
+import type { Database } from 'better-sqlite3'
+import type { Track } from '../../common/usage-events'
+import { ensureBrowserReady, type TriggerSource } from '../browser/browser-readiness'
+import { BrandRepo } from '../db/brand-repo'
+import { log } from '../shell/log'
+import type { AiSearchApiService } from './ai-search-api'
+import { AnswerStorage } from './answer-storage'
+import { activePlatforms, type BrandTaskSelection, buildBrandTasks } from './batch/brand-tasks'
+import { type OrchestratorOptions, PlatformQuestionSearchOrchestrator } from './batch/orchestrator'
+import type { QuestionSearchTaskResult } from './batch/tasks'
+import type { BrowserLock } from './browser-lock'
+import type { SearchBrowser } from './search-browser'
+
+interface Dependencies {
+  db: Database
+  userDataDir: string
+  clientVersion: string
+  track: Track
+  api: AiSearchApiService
+  lock: BrowserLock
+  /** Fails while there is no page. */
+  getBrowser: () => SearchBrowser
+  getAccountId: () => string | null
+  /** Looks for the brand's own articles among what an answer cites. */
+  linkCitations?: (searchResultId: string) => Promise<unknown>
+}
+
+export interface BrandQuestionSearchRequest extends BrandTaskSelection {
+  brandId: string
+  /** The agent run that asks; each answer's analysis counts as its work. */
+  originRunId?: string | null
+  triggerSource?: TriggerSource
+  /** Refuses, by failing, where a platform's page is needed and somebody else has it. */
+  ensureBrowserAvailable?: () => unknown
+}
+
+export interface BrandQuestionSearchReply {
+  platformCode: string
+  /** Markdown. */
+  summary: string
+  totalTasks: number
+  succeeded: number
+  failed: number
+  succeededTasks: Pick<
+    QuestionSearchTaskResult,
+    'questionId' | 'questionContent' | 'platformCode' | 'platformName'
+  >[]
+  failedTasks: Omit<QuestionSearchTaskResult, 'success' | 'retryable'>[]
+  skippedPlatforms?: string[]
+  interrupted?: boolean
+}
+
+/** Puts a brand's questions to the AI platforms that it tracks, and keeps the answers. */
+export class BrandQuestionSearch {
+  constructor(private readonly dependencies: Dependencies) {}
+
+  async search(
+    request: BrandQuestionSearchRequest,
+    signal?: AbortSignal,
+    /** For tests: nobody waits for real pauses there. */
+    timing: Pick<OrchestratorOptions, 'throttleDelayMs' | 'workerTimeoutMs'> = {},
+  ): Promise<BrandQuestionSearchReply> {
+    const { db } = this.dependencies
+    const { brandId, platformCodes } = request
+    const wanted = activePlatforms(db, platformCodes)
+    const { enabled_platforms: tracked } = new BrandRepo(db).get(brandId)
+    const platforms = wanted.filter(({ code }) => tracked.includes(code))
+    const platformCode = platformCodes?.join(',') ?? 'all'
+    if (!platforms.length)
+      return {
+        platformCode,
+        summary: tracked.length
+          ? '指定的平台均未被品牌启用'
+          : '品牌未启用任何 AI 平台跟踪，请在品牌配置中启用至少一个平台',
+        totalTasks: 0,
+        succeeded: 0,
+        failed: 0,
+        succeededTasks: [],
+        failedTasks: [],
+      }
+
+    const tasks = buildBrandTasks(db, brandId, platforms, request)
+    if (tasks.some(({ executionMode }) => executionMode === 'browser'))
+      await request.ensureBrowserAvailable?.()
+    const orchestrator = new PlatformQuestionSearchOrchestrator({ ...this.#optionsFor(request), ...timing })
+    const { results, summary, succeededTasks, failedTasks, skippedPlatforms, interrupted } =
+      await orchestrator.execute(tasks, signal)
+    return {
+      platformCode,
+      summary,
+      totalTasks: results.length,
+      succeeded: succeededTasks.length,
+      failed: failedTasks.length,
+      skippedPlatforms,
+      interrupted,
+      succeededTasks: succeededTasks.map(({ questionId, questionContent, platformCode, platformName }) => ({
+        questionId,
+        questionContent,
+        platformCode,
+        platformName,
+      })),
+      failedTasks: failedTasks.map(({ success, retryable, ...task }) => task),
+    }
+  }
+
+  #optionsFor({ brandId, originRunId, triggerSource }: BrandQuestionSearchRequest): OrchestratorOptions {
+    const { db, api, lock, track, userDataDir, clientVersion, getBrowser, getAccountId } = this.dependencies
+    const chatLabel = originRunId ? 'agent_chat' : 'platform_question_search'
+    return {
+      api,
+      lock,
+      track,
+      userDataDir,
+      clientVersion,
+      getBrowser,
+      brandId,
+      storage: new AnswerStorage(db),
+      accountId: getAccountId() ?? 'system',
+      ensureBrowserReady: signal => ensureBrowserReady(getBrowser(), triggerSource, signal),
+      originRunId: originRunId ?? undefined,
+      searchSource: triggerSource === 'cron_job' ? 'scheduled_task' : chatLabel,
+      onSearchResultPersisted: searchResultId => {
+        this.dependencies
+          .linkCitations?.(searchResultId)
+          .catch(error =>
+            log.error(`[agent-domain] Failed to link citations for search result ${searchResultId}:`, error),
+          )
+      },
+    }
+  }
+}

@@ -1,0 +1,56 @@
+import { randomUUID } from 'node:crypto'
+import { join, posix } from 'node:path'
+import { AppError } from '../../common/app-error'
+import { assertWithinRoot } from '../shell/path-guards'
+import { getAccountsDir, getScreenshotDir } from '../shell/user-data'
+import type { SearchBrowser } from './search-browser'
+
+/** Ids come from the service and from the window: what could lead to another folder is replaced. */
+export const safeFileName = (text: string) => text.replace(/[^\w-]/g, '_')
+
+interface PictureNames {
+  executionId?: string
+  stepId?: string
+  brandId?: string
+}
+
+export function generateScreenshotPath(folder: string, { executionId, stepId, brandId }: PictureNames = {}) {
+  const names = executionId
+    ? [executionId, stepId]
+    : [brandId || 'screenshot', String(Date.now()), randomUUID().slice(0, 8)]
+  return join(
+    folder,
+    `${names
+      .filter(Boolean)
+      .map(name => safeFileName(name!))
+      .join('_')}.png`,
+  )
+}
+
+/** The picture's path as the agent sees it. */
+export function toVirtualPath(path: string, folder: string): string {
+  const [from, to] = [folder, path].map(text => text.replaceAll('\\', '/'))
+  const way = posix.relative(from, to)
+  if (way.startsWith('..') || posix.isAbsolute(way))
+    throw new AppError('validation', `Screenshot path is outside screenshot directory: ${path}`)
+  return `/screenshots/${way}`
+}
+
+interface Owner {
+  userDataDir: string
+  accountId: string
+  brandId: string
+}
+
+/** Keeps a picture of the page as it failed; answers the path under which the agent finds it. */
+export async function captureFailure(
+  browser: Pick<SearchBrowser, 'capturePage'>,
+  { userDataDir, accountId, brandId }: Owner,
+  names: PictureNames,
+): Promise<string> {
+  const folder = getScreenshotDir(userDataDir, accountId, safeFileName(brandId))
+  const path = generateScreenshotPath(folder, names)
+  assertWithinRoot(getAccountsDir(userDataDir), path)
+  await browser.capturePage('auto_failure', { outputPath: path })
+  return toVirtualPath(path, folder)
+}

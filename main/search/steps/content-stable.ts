@@ -1,0 +1,20 @@
+import { AppError } from '../../../common/app-error'
+import type { SearchBrowser } from '../search-browser'
+import { pageErrorText } from './page-error-text'
+
+/** Waits until the element's text has come to rest: the platform has written its answer. */
+export async function waitForContentStable(
+  browser: Pick<SearchBrowser, 'runScript'>,
+  selector: string,
+  stableSeconds: number,
+  maxWaitMs: number,
+) {
+  try {
+    await browser.runScript('content-stable', { selector, stableMs: stableSeconds * 1000, maxWaitMs })
+  } catch (error) {
+    const text = pageErrorText(error)
+    if (text.includes('Element not found'))
+      throw new AppError('not_found', text, { words: 'Element not found' })
+    throw error
+  }
+}

@@ -1,0 +1,41 @@
+import { AppError } from '../../../common/app-error'
+import { log } from '../../shell/log'
+import type { StepHandler } from '../workflows/run-state'
+import type { StepBrowser } from '../workflows/step-attempt'
+
+const QUIET_NETWORK_MS = 5000
+const LOGIN_DIALOG_MS = 1500
+/** What the page shows may still be loading, or look like another site's. */
+export const SUFFICIENT_CONFIDENCE = 0.5
+
+/** Opens the address; on a platform that wants a login, lets the user sign in where nobody is. */
+export const navigate: StepHandler = async ({ params }, { workflow }, browser) => {
+  await browser.ensureOpen(params.url)
+  const { url, title } = browser.getStatus()
+  if (workflow.requireLogin) await requireLogin(browser)
+  return { url, title }
+}
+
+async function requireLogin(browser: StepBrowser) {
+  await browser.agentWait('networkidle', undefined, QUIET_NETWORK_MS).catch(() => {})
+  const { isLoggedIn, confidence, ...signs } = await browser.getLoginState()
+  if (isLoggedIn && confidence >= SUFFICIENT_CONFIDENCE) return
+  log.warn(
+    `[navigate] ${isLoggedIn ? 'Perhaps signed in' : 'Not signed in'}, confidence ${confidence}`,
+    signs,
+  )
+
+  await openLoginDialog(browser)
+  const wasHandedBack = await browser.requestLogin('登录态过期，请重新登录（已自动打开登录窗口）')
+  if (!wasHandedBack || !(await browser.getLoginState()).isLoggedIn)
+    throw new AppError('validation', '用户未完成登录')
+}
+
+async function openLoginDialog(browser: StepBrowser) {
+  try {
+    if (await browser.runScript('open-login')) await browser.delay(LOGIN_DIALOG_MS)
+    else log.warn('[navigate] The page has no login button')
+  } catch (error) {
+    log.warn('[navigate] The login dialog did not open:', error)
+  }
+}

@@ -1,0 +1,34 @@
+import type { AppError } from '../../../common/app-error'
+import type { WorkflowStep } from '../../../common/schemas/workflows'
+import { anomalyError, detectPageAnomaly } from '../anomalies'
+import type { RunState } from '../workflows/run-state'
+import type { StepBrowser } from '../workflows/step-attempt'
+import { hasPostCondition, type PostCondition, selectorText, verifyStepPostCondition } from './post-condition'
+
+/** What stands in the way on the page says more than the step that failed there. */
+export async function throwIfAnomalous(browser: StepBrowser, { workflow }: RunState) {
+  const kind = await detectPageAnomaly(browser, workflow.anomalyConfig)
+  if (kind) throw anomalyError(kind)
+}
+
+/** Fails unless the page shows what the step asks for. */
+export async function requirePostCondition(
+  { params }: WorkflowStep,
+  state: RunState,
+  browser: StepBrowser,
+  failure: () => AppError,
+) {
+  if (!hasPostCondition(params) || (await verifyStepPostCondition(browser, params))) return
+  await throwIfAnomalous(browser, state)
+  throw failure()
+}
+
+export function describePostCondition(condition: PostCondition) {
+  const { verifyTextContains, verifyMode } = condition
+  const selector = selectorText(condition)
+  const parts = [
+    selector && `verifySelector="${selector}"`,
+    verifyTextContains && `verifyTextContains="${verifyTextContains}"`,
+  ]
+  return parts.filter(Boolean).join(verifyMode === 'any' ? ' 或 ' : ', ')
+}

@@ -1,0 +1,32 @@
+/** Runs out after so many milliseconds, not counting those in which it stood still. */
+export class TimeLimit {
+  #remainingMs: number
+  #runningSince = 0
+  #timer: NodeJS.Timeout | undefined
+  #isOver = false
+
+  constructor(
+    milliseconds: number,
+    private readonly onEnd: () => void,
+  ) {
+    this.#remainingMs = milliseconds
+    this.resume()
+  }
+
+  pause() {
+    clearTimeout(this.#timer)
+    this.#remainingMs -= Date.now() - this.#runningSince
+  }
+
+  /** Nothing once the limit was stopped. */
+  resume() {
+    if (this.#isOver) return
+    this.#runningSince = Date.now()
+    this.#timer = setTimeout(this.onEnd, this.#remainingMs)
+  }
+
+  stop() {
+    this.#isOver = true
+    clearTimeout(this.#timer)
+  }
+}

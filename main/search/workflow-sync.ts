@@ -1,0 +1,155 @@
+import type { Database } from 'better-sqlite3'
+import type { WorkflowSyncResult } from '../../common/platform-search'
+import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
+import { loggingFetch } from '../accounts/request-log'
+import { serviceAddress } from '../accounts/service-address'
+import { getUsableAccessToken, replaceRefusedToken } from '../accounts/token-refresh'
+import { TokenStore } from '../accounts/token-store'
+import { AppSettingsRepo } from '../db/app-settings-repo'
+import { BrandRepo } from '../db/brand-repo'
+import { PlatformRepo } from '../db/platform-repo'
+import { WorkflowRepo, workflowIdOf } from '../db/workflow-repo'
+import { log } from '../shell/log'
+import { failureText } from './blocking-failures'
+import { type DeliveredPlatform, readManifest, reportOddSteps } from './manifest'
+
+const LAST_SYNC_SETTING = 'workflow_last_sync_at'
+const REQUEST_TIMEOUT_MS = 15_000
+const FIRST_DELAY_MS = 30_000
+const LONGEST_DELAY_MS = 300_000
+/** Keeps many applications from coming back at the same moment. */
+const SPREAD_MS = 5000
+
+interface Options {
+  userDataDir: string
+  /** Asked at every sync. */
+  getAccountId: () => string | null | undefined
+  serverUrl?: string
+}
+
+/** Something that another try may cure; the message is the result's `error`. */
+class SyncFailure extends Error {}
+
+/** Brings platforms and workflows in line with what the service offers. */
+export class WorkflowSyncService {
+  readonly #workflows: WorkflowRepo
+  readonly #platforms: PlatformRepo
+  #running: Promise<WorkflowSyncResult> | undefined
+  #failures = 0
+  #nextAttemptAt = 0
+
+  constructor(
+    private readonly db: Database,
+    private readonly options: Options,
+  ) {
+    this.#workflows = new WorkflowRepo(db)
+    this.#platforms = new PlatformRepo(db)
+  }
+
+  /** Never fails: without an answer everything stays as it is. Whoever asks during a sync gets that one's result. */
+  syncAll(): Promise<WorkflowSyncResult> {
+    this.#running ??= this.#sync().finally(() => {
+      this.#running = undefined
+    })
+    return this.#running
+  }
+
+  async #sync(): Promise<WorkflowSyncResult> {
+    const nothing = { ok: true, synced: 0, skipped: 0 }
+    if (Date.now() < this.#nextAttemptAt) return { ...nothing, error: 'backoff' }
+    const accountId = this.options.getAccountId()
+    if (!accountId || accountId === 'system') {
+      log.info('[WorkflowSync] skipped: no active account')
+      return nothing
+    }
+    try {
+      const platforms = readManifest(await this.#fetchManifest(accountId))
+      if (!platforms) throw new SyncFailure('invalid-manifest')
+      const counts = this.applyManifest(platforms)
+      new AppSettingsRepo(() => this.db).set(LAST_SYNC_SETTING, new Date().toISOString())
+      this.#failures = 0
+      this.#nextAttemptAt = 0
+      log.info('[WorkflowSync] sync done:', `synced=${counts.synced} skipped=${counts.skipped}`)
+      return { ok: true, ...counts }
+    } catch (error) {
+      const text = failureText(error)
+      if (!(error instanceof SyncFailure)) log.warn('[WorkflowSync] syncAll failed, keep cache:', text)
+      this.#noteFailure(error instanceof SyncFailure ? text : 'exception')
+      return { ...nothing, error: text }
+    }
+  }
+
+  async #fetchManifest(accountId: string): Promise<unknown> {
+    const { userDataDir, serverUrl } = this.options
+    const account = { accountId, serverUrl, tokenStore: new TokenStore(userDataDir, accountId) }
+    const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
+    const get = (token: string) =>
+      loggingFetch(serviceAddress('/api/v1/ai-platforms/manifest', serverUrl), {
+        headers: { Authorization: `Bearer ${token}` },
+        signal,
+      })
+    const token = await getUsableAccessToken(account)
+    if (!token) throw new SyncFailure('no-token')
+    let reply = await get(token)
+    if (reply.status === 401) {
+      const newToken = await replaceRefusedToken(account, token)
+      if (!newToken) throw new SyncFailure('refresh-failed')
+      reply = await get(newToken)
+    }
+    if (!reply.ok) throw new SyncFailure(`http-${reply.status}`)
+    return reply.json()
+  }
+
+  #noteFailure(reason: string) {
+    const delayMs =
+      Math.min(FIRST_DELAY_MS * 2 ** this.#failures++, LONGEST_DELAY_MS) + Math.random() * SPREAD_MS
+    this.#nextAttemptAt = Date.now() + delayMs
+    log.warn('[WorkflowSync] skipped, backoff:', reason, `retry in ${Math.round(delayMs / 1000)}s`)
+  }
+
+  /** All of it, or nothing. */
+  applyManifest(platforms: readonly DeliveredPlatform[]) {
+    const counts = { synced: 0, skipped: 0 }
+    this.db.transaction(() => {
+      new BrandRepo(this.db).ensureSystemBrand()
+      this.#platforms.upsertManifestPlatforms(
+        platforms.map(platform => ({ ...platform, is_active: Boolean(platform.is_active) })),
+      )
+      for (const platform of platforms) {
+        const changes = this.#applyWorkflow(platform)
+        if (changes) counts.synced += changes
+        else counts.skipped++
+      }
+    })()
+    return counts
+  }
+
+  /** Answers how many workflows changed. */
+  #applyWorkflow(platform: DeliveredPlatform): number {
+    const { code, execution_mode, is_active, browser_workflow: workflow } = platform
+    const id = workflow?.id || workflowIdOf(code)
+    if (!workflow || !is_active || execution_mode !== 'browser')
+      return this.#workflows.deleteOfPlatform(code, id)
+
+    const revision = typeof workflow.revision === 'number' ? workflow.revision : 0
+    // An older one is taken too: the service may withdraw a workflow that doesn't work.
+    if (revision && this.#workflows.find(id)?.revision === revision) return 0
+    reportOddSteps(id, workflow.steps)
+    this.#workflows.replace({
+      id,
+      brand_id: SYSTEM_BRAND_ID,
+      name: workflow.name ?? `${platform.name ?? code} 搜索`,
+      description: workflow.description,
+      target_url: workflow.target_url,
+      steps: workflow.steps,
+      anomaly_config: workflow.anomaly_config ? JSON.stringify(workflow.anomaly_config) : null,
+      retry_policy: workflow.retry_policy || undefined,
+      require_login: Boolean(workflow.require_login),
+      fallback_to_agent: workflow.fallback_to_agent !== false,
+      output_type: workflow.output_type ?? 'ai_search_result',
+      platform_code: code,
+      revision,
+    })
+    return 1
+  }
+}
