@@ -22,6 +22,7 @@ export async function printToPdf(
   const end = () => browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
   signal?.addEventListener('abort', end)
   try {
+    signal?.throwIfAborted()
     const { session } = await engine.open(browserContextId)
     await load(session, html)
     await session.send('Runtime.evaluate', { expression: whenComplete, awaitPromise: true })

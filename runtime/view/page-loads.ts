@@ -4,9 +4,13 @@ import type { Session } from '../engine/protocol'
 import { loadError, loadFailure } from '../load-failure'
 import type { LoadFailure, WebViewEvents } from '../types'
 
+/** What `load` waits for. */
 interface Load {
   url: string
-  hasCommitted: boolean
+  /** The navigation that it started, once the engine has named it. */
+  navigation?: string
+  /** The documents that came since; those before its own belong to what went on then. */
+  documents: string[]
   resolve(): void
   reject(error: Error): void
 }
@@ -21,13 +25,12 @@ export class PageLoads {
   isLoading = false
   #history: Protocol.Page.NavigationEntry[] = []
   #position = 0
-  /** What `load` waits for. */
   #load: Load | undefined
   /** The address to which a listener did not let the page go. */
   #refusedUrl: string | undefined
   /** Instead of a document that could not be loaded, the engine shows a page of its own about it. */
   #showsError = false
-  #hasFinished = true
+  #document: 'loading' | 'finishing' | 'finished' = 'finished'
   /** Why the latest documents did not come, by the id of their navigation. */
   readonly #errorTexts = new Map<string, string>()
   #reportedFailure: string | undefined
@@ -74,26 +77,12 @@ export class PageLoads {
   }
 
   /** Resolves when the page has loaded, by whatever detours; rejects when it fails or another load takes its place. */
-  async load(url: string): Promise<void> {
+  load(url: string): Promise<void> {
     this.#abort()
-    const loaded = new Promise<void>((resolve, reject) => {
-      this.#load = { url, hasCommitted: false, resolve, reject }
+    return new Promise((resolve, reject) => {
+      this.#load = { url, documents: [], resolve, reject }
+      void this.#start(this.#load)
     })
-    const load = this.#load
-    this.session.send('Page.navigate', { url }).then(
-      ({ errorText, loaderId }) => {
-        if (load !== this.#load) return
-        if (errorText) this.#fail(loadFailure(errorText, url), loaderId)
-        // A step within the document.
-        else if (!loaderId) this.#settle()
-      },
-      error => {
-        if (load !== this.#load) return
-        const isInvalid = /invalid URL/.test(error.message)
-        this.#fail(loadFailure(isInvalid ? 'ERR_INVALID_URL' : 'ERR_FAILED', url))
-      },
-    )
-    return loaded
   }
 
   stop() {
@@ -130,6 +119,21 @@ export class PageLoads {
     this.#abort()
   }
 
+  async #start(load: Load) {
+    const { url } = load
+    try {
+      const { errorText, loaderId } = await this.session.send('Page.navigate', { url })
+      load.navigation = loaderId
+      if (errorText) this.#fail(loadFailure(errorText, url), loaderId, load)
+      // Without a new document it was a step within the page.
+      else if (loaderId) this.#settle()
+      else load.resolve()
+    } catch (error) {
+      const isInvalid = /invalid URL/.test(String(error))
+      this.#fail(loadFailure(isInvalid ? 'ERR_INVALID_URL' : 'ERR_FAILED', url), undefined, load)
+    }
+  }
+
   #setLoading(isLoading: boolean) {
     this.isLoading = isLoading
     // A page that stops itself has no load event.
@@ -138,13 +142,16 @@ export class PageLoads {
 
   async #navigated({ url, urlFragment = '', unreachableUrl, loaderId }: Protocol.Page.Frame) {
     this.#showsError = unreachableUrl !== undefined
-    this.#hasFinished = this.#showsError
+    this.#document = this.#showsError ? 'finished' : 'loading'
     this.url = unreachableUrl ?? url + urlFragment
     this.title = ''
     this.icons = []
-    if (this.#load) this.#load.hasCommitted = true
+    this.#load?.documents.push(loaderId)
     if (unreachableUrl === undefined) this.events.emit('didNavigate', { url: this.url })
-    else this.#fail(loadFailure(this.#errorTexts.get(loaderId) ?? 'ERR_FAILED', this.url), loaderId)
+    else {
+      const failure = loadFailure(this.#errorTexts.get(loaderId) ?? 'ERR_FAILED', this.url)
+      this.#fail(failure, loaderId, this.#hasCome(this.#load) ? this.#load : undefined)
+    }
     this.#errorTexts.clear()
     await this.#readHistory()
   }
@@ -156,13 +163,14 @@ export class PageLoads {
   }
 
   async #finish() {
-    if (this.#hasFinished) return
-    this.#hasFinished = true
-    const load = this.#load
+    if (this.#document !== 'loading') return
+    this.#document = 'finishing'
     // Listeners will ask for the title.
     await this.#readHistory()
+    if (this.#document !== 'finishing') return
+    this.#document = 'finished'
     this.events.emit('didFinishLoad')
-    if (load?.hasCommitted && load === this.#load) this.#settle()
+    this.#settle()
   }
 
   async #readHistory() {
@@ -215,8 +223,12 @@ export class PageLoads {
     )
   }
 
+  #hasCome = (load: Load | undefined) =>
+    load?.navigation !== undefined && load.documents.includes(load.navigation)
+
   #settle() {
-    this.#load?.resolve()
+    if (this.#document !== 'finished' || !this.#hasCome(this.#load)) return
+    this.#load!.resolve()
     this.#load = undefined
   }
 
@@ -226,13 +238,11 @@ export class PageLoads {
     load?.reject(loadError(loadFailure('ERR_ABORTED', load.url)))
   }
 
-  /** `load` and the error page both tell of one failure. */
-  #fail(failure: LoadFailure, navigation?: string) {
-    if (navigation && navigation === this.#reportedFailure) return
+  /** `load` and the page that the engine shows instead both tell of one failure. */
+  #fail(failure: LoadFailure, navigation: string | undefined, load: Load | undefined) {
+    if (load && load === this.#load) this.#load = undefined
+    if (!navigation || navigation !== this.#reportedFailure) this.events.emit('didFailLoad', failure)
     this.#reportedFailure = navigation
-    const load = this.#load
-    this.#load = undefined
-    this.events.emit('didFailLoad', failure)
     load?.reject(loadError(failure))
   }
 }

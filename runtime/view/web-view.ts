@@ -193,9 +193,7 @@ export class EngineWebView implements WebView {
       case 'load':
         return this.load(message.url)
       case 'step':
-        return { back: this.goBack, forward: this.goForward, reload: this.reload, stop: this.stop }[
-          message.step
-        ]()
+        return this[message.step]()
     }
     this.#usedAt = Date.now()
     switch (message.type) {

@@ -1,0 +1,215 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { findBrowser } from '../engine/find-browser.mjs'
+import type { WebView, WebViewEvents } from '../types'
+import type { PageHost } from '../window/private-channel'
+import { createViewEngine } from '.'
+import type { ElementMessage, RuntimeMessage } from './messages'
+
+const profileFolder = mkdtempSync(join(tmpdir(), 'velmora-views-'))
+const start = () =>
+  createViewEngine({
+    browser: findBrowser()!,
+    profileFolder,
+    switches: {},
+    crashDumpsPath: join(profileFolder, 'dumps'),
+    userAgent: () => 'Mozilla/5.0 Trial',
+    openFiles: async () => [],
+    onCertificateError() {},
+  })
+
+let engine = start()
+let site: Server
+let base: string
+const requested: string[] = []
+
+const pages: Record<string, string> = {
+  '/detour': '<script>location.replace("/end")</script>',
+  '/links': '<a href="/end" id="link">link</a><a href="/pop-up" target="_blank" id="pop-up">pop-up</a>',
+  '/asks': '<script>answer = confirm("?"); document.title = "answered " + answer</script>',
+  '/never': '<img src="/silence">',
+}
+
+beforeAll(async () => {
+  site = createServer((request, reply) => {
+    if (request.url !== '/favicon.ico') requested.push(request.url!)
+    if (request.url === '/silence') return
+    reply.setHeader('Content-Type', 'text/html; charset=utf-8')
+    if (request.url === '/sign-in') reply.setHeader('Set-Cookie', 'user=wang; Max-Age=1000; HttpOnly')
+    if (request.url === '/sent-on') reply.writeHead(302, { Location: 'velmora://auth/callback?code=1' })
+    reply.end(`<title>页面 ${request.url}</title>${pages[request.url!] ?? 'text'}`)
+  }).listen(0, '127.0.0.1')
+  await new Promise(done => site.on('listening', done))
+  base = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+})
+
+afterAll(async () => {
+  await engine.close()
+  site.closeAllConnections()
+  site.close()
+  rmSync(profileFolder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+/** Opens a view as an element in a window's page does. */
+async function openView(url = 'about:blank', size = { width: 900, height: 600, ratio: 1 }) {
+  let toRuntime!: (message: ElementMessage) => void
+  let received = (_: RuntimeMessage) => {}
+  const page: PageHost = {
+    addScript: async () => {},
+    onDocumentGone: () => () => {},
+    privateChannel: () => ({
+      send: value => received(value as RuntimeMessage),
+      on: listener => {
+        toRuntime = listener
+        return () => {}
+      },
+    }),
+  }
+  await engine.equip(page)
+  const view = await new Promise<WebView>(resolve => {
+    received = ({ message }) => message.type === 'opened' && resolve(engine.webViews.get(message.id)!)
+    toRuntime({ element: 1, message: { type: 'open', url, size } })
+  })
+  opened.push(() => toRuntime({ element: 1, message: { type: 'close' } }))
+  return view
+}
+const opened: (() => void)[] = []
+afterEach(() => {
+  for (const close of opened.splice(0)) close()
+})
+
+const next = <E extends keyof WebViewEvents>(view: WebView, event: E) =>
+  new Promise<WebViewEvents[E]>(resolve => {
+    const off = view.on(event, value => {
+      off()
+      resolve(value)
+    })
+  })
+
+async function evaluate(view: WebView, expression: string) {
+  await view.debugger.attach()
+  const { result } = await view.debugger.send('Runtime.evaluate', { expression, userGesture: true })
+  await view.debugger.detach()
+  return result.value
+}
+
+test('a load ends with the page that it leads to, or says why not', async () => {
+  const view = await openView()
+  await view.load(`${base}/detour`)
+  expect([view.url, view.title, view.isLoading, view.canGoBack()]).toEqual([
+    `${base}/end`,
+    '页面 /end',
+    false,
+    true,
+  ])
+  await view.clearHistory()
+  expect(view.canGoBack()).toBe(false)
+
+  const failed = next(view, 'didFailLoad')
+  await expect(view.load('http://127.0.0.1:9999/x')).rejects.toMatchObject({
+    failure: { code: -102, description: 'ERR_CONNECTION_REFUSED', url: 'http://127.0.0.1:9999/x' },
+  })
+  expect(await failed).toMatchObject({ code: -102, isMainFrame: true })
+  await expect(view.load('nonsense')).rejects.toMatchObject({ failure: { code: -300 } })
+
+  const first = view.load(`${base}/never`)
+  const second = view.load(`${base}/asks`)
+  await expect(first).rejects.toMatchObject({ failure: { code: -3 } })
+  await second
+  expect(view.title).toBe('answered false')
+})
+
+test('a page goes where its listeners let it, and opens no windows', async () => {
+  const view = await openView()
+  await view.load(`${base}/links`)
+  const stop = view.on('willNavigate', e => e.preventDefault())
+  const refused = next(view, 'willNavigate')
+  await evaluate(view, 'link.click()')
+  expect((await refused).url).toBe(`${base}/end`)
+  stop()
+
+  requested.length = 0
+  const popUp = next(view, 'newWindow')
+  await evaluate(view, 'document.getElementById("pop-up").click()')
+  expect(await popUp).toEqual({ url: `${base}/pop-up` })
+  expect(await evaluate(view, 'document.visibilityState')).toBe('visible')
+
+  view.on('willRedirect', e => e.preventDefault())
+  const redirect = next(view, 'willRedirect')
+  await evaluate(view, 'location.href = "/sent-on"')
+  expect((await redirect).url).toBe('velmora://auth/callback?code=1')
+  expect(view.url).toBe(`${base}/links`)
+  expect(requested).toEqual(['/sent-on'])
+})
+
+test('a debugger changes the page only while it is attached', async () => {
+  const view = await openView(`${base}/end`, { width: 900, height: 600, ratio: 2 })
+  await next(view, 'didFinishLoad')
+  const size = '[innerWidth, innerHeight, devicePixelRatio].join()'
+  const reasons: string[] = []
+  view.debugger.onDetach(reason => reasons.push(reason))
+  await view.debugger.attach()
+  await view.debugger.send('Emulation.setDeviceMetricsOverride', {
+    width: 500,
+    height: 600,
+    deviceScaleFactor: 0,
+    mobile: false,
+  })
+  const { result } = await view.debugger.send('Runtime.evaluate', { expression: size })
+  expect(result.value).toMatch(/^500,600/)
+  await view.debugger.detach()
+  expect(view.debugger.isAttached).toBe(false)
+  await expect.poll(() => evaluate(view, size)).toBe('900,600,2')
+  expect(reasons[0]).toBe('detached')
+  const picture = Buffer.from(await view.capture({ x: 0, y: 0, width: 40, height: 30 }))
+  expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([80, 60])
+})
+
+test('a dead page is told and loads again; the end of the engine ends its views, and a new one starts', async () => {
+  const view = await openView(`${base}/end`)
+  await next(view, 'didFinishLoad')
+  const crashed = next(view, 'crashed')
+  await view.debugger.attach()
+  view.debugger.send('Page.crash').catch(() => {})
+  expect((await crashed).reason).toBe('crashed')
+  await view.load(`${base}/links`)
+  expect(view.title).toBe('页面 /links')
+
+  const end = Promise.all([next(view, 'crashed'), next(view, 'destroyed')])
+  engine.kill()
+  expect((await end)[0].reason).toBe('killed')
+  expect([view.isDestroyed, engine.webViews.get(view.id)]).toEqual([true, undefined])
+  const replacement = await openView()
+  await replacement.load(`${base}/end`)
+})
+
+test('cookies tell their changes and last until the next start', async () => {
+  const view = await openView()
+  const changes: string[] = []
+  engine.partition.onCookieChanged(({ cookie, removed }) =>
+    changes.push(`${removed ? 'removed' : 'set'} ${cookie.name}=${cookie.value}`),
+  )
+  await view.load(`${base}/sign-in`)
+  await expect.poll(() => changes).toEqual(['set user=wang'])
+  await engine.close()
+
+  engine = start()
+  const cookies = await engine.partition.cookies(`${base}/any`)
+  expect(cookies).toMatchObject([{ name: 'user', value: 'wang', httpOnly: true, domain: '127.0.0.1' }])
+  expect(await engine.partition.cookies('https://other.test/')).toEqual([])
+})
+
+test('HTML is printed on A4 without its scripts; an abort ends the work', async () => {
+  const html = `<style>@page { margin: 2cm } p { break-after: page }</style><p>第一页<p>第二页
+    <script>document.body.remove()</script>`
+  const pdf = Buffer.from(await engine.printToPdf(html)).toString('latin1')
+  expect(pdf.match(/\/MediaBox \[0 0 59[45][.\d]* 84[12][.\d]*\]/g)).toHaveLength(2)
+  const abort = new AbortController()
+  const printing = engine.printToPdf(html, abort.signal)
+  abort.abort(new Error('enough'))
+  await expect(printing).rejects.toThrow('enough')
+})
