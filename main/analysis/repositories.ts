@@ -6,6 +6,7 @@ import { GeoBrandIndicesRepo } from '../db/geo-brand-indices-repo'
 import { GeoContentChannelsRepo } from '../db/geo-content-channels-repo'
 import { GeoEmotionIndicesRepo } from '../db/geo-emotion-indices-repo'
 import { GeoPreferenceIndicesRepo } from '../db/geo-preference-indices-repo'
+import { GeoQuestionsRepo } from '../db/geo-questions-repo'
 import { ProductRepo } from '../db/product-repo'
 import { SearchResultKeywordRepo } from '../db/search-result-keyword-repo'
 import { SearchResultProdRepo } from '../db/search-result-prod-repo'
@@ -24,6 +25,7 @@ export const analysisRepositories = (db: Database) => ({
   brandRepo: new BrandRepo(db),
   productRepo: new ProductRepo(db),
   competitorRepo: new CompetitorRepo(db),
+  questionRepo: new GeoQuestionsRepo(db),
   brandIndexRepo: new GeoBrandIndicesRepo(db),
   emotionIndexRepo: new GeoEmotionIndicesRepo(db),
   preferenceIndexRepo: new GeoPreferenceIndicesRepo(db),

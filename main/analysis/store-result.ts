@@ -31,7 +31,7 @@ export function persistAnalysisResult(
   const { db, jobRepo, searchResultRepo, searchResultProdRepo, searchResultKeywordRepo } = repositories
   const answer = searchResultRepo.get(job.search_result_id)
   const { id: searchResultId, brand_id: brandId, product_id: productId } = answer
-  if (productId && !found(() => repositories.productRepo.get(productId))) {
+  if (productId && !repositories.productRepo.find(productId)) {
     log.warn('[SearchResultAnalysisService] 产品已删除，跳过分析结果持久化:', {
       jobId: job.id,
       searchResultId,
@@ -40,7 +40,7 @@ export function persistAnalysisResult(
     jobRepo.markCompleted(job.id)
     return
   }
-  const brand = found(() => repositories.brandRepo.get(brandId))
+  const brand = repositories.brandRepo.find(brandId)
   const brandAliases = brand?.aliases ?? []
   const competitors = repositories.competitorRepo.listByBrandId(brandId)
   const sentimentOf = (id: string) =>
@@ -113,11 +113,3 @@ function linkReferences(
 
 const hostOf = ({ ref_url }: SearchResultRef) =>
   ref_url && URL.canParse(ref_url) ? new URL(ref_url).hostname : undefined
-
-function found<Row>(get: () => Row): Row | undefined {
-  try {
-    return get()
-  } catch {
-    return undefined
-  }
-}

@@ -29,9 +29,13 @@ export abstract class BaseRepository<Item extends object = Row> {
   }
 
   get(id: string): Item {
-    const item = this.first(`SELECT * FROM ${this.safeTableName} WHERE id = ?`, id)
+    const item = this.find(id)
     if (!item) throw this.notFound(id)
     return item
+  }
+
+  find(id: string): Item | undefined {
+    return this.first(`SELECT * FROM ${this.safeTableName} WHERE id = ?`, id)
   }
 
   delete(id: string) {

@@ -76,10 +76,6 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
     return this.get(id)
   }
 
-  find(id: string): SearchResult | null {
-    return this.first('SELECT * FROM search_results WHERE id = ?', id) ?? null
-  }
-
   update(id: string, fields: Partial<SearchResult>): SearchResult {
     this.get(id)
     this.write(id, { ...given(fields), updated_at: this.now() })

@@ -1,0 +1,92 @@
+import { beijingDateToTimestamp } from '../../common/business-day'
+import type { WeightedKeyword } from '../../common/insights'
+import type { EmotionIndex } from '../../common/schemas/indices'
+import { emotionalScore, percentage } from './rates'
+
+export interface Emotions {
+  positive: number
+  neutral: number
+  negative: number
+  /** The three together. */
+  feelings: number
+  /** Also those that show no feeling. */
+  dialogues: number
+}
+
+export const noEmotions: Emotions = { positive: 0, neutral: 0, negative: 0, feelings: 0, dialogues: 0 }
+
+export const sumEmotions = (rows: readonly EmotionIndex[]): Emotions =>
+  rows.reduce(
+    (sum, row) => ({
+      positive: sum.positive + row.positive_count,
+      neutral: sum.neutral + row.neutral_count,
+      negative: sum.negative + row.negative_count,
+      feelings: sum.feelings + row.positive_count + row.neutral_count + row.negative_count,
+      dialogues: sum.dialogues + row.related_dialogues,
+    }),
+    noEmotions,
+  )
+
+export const sharesOf = ({ positive, neutral, negative }: Emotions, whole: number) => ({
+  positive: percentage(positive, whole),
+  neutral: percentage(neutral, whole),
+  negative: percentage(negative, whole),
+})
+
+export const isOfOnePlatform = ({ platform_code }: EmotionIndex) =>
+  platform_code !== 'all' && platform_code !== ''
+
+/** In the order of the codes. */
+export const groupByPlatform = (rows: readonly EmotionIndex[]): [platform: string, rows: EmotionIndex[]][] =>
+  [...new Set(rows.map(row => row.platform_code))]
+    .sort()
+    .map(code => [code, rows.filter(row => row.platform_code === code)])
+
+/** The days on which anything was felt, in the order of the rows. */
+export function sumByDay(rows: readonly EmotionIndex[]): Map<string, Emotions> {
+  const days = new Map<string, EmotionIndex[]>()
+  for (const row of rows) {
+    const day = row.record_time.slice(0, 10)
+    days.set(day, [...(days.get(day) ?? []), row])
+  }
+  return new Map(
+    Array.from(days, ([day, rows]) => [day, sumEmotions(rows)] as const).filter(
+      ([, sum]) => sum.feelings > 0,
+    ),
+  )
+}
+
+/** A platform has a point for its own days, and for those that only lengthen the series. */
+export const buildPlatformTrend = (
+  dates: readonly string[],
+  dataDays: ReadonlyMap<string, Emotions>,
+  ownDays: ReadonlyMap<string, Emotions>,
+) =>
+  dates
+    .filter(date => ownDays.has(date) || !dataDays.has(date))
+    .map(date => {
+      const { positive, negative, feelings } = ownDays.get(date) ?? noEmotions
+      return {
+        date_time: beijingDateToTimestamp(date),
+        positive_rate: percentage(positive, feelings),
+        negative_rate: percentage(negative, feelings),
+        emotional_score: emotionalScore(positive, negative, feelings),
+      }
+    })
+
+const MAX_CLOUD_KEYWORDS = 100
+
+/** The heaviest first, equal ones in the order of their text. */
+export function weighKeywords(texts: readonly (string | null)[]): WeightedKeyword[] {
+  const counts = new Map<string, number>()
+  const keywords = texts
+    .flatMap(text => (text ?? '').split(',').map(word => word.trim()))
+    .filter(word => word !== '')
+  for (const keyword of keywords) counts.set(keyword, (counts.get(keyword) ?? 0) + 1)
+  return Array.from(counts, ([word, count]) => ({
+    keywords: word,
+    weight: percentage(count, keywords.length),
+  }))
+    .sort((a, b) => b.weight - a.weight || (a.keywords < b.keywords ? -1 : 1))
+    .slice(0, MAX_CLOUD_KEYWORDS)
+}
