@@ -13,7 +13,7 @@ const managers = [
     program: 'apt-get',
     refresh: ['update'],
     install: ['install', '--yes', '--no-install-recommends'],
-    env: { DEBIAN_FRONTEND: 'noninteractive' },
+    env: ['DEBIAN_FRONTEND=noninteractive'],
     packages: {
       browser: ['chromium'],
       fonts: ['fonts-noto-cjk'],
@@ -52,14 +52,16 @@ export function giveUp(line) {
   process.exit(1)
 }
 
+/** Runs a program without showing what it prints; `output` tells why it failed. */
 function run(program, args, env = {}) {
-  const { status } = spawnSync(program, args, {
+  const { status, stdout, stderr, error } = spawnSync(program, args, {
     cwd: root,
-    stdio: 'inherit',
     env: { ...process.env, ...env },
+    encoding: 'utf8',
+    maxBuffer: 64 << 20,
     shell: process.platform === 'win32',
   })
-  return status === 0
+  return { hasWorked: status === 0, output: `${stdout ?? ''}${stderr ?? ''}${error ?? ''}`.trim() }
 }
 
 /** Installs with the system's package manager, as root or where `sudo` lets us. */
@@ -67,20 +69,19 @@ function installFromSystem(thing) {
   const manager = process.platform === 'linux' && managers.find(({ program }) => isInstalled(program))
   if (!manager) return false
   const isRoot = process.getuid() === 0
-  const maySudo = !isRoot && isInstalled('sudo') && (process.stdin.isTTY || run('sudo', ['-n', 'true']))
+  const maySudo =
+    !isRoot && isInstalled('sudo') && (process.stdin.isTTY || run('sudo', ['-n', 'true']).hasWorked)
   if (!isRoot && !maySudo) return false
   const names = manager.packages[thing]
-  console.log(`Installing ${names.join(', ')}`)
-  const asRoot = args =>
-    isRoot
-      ? run(manager.program, args, manager.env)
-      : run('sudo', [
-          ...Object.entries(manager.env ?? {}).map(([name, value]) => `${name}=${value}`),
-          manager.program,
-          ...args,
-        ])
+  console.log(`Installing ${names.join(', ')} …`)
+  const asRoot = args => {
+    const command = [...(isRoot ? [] : ['sudo']), 'env', ...(manager.env ?? []), manager.program, ...args]
+    return run(command[0], command.slice(1))
+  }
   if (manager.refresh) asRoot(manager.refresh)
-  return asRoot([...manager.install, ...names])
+  const { hasWorked, output } = asRoot([...manager.install, ...names])
+  if (!hasWorked) console.error(output)
+  return hasWorked
 }
 
 const readPackages = file => JSON.parse(readFileSync(join(root, file), 'utf8')).packages
@@ -109,13 +110,19 @@ function isDatabaseModuleBuilt() {
 
 export function installPackages() {
   if (arePackagesInstalled()) return
-  console.log('Installing the packages of package-lock.json')
-  const install = () => run('npm', ['ci', '--no-audit', '--no-fund']) && isDatabaseModuleBuilt()
-  if (install()) return
-  if (!isInstalled('make') && installFromSystem('compiler') && install()) return
-  giveUp(
-    'The npm packages could not be installed. Without a C++ compiler, "make" and "python3", install those first.',
-  )
+  console.log('Installing the packages of package-lock.json …')
+  // What is there already and fits stays: the database's module takes a minute to compile.
+  const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
+  const install = () => {
+    const { hasWorked, output } = run('npm', [command, '--no-audit', '--no-fund'])
+    return hasWorked && isDatabaseModuleBuilt() ? undefined : output
+  }
+  let failure = install()
+  const hasCompiler = ['make', 'g++', 'python3'].every(isInstalled)
+  if (failure !== undefined && !hasCompiler && installFromSystem('compiler')) failure = install()
+  if (failure === undefined) return
+  console.error(failure)
+  giveUp('The npm packages could not be installed; some need a C++ compiler, "make" and "python3".')
 }
 
 export function installBrowser() {
@@ -140,7 +147,7 @@ export function installChineseFonts() {
 export const installVirtualDisplay = () =>
   ['Xvfb', 'openbox', 'xdotool'].every(isInstalled) || installFromSystem('display')
 
-const sources = [
+const sourceFolders = [
   'bridge',
   'common',
   'main',
@@ -158,7 +165,7 @@ function sourceHash() {
     const { mtimeMs, size } = statSync(join(root, path))
     hash.update(`${path} ${mtimeMs} ${size}\n`)
   }
-  for (const folder of sources)
+  for (const folder of sourceFolders.filter(folder => existsSync(join(root, folder))))
     for (const entry of readdirSync(join(root, folder), { recursive: true, withFileTypes: true }))
       if (entry.isFile() && !/\.test\.tsx?$/.test(entry.name))
         add(join((entry.parentPath ?? entry.path).slice(root.length + 1), entry.name))
@@ -171,7 +178,8 @@ export async function buildIfChanged() {
   const note = join(root, 'out/built-from')
   const hash = sourceHash()
   if (existsSync(note) && readFileSync(note, 'utf8') === hash) return
-  console.log('Building')
-  if (!run(process.execPath, [join(root, 'scripts/build.mjs')])) giveUp('The build failed.')
+  console.log('Building …')
+  const { status } = spawnSync(process.execPath, [join(root, 'scripts/build.mjs')], { stdio: 'inherit' })
+  if (status !== 0) giveUp('The build failed.')
   writeFileSync(note, hash)
 }
