@@ -34,7 +34,9 @@ export async function openInAppWindow(
     content: { kind: 'address', url },
   })
   window.on('didFailLoad', failure => {
-    if (failure.isMainFrame) log.error('[openExternal] Fallback window failed to load URL:', url, failure)
+    const wasStopped = failure.description === 'ERR_ABORTED'
+    if (failure.isMainFrame && !wasStopped)
+      log.error('[openExternal] Fallback window failed to load URL:', url, failure)
   })
   if (onSignIn) interceptSignIn(window, onSignIn)
   return window

@@ -1,0 +1,54 @@
+import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { dirname, join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { buildProgram } from './support/build-program'
+import { useDesktop } from './support/use-desktop'
+
+// The engine for foreign pages starts with the first address.
+const slow = { timeout: 30_000 }
+const program = await buildProgram('in-app-windows')
+const desktop = useDesktop(program)
+const site = createServer(({ url }, response) => {
+  if (url === '/sign-in') return response.writeHead(302, { location: '/leave' }).end()
+  if (url === '/leave')
+    return response.writeHead(302, { location: 'velmora://auth/callback?code=a&state=b' }).end()
+  response.setHeader('content-type', 'text/html')
+  response.end(`<title>${url!.split('?')[0]}</title><a href="/second" target="_blank">second`)
+})
+beforeAll(() => new Promise<void>(done => site.listen(0, '127.0.0.1', done)))
+afterAll(() => {
+  site.close()
+  rmSync(dirname(program), { recursive: true })
+})
+
+test('without a system browser a sign-in and a page with a toolbar open in windows of our own', async () => {
+  const tools = join(desktop.folder, 'tools')
+  mkdirSync(tools)
+  writeFileSync(join(tools, 'xdg-open'), '#!/bin/sh\nexit 3')
+  chmodSync(join(tools, 'xdg-open'), 0o755)
+  const SITE = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  const { output, browser } = await desktop.connect({ SITE, PATH: `${tools}:${process.env.PATH}` })
+  await expect.poll(output, slow).toContain('signed in a b')
+
+  let page!: Page
+  const findToolbar = async () => {
+    for (page of await browser.pages()) if (await page.$('#url-input').catch(() => null)) return true
+  }
+  await expect.poll(findToolbar, slow).toBe(true)
+  const address = () => page.$eval('#url-input', input => (input as HTMLInputElement).value)
+  await expect.poll(address, slow).toBe(`${SITE}/first?a=%22%3Cb%3E%22&c=1`)
+
+  await page.click('#content', { offset: { x: 20, y: 20 } })
+  await expect.poll(address).toBe(`${SITE}/second`)
+  await page.click('#back-btn')
+  await expect.poll(() => page.title()).toBe('/first')
+  await page.type('#url-input', ' ')
+  await page.$eval('#url-input', (input, url) => ((input as HTMLInputElement).value = url), ` ${SITE}/third `)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.title()).toBe('/third')
+  await page.click('#close-btn')
+  await expect.poll(() => page.isClosed()).toBe(true)
+}, 60_000)

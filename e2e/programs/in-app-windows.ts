@@ -1,0 +1,16 @@
+// Opens addresses as the application does where the system browser can't: one sign-in, then one page under a toolbar.
+import { openInAppBrowser } from '../../main/shell/in-app-browser'
+import { openExternalWithFallback } from '../../main/shell/in-app-window'
+import { createApplication } from '../../runtime'
+
+const application = createApplication()
+application.userDataPath = process.env.VELMORA_USER_DATA_DIR!
+application.appendSwitch('remote-debugging-port', '0')
+await application.whenReady()
+
+const site = process.env.SITE!
+const onSignIn = async (code: string, state: string) => {
+  console.log('signed in', code, state)
+  await openInAppBrowser(application, `${site}/first?a="<b>"&c=1`)
+}
+await openExternalWithFallback(application, `${site}/sign-in`, { onSignIn })
