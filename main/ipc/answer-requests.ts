@@ -1,31 +1,24 @@
-import type { Database } from 'better-sqlite3'
 import { answerRequests } from '../../common/ipc/requests-answers'
 import type { IpcRegistry } from '../../runtime/types'
-import { GeoBrandIndicesRepo } from '../db/geo-brand-indices-repo'
-import { GeoContentChannelsRepo } from '../db/geo-content-channels-repo'
-import { GeoEmotionIndicesRepo } from '../db/geo-emotion-indices-repo'
-import { GeoPreferenceIndicesRepo } from '../db/geo-preference-indices-repo'
-import { ProductRepo } from '../db/product-repo'
-import { SearchResultKeywordRepo } from '../db/search-result-keyword-repo'
-import { SearchResultProdRepo } from '../db/search-result-prod-repo'
-import { SearchResultRefRepo } from '../db/search-result-ref-repo'
-import { SearchResultRepo } from '../db/search-result-repo'
+import type { AnalysisRepositories } from '../analysis/repositories'
 import { registerRequests } from './register'
 
 /** For a list that names no days. */
 const EVERY_DAY = { startDate: '2000-01-01', endDate: '2099-12-31' }
 
 /** The stored answers with their parts, and the rows of the daily indices. */
-export function registerAnswerRequests(ipc: IpcRegistry, db: Database) {
-  const answers = new SearchResultRepo(db)
-  const ranks = new SearchResultProdRepo(db)
-  const references = new SearchResultRefRepo(db)
-  const keywords = new SearchResultKeywordRepo(db)
-  const channels = new GeoContentChannelsRepo(db)
-  const products = new ProductRepo(db)
-  const brandIndices = new GeoBrandIndicesRepo(db)
-  const emotionIndices = new GeoEmotionIndicesRepo(db)
-  const preferenceIndices = new GeoPreferenceIndicesRepo(db)
+export function registerAnswerRequests(ipc: IpcRegistry, repositories: AnalysisRepositories) {
+  const {
+    searchResultRepo: answers,
+    searchResultProdRepo: ranks,
+    searchResultRefRepo: references,
+    searchResultKeywordRepo: keywords,
+    contentChannelRepo: channels,
+    productRepo: products,
+    brandIndexRepo,
+    emotionIndexRepo,
+    preferenceIndexRepo,
+  } = repositories
 
   registerRequests(ipc, answerRequests, {
     'search-results:list': ({ brandId }) => answers.listByBrandId(brandId),
@@ -46,25 +39,25 @@ export function registerAnswerRequests(ipc: IpcRegistry, db: Database) {
 
     'brand-indices:list': ({ brandId, startDate, endDate, platformCode, questionType }) =>
       startDate && endDate
-        ? brandIndices.findByDateRange(brandId, startDate, endDate, platformCode, questionType)
-        : brandIndices.listByBrandId(brandId),
-    'brand-indices:upsert': fields => brandIndices.upsert(fields),
-    'brand-indices:deleteByDate': ({ brandId, date }) => brandIndices.deleteByDate(brandId, date),
+        ? brandIndexRepo.findByDateRange(brandId, startDate, endDate, platformCode, questionType)
+        : brandIndexRepo.listByBrandId(brandId),
+    'brand-indices:upsert': fields => brandIndexRepo.upsert(fields),
+    'brand-indices:deleteByDate': ({ brandId, date }) => brandIndexRepo.deleteByDate(brandId, date),
 
     'emotion:list': ({ brandId, startDate, endDate, platformCode }) => {
       const ids = [brandId, ...products.listByBrandId(brandId).map(({ id }) => id)]
       const days = startDate && endDate ? { startDate, endDate } : EVERY_DAY
-      return emotionIndices.findByStats(ids, platformCode, days.startDate, days.endDate)
+      return emotionIndexRepo.findByStats(ids, platformCode, days.startDate, days.endDate)
     },
-    'emotion:upsert': fields => emotionIndices.upsert(fields),
-    'emotion:deleteByDate': ({ productId, date }) => emotionIndices.deleteByDate(productId, date),
+    'emotion:upsert': fields => emotionIndexRepo.upsert(fields),
+    'emotion:deleteByDate': ({ productId, date }) => emotionIndexRepo.deleteByDate(productId, date),
 
     'preference-indices:list': ({ brandId, startDate, endDate, platformCode }) =>
       startDate && endDate
-        ? preferenceIndices.findStats(brandId, platformCode, startDate, endDate)
-        : preferenceIndices.listByBrandId(brandId),
-    'preference-indices:upsert': fields => preferenceIndices.upsert(fields),
+        ? preferenceIndexRepo.findStats(brandId, platformCode, startDate, endDate)
+        : preferenceIndexRepo.listByBrandId(brandId),
+    'preference-indices:upsert': fields => preferenceIndexRepo.upsert(fields),
     'preference-indices:deleteByDate': ({ brandId, date }) =>
-      preferenceIndices.deleteByBrandAndDate(brandId, date),
+      preferenceIndexRepo.deleteByBrandAndDate(brandId, date),
   })
 }

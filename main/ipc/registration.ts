@@ -1,6 +1,8 @@
+import type { Database } from 'better-sqlite3'
 import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import { getActiveAccountId } from '../accounts/active-account'
 import { ScheduledTasks } from '../agent-host/scheduled-tasks'
+import { analysisRepositories } from '../analysis/repositories'
 import { BrandSyncService } from '../brand-sync'
 import { Brands } from '../brands/brands'
 import { PlatformSignIns } from '../browser/platform-sign-ins'
@@ -17,6 +19,7 @@ import { registerBrowserRequests, registerInAppBrowserRequests } from './browser
 import { registerDialogRequests } from './dialog-requests'
 import { sendToAllWindows } from './events'
 import { registerFileRequests } from './file-requests'
+import { registerInsightRequests } from './insight-requests'
 import { registerSearchRequests } from './search-requests'
 import { registerWindowRequests } from './window-requests'
 
@@ -39,6 +42,23 @@ export function registerShellRequests(services: Services) {
 export function registerDataRequests(services: Services) {
   const { application, userDataDir } = services
   const db = services.database.getInstance()
+  registerBrands(services, db)
+
+  const repositories = analysisRepositories(db)
+  registerAnswerRequests(application.ipc, repositories)
+  registerInsightRequests(application.ipc, repositories)
+
+  services.workflowSync = new WorkflowSyncService(db, {
+    userDataDir,
+    getAccountId: () => getActiveAccountId(userDataDir),
+  })
+  services.searches = createSearches(services, db)
+  registerSearchRequests(services, services.searches, services.workflowSync)
+}
+
+/** The user's brands, with what keeps their tasks and the service's copy in step. */
+export function registerBrands(services: Services, db: Database) {
+  const { application, userDataDir } = services
   const repo = new BrandRepo(db)
   const taskRepo = new CronTaskRepo(db)
   seedDefaultTasks(repo, taskRepo)
@@ -50,14 +70,6 @@ export function registerDataRequests(services: Services) {
   const brands = new Brands({ userDataDir, repo, tasks, sync, stopWorkers })
 
   registerBrandRequests(application.ipc, db, brands, tasks)
-  registerAnswerRequests(application.ipc, db)
-
-  services.workflowSync = new WorkflowSyncService(db, {
-    userDataDir,
-    getAccountId: () => getActiveAccountId(userDataDir),
-  })
-  services.searches = createSearches(services, db)
-  registerSearchRequests(services, services.searches, services.workflowSync)
 }
 
 /** Brands made before there were scheduled tasks get theirs. */

@@ -1,0 +1,51 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../service/testing'
+import { log } from '../shell/log'
+import { getChatIndexPath } from '../shell/user-data'
+import { ChatIndexRepo, WindowChatIndex } from './chat-index'
+
+log.transports.console.level = false
+let file: string
+let repo: ChatIndexRepo
+const index = new WindowChatIndex()
+const window = {}
+const chat = (threadId: string) => ({ threadId, title: threadId })
+const run = (threadId: string) => repo.create({ threadId, title: '', brandId: 'b', source: 'cron' })
+const stored = () => JSON.parse(readFileSync(file, 'utf8')).map((entry: any) => entry.threadId)
+
+beforeEach(() => {
+  const folder = temporaryFolder()
+  file = getChatIndexPath(folder, 'a')
+  repo = new ChatIndexRepo(folder, 'a')
+})
+
+test('what a scheduled run added stays until a window that has seen it leaves it out', () => {
+  expect(index.read(window, file)).toEqual([])
+  index.write(window, file, [chat('mine')])
+  run('first')
+  index.write(window, file, [chat('newer'), chat('mine')])
+  expect(stored()).toEqual(['first', 'newer', 'mine'])
+  // Its own conversation is one that it knows, though it has not read the file since.
+  index.write(window, file, [chat('newer')])
+  expect(stored()).toEqual(['first', 'newer'])
+
+  expect(index.read(window, file)).toHaveLength(2)
+  run('second')
+  const another = {}
+  index.read(another, file)
+  index.write(window, file, [chat('newer')])
+  expect(stored()).toEqual(['second', 'newer'])
+  index.write(another, file, [])
+  expect(stored()).toEqual([])
+})
+
+test('a file that is no JSON is kept beside the new one', () => {
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, '[{"threadId":')
+  index.write(window, file, [chat('new')])
+  expect(stored()).toEqual(['new'])
+  const [kept] = readdirSync(dirname(file)).filter(name => name !== 'chat-index.json')
+  expect(readFileSync(`${dirname(file)}/${kept}`, 'utf8')).toBe('[{"threadId":')
+})

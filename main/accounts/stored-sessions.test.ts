@@ -1,0 +1,49 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../service/testing'
+import { log } from '../shell/log'
+import { getActiveAccountId } from './active-account'
+import { StoredSessions } from './stored-sessions'
+import { TokenStore } from './token-store'
+
+log.transports.console.level = false
+let folder: string
+let sessions: StoredSessions
+beforeEach(() => {
+  folder = temporaryFolder()
+  sessions = new StoredSessions(folder)
+})
+
+test('a request without an account means who is signed in, else whoever has a token here', async () => {
+  expect(sessions.getAccessToken()).toBeNull()
+  expect(await sessions.refresh()).toBeNull()
+  new TokenStore(folder, 'a').setRefreshToken('ra')
+  new TokenStore(folder, 'b').setAccessToken('tb')
+  expect([sessions.getAccessToken(), sessions.getRefreshToken()]).toEqual(['tb', 'ra'])
+  sessions.setAccessToken('t')
+  expect(getActiveAccountId(folder)).toBe('default')
+  expect([sessions.getAccessToken(), sessions.getRefreshToken()]).toEqual(['t', null])
+})
+
+test('signing out takes both tokens of that account, and nobody takes its place', async () => {
+  for (const id of ['b', 'a']) sessions.signIn(id, `t${id}`, `r${id}`)
+  sessions.clearAccessToken('b')
+  expect(getActiveAccountId(folder)).toBe('a')
+  sessions.clearAccessToken()
+  sessions.clearRefreshToken()
+  sessions.clearRefreshToken()
+  expect(readdirSync(join(folder, 'accounts/a'))).toEqual([])
+  expect([sessions.getAccessToken(), sessions.getRefreshToken(), await sessions.refresh()]).toEqual(
+    Array(3).fill(null),
+  )
+  expect(sessions.getRefreshToken('b')).toBe('rb')
+  sessions.signIn('b', 'new', 'rb')
+  expect(sessions.getAccessToken()).toBe('new')
+})
+
+test.each(['../x', '.', 'a/../..', '/'])('%s names no account', id => {
+  expect(() => sessions.setAccessToken('t', id)).toThrow('Path traversal not allowed')
+  expect(() => sessions.getAccessToken(id)).toThrow('Path traversal not allowed')
+  expect(readdirSync(folder)).toEqual([])
+})

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { analysisRepositories } from '../analysis/repositories'
+import { insertBrand, openTestDatabase } from '../db/testing'
+import { log } from '../shell/log'
+import { registerAnswerRequests } from './answer-requests'
+import { registerInsightRequests } from './insight-requests'
+import { createTestApplication } from './testing'
+
+log.transports.console.level = false
+const brandId = '6b8f0c1e-1111-4222-8333-444455556666'
+
+function setUp() {
+  const repositories = analysisRepositories(openTestDatabase())
+  insertBrand(repositories.db, brandId)
+  const { application, ask } = createTestApplication()
+  registerAnswerRequests(application.ipc, repositories)
+  registerInsightRequests(application.ipc, repositories)
+  return { ask, productId: repositories.productRepo.create({ brand_id: brandId, name: '壶' }).id }
+}
+
+test('index rows are listed by day and platform, or all of them', async () => {
+  const { ask, productId } = setUp()
+  const days = ['2025-01-01', '2025-01-02', '2025-01-03']
+  for (const record_date of days)
+    for (const platform_code of ['all', 'kimi'])
+      await ask('brand-indices:upsert', { brand_id: brandId, platform_code, record_date })
+  for (const record_time of days)
+    await ask('emotion:upsert', { product_id: record_time === days[1] ? productId : brandId, record_time })
+
+  const listed = async (area: string, query: object) => {
+    const { data } = await ask(`${area}:list`, { brandId, ...query })
+    return data.map((row: any) => `${row.record_date ?? row.record_time} ${row.platform_code}`)
+  }
+  const range = { startDate: days[0], endDate: days[1] }
+  expect(await listed('brand-indices', {})).toHaveLength(6)
+  expect(await listed('brand-indices', { startDate: days[0] })).toHaveLength(6)
+  expect(await listed('brand-indices', range)).toEqual([`${days[0]} all`, `${days[1]} all`])
+  expect(await listed('brand-indices', { ...range, platformCode: 'kimi' })).toHaveLength(2)
+  expect(await listed('emotion', {})).toEqual(days.map(day => `${day} all`))
+  expect(await listed('emotion', { ...range, endDate: days[2] })).toEqual([
+    `${days[0]} all`,
+    `${days[1]} all`,
+  ])
+})
+
+test('a dashboard asks for all platforms unless it names one, and for a stretch of time that ends', async () => {
+  const { ask } = setUp()
+  const window = { brandId, startTime: 0, endTime: 86_400 }
+  for (const [platform_code, conversation_total_count] of [
+    ['all', 2],
+    ['kimi', 1],
+  ]) {
+    const row = { brand_id: brandId, product_id: brandId, record_date: '1970-01-02' }
+    await ask('brand-indices:upsert', { ...row, platform_code, conversation_total_count })
+  }
+  const conversations = async (platformCode?: string) =>
+    (await ask('brand-indices:overview', { ...window, platformCode })).data.ai_conversation_count
+  expect([await conversations(), await conversations('kimi')]).toEqual([2, 1])
+
+  expect((await ask('brand-indices:overview', { ...window, endTime: 1e15 })).error?.code).toBe('validation')
+  expect((await ask('brand-indices:reanalyze', { brandId, resultId: 'a' })).error?.message).toBe(
+    'SearchResultAnalysisService is not running',
+  )
+  expect((await ask('brand-indices:relatedArticles', { resultId: 'a' })).data).toEqual({
+    items: [],
+    page_info: { page_no: 1, page_size: 10, total_item_count: 0 },
+  })
+  expect((await ask('emotion:answerDetail', { id: 'a' })).error?.code).toBe('not_found')
+})

@@ -1,0 +1,120 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../service/testing'
+import type { TaskScheduler } from '../agent-host/scheduled-tasks'
+import { insertBrand, openTestDatabase } from '../db/testing'
+import type { Services } from '../services'
+import { log } from '../shell/log'
+import { registerBrands } from './registration'
+import { createTestApplication } from './testing'
+
+log.transports.console.level = false
+const NOBODY = '6b8f0c1e-1111-4222-8333-444455556666'
+
+let ask: ReturnType<typeof createTestApplication>['ask']
+let services: Services
+let db: ReturnType<typeof openTestDatabase>
+let jobs: Map<string, string>
+let started: string[]
+let events: string[]
+
+const scheduler: TaskScheduler = {
+  startTask({ id, cron_expression }) {
+    jobs.set(id, cron_expression)
+    started.push(cron_expression)
+  },
+  stopTask: id => void jobs.delete(id),
+  getScheduledTasks: () => [...jobs].map(([taskId, cronExpression]) => ({ taskId, cronExpression })),
+}
+
+beforeEach(() => {
+  jobs = new Map()
+  started = []
+  events = []
+  db = openTestDatabase()
+  insertBrand(db, '__system__')
+  const { application, ...test } = createTestApplication()
+  ask = test.ask
+  services = {
+    application,
+    userDataDir: temporaryFolder(),
+    cronScheduler: scheduler,
+    workerPool: { stopWorkersForBrand: async () => void events.push('workers stopped') },
+  } as unknown as Services
+  registerBrands(services, db)
+})
+
+const create = async (fields: object) => (await ask('brands:create', fields)).data
+const failure = async (channel: string, value: unknown) => {
+  const { error } = await ask(channel, value)
+  return error && `${error.code} ${error.message}`
+}
+
+test('a new brand tracks no platform yet, and its active tasks run at once', async () => {
+  const id = NOBODY
+  expect(await create({ id, name: 'Water', source: 'server_claim' })).toMatchObject({
+    ...{ id, name: 'Water', enabled_platforms: [], website_urls: [], workflow_status: 'init' },
+  })
+  expect(started).toEqual(['30 10 * * 1,3,5', '0 14 * * 1'])
+  expect((await ask('cron:seedDefaults', { brandId: id })).data).toEqual([])
+  expect(await failure('brands:create', { name: 'water' })).toBe('constraint 品牌名称已存在')
+  await ask('brands:update', { id, data: { status: 'archived' } })
+  expect((await ask('brands:list')).data).toEqual([])
+  for (let i = 2; i < 10; i++) await create({ name: `${i}` })
+  expect(await failure('brands:create', { name: 'one more' })).toBe(
+    'validation Rate limit exceeded for brands:create',
+  )
+})
+
+test('deleting a brand that is gone still clears its folders away', async () => {
+  const folders = ['.materials', 'accounts/a'].map(path => join(services.userDataDir, path, 'brands', NOBODY))
+  for (const folder of folders) mkdirSync(join(folder, 'x'), { recursive: true })
+  expect(await failure('brands:delete', { id: `${NOBODY} ` })).toBe('validation Invalid brand ID format')
+  expect(folders.map(existsSync)).toEqual([true, true])
+  expect(await failure('brands:delete', { id: NOBODY })).toMatch(/^not_found/)
+  expect(folders.map(existsSync)).toEqual([false, false])
+  expect(events).toEqual(['workers stopped'])
+})
+
+test('the scheduler follows every change of a task', async () => {
+  const brandId = insertBrand(db, NOBODY)
+  const task = { brandId, name: '早报', prompt: '写早报', cron_expression: '0 8 * * *' }
+  const { id } = (await ask('cron:create', task)).data
+  const steps: [data: object, job: string | undefined, starts: number][] = [
+    [{ timeout_minutes: 5 }, '0 8 * * *', 1],
+    [{ cron_expression: '0 9 * * *' }, '0 9 * * *', 2],
+    [{ status: 'paused' }, undefined, 2],
+    [{ cron_expression: '0 10 * * *' }, undefined, 2],
+    [{ status: 'active' }, '0 10 * * *', 3],
+  ]
+  for (const [data, job, starts] of steps) {
+    await ask('cron:update', { id, data })
+    expect([jobs.get(id), started.length], JSON.stringify(data)).toEqual([job, starts])
+  }
+  for (const expression of ['* * * *', '@daily', '61 * * * *', '0 0 8 * * *']) {
+    const refusal = { code: 'validation', message: '无效的 cron 表达式', details: { expression } }
+    expect((await ask('cron:create', { ...task, cron_expression: expression })).error).toEqual(refusal)
+    expect((await ask('cron:update', { id, data: { cron_expression: expression } })).error).toEqual(refusal)
+  }
+  expect((await ask('cron:stopAllForBrand', { brandId })).data).toEqual({ stopped: 1 })
+  expect(jobs.size).toBe(0)
+
+  await ask('cron:update', { id, data: { status: 'active' } })
+  services.cronScheduler = undefined
+  await ask('cron:delete', { id })
+  expect((await ask('cron:list', { brandId })).data).toEqual([])
+})
+
+test('a question is removed only by its own brand', async () => {
+  const [brand_id, other] = [insertBrand(db, NOBODY), insertBrand(db, NOBODY.replace('6', '7'))]
+  await ask('questions:sync', { brand_id, items: [{ question_content: '哪个牌子好？' }] })
+  const list = async () => (await ask('questions:list', { brandId: brand_id })).data.brandQuestions
+  const [{ id: questionId }] = await list()
+  expect(await failure('questions:remove', { brandId: other, questionId })).toBe(
+    'forbidden Question does not belong to this brand',
+  )
+  expect(await list()).toHaveLength(1)
+  expect((await ask('questions:remove', { brandId: brand_id, questionId })).data).toEqual({ success: true })
+  expect(await list()).toEqual([])
+})

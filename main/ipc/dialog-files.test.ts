@@ -1,0 +1,51 @@
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import { LIMITS } from '../../common/limits'
+import { log } from '../shell/log'
+import { consumeDialogSelectedPath, registerDialogSelectedPath, validateImportFile } from './dialog-files'
+
+log.transports.console.level = false
+const folder = mkdtempSync(join(tmpdir(), 'import-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+test('a chosen file can be imported once, and for five minutes', () => {
+  vi.useFakeTimers()
+  const take = () => consumeDialogSelectedPath('/a.md')
+  expect(take).toThrow('File was not selected via dialog')
+  registerDialogSelectedPath('/a.md')
+  vi.advanceTimersByTime(4 * 60_000)
+  registerDialogSelectedPath('/a.md')
+  vi.advanceTimersByTime(4 * 60_000)
+  take()
+  expect(take).toThrow('File was not selected via dialog')
+
+  registerDialogSelectedPath('/a.md')
+  vi.advanceTimersByTime(6 * 60_000)
+  expect(take).toThrow('Dialog selection expired')
+  expect(take).toThrow('File was not selected via dialog')
+  vi.useRealTimers()
+})
+
+test.each<[string, number | undefined, string?, object?]>([
+  ['REPORT.PDF', LIMITS.MAX_FILE_SIZE],
+  ['large.md', LIMITS.MAX_FILE_SIZE + 1, 'file_too_large File exceeds size limit', { limitMB: 20 }],
+  ['run.sh', 1, 'validation Unsupported file type: .sh'],
+  ['notes', 1, 'validation Unsupported file type: .unknown'],
+  ['gone.txt', undefined, 'not_found File not found', { filename: 'gone.txt' }],
+])('importing %s of %s bytes', (name, size, failure, details) => {
+  const path = join(folder, name)
+  if (size) {
+    writeFileSync(path, '')
+    truncateSync(path, size)
+  }
+  let error: any
+  try {
+    validateImportFile(path)
+  } catch (thrown) {
+    error = thrown
+  }
+  expect(error && `${error.code} ${error.message}`).toBe(failure)
+  expect(error?.details).toEqual(details)
+})

@@ -1,0 +1,15 @@
+import type { IpcResult } from '../../common/ipc/request'
+import type { Application, AppWindow, IpcEvent } from '../../runtime/types'
+
+/** An application that only answers requests: `ask` is what a page does. */
+export function createTestApplication(parts: Partial<Application> = {}) {
+  const handlers = new Map<string, (event: IpcEvent, value: unknown) => unknown>()
+  const application = {
+    ipc: { handle: (channel, handler) => void handlers.set(channel, handler) },
+    ...parts,
+  } as Application
+  const sender = {} as AppWindow
+  const ask = async (channel: string, value?: unknown) =>
+    (await handlers.get(channel)!({ sender }, value)) as IpcResult<any>
+  return { application, ask }
+}
