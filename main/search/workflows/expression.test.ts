@@ -1,9 +1,10 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
 import { describe, expect, test } from 'vitest'
 import { evaluateExpression, readStatePath } from './expression'
 import { interpolateParams } from './interpolation'
 
 const list = [1, { name: '甲' }]
-const state = { data: { count: 3, text: '12', title: '', list, nothing: null, '链接': 'u' } }
+const state = { data: { count: 3, text: '12', title: '', list, nothing: null, 链接: 'u' } }
 
 test.each<[string, unknown]>([
   ['state.data.count >= 3', true],

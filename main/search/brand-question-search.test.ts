@@ -1,0 +1,199 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Database } from 'better-sqlite3'
+import { expect, test, vi } from 'vitest'
+import { startPlatform } from '../../service/testing'
+import { log } from '../shell/log'
+import type { DeliveredPlatform } from './manifest'
+import { workflowOf } from './testing'
+import { addBrand, BRAND_ID, openSearches } from './testing-searches'
+
+log.transports.console.level = false
+
+const timing = { throttleDelayMs: () => 1 }
+const questions = (count: number) => Array.from({ length: count }, (_, i) => `台灯怎么选（${i}）？`)
+
+/** Answers each question, a little later, and counts how many wait at once. */
+async function startModel(refuse = (_question: string) => 0) {
+  const counts = { now: 0, most: 0, asked: [] as string[] }
+  const url = await startPlatform(async (request, response) => {
+    counts.most = Math.max(counts.most, ++counts.now)
+    let body = ''
+    for await (const piece of request) body += piece
+    const question = JSON.parse(body).messages[0].content
+    counts.asked.push(question)
+    await delay(25)
+    counts.now--
+    response.statusCode = refuse(question) || 200
+    const message = { content: `答：${question}`, annotations: [{ url: 'https://a.cn/1', title: '一' }] }
+    response.end(JSON.stringify({ choices: [{ message }] }))
+  })
+  return { url, counts }
+}
+
+const browserPlatform = (code: string): DeliveredPlatform => ({
+  code,
+  execution_mode: 'browser',
+  is_active: true,
+  browser_workflow: workflowOf(
+    [
+      { id: 'open', type: 'navigate', params: { url: `https://${code}.test/` } },
+      { id: 'read', type: 'extract', params: { selector: '${query}', storeKey: 'answer' } },
+      {
+        id: 'cite',
+        type: 'store',
+        params: { key: 'sources', value: [{ link: 'https://b.cn/2', title: '二' }] },
+      },
+    ],
+    { id: `${code}_workflow` },
+  ),
+})
+const storedOf = (db: Database) =>
+  db
+    .prepare(
+      `SELECT platform_code, count(*) AS answers,
+        sum((SELECT count(*) FROM search_result_refs WHERE search_result_id = result.id)) AS refs,
+        sum((SELECT count(*) FROM search_result_analysis_jobs AS job
+          WHERE search_result_id = result.id AND job.status = 'pending' AND origin_run_id = 'run')) AS jobs
+      FROM search_results AS result GROUP BY platform_code`,
+    )
+    .all()
+
+test('a matrix of questions is asked on all platforms at the same time, and every answer is kept', async () => {
+  const model = await startModel()
+  const access = (name: string) => ({
+    [`${name}_URL`]: model.url,
+    [`${name}_MODEL`]: 'm',
+    [`${name}_KEY`]: 'k',
+  })
+  const { db, browser, workflowSync, questionSearch } = await openSearches({
+    settings: { ...access('DEEPSEEK'), ...access('KIMI') },
+  })
+  await workflowSync.syncAll()
+  workflowSync.applyManifest([browserPlatform('chat')])
+  addBrand(db, ['deepseek', 'kimi', 'chat'], questions(20))
+  let onPage = 0
+  browser.agentExtract = async selector => {
+    expect(onPage++).toBe(0)
+    await delay(2)
+    onPage--
+    return { markdown: `答：${selector}`, html: '' }
+  }
+
+  const reply = await questionSearch.search({ brandId: BRAND_ID, originRunId: 'run' }, undefined, timing)
+  expect(reply.summary).toBe(
+    '## 平台问答批量搜索完成\n- 总计: 60\n- 成功: 60\n- 失败: 0\n- 限流避让: 19 次，共约 0s',
+  )
+  expect(model.counts.most).toBe(5)
+  expect(storedOf(db)).toEqual(
+    ['chat', 'deepseek', 'kimi'].map(platform_code => ({ platform_code, answers: 20, refs: 20, jobs: 20 })),
+  )
+  expect(db.prepare('SELECT DISTINCT sentiment, question_type, status FROM search_results').all()).toEqual([
+    { sentiment: 0, question_type: 2, status: 'completed' },
+  ])
+  expect(browser.calls.at(-1)).toBe('clear viewport')
+})
+
+test('a platform that is down is left alone; the others go on', async () => {
+  const down = await startModel(question => (question.includes('1') ? 503 : 0))
+  const up = await startModel()
+  const { db, browser, workflowSync, questionSearch } = await openSearches({
+    settings: {
+      DEEPSEEK_URL: down.url,
+      DEEPSEEK_MODEL: 'm',
+      DEEPSEEK_KEY: 'k',
+      KIMI_URL: up.url,
+      KIMI_MODEL: 'm',
+      KIMI_KEY: 'k',
+    },
+  })
+  await workflowSync.syncAll()
+  addBrand(db, ['deepseek', 'kimi'], questions(20))
+  const { failed, failedTasks } = await questionSearch.search({ brandId: BRAND_ID })
+  expect(up.counts.asked).toHaveLength(20)
+  expect(down.counts.asked.length).toBeLessThan(8)
+  expect(failed).toBeGreaterThan(12)
+  expect(failedTasks.at(-1)?.error).toBe('检测到该平台当前已下线或服务暂不可用，已跳过后续执行')
+  expect(browser.calls).toEqual([])
+})
+
+test('on the pages, obstacles close a platform, passing failures get a second try', async () => {
+  const { db, browser, service, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest(['a', 'b'].map(browserPlatform))
+  addBrand(db, ['a', 'b'], ['一？', '二？', '三？'])
+  const asked: string[] = []
+  browser.agentExtract = async (selector = '') => {
+    const platform = browser.calls.findLast(call => call.startsWith('open'))!.at(13)
+    asked.push(`${platform}${selector}`)
+    browser.anomaly = asked.at(-1) === 'a二？' ? 'captcha' : null
+    const isFirstTry = asked.filter(each => each === asked.at(-1)).length === 1
+    if (browser.anomaly || (asked.at(-1) === 'b二？' && isFirstTry)) throw new Error('读不到')
+    return { markdown: selector, html: '' }
+  }
+  const reports = vi.spyOn(globalThis, 'fetch')
+  const pairs = ['一？', '二？', '三？'].flatMap(content => {
+    const { id } = db.prepare('SELECT id FROM geo_questions WHERE question_content = ?').get(content) as {
+      id: string
+    }
+    return ['a', 'b', 'a'].map(platform_code => ({ question_id: id, platform_code }))
+  })
+  const reply = await questionSearch.search(
+    { brandId: BRAND_ID, questionPlatformPairs: pairs },
+    undefined,
+    timing,
+  )
+
+  expect(asked).toEqual(['a一？', 'b一？', 'a二？', 'b二？', 'b三？', 'b二？'])
+  expect(reply.summary).toBe(`## 平台问答批量搜索完成
+- 总计: 6
+- 成功: 4
+- 失败: 2
+- 限流避让: 2 次，共约 0s
+- 自动重试: 1 轮，1 个任务重试成功
+
+### 失败详情
+**A**: 2 个问题失败
+  - "二？": ${reply.failedTasks[0].error}
+  - "三？": 检测到该平台触发人机验证，已跳过后续执行以避免加剧风控`)
+  expect(reply.failedTasks[0]).toMatchObject({
+    error: expect.stringMatching(/^检测到验证码/),
+    screenshot_path: expect.stringMatching(/^\/screenshots\/brand_\d+_\w{8}\.png$/),
+    screenshot_reliable: true,
+  })
+  // Only what failed for good is reported.
+  await vi.waitFor(() => expect(reports).toHaveBeenCalledTimes(1))
+  expect(reports.mock.calls[0][0]).toBe(`${service.url}/api/v1/shared-workflows/a_workflow/failures`)
+  expect((await reports.mock.results[0].value).status).toBe(200)
+})
+
+test('an abort ends the batch and names what never ran', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(3))
+  const abort = new AbortController()
+  browser.agentExtract = () => {
+    setTimeout(() => abort.abort(), 5)
+    return new Promise(() => {})
+  }
+  const reply = await questionSearch.search({ brandId: BRAND_ID }, abort.signal, timing)
+  expect(reply).toMatchObject({ interrupted: true, failed: 3, succeeded: 0 })
+  expect(reply.failedTasks.map(({ error }) => error)).toEqual(
+    reply.failedTasks.map(({ questionId }) => `整体执行已中止: a/${questionId}`),
+  )
+  expect(browser.calls.filter(call => call.startsWith('capture'))).toEqual([])
+})
+
+test('a run without an answer counts as a failure, and nothing half stored stays', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(2))
+  const answers = ['', '答']
+  browser.agentExtract = async () => ({ markdown: answers.shift() ?? '答', html: '' })
+  db.exec(`CREATE TRIGGER broken BEFORE INSERT ON search_result_analysis_jobs
+    WHEN (SELECT count(*) FROM search_result_analysis_jobs) = 1 BEGIN SELECT raise(ABORT, 'disk'); END`)
+  const { failedTasks, succeeded } = await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
+  expect(succeeded).toBe(1)
+  expect(failedTasks).toEqual([expect.objectContaining({ error: 'disk' })])
+  expect(db.prepare('SELECT count(*) AS n FROM search_results').get()).toEqual({ n: 1 })
+  expect(db.prepare('SELECT count(*) AS n FROM search_result_refs').get()).toEqual({ n: 1 })
+})

@@ -1,0 +1,170 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
+import { expect, test, vi } from 'vitest'
+import { BROWSER_USER_CONTROL_WAIT_MS } from '../browser/browser-readiness'
+import { log } from '../shell/log'
+import { workflowOf } from './testing'
+import { openSearches, signIn } from './testing-searches'
+import type { WorkflowSyncService } from './workflow-sync'
+
+log.transports.console.level = false
+
+const CHAT = 'POST /api/v1/ai-search/:code/chat'
+const offer = (sync: WorkflowSyncService, steps: Parameters<typeof workflowOf>[0] = []) =>
+  sync.applyManifest([
+    { code: 'kimi', execution_mode: 'server_api', is_active: true },
+    { code: 'off', execution_mode: 'server_api', is_active: false },
+    { code: 'bare', execution_mode: 'browser', is_active: true },
+    {
+      code: 'chat',
+      execution_mode: 'browser',
+      is_active: true,
+      browser_workflow: workflowOf(steps, { id: 'chat-v2' }),
+    },
+  ])
+const ask = (platformCode: string, query = '问题') => ({ platformCode, query, brandId: 'brand' })
+
+test('through the service: what came back, and what a refusal means', async () => {
+  const { service, workflowSync, platformSearch } = await openSearches()
+  offer(workflowSync)
+  const sync = vi.spyOn(workflowSync, 'syncAll')
+  const replies = {
+    good: {
+      body: JSON.stringify({
+        data: { answer: ' 答 ', sources: [{ url: ' https://a.cn ', title: '一' }, { url: ' ' }, null] },
+      }),
+    },
+    empty: { body: '{"data":{"answer":" "}}' },
+    broken: { body: 'no json' },
+    unavailable: { status: 500, code: 'PLATFORM_UNAVAILABLE', message: '停用' },
+    refused: { status: 401, code: 'expired', message: '重新登录' },
+  }
+  const outcomeOf = async (fault: object) => {
+    const end = service.misbehave(CHAT, fault)
+    const { durationMs, ...result } = await platformSearch.search(ask(' kimi '))
+    end()
+    return result
+  }
+  const common = { platformCode: 'kimi', executionMode: 'server_api' }
+  expect(await outcomeOf(replies.good)).toEqual({
+    ...common,
+    success: true,
+    answer: '答',
+    sources: [{ url: 'https://a.cn', title: '一', snippet: '' }],
+  })
+  const failure = { ...common, success: false }
+  expect(await outcomeOf(replies.empty)).toEqual({ ...failure, error: 'kimi 返回答案正文为空' })
+  expect(await outcomeOf(replies.broken)).toMatchObject({
+    error: expect.stringMatching(/^kimi API 网络异常: /),
+  })
+  expect(sync).not.toHaveBeenCalled()
+  expect(await outcomeOf(replies.unavailable)).toEqual({
+    ...failure,
+    error: '停用',
+    errorCode: 'PLATFORM_UNAVAILABLE',
+  })
+  expect(sync).toHaveBeenCalledTimes(1)
+  expect(await outcomeOf(replies.refused)).toMatchObject({ errorCode: 'expired' })
+})
+
+test('five searches at once with an expired token make one refresh', async () => {
+  const requests: string[] = []
+  let clock = -3600_000
+  const { service, workflowSync, platformSearch, userDataDir } = await openSearches({
+    now: () => Date.now() + clock,
+    onRequest: ({ path }) => void requests.push(path),
+  })
+  const expired = await service.signUp('mei')
+  clock = 0
+  signIn(userDataDir, expired)
+  offer(workflowSync)
+  service.misbehave(CHAT, { body: '{"data":{"answer":"答"}}' })
+  const results = await Promise.all(Array.from({ length: 5 }, () => platformSearch.search(ask('kimi'))))
+  expect(results.map(({ answer }) => answer)).toEqual(Array(5).fill('答'))
+  expect(requests.filter(path => path.endsWith('/refresh'))).toHaveLength(1)
+})
+
+test('an abort answers at once, wherever the search is', async () => {
+  const { service, workflowSync, platformSearch, browser, lock } = await openSearches()
+  offer(workflowSync, [{ id: 'open', type: 'navigate', params: { url: 'https://chat.test/' } }])
+  service.misbehave(CHAT, { delayMs: 5000 })
+  browser.ensureOpen = () => new Promise(() => {})
+  const abort = new AbortController()
+  const searches = ['kimi', 'chat', 'chat'].map(code =>
+    platformSearch.search({ ...ask(code), signal: abort.signal }),
+  )
+  await vi.waitFor(() => expect(browser.listenerCount('stateChanged')).toBe(1))
+  const startedAt = Date.now()
+  abort.abort()
+  expect((await Promise.all(searches)).map(({ error }) => error)).toEqual([
+    '整体执行已中止',
+    'Execution aborted',
+    'Execution aborted',
+  ])
+  expect(Date.now() - startedAt).toBeLessThan(100)
+  await lock.hold(async () => {})
+})
+
+test('on the page: one search after the other, whoever asks', async () => {
+  const { workflowSync, platformSearch, browser, db } = await openSearches()
+  offer(workflowSync, [
+    { id: 'ask', type: 'extract', params: { selector: '${query}', storeKey: 'answer' } },
+    {
+      id: 'cite',
+      type: 'store',
+      params: { key: 'sources', value: [{ link: 'https://a.cn', url: 'x' }, 5, {}] },
+    },
+  ])
+  const order: string[] = []
+  browser.agentExtract = async (question = '') => {
+    order.push(`${question} begins`)
+    await browser.delay(5)
+    order.push(`${question} ends`)
+    return { markdown: question, html: '' }
+  }
+  const results = await Promise.all(
+    ['一', '二'].map(question => platformSearch.search(ask('chat', question))),
+  )
+  expect(order).toEqual(['一 begins', '一 ends', '二 begins', '二 ends'])
+  expect(results[1]).toMatchObject({
+    success: true,
+    executionMode: 'browser',
+    answer: '二',
+    sources: [{ url: 'https://a.cn' }],
+  })
+  expect(db.prepare('SELECT count(*) AS n FROM search_results').get()).toEqual({ n: 0 })
+})
+
+test('what cannot be asked says why', async () => {
+  const { workflowSync, platformSearch, browser } = await openSearches()
+  offer(workflowSync)
+  const errorOf = async (code: string) => (await platformSearch.search(ask(code))).errorCode
+  expect(await errorOf('  ')).toBe('INVALID_PLATFORM_CODE')
+  expect(await errorOf('off')).toBe('PLATFORM_UNAVAILABLE')
+  expect(await errorOf('nobody')).toBe('PLATFORM_UNAVAILABLE')
+  expect(await errorOf('bare')).toBe('WORKFLOW_NOT_FOUND')
+  expect(['kimi', 'chat', 'deepseek', 'nobody'].map(code => platformSearch.usesBrowser(code))).toEqual([
+    false,
+    true,
+    false,
+    true,
+  ])
+
+  browser.takeover()
+  expect(await platformSearch.search(ask('chat'))).toMatchObject({
+    errorCode: 'WORKFLOW_DRIVER_ERROR',
+    error: '用户正在接管浏览器，无法执行后台任务',
+  })
+})
+
+test('a scheduled search waits for the hand-back', async () => {
+  const { workflowSync, platformSearch, browser } = await openSearches()
+  offer(workflowSync)
+  browser.takeover()
+  vi.useFakeTimers()
+  const scheduled = () => platformSearch.search({ ...ask('chat'), triggerSource: 'cron_job' })
+  const patient = scheduled()
+  await vi.advanceTimersByTimeAsync(BROWSER_USER_CONTROL_WAIT_MS - 10)
+  browser.release()
+  vi.useRealTimers()
+  expect((await patient).success).toBe(true)
+})

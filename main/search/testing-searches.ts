@@ -1,0 +1,57 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Database } from 'better-sqlite3'
+import { onTestFinished, vi } from 'vitest'
+import type { RunningService, ServiceOptions } from '../../service'
+import { startTestService } from '../../service/testing'
+import { setActiveAccountId } from '../accounts/active-account'
+import { TokenStore } from '../accounts/token-store'
+import type { BrowserHost } from '../browser/browser-host'
+import { BrandRepo } from '../db/brand-repo'
+import { GeoQuestionsRepo } from '../db/geo-questions-repo'
+import { openTestDatabase } from '../db/testing'
+import { createSearches } from './searches'
+import { TestBrowser } from './testing'
+import { WorkflowSyncService } from './workflow-sync'
+
+export const BRAND_ID = 'brand'
+
+/** The searches of a signed-in user with a brand, on the project's own service. */
+export async function openSearches(options: Partial<ServiceOptions> = {}) {
+  const userDataDir = mkdtempSync(join(tmpdir(), 'search-'))
+  onTestFinished(() => rmSync(userDataDir, { recursive: true }))
+  const service = await startTestService(options)
+  vi.stubEnv('VELMORA_SERVICE_URL', service.url)
+  const session = await service.signUp('lin')
+  signIn(userDataDir, session)
+
+  const db = openTestDatabase()
+  const browser = new TestBrowser()
+  const workflowSync = new WorkflowSyncService(db, { userDataDir, getAccountId: () => session.accountId })
+  const services = {
+    userDataDir,
+    workflowSync,
+    browserHost: browser as unknown as BrowserHost,
+    application: { version: '1.8.0' },
+    tracking: { track: () => {} },
+  }
+  return { userDataDir, service, session, db, browser, workflowSync, ...createSearches(services, db) }
+}
+
+export function signIn(userDataDir: string, session: Awaited<ReturnType<RunningService['signUp']>>) {
+  const tokens = new TokenStore(userDataDir, session.accountId)
+  tokens.setAccessToken(session.access_token)
+  tokens.setRefreshToken(session.refresh_token)
+  setActiveAccountId(userDataDir, session.accountId)
+  return tokens
+}
+
+/** A brand that tracks the platforms and wants to know so many things. */
+export function addBrand(db: Database, platforms: string[], questions: readonly string[]) {
+  new BrandRepo(db).create({ name: '禾烛', enabled_platforms: platforms }, { id: BRAND_ID })
+  new GeoQuestionsRepo(db).syncQuestions(
+    BRAND_ID,
+    questions.map(question_content => ({ question_content, question_type: 2 })),
+  )
+}

@@ -1,0 +1,105 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { BrandRepo } from '../db/brand-repo'
+import { insertBrand } from '../db/testing'
+import { WorkflowRepo, workflowRowToDefinition } from '../db/workflow-repo'
+import { log } from '../shell/log'
+import type { DeliveredPlatform } from './manifest'
+import { openSearches } from './testing-searches'
+
+log.transports.console.level = false
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+const MANIFEST = 'GET /api/v1/ai-platforms/manifest'
+const platform = (
+  revision: number | undefined,
+  fields: Partial<DeliveredPlatform> = {},
+): DeliveredPlatform => ({
+  code: 'chat',
+  name: '聊天',
+  execution_mode: 'browser',
+  is_active: true,
+  browser_workflow: { id: 'chat-v1', revision, steps: [{ id: 'a', type: 'snapshot', params: {} }] },
+  ...fields,
+})
+
+test("the service's own manifest brings platforms and the workflow that asks them", async () => {
+  const { workflowSync, db, service } = await openSearches()
+  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: 6 })
+  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 0, skipped: 7 })
+  const row = new WorkflowRepo(db).findByPlatformCode('practice')!
+  expect(workflowRowToDefinition(row)).toMatchObject({
+    id: 'practice_search_workflow',
+    targetUrl: service.practiceUrl,
+    requireLogin: true,
+    anomalyConfig: { rate_limit: { selectors: ['.notice'] } },
+    retryPolicy: { maxRetries: 2 },
+  })
+  expect(db.prepare("SELECT value FROM app_settings WHERE key = 'workflow_last_sync_at'").get()).toBeDefined()
+})
+
+test('a workflow is taken again whenever its revision differs, and goes with its platform', async () => {
+  const { workflowSync, db } = await openSearches()
+  insertBrand(db, 'mine', '系统')
+  const workflows = new WorkflowRepo(db)
+  const apply = (delivered: DeliveredPlatform) => workflowSync.applyManifest([delivered])
+  const written = { synced: 1, skipped: 0 }
+  const current = { synced: 0, skipped: 1 }
+
+  expect(apply(platform(4))).toEqual(written)
+  const { created_at } = workflows.get('chat-v1')
+  expect(apply(platform(2))).toEqual(written)
+  expect(apply(platform(2))).toEqual(current)
+  expect(workflows.get('chat-v1')).toMatchObject({
+    revision: 2,
+    created_at,
+    name: '聊天 搜索',
+    status: 'active',
+  })
+  expect(apply(platform(undefined))).toEqual(written)
+  expect(apply(platform(undefined))).toEqual(written)
+
+  // A new id leaves the old row; the newer one counts.
+  vi.useFakeTimers({ now: Date.now() + 1000, toFake: ['Date'] })
+  apply(platform(1, { browser_workflow: { id: 'chat-v2' } }))
+  expect(workflows.findByPlatformCode('chat')?.id).toBe('chat-v2')
+  expect(() => apply({ ...platform(9), execution_mode: undefined as never })).toThrow()
+  expect(workflows.get('chat-v1').revision).toBe(0)
+  expect(apply(platform(5, { execution_mode: 'server_api' }))).toEqual({ synced: 2, skipped: 0 })
+  expect(apply(platform(5, { is_active: false }))).toEqual(current)
+  expect(workflows.list()).toEqual([])
+  expect(new BrandRepo(db).get('__system__').name).toBe('系统 2')
+})
+
+test('a service that fails is left in peace for longer and longer', async () => {
+  const { workflowSync, service } = await openSearches()
+  const fetches = vi.spyOn(globalThis, 'fetch')
+  vi.spyOn(Math, 'random').mockReturnValue(0)
+  vi.useFakeTimers({ toFake: ['Date'] })
+  service.misbehave(MANIFEST, { status: 502, times: 2 })
+  const failed = { ok: true, synced: 0, skipped: 0 }
+  expect(await workflowSync.syncAll()).toEqual({ ...failed, error: 'http-502' })
+  vi.setSystemTime(Date.now() + 29_000)
+  expect(await workflowSync.syncAll()).toEqual({ ...failed, error: 'backoff' })
+  expect(fetches).toHaveBeenCalledTimes(1)
+  vi.setSystemTime(Date.now() + 1000)
+  expect((await workflowSync.syncAll()).error).toBe('http-502')
+  vi.setSystemTime(Date.now() + 59_000)
+  expect((await workflowSync.syncAll()).error).toBe('backoff')
+  vi.setSystemTime(Date.now() + 1000)
+  expect((await workflowSync.syncAll()).error).toBeUndefined()
+})
+
+test.each([
+  ['{"data":[]}', { synced: 0, skipped: 0 }],
+  ['{"platforms":[]}', { synced: 0, skipped: 0 }],
+  ['{"data":[{"id":"qwen_search_workflow","status":"disabled"}]}', { synced: 0, skipped: 1 }],
+  ['{"data":[{"id":"new_search_workflow","steps":[]}]}', { synced: 1, skipped: 0 }],
+  ['{"data":{"message":"?"}}', { synced: 0, skipped: 0, error: 'invalid-manifest' }],
+  ['[]', { synced: 0, skipped: 0, error: 'invalid-manifest' }],
+])('the reply %s', async (body, result) => {
+  const { workflowSync, service } = await openSearches()
+  service.misbehave(MANIFEST, { body })
+  expect(await workflowSync.syncAll()).toEqual({ ok: true, ...result })
+})

@@ -1,0 +1,321 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { AppError } from '../../../common/app-error'
+import type { WorkflowDefinition } from '../../../common/schemas/workflows'
+import { log } from '../../shell/log'
+import { TestBrowser, workflowOf } from '../testing'
+import { type RunOptions, WorkflowExecutor } from './workflow-executor'
+
+log.transports.console.level = false
+
+let browser: TestBrowser
+let events: [string, Record<string, unknown>][]
+const execute = (workflow: WorkflowDefinition, options?: RunOptions) =>
+  new WorkflowExecutor({
+    browserHost: browser.asHost,
+    accountId: 'account',
+    userDataDir: '/data',
+    track: (name, properties = {}) => void events.push([name, properties]),
+  }).execute(workflow, options)
+const outcomes = () =>
+  events
+    .filter(([name]) => name === 'browser_workflow_step')
+    .map(([, { step_id, status }]) => `${step_id} ${status}`)
+
+beforeEach(() => {
+  browser = new TestBrowser()
+  events = []
+  vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 20 })
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+describe('the way through the steps', () => {
+  test('leads over results, jumps and branches, and leaves a log', async () => {
+    const run = await execute(
+      workflowOf(
+        [
+          { id: 'keep', type: 'store', label: '保存', params: { key: 'answer', value: '${query}' } },
+          {
+            id: 'long',
+            type: 'transform',
+            params: { expression: 'state.data.answer.length > 1', outputKey: 'long' },
+          },
+          {
+            id: 'branch',
+            type: 'condition',
+            params: { expression: 'state.data.long', thenStep: 'copy', elseStep: 'never' },
+          },
+          { id: 'never', type: 'store', params: { key: 'never', value: 1 } },
+          { id: 'copy', type: 'store', params: { key: 'copy', value: '{{ data.answer }}' }, nextStep: 'end' },
+          { id: 'skipped', type: 'store', params: { key: 'never', value: 2 } },
+          { id: 'end', type: 'extract', params: { selector: '.a', storeKey: 'page' } },
+        ],
+        { initialState: { data: { query: '初值', other: 1 } } },
+      ),
+      { inputVariables: { query: '问题' }, brandId: 'brand' },
+    )
+    expect(run).toMatchObject({
+      success: true,
+      finalState: {
+        data: { query: '问题', other: 1, answer: '问题', long: true, copy: '问题', page: 'text of .a' },
+        extractedContent: 'text of .a',
+        workflow: { platform_code: 'test' },
+      },
+    })
+    expect(run.finalState.data).not.toHaveProperty('never')
+    expect(run.finalState.logs.map(({ message }) => message)).toEqual([
+      '步骤完成: 保存',
+      '步骤完成: transform',
+      '步骤完成: condition',
+      '步骤完成: store',
+      '步骤完成: extract',
+    ])
+    expect(events[0]).toEqual([
+      'browser_workflow_step',
+      expect.objectContaining({
+        brand_id: 'brand',
+        step_label: '保存',
+        status: 'success',
+        url: 'https://chat.test/',
+      }),
+    ])
+  })
+
+  test('may begin at a later step, if there is one', async () => {
+    const workflow = workflowOf([
+      { id: 'a', type: 'store', params: { key: 'a', value: 1 } },
+      { id: 'b', type: 'store', params: { key: 'b', value: 1 } },
+    ])
+    expect((await execute(workflow, { resumeFromStepId: 'b' })).finalState.data).toEqual({ b: 1 })
+    expect(events[0][0]).toBe('browser_workflow_retry')
+    await expect(execute(workflow, { resumeFromStepId: 'c' })).rejects.toThrow('恢复步骤不存在: c')
+    expect((await execute(workflowOf([]))).success).toBe(true)
+  })
+
+  test('ends where it goes round in circles, and lets others work meanwhile', async () => {
+    vi.useRealTimers()
+    let turns = 0
+    const others = setInterval(() => turns++, 1)
+    const run = await execute(
+      workflowOf([{ id: 'a', type: 'condition', params: { expression: 'true', thenStep: 'a' } }]),
+    )
+    clearInterval(others)
+    expect(run).toMatchObject({ success: false, error: '工作流超过 10000 步仍未结束，已停止' })
+    expect(turns).toBeGreaterThan(5)
+  })
+
+  test.each([
+    [{ id: 'a', type: 'fly' }, '未知的步骤类型: fly'],
+    [{ id: 'a', type: 'constructor' }, '未知的步骤类型: constructor'],
+    [
+      { id: 'a', type: 'condition', params: { expression: 'true', thenStep: 'gone' } },
+      '跳转目标步骤不存在: gone',
+    ],
+    [{ id: 'a', type: 'click' }, 'click 步骤需要先执行 snapshot'],
+  ])('%j fails: %s', async (step, error) => {
+    expect(await execute(workflowOf([step as never]))).toMatchObject({ success: false, error })
+  })
+})
+
+describe('a step that fails', () => {
+  const clickStep = { id: 'go', type: 'click' as const, params: { tag: 'button' } }
+  const look = { id: 'look', type: 'snapshot' as const }
+  const fails = (...messages: string[]) => {
+    const click = vi.fn(async () => {
+      throw new AppError('internal', messages.shift() ?? '点不到')
+    })
+    browser.agentClick = click
+    return click
+  }
+  beforeEach(() => {
+    browser.elements = [{ tag: 'button' }]
+  })
+
+  test('is tried again as often as it says, and then ends the run with what is needed to mend it', async () => {
+    const click = fails()
+    const run = await execute(workflowOf([look, { ...clickStep, retryCount: 2 }]), {
+      brandId: '../brand',
+      executionId: 'run/1',
+    })
+    expect(click).toHaveBeenCalledTimes(3)
+    expect(run).toMatchObject({
+      success: false,
+      error: '点不到',
+      failedStep: { id: 'go' },
+      stepResult: { status: 'failed', error: '点不到', screenshot_path: '/screenshots/run_1_go.png' },
+    })
+    expect(browser.calls).toContain('capture /data/accounts/account/brands/___brand/screenshots/run_1_go.png')
+    expect(run.finalState.logs.map(({ message }) => message)).toEqual([
+      '步骤完成: snapshot',
+      '步骤失败: 点不到',
+    ])
+    expect(events.at(-1)).toEqual([
+      'browser_workflow_step_error',
+      expect.objectContaining({ has_screenshot: true }),
+    ])
+  })
+
+  test('is skipped where it may be, on to the next in order', async () => {
+    fails()
+    const run = await execute(
+      workflowOf([
+        look,
+        { ...clickStep, skipOnFailure: true, nextStep: 'far' },
+        { id: 'near', type: 'store', params: { key: 'near', value: 1 } },
+        { id: 'far', type: 'store', params: { key: 'far', value: 1 } },
+      ]),
+    )
+    expect(run).toMatchObject({ success: true, finalState: { data: { near: 1, far: 1 } } })
+    expect(outcomes()).toEqual(['look success', 'go skipped', 'near success', 'far success'])
+  })
+
+  test('counts as done when the page shows that it worked after all', async () => {
+    const click = fails()
+    const run = await execute(
+      workflowOf([look, { ...clickStep, retryCount: 1, params: { tag: 'button', verifySelector: '.done' } }]),
+    )
+    expect(click).toHaveBeenCalledTimes(1)
+    expect(browser.calls).toContain('wait selector .done 300')
+    expect(run.finalState.logs.at(-1)?.message).toBe('步骤自愈成功: click（后验条件已达成）')
+  })
+
+  test('is not tried again when the page shows what stands in the way', async () => {
+    const click = fails()
+    browser.runScript = vi.fn(async name =>
+      name === 'page-anomaly' ? (click.mock.calls.length ? 'login_overlay' : null) : { ready: true },
+    )
+    const run = await execute(workflowOf([look, { ...clickStep, retryCount: 3 }]))
+    expect(click).toHaveBeenCalledTimes(1)
+    expect(run).toMatchObject({
+      error: expect.stringMatching(/^检测到登录弹窗/),
+      blockingCategory: 'login_required',
+    })
+  })
+
+  test('says nothing about the platform when only the question or the page speaks of captchas', async () => {
+    browser.elements = []
+    const question = '短信验证码收不到怎么办？'
+    const workflow = workflowOf([
+      look,
+      {
+        id: 'write',
+        type: 'type',
+        params: { text: question, selector: '[class*="captcha"]' },
+        retryCount: 1,
+      },
+    ])
+    expect(await execute(workflow, { question })).toMatchObject({
+      error: expect.stringContaining(question),
+      blockingCategory: null,
+    })
+    expect(browser.calls.filter(call => call === 'snapshot')).toHaveLength(3)
+    fails(`不能处理 ${question}`)
+    browser.elements = [{ tag: 'button' }]
+    expect((await execute(workflowOf([look, clickStep]), { question })).blockingCategory).toBeNull()
+    expect((await execute(workflowOf([look, clickStep]))).blockingCategory).toBeNull()
+    fails('请输入验证码')
+    expect((await execute(workflowOf([look, clickStep]), { question })).blockingCategory).toBe('captcha')
+  })
+
+  test('has its own time and 15 seconds more; then it reaches the page no longer', async () => {
+    vi.useFakeTimers()
+    let press: (() => void) | undefined
+    browser.agentClick = () => new Promise<void>(resolve => (press = resolve))
+    browser.agentWait = vi.fn(browser.agentWait)
+    const running = execute(
+      workflowOf([look, { ...clickStep, timeout: 1500, params: { tag: 'button', verifySelector: '.done' } }]),
+    )
+    await vi.waitUntil(() => press, { interval: 1 })
+    await vi.advanceTimersByTimeAsync(16_500)
+    const run = await running
+    expect(run.error).toBe('单步执行超时（16.5s）: go (click)')
+    expect(run.stepResult).not.toHaveProperty('screenshot_path', expect.anything())
+    expect(run.durationMs).toBeLessThan(16_600)
+    press!()
+    await vi.runAllTimersAsync()
+    expect(browser.agentWait).not.toHaveBeenCalled()
+  })
+})
+
+describe('a run ends at once', () => {
+  const hanging = workflowOf([
+    { id: 'wait', type: 'wait', params: { condition: 'text', value: 'x', timeout: 4000 } },
+  ])
+  beforeEach(() => {
+    browser.agentWait = () => new Promise(() => {})
+  })
+
+  test.each([
+    { when: 'it is aborted', error: 'Execution aborted', end: (abort: AbortController) => abort.abort() },
+    { when: 'the page is closed', error: 'Execution aborted', end: () => browser.setState('idle') },
+    {
+      when: 'the user takes the page',
+      error: '用户正在接管浏览器，工作流执行中止',
+      end: () => browser.takeover(),
+    },
+  ])('when $when', async ({ error, end }) => {
+    const abort = new AbortController()
+    const running = execute(hanging, { signal: abort.signal })
+    await vi.advanceTimersByTimeAsync(50)
+    const endedAt = Date.now()
+    end(abort)
+    const run = await running
+    expect(run).toMatchObject({ success: false, error })
+    expect(run).not.toHaveProperty('failedStep')
+    expect(Date.now() - endedAt).toBeLessThan(100)
+    expect(browser.calls.includes('stop')).toBe(error === 'Execution aborted')
+    expect(browser.listenerCount('stateChanged')).toBe(0)
+  })
+
+  test('before its first step when it may not use the page', async () => {
+    browser.state = 'user_control'
+    expect((await execute(hanging)).error).toBe('用户正在接管浏览器，工作流执行中止')
+    expect((await execute(hanging, { signal: AbortSignal.abort() })).error).toBe('Execution aborted')
+    expect(browser.calls).toEqual([])
+  })
+})
+
+describe('a platform that wants a login', () => {
+  const workflow = workflowOf(
+    [{ id: 'open', type: 'navigate', params: { url: 'https://chat.test' }, timeout: 1000 }],
+    {
+      requireLogin: true,
+    },
+  )
+  const ask = '登录态过期，请重新登录（已自动打开登录窗口）'
+  beforeEach(() => {
+    vi.useFakeTimers()
+    browser.state = 'idle'
+    browser.loginState = { isLoggedIn: true, confidence: 0.4 }
+  })
+
+  test('waits for the user as long as the login takes', async () => {
+    const running = execute(workflow)
+    await vi.advanceTimersByTimeAsync(100_000)
+    expect(browser.calls.at(-1)).toBe(`ask ${ask}`)
+    browser.takeover()
+    await vi.advanceTimersByTimeAsync(500_000)
+    browser.loginState = { isLoggedIn: true, confidence: 0.3 }
+    browser.release()
+    await vi.runAllTimersAsync()
+    expect(await running).toMatchObject({ success: true, finalState: { url: 'https://chat.test/' } })
+  })
+
+  test('gives up when nobody comes, and when nobody has signed in', async () => {
+    const startedAt = Date.now()
+    const unattended = execute(workflow)
+    await vi.runAllTimersAsync()
+    expect((await unattended).error).toBe('用户未完成登录')
+    expect(Date.now() - startedAt).toBeGreaterThanOrEqual(120_000)
+
+    browser.loginState = { isLoggedIn: false, confidence: 0.9 }
+    const refused = execute(workflow)
+    await vi.advanceTimersByTimeAsync(5000)
+    browser.takeover()
+    browser.release()
+    await vi.runAllTimersAsync()
+    expect((await refused).error).toBe('用户未完成登录')
+  })
+})
