@@ -1,11 +1,13 @@
+import { BANNER_ID, OVERLAY_ID } from './_overlay'
+
 export interface ExtractedHtml {
   url: string
   title: string
   html: string
 }
 
-/** What surrounds the content. */
-const furniture = 'script, style, iframe, nav, footer, header, .ad, .cookie-banner'
+/** What surrounds the content, and what automation has put over it. */
+const furniture = `script, style, iframe, nav, footer, header, .ad, .cookie-banner, #${OVERLAY_ID}, #${BANNER_ID}`
 
 /** The HTML of the page's main part, or of everything that the selector finds. The page stays as it is. */
 export default function extract({ selector }: { selector?: string } = {}): ExtractedHtml {

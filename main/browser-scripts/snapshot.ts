@@ -1,4 +1,4 @@
-import { OVERLAY_ID } from './_overlay'
+import { BANNER_ID, OVERLAY_ID } from './_overlay'
 import { REF_ATTRIBUTE } from './_refs'
 
 export interface PageSnapshot {
@@ -44,9 +44,9 @@ export default function snapshot(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${REF_ATTRIBUTE}]`))
     element.removeAttribute(REF_ATTRIBUTE)
 
-  // The hit tests must reach the page beneath it.
-  const overlay = document.getElementById(OVERLAY_ID)
-  if (overlay) overlay.style.display = 'none'
+  // They are no part of the page, and the hit tests must reach what lies beneath.
+  const ours = document.querySelectorAll<HTMLElement>(`#${OVERLAY_ID}, #${BANNER_ID}`)
+  for (const element of ours) element.style.display = 'none'
   try {
     const found = findUsableElements()
     found.forEach(({ element }, index) => element.setAttribute(REF_ATTRIBUTE, String(index + 1)))
@@ -62,7 +62,7 @@ export default function snapshot(): PageSnapshot {
       viewportSize: { width: innerWidth, height: innerHeight },
     }
   } finally {
-    if (overlay) overlay.style.display = ''
+    for (const element of ours) element.style.display = ''
   }
 }
 

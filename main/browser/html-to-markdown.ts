@@ -19,7 +19,7 @@ function finishTable(content: string, table: Node) {
   const rows = content.trim().split(/\n+/)
   if (!rows[0].startsWith('|')) return `\n\n${content}\n\n`
   if (!/^\| :?---/.test(rows[1])) {
-    const columns = Math.max(...[...(table as HTMLTableElement).rows].map(row => row.cells.length))
+    const columns = Math.max(...Array.from((table as HTMLTableElement).rows, row => row.cells.length))
     rows.unshift(`|${'     |'.repeat(columns)}`, `|${' --- |'.repeat(columns)}`)
   }
   const caption = (table as HTMLTableElement).querySelector('caption')?.textContent.trim()

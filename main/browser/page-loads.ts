@@ -34,7 +34,8 @@ export class PageLoads {
   /** The latest one; it is under way while the state is "opening". */
   #load: Load | undefined
   #equipping = Promise.resolve()
-  #awaitingView: Promise<unknown> | undefined
+  /** Somebody opens the page as soon as there is a web view. */
+  #awaitingView: Promise<WebView> | undefined
 
   constructor(private readonly host: Surroundings) {}
 
@@ -54,13 +55,7 @@ export class PageLoads {
     this.host.track('browser_open_start', { url })
     page.requireState('idle')
     report.requireAllowed()
-    const ready = this.host.viewReady()
-    this.#awaitingView = ready
-    const view = await ready
-    // Others may have waited too.
-    page.requireState('idle')
-
-    const load = this.#begin()
+    const { view, load } = await this.#beginWithView()
     await report.outcomeOf(async visit => {
       try {
         await view.load(url)
@@ -101,10 +96,12 @@ export class PageLoads {
     })
   }
 
-  /** Waits for others that are taking the page somewhere, and then goes on from there. */
+  /** Waits for others that are taking the page somewhere, and then goes on from there; but a closed page stays closed. */
   async ensureOpen(url: string) {
     const { page } = this.host
-    await this.#awaitingView?.catch(() => {})
+    while (this.#awaitingView) await this.#awaitingView.catch(() => {})
+    if (page.state === 'idle') return this.open(url)
+    const { visit } = page
     while (page.state === 'opening') {
       const load = this.#load!
       const end = await nextLoadEnd(page.view, LOAD_TIMEOUT_MS)
@@ -115,12 +112,24 @@ export class PageLoads {
         })
       this.#restore(load)
     }
-    return page.state === 'idle' ? this.open(url) : this.navigate(url)
+    visit.throwIfAborted()
+    return this.navigate(url)
   }
 
   /** What still waits for the last page must not hold the next one. */
   forget() {
     this.#equipping = Promise.resolve()
+  }
+
+  async #beginWithView() {
+    this.#awaitingView = this.host.viewReady()
+    try {
+      const view = await this.#awaitingView
+      this.host.page.requireState('idle')
+      return { view, load: this.#begin() }
+    } finally {
+      this.#awaitingView = undefined
+    }
   }
 
   #begin(): Load {

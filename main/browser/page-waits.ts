@@ -11,15 +11,19 @@ const noPage: WaitResult = { success: false, error: 'WebContents 不可用' }
 /** An aborted load is no failure: another one takes its place. */
 export const hasFailed = ({ code, isMainFrame }: LoadFailure) => isMainFrame && code !== ABORTED
 
-/** Waits for the load under way; answers how it ended. */
+type LoadEnd = 'loaded' | 'unfinished' | LoadFailure
+
+/** Waits for the load under way; answers how it ended, or that it hasn't in time. */
 export function nextLoadEnd(view: WebView | undefined, timeoutMs: number) {
-  return new Promise<'loaded' | 'timeout' | LoadFailure>(resolve => {
+  return new Promise<LoadEnd>(resolve => {
     const stops = [
       view?.on('didFinishLoad', () => end('loaded')),
       view?.on('didFailLoad', failure => hasFailed(failure) && end(failure)),
+      view?.on('crashed', () => end('unfinished')),
+      view?.on('destroyed', () => end('unfinished')),
     ]
-    const timer = setTimeout(() => end('timeout'), timeoutMs)
-    function end(outcome: 'loaded' | 'timeout' | LoadFailure) {
+    const timer = setTimeout(() => end('unfinished'), timeoutMs)
+    function end(outcome: LoadEnd) {
       clearTimeout(timer)
       for (const stop of stops) stop?.()
       resolve(outcome)

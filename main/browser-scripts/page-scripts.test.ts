@@ -1,0 +1,232 @@
+import puppeteer, { type Browser, type Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBrowser } from '../../runtime/engine/find-browser.mjs'
+import clickGetCoords from './click-get-coords.ts?page-script'
+import type { ExtractedHtml } from './extract'
+import extract from './extract.ts?page-script'
+import type { LoginState } from './login-state'
+import loginState from './login-state.ts?page-script'
+import overlayInject from './overlay-inject.ts?page-script'
+import overlayRemove from './overlay-remove.ts?page-script'
+import type { ScrollResult } from './scroll'
+import scroll from './scroll.ts?page-script'
+import type { PageSnapshot } from './snapshot'
+import snapshot from './snapshot.ts?page-script'
+import type { WaitResult } from './wait'
+import wait from './wait.ts?page-script'
+
+let browser: Browser
+let page: Page
+let html = ''
+
+beforeAll(async () => {
+  browser = await puppeteer.launch({
+    executablePath: findBrowser(),
+    args: ['--no-sandbox'],
+    defaultViewport: { width: 800, height: 600 },
+  })
+  page = await browser.newPage()
+  await page.setRequestInterception(true)
+  page.on('request', request => request.respond({ contentType: 'text/html; charset=utf-8', body: html }))
+})
+afterAll(() => browser.close())
+
+async function show(body: string, url = 'https://site.test/') {
+  html = `<!doctype html><style>body { margin: 0 }</style>${body}`
+  await page.goto(url)
+}
+const call = <Result>(script: string, args: object = {}) =>
+  page.evaluate(`${script}; pageScript(${JSON.stringify(args)})`) as Promise<Result>
+const run = (script: string) => page.evaluate(script)
+const look = () => call<PageSnapshot>(snapshot)
+const ids = ({ interactiveElements }: PageSnapshot) => interactiveElements.map(({ id, tag }) => id ?? tag)
+
+test('a snapshot lists what can be used where the page stands', async () => {
+  await show(`
+    <button id=button>确定</button> <span id=plain>文字</span>
+    <a id=link href=/next style="cursor: pointer"><span id=inside>下一页</span></a>
+    <input id=field placeholder=问题 data-empty=""> <b id=role role=checkbox>选</b> <i id=tab tabindex=-1>可聚焦</i>
+    <button id=flat style="height: 0; padding: 0; border: 0">平</button>
+    <button id=hidden style="visibility: hidden">藏</button> <button id=clear style="opacity: 0">透</button>
+    <button id=half style="position: fixed; left: 700px; width: 180px">半</button>
+    <div style="position: relative"><button id=covered>盖</button><div style="position: absolute; inset: 0">盖住</div></div>
+    <button id=below style="position: absolute; top: 900px">下面</button>`)
+  const shown = await look()
+  expect(ids(shown)).toEqual(['button', 'link', 'inside', 'field', 'role', 'tab', 'half'])
+  expect(shown.interactiveElements.map(({ ref }) => Number(ref))).toEqual([1, 2, 3, 4, 5, 6, 7])
+  expect(shown.interactiveElements.find(({ id }) => id === 'field')).toMatchObject({
+    placeholder: '问题',
+    className: null,
+    attributes: { 'data-empty': '', 'data-velmora-ref': '4' },
+    inViewport: true,
+  })
+  expect(shown.interactiveElements.at(-1)).toMatchObject({ ref: '7', inViewport: false })
+  expect(shown).toMatchObject({ url: 'https://site.test/', viewportSize: { width: 800, height: 600 } })
+  expect(await call(clickGetCoords, { ref: '7' })).toMatchObject({ found: true, x: 790 })
+  expect(await call(clickGetCoords, { ref: '8' })).toEqual({ found: false })
+})
+
+test('150 buttons get 150 refs, and 100 are listed; the next snapshot numbers anew', async () => {
+  const face = '😀'
+  await show(
+    `<button>${'字'.repeat(99)}${face}</button>${'<button style="width: 40px">b</button>'.repeat(149)}`,
+  )
+  const { interactiveElements } = await look()
+  expect(interactiveElements).toHaveLength(100)
+  expect(interactiveElements[0].text).toBe('字'.repeat(99))
+  expect(await run('document.querySelector("body > :last-child").dataset.velmoraRef')).toBe('150')
+  await run('document.querySelector("button").remove()')
+  await look()
+  expect(await run('document.querySelector("body > :last-child").dataset.velmoraRef')).toBe('149')
+})
+
+test('everything that can scroll does, to its end at most', async () => {
+  const box = (id: string, height: number) =>
+    `<div id=${id} class="list long" style="height: 100px; overflow: auto; scroll-behavior: smooth"><p style="height: ${height}px">`
+  await show(`${box('short', 400)}</div>${box('long', 2000)}</div>${`${box('', 150)}</div>`.repeat(12)}`)
+  const down = await call<ScrollResult>(scroll, { direction: 'down', amount: 500 })
+  expect(down.results).toHaveLength(10)
+  const { target, details } = down.results[1]
+  expect([target, details]).toEqual([
+    'container',
+    {
+      beforeY: 0,
+      afterY: details.maxY,
+      beforeX: 0,
+      afterX: 0,
+      maxY: details.maxY,
+      tag: 'DIV',
+      id: 'short',
+      className: 'list',
+    },
+  ])
+  expect(await run('[scrollY > 0, long.scrollTop]')).toEqual([true, 500])
+  const up = await call<ScrollResult>(scroll, { direction: 'left', amount: 5000 })
+  expect([up.scrolled, await run('[scrollY, short.scrollTop, long.scrollTop]')]).toEqual([true, [0, 0, 0]])
+  expect((await call<ScrollResult>(scroll, { direction: 'up', amount: 50 })).scrolled).toBe(false)
+})
+
+test.each([
+  ['selector', 'p', undefined],
+  ['text', ' 看得见 ', undefined],
+  ['text', '已经填好', undefined],
+  ['selector', '.none', 'DOM 树中未找到匹配选择器 ".none" 的元素'],
+  [
+    'selector',
+    '#first',
+    '元素 "#first" 在 DOM 树中存在，但处于不可见/隐藏状态（自身或祖先 display: none、visibility: hidden 或尺寸为 0）',
+  ],
+  ['selector', 'div[', expect.stringMatching(/^选择器语法异常: .*div\[/)],
+  ['text', '藏起来', '页面已渲染文本中未找到目标文本 "藏起来"'],
+])('waiting for the %s "%s"', async (condition, value, error) => {
+  await show('<p id=first hidden>藏起来</p><p>看得见</p><textarea>已经填好</textarea>')
+  const result = await call<WaitResult>(wait, { condition, value, timeout: 150 })
+  expect(result).toEqual(error ? { success: false, error } : { success: true })
+})
+
+test('under the overlay no hand reaches the page, but the keys that automation sends to a field do', async () => {
+  await show(
+    '<textarea id=field></textarea><button id=button style="position: fixed; left: 0; top: 300px">点</button>',
+  )
+  await run(`seen = []
+    for (const type of ['click', 'keydown', 'wheel'])
+      addEventListener(type, e => seen.push(type + ' ' + (e.target.id || e.target.localName) + (e.key ?? '')))`)
+  const inject = (brand: string | null) =>
+    run(`__velmora_brandName = ${JSON.stringify(brand)}; ${overlayInject}`)
+  const banner = () => run('document.getElementById("__velmora_brand_banner")?.textContent ?? ""')
+  await inject('栗野')
+  await inject('栗野')
+  expect(await run('document.querySelectorAll("#__velmora_overlay").length')).toBe(1)
+  expect(await banner()).toBe('栗野 正在操作')
+
+  await page.mouse.click(5, 310)
+  await page.mouse.wheel({ deltaY: 10 })
+  await page.keyboard.press('a')
+  await run('field.focus()')
+  await page.keyboard.press('b')
+  expect(await run('seen')).toEqual(['keydown fieldb'])
+  expect(ids(await look())).toEqual(['field', 'button'])
+  expect((await call<ExtractedHtml>(extract)).html).not.toContain('velmora_')
+  expect(await run('document.elementFromPoint(5, 310).id')).toBe('__velmora_overlay')
+
+  await run(overlayRemove)
+  expect(await banner()).toBe('栗野 正在操作')
+  await page.mouse.click(5, 310)
+  await page.keyboard.press('c')
+  expect(await run('seen.slice(1)')).toEqual(['click button', 'keydown buttonc'])
+  await inject(null)
+  expect(await banner()).toBe('')
+})
+
+test('extraction takes the main part without what surrounds it, and leaves the page alone', async () => {
+  await show(`<main>主体</main><article><header>眉</header><p class=answer>一<script>1</script></p><nav>导航</nav></article>
+    <header class=answer>二<i class=ad>广告</i></header>`)
+  expect((await call<ExtractedHtml>(extract)).html).toBe('<p class="answer">一</p>')
+  expect((await call<ExtractedHtml>(extract, { selector: '.answer' })).html).toBe(
+    '<p class="answer">一</p>\n<header class="answer">二</header>',
+  )
+  await expect(call(extract, { selector: '.none' })).rejects.toThrow(
+    'extract: 未找到选择器 ".none" 匹配的元素',
+  )
+  expect(await run('document.querySelectorAll("nav").length')).toBe(1)
+})
+
+const dialog = '<div class="my-modal" style="width: 200px; height: 200px">扫码登录</div>'
+test.each([
+  ['nothing at all', '', 'https://site.test/', false, 0.3, {}],
+  [
+    'a sign-in frame',
+    '<iframe src="https://passport.site.test/"></iframe>',
+    undefined,
+    false,
+    0.95,
+    { hasLoginIframe: true },
+  ],
+  ['a sign-in dialog', dialog, undefined, false, 0.95, { hasLoginOverlay: true }],
+  ['a password on a sign-in page', '<input type=password>', 'https://site.test/login', false, 0.9, {}],
+  ['a sign-in button', '<button> 登录 </button>', undefined, false, 0.85, { hasLoginButton: true }],
+  ['a notice that speaks of signing in', '<button>登录即表示同意</button>', undefined, false, 0.3, {}],
+  [
+    'a session cookie',
+    '<script>document.cookie = "app_sid=1"</script>',
+    'https://cookie.test/',
+    true,
+    0.7,
+    { hasSessionCookie: true },
+  ],
+  [
+    'only a cookie against forged requests',
+    '<script>document.cookie = "csrf_token=1"</script>',
+    'https://csrf.test/',
+    false,
+    0.3,
+    {},
+  ],
+  [
+    'a visitor of Doubao',
+    '<script>document.cookie = "sid=1"</script>',
+    'https://www.doubao.com/',
+    false,
+    0.9,
+    { platformSpecificUnlogged: true },
+  ],
+  [
+    'a user of Yuanbao who sees a sign-in button',
+    '<script>document.cookie = "hy_user=1"</script><a>登录</a>',
+    'https://yuanbao.tencent.com/',
+    false,
+    0.85,
+    { yuanbaoHasLoggedInEvidence: true },
+  ],
+  [
+    'a user of Qwen',
+    '<script>document.cookie = "tongyi_sso_ticket_hash=a"</script><a>退出登录</a>',
+    'https://www.tongyi.com/',
+    false,
+    0.3,
+    { qwenHasLoggedInEvidence: true },
+  ],
+])('signed in or not: %s', async (_, body, url, isLoggedIn, confidence, indicators) => {
+  await show(body, url)
+  expect(await call<LoginState>(loginState)).toMatchObject({ isLoggedIn, confidence, indicators })
+})

@@ -1,0 +1,281 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { BrowserStatus } from '../../common/browser-status'
+import { BrowserHost } from './browser-host'
+import type { HtmlConverter } from './html-converter'
+import type { PageScripts } from './page-scripts'
+import { TestView, testWindow } from './testing-view'
+
+vi.mock('../shell/log')
+
+const A = 'http://a.test/'
+const B = 'http://b.test/'
+let views: Map<number, TestView>
+let view: TestView
+let host: BrowserHost
+/** Every state that was broadcast, with its address. */
+let states: string[]
+let events: string[]
+let sent: unknown[]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  view = new TestView(1)
+  views = new Map([[1, view]])
+  states = []
+  events = []
+  sent = []
+  host = new BrowserHost({
+    mainWindow: testWindow(sent),
+    webViews: { get: id => views.get(id) },
+    scripts: { load: name => `${name} script` } as PageScripts,
+    converter: {} as HtmlConverter,
+    track: (name, properties) =>
+      events.push(`${name} ${properties?.status ?? properties?.error_message ?? ''}`.trim()),
+    onStatusChanged: ({ state, url, takeoverReason }: BrowserStatus) =>
+      states.push([state, url, takeoverReason].filter(Boolean).join(' ')),
+  })
+  host.registerWebview(1)
+  return () => vi.useRealTimers()
+})
+
+/** Lets everything go on that waits for no timer. */
+const settled = () => vi.advanceTimersByTimeAsync(0)
+async function open(url = A) {
+  const opening = host.ensureOpen(url)
+  await settled()
+  view.finish()
+  await opening
+  states.length = 0
+}
+const outcome = (work: Promise<unknown>) =>
+  work.then(
+    () => 'done',
+    error => [error.code, error.message],
+  )
+
+test('opening, taking over, navigating and closing are each told once', async () => {
+  const opening = host.ensureOpen(A)
+  await settled()
+  expect(host.state).toBe('opening')
+  view.finish()
+  await opening
+  expect(view.commands).toEqual(['overlay-inject'])
+  await host.takeover()
+  expect(view.debugger.isAttached).toBe(false)
+  const navigating = host.ensureOpen(B)
+  await settled()
+  view.finish()
+  await navigating
+  await host.close()
+  expect(states).toEqual([
+    `agent_control ${A}`,
+    `agent_control ${A}`,
+    `user_control ${A}`,
+    `user_control ${B}`,
+    'idle',
+  ])
+  expect(view.debugger.isAttached).toBe(false)
+  expect(view.url).toBe('about:blank')
+})
+
+test('the page that is left may still finish: only the new one counts', async () => {
+  await open()
+  const navigating = host.navigate(B)
+  view.emit('didFinishLoad')
+  expect(host.state).toBe('opening')
+  view.finish()
+  await navigating
+  expect(states).toEqual([`agent_control ${B}`])
+})
+
+test('a failed load gives the page back to whoever had it', async () => {
+  const opening = outcome(host.open(A))
+  await settled()
+  view.fail(-105, 'ERR_NAME_NOT_RESOLVED')
+  expect(await opening).toEqual([undefined, 'ERR_NAME_NOT_RESOLVED'])
+  expect(states).toEqual([`idle ${A}`, 'idle'])
+
+  await open()
+  await host.takeover()
+  const navigating = outcome(host.navigate(B))
+  view.fail(-102, 'ERR_CONNECTION_REFUSED')
+  await navigating
+  expect(states).toEqual([`user_control ${A}`, `user_control ${B}`, `user_control ${A}`])
+})
+
+test.each([
+  ['closed', () => host.close(), ['browser_closed', '浏览器已被关闭']],
+  [
+    'dead',
+    () => view.emit('crashed', { reason: 'crashed', exitCode: 5 }),
+    ['browser_crashed', '浏览器渲染进程崩溃或无响应（render-process-gone）'],
+  ],
+])('a page that is %s before its load ends was not opened', async (_, end, error) => {
+  const opening = outcome(host.open(A))
+  await settled()
+  const next = outcome(host.ensureOpen(B))
+  await settled()
+  await end()
+  if (view.isLoading) view.fail(-3, 'ERR_ABORTED')
+  expect([await opening, await next]).toEqual([error, error])
+  expect(host.state).toBe('idle')
+  expect(states.at(-1)).toBe('idle')
+  expect(states.join()).not.toContain('agent')
+  expect(events).not.toContain('browser_open_complete')
+})
+
+test('several callers at once each get their turn', async () => {
+  const order: string[] = []
+  const all = ['a', 'b', 'c'].map(name =>
+    host.ensureOpen(`http://${name}.test/`).then(
+      () => order.push(name),
+      error => order.push(error.message),
+    ),
+  )
+  for (let i = 0; i < 3; i++) {
+    await settled()
+    view.finish()
+  }
+  await Promise.all(all)
+  expect(order).toEqual(['a', 'b', 'c'])
+  expect(host.state).toBe('agent_control')
+})
+
+test('a load that never ends makes room for the next one after 10 seconds', async () => {
+  const first = outcome(host.ensureOpen(A))
+  await settled()
+  const second = host.ensureOpen(B)
+  await vi.advanceTimersByTimeAsync(10_000)
+  view.finish()
+  await second
+  expect(await first).toEqual([undefined, 'aborted'])
+  expect([host.state, host.getStatus().url]).toEqual(['agent_control', B])
+})
+
+test('without a web view an opening waits 10 seconds, and goes on as soon as there is one', async () => {
+  host.unregisterWebview()
+  const late = outcome(host.ensureOpen(A))
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(await late).toEqual(['browser_closed', '浏览器视图未就绪，请稍后重试'])
+
+  const opening = host.ensureOpen(A)
+  await vi.advanceTimersByTimeAsync(9000)
+  host.registerWebview(1)
+  await settled()
+  view.finish()
+  await opening
+  expect(() => host.registerWebview(7)).toThrow('浏览器视图未就绪')
+})
+
+test('a page opened while another one closes waits for that', async () => {
+  await open()
+  const closing = host.close()
+  const opening = host.ensureOpen(B)
+  await closing
+  await settled()
+  view.finish()
+  await opening
+  expect(states).toEqual(['idle', `agent_control ${B}`, `agent_control ${B}`])
+})
+
+test.each([
+  ['the user holds the page', () => host.takeover()],
+  ['the user is asked to take it over', () => void outcome(host.requestTakeover('登录'))],
+  ['a scheduled run has the browser', () => host.setOverlayBrand('栗野')],
+])('the end of a chat closes nothing while %s; the button does', async (_, occupy) => {
+  await open()
+  await occupy()
+  const { state } = host
+  await host.close({ preserveIfUserControl: true })
+  expect(host.state).toBe(state)
+  await host.close()
+  expect(host.state).toBe('idle')
+})
+
+test('a request to take over ends with the hand-back, another request, closing or its caller', async () => {
+  await open()
+  const first = outcome(host.requestTakeover('登录'))
+  expect(host.waitingTakeover).toEqual({ takeoverRequested: true, takeoverReason: '登录' })
+  const second = host.requestTakeover('验证码')
+  expect((await first)[0]).toBe('aborted')
+  await host.takeover()
+  await host.release()
+  expect(await second).toEqual({ success: true, currentUrl: A, currentTitle: '' })
+  expect(host.waitingTakeover).toEqual({})
+  expect(states).toEqual([
+    `agent_control ${A} 登录`,
+    `agent_control ${A} 验证码`,
+    `user_control ${A}`,
+    `agent_control ${A}`,
+  ])
+  expect(events.filter(event => event.includes('request_takeover'))).toEqual(
+    ['pending', 'failure', 'pending', 'success'].map(status => `browser_request_takeover ${status}`),
+  )
+
+  const run = new AbortController()
+  const third = outcome(host.requestTakeover('登录', { signal: run.signal }))
+  run.abort(new Error('停止'))
+  expect(await third).toEqual([undefined, '停止'])
+  expect(states.at(-1)).toBe(`agent_control ${A}`)
+
+  const fourth = outcome(host.requestTakeover('登录'))
+  await host.close()
+  expect(await fourth).toEqual(['browser_closed', '浏览器已被关闭'])
+})
+
+test('a page that stays silent for 30 seconds is given up, and the window makes a new view', async () => {
+  await open()
+  const request = outcome(host.requestTakeover('登录'))
+  view.emit('unresponsive')
+  await vi.advanceTimersByTimeAsync(29_000)
+  view.emit('responsive')
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(host.state).toBe('agent_control')
+
+  view.emit('unresponsive')
+  view.emit('unresponsive')
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(await request).toEqual(['browser_crashed', '浏览器渲染进程崩溃或无响应（unresponsive-timeout）'])
+  expect(sent.filter(([channel]: any) => channel === 'browser:webviewCrashed')).toEqual([
+    ['browser:webviewCrashed', { reason: 'unresponsive-timeout' }],
+  ])
+  expect(host.getStatus()).toMatchObject({ state: 'idle', url: '', title: '' })
+
+  const opening = host.ensureOpen(B)
+  view = new TestView(2)
+  views.set(2, view)
+  host.registerWebview(2)
+  await settled()
+  view.finish()
+  await opening
+  expect(events.filter(event => event.includes('webview'))).toEqual([
+    'browser_webview_register',
+    'browser_webview_rebuild',
+    'browser_webview_unregister',
+    'browser_webview_register',
+  ])
+})
+
+test('a command passes only while automation holds the page, and not for ever', async () => {
+  await open()
+  view.debugger.send = () => new Promise(() => {})
+  const hanging = outcome(host.sendCdpCommand('Page.enable', {}, 7500))
+  await vi.advanceTimersByTimeAsync(7500)
+  expect(await hanging).toEqual(['timeout', 'CDP 命令执行超时（7.5s）: Page.enable'])
+
+  const closing = host.close()
+  await vi.advanceTimersByTimeAsync(10_000)
+  await closing
+  expect(await outcome(host.sendCdpCommand('Page.enable'))).toEqual([
+    'validation',
+    'CDP 权限错误: 仅在 agent_control 状态下允许执行 CDP 命令，当前状态: idle',
+  ])
+  expect(await outcome(host.navigate(A))).toEqual([
+    'validation',
+    '状态错误: 当前状态 idle, 需要状态 agent_control 或 user_control',
+  ])
+  expect(await outcome(host.open('file:///etc/passwd'))).toEqual([
+    'validation',
+    '导航被拦截: file:///etc/passwd',
+  ])
+})

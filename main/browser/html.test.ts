@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { htmlToMarkdown } from './html-to-markdown'
+import { type HtmlPreprocessConfig, preprocessHtml } from './preprocess-html'
+
+const list = '<ul><li>甲</li><li>乙 Ad</li></ul>'
+const paragraphs = '<div><p>1</p><p>2</p><p>3 <b>Mark</b> x</p><p>4</p></div><p>后</p>'
+
+test.each<[string, string, HtmlPreprocessConfig, string]>([
+  ['asks for nothing', '<P>a\u200B', { removeSelectors: [], stripZeroWidthChars: false }, '<P>a\u200B'],
+  ['removes', '<p>a<i class="ad">b</i></p>', { removeSelectors: ['', '.ad'] }, '<p>a</p>'],
+  ['unwraps', '<p>a<i>b<u>c</u></i>d</p>', { unwrapSelectors: ['i'] }, '<p>ab<u>c</u>d</p>'],
+  ['removes the smallest holder of a text', list, { removeTextContains: ['aD'] }, '<ul><li>甲</li></ul>'],
+  ['removes the parent of a split text', `<p>x</p>${list}`, { removeTextContains: ['甲乙'] }, '<p>x</p>'],
+  ['leaves the body', '<body>ad<p>x</p></body>', { removeTextContains: ['ad'] }, '<body>ad<p>x</p></body>'],
+  [
+    'cuts inside the innermost holder',
+    paragraphs,
+    { removeFromText: ['mark'] },
+    '<div><p>1</p><p>2</p><p>3 </p><p>4</p></div><p>后</p>',
+  ],
+  ['cuts what follows', paragraphs, { removeFromText: ['3 '] }, '<div><p>1</p><p>2</p></div><p>后</p>'],
+  [
+    'strips after matching',
+    '<p>a\u200Bd</p>',
+    { removeTextContains: ['ad'], stripZeroWidthChars: true },
+    '<p>ad</p>',
+  ],
+])('the clean-up %s', (_, html, config, expected) => {
+  expect(preprocessHtml(html, config)).toBe(expected)
+})
+
+test('a selector that cannot be read is named', () => {
+  expect(() => preprocessHtml('<p>', { unwrapSelectors: ['div['] })).toThrow(
+    /^HTML 预处理失败：unwrapSelectors 选择器 "div\[" 无效（.+）$/,
+  )
+})
+
+test.each([
+  [
+    '<h2>题</h2><ul><li>一</li></ul><pre><code class="language-js">a\nb</code></pre>',
+    '## 题\n\n-   一\n\n```js\na\nb\n```',
+  ],
+  ['<table><thead><tr><th>名</th></tr></thead><tr><td>a|b</td></tr></table>', '| 名   |\n| --- |\n| a\\|b |'],
+  [
+    '<table><tr><td>一</td><td><ul><li>x</li><li>y</li></ul></td></tr><tr><td>二</td><td>z</td></tr></table>',
+    '|     |     |\n| --- | --- |\n| 一   | -   x<br>-   y |\n| 二   | z   |',
+  ],
+  ['<table><tr><td><p>一</p><p>二</p></td></tr></table>', '一\n\n二'],
+])('%s as Markdown', (html, markdown) => {
+  expect(htmlToMarkdown(html)).toBe(markdown)
+})

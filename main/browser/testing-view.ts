@@ -1,0 +1,76 @@
+import { Emitter } from '../../runtime/emitter'
+import type { AppWindow, LoadFailure, WebView, WebViewEvents } from '../../runtime/types'
+
+/** A web view whose loads end when the test says so, and whose debugger answers every command at once. */
+export class TestView implements WebView {
+  isDestroyed = false
+  url = 'about:blank'
+  title = ''
+  icons = []
+  commands: string[] = []
+  #events = new Emitter<WebViewEvents>()
+  #load: { url: string; resolve(): void; reject(error: Error): void } | undefined
+
+  constructor(readonly id: number) {}
+
+  readonly debugger = {
+    isAttached: false,
+    attach: async () => void (this.debugger.isAttached = true),
+    detach: async () => void (this.debugger.isAttached = false),
+    send: async (method: string, { expression = '' }: any = {}): Promise<any> => {
+      this.commands.push(method === 'Runtime.evaluate' ? scriptIn(expression) : method)
+      return { result: {} }
+    },
+    onEvent: () => () => {},
+    onDetach: () => () => {},
+  }
+
+  get isLoading() {
+    return this.#load !== undefined
+  }
+
+  on = <E extends keyof WebViewEvents>(event: E, listener: (e: WebViewEvents[E]) => void) =>
+    this.#events.on(event, listener)
+  emit = this.#events.emit.bind(this.#events) as (event: keyof WebViewEvents, value?: unknown) => void
+
+  load(url: string) {
+    this.#load?.reject(Object.assign(new Error('aborted'), { failure: { code: -3 } }))
+    return new Promise<void>((resolve, reject) => {
+      this.#load = { url, resolve, reject }
+      if (url === 'about:blank') queueMicrotask(() => this.finish())
+    })
+  }
+
+  /** The page arrives, as the runtime tells it. */
+  finish() {
+    const load = this.#load!
+    this.#load = undefined
+    this.url = load.url
+    this.emit('didNavigate', { url: load.url })
+    this.emit('didFinishLoad')
+    load.resolve()
+  }
+
+  fail(code: number, description: string) {
+    const load = this.#load!
+    this.#load = undefined
+    const failure: LoadFailure = { code, description, url: load.url, isMainFrame: true }
+    this.emit('didFailLoad', failure)
+    load.reject(new Error(description))
+  }
+
+  stop() {}
+  reload() {}
+  canGoBack = () => false
+  canGoForward = () => false
+  goBack() {}
+  goForward() {}
+  async clearHistory() {}
+  setMuted() {}
+  capture = async () => new Uint8Array()
+}
+
+const scriptIn = (expression: string) => /(\w[\w-]+) script/.exec(expression)?.[1] ?? 'evaluate'
+
+export const testWindow = (sent: unknown[]) =>
+  ({ send: (channel: string, value: unknown) => sent.push([channel, value]) }) as unknown as AppWindow
