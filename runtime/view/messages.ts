@@ -113,13 +113,22 @@ export type RuntimeMessage = { element: number; message: ToElement }
 
 export const elementChannel = 'web-view'
 
+/** Where text is being entered. */
+export interface Field {
+  /** The part of it that can be seen. */
+  box: Box
+  caret: Box
+  /** The document itself can be scrolled, not just parts of it. */
+  isOnScrollingPage: boolean
+}
+
 /** What the script beside a foreign page tells when it has changed. */
 export interface PageReport {
   title?: string
   icons?: string[]
   cursor?: string
-  /** The part of the focused field that can be seen, and the caret in it; null when no field has the focus. */
-  field?: { box: Box; caret: Box; scroll: { x: number; y: number } } | null
+  /** Null when no field has the focus. */
+  field?: Field | null
   choices?: ChoiceList
   /** A script of the page changed cookies; what responses change shows in their headers. */
   hasNewCookies?: true

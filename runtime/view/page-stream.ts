@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
-import type { Box, PageReport, Picture } from './messages'
+import type { Box, Field, Picture } from './messages'
 
 /** A moving page needs no more; at rest it is drawn without loss. */
 const quality = 80
@@ -12,12 +12,10 @@ const maxUnseenFrames = 2
 /** A field as large as this gains nothing over the next frame. */
 const maxPatchArea = 400_000
 
-type Field = PageReport['field']
-
 /** Sends pictures of a page: every change while it moves, a sharp one at rest, and what a key has typed at once. */
 export class PageStream {
   /** The field that has the focus: where the next key will show. */
-  field: Field = null
+  field: Field | null = null
   #isOn = false
   #lastFrame = ''
   #unseenFrames = 0
@@ -60,29 +58,31 @@ export class PageStream {
 
   /** Shows what a key press did before the next frame can: a small picture is made faster than a large one. */
   async showField() {
-    if (!this.#isOn || !this.field || this.#photographs) return
+    // While it takes a picture of a part, the engine scrolls as if the page were no larger than that.
+    if (!this.#isOn || !this.field || this.field.isOnScrollingPage || this.#photographs) return
     if (this.#patch) {
       this.#patch.isStale = true
       return
     }
-    const { scroll } = this.field
     const box = whole(this.field.box)
-    const { width, height } = box
-    if (!width || !height || width * height > maxPatchArea || hasSize(box, this.#size)) return
-    this.#patchedBox = box
-    const clip = { x: box.x + scroll.x, y: box.y + scroll.y, width, height, scale: 1 }
-    const patch = { isStale: false, done: this.#showPart(box, clip) }
+    if (!box.width || !box.height || box.width * box.height > maxPatchArea || hasSize(box, this.#size)) return
+    const patch = { isStale: false, done: this.#showPart(box) }
     this.#patch = patch
     await patch.done
     this.#patch = undefined
     if (patch.isStale) await this.showField()
   }
 
+  /** Resolves when the page has its own size again; what is done before would go astray. */
+  async whole() {
+    await this.#patch?.done
+  }
+
   /** A picture for others than the window. */
   async photograph(clip?: Protocol.Page.Viewport): Promise<Uint8Array> {
     this.#photographs++
     try {
-      await this.#patch?.done
+      await this.whole()
       const { data } = await this.session.send('Page.captureScreenshot', { format: 'png', clip })
       return Buffer.from(data, 'base64')
     } finally {
@@ -90,8 +90,10 @@ export class PageStream {
     }
   }
 
-  async #showPart(box: Box, clip: Protocol.Page.Viewport) {
+  async #showPart(box: Box) {
+    this.#patchedBox = box
     const takenAt = Date.now() / 1000
+    const clip = { ...box, scale: 1 }
     const picture = await this.session
       .send('Page.captureScreenshot', { format: 'jpeg', quality: patchQuality, clip })
       .catch(() => undefined)

@@ -196,6 +196,7 @@ export class EngineWebView implements WebView {
         return this[message.step]()
     }
     this.#usedAt = Date.now()
+    await this.#stream.whole()
     switch (message.type) {
       case 'mouse':
         return this.#input.mouse(message.action)

@@ -1,0 +1,93 @@
+import { rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { WebViewElement } from '../common/web-view-element'
+import { buildProgram } from './support/build-program'
+import { useDesktop } from './support/use-desktop'
+
+const program = await buildProgram('web-view')
+const desktop = useDesktop(program)
+let application: Awaited<ReturnType<typeof desktop.open>>
+let id: number
+
+beforeAll(async () => {
+  application = await desktop.open({ LANG: 'C.UTF-8' })
+  const { page } = application
+  id = await page.evaluate(async () => {
+    const view = document.querySelector<WebViewElement>('web-view')!
+    while (!view.viewId || !view.getTitle()) await new Promise(done => setTimeout(done, 20))
+    await host.invoke('listen', view.viewId)
+    return view.viewId
+  })
+})
+afterAll(async () => {
+  await application.browser.disconnect()
+  application.process.kill()
+  await application.exited
+  rmSync(dirname(program), { recursive: true })
+})
+
+const patient = { timeout: 10_000 }
+const inView = (expression: string) =>
+  application.page.evaluate((id, expression) => host.invoke('evaluate', [id, expression]), id, expression)
+const seenInView = (expression: string) => expect.poll(() => inView(expression), patient)
+const events = () => application.output().trim().split('\n')
+/** The colour that the window shows at a place. */
+const colourAt = async (x: number, y: number) => {
+  const image = await application.page.screenshot({ clip: { x, y, width: 1, height: 1 }, encoding: 'base64' })
+  return application.page.evaluate(async image => {
+    const bitmap = await createImageBitmap(new Blob([Uint8Array.fromBase64(image)]))
+    const context = new OffscreenCanvas(1, 1).getContext('2d')!
+    context.drawImage(bitmap, 0, 0)
+    return [...context.getImageData(0, 0, 1, 1).data.slice(0, 3)].join()
+  }, image)
+}
+
+test('a page in a window is seen, clicked, scrolled, typed into in Chinese, copied from and pasted into', async () => {
+  const { page } = application
+  await page.mouse.click(50, 20)
+  await expect.poll(() => colourAt(650, 200), patient).toMatch(/^[0-3],(19[7-9]|20[0-3]),[0-3]$/)
+
+  await page.mouse.click(50, 100)
+  desktop.xdotool('type', 'a>b ')
+  const keyboard = await page.createCDPSession()
+  await keyboard.send('Input.imeSetComposition', { text: 'jing', selectionStart: 4, selectionEnd: 4 })
+  await seenInView('field.value').toBe('a>b jing')
+  await keyboard.send('Input.insertText', { text: '净水器' })
+  await seenInView('field.value').toBe('a>b 净水器')
+
+  await page.mouse.click(30, 55, { count: 2 })
+  await desktop.press('ctrl+c')
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText()), patient).not.toBe('')
+  const copied = await page.evaluate(() => navigator.clipboard.readText())
+  expect(copied).toBe(await inView('String(getSelection())'))
+  await page.mouse.click(300, 95)
+  await desktop.press('End', 'ctrl+v')
+  await seenInView('field.value').toBe(`a>b 净水器${copied}`)
+
+  await page.mouse.move(300, 300)
+  await page.mouse.wheel({ deltaY: 500 })
+  await seenInView('scrollY').toBe(500)
+  await inView('scrollTo(0, 0)')
+})
+
+test('a refused pop-up is told, and the page goes on, also while its window is minimised', async () => {
+  const { page } = application
+  await page.mouse.click(50, 140)
+  await expect.poll(events, patient).toContainEqual(expect.stringMatching(/^newWindow .*\/pop-up$/))
+  await inView('document.body.style.background = "rgb(0, 0, 200)"')
+  await expect.poll(() => colourAt(650, 200), patient).toMatch(/^[0-3],[0-3],(19[7-9]|20[0-3])$/)
+
+  desktop.xdotool('getactivewindow', 'windowminimize')
+  const before = (await inView('count')) as number
+  await expect.poll(() => inView('count'), patient).toBeGreaterThan(before + 5)
+})
+
+test('a window on a foreign address can be stopped when it is sent on', async () => {
+  await application.page.evaluate(() => host.invoke('open address'))
+  await expect.poll(events, patient).toContain('willNavigate velmora://auth/callback?code=7 true')
+})
+
+declare global {
+  var host: import('../runtime/types').BridgeHost
+}
