@@ -1,0 +1,188 @@
+import puppeteer, { type Browser, type Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AnomalyConfig } from '../../common/schemas/workflows'
+import { findBrowser } from '../../runtime/engine/find-browser.mjs'
+import clickReadiness from './click-readiness.ts?page-script'
+import contentStable from './content-stable.ts?page-script'
+import domProbe from './dom-probe.ts?page-script'
+import expandBySelector from './expand-by-selector.ts?page-script'
+import expandByText from './expand-by-text.ts?page-script'
+import openLogin from './open-login.ts?page-script'
+import pageAnomaly from './page-anomaly.ts?page-script'
+import pageOutline from './page-outline.ts?page-script'
+import type { PageReference, ReferenceFields } from './references'
+import references from './references.ts?page-script'
+
+let browser: Browser
+let page: Page
+let html = ''
+
+beforeAll(async () => {
+  browser = await puppeteer.launch({
+    executablePath: findBrowser(),
+    args: ['--no-sandbox'],
+    defaultViewport: { width: 800, height: 600 },
+  })
+  page = await browser.newPage()
+  await page.setRequestInterception(true)
+  page.on('request', request => {
+    const body = request.frame() === page.mainFrame() ? html : ''
+    return request.respond({ contentType: 'text/html; charset=utf-8', body })
+  })
+})
+afterAll(() => browser.close())
+
+async function show(body: string, url = 'https://chat.test/') {
+  html = `<!doctype html><title>聊天</title><body>${body}`
+  if (page.url() === url) await page.setContent(html)
+  else await page.goto(url)
+}
+const call = <Result>(script: string, args: object = {}) =>
+  page.evaluate(`${script}; pageScript(${JSON.stringify(args)})`) as Promise<Result>
+const run = (script: string) => page.evaluate(script)
+
+const password = '<input type=password>'
+const box = (name: string, text: string, style = '') =>
+  `<div class="${name}" style="width: 200px; height: 150px; ${style}">${text}</div>`
+const frame = (source: string, height = 50) =>
+  `<iframe src="/${source}" height=${height} style="border: 0"></iframe>`
+const limited: AnomalyConfig = { rate_limit: { keywords: ['次数超限'] } }
+
+test.each<[string | null, string, AnomalyConfig?, string?]>([
+  [null, '<p>登录后才能提问，验证码已发送'],
+  ['login_page', password, undefined, 'https://chat.test/Login'],
+  [null, password, { login: { titleKeywords: [] } }, 'https://chat.test/login'],
+  [null, 'login', undefined, 'https://chat.test/login'],
+  ['captcha', `${password}请完成人机验证`],
+  [null, `${password}${'字'.repeat(3000)}人机验证`],
+  ['captcha', '<i hidden class="pre-verify-x"></i>'],
+  ['login_iframe', frame('captcha') + frame('passport')],
+  ['captcha', frame('captcha') + frame('passport', 0)],
+  ['login_overlay', box('my-modal', '<b>微信</b>扫码登录')],
+  [null, box('my-modal', '扫码登录', 'width: 99px')],
+  [null, box('my-modal', '扫码登录', 'position: absolute; top: -200px')],
+  ['login_overlay', box('my-modal', '扫码登录', 'position: absolute; top: -100px')],
+  [null, box('my-modal', `${'字'.repeat(1000)}扫码登录`)],
+  ['login_overlay', 'Sign In<div id=ice-container style="filter: blur(4px)">内容</div>'],
+  [null, box('dialog', '提问次数超限')],
+  ['rate_limit', box('dialog', '提问次数超限'), limited],
+  ['rate_limit', box('dialog', '提问次数超限'), { anomaly_config: { rateLimit: limited.rate_limit } }],
+  ['account_banned', '<p role=alert>您已被禁言</p>'],
+  ['account_banned', '<p role=alert>您已被禁言</p>', { accountBanned: { keywords: [] } }],
+  [null, '<p role=alert>您已被禁言</p>', { account_banned: { enabled: false } }],
+  [null, '<p role=alert>您已被禁言</p>', { account_banned: { keywords: ['封号'] } }],
+])('what stands in the way: %s (case %#)', async (anomaly, body, anomalyConfig, url) => {
+  await show(body, url)
+  expect(await call(pageAnomaly, { anomalyConfig })).toBe(anomaly)
+})
+
+const card = (link: string, inside: string) => `<a href="${link}">${inside}</a>`
+const titled = (title: string) => `<b class="card-title">${title}</b>`
+const read = (selector: string, extractFields?: ReferenceFields) =>
+  call<PageReference[]>(references, { selector, extractFields })
+
+test('sources are read from links, each address once, in their order', async () => {
+  await show(`<div class=list>${card('https://a.cn/1', `${titled('一')}<i class=desc> 摘要 </i><time>2024/05/06</time>`)}
+    ${card('/own', titled('本站'))}${card('https://a.cn/1', titled('又一'))}</div>
+    <div class=list>${card('https://b.cn/', '<b>03/02/2024</b><em>【二】发布</em><span>05/06/2024</span>')}</div>`)
+  expect(await read('.list')).toEqual([
+    { link: 'https://a.cn/1', title: '一', snippet: '摘要', published_at: '2024-05-06' },
+    { link: 'https://chat.test/own', title: '本站', snippet: '', published_at: '' },
+    { link: 'https://b.cn/', title: '', snippet: '', published_at: '' },
+  ])
+  const fields = {
+    title: { selector: ['.none', 'em'], regex: '【(.+)】' },
+    date: { datePattern: String.raw`(\d{2})/(\d{2})/(\d{4})`, dateFormat: '$3-$1-$2' },
+  }
+  expect((await read('a', fields)).at(-1)).toMatchObject({ title: '二', published_at: '2024-05-06' })
+})
+
+test('cards without links tell their address in their data', async () => {
+  const extra =
+    '{&amp;quot;url&amp;quot;:&amp;quot;https://a.cn/&amp;quot;,&amp;quot;title&amp;quot;:&amp;quot;一&amp;quot;}'
+  await show(`<div class=list><p data-click-extra="${extra}"></p>
+    <p data-click-extra="?" data-url="https://b.cn/">二\n第二行</p><p data-ref-url="/c">三</p></div>`)
+  expect((await read('.list')).map(({ link, title }) => `${link} ${title}`)).toEqual([
+    'https://a.cn/ 一',
+    'https://b.cn/ 二',
+    '/c 三',
+  ])
+})
+
+test.each([
+  ['._27c9245', '', /选择器 "._27c9245" 是 CSS module 哈希值/],
+  ['._27c9', '', /未找到匹配元素 "._27c9"/],
+  ['p', '<p>', /选择器 "p" 未找到任何链接/],
+  ['p', `<p>${card('https://a.cn', 'x')}`, /提取到 1 条链接但全部没有标题和摘要/],
+  ['p', `<p>${card('/a', titled('一'))}`, /全部来自当前页面域名\("chat.test"\)/],
+])('"%s" is refused as a place of sources in "%s"', async (selector, body, message) => {
+  await show(body)
+  await expect(read(selector)).rejects.toThrow(message)
+})
+
+test('what hides the sources is clicked where it reacts', async () => {
+  await show(`<div class=more onclick="seen.push('outer')"><i style="cursor: pointer" onclick="seen.push('inner')">3 篇来源</i></div>
+    <p style="cursor: pointer" onclick="seen.push('text')"><b><i> 更多 </i></b></p><p>更多内容</p><script>seen = []</script>`)
+  await call(expandBySelector, { selectors: ['.none', '.more'] })
+  expect(await call(expandByText, { texts: ['更多', '没有'] })).toBe(1)
+  expect(await run('seen')).toEqual(['inner', 'outer', 'text'])
+})
+
+test('an answer has come to rest when its text no longer changes', async () => {
+  const options = { selector: '.answer', stableMs: 80, maxWaitMs: 2000 }
+  await show('<main></main>')
+  await run(`setTimeout(() => {
+    document.querySelector('main').innerHTML = '<p class=answer></p>'
+    let count = 0
+    const writing = setInterval(() => {
+      document.querySelector('.answer').append('字')
+      if (++count === 10) clearInterval(writing)
+    }, 30)
+  }, 30)`)
+  await call(contentStable, options)
+  expect(await run('document.querySelector(".answer").textContent.length')).toBe(10)
+
+  await run('setInterval(() => document.querySelector(".answer").append("又"), 20)')
+  await call(contentStable, { ...options, maxWaitMs: 200 })
+  await expect(call(contentStable, { ...options, selector: '.none', maxWaitMs: 50 })).rejects.toThrow(
+    'Element not found: .none',
+  )
+  await expect(call(contentStable, { ...options, selector: '' })).rejects.toThrow(/selector is empty/)
+})
+
+test('a login dialog is opened by its own button', async () => {
+  await show(`<a aria-hidden=true onclick="seen = 1">登录</a><p>请先登录</p>
+    <li aria-label="立即登录" onclick="seen = 2"></li><script>seen = 0</script>`)
+  expect([await call(openLogin), await run('seen')]).toEqual([true, 2])
+  await show('<button>登录须知</button>')
+  expect(await call(openLogin)).toBe(false)
+})
+
+test.each([
+  ['<button data-velmora-ref=1>', true],
+  ['<button data-velmora-ref=1 disabled>', false],
+  ['<a data-velmora-ref=1 class="btn is-disabled">x', false],
+  ['<a data-velmora-ref=1 class="not-disabled">x', true],
+  ['<a data-velmora-ref=1 style="pointer-events: none">x', false],
+  ['<a data-velmora-ref=1 aria-disabled=true>x', false],
+  ['<a>x', false],
+])('%s is ready for a click: %s', async (body, ready) => {
+  await show(body)
+  expect(await call(clickReadiness, { ref: '1' })).toMatchObject({ ready })
+})
+
+test('whoever mends a workflow sees what the page holds', async () => {
+  await show(
+    `<article class=reply data-id="${'7'.repeat(40)}">${'答'.repeat(201)}</article><button>3 篇来源</button>`,
+  )
+  expect(await call(pageOutline)).toMatchObject({
+    title: '聊天',
+    largestParts: [{ tag: 'article', textLength: 201, data: `data-id=${'7'.repeat(30)}` }],
+    sourceMarkers: ['篇来源'],
+  })
+  expect(await call(domProbe, { selector: 'button' })).toMatchObject({
+    targetQuery: { matchedCount: 1, matched: [{ tagName: 'button', isVisible: true, disabled: false }] },
+    candidateMarkdownContainers: [{ textLength: 201 }],
+    candidateReferenceButtons: [{ textSnippet: '3 篇来源' }],
+  })
+})
