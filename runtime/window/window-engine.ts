@@ -98,11 +98,13 @@ export class WindowEngine {
     const engine = await this.start()
     const program = await readlink(`/proc/${engine.process.pid}/exe`).catch(() => engine.process.spawnfile)
     const switches = engineSwitches({ 'user-data-dir': engine.profileFolder, app: startPage })
-    delete switches['remote-debugging-pipe']
     const created = new Promise<string>(resolve => {
       this.#expected = resolve
     })
-    const messenger = spawn(program, toArguments(switches), { stdio: 'ignore' })
+    // When the engine dies just now, the messenger becomes a browser itself: with pipes it ends with this process.
+    const messenger = spawn(program, toArguments(switches), {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    })
     let timer: NodeJS.Timeout | undefined
     try {
       const targetId = await Promise.race([
