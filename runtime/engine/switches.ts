@@ -1,6 +1,9 @@
 /** Engine switches by name, without the dashes; `true` for one without a value. */
 export type Switches = Record<string, string | true>
 
+/** Where the browser's own errands go: a name of this computer at which nothing listens. */
+const nowhere = 'https://nowhere.localhost/'
+
 const common: Switches = {
   'remote-debugging-pipe': true,
   'no-first-run': true,
@@ -9,6 +12,10 @@ const common: Switches = {
   'disable-component-update': true,
   'disable-sync': true,
   'disable-quic': true,
+  'disable-extensions': true,
+  'gaia-url': nowhere,
+  'google-apis-url': nowhere,
+  'component-updater': `url-source=${nowhere},disable-pings`,
   // Timers and automation keep full speed while a window is covered or minimised.
   'disable-backgrounding-occluded-windows': true,
   'disable-renderer-backgrounding': true,
@@ -16,7 +23,7 @@ const common: Switches = {
   // The system's keyring would ask for a password at the first start.
   'password-store': 'basic',
   'disable-features':
-    'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,SpareRendererForSitePerProcess,Translate,MediaRouter,OptimizationHints',
+    'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,SpareRendererForSitePerProcess,Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying',
 }
 
 /** Root has no sandbox to run in, and the warning about that would cover the top of the page. */
