@@ -1,6 +1,8 @@
 import { join } from 'node:path'
 import { setting } from '../common/settings'
 import { createApplication, PAGE_ORIGIN } from '../runtime'
+import { analysisRepositories } from './analysis/repositories'
+import { startAnalysis } from './analysis/start-analysis'
 import { AppDatabase, db, setAppDatabase } from './db/app-database'
 import { AppSettingsRepo } from './db/app-settings-repo'
 import { registerDataRequests, registerShellRequests } from './ipc/registration'
@@ -29,7 +31,7 @@ import { UpdateManager } from './updates/update-manager'
 /** The application's start, from top to bottom. */
 async function start() {
   const services = prepareProcess()
-  const { application, tracking } = services
+  const { application, userDataDir, tracking } = services
 
   // One instance for each user-data folder: a later start hands over its sign-in link and ends.
   const signIns = createSignInDelivery(application)
@@ -48,6 +50,10 @@ async function start() {
   if (!databaseFailure) {
     registerDataRequests(services)
     await tracking.initialize()
+    services.stopAnalysisPoller = startAnalysis(
+      analysisRepositories(services.database.getInstance()),
+      userDataDir,
+    )
     void services.brandSync?.syncAll()
     void services.database.backup() // in the background: the copy's check takes as long again
   }
