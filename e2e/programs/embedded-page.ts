@@ -15,7 +15,11 @@ const html = `<!doctype html><meta charset="utf-8"><title>试验</title>
     view.addEventListener('dom-ready', () => host.invoke('host', ['registerWebview', view.viewId]))
     document.body.replaceChildren(view)
   }
-  host.on('browser:webviewCrashed', mount)
+  crashes = 0
+  host.on('browser:webviewCrashed', () => {
+    crashes++
+    mount()
+  })
   addEventListener('DOMContentLoaded', mount)
 </script><body>`
 

@@ -242,6 +242,7 @@ test('a page that stays silent for 30 seconds is given up, and the window makes 
   expect(host.getStatus()).toMatchObject({ state: 'idle', url: '', title: '' })
 
   const opening = host.ensureOpen(B)
+  await settled()
   view = new TestView(2)
   views.set(2, view)
   host.registerWebview(2)

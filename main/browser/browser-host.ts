@@ -340,7 +340,8 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     for (const stop of this.#stopWatching) stop()
     this.#stopWatching = []
     this.#page.view = undefined
-    this.#viewReady = new Signal()
+    // Whoever waits already waits for the next view too.
+    if (this.#viewReady.isGiven) this.#viewReady = new Signal()
     this.#end(reason)
   }
 
@@ -363,9 +364,13 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
 
 /** Given once, for everybody who waits and will wait. */
 class Signal {
+  isGiven = false
   give!: () => void
   readonly given = new Promise<void>(resolve => {
-    this.give = resolve
+    this.give = () => {
+      this.isGiven = true
+      resolve()
+    }
   })
 }
 

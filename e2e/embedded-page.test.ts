@@ -1,0 +1,188 @@
+import { rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { BrowserHost } from '../main/browser/browser-host'
+import { buildProgram } from './support/build-program'
+import { useDesktop } from './support/use-desktop'
+
+const pages: Record<string, string> = {
+  '/ask': `<title>提问</title>
+    <input id=plain value="旧的问题"> <input id=controlled value=old>
+    <div id=rich contenteditable=true><p>旧的<b>问题</b></p></div>
+    <button id=count onclick="this.value++" value=0>加一</button>
+    <a id=elsewhere href=/other target=_blank>新窗口</a> <a id=on href=/other>下一页</a>
+    <article></article>
+    <script>
+      controlled.oninput = () => { controlled.value = controlled.value.toUpperCase() }
+      addEventListener('keydown', ({ key, keyCode, target }) => {
+        const question = target.value ?? target.textContent
+        const table = '<table><tr><th>问题</th><th>回答</th></tr><tr><td>' + question + '</td><td>答</td></tr></table>'
+        if (key === 'Enter' && keyCode === 13) setTimeout(() => { document.querySelector('article').innerHTML = table }, 200)
+      })
+    </script>`,
+  '/other': '<title>另一页</title><p>另一页的内容</p>',
+}
+const requests: string[] = []
+const site = createServer(({ url, headers }, response) => {
+  requests.push(`${url} ${headers.cookie ?? ''}`.trim())
+  if (url === '/ask') response.setHeader('set-cookie', 'login=yes; max-age=1000')
+  response.setHeader('content-type', 'text/html; charset=utf-8')
+  setTimeout(() => response.end(pages[url!]), url === '/slow' ? 600 : 0)
+})
+const program = await buildProgram('embedded-page')
+const desktop = useDesktop(program)
+let application: Awaited<ReturnType<typeof desktop.open>>
+let url: string
+
+const start = async () => {
+  application = await desktop.open({ BUILT_PROGRAM: join(import.meta.dirname, '../out/main') })
+}
+beforeAll(async () => {
+  await new Promise<void>(done => site.listen(0, '127.0.0.1', done))
+  url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  await start()
+})
+afterAll(() => {
+  site.close()
+  rmSync(dirname(program), { recursive: true })
+})
+
+const ask = (channel: string, value?: unknown) =>
+  application.page.evaluate((channel, value) => host.invoke(channel, value), channel, value) as Promise<any>
+
+/** The program's browser host, called through its page. */
+const browser = new Proxy({} as BrowserHost, {
+  get:
+    (_, method) =>
+    async (...args: unknown[]) => {
+      const { data, error } = await ask('host', [method, ...args])
+      if (error) throw Object.assign(new Error(error.message), error)
+      return data
+    },
+})
+const told = async (kind: string) => ((await ask('told')) as unknown[][]).filter(([first]) => first === kind)
+const states = async () => (await told('status')).map(([, status]: any[]) => status.state)
+const refOf = async (id: string) =>
+  (await browser.agentSnapshot()).interactiveElements.find(element => element.id === id)!.ref
+const inPage = <Result>(expression: string) => browser.evaluateInPage<Result>(`() => ${expression}`)
+
+test.each([
+  ['plain', '新的问题', '新的问题'],
+  ['controlled', 'new', 'NEW'],
+  ['rich', '新的问题', '新的问题'],
+])('a question typed into the %s field is answered and extracted', async (id, text, question) => {
+  await browser.ensureOpen(`${url}/ask`)
+  const ref = await refOf(id)
+  expect(await browser.agentType(ref, text)).toEqual({
+    mode: 'replace',
+    replaceDegraded: false,
+    replaceFallback: 'cdp',
+  })
+  await browser.agentPressKey('Enter', ref)
+  expect(await browser.agentWait('selector', 'article td')).toEqual({ success: true })
+  const { markdown } = await browser.agentExtract()
+  expect(markdown.replaceAll(/ +/g, ' ')).toBe(`| 问题 | 回答 |\n| --- | --- |\n| ${question} | 答 |`)
+})
+
+test('a click reaches the page; a wish for a new window is told and not granted', async () => {
+  expect(await browser.agentClick(await refOf('count'))).toMatchObject({ newTabOpened: false })
+  expect(await browser.agentClick(await refOf('elsewhere'))).toMatchObject({ newTabOpened: true })
+  expect(await inPage('[count.value, location.pathname]')).toEqual(['1', '/ask'])
+  await browser.agentClick(await refOf('on'))
+  await browser.agentWait('text', '另一页的内容')
+  const hasOverlay = () => inPage('!!document.getElementById("__velmora_overlay")')
+  await expect.poll(hasOverlay).toBe(true)
+  await browser.goBack()
+  await expect.poll(() => inPage('location.pathname')).toBe('/ask')
+  await expect.poll(hasOverlay).toBe(true)
+})
+
+test('the user’s hand does nothing until the page is taken over; handing it back answers the request', async () => {
+  await browser.ensureOpen(`${url}/ask`)
+  await ask('told')
+  const [x, y] = await inPage<[number, number]>(
+    '(({ x, y }) => [x + 5, y + 5])(count.getBoundingClientRect())',
+  )
+  const clicks = () => inPage('count.value')
+  await application.page.mouse.click(x, y)
+  await browser.agentWait('time', '', 300)
+  expect(await clicks()).toBe('0')
+
+  const handedBack = browser.requestTakeover('请登录')
+  await expect.poll(() => told('takeover')).toEqual([['takeover', '请登录']])
+  await browser.takeover()
+  await application.page.mouse.click(x, y)
+  await browser.delay(300)
+  await browser.release()
+  expect(await handedBack).toEqual({ success: true, currentUrl: `${url}/ask`, currentTitle: '提问' })
+  expect(await clicks()).toBe('1')
+})
+
+test('each state is told once, whoever holds the page', async () => {
+  await browser.close()
+  await ask('told')
+  await browser.ensureOpen(`${url}/ask`)
+  await browser.takeover()
+  await browser.ensureOpen(`${url}/other`)
+  await browser.close()
+  expect(await states()).toEqual(['agent_control', 'agent_control', 'user_control', 'user_control', 'idle'])
+})
+
+test('a viewport asked for lasts from page to page, and ends while the user holds it', async () => {
+  await browser.updateContainerBounds({ left: 0, width: 1000, height: 700 })
+  await browser.ensureOpen(`${url}/ask`)
+  const size = () => inPage('[innerWidth, innerHeight]')
+  await browser.setViewportOverride(600, 500)
+  expect(await size()).toEqual([600, 700])
+  await browser.ensureOpen(`${url}/other`)
+  expect(await size()).toEqual([600, 700])
+  await browser.takeover()
+  expect((await browser.getStatus()).viewportOverride).toBeNull()
+  await browser.release()
+  expect((await browser.getStatus()).viewportOverride).toEqual({ width: 600, height: 500 })
+  await browser.clearViewportOverride()
+  expect(await size()).toEqual([1000, 700])
+})
+
+test('two waits for a quiet network at once each see every request', async () => {
+  await inPage('{ setTimeout(() => fetch("/slow"), 300) }')
+  const waits = [400, 5000].map(timeout => browser.agentWait('networkidle', '', timeout))
+  expect(await Promise.all(waits)).toEqual([
+    { success: false, error: '网络未在 400ms 内完全静默（当前待收包请求数: 1）' },
+    { success: true },
+  ])
+})
+
+test('in a minimised window a wait still looks every 100 ms', async () => {
+  await ask('window', 'minimize')
+  await inPage('{ setTimeout(() => { document.body.append("终于"); addedAt = Date.now() }, 600) }')
+  expect(await browser.agentWait('text', '终于')).toEqual({ success: true })
+  expect(await inPage('Date.now() - addedAt')).toBeLessThan(400)
+  await ask('window', 'restore')
+})
+
+test('after the page’s process has died a new view takes its place', async () => {
+  await ask('told')
+  browser.sendCdpCommand('Page.crash').catch(() => {})
+  await expect.poll(states).toContain('idle')
+  await browser.ensureOpen(`${url}/other`)
+  expect(await inPage('document.title')).toBe('另一页')
+  expect(await application.page.evaluate(() => crashes)).toBe(1)
+})
+
+test('sign-ins survive a restart', async () => {
+  await browser.ensureOpen(`${url}/ask`)
+  await application.browser.disconnect()
+  application.process.kill('SIGTERM')
+  await application.exited
+  await start()
+  await browser.ensureOpen(`${url}/other`)
+  expect(requests.at(-1)).toBe('/other login=yes')
+})
+
+declare global {
+  var host: import('../runtime/types').BridgeHost
+  var crashes: number
+}
