@@ -10,18 +10,19 @@ interface DebuggerEvents {
 /** A session of its own on the page: what it changes ends with it, and the page's pictures go on. */
 export class PageDebugger implements Debugger {
   readonly #events = new Emitter<DebuggerEvents>()
-  #session: Session | undefined
+  /** Set while attached. */
+  session: Session | undefined
   #attaching: Promise<void> | undefined
 
   constructor(
     private readonly connection: Connection,
     private readonly targetId: string,
     /** The engine forgets what others had set on the page too. */
-    private readonly onDetached: () => void,
+    private readonly restore: () => Promise<void>,
   ) {}
 
   get isAttached() {
-    return this.#session !== undefined
+    return this.session !== undefined
   }
 
   attach(): Promise<void> {
@@ -32,16 +33,16 @@ export class PageDebugger implements Debugger {
   }
 
   async detach() {
-    const session = this.#session
+    const session = this.session
     if (!session) return
     this.#ended('detached')
     await session.detach()
-    this.onDetached()
+    await this.restore()
   }
 
   async send<R = any>(method: string, params?: object): Promise<R> {
-    if (!this.#session) throw new Error(`${method}: the debugger is not attached`)
-    return this.#session.sendAny(method, params)
+    if (!this.session) throw new Error(`${method}: the debugger is not attached`)
+    return this.session.sendAny(method, params)
   }
 
   onEvent(listener: (method: string, params: any) => void): Off {
@@ -53,15 +54,15 @@ export class PageDebugger implements Debugger {
   }
 
   async #attach() {
-    if (this.#session) return
+    if (this.session) return
     const session = await this.connection.attach(this.targetId)
     session.onEveryEvent((method, params) => this.#events.emit('event', { method, params }))
-    session.onDetached(() => session === this.#session && this.#ended('target closed'))
-    this.#session = session
+    session.onDetached(() => session === this.session && this.#ended('target closed'))
+    this.session = session
   }
 
   #ended(reason: string) {
-    this.#session = undefined
+    this.session = undefined
     this.#events.emit('detach', { reason })
   }
 }

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
-import type { Box, Field, Picture } from './messages'
+import type { Box, Field, Picture, ViewSize } from './messages'
 
 /** A moving page needs no more; at rest it is drawn without loss. */
 const quality = 80
@@ -14,6 +14,8 @@ const maxPatchArea = 400_000
 
 /** Sends pictures of a page: every change while it moves, a sharp one at rest, and what a key has typed at once. */
 export class PageStream {
+  /** The view's own size; a debugger may give the page another one. */
+  size: ViewSize = { width: 0, height: 0, ratio: 1 }
   /** The field that has the focus: where the next key will show. */
   field: Field | null = null
   #isOn = false
@@ -26,10 +28,12 @@ export class PageStream {
   #patchedAt = 0
   #patchedBox: Box | undefined
   #photographs = 0
-  #size = { width: 0, height: 0 }
+  #frameSize = { width: 0, height: 0 }
 
   constructor(
     private readonly session: Session,
+    /** The session that gave the page its size: a picture taken by another would take that away. */
+    private readonly camera: () => Session,
     private readonly show: (picture: Picture) => void,
   ) {
     session.on('Page.screencastFrame', frame => this.#receive(frame))
@@ -60,12 +64,14 @@ export class PageStream {
   async showField() {
     // While it takes a picture of a part, the engine scrolls as if the page were no larger than that.
     if (!this.#isOn || !this.field || this.field.isOnScrollingPage || this.#photographs) return
+    if (this.camera() !== this.session) return
     if (this.#patch) {
       this.#patch.isStale = true
       return
     }
     const box = whole(this.field.box)
-    if (!box.width || !box.height || box.width * box.height > maxPatchArea || hasSize(box, this.#size)) return
+    if (!box.width || !box.height || box.width * box.height > maxPatchArea || hasSize(box, this.#frameSize))
+      return
     const patch = { isStale: false, done: this.#showPart(box) }
     this.#patch = patch
     await patch.done
@@ -83,7 +89,7 @@ export class PageStream {
     this.#photographs++
     try {
       await this.whole()
-      const { data } = await this.session.send('Page.captureScreenshot', { format: 'png', clip })
+      const { data } = await this.camera().send('Page.captureScreenshot', { format: 'png', clip })
       return Buffer.from(data, 'base64')
     } finally {
       this.#photographs--
@@ -104,14 +110,19 @@ export class PageStream {
   #receive({ sessionId, data, metadata }: Protocol.Page.ScreencastFrameEvent) {
     this.session.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
     const { deviceWidth: width, deviceHeight: height, timestamp = 0 } = metadata
-    const isOfPatch = this.#patchedBox && hasSize(this.#patchedBox, { width, height })
-    // Taking a picture makes the engine send another frame of what it has sent already.
-    if (!this.#isOn || isOfPatch || data === this.#lastFrame) return
+    // Taking a picture makes the engine send it as a frame too, and then the frame before once more.
+    if (!this.#isOn || this.#isOfPicture({ width, height }) || data === this.#lastFrame) return
     this.#lastFrame = data
-    this.#size = { width, height }
+    this.#frameSize = { width, height }
     const isBehindPatch = timestamp < this.#patchedAt
     this.#send({ kind: 'frame', data, box: { x: 0, y: 0, width, height }, isBehindPatch })
     this.#restLater()
+  }
+
+  #isOfPicture(frame: Size) {
+    const { width, height, ratio } = this.size
+    const isWhole = ratio !== 1 && hasSize(frame, { width: width * ratio, height: height * ratio })
+    return isWhole || (this.#patchedBox !== undefined && hasSize(frame, this.#patchedBox))
   }
 
   #send(picture: Picture) {
@@ -128,10 +139,12 @@ export class PageStream {
     const startedAt = Date.now() / 1000
     const picture = this.#patch
       ? undefined
-      : await this.session.send('Page.captureScreenshot', { format: 'png' }).catch(() => undefined)
+      : await this.camera()
+          .send('Page.captureScreenshot', { format: 'png' })
+          .catch(() => undefined)
     if (!this.#isOn || frame !== this.#lastFrame) return
     if (this.#patch || this.#patchedAt > startedAt) this.#restLater()
-    else if (picture) this.show({ kind: 'rest', data: picture.data, box: { x: 0, y: 0, ...this.#size } })
+    else if (picture) this.show({ kind: 'rest', data: picture.data, box: { x: 0, y: 0, ...this.#frameSize } })
   }
 
   #restLater() {
@@ -140,8 +153,8 @@ export class PageStream {
   }
 }
 
-const hasSize = (box: Box, { width, height }: { width: number; height: number }) =>
-  box.width === width && box.height === height
+type Size = Pick<Box, 'width' | 'height'>
+const hasSize = (a: Size, b: Size) => a.width === b.width && a.height === b.height
 
 function whole({ x, y, width, height }: Box): Box {
   const left = Math.floor(x)

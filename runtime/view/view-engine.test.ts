@@ -159,14 +159,18 @@ test('a debugger changes the page only while it is attached', async () => {
     deviceScaleFactor: 0,
     mobile: false,
   })
+  // Pictures, of the whole and of a part, leave the size alone.
+  await view.capture()
+  const picture = Buffer.from(await view.capture({ x: 0, y: 0, width: 40, height: 30 }))
+  expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([40, 30])
   const { result } = await view.debugger.send('Runtime.evaluate', { expression: size })
   expect(result.value).toMatch(/^500,600/)
   await view.debugger.detach()
   expect(view.debugger.isAttached).toBe(false)
   await expect.poll(() => evaluate(view, size)).toBe('900,600,2')
   expect(reasons[0]).toBe('detached')
-  const picture = Buffer.from(await view.capture({ x: 0, y: 0, width: 40, height: 30 }))
-  expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([80, 60])
+  const sharp = Buffer.from(await view.capture())
+  expect([sharp.readUInt32BE(16), sharp.readUInt32BE(20)]).toEqual([1800, 1200])
 })
 
 test('a dead page is told and loads again; the end of the engine ends its views, and a new one starts', async () => {

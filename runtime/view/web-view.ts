@@ -44,7 +44,6 @@ export class EngineWebView implements WebView {
   readonly #input: PageInput
   readonly #reports: PageReports
   readonly #stopWatching: Off
-  #size: ViewSize = { width: 0, height: 0, ratio: 1 }
   #usedAt = 0
   #isResponsive = true
 
@@ -55,10 +54,14 @@ export class EngineWebView implements WebView {
   ) {
     const { session, connection, targetId } = page
     this.#loads = new PageLoads(session, targetId, this.#events, () => this.#showState())
-    this.#stream = new PageStream(session, picture => surroundings.show({ type: 'picture', picture }))
+    this.#stream = new PageStream(
+      session,
+      () => this.debugger.session ?? session,
+      picture => surroundings.show({ type: 'picture', picture }),
+    )
     this.#input = new PageInput(session)
     this.#reports = new PageReports(session, targetId, report => this.#reported(report))
-    this.debugger = new PageDebugger(connection, targetId, () => void this.#setRatio().catch(() => {}))
+    this.debugger = new PageDebugger(connection, targetId, () => this.#setRatio().catch(() => {}))
     this.#stopWatching = watchResponsiveness(session, isResponsive => {
       this.#isResponsive = isResponsive
       this.#events.emit(isResponsive ? 'responsive' : 'unresponsive')
@@ -242,8 +245,8 @@ export class EngineWebView implements WebView {
   }
 
   async #resize(size: ViewSize) {
-    const hasNewRatio = size.ratio !== this.#size.ratio
-    this.#size = size
+    const hasNewRatio = size.ratio !== this.#stream.size.ratio
+    this.#stream.size = size
     const { connection, windowId } = this.page
     const { width, height } = size
     await connection.browser.send('Browser.setContentsSize', { windowId, width, height })
@@ -254,11 +257,11 @@ export class EngineWebView implements WebView {
   async #setRatio() {
     const { session } = this.page
     await session.send('Emulation.clearDeviceMetricsOverride')
-    if (this.#size.ratio === 1) return
+    if (this.#stream.size.ratio === 1) return
     await session.send('Emulation.setDeviceMetricsOverride', {
       width: 0,
       height: 0,
-      deviceScaleFactor: this.#size.ratio,
+      deviceScaleFactor: this.#stream.size.ratio,
       mobile: false,
     })
   }
