@@ -30,7 +30,7 @@ export async function withAnswers(
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
   const file = join(folder, 'velmora.db')
   let statements: string[] | undefined
-  const db = new Database(file, { verbose: sql => statements?.push(String(sql)) })
+  const db = new Database(file, { verbose: sql => statements?.push(wholeList(String(sql))) })
   try {
     db.pragma('journal_mode = WAL')
     db.pragma('synchronous = NORMAL')
@@ -56,6 +56,9 @@ export async function withAnswers(
     rmSync(folder, { recursive: true })
   }
 }
+
+/** The engine cuts off long texts in what it reports; a list then ends with its last whole element. */
+const wholeList = (sql: string) => sql.replace(/,"[^"]*'\/\*\+\d+ bytes\*\//g, `]'`)
 
 function fill(db: Database.Database, amounts: Required<Amounts>) {
   const insert = (table: string, row: Record<string, unknown>) => {

@@ -1,11 +1,10 @@
 import type { Database } from 'better-sqlite3'
 import { isoToBeijingDate } from '../../common/business-day'
-import type { SearchResult } from '../../common/schemas/answers'
+import type { SearchResultKeyword, SearchResultProd, SearchResultRef } from '../../common/schemas/answers'
 import type { BrandIndexCounters } from '../db/geo-brand-indices-repo'
 import { prepared } from '../db/prepared'
-import { isAnalysed } from '../db/search-result-repo'
-import type { SentimentKeyword } from './emotion-tally'
-import { type AnalysedAnswer, type Citation, IndexCounts, type Ranking } from './index-counts'
+import { type CountedAnswer, isAnalysed } from '../db/search-result-repo'
+import { type AnalysedAnswer, IndexCounts } from './index-counts'
 import type { AnalysisRepositories } from './repositories'
 
 /** Counts the analysed answers into the daily indices. All but the full rebuild write in the caller's transaction. */
@@ -45,7 +44,7 @@ export class IndexAggregationService {
     const subjects = [brandId, ...competitorIds]
     const counts = new IndexCounts(brandId, day)
     const answers = searchResultRepo.listCompletedByBrandAndDate(brandId, day)
-    for (const answer of this.withAnalysis(answers, competitorIds)) counts.add(answer)
+    for (const answer of this.withAnalysis(brandId, answers, competitorIds)) counts.add(answer)
 
     brandIndexRepo.replaceAll(brandIndexRepo.listByDate(subjects, day), counts.mentions)
     emotionIndexRepo.replaceAll(
@@ -83,7 +82,7 @@ export class IndexAggregationService {
     const { emotionIndexRepo } = this.repositories
     const day = this.extractRecordDate(answer.completed_at)
     const counts = new IndexCounts(answer.brand_id, day, key => emotionIndexRepo.findByUniqueKey(key))
-    for (const analysed of this.withAnalysis([answer], this.competitorIds(answer.brand_id)))
+    for (const analysed of this.withAnalysis(answer.brand_id, [answer], this.competitorIds(answer.brand_id)))
       counts.add(analysed)
     return counts
   }
@@ -92,38 +91,47 @@ export class IndexAggregationService {
    * What the analysis found in answers of one brand. Rankings of a competitor since removed, and those of the brand's
    * products in older data, play no part.
    */
-  private withAnalysis(answers: SearchResult[], competitorIds: ReadonlySet<string>): AnalysedAnswer[] {
-    const ids = JSON.stringify(answers.map(({ id }) => id))
-    const read = <Row>(sql: string) => {
-      const rows = new Map<string, Row[]>(answers.map(({ id }) => [id, []]))
-      const statement = prepared<[string], Row & { answerId: string }>(this.repositories.db, sql)
-      for (const row of statement.all(ids)) rows.get(row.answerId)!.push(row)
-      return rows
+  private withAnalysis(
+    brandId: string,
+    answers: readonly CountedAnswer[],
+    competitorIds: ReadonlySet<string>,
+  ): AnalysedAnswer[] {
+    const analysed = new Map(
+      answers.map(answer => [
+        answer.id,
+        { ...answer, rankings: [], citedChannels: [], keywords: [] } as AnalysedAnswer,
+      ]),
+    )
+    const ids = JSON.stringify([...analysed.keys()])
+    const read = <Row>(columns: string, table: string, order = '') =>
+      prepared<[string], Row & { search_result_id: string }>(
+        this.repositories.db,
+        `SELECT search_result_id, ${columns} FROM ${table}
+        WHERE search_result_id IN (SELECT value FROM json_each(?)) ${order}`,
+      ).all(ids)
+
+    for (const row of read<SearchResultProd>(
+      'product_id, competitor_brand_id, rank, sentiment',
+      'search_result_prods',
+      'ORDER BY rank, rowid',
+    )) {
+      const isOwn = row.product_id === brandId
+      const subjectId = isOwn ? brandId : row.competitor_brand_id
+      if (subjectId && (isOwn || competitorIds.has(subjectId)))
+        analysed
+          .get(row.search_result_id)!
+          .rankings.push({ subjectId, rank: row.rank, sentiment: row.sentiment })
     }
-    const rankings = read<Ranking>(
-      `SELECT search_result_id AS answerId, rank, search_result_prods.sentiment,
-        iif(search_result_prods.product_id = brand_id, brand_id, competitor_brand_id) AS subjectId
-      FROM search_result_prods JOIN search_results ON search_results.id = search_result_id
-      WHERE search_result_id IN (SELECT value FROM json_each(?)) ORDER BY rank, search_result_prods.rowid`,
-    )
-    const citations = read<Citation>(
-      `SELECT search_result_id AS answerId, content_channel_id AS channelId, count(*) AS "references"
-      FROM search_result_refs
-      WHERE search_result_id IN (SELECT value FROM json_each(?)) AND content_channel_id IS NOT NULL
-      GROUP BY search_result_id, content_channel_id`,
-    )
-    const keywords = read<SentimentKeyword>(
-      `SELECT search_result_id AS answerId, sentiment_type, product_id, keyword FROM search_result_keywords
-      WHERE search_result_id IN (SELECT value FROM json_each(?)) ORDER BY created_at, rowid`,
-    )
-    return answers.map(answer => ({
-      ...answer,
-      rankings: rankings
-        .get(answer.id)!
-        .filter(({ subjectId }) => subjectId === answer.brand_id || competitorIds.has(subjectId)),
-      citations: citations.get(answer.id)!,
-      keywords: keywords.get(answer.id)!,
-    }))
+    for (const row of read<SearchResultRef>('content_channel_id', 'search_result_refs'))
+      if (row.content_channel_id)
+        analysed.get(row.search_result_id)!.citedChannels.push(row.content_channel_id)
+    for (const row of read<SearchResultKeyword>(
+      'sentiment_type, product_id, keyword',
+      'search_result_keywords',
+      'ORDER BY created_at, rowid',
+    ))
+      analysed.get(row.search_result_id)!.keywords.push(row)
+    return [...analysed.values()]
   }
 
   private competitorIds(brandId: string) {

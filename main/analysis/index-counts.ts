@@ -7,8 +7,8 @@ export interface AnalysedAnswer
   extends Pick<SearchResult, 'product_id' | 'platform_code' | 'question_type' | 'sentiment'> {
   /** By rank, those without one first. */
   rankings: Ranking[]
-  /** Each cited content channel with the number of its references. */
-  citations: Citation[]
+  /** The content channel of each reference that has one. */
+  citedChannels: string[]
   keywords: SentimentKeyword[]
 }
 
@@ -17,11 +17,6 @@ export interface Ranking {
   subjectId: string
   rank: number | null
   sentiment: number | null
-}
-
-export interface Citation {
-  channelId: string
-  references: number
 }
 
 interface Mention {
@@ -68,42 +63,53 @@ export class IndexCounts {
     const mentions = mentionsIn(answer, this.brandId)
     for (const platform_code of [answer.platform_code, 'all']) {
       const dimension = { platform_code, question_type }
-      for (const mention of mentions) this.addMention(mention, dimension)
-      for (const citation of answer.citations) this.addCitation(citation, dimension)
-      for (const ranking of answer.rankings) this.addEmotion(ranking, answer, platform_code)
+      this.addMentions(mentions, dimension)
+      this.addCitations(answer.citedChannels, dimension)
+      this.addEmotions(answer, platform_code)
     }
   }
 
-  private addMention({ ownerId, subjectId, rank, conversations }: Mention, dimension: Dimension) {
-    const row = this.mentionRows.at(dimension, subjectId, () => ({
-      ...{ brand_id: ownerId, product_id: subjectId, ...dimension, record_date: this.day },
-      ...{ conversation_total_count: 0, mention_total_count: 0, related_dialogues: 0 },
-      ...{ top_mention_count: 0, top_three_mention_count: 0 },
-    }))
-    row.conversation_total_count += conversations
-    if (rank === undefined) return
-    row.mention_total_count++
-    row.related_dialogues++
-    if (rank === 1) row.top_mention_count++
-    if (rank !== null && rank <= 3) row.top_three_mention_count++
+  private addMentions(mentions: readonly Mention[], dimension: Dimension) {
+    const rows = this.mentionRows.of(dimension)
+    for (const { ownerId, subjectId, rank, conversations } of mentions) {
+      const row = getOrCreate(rows, subjectId, () => ({
+        ...{ brand_id: ownerId, product_id: subjectId, ...dimension, record_date: this.day },
+        ...{ conversation_total_count: 0, mention_total_count: 0, related_dialogues: 0 },
+        ...{ top_mention_count: 0, top_three_mention_count: 0 },
+      }))
+      row.conversation_total_count += conversations
+      if (rank === undefined) continue
+      row.mention_total_count++
+      row.related_dialogues++
+      if (rank === 1) row.top_mention_count++
+      if (rank !== null && rank <= 3) row.top_three_mention_count++
+    }
   }
 
-  private addCitation({ channelId, references }: Citation, dimension: Dimension) {
-    const row = this.citationRows.at(dimension, channelId, () => ({
-      ...{ brand_id: this.brandId, content_channel_id: channelId, ...dimension, record_date: this.day },
-      ...{ ref_website_count: 0, conversation_total_count: 0 },
-    }))
-    row.ref_website_count += references
-    row.conversation_total_count++
+  private addCitations(channelIds: readonly string[], dimension: Dimension) {
+    const rows = this.citationRows.of(dimension)
+    const seen = new Set<string>()
+    for (const id of channelIds) {
+      const row = getOrCreate(rows, id, () => ({
+        ...{ brand_id: this.brandId, content_channel_id: id, ...dimension, record_date: this.day },
+        ...{ ref_website_count: 0, conversation_total_count: 0 },
+      }))
+      row.ref_website_count++
+      if (!seen.has(id)) row.conversation_total_count++
+      seen.add(id)
+    }
   }
 
   /** Each ranking counts by itself, also when two name the same subject. */
-  private addEmotion({ subjectId, sentiment }: Ranking, answer: AnalysedAnswer, platform_code: string) {
-    const tally = this.emotionTallies.at({ platform_code }, subjectId, () => {
-      const key = { product_id: subjectId, platform_code, record_time: this.day }
-      return new EmotionTally(key, this.findStored(key))
-    })
-    tally.add(sentiment ?? answer.sentiment, answer.keywords)
+  private addEmotions({ rankings, sentiment, keywords }: AnalysedAnswer, platform_code: string) {
+    const tallies = this.emotionTallies.of({ platform_code })
+    for (const ranking of rankings) {
+      const tally = getOrCreate(tallies, ranking.subjectId, () => {
+        const key = { product_id: ranking.subjectId, platform_code, record_time: this.day }
+        return new EmotionTally(key, this.findStored(key))
+      })
+      tally.add(ranking.sentiment ?? sentiment, keywords)
+    }
   }
 }
 
@@ -129,19 +135,21 @@ interface Dimension {
   question_type: number
 }
 
+/** Rows by platform and question type, and there by what they are about. */
 class RowTable<Row> {
   private readonly byDimension = new Map<string, Map<string, Row>>()
 
-  at(dimension: Partial<Dimension>, id: string, create: () => Row): Row {
-    const name = `${dimension.platform_code} ${dimension.question_type}`
-    let table = this.byDimension.get(name)
-    if (!table) this.byDimension.set(name, (table = new Map()))
-    let row = table.get(id)
-    if (!row) table.set(id, (row = create()))
-    return row
+  of({ platform_code, question_type }: Partial<Dimension>): Map<string, Row> {
+    return getOrCreate(this.byDimension, `${platform_code} ${question_type}`, () => new Map())
   }
 
   get rows(): Row[] {
-    return [...this.byDimension.values()].flatMap(table => [...table.values()])
+    return [...this.byDimension.values()].flatMap(rows => [...rows.values()])
   }
+}
+
+function getOrCreate<Value>(map: Map<string, Value>, key: string, create: () => Value): Value {
+  let value = map.get(key)
+  if (value === undefined) map.set(key, (value = create()))
+  return value
 }

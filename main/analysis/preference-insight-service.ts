@@ -23,7 +23,7 @@ export class PreferenceInsightService {
   getOverview(query: Query): SourceOverview {
     const { brandId, platformCode, questionType } = query
     const { startDay, endDay } = daysOf(query)
-    const channels = this.findRows(query)
+    const channels = this.countByChannel(query)
     const conversations = this.repositories.brandIndexRepo.findByStats(
       brandId,
       [brandId],
@@ -33,28 +33,30 @@ export class PreferenceInsightService {
       questionType,
     )
     const articles = this.prepare(
-      `SELECT url_hash, count(DISTINCT search_result_id) AS answers ${citations(query)}
-        AND content_channel_id IS NOT NULL
-      GROUP BY url_hash`,
-    ).all(parametersOf(query)) as { url_hash: string | null; answers: number }[]
+      `SELECT count(url_hash) AS count, coalesce(max(answers), 0) AS mostAnswers FROM (
+        SELECT url_hash, count(DISTINCT search_result_id) AS answers
+        ${citations(query)} AND content_channel_id IS NOT NULL
+        GROUP BY url_hash
+      )`,
+    ).get(parametersOf(query)) as { count: number; mostAnswers: number }
     return {
-      ref_website_count: channels.reduce((sum, row) => sum + row.ref_website_count, 0),
-      ref_article_count: articles.filter(({ url_hash }) => url_hash !== null).length,
-      max_ref_article_count: articles.reduce((max, { answers }) => Math.max(max, answers), 0),
+      ref_website_count: channels.reduce((sum, channel) => sum + channel.ref_website_count, 0),
+      ref_article_count: articles.count,
+      max_ref_article_count: articles.mostAnswers,
       conversation_total_count: conversations.reduce((sum, row) => sum + row.conversation_total_count, 0),
-      content_channel_id_count: new Set(channels.map(row => row.content_channel_id)).size,
+      content_channel_id_count: channels.length,
     }
   }
 
   getSourceDistribution(query: Query): SourceDistribution {
-    const rows = this.findRows(query)
-    const nameOf = this.findChannelNames(rows.map(row => row.content_channel_id))
+    const channels = this.countByChannel(query)
+    const nameOf = this.findChannelNames(channels.map(channel => channel.content_channel_id))
     const counts = new Map<string, number>()
-    for (const { content_channel_id, ref_website_count } of rows) {
+    for (const { content_channel_id, ref_website_count } of channels) {
       const name = nameOf(content_channel_id)
       counts.set(name, (counts.get(name) ?? 0) + ref_website_count)
     }
-    const total = rows.reduce((sum, row) => sum + row.ref_website_count, 0)
+    const total = channels.reduce((sum, channel) => sum + channel.ref_website_count, 0)
     return {
       items: [...counts]
         .sort(([, a], [, b]) => b - a)
@@ -122,20 +124,21 @@ export class PreferenceInsightService {
     }
   }
 
-  private findRows(query: Query) {
+  private countByChannel(query: Query) {
     const { startDay, endDay } = daysOf(query)
-    return this.repositories.preferenceIndexRepo.findStats(
-      query.brandId,
-      query.platformCode,
+    const { brandId, platformCode, questionType } = query
+    return this.repositories.preferenceIndexRepo.countByChannel(
+      brandId,
+      platformCode,
       startDay,
       endDay,
-      query.questionType,
+      questionType,
     )
   }
 
   /** A channel without a name goes by its id. */
   private findChannelNames(ids: readonly string[]) {
-    const channels = this.repositories.contentChannelRepo.getByIDs([...new Set(ids)])
+    const channels = this.repositories.contentChannelRepo.getByIDs(ids)
     const names = new Map(channels.map(({ id, name }) => [id, name]))
     return (id: string) => names.get(id) || id
   }

@@ -1,4 +1,4 @@
-import { BaseRepository, given, pick } from './base-repository'
+import { BaseRepository, given, pick, type Row } from './base-repository'
 
 /** A table with one row for each subject, platform and business day. */
 export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRepository<Item> {
@@ -6,6 +6,11 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
   protected abstract readonly UPSERT_KEY_FIELDS: readonly (keyof Item & string)[]
   /** Stand in for missing values of a new row, and of a key that is looked up. */
   protected abstract readonly defaults: Partial<Item>
+
+  /** Thousands of rows are read at once, and none of their columns needs a conversion. */
+  override deserializeRow(row: Row): Item {
+    return row as Item
+  }
 
   create(record: Partial<Item>): Item {
     const row = this.newRow(record)

@@ -50,6 +50,21 @@ export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
     )
   }
 
+  /** The references to each channel, in the order in which the channels were first cited. */
+  countByChannel(
+    brandId: string,
+    platformCode: string,
+    startDate: string,
+    endDate: string,
+    questionType?: number,
+  ): Pick<PreferenceIndex, 'content_channel_id' | 'ref_website_count'>[] {
+    return this.prepare(
+      `SELECT content_channel_id, sum(ref_website_count) AS ref_website_count FROM geo_preference_indices
+      WHERE ${inRange(questionType)}
+      GROUP BY content_channel_id ORDER BY min(record_date), min(rowid)`,
+    ).all({ brandId, platformCode, startDate, endDate, questionType }) as object[] as PreferenceIndex[]
+  }
+
   /** The most cited channels first. */
   getWebsiteRankStats(
     brandId: string,

@@ -38,6 +38,12 @@ export type AnswerDetail = Omit<MentionRecord, 'analysis_status'> & {
   ref_count: number
 }
 
+/** What the indices need of an answer's own row: its text, by far the largest part, stays unread. */
+export type CountedAnswer = Pick<
+  SearchResult,
+  'id' | 'product_id' | 'platform_code' | 'question_type' | 'sentiment'
+>
+
 export interface EmotionAnswer {
   search_result_id: string
   /** The answer's summary. */
@@ -158,15 +164,16 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   }
 
   /** The answers that make up a brand's business day of indices. */
-  listCompletedByBrandAndDate(brandId: string, recordDate: string): SearchResult[] {
-    return this.all(
-      `SELECT * FROM search_results
+  listCompletedByBrandAndDate(brandId: string, recordDate: string): CountedAnswer[] {
+    return this.prepare(
+      `SELECT id, product_id, platform_code, question_type, sentiment FROM search_results
       WHERE brand_id = ? AND completed_at >= ? AND completed_at < ? AND ${isAnalysed}
       ORDER BY completed_at`,
+    ).all(
       brandId,
       beijingDayStartIso(recordDate),
       beijingDayStartIso(addBeijingDays(recordDate, 1)),
-    )
+    ) as object[] as CountedAnswer[]
   }
 
   /**
