@@ -1,0 +1,35 @@
+import { statSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { Desktop } from '../e2e/support/desktop'
+import { withAnswers } from './support/answers'
+import { millisecondsInShell } from './support/shell'
+
+/** From the command to the first words in the window; the whole database is checked on the way. */
+export default async function startApplication() {
+  await withAnswers({ answers: 40_000, days: 365, competitors: 4, references: 8 }, async (db, file) => {
+    db.close()
+    const desktop = new Desktop(dirname(file))
+    await desktop.start()
+    await millisecondsToWords(desktop) // the first start brings the answers up to date, once and for all
+    const milliseconds = await millisecondsToWords(desktop)
+    await desktop.stop()
+
+    const size = (statSync(file).size / 1e6).toFixed(0)
+    const shell = millisecondsInShell(file, 'PRAGMA integrity_check;')
+    console.log(`start to visible window with a database of ${size} MB: ${milliseconds.toFixed(0)} ms`)
+    console.log(`its check in the sqlite3 shell: ${shell.toFixed(0)} ms`)
+  })
+}
+
+async function millisecondsToWords(desktop: Desktop) {
+  const start = Date.now()
+  const { page, process, exited } = await desktop.open()
+  const painted = await page.evaluate(async () => {
+    const first = () => performance.getEntriesByName('first-contentful-paint')[0]
+    while (!first()) await new Promise(done => setTimeout(done, 50))
+    return performance.timeOrigin + first().startTime
+  })
+  process.kill()
+  await exited
+  return painted - start
+}
