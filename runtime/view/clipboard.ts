@@ -7,11 +7,23 @@ const origin = 'https://clipboard.velmora.localhost'
 
 /** The clipboard of the engine for foreign pages, which is not the user's. Only a page can reach it. */
 export class PageClipboard {
-  #page: Session | undefined
+  #page: Promise<Session> | undefined
 
   constructor(private readonly onCopied: (content: ClipboardContent) => void) {}
 
-  async start({ connection, ownPage: page }: RunningEngine) {
+  start(engine: RunningEngine) {
+    this.#page = this.#open(engine)
+    this.#page.then(
+      page => this.#listen(page),
+      () => {}, // The engine has ended; `write` tells whoever wants to paste.
+    )
+  }
+
+  async write(content: ClipboardContent) {
+    await call(await this.#page!, `pageScript.write(${JSON.stringify(content)})`)
+  }
+
+  async #open({ connection, ownPage: page }: RunningEngine) {
     page.on('Fetch.requestPaused', ({ requestId }) => {
       const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
       page.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders }).catch(() => {})
@@ -23,16 +35,10 @@ export class PageClipboard {
       page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       allow('clipboard-read'),
       allow('clipboard-write'),
+      page.send('Page.navigate', { url: `${origin}/` }),
     ])
-    // Not together with the others: what reaches the page while it changes its process may never be answered.
-    await page.send('Page.navigate', { url: `${origin}/` })
     await call(page, clipboardPage)
-    this.#page = page
-    void this.#listen(page)
-  }
-
-  async write(content: ClipboardContent) {
-    if (this.#page) await call(this.#page, `pageScript.write(${JSON.stringify(content)})`)
+    return page
   }
 
   async #listen(page: Session) {

@@ -24,7 +24,11 @@ class WebViewEngine implements ViewEngine {
   })
   readonly #engine = new PageEngine(
     () => this.#launch(),
-    engine => Promise.all([this.#clipboard.start(engine), this.partition.start(engine.ownPage)]),
+    async engine => {
+      // Nobody copies anything before the first page is there.
+      this.#clipboard.start(engine)
+      await this.partition.start(engine.ownPage)
+    },
   )
   /** What the running engine's pages send by themselves. */
   #userAgent = ''
