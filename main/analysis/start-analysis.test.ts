@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { log } from '../shell/log'
-import { IndexAggregationService } from './index-aggregation-service'
+import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
 import { stopSearchResultAnalysisService } from './search-result-analysis-service'
-import { areIndicesIncomplete, startAnalysis } from './start-analysis'
+import { startAnalysis } from './start-analysis'
 import { addAnswer, openAnalysisTest } from './testing'
 
 vi.spyOn(log, 'info').mockImplementation(() => {})
@@ -10,18 +10,18 @@ afterEach(stopSearchResultAnalysisService)
 
 test('missing indices are counted at the start, complete ones are left alone', () => {
   const { db, repositories } = openAnalysisTest()
-  expect(areIndicesIncomplete(repositories)).toBe(false)
+  expect(areIndicesMissing(db)).toBe(false)
   const completed = { status: 'completed', completed_at: '2024-03-01T00:00:00.000Z' } as const
   addAnswer(db, { ...completed, rankings: [['brand', 1]], channels: ['a.test'] })
-  expect(areIndicesIncomplete(repositories)).toBe(true)
+  expect(areIndicesMissing(db)).toBe(true)
 
   startAnalysis(repositories, '/nowhere')
-  expect(areIndicesIncomplete(repositories)).toBe(false)
+  expect(areIndicesMissing(db)).toBe(false)
   const rebuild = vi.spyOn(IndexAggregationService.prototype, 'backfillIndices')
   startAnalysis(repositories, '/nowhere')
   expect(rebuild).not.toHaveBeenCalled()
 
   db.exec('DELETE FROM geo_preference_indices')
-  expect(areIndicesIncomplete(repositories)).toBe(true)
+  expect(areIndicesMissing(db)).toBe(true)
   db.close()
 })

@@ -3,10 +3,9 @@ import type { Off } from '../../runtime/types'
 import { getActiveAccountId } from '../accounts/active-account'
 import { deduplicatedRefreshAccessToken, getUsableAccessToken } from '../accounts/token-refresh'
 import { TokenStore } from '../accounts/token-store'
-import { isAnalysed } from '../db/search-result-repo'
 import { log } from '../shell/log'
 import { HistoricalMentionRepairService } from './historical-mention-repair-service'
-import { IndexAggregationService } from './index-aggregation-service'
+import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
 import {
   startSearchResultAnalysisService,
@@ -24,7 +23,7 @@ export function startAnalysis(repositories: AnalysisRepositories, userDataDir: s
     if (repair.shouldRepair()) repair.repairAll()
   })
   attempt('Index backfill', () => {
-    if (areIndicesIncomplete(repositories)) indexAggregationService.backfillIndices()
+    if (areIndicesMissing(repositories.db)) indexAggregationService.backfillIndices()
   })
   attempt('Analysis job recovery', () => {
     const revived = repositories.jobRepo.reviveAuthFailedJobs()
@@ -53,28 +52,6 @@ export function startAnalysis(repositories: AnalysisRepositories, userDataDir: s
     },
   })
   return stopSearchResultAnalysisService
-}
-
-/** No mention is counted at all, or a brand's answers cite known channels and none of them is counted. */
-export function areIndicesIncomplete({ db }: Pick<AnalysisRepositories, 'db'>): boolean {
-  const counts = `search_results.brand_id <> '__system__' AND search_results.completed_at IS NOT NULL AND ${isAnalysed}`
-  return Boolean(
-    db
-      .prepare(
-        `SELECT
-          (NOT EXISTS (SELECT 1 FROM geo_brand_indices) AND EXISTS (SELECT 1 FROM search_results WHERE ${counts}))
-          OR EXISTS (
-            SELECT 1 FROM brands
-            WHERE NOT EXISTS (SELECT 1 FROM geo_preference_indices WHERE brand_id = brands.id)
-            AND EXISTS (
-              SELECT 1 FROM search_results JOIN search_result_refs AS ref ON ref.search_result_id = search_results.id
-              WHERE search_results.brand_id = brands.id AND ref.content_channel_id IS NOT NULL AND ${counts}
-            )
-          )`,
-      )
-      .pluck()
-      .get(),
-  )
 }
 
 /** The application starts without it, too. */
