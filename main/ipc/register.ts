@@ -1,6 +1,7 @@
 import type { Handlers, RequestTable } from '../../common/ipc/request'
 import type { IpcEvent, IpcRegistry } from '../../runtime/types'
-import { answer, checkRateLimit } from '../shell/ipc-envelope'
+import { checkRateLimit } from '../shell/call-limit'
+import { answer } from '../shell/ipc-envelope'
 
 /** Answers every request of the table: call limit, validation, handler, envelope, in this order. */
 export function registerRequests<T extends RequestTable>(

@@ -1,24 +1,7 @@
 import type { z } from 'zod'
 import { AppError } from '../../common/app-error'
 import type { IpcError, IpcResult } from '../../common/ipc/request'
-import type { IpcEvent, IpcRegistry } from '../../runtime/types'
 import { log } from './log'
-
-export { checkRateLimit } from './call-limit'
-
-/** Registers a channel that answers in the envelope. The handler gets the value that the page sent. */
-export function ipcHandle(ipc: IpcRegistry, channel: string, handler: (value: any) => unknown) {
-  ipc.handle(channel, (_, value) => answer(channel, () => handler(value)))
-}
-
-/** The same for a handler that needs the window that asks. */
-export function ipcHandleWithEvent(
-  ipc: IpcRegistry,
-  channel: string,
-  handler: (event: IpcEvent, value: any) => unknown,
-) {
-  ipc.handle(channel, (event, value) => answer(channel, () => handler(event, value)))
-}
 
 /** Runs a request and turns whatever it returns or throws into the one reply shape; never rejects. */
 export async function answer<T>(channel: string, run: () => T | Promise<T>): Promise<IpcResult<T>> {
