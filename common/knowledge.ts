@@ -43,6 +43,12 @@ export const SUPPORTED_FILE_EXTENSIONS = ['md', 'txt', 'docx', 'pdf']
 /** Types that the index holds as text, and that can be mentioned in a chat. */
 export const TEXT_INDEXABLE_EXTENSIONS = ['md', 'txt', 'csv', 'json', 'html']
 
+/** Types that are shown and saved as text; all others as they are. */
+export const EXPORTABLE_TEXT_EXTENSIONS = [
+  ...['md', 'markdown', 'txt', 'json', 'csv', 'html', 'py', 'js', 'ts', 'tsx', 'jsx', 'css'],
+  ...['yaml', 'yml', 'ini', 'xml', 'log', 'toml', 'sh'],
+]
+
 /** In lower case, without the dot; '' for a name without one. */
 export const extensionOf = (path: string) => /\.([^./\\]*)$/.exec(path)?.[1].toLowerCase() ?? ''
 

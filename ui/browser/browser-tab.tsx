@@ -4,6 +4,7 @@ import { Button } from '../kit/button'
 import { cn } from '../kit/cn'
 import { Input } from '../kit/field'
 import { IconButton } from '../kit/icon-button'
+import { Waiting } from '../kit/placeholders'
 import { text } from '../texts'
 import type { WindowBrowserState } from './browser-state'
 import { BrowserWelcome } from './browser-welcome'
@@ -22,6 +23,7 @@ export function BrowserTab() {
       <Toolbar {...browser} />
       <div ref={area} className="min-h-0 flex-1">
         {browser.state === 'idle' && <BrowserWelcome onNavigate={browser.navigate} />}
+        {browser.state === 'navigating' && <Waiting text={t('browser.status.navigating')} />}
       </div>
       <Footer {...browser} />
     </div>
@@ -53,7 +55,9 @@ function Toolbar(browser: Browser) {
             value={address}
             onChange={event => browser.type(event.target.value)}
             onKeyDown={event => {
-              if (event.key === 'Enter' && !event.nativeEvent.isComposing) void browser.navigate(address)
+              if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+              event.currentTarget.blur()
+              void browser.navigate(address)
             }}
             onFocus={event => event.target.select()}
             placeholder={t('browser.urlPlaceholder')}

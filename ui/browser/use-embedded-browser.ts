@@ -9,17 +9,19 @@ import { useBrowserViewportStore } from './viewport-store'
 
 const t = text('workspace')
 
-type PendingAction = 'reload' | 'takeover' | 'release' | 'close'
+type PendingAction = 'navigate' | 'reload' | 'takeover' | 'release' | 'close'
 
 /** The address field, and what the user can do to the embedded page. */
 export function useEmbeddedBrowser() {
-  const state = useWorkspaceStore(store => store.browserState)
+  const announcedState = useWorkspaceStore(store => store.browserState)
   const url = useWorkspaceStore(store => store.browserUrl)
   const reason = useWorkspaceStore(store => store.browserTakeoverReason)
   const brandId = useWorkspaceStore(store => store.currentBrand?.id)
   const [address, setAddress] = useState(url)
   const [error, setError] = useState<string>()
   const [pending, setPending] = useState<PendingAction>()
+  // Nothing is announced before the first page has loaded.
+  const state = announcedState === 'idle' && pending === 'navigate' ? 'navigating' : announcedState
 
   useEffect(() => {
     if (!isDesktopMode()) return
@@ -61,7 +63,22 @@ export function useEmbeddedBrowser() {
       ? { source: 'quick_link', quick_link_name: quickLink }
       : { source: 'manual_input' }
     tracker.track('browser_navigate', { brand_id: brandId, url, ...source })
-    await browserAPI.navigate({ url })
+    setPending('navigate')
+    const failure = await browserAPI.navigate({ url }).then(
+      ({ error }) => error,
+      error => error,
+    )
+    setPending(undefined)
+    if (failure) showFailure(url, failure.message)
+  }
+
+  function showFailure(url: string, message: string) {
+    const failure = { error_type: 'load_error', error_message: message }
+    tracker.track('browser_navigate_error', { brand_id: brandId, url, ...failure })
+    // Where a page is open, its own area tells of the failure.
+    if (useWorkspaceStore.getState().browserState !== 'idle') return
+    setAddress(url)
+    setError('网页无法打开，请检查网址和网络后重试')
   }
 
   /** One at a time; the outcome arrives as a status. */

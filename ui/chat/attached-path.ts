@@ -3,7 +3,7 @@
  * reference to lines at the end stays as it is; any other "#" belongs to a name.
  */
 export function encodeAttachedTagPath(rawPath: string): string {
-  const [, file, lines = ''] = /^(.*?)(#L\d+(?:-\d+)?)?$/s.exec(rawPath)!
+  const [, file, lines = ''] = /^(.*?)(#L\d+(?:[-~]L?\d+)?)?$/s.exec(rawPath)!
   return (
     file!
       .replace(/^\/?brands\/[^/]+\/(?=.)/s, '')

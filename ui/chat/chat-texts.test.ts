@@ -23,7 +23,7 @@ test.each([
 
 test.each([
   ['/brands/b1/knowledge/报告 1.md#L3', 'knowledge/%E6%8A%A5%E5%91%8A%201.md#L3'],
-  ['knowledge/C# 入门.md#L3-7', 'knowledge/C%23%20%E5%85%A5%E9%97%A8.md#L3-7'],
+  ['knowledge/C# 入门.md#L3~L7', 'knowledge/C%23%20%E5%85%A5%E9%97%A8.md#L3~L7'],
   ['', ''],
 ])('the chip of %s carries %s', (path, encoded) => {
   expect(encodeAttachedTagPath(path)).toBe(encoded)

@@ -137,7 +137,8 @@ function SiteLink({ page, children }: { page: 'terms' | 'privacy'; children: str
 function Backdrop({ card }: { card: React.RefObject<HTMLElement | null> }) {
   const words = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    const draw = () => drawBackdrop(words.current!, card.current!)
+    // On the way to another page the card goes first.
+    const draw = () => card.current && drawBackdrop(words.current!, card.current)
     draw()
     const observer = new ResizeObserver(draw)
     observer.observe(words.current!)

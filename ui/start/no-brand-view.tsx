@@ -35,7 +35,7 @@ export function NoBrandView({
           {t('createBrand')}
         </Button>
       </main>
-      <SignedInAccount className="absolute bottom-2 left-2" />
+      <SignedInAccount className="absolute bottom-2 left-2 w-65" />
       <AddBrandDialog open={isAdding} onOpenChange={setIsAdding} onBrandCreated={onBrandCreated} />
       <BrandClaimDialog
         open={isClaiming}
