@@ -1,0 +1,149 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { MediaDeliveryChange } from '../../common/ipc/events'
+import type { UpdateStatus } from '../../common/ipc/requests-system'
+import type { Brand } from '../../common/schemas/brands'
+
+const toast = vi.hoisted(() => ({ info: vi.fn(), success: vi.fn(), warning: vi.fn(), error: vi.fn() }))
+vi.mock('sonner', () => ({ toast }))
+
+/** The main process's side: what it answers, and its events. */
+const main = vi.hoisted(() => {
+  const listeners: Record<string, (...values: any[]) => void> = {}
+  const on = (event: string) => (listener: () => void) => {
+    listeners[event] = listener
+    return () => delete listeners[event]
+  }
+  const updates = {
+    getStatus: vi.fn(),
+    checkForUpdates: vi.fn(async () => ({ data: { available: false } })),
+    onStatusChanged: on('update'),
+  }
+  const getDiskSpaceStatus = vi.fn()
+  Object.assign(globalThis, {
+    electronAPI: {
+      updates,
+      system: { getDiskSpaceStatus, onDiskSpaceAlert: on('disk') },
+      mediaDelivery: { onStatusChanged: on('media') },
+    },
+  })
+  return { listeners, updates, getDiskSpaceStatus }
+})
+
+const { renderHook } = await import('@testing-library/react')
+const { watchDiskSpace } = await import('./disk-space-notices')
+const { useMediaDeliveryNotification } = await import('./media-delivery-notices')
+const { useWorkspaceStore } = await import('../workspace-store')
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.resetModules()
+  vi.clearAllMocks()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+afterEach(() => vi.useRealTimers())
+
+test('low space shows at once and with each alert, always as the same toast', async () => {
+  const warning = {
+    level: 'WARNING',
+    titleKey: 'diskSpace.dataWarningTitle',
+    messageKey: 'diskSpace.dataMessage',
+  }
+  main.getDiskSpaceStatus.mockResolvedValue([{ ...warning, freeMB: 900 }, { level: 'SAFE' }])
+  watchDiskSpace()
+  await vi.advanceTimersByTimeAsync(0)
+  main.listeners.disk({}, { ...warning, freeMB: 899 })
+  main.listeners.disk(
+    {},
+    { ...warning, level: 'CRITICAL', titleKey: 'diskSpace.dataCriticalTitle', freeMB: 400 },
+  )
+  expect(toast.warning.mock.calls.map(([title, { id, duration }]) => [title, id, duration])).toEqual(
+    Array(2).fill(['软件数据空间不足', warning.titleKey, 5000]),
+  )
+  expect(toast.warning.mock.calls[0][1].description).toContain('900MB')
+  expect(toast.error).toHaveBeenCalledWith(
+    '软件数据空间严重不足',
+    expect.objectContaining({ duration: 10_000 }),
+  )
+})
+
+/** As after the page has loaded. */
+async function startWatching(status: UpdateStatus['status']) {
+  main.updates.getStatus.mockResolvedValue({ data: { status } })
+  const { watchUpdates } = await import('./update-checks')
+  const { useUpdateStore } = await import('./update-store')
+  const stop = watchUpdates()!
+  await vi.advanceTimersByTimeAsync(0)
+  const checks = () => main.updates.checkForUpdates.mock.calls.length
+  const comeBackAfter = (minutes: number) => {
+    vi.advanceTimersByTime(minutes * 60_000)
+    window.dispatchEvent(new Event('focus'))
+    return checks()
+  }
+  return { stop, checks, comeBackAfter, store: useUpdateStore.getState }
+}
+
+test('updates are looked for at the start, and once an hour when the user comes back', async () => {
+  const { stop, checks, comeBackAfter } = await startWatching('idle')
+  expect(checks()).toBe(1)
+  expect([comeBackAfter(59), comeBackAfter(2), comeBackAfter(1)]).toEqual([1, 2, 2])
+  stop()
+  expect(comeBackAfter(120)).toBe(2)
+})
+
+test('an update that is under way is left alone; after its failure the next return looks again', async () => {
+  const { stop, comeBackAfter } = await startWatching('downloading')
+  expect(comeBackAfter(0)).toBe(0)
+  main.listeners.update({ status: 'error', error: '连接中断' })
+  expect(comeBackAfter(1)).toBe(1)
+  stop()
+})
+
+test('a failed check shows only when no other follows within 800 ms', async () => {
+  const { stop, store } = await startWatching('idle')
+  main.listeners.update({ status: 'error', error: '第一次' })
+  await vi.advanceTimersByTimeAsync(300)
+  main.listeners.update({ status: 'checking' })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(store().status).toBe('checking')
+  main.listeners.update({ status: 'error', error: '第二次' })
+  await vi.advanceTimersByTimeAsync(799)
+  expect(store().status).toBe('checking')
+  await vi.advanceTimersByTimeAsync(1)
+  expect(store()).toMatchObject({ status: 'error', error: '第二次' })
+  stop()
+})
+
+test('a publication of the open brand leads to its record, that of another brand is only told', () => {
+  renderHook(useMediaDeliveryNotification)
+  useWorkspaceStore.getState().setCurrentBrand({ id: 'b1' } as Brand)
+  const change = {
+    id: 'r1',
+    brandId: 'b1',
+    articleTitle: '台灯怎么选',
+    mediaName: '晨读',
+  } as MediaDeliveryChange
+  main.listeners.media([
+    { ...change, newStatus: 'pending' },
+    { ...change, newStatus: 'published' },
+    { ...change, newStatus: 'published', brandId: 'b2' },
+    { ...change, newStatus: 'failed' },
+  ])
+  expect(toast.success.mock.calls[1]).toEqual([
+    '【晨读】发布成功',
+    { description: '《台灯怎么选》已成功出稿', action: undefined },
+  ])
+  expect(toast.error).toHaveBeenCalledWith(
+    '【晨读】发布失败',
+    expect.objectContaining({ description: '原因：媒体已退稿（款项将自动原路退回）' }),
+  )
+
+  const closed = vi.fn()
+  window.addEventListener('close-publish-flow', closed)
+  toast.success.mock.calls[0][1].action.onClick()
+  expect(closed).toHaveBeenCalled()
+  expect(useWorkspaceStore.getState()).toMatchObject({
+    activeTab: 'preference',
+    publishTrackingNav: { searchKeyword: '台灯怎么选', highlightRecordId: 'r1', source: 'all' },
+  })
+})
