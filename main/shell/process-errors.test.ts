@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { sanitizePath } from '../telemetry/event-context'
 import { log } from './log'
-import { handleProcessErrors, sanitizePath } from './process-errors'
+import { handleProcessErrors } from './process-errors'
 
 let reported: [string, Record<string, unknown> | undefined][]
 let saves = 0

@@ -1,6 +1,7 @@
 // Nothing but the shutdown ends the process: what goes wrong unseen is logged and reported, and work goes on.
 import type { TrackingEvent } from '../../common/usage-events'
 import type { Application } from '../../runtime/types'
+import { hasProxy, sanitizePath } from '../telemetry/event-context'
 import { log } from './log'
 
 /** What reports about this process are sent through. */
@@ -54,12 +55,12 @@ function report(reports: ErrorReports, occasion: string, describe: () => void) {
 }
 
 /** No certificate is ever accepted here: the load has failed, and this only tells about it. */
-export function reportCertificateErrors(application: Application, reports: ErrorReports, env = process.env) {
+export function reportCertificateErrors(application: Application, reports: ErrorReports) {
   application.on('certificateError', ({ url, error }) => {
     try {
       reports.track('sys_ssl_handshake_anomaly', {
         domain: new URL(url).hostname,
-        system_proxy: env.HTTP_PROXY || env.HTTPS_PROXY || env.ALL_PROXY ? 'http_proxy' : 'direct',
+        system_proxy: hasProxy() ? 'http_proxy' : 'direct',
         ssl_error_code: error,
       })
     } catch (failure) {
@@ -67,10 +68,6 @@ export function reportCertificateErrors(application: Application, reports: Error
     }
   })
 }
-
-/** Takes the name of the user's home folder out of a text. */
-export const sanitizePath = (text: string) =>
-  text.replace(/\/Users\/[^/\n]+/gi, '[USER_HOME]').replace(/C:\\Users\\[^\\\n]+/gi, '[USER_HOME]')
 
 const asError = (thrown: unknown) => (thrown instanceof Error ? thrown : new Error(String(thrown)))
 const codeOf = (error: Error) => (error as NodeJS.ErrnoException).code

@@ -1,7 +1,6 @@
 import { release } from 'node:os'
 import type { Application } from '../../runtime/types'
 import { log } from '../shell/log'
-import { sanitizePath } from '../shell/process-errors'
 
 export const hasProxy = (env = process.env) => Boolean(env.HTTP_PROXY || env.HTTPS_PROXY || env.ALL_PROXY)
 
@@ -26,6 +25,10 @@ export function describeContext(application: Application, deviceId: string, sess
     online_status: application.isOnline(),
   }
 }
+
+/** Takes the name of the user's home folder out of a text. */
+export const sanitizePath = (text: string) =>
+  text.replace(/\/Users\/[^/\n]+/gi, '[USER_HOME]').replace(/C:\\Users\\[^\\\n]+/gi, '[USER_HOME]')
 
 /** The record as JSON text, with the names of home folders taken out of every text in it. */
 export function toSanitizedJson(properties: Record<string, unknown>): string {
