@@ -6,6 +6,7 @@ import type { Page } from 'puppeteer-core'
 import { buildProgram } from '../e2e/support/build-program'
 import { Desktop } from '../e2e/support/desktop'
 import { openBareBrowser } from './support/bare-browser'
+import { median } from './support/figures'
 
 const RUNS = 7
 
@@ -43,8 +44,6 @@ export default async function openWindow() {
   console.log(`start to first paint of the window: ${median(ours)} ms`)
   console.log(`a bare browser window on the same page: ${median(bare)} ms`)
 }
-
-const median = (values: number[]) => Math.round(values.sort((a, b) => a - b)[Math.floor(values.length / 2)])
 
 const firstPaint = (page: Page) =>
   page.evaluate(async () => {

@@ -133,7 +133,7 @@ export class Desktop {
 
   /** Acts on the screen from outside, as a user or the window manager does; answers what it printed. */
   xdotool(...args: string[]) {
-    const env = { ...process.env, DISPLAY: this.screen.display }
+    const env = { ...process.env, DISPLAY: this.screen.display, LC_ALL: 'C.UTF-8' }
     return execFileSync('xdotool', args, { env, encoding: 'utf8' }).trim()
   }
 }

@@ -38,6 +38,7 @@ export function startPage(ownOrigins: string[]) {
   keepClosingCancellable()
   window.close = () => send({ type: 'close' })
 
+  const fetchFile = fetch // the page may put another in its place
   const pending = new Map<number, { resolve: Listener; reject: Listener }>()
   const events = new Listeners()
   const channels = new Listeners()
@@ -46,6 +47,13 @@ export function startPage(ownOrigins: string[]) {
   function receive(message: ToPage) {
     if (message.type === 'event') return events.call(message.channel, message.value)
     if (message.type === 'private') return channels.call(message.channel, message.value)
+    if (message.type === 'long-answer') {
+      const { id, url } = message
+      fetchFile(url)
+        .then(file => file.json())
+        .then(receive, ({ message }) => receive({ type: 'answer', id, error: message }))
+      return
+    }
     const call = pending.get(message.id)
     pending.delete(message.id)
     if (message.error === undefined) call?.resolve(message.value)

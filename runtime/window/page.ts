@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
 import { type Off, PAGE_ORIGIN, type ServedFile } from '../types'
@@ -22,12 +23,17 @@ const withoutPopups =
 /** The window may show a page of the service too; such a page has no bridge, but its window lives on. */
 const reportsOfAnyPage = new Set<FromPage['type']>(['state', 'title', 'new-window'])
 
+/** The engine compiles what it is told to run: a longer answer arrives much sooner as a file. */
+const longestMessage = 64 * 1024
+
 /** One page of ours in a window: its content, the scripts that run before its own, and the messages both ways. */
 export class OwnPage implements PageHost {
   readonly #scripts: string[] = []
   readonly #channels = new Map<string, Set<(value: any) => void>>()
   readonly #goneListeners = new Set<() => void>()
   readonly #ownOrigins: string[]
+  /** Each waits under its own path until the page fetches it. */
+  readonly #longAnswers = new Map<string, string>()
   #world: { id: number; isOurs: boolean } | undefined
 
   constructor(
@@ -156,14 +162,29 @@ export class OwnPage implements PageHost {
   }
 
   #sendTo(contextId: number, message: ToPage) {
-    const expression = `toPage(${JSON.stringify(JSON.stringify(message))})`
+    let text = JSON.stringify(message)
+    if (message.type === 'answer' && text.length > longestMessage) {
+      const path = `/.answers/${randomUUID()}`
+      this.#longAnswers.set(path, text)
+      text = JSON.stringify({ type: 'long-answer', id: message.id, url: PAGE_ORIGIN + path } satisfies ToPage)
+    }
+    const expression = `toPage(${JSON.stringify(text)})`
     // The page may have left meanwhile.
     this.session.send('Runtime.evaluate', { contextId, expression }).catch(() => {})
+  }
+
+  #takeLongAnswer(path: string): ServedFile | undefined {
+    const body = this.#longAnswers.get(path)
+    this.#longAnswers.delete(path)
+    // The page server's page has another origin; nobody else knows the path.
+    const headers = { 'Access-Control-Allow-Origin': '*' }
+    return body === undefined ? undefined : { body, type: 'application/json', headers }
   }
 
   #documentGone() {
     if (!this.#world) return
     this.#world = undefined
+    this.#longAnswers.clear()
     for (const listener of [...this.#goneListeners]) listener()
   }
 
@@ -186,7 +207,8 @@ export class OwnPage implements PageHost {
       // The one reason at which the page stays as it is.
       return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     if (url.origin !== PAGE_ORIGIN) return session.send('Fetch.continueRequest', { requestId })
-    const file = await this.content.serve(decodeURIComponent(url.pathname)).catch(() => undefined)
+    const path = decodeURIComponent(url.pathname)
+    const file = this.#takeLongAnswer(path) ?? (await this.content.serve(path).catch(() => undefined))
     return session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: file ? 200 : 404,
