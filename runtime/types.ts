@@ -18,10 +18,11 @@ export interface ApplicationEvents {
   allWindowsClosed: undefined
   /** macOS: a click on the dock icon. Elsewhere: a later start handed over to this instance. */
   activate: undefined
-  /** A later start of the application ended at the single-instance lock; these were its arguments. */
+  /**
+   * A later start of the application ended at the single-instance lock; these were its arguments. Opened links of a
+   * registered scheme arrive here too, on every system.
+   */
   secondInstance: { argv: string[] }
-  /** A link of the registered scheme was opened while this instance runs (macOS; elsewhere see secondInstance). */
-  openUrl: { url: string }
   /** Web content met a certificate that is not trusted. The load has failed already; nothing can accept it. */
   certificateError: { url: string; error: string }
   resume: undefined

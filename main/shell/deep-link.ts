@@ -19,8 +19,6 @@ export async function registerDeepLinkProtocol(application: Application) {
 
 /** Listens to every source of links. False when another instance runs: it has our link, and this one quits. */
 export async function setupDeepLinkHandler(application: Application, onSignIn: SignInCallback) {
-  application.on('openUrl', ({ url }) => handleAuthCallbackUrl(url, onSignIn))
-
   if (process.env.VELMORA_DISABLE_SINGLE_INSTANCE === 'true') {
     log.info('[DeepLink] Single-instance lock skipped (VELMORA_DISABLE_SINGLE_INSTANCE=true)')
   } else {
