@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { isoToBeijingDate } from '../../common/business-day'
 import type { SearchResultKeyword, SearchResultProd, SearchResultRef } from '../../common/schemas/answers'
+import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import type { BrandIndexCounters } from '../db/geo-brand-indices-repo'
 import { prepared } from '../db/prepared'
 import { type CountedAnswer, isAnalysed } from '../db/search-result-repo'
@@ -64,7 +65,7 @@ export class IndexAggregationService {
       const days = db
         .prepare<[], { brand_id: string; day: string }>(
           `SELECT DISTINCT brand_id, date(completed_at, '+8 hours') AS day FROM search_results
-          WHERE brand_id <> '__system__' AND day IS NOT NULL AND ${isAnalysed} ORDER BY day`,
+          WHERE brand_id <> '${SYSTEM_BRAND_ID}' AND day IS NOT NULL AND ${isAnalysed} ORDER BY day`,
         )
         .all()
       for (const { brand_id, day } of days) this.recalculateDayIndices(brand_id, day)
@@ -159,7 +160,7 @@ export function areIndicesMissing(db: Database): boolean {
   return Boolean(
     db
       .prepare(
-        `SELECT 1 FROM brands WHERE id <> '__system__' AND (
+        `SELECT 1 FROM brands WHERE id <> '${SYSTEM_BRAND_ID}' AND (
           NOT EXISTS (SELECT 1 FROM geo_brand_indices)
             AND EXISTS (SELECT 1 FROM search_results WHERE brand_id = brands.id AND ${isAnalysed})
           OR NOT EXISTS (SELECT 1 FROM geo_preference_indices WHERE brand_id = brands.id)

@@ -60,7 +60,9 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
   }
 
   isAnyDue(): boolean {
-    return this.first(`SELECT * FROM search_result_analysis_jobs WHERE ${isDue} LIMIT 1`, this.now()) !== undefined
+    return (
+      this.first(`SELECT * FROM search_result_analysis_jobs WHERE ${isDue} LIMIT 1`, this.now()) !== undefined
+    )
   }
 
   /** Takes the oldest pending job that is due. */
