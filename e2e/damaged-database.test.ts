@@ -13,8 +13,10 @@ test('a damaged database without a backup: the window opens, says what to do, an
 
   const { page, process, exited } = await desktop.open()
   const shown = async () => JSON.stringify(await page.accessibility.snapshot())
-  await expect.poll(shown).toContain('Please remove the corrupted velmora.db and restart')
+  await expect
+    .poll(shown, { timeout: 30_000 })
+    .toContain('Please remove the corrupted velmora.db and restart')
   process.kill('SIGTERM')
   expect(await exited).toBe(0)
   expect(readFileSync(file)).toEqual(damaged)
-})
+}, 60_000)

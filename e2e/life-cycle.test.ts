@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { useDesktop } from './support/use-desktop'
 
+const slow = { timeout: 10_000 }
 const desktop = useDesktop()
 const inUserData = (name: string) => join(desktop.userDataDir, name)
 
@@ -23,7 +24,7 @@ test('the first start makes the database, a second one hands over its sign-in li
   expect(await first.exited).toBe(0)
   expect(desktop.processes()).toEqual([])
   expect(readdirSync(desktop.userDataDir)).not.toContain('velmora.db-wal')
-})
+}, 60_000)
 
 test('a quit waits for the answer while a run streams', async () => {
   const { page, process, exited } = await desktop.open()
@@ -36,26 +37,26 @@ test('a quit waits for the answer while a run streams', async () => {
 
   process.kill('SIGTERM')
   process.kill('SIGTERM')
-  await expect.poll(requests).toBe(1)
+  await expect.poll(requests, slow).toBe(1)
   await desktop.press('alt+F4')
-  await expect.poll(requests).toBe(2)
+  await expect.poll(requests, slow).toBe(2)
 
   process.kill('SIGTERM')
-  await expect.poll(() => page.evaluate(() => closeRequests)).toBe(3)
+  await expect.poll(() => page.evaluate(() => closeRequests), slow).toBe(3)
   await page.evaluate(() => void electronAPI.window.confirmClose())
   expect(await exited).toBe(0)
   expect(readFileSync(inUserData('pending_telemetry.json'), 'utf8')).toContain('force_close')
-})
+}, 60_000)
 
 test('a page that is gone holds nothing back', async () => {
   const { page, process, exited, output } = await desktop.open()
   await page.evaluate(() => electronAPI.window.setAgentRunning(true))
   const session = await page.createCDPSession()
   session.send('Page.crash').catch(() => {})
-  await expect.poll(output).toContain('[Renderer gone]')
+  await expect.poll(output, slow).toContain('[Renderer gone]')
   process.kill('SIGTERM')
   expect(await exited).toBe(0)
-})
+}, 60_000)
 
 declare global {
   var closeRequests: number

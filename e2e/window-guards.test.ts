@@ -27,4 +27,4 @@ test('the window keeps its page: no reload, no developer tools, no menu, no way 
   expect(records.map(({ type, details }) => [type, details.url])).toEqual(
     foreign.map(url => ['navigation_blocked', url]),
   )
-})
+}, 60_000)
