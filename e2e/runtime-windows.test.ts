@@ -94,7 +94,6 @@ test('the window tells its state, keeps its least size and closes only when nobo
 
 test('a crashed page is told and comes back; after the end of its engine a new window opens', async () => {
   const { page } = await start()
-  await ask('stay')
   const session = await page.createCDPSession()
   session.send('Page.crash').catch(() => {})
   await toldEvents().toContainEqual(expect.stringMatching(/^pageGone crashed \d+$/))

@@ -58,7 +58,10 @@ class DesktopApplication implements Application {
     views: () => this.#views,
     userAgent: () => this.#userAgent,
     onCertificateError: e => this.#events.emit('certificateError', e),
-    onAllClosed: () => this.#isQuitting || this.#events.emit('allWindowsClosed'),
+    onAllClosed: () => {
+      if (this.#isQuitting || this.#isExiting) return
+      this.#events.emit(this.#windowEngine.hasLostWindows ? 'activate' : 'allWindowsClosed')
+    },
   })
   readonly dialogs = createDialogs({
     pageOf: window => this.windows.pageOf(window),

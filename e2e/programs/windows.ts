@@ -15,7 +15,6 @@ application.appendSwitch('remote-debugging-port', '0')
 
 const tell = (event: string, value?: object) => console.log([event, ...Object.values(value ?? {})].join(' '))
 let holdsClose = false
-let quitsWithoutWindows = true
 
 application.ipc.handle('echo', (_, value) => value)
 application.ipc.handle('fail', () => {
@@ -23,9 +22,6 @@ application.ipc.handle('fail', () => {
 })
 application.ipc.handle('hold', (_, value) => {
   holdsClose = value as boolean
-})
-application.ipc.handle('stay', () => {
-  quitsWithoutWindows = false
 })
 application.ipc.handle(
   'window',
@@ -63,10 +59,7 @@ async function open(): Promise<AppWindow> {
   return window
 }
 
-application.on('allWindowsClosed', () => {
-  if (quitsWithoutWindows) return application.quit()
-  quitsWithoutWindows = true
-  void open().then(() => tell('opened again'))
-})
+application.on('allWindowsClosed', () => application.quit())
+application.on('activate', () => void open().then(() => tell('opened again')))
 await application.whenReady()
 await open()

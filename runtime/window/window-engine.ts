@@ -17,6 +17,8 @@ export interface TargetListener {
 /** The first real page loads sooner after this one than after "about:blank". */
 const startPage = 'data:text/html,'
 const windowTimeoutMs = 15_000
+/** An engine that ends twice within this time would only end again. */
+const failureMemoryMs = 60_000
 
 /**
  * The engine that draws the application's windows. It starts without one; a window opens when the browser is started
@@ -26,6 +28,9 @@ export class WindowEngine {
   readonly #targets = new Map<string, TargetListener>()
   #engine: Promise<Engine> | undefined
   #isClosing = false
+  #lastFailure = Number.NEGATIVE_INFINITY
+  /** The last windows were lost with the engine, which may be started anew. */
+  hasLostWindows = false
   #opening: Promise<unknown> = Promise.resolve()
   #expected: ((targetId: string) => void) | undefined
 
@@ -62,6 +67,7 @@ export class WindowEngine {
   }
 
   async #start(): Promise<Engine> {
+    this.hasLostWindows = false
     try {
       const engine = await this.launch()
       const { browser } = engine.connection
@@ -88,6 +94,10 @@ export class WindowEngine {
     this.#engine = undefined
     const listeners = [...this.#targets.values()]
     this.#targets.clear()
+    if (listeners.length && !this.#isClosing) {
+      this.hasLostWindows = performance.now() - this.#lastFailure > failureMemoryMs
+      this.#lastFailure = performance.now()
+    }
     for (const listener of listeners) {
       if (this.#isClosing) listener.closed()
       else listener.engineGone(exit)
