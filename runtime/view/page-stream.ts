@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
 import type { Box, Field, Picture, ViewSize } from './messages'
@@ -46,10 +47,19 @@ export class PageStream {
     this.#lastFrame = ''
     this.#unseenFrames = 0
     this.#held = undefined
-    const done = isOn
-      ? this.session.send('Page.startScreencast', { format: 'jpeg', quality })
-      : this.session.send('Page.stopScreencast')
-    done.catch(() => {})
+    if (isOn) void this.#start()
+    else this.session.send('Page.stopScreencast').catch(() => {})
+  }
+
+  async #start() {
+    try {
+      await this.session.send('Page.startScreencast', { format: 'jpeg', quality })
+    } catch (error) {
+      // For a moment there is no page: one is making way for another site's.
+      if (!String(error).includes('active page')) return
+      await delay(restMs)
+      if (this.#isOn) await this.#start()
+    }
   }
 
   /** The window has drawn a frame. */
