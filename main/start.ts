@@ -48,7 +48,6 @@ async function start() {
   const endNotice = showStartingWhileSlow(application)
   const databaseFailure = await openDatabase(services)
   if (!databaseFailure) {
-    registerDataRequests(services)
     await tracking.initialize()
     services.stopAnalysisPoller = startAnalysis(
       analysisRepositories(services.database.getInstance()),
@@ -128,12 +127,14 @@ function startSystemServices(services: Services) {
   registerSystemRequests(application.ipc, { tracking, updates, keepAwake, freeSpace })
 }
 
-/** Answers what went wrong: the application then runs without its data, and says so. */
-async function openDatabase({ database, state, tracking }: Services): Promise<unknown> {
+/** With everything that the window asks of it. Answers what went wrong: the application then runs without its data. */
+async function openDatabase(services: Services): Promise<unknown> {
+  const { database, state, tracking } = services
   try {
     await database.initialize()
     state.mainInitMs = Date.now() - state.mainProcessStartTime
     log.info('[velmora] Database initialized')
+    registerDataRequests(services)
   } catch (error) {
     log.error('[velmora] Database initialization failed:', error)
     reportDatabaseFailure(tracking, error)
