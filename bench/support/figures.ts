@@ -7,3 +7,6 @@ export function fastest(work: () => unknown, runs = 5): number {
   })
   return Math.min(...times)
 }
+
+export const median = (values: number[]) =>
+  Math.round(values.sort((a, b) => a - b)[Math.floor(values.length / 2)])
