@@ -1,12 +1,16 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 
-test('the window keeps its page: no reload, no developer tools, no menu, no way to another site', async () => {
-  const { browser, page, process, exited } = await desktop.open()
+test('the window keeps its page: no reload, no developer tools, no way to another site', async () => {
+  const opened = join(desktop.folder, 'opened')
+  writeFileSync(join(desktop.folder, 'xdg-open'), `#!/bin/sh\necho "$1" >> ${opened}`, { mode: 0o755 })
+  const { browser, page, process, exited } = await desktop.open({
+    PATH: `${desktop.folder}:${globalThis.process.env.PATH}`,
+  })
   await page.evaluate(() => void Object.assign(globalThis, { stays: true }))
   const pages = (await browser.targets()).length
 
@@ -16,6 +20,11 @@ test('the window keeps its page: no reload, no developer tools, no menu, no way 
   await page.evaluate(() => new Promise(done => setTimeout(done, 300)))
   expect(await page.evaluate(() => 'stays' in globalThis)).toBe(true)
   expect((await browser.targets()).length).toBe(pages)
+
+  await page.evaluate(() => void open('https://other.test/new'))
+  await expect
+    .poll(() => existsSync(opened) && readFileSync(opened, 'utf8'), { timeout: 10_000 })
+    .toBe('https://other.test/new\n')
 
   process.kill('SIGTERM')
   await exited
