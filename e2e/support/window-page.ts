@@ -1,5 +1,5 @@
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
-import { build, type Rollup } from 'vite'
+import type { Rollup } from 'vite'
 import bridge from '../../bridge/index.ts?page-script'
 import { bridgeScript } from '../../common/ipc/bridge-script'
 import type { WindowEvents } from '../../common/ipc/events'
@@ -10,7 +10,7 @@ import { registerRequests } from '../../main/ipc/register'
 import { contentPolicy } from '../../main/shell/content-policy'
 import { findBrowser } from '../../runtime/engine/find-browser.mjs'
 import { type IpcEvent, PAGE_ORIGIN } from '../../runtime/types'
-import { uiConfig } from '../../scripts/build.mjs'
+import { buildPage } from './build-page'
 
 type AllHandlers = Handlers<typeof requests, IpcEvent>
 /** What stands in for the main process; a request without a handler is refused. */
@@ -26,15 +26,7 @@ export interface WindowPage {
 
 /** The built page in a real browser, as the window shows it: its own origin, its content policy, its bridge. */
 export async function startWindowPages() {
-  // The test runner's own value would give the page React's development build.
-  const mode = process.env.NODE_ENV
-  process.env.NODE_ENV = 'production'
-  const output = (await build({
-    ...uiConfig,
-    build: { ...uiConfig.build, write: false },
-  })) as Rollup.RollupOutput
-  process.env.NODE_ENV = mode
-  const files = new Map(output.output.map(file => [`/${file.fileName}`, file]))
+  const files = new Map((await buildPage()).map(file => [`/${file.fileName}`, file]))
   const browser = await puppeteer.launch({
     executablePath: findBrowser(),
     args: ['--no-sandbox', '--lang=en-US'],

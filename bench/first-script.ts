@@ -1,0 +1,37 @@
+import { gzipSync } from 'node:zlib'
+import type { Rollup } from 'vite'
+import { buildPage } from '../e2e/support/build-page'
+import { uiConfig } from '../scripts/build.mjs'
+
+const entry = 'bare-react'
+const bareReact = {
+  name: entry,
+  resolveId: (id: string) => (id === entry ? id : undefined),
+  load: (id: string) =>
+    id === entry
+      ? `import { createRoot } from 'react-dom/client'; createRoot(document.body).render('')`
+      : null,
+}
+
+/** What the window has to read before it can show anything. */
+export default async function firstScript() {
+  const page = await buildPage()
+  const bare = await buildPage({
+    ...uiConfig,
+    plugins: [bareReact],
+    build: { ...uiConfig.build, rollupOptions: { input: entry } },
+  })
+  console.log(`first script of the window: ${sizeOfFirst(page)}`)
+  console.log(`React alone: ${sizeOfFirst(bare)}`)
+}
+
+function sizeOfFirst(output: (Rollup.OutputChunk | Rollup.OutputAsset)[]) {
+  const chunks = output.filter(file => file.type === 'chunk')
+  const withImports = (name: string): string[] => [
+    name,
+    ...chunks.find(({ fileName }) => fileName === name)!.imports.flatMap(withImports),
+  ]
+  const first = new Set(withImports(chunks.find(({ isEntry }) => isEntry)!.fileName))
+  const code = chunks.flatMap(({ fileName, code }) => (first.has(fileName) ? code : [])).join('')
+  return `${(code.length / 1000).toFixed(0)} kB, zipped ${(gzipSync(code).length / 1000).toFixed(0)} kB`
+}

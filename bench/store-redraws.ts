@@ -1,0 +1,14 @@
+import puppeteer from 'puppeteer-core'
+import { findBrowser } from '../runtime/engine/find-browser.mjs'
+import readers from './support/store-readers.tsx?page-script'
+
+/** How many components draw again when one field of the workspace's store changes. */
+export default async function storeRedraws() {
+  const browser = await puppeteer.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
+  const page = await browser.newPage()
+  await page.evaluate(`globalThis.process = { env: { NODE_ENV: 'development' } }; ${readers}`)
+  const { fields, store, context } = (await page.evaluate('redraws')) as Record<string, number>
+  await browser.close()
+  console.log(`one of ${fields} fields changes, each read by one component; drawn again: ${store}`)
+  console.log(`the same in one React context: ${context}`)
+}
