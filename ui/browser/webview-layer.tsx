@@ -111,7 +111,7 @@ export const isPageFailure = ({ code, url, isMainFrame }: WebViewElementEvents['
 const LoadFailure = ({ url, errorDescription, onRetry }: LoadError & { onRetry(): void }) => (
   <div
     role="alert"
-    className="absolute inset-0 flex flex-col items-center justify-center gap-1 bg-card/97 p-6 text-center"
+    className="absolute inset-0 flex flex-col items-center justify-center gap-1 bg-card/99 p-6 text-center"
   >
     <span aria-hidden className="text-display">
       ⚠️

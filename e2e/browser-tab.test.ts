@@ -1,0 +1,63 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, test } from 'vitest'
+import { PAGE_ORIGIN } from '../runtime/types'
+import { startTestService } from '../service/testing'
+import { useDesktop } from './support/use-desktop'
+
+const desktop = useDesktop()
+
+test('the page stands in its tab: it opens, says why it fails, and comes back after a crash', async () => {
+  const site = createServer((_, response) =>
+    response.setHeader('content-type', 'text/html').end('<title>site</title><input autofocus>'),
+  )
+  await new Promise<void>(done => site.listen(0, '127.0.0.1', done))
+  const { port } = site.address() as AddressInfo
+  const service = await startTestService({ pageOrigins: [PAGE_ORIGIN] })
+  const account = await service.signUp('owner')
+  const { page, process, exited } = await desktop.open({ VELMORA_SERVICE_URL: service.url })
+  await page.evaluate(async ({ accountId, access_token: token, refresh_token: refreshToken }) => {
+    await electronAPI.auth.setSessionCredentials({ accountId, token, refreshToken })
+    await electronAPI.brands.create({ name: '栗野露营' })
+  }, account)
+  await page.reload()
+
+  const go = async (address: string) => {
+    const field = await page.waitForSelector('[role=toolbar] input')
+    await field!.click({ count: 3 })
+    await page.keyboard.type(address)
+    await page.keyboard.press('Enter')
+  }
+  const shown = (text: string) =>
+    page.waitForFunction(text => document.body.textContent.includes(text), {}, text)
+  const place = () =>
+    page.$eval('web-view', view => {
+      const { left, width } = view.getBoundingClientRect()
+      const area = document.querySelector('main')!.getBoundingClientRect()
+      return left >= area.left && left + width <= area.right ? 'in its tab' : 'out of sight'
+    })
+  await shown('内置浏览器')
+  expect(await place()).toBe('out of sight')
+  await go(`http://127.0.0.1:${port}/`)
+  await shown('Agent 控制')
+  expect(await place()).toBe('in its tab')
+
+  await go('http://127.0.0.1:1/')
+  await shown('页面加载失败')
+  const retry = await page.waitForSelector('::-p-text(重试)')
+  await retry!.click()
+  await page.waitForFunction(() => !document.body.textContent.includes('页面加载失败'))
+  await shown('页面加载失败')
+
+  await page.evaluate(() => void electronBrowserAPI.cdpCommand({ method: 'Page.crash' }))
+  await shown('内置浏览器')
+  await go(`http://127.0.0.1:${port}/`)
+  await shown('Agent 控制')
+  expect((await page.evaluate(() => electronBrowserAPI.getStatus())).data).toMatchObject({
+    state: 'agent_control',
+    title: 'site',
+  })
+  process.kill('SIGTERM')
+  expect(await exited).toBe(0)
+  site.close()
+}, 60_000)
