@@ -6,7 +6,7 @@ import { millisecondsInShell } from './support/shell'
 
 /** From the command to the first words in the window; the whole database is checked on the way. */
 export default async function startApplication() {
-  await withAnswers({ answers: 40_000, days: 365, competitors: 4, references: 8 }, async (db, file) => {
+  await withAnswers({ answers: 33_000, days: 365, competitors: 4, references: 8 }, async (db, file) => {
     db.close()
     const desktop = new Desktop(dirname(file))
     await desktop.start()
