@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { MS_PER_DAY } from '../../common/business-day'
+import { configure } from '../../main/db/app-database'
 import { migrate } from '../../main/db/migrations'
 
 export const BRAND_ID = 'brand'
@@ -32,9 +33,7 @@ export async function withAnswers(
   let statements: string[] | undefined
   const db = new Database(file, { verbose: sql => statements?.push(wholeList(String(sql))) })
   try {
-    db.pragma('journal_mode = WAL')
-    db.pragma('synchronous = NORMAL')
-    db.pragma('foreign_keys = ON')
+    configure(db)
     migrate(db, {
       folder: join(process.cwd(), 'main/db/migrations'),
       log: { info() {}, warn() {}, error() {} },

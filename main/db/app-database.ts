@@ -227,11 +227,14 @@ export class AppDatabase {
   }
 }
 
-function configure(db: Database) {
+export function configure(db: Database) {
   db.pragma('journal_mode = WAL')
   db.pragma('foreign_keys = ON')
   db.pragma('busy_timeout = 5000')
   db.pragma('synchronous = NORMAL')
+  // Searches through many answers take a third of the time when pages needn't be copied. A page that can't be read
+  // would end the process: the check at every start has read them all.
+  db.pragma('mmap_size = 1073741824')
 }
 
 /** Afterwards the file alone holds everything. */
