@@ -41,7 +41,7 @@ export class EmotionService {
   getOverview(query: InsightWindow): EmotionOverview {
     const { brandId, startTime, endTime, platformCode } = query
     // For all platforms every answer stands here twice, which changes no share.
-    const { positive, neutral, negative, dialogues } = sumEmotions(this.findRows(query, [brandId]))
+    const { positive, neutral, negative, dialogues } = sumEmotions(this.findRows(query))
     const conversations = this.repositories.brandIndexRepo.findByStats(
       brandId,
       [brandId],
@@ -59,7 +59,7 @@ export class EmotionService {
   }
 
   getExponentialTrend(query: InsightWindow): EmotionTrend {
-    const rows = this.findRows(query, [query.brandId])
+    const rows = this.findRows(query)
     const ofPlatforms = rows.filter(isOfOnePlatform)
     const counted = query.platformCode === 'all' && ofPlatforms.length ? ofPlatforms : rows
     const total = sumEmotions(counted)
@@ -82,7 +82,7 @@ export class EmotionService {
   }
 
   getKeywordCloud(query: InsightWindow): KeywordCloud {
-    const rows = this.findRows(query, [query.brandId])
+    const rows = this.findRows(query)
     return {
       positive_keywords: weighKeywords(rows.map(row => row.positive_keyword)),
       negative_keywords: weighKeywords(rows.map(row => row.negative_keyword)),
@@ -90,7 +90,7 @@ export class EmotionService {
   }
 
   getPlatformCompare(query: InsightWindow): PlatformEmotions {
-    const rows = this.findRows(query, [query.brandId]).filter(isOfOnePlatform)
+    const rows = this.findRows(query).filter(isOfOnePlatform)
     return {
       items: groupByPlatform(rows).map(([platform, rows]) => {
         const sum = sumEmotions(rows)
@@ -109,13 +109,14 @@ export class EmotionService {
         .listByBrandId(brandId)
         .map(({ id, name }) => ({ name: name || id, tag: false, ids: [id] })),
     ]
-    const rows = this.findRows(
-      query,
+    const counts = this.repositories.emotionIndexRepo.sumByProduct(
       subjects.flatMap(({ ids }) => ids),
-    ).filter(row => row.platform_code !== 'all')
+      query.platformCode,
+      ...daysOf(query),
+    )
     return {
       items: subjects.flatMap(({ name, tag, ids }) => {
-        const sum = sumEmotions(rows.filter(row => ids.includes(row.product_id)))
+        const sum = sumEmotions(counts.filter(({ product_id }) => ids.includes(product_id)))
         return sum.feelings || sum.dialogues ? [{ ...sharesOf(sum, sum.dialogues), name, tag }] : []
       }),
     }
@@ -124,14 +125,15 @@ export class EmotionService {
   getAnswers(
     query: InsightWindow & { emotionCategory?: EmotionCategory; pageNo?: number; pageSize?: number },
   ): EmotionAnswerPage {
-    const { brandId, startTime, endTime, platformCode, emotionCategory = 3 } = query
+    const { brandId, platformCode, emotionCategory = 3 } = query
     const [pageNo, pageSize] = pageOr(query.pageNo, query.pageSize)
+    const [firstDay, dayAfter] = daysOf(query)
     const { items, total } = this.repositories.searchResultRepo.findEmotionAnswers(
       [brandId],
       platformCode,
       emotionCategory,
-      beijingDayStartIso(timestampToBeijingDate(startTime)),
-      beijingDayStartIso(addBeijingDays(timestampToBeijingDate(endTime), 1)),
+      beijingDayStartIso(firstDay),
+      beijingDayStartIso(dayAfter),
       pageNo,
       pageSize,
     )
@@ -176,13 +178,9 @@ export class EmotionService {
   }
 
   /** The rows of every platform and of all of them together, or those of one platform. */
-  private findRows({ startTime, endTime, platformCode }: InsightWindow, productIds: string[]) {
-    return this.repositories.emotionIndexRepo.findByStats(
-      productIds,
-      platformCode,
-      timestampToBeijingDate(startTime),
-      addBeijingDays(timestampToBeijingDate(endTime), 1),
-    )
+  private findRows(query: InsightWindow) {
+    const { brandId, platformCode } = query
+    return this.repositories.emotionIndexRepo.findByStats([brandId], platformCode, ...daysOf(query))
   }
 
   /** What an answer says of the brand, and on how many pages it rests. */
@@ -200,3 +198,7 @@ export class EmotionService {
     }
   }
 }
+
+/** The first day, and the day after the last. */
+const daysOf = ({ startTime, endTime }: InsightWindow) =>
+  [timestampToBeijingDate(startTime), addBeijingDays(timestampToBeijingDate(endTime), 1)] as const

@@ -1,6 +1,7 @@
 import { beijingDateToTimestamp } from '../../common/business-day'
 import type { WeightedKeyword } from '../../common/insights'
 import type { EmotionIndex } from '../../common/schemas/indices'
+import type { EmotionCounters } from '../db/geo-emotion-indices-repo'
 import { emotionalScore, percentage } from './rates'
 
 export interface Emotions {
@@ -15,7 +16,7 @@ export interface Emotions {
 
 export const noEmotions: Emotions = { positive: 0, neutral: 0, negative: 0, feelings: 0, dialogues: 0 }
 
-export const sumEmotions = (rows: readonly EmotionIndex[]): Emotions =>
+export const sumEmotions = (rows: readonly EmotionCounters[]): Emotions =>
   rows.reduce(
     (sum, row) => ({
       positive: sum.positive + row.positive_count,

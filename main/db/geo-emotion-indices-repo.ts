@@ -1,6 +1,11 @@
 import type { EmotionIndex } from '../../common/schemas/indices'
 import { DailyIndexRepo } from './daily-index-repo'
 
+export type EmotionCounters = Pick<
+  EmotionIndex,
+  'product_id' | 'positive_count' | 'neutral_count' | 'negative_count' | 'related_dialogues'
+>
+
 /** How the answers speak of a brand and its competitors. */
 export class GeoEmotionIndicesRepo extends DailyIndexRepo<EmotionIndex> {
   protected readonly tableName = 'geo_emotion_indices'
@@ -32,6 +37,29 @@ export class GeoEmotionIndicesRepo extends DailyIndexRepo<EmotionIndex> {
       ORDER BY record_time`,
       { productIds: JSON.stringify(productIds), platformCode, startDate, endDate },
     )
+  }
+
+  /** The counts of each product over single platforms, for those that have any. */
+  sumByProduct(
+    productIds: readonly string[],
+    platformCode: string,
+    startDate: string,
+    endDate: string,
+  ): EmotionCounters[] {
+    return this.prepare(
+      `SELECT product_id, sum(positive_count) AS positive_count, sum(neutral_count) AS neutral_count,
+        sum(negative_count) AS negative_count, sum(related_dialogues) AS related_dialogues
+      FROM geo_emotion_indices
+      WHERE product_id IN (SELECT value FROM json_each(@productIds))
+        AND record_time >= @startDate AND record_time < @endDate
+        AND platform_code <> 'all' ${platformCode === 'all' ? '' : 'AND platform_code = @platformCode'}
+      GROUP BY product_id`,
+    ).all({
+      productIds: JSON.stringify(productIds),
+      platformCode,
+      startDate,
+      endDate,
+    }) as object[] as EmotionCounters[]
   }
 
   listByDate(productIds: readonly string[], date: string): EmotionIndex[] {
