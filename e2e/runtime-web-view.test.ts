@@ -86,6 +86,7 @@ test('a refused pop-up is told, and the page goes on, also while its window is m
 test('a window on a foreign address can be stopped when it is sent on', async () => {
   await application.page.evaluate(() => host.invoke('open address'))
   await expect.poll(events, patient).toContain('willNavigate velmora://auth/callback?code=7 true')
+  await expect.poll(() => application.page.evaluate(() => host.invoke('count views')), patient).toBe(1)
 })
 
 declare global {

@@ -44,6 +44,10 @@ application.ipc.handle('evaluate', async (_, [id, expression]: any) => {
   await page.detach()
   return result.value
 })
+application.ipc.handle('count views', () => {
+  const ids = Array.from({ length: 10 }, (_, id) => id)
+  return ids.filter(id => application.webViews.get(id)).length
+})
 application.ipc.handle('open address', async () => {
   const window = await application.windows.open({
     width: 500,

@@ -1,18 +1,27 @@
 // Runs in a page of ours beside the foreign ones: only a page can reach the engine's clipboard.
+import { toClipboardItem } from './clipboard-item'
 import type { ClipboardContent } from './messages'
 
 let ownChanges = 0
-let changed: (() => void) | undefined
+/** A page may have copied something before this one was there. */
+let hasNews = true
+let tell = () => {}
+
 navigator.clipboard.addEventListener('clipboardchange', () => {
   if (ownChanges) ownChanges--
-  else changed?.()
+  else {
+    hasNews = true
+    tell()
+  }
 })
 
-/** Resolves when a page has copied something. */
+/** Resolves with what a page has copied. */
 export async function nextCopy(): Promise<ClipboardContent> {
-  await new Promise<void>(resolve => {
-    changed = resolve
-  })
+  if (!hasNews)
+    await new Promise<void>(resolve => {
+      tell = resolve
+    })
+  hasNews = false
   const items = await navigator.clipboard.read()
   const blobOf = async (type: string) => items.find(item => item.types.includes(type))?.getType(type)
   const [text, html, image] = await Promise.all(['text/plain', 'text/html', 'image/png'].map(blobOf))
@@ -23,15 +32,10 @@ export async function nextCopy(): Promise<ClipboardContent> {
   }
 }
 
-export async function write({ text, html, image }: ClipboardContent) {
-  const content: Record<string, Blob> = {}
-  if (text !== undefined) content['text/plain'] = new Blob([text], { type: 'text/plain' })
-  if (html !== undefined) content['text/html'] = new Blob([html], { type: 'text/html' })
-  if (image !== undefined)
-    content['image/png'] = new Blob([Uint8Array.fromBase64(image)], { type: 'image/png' })
+export async function write(content: ClipboardContent) {
   ownChanges++
   try {
-    await navigator.clipboard.write([new ClipboardItem(content)])
+    await navigator.clipboard.write([toClipboardItem(content)])
   } catch (error) {
     ownChanges--
     throw error

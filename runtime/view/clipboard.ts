@@ -44,7 +44,8 @@ export class PageClipboard {
   async #listen(page: Session) {
     while (!page.isDetached)
       try {
-        this.onCopied(await call(page, 'pageScript.nextCopy()'))
+        const content: ClipboardContent = await call(page, 'pageScript.nextCopy()')
+        if (Object.keys(content).length) this.onCopied(content)
       } catch {
         // The engine ended, or what was copied is of no kind that can be read.
       }

@@ -1,3 +1,4 @@
+import { toClipboardItem } from './clipboard-item'
 import type { Box, ClipboardContent, FromElement, KeyPress } from './messages'
 
 export const modifiersOf = (event: KeyboardEvent | MouseEvent) =>
@@ -89,14 +90,9 @@ export class Keyboard {
     })
   }
 
-  copy({ text, html, image }: ClipboardContent) {
-    const content: Record<string, Blob> = {}
-    if (text !== undefined) content['text/plain'] = new Blob([text], { type: 'text/plain' })
-    if (html !== undefined) content['text/html'] = new Blob([html], { type: 'text/html' })
-    if (image !== undefined)
-      content['image/png'] = new Blob([Uint8Array.fromBase64(image)], { type: 'image/png' })
+  copy(content: ClipboardContent) {
     // Refused when the user has left the window meanwhile.
-    navigator.clipboard.write([new ClipboardItem(content)]).catch(() => {})
+    navigator.clipboard.write([toClipboardItem(content)]).catch(() => {})
   }
 
   down(event: KeyboardEvent) {

@@ -1,12 +1,11 @@
 import type { Session } from '../engine/protocol'
 import type { Off } from '../types'
 
+const pauseMs = 3000
+const patienceMs = 5000
+
 /** Asks a page again and again for a sign of life; reports when it stays silent and when it speaks again. */
-export function watchResponsiveness(
-  session: Session,
-  onChange: (isResponsive: boolean) => void,
-  { pauseMs = 3000, patienceMs = 5000 } = {},
-): Off {
+export function watchResponsiveness(session: Session, onChange: (isResponsive: boolean) => void): Off {
   let timer: NodeJS.Timeout | undefined
   let isStopped = false
   const ask = () => {

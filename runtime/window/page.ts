@@ -61,6 +61,7 @@ export class OwnPage implements PageHost {
     })
     session.on('Runtime.executionContextsCleared', () => this.#documentGone())
     session.on('Inspector.targetCrashed', () => this.#documentGone())
+    session.onDetached(() => this.#documentGone())
     session.on('Runtime.bindingCalled', ({ executionContextId, payload }) =>
       this.#receive(executionContextId, JSON.parse(payload)),
     )

@@ -1,0 +1,77 @@
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Page } from 'puppeteer-core'
+import { openBareBrowser } from './support/bare-browser'
+import { median } from './support/figures'
+import { VIEW, withWebView } from './support/web-view-window'
+
+const KEYS = 60
+
+/** A chat page: its field changes colour with every key. */
+const chat = `<!doctype html><style>
+  body { margin: 0; height: 100vh; overflow: hidden; font: 16px/24px sans-serif }
+  textarea { position: fixed; left: 300px; top: 680px; width: 680px; height: 80px }
+</style>
+<p>${'问：家用净水器哪个牌子好？答：要看滤芯寿命、出水速度和售后服务。'.repeat(60)}</p>
+<textarea autofocus oninput="style.background = (isDark = !isDark) ? '#000' : '#fff'"></textarea>
+<script>isDark = false; document.querySelector('textarea').focus()</script>`
+
+/** From a key press in a web view to the paint that shows what it did. */
+export default async function keyToPaint() {
+  await withWebView(chat, async (page, desktop) => {
+    // Tells when the picture of the field has another colour.
+    await page.evaluate(() => {
+      const draw = CanvasRenderingContext2D.prototype.drawImage
+      let colour = 255
+      CanvasRenderingContext2D.prototype.drawImage = function (...args: any) {
+        draw.apply(this, args)
+        const [red] = this.getImageData(900, 740, 1, 1).data
+        if (Math.abs(red - colour) > 100) globalThis.changed?.()
+        colour = red
+      }
+    })
+    const inView = await medianOf(page)
+    const {
+      child,
+      browser,
+      page: bare,
+    } = await openBareBrowser(
+      `data:text/html;charset=utf-8,${encodeURIComponent(chat)}`,
+      join(desktop.folder, 'bare'),
+      desktop.display,
+    )
+    await bare.evaluate(() => addEventListener('input', () => globalThis.changed?.()))
+    const inWindow = await medianOf(bare)
+    await Promise.all([new Promise(done => child.on('exit', done)), browser.close()])
+    console.log(`key press to paint in a web view of ${VIEW.width} × ${VIEW.height}: ${inView} ms`)
+    console.log(`the same page in a plain browser window: ${inWindow} ms`)
+  })
+}
+
+async function medianOf(page: Page) {
+  const times: number[] = []
+  for (let i = 0; i < KEYS; i++) {
+    await page.evaluate(() => {
+      globalThis.painted = new Promise(resolve => {
+        globalThis.changed = () => {
+          // A message after the frame's last chance to change arrives when it has been handed to the screen.
+          requestAnimationFrame(() => {
+            const { port1, port2 } = new MessageChannel()
+            port1.onmessage = () => resolve(performance.timeOrigin + performance.now())
+            port2.postMessage(0)
+          })
+        }
+      })
+    })
+    const start = performance.timeOrigin + performance.now()
+    await page.keyboard.press('a')
+    times.push((await page.evaluate(() => globalThis.painted)) - start)
+    await delay(200 + Math.random() * 100)
+  }
+  return median(times)
+}
+
+declare global {
+  var painted: Promise<number>
+  var changed: (() => void) | undefined
+}

@@ -1,0 +1,55 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { VIEW, withWebView } from './support/web-view-window'
+
+const SECONDS = 5
+
+const moving = `<!doctype html><body style="margin: 0; background: #fff">
+<canvas width="${VIEW.width}" height="${VIEW.height}"></canvas>
+<script>
+  const context = document.querySelector('canvas').getContext('2d')
+  frames = 0
+  const draw = () => {
+    frames++
+    context.clearRect(0, 0, ${VIEW.width}, ${VIEW.height})
+    for (let i = 0; i < 40; i++) context.fillRect((frames * 7 + i * 97) % ${VIEW.width}, i * 20, 60, 16)
+    requestAnimationFrame(draw)
+  }
+  draw()
+</script>`
+
+/** How often a web view shows a page that never stands still. */
+export default async function webViewFrames() {
+  await withWebView(moving, async page => {
+    await page.evaluate(() => {
+      const draw = CanvasRenderingContext2D.prototype.drawImage
+      globalThis.drawn = 0
+      CanvasRenderingContext2D.prototype.drawImage = function (...args: any) {
+        draw.apply(this, args)
+        globalThis.drawn++
+      }
+    })
+    await delay(SECONDS * 1000)
+    const drawn = await page.evaluate(() => globalThis.drawn)
+    const own = await page.evaluate(
+      seconds =>
+        new Promise<number>(resolve => {
+          let frames = 0
+          const count = () => {
+            frames++
+            requestAnimationFrame(count)
+          }
+          count()
+          setTimeout(() => resolve(frames), seconds * 1000)
+        }),
+      SECONDS,
+    )
+    console.log(
+      `frames of a moving web view of ${VIEW.width} × ${VIEW.height}: ${(drawn / SECONDS).toFixed(0)}/s`,
+    )
+    console.log(`frames of the window itself: ${(own / SECONDS).toFixed(0)}/s`)
+  })
+}
+
+declare global {
+  var drawn: number
+}
