@@ -28,14 +28,14 @@ export class ViewportOverride {
   async set(width: number, height?: number) {
     this.#requireControl('设置')
     this.#requested = { width, height: height ?? 0 }
-    const requested = { viewport_width: width, viewport_height: height }
     await this.measure(
       'browser_cdp_viewport_set',
       () => this.apply(),
-      effective => ({
-        ...requested,
-        effective_width: effective?.width ?? 0,
-        effective_height: effective?.height ?? 0,
+      (applied = { width, height: height ?? 0 }, error) => ({
+        viewport_width: width,
+        viewport_height: height,
+        effective_width: error ? 0 : applied.width,
+        effective_height: error ? 0 : applied.height,
       }),
     )
   }
