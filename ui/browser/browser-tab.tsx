@@ -1,6 +1,6 @@
 import { ArrowLeft, ArrowRight, RotateCw, X } from 'lucide-react'
 import { type ReactNode, useRef } from 'react'
-import { Button } from '../kit/button'
+import { Button, type ButtonProps } from '../kit/button'
 import { cn } from '../kit/cn'
 import { Input } from '../kit/field'
 import { IconButton } from '../kit/icon-button'
@@ -37,7 +37,7 @@ function Toolbar(browser: Browser) {
   const isIdle = state === 'idle'
   const step = { disabled: isIdle || !!pending }
   return (
-    <div role="toolbar" className="@container shrink-0 border-b border-border">
+    <div role="toolbar" className="shrink-0 border-b border-border">
       <div className="flex h-12 items-center gap-2 px-3">
         <div className="flex shrink-0">
           <IconButton label={t('browser.goBack')} onClick={browser.goBack} {...step}>
@@ -81,13 +81,18 @@ function Toolbar(browser: Browser) {
         <StatusIndicator state={state} />
         <ControlButton {...browser} />
         {!isIdle && (
-          <IconButton label={t('browser.close')} onClick={browser.close} disabled={!!pending}>
+          <IconButton
+            label={t('browser.close')}
+            onClick={browser.close}
+            // A page that takes too long can be given up.
+            disabled={!!pending && pending !== 'navigate'}
+          >
             <X className="size-4" />
           </IconButton>
         )}
       </div>
       {error && (
-        <p id="address-error" role="alert" className="px-3 pb-2 text-caption text-destructive">
+        <p id="address-error" role="alert" className="pr-3 pb-2 pl-29 text-caption text-destructive">
           {error}
         </p>
       )}
@@ -124,13 +129,19 @@ const StatusIndicator = ({ state }: { state: WindowBrowserState }) => (
 )
 
 /** Takes the page from the agent, or gives it back. */
-function ControlButton({ state, pending, takeOver, release }: Browser) {
+function ControlButton({
+  state,
+  pending,
+  takeOver,
+  release,
+  variant = 'outline',
+}: Browser & Pick<ButtonProps, 'variant'>) {
   if (state === 'idle' || state === 'navigating') return null
   const isMine = state === 'taken_over'
   const action = isMine ? 'release' : 'takeover'
   return (
     <Button
-      variant="outline"
+      variant={variant}
       size="sm"
       busy={pending === action}
       disabled={!!pending}
@@ -156,7 +167,7 @@ function Footer(browser: Browser) {
       <p role="status" className="min-w-0 flex-1 text-body-sm">
         {message[1]}
       </p>
-      <ControlButton {...browser} />
+      <ControlButton {...browser} variant={browser.state === 'locked' ? 'outline' : 'default'} />
     </footer>
   )
 }

@@ -44,6 +44,8 @@ export function useEmbeddedBrowser() {
     return () => stops.forEach(stop => stop())
   }, [])
 
+  const end = (action: PendingAction) => setPending(now => (now === action ? undefined : now))
+
   function type(typed: string) {
     setAddress(typed)
     setError(undefined)
@@ -68,8 +70,8 @@ export function useEmbeddedBrowser() {
       ({ error }) => error,
       error => error,
     )
-    setPending(undefined)
-    if (failure) showFailure(url, failure.message)
+    end('navigate')
+    if (failure && failure.code !== 'browser_closed') showFailure(url, failure.message)
   }
 
   function showFailure(url: string, message: string) {
@@ -89,7 +91,7 @@ export function useEmbeddedBrowser() {
     } catch (error) {
       console.error(`[BrowserTab] ${action} failed:`, error)
     }
-    setPending(undefined)
+    end(action)
   }
 
   return {
