@@ -35,6 +35,8 @@ test('the bridge is there before the first script, and carries values, failures 
     list: [1, null],
   })
   expect(await ask('echo')).toBeUndefined()
+  const long = '长'.repeat(300_000)
+  expect(await ask('echo', long)).toBe(long)
   await expect(ask('fail')).rejects.toThrow('不行')
   await expect(ask('nobody')).rejects.toThrow('No handler for "nobody"')
   const event = page.evaluate(() => new Promise(resolve => host.on('news', resolve)))
