@@ -23,8 +23,8 @@ const withoutPopups =
 /** The window may show a page of the service too; such a page has no bridge, but its window lives on. */
 const reportsOfAnyPage = new Set<FromPage['type']>(['state', 'title', 'new-window'])
 
-/** The engine compiles what it is told to run: a longer answer arrives much sooner as a file. */
-const longestMessage = 64 * 1024
+/** The engine compiles what it is told to run: a longer answer arrives sooner as a file. */
+const longestMessage = 200_000
 
 /** One page of ours in a window: its content, the scripts that run before its own, and the messages both ways. */
 export class OwnPage implements PageHost {
