@@ -143,7 +143,7 @@ test('a viewport asked for lasts from page to page, and ends while the user hold
   await browser.release()
   expect((await browser.getStatus()).viewportOverride).toEqual({ width: 600, height: 500 })
   await browser.clearViewportOverride()
-  expect(await size()).toEqual([1000, 700])
+  await expect.poll(size).toEqual([1000, 700])
 })
 
 test('two waits for a quiet network at once each see every request', async () => {

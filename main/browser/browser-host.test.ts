@@ -165,6 +165,18 @@ test('without a web view an opening waits 10 seconds, and goes on as soon as the
   view.finish()
   await opening
   expect(() => host.registerWebview(7)).toThrow('浏览器视图未就绪')
+
+  view.isDestroyed = true
+  view.emit('destroyed')
+  expect(host.state).toBe('idle')
+  const next = host.ensureOpen(B)
+  await settled()
+  view = new TestView(2)
+  views.set(2, view)
+  host.registerWebview(2)
+  await settled()
+  view.finish()
+  await next
 })
 
 test('a page opened while another one closes waits for that', async () => {

@@ -9,7 +9,7 @@ import { log } from '../shell/log'
 import { reportAddress } from './address-reports'
 import { isBrowserNavigationAllowed } from './allowed-url'
 import type { CaptureReason, CaptureTarget } from './capture'
-import { browserClosed, EmbeddedPage, type EvaluateOptions } from './embedded-page'
+import { browserClosed, EmbeddedPage, type EvaluateOptions, viewNotReady } from './embedded-page'
 import type { HtmlConverter } from './html-converter'
 import { Overlay } from './overlay'
 import { PageActions } from './page-actions'
@@ -24,7 +24,6 @@ import type { TypeMode } from './typing'
 import { type ContainerBounds, ViewportOverride } from './viewport'
 
 export const DEFAULT_PARTITION = 'persist:velmora'
-const VIEW_TIMEOUT_MS = 10_000
 /** A page that hangs must not hold its own closing. */
 const PARTING_LIMIT_MS = 3000
 
@@ -50,7 +49,6 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   readonly #takeovers: TakeoverRequests
   #webContentsId: number | undefined
   #stopWatching: Off[] = []
-  #viewReady = new Signal()
   #closing: Promise<void> | undefined
 
   constructor(options: BrowserHostOptions) {
@@ -68,7 +66,6 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
       overlay: this.#overlay,
       viewport: this.#viewport,
       track,
-      viewReady: () => this.#waitForView(),
       broadcast: changes => this.#broadcast(changes),
     })
   }
@@ -109,7 +106,6 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.#page.view = view
     view.setMuted(true)
     this.#stopWatching = this.#watch(view)
-    this.#viewReady.give()
     track('browser_webview_register', { web_contents_id: id, is_rebuild: isRebuild })
   }
 
@@ -287,13 +283,12 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
       view.on('willNavigate', event => {
         if (!isBrowserNavigationAllowed(event.url)) event.preventDefault()
       }),
-      view.on('destroyed', () => this.#takeovers.reject(browserClosed())),
+      // The window's page was reloaded or left; its next one brings another view.
+      view.on('destroyed', () => {
+        this.#dropView(browserClosed())
+        this.#broadcast()
+      }),
     ]
-  }
-
-  async #waitForView(): Promise<WebView> {
-    if (!this.#page.view) await within(VIEW_TIMEOUT_MS, this.#viewReady.given, viewNotReady)
-    return this.#page.requireView()
   }
 
   #viewForHistory() {
@@ -304,12 +299,8 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   async #close() {
     const { state, view } = this.#page
     const startedAt = Date.now()
-    await settle(
-      this.#viewport
-        .clear()
-        .catch(logFailure)
-        .then(() => this.#overlay.remove()),
-    )
+    // The overlay goes with the page.
+    await settle(this.#viewport.clear())
     await this.#page.detachDebugger()
     this.#viewport.forget()
     this.#end(browserClosed())
@@ -340,8 +331,6 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     for (const stop of this.#stopWatching) stop()
     this.#stopWatching = []
     this.#page.view = undefined
-    // Whoever waits already waits for the next view too.
-    if (this.#viewReady.isGiven) this.#viewReady = new Signal()
     this.#end(reason)
   }
 
@@ -362,21 +351,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   }
 }
 
-/** Given once, for everybody who waits and will wait. */
-class Signal {
-  isGiven = false
-  give!: () => void
-  readonly given = new Promise<void>(resolve => {
-    this.give = () => {
-      this.isGiven = true
-      resolve()
-    }
-  })
-}
-
-const viewNotReady = () => new AppError('browser_closed', '浏览器视图未就绪，请稍后重试')
-
-const logFailure = (error: unknown) => log.warn('[BrowserHost] Failed while closing the page:', error)
-
 const settle = (step: Promise<unknown>) =>
-  within(PARTING_LIMIT_MS, step, () => new Error('The page does not answer')).catch(logFailure)
+  within(PARTING_LIMIT_MS, step, () => new Error('The page does not answer')).catch(error =>
+    log.warn('[BrowserHost] Failed while closing the page:', error),
+  )

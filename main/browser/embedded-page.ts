@@ -6,10 +6,12 @@ import type { PageFunctions, PageScripts } from './page-scripts'
 import { within } from './time-limit'
 
 const COMMAND_TIMEOUT_MS = 30_000
+const VIEW_TIMEOUT_MS = 10_000
 /** What a page function may take beyond the time that it gives itself. */
 const EVALUATION_MARGIN_MS = 5000
 
 export const browserClosed = () => new AppError('browser_closed', '浏览器已被关闭')
+export const viewNotReady = () => new AppError('browser_closed', '浏览器视图未就绪，请稍后重试')
 
 export interface EvaluateOptions {
   awaitPromise?: boolean
@@ -21,6 +23,7 @@ export class EmbeddedPage {
   state: BrowserState = 'idle'
   #visit = new AbortController()
   #view: WebView | undefined
+  readonly #awaitingView = new Set<() => void>()
   #attaching: Promise<void> | undefined
 
   constructor(private readonly scripts: PageScripts) {}
@@ -32,6 +35,16 @@ export class EmbeddedPage {
 
   set view(view: WebView | undefined) {
     this.#view = view
+    if (!view) return
+    for (const goOn of this.#awaitingView) goOn()
+    this.#awaitingView.clear()
+  }
+
+  /** The window makes the web view; after a crash or a reload it takes a moment. */
+  async viewReady(): Promise<WebView> {
+    const next = () => new Promise<void>(resolve => this.#awaitingView.add(resolve))
+    if (!this.view) await within(VIEW_TIMEOUT_MS, next(), viewNotReady)
+    return this.requireView()
   }
 
   get url() {

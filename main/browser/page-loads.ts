@@ -17,8 +17,6 @@ interface Surroundings {
   overlay: Overlay
   viewport: ViewportOverride
   track: Track
-  /** The window's web view, once there is one. */
-  viewReady(): Promise<WebView>
   broadcast(changes?: Partial<BrowserStatus>): void
 }
 
@@ -122,7 +120,7 @@ export class PageLoads {
   }
 
   async #beginWithView() {
-    this.#awaitingView = this.host.viewReady()
+    this.#awaitingView = this.host.page.viewReady()
     try {
       const view = await this.#awaitingView
       this.host.page.requireState('idle')
