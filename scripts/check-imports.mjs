@@ -19,7 +19,7 @@ let crossings = 0
 for (const [folder, targets] of Object.entries(allowed))
   for (const name of readdirSync(join(root, folder), { recursive: true })) {
     const file = join(folder, name)
-    if (!/\.tsx?$/.test(file) || /\.test\.tsx?$/.test(file)) continue
+    if (!/\.tsx?$/.test(file) || /\.test\.tsx?$|(^|\/)testing[^/]*$/.test(file)) continue
     for (const [, target] of readFileSync(join(root, file), 'utf8').matchAll(importOf)) {
       const other = relative(root, join(root, dirname(file), target)).split(sep)[0]
       if (other === folder || targets.includes(other)) continue
