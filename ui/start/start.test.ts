@@ -82,6 +82,12 @@ test.each([
   await open()
   await at(brandId)
   await shown('栗野露营')
+  // The notices know what the workspace has opened, though it was loaded later.
+  const change = { id: 'r1', orderId: 'o1', orderNo: '1', articleTitle: '帐篷怎么选', mediaName: '晨读' }
+  await window.send('media-delivery:status-changed', [
+    { ...change, brandId, oldStatus: 'processing', newStatus: 'published' },
+  ])
+  await shown('查看文章')
 })
 
 const diagnosed = {
