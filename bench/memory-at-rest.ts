@@ -17,7 +17,7 @@ export default async function memoryAtRest() {
   await application.exited
 
   const { child, browser } = await openBareBrowser(
-    'about:blank',
+    'data:text/html,',
     join(desktop.folder, 'bare'),
     desktop.display,
   )

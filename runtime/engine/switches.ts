@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+
 /** Engine switches by name, without the dashes; `true` for one without a value. */
 export type Switches = Record<string, string | true>
 
@@ -26,6 +28,10 @@ const common: Switches = {
     'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,SpareRendererForSitePerProcess,Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying',
 }
 
+/** The engine saves 50 MB when it needn't imitate a graphics card. */
+const withoutGraphicsCard: Switches = { 'disable-gpu': true, 'disable-software-rasterizer': true }
+const hasGraphicsCard = () => process.platform !== 'linux' || existsSync('/dev/dri') || existsSync('/dev/dxg')
+
 /** Root has no sandbox to run in, and the warning about that would cover the top of the page. */
 const asRoot: Switches = { 'no-sandbox': true, 'test-type': true }
 
@@ -47,4 +53,9 @@ export const toArguments = (switches: Switches) =>
   Object.entries(switches).map(([name, value]) => (value === true ? `--${name}` : `--${name}=${value}`))
 
 export const engineSwitches = (own: Switches) =>
-  mergeSwitches(common, process.getuid?.() === 0 ? asRoot : {}, own)
+  mergeSwitches(
+    common,
+    hasGraphicsCard() ? {} : withoutGraphicsCard,
+    process.getuid?.() === 0 ? asRoot : {},
+    own,
+  )
