@@ -8,6 +8,8 @@ const quality = 80
 const patchQuality = 90
 /** The page counts as at rest this long after its last frame. */
 const restMs = 150
+/** Between two keys, a picture of the whole would hold up that of the next key. */
+const typingMs = 1000
 /** Frames on their way to the window; a slow window gets the newest and misses those before. */
 const maxUnseenFrames = 2
 /** A field as large as this gains nothing over the next frame. */
@@ -153,13 +155,15 @@ export class PageStream {
           .send('Page.captureScreenshot', { format: 'png' })
           .catch(() => undefined)
     if (!this.#isOn || frame !== this.#lastFrame) return
+    // A key came between: the picture may show no more than its field.
     if (this.#patch || this.#patchedAt > startedAt) this.#restLater()
     else if (picture) this.show({ kind: 'rest', data: picture.data, box: { x: 0, y: 0, ...this.#frameSize } })
   }
 
   #restLater() {
+    const untilTyped = this.#patchedAt * 1000 + typingMs - Date.now()
     clearTimeout(this.#restTimer)
-    this.#restTimer = setTimeout(() => void this.#showAtRest(), restMs)
+    this.#restTimer = setTimeout(() => void this.#showAtRest(), Math.max(restMs, untilTyped))
   }
 }
 
