@@ -53,11 +53,13 @@ export class Brands {
     await stopWorkers(id)
     const folder = getBrandDir(userDataDir, id)
     await removeFolder(folder, `Failed to delete materials directory: ${folder}`)
-    for (const account of await readdir(getAccountsDir(userDataDir)).catch(() => []))
-      await removeFolder(
-        getBrandAgentDir(userDataDir, account, id),
-        `Failed to delete account database directories for brand: ${id}`,
-      )
+    const accounts = await readdir(getAccountsDir(userDataDir), { withFileTypes: true }).catch(() => [])
+    for (const account of accounts)
+      if (account.isDirectory())
+        await removeFolder(
+          getBrandAgentDir(userDataDir, account.name, id),
+          `Failed to delete account database directories for brand: ${id}`,
+        )
     repo.delete(id)
     void sync.syncAll()
   }

@@ -6,6 +6,7 @@ import { getBrandLogo, saveBrandLogo } from '../materials/brand-logo'
 import { ensureVelmoraDirs, listDirChildren } from '../materials/folders'
 import { deleteJobTool, listJobTools, saveJobTool } from '../materials/job-tools'
 import * as localFiles from '../materials/local-files'
+import { replaceFile } from '../shell/files'
 import { resolveLocalPath } from '../shell/path-guards'
 import { registerRequests } from './register'
 
@@ -22,7 +23,7 @@ export function registerFileRequests({ ipc, shell }: Application, userDataDir: s
     'localfiles:readText': ({ path }) => localFiles.readText(resolve(path)),
     'localfiles:readBinary': ({ path }) => localFiles.readDataUrl(resolve(path)),
     'localfiles:writeText': ({ path, content }) => {
-      localFiles.writeContent(resolve(path), content)
+      replaceFile(resolve(path), content)
       return done
     },
     'localfiles:writeBinary': ({ path, dataUrl }) => {

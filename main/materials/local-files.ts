@@ -49,17 +49,12 @@ export async function readDataUrl(path: string) {
   return { dataUrl: `data:${mime};base64,${content}`, mime }
 }
 
-export function writeContent(path: string, content: string | Uint8Array) {
-  if (statIfThere(path)?.isDirectory()) throw new AppError('validation', 'Not a file')
-  replaceFile(path, content)
-}
-
 export function writeImage(path: string, dataUrl: string) {
   const [, body] = /^data:image\/\w+;base64,(.+)$/s.exec(dataUrl) ?? []
   if (!body) throw new AppError('validation', 'Invalid data URL format')
   const content = Buffer.from(body, 'base64')
   if (!content.length) throw new AppError('validation', 'Decoded buffer is empty')
-  writeContent(path, content)
+  replaceFile(path, content)
 }
 
 export function deleteFile(path: string) {

@@ -1,9 +1,11 @@
 import { mkdirSync, renameSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs'
 import { copyFile, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { AppError } from '../../common/app-error'
 
 /** Writes beside the file and renames: a reader sees the old content or the new, never a part. */
 export function replaceFile(file: string, content: string | Uint8Array, mode?: number) {
+  if (statIfThere(file)?.isDirectory()) throw new AppError('validation', 'Not a file')
   mkdirSync(dirname(file), { recursive: true })
   const temporary = temporaryPath(file)
   try {
