@@ -25,6 +25,8 @@ export class PageLoads {
   isLoading = false
   #history: Protocol.Page.NavigationEntry[] = []
   #position = 0
+  /** Every page starts blank; that is no place to go back to. */
+  #startEntryId: number | undefined
   #load: Load | undefined
   /** The address to which a listener did not let the page go. */
   #refusedUrl: string | undefined
@@ -66,6 +68,12 @@ export class PageLoads {
     session.on('Network.loadingFailed', ({ requestId, errorText, type }) => {
       if (type === 'Document') this.#errorTexts.set(requestId, errorText)
     })
+  }
+
+  /** Must be done before the first load. */
+  async prepare() {
+    const { entries } = await this.session.send('Page.getNavigationHistory')
+    this.#startEntryId = entries[0]?.id
   }
 
   get canGoBack() {
@@ -176,9 +184,9 @@ export class PageLoads {
   async #readHistory() {
     const history = await this.session.send('Page.getNavigationHistory').catch(() => undefined)
     if (!history) return
-    this.#history = history.entries
-    this.#position = history.currentIndex
     const entry = history.entries[history.currentIndex]
+    this.#history = history.entries.filter(({ id }) => id !== this.#startEntryId)
+    this.#position = this.#history.indexOf(entry)
     if (entry?.title && entry.url === this.url && !this.#showsError) this.#setTitle(entry.title)
     this.onChange()
   }

@@ -106,6 +106,10 @@ test('a load ends with the page that it leads to, or says why not', async () => 
     false,
     true,
   ])
+  view.goBack()
+  await next(view, 'didFinishLoad')
+  expect([view.url, view.canGoBack(), view.canGoForward()]).toEqual(['about:blank', false, true])
+  await view.load(`${base}/end`)
   await view.clearHistory()
   expect(view.canGoBack()).toBe(false)
 

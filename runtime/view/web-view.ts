@@ -105,6 +105,7 @@ export class EngineWebView implements WebView {
       session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
+      this.#loads.prepare(),
       this.#resize(size),
     ])
   }
