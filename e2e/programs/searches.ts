@@ -1,0 +1,83 @@
+// Searches on the practice platform, in a window with nothing but a web view: the real page, the real service. Its
+// methods are called through the window's page.
+import { join } from 'node:path'
+import { setActiveAccountId } from '../../main/accounts/active-account'
+import { TokenStore } from '../../main/accounts/token-store'
+import { BrowserHost } from '../../main/browser/browser-host'
+import { HtmlConverter } from '../../main/browser/html-converter'
+import { PageScripts } from '../../main/browser/page-scripts'
+import { AppDatabase } from '../../main/db/app-database'
+import { BrandRepo } from '../../main/db/brand-repo'
+import { GeoQuestionsRepo } from '../../main/db/geo-questions-repo'
+import { createSearches } from '../../main/search/searches'
+import { WorkflowSyncService } from '../../main/search/workflow-sync'
+import { answer } from '../../main/shell/ipc-envelope'
+import { log } from '../../main/shell/log'
+import { createApplication } from '../../runtime'
+import { startService } from '../../service'
+
+const html = `<!doctype html><meta charset="utf-8"><title>提问</title>
+<style>body { margin: 0 } web-view { width: 1000px; height: 700px }</style><web-view></web-view>
+<script>
+  takeoverReason = new Promise(resolve => host.on('takeover', resolve))
+  const view = document.querySelector('web-view')
+  view.addEventListener('dom-ready', () => host.invoke('host', ['registerWebview', view.viewId]))
+</script>`
+
+const userDataDir = process.env.VELMORA_USER_DATA_DIR!
+const builtProgram = process.env.BUILT_PROGRAM!
+const track = () => {}
+
+const service = await startService({ dataFolder: join(userDataDir, 'service'), practicePieceMs: 10 })
+process.env.VELMORA_SERVICE_URL = service.url
+const { accountId, access_token } = await service.signUp('lin', 'lamp on the desk')
+new TokenStore(userDataDir, accountId).setAccessToken(access_token)
+setActiveAccountId(userDataDir, accountId)
+
+const database = new AppDatabase({ userDataDir: () => userDataDir, scriptDir: builtProgram, track, log })
+await database.initialize()
+const db = database.getInstance()
+
+const application = createApplication()
+application.userDataPath = userDataDir
+application.appendSwitch('remote-debugging-port', '0')
+await application.whenReady()
+const window = await application.windows.open({
+  width: 1020,
+  height: 760,
+  content: {
+    kind: 'application',
+    path: '/index.html',
+    serve: async path => (path === '/index.html' ? { body: html, type: 'text/html' } : undefined),
+    bridge: 'globalThis.host = runtimeHost',
+  },
+})
+const browserHost = new BrowserHost({
+  mainWindow: window,
+  webViews: application.webViews,
+  scripts: new PageScripts(join(builtProgram, 'browser-scripts')),
+  converter: new HtmlConverter(join(builtProgram, 'html-thread.js')),
+  track,
+  onTakeoverRequest: reason => window.send('takeover', reason),
+})
+
+const workflowSync = new WorkflowSyncService(db, { userDataDir, getAccountId: () => accountId })
+const services = { userDataDir, browserHost, workflowSync, application, tracking: { track } }
+const { platformSearch, questionSearch } = createSearches(services, db)
+await workflowSync.syncAll()
+const timing = { throttleDelayMs: () => 10 }
+
+const handle = (channel: string, handler: (...args: any[]) => unknown) =>
+  application.ipc.handle(channel, (_, args: any) => answer(channel, () => handler(...args)))
+handle('host', (method, ...args) => (browserHost as any)[method](...args))
+handle('search', request => platformSearch.search(request))
+handle('ask everything', (brandId, questions: string[]) => {
+  new BrandRepo(db).create({ name: brandId, enabled_platforms: ['practice'] }, { id: brandId })
+  new GeoQuestionsRepo(db).syncQuestions(
+    brandId,
+    questions.map(question_content => ({ question_content })),
+  )
+  return questionSearch.search({ brandId }, undefined, timing)
+})
+handle('select', sql => db.prepare(sql).all())
+application.on('allWindowsClosed', () => application.quit())
