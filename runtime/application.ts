@@ -1,6 +1,6 @@
 import type { Server } from 'node:net'
 import { networkInterfaces } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { createDialogs, openFiles } from './dialogs'
 import { blockDisplaySleep } from './display-sleep'
@@ -135,7 +135,8 @@ class DesktopApplication implements Application {
   async registerScheme(scheme: string) {
     const { name, displayName } = this.#identity
     const command = [process.execPath, ...process.execArgv, process.argv[1]]
-    await registerScheme({ scheme, name, displayName, command, folder: this.#userDataPath })
+    const icon = join(dirname(process.argv[1]), 'icon.svg')
+    await registerScheme({ scheme, name, displayName, command, icon, folder: this.#userDataPath })
     return true
   }
 

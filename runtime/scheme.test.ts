@@ -7,6 +7,7 @@ test('a path with blanks and signs survives both readings of a desktop entry', (
     name: 'Trial',
     displayName: '试验',
     command: ['/usr/bin/node', '/home/a b/$x 100%/start.js'],
+    icon: '',
     folder: '',
   })
   expect(entry).toContain(String.raw`Exec=/usr/bin/node "/home/a b/\\$x 100%%/start.js" %u`)

@@ -10,6 +10,7 @@ export interface SchemeHandler {
   displayName: string
   /** The program with its arguments; the opened link follows. */
   command: string[]
+  icon: string
   /** A folder of the application that lasts. */
   folder: string
 }
@@ -21,7 +22,7 @@ export function registerScheme(handler: SchemeHandler): Promise<void> {
   return registerOnDesktop(handler)
 }
 
-export function desktopEntry({ scheme, name, displayName, command }: SchemeHandler): string {
+export function desktopEntry({ scheme, name, displayName, command, icon }: SchemeHandler): string {
   const quoted = command.map(part => {
     const text = part.replaceAll('%', '%%')
     // Simple openers take quotation marks for a part of the name.
@@ -33,6 +34,7 @@ export function desktopEntry({ scheme, name, displayName, command }: SchemeHandl
     `Name=${displayName}`,
     // The file's own escapes come on top of those of the command line.
     `Exec=${quoted.join(' ').replaceAll('\\', '\\\\')} %u`,
+    `Icon=${icon}`,
     `StartupWMClass=${name}`,
     `MimeType=x-scheme-handler/${scheme};`,
     '',

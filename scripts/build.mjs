@@ -70,6 +70,8 @@ export async function buildProcesses() {
         plugins: [callableScript()],
       }),
     ),
+    // Beside the main script, where the runtime looks for the desktop's icon of the application.
+    cp(join(root, 'common/logo.svg'), join(root, 'out/main/icon.svg')),
     cp(join(root, 'main/db/migrations'), join(root, 'out/main/db/migrations'), { recursive: true }),
   ])
 }
