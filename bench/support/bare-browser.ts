@@ -19,5 +19,8 @@ export async function openBareBrowser(url: string, profile: string, display: str
   const browser = await puppeteer.connect({ browserURL, defaultViewport: null })
   const findPage = () => browser.targets().find(target => target.url() === url)
   while (!findPage()) await delay(20)
-  return { child, browser, page: (await findPage()!.page())! }
+  const page = (await findPage()!.page())!
+  // The address is known before the page has it.
+  await page.waitForFunction((url: string) => location.href === url, {}, url)
+  return { child, browser, page }
 }
