@@ -4,6 +4,7 @@ import type { FromElement, MouseAction } from './messages'
 const buttons = ['left', 'middle', 'right', 'back', 'forward'] as const
 const actions = { mousemove: 'mouseMoved', mousedown: 'mousePressed', mouseup: 'mouseReleased' } as const
 const lineHeight = 40
+const outside = { x: -1, y: -1 }
 
 /** Hands on what the mouse does on the picture, and beyond it while a button is held. */
 export class Mouse {
@@ -16,11 +17,13 @@ export class Mouse {
     canvas.addEventListener('pointerdown', event => canvas.setPointerCapture(event.pointerId))
     for (const [type, action] of Object.entries(actions) as [keyof typeof actions, MouseAction['type']][])
       canvas.addEventListener(type, event => this.#act(action, event))
+    // What lies under the pointer would stay marked.
+    canvas.addEventListener('mouseleave', event => event.buttons || this.#act('mouseMoved', event, outside))
     canvas.addEventListener('wheel', event => this.#turn(event), { passive: false })
     canvas.addEventListener('contextmenu', event => event.preventDefault())
   }
 
-  #act(type: MouseAction['type'], event: MouseEvent) {
+  #act(type: MouseAction['type'], event: MouseEvent, { x, y } = { x: event.offsetX, y: event.offsetY }) {
     event.preventDefault()
     if (type === 'mousePressed') this.onPress()
     const button =
@@ -31,8 +34,8 @@ export class Mouse {
       type: 'mouse',
       action: {
         type,
-        x: event.offsetX,
-        y: event.offsetY,
+        x,
+        y,
         button: button ?? 'none',
         buttons: event.buttons,
         clickCount: type === 'mouseMoved' ? 0 : event.detail,

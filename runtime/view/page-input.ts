@@ -1,5 +1,6 @@
 import type { Session } from '../engine/protocol'
 import type { KeyPress, MouseAction, WheelTurn } from './messages'
+import { SmoothScroll } from './smooth-scroll'
 
 const control = 2
 const meta = 4
@@ -32,6 +33,7 @@ export class PageInput {
     turn => this.session.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...turn }),
     (before, next) => ({ ...next, deltaX: before.deltaX + next.deltaX, deltaY: before.deltaY + next.deltaY }),
   )
+  readonly #scroll = new SmoothScroll(turn => this.#turns.send(turn))
 
   constructor(private readonly session: Session) {}
 
@@ -42,7 +44,7 @@ export class PageInput {
   }
 
   wheel(turn: WheelTurn) {
-    this.#turns.send(turn)
+    this.#scroll.turn(turn)
   }
 
   async key(press: KeyPress) {
