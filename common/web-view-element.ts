@@ -1,4 +1,4 @@
-import type { DetailedHTMLProps, HTMLAttributes } from 'react'
+import type { DetailedHTMLProps } from 'react'
 
 /** The element `<web-view>`, which the desktop runtime defines in every page of the application's windows. */
 export interface WebViewElement extends HTMLElement {
