@@ -35,8 +35,6 @@ test('the bridge is there before the first script, and carries values, failures 
     list: [1, null],
   })
   expect(await ask('echo')).toBeUndefined()
-  const long = '长'.repeat(300_000)
-  expect(await ask('echo', long)).toBe(long)
   await expect(ask('fail')).rejects.toThrow('不行')
   await expect(ask('nobody')).rejects.toThrow('No handler for "nobody"')
   const event = page.evaluate(() => new Promise(resolve => host.on('news', resolve)))
@@ -76,9 +74,10 @@ test('keys, links and menus of a browser do nothing; the page still has its own'
 
 test('the window tells its state, keeps its least size and closes only when nobody holds it', async () => {
   const { page, exited } = await start()
-  for (const method of ['minimize', 'restore', 'maximize', 'unmaximize']) {
-    await ask('window', [method])
-    await toldEvents().toContain(method)
+  const steps = ['minimize', 'restore', 'maximize', 'minimize', 'restore', 'unmaximize']
+  for (const [index, step] of steps.entries()) {
+    await ask('window', [step])
+    await toldEvents().toEqual(steps.slice(0, index + 1))
   }
   desktop.xdotool('getactivewindow', 'windowsize', '200', '100')
   await expect.poll(() => page.evaluate(() => [outerWidth, outerHeight])).toEqual([500, 400])

@@ -17,6 +17,7 @@ import { type Application, type ApplicationEvents, type IpcRegistry, PAGE_ORIGIN
 import { createViewEngine } from './view'
 import type { ViewEngine } from './view-engine'
 import { onWakeUp } from './wake-up'
+import { contentOf } from './window/file-contents'
 import type { OwnPage } from './window/page'
 import type { RequestHandler } from './window/window'
 import { WindowEngine } from './window/window-engine'
@@ -51,7 +52,10 @@ class DesktopApplication implements Application {
   #isExiting = false
 
   readonly shell = shell
-  readonly ipc: IpcRegistry = { handle: (channel, handler) => this.#handlers.set(channel, handler) }
+  readonly ipc: IpcRegistry = {
+    handle: (channel, handler) => this.#handlers.set(channel, handler),
+    contentOf,
+  }
   readonly windows = new Windows({
     engine: this.#windowEngine,
     onRequest: (window, channel, value) => this.#answer(window, channel, value),

@@ -8,6 +8,10 @@ export interface BridgeWorld {
   toPage(message: string): void
   takeFile(id: number): File | undefined
   chooseFiles(options: { many: boolean; accept: string }): Promise<File[]>
+  /** For a file of which the runtime knows the path. */
+  openFileInput(name: string): HTMLInputElement
+  /** Reads the file that the input of this name holds by then. */
+  giveContentToPage(name: string, type: string): Promise<void>
   /** Saves an empty file, which makes the engine ask where to; answers the download's address. */
   askWhereToSave(name: string): string
 }
@@ -18,6 +22,8 @@ port.addEventListener('out', event => velmoraToRuntime((event as CustomEvent).de
 
 const files = new Map<number, File>()
 port.addEventListener('file', event => files.set((event as CustomEvent).detail, port.files![0]))
+
+const inputs = new Map<string, HTMLInputElement>()
 
 const world: BridgeWorld = {
   toPage: detail => port.dispatchEvent(new CustomEvent('in', { detail })),
@@ -35,6 +41,24 @@ const world: BridgeWorld = {
       input.addEventListener('cancel', () => resolve([]))
       input.click()
     }),
+
+  openFileInput(name) {
+    const input = Object.assign(document.createElement('input'), { type: 'file' })
+    inputs.set(name, input)
+    return input
+  },
+
+  async giveContentToPage(name, type) {
+    const file = inputs.get(name)!.files![0]
+    inputs.delete(name)
+    const reader = new FileReader()
+    await new Promise((resolve, reject) => {
+      reader.onload = resolve
+      reader.onerror = reject
+      reader.readAsDataURL(file.slice(0, file.size, type))
+    })
+    port.dispatchEvent(new CustomEvent('file-content', { detail: [name, reader.result] }))
+  },
 
   askWhereToSave(name) {
     const href = URL.createObjectURL(new Blob())

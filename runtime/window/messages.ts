@@ -14,8 +14,6 @@ export type FromPage =
 /** What the runtime says to them. */
 export type ToPage =
   | { type: 'answer'; id: number; value?: unknown; error?: string }
-  /** An answer that is too long for a message: the page fetches it. */
-  | { type: 'long-answer'; id: number; url: string }
   | { type: 'event'; channel: string; value?: unknown }
   | { type: 'private'; channel: string; value?: unknown }
 

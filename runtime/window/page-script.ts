@@ -29,7 +29,8 @@ export function startPage(ownOrigins: string[]) {
     event => {
       event.stopImmediatePropagation()
       port = (event as FocusEvent).relatedTarget as HTMLInputElement
-      port.addEventListener('in', event => receive(JSON.parse((event as CustomEvent).detail)))
+      port.addEventListener('in', event => receive(JSON.parse((event as CustomEvent).detail, contents.fill)))
+      port.addEventListener('file-content', event => contents.add((event as CustomEvent).detail))
       for (const message of waiting.splice(0)) send(message)
     },
     { once: true, capture: true },
@@ -38,7 +39,7 @@ export function startPage(ownOrigins: string[]) {
   keepClosingCancellable()
   window.close = () => send({ type: 'close' })
 
-  const fetchFile = fetch // the page may put another in its place
+  const contents = new FileContents()
   const pending = new Map<number, { resolve: Listener; reject: Listener }>()
   const events = new Listeners()
   const channels = new Listeners()
@@ -47,13 +48,6 @@ export function startPage(ownOrigins: string[]) {
   function receive(message: ToPage) {
     if (message.type === 'event') return events.call(message.channel, message.value)
     if (message.type === 'private') return channels.call(message.channel, message.value)
-    if (message.type === 'long-answer') {
-      const { id, url } = message
-      fetchFile(url)
-        .then(file => file.json())
-        .then(receive, ({ message }) => receive({ type: 'answer', id, error: message }))
-      return
-    }
     const call = pending.get(message.id)
     pending.delete(message.id)
     if (message.error === undefined) call?.resolve(message.value)
@@ -108,6 +102,23 @@ class Listeners {
       } catch (error) {
         reportError(error)
       }
+  }
+}
+
+/** Contents of files that arrive before the answers which name them. */
+class FileContents {
+  readonly #byName = new Map<string, string>()
+
+  add([name, content]: [string, string]) {
+    this.#byName.set(name, content)
+  }
+
+  /** For JSON.parse: puts each content where its name stands. */
+  fill = (_: string, value: unknown) => {
+    const content = this.#byName.get(value as string)
+    if (content === undefined) return value
+    this.#byName.delete(value as string)
+    return content
   }
 }
 

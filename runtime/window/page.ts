@@ -1,9 +1,9 @@
-import { randomUUID } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
 import { type Off, PAGE_ORIGIN, type ServedFile } from '../types'
 import type { BridgeWorld } from './bridge-world'
 import bridgeWorldScript from './bridge-world.ts?page-script'
+import { type NamedFile, readDataUrl, takeFilesNamedIn } from './file-contents'
 import { bridgeWorld, type FromPage, type ToPage, toRuntime } from './messages'
 import pageScript from './page-script.ts?page-script'
 import type { PageHost, PrivateChannel } from './private-channel'
@@ -23,17 +23,12 @@ const withoutPopups =
 /** The window may show a page of the service too; such a page has no bridge, but its window lives on. */
 const reportsOfAnyPage = new Set<FromPage['type']>(['state', 'title', 'new-window'])
 
-/** The engine compiles what it is told to run: a longer answer arrives sooner as a file. */
-const longestMessage = 200_000
-
 /** One page of ours in a window: its content, the scripts that run before its own, and the messages both ways. */
 export class OwnPage implements PageHost {
   readonly #scripts: string[] = []
   readonly #channels = new Map<string, Set<(value: any) => void>>()
   readonly #goneListeners = new Set<() => void>()
   readonly #ownOrigins: string[]
-  /** Each waits under its own path until the page fetches it. */
-  readonly #longAnswers = new Map<string, string>()
   #world: { id: number; isOurs: boolean } | undefined
 
   constructor(
@@ -108,7 +103,7 @@ export class OwnPage implements PageHost {
   }
 
   send(message: ToPage) {
-    if (this.#world?.isOurs) this.#sendTo(this.#world.id, message)
+    if (this.#world?.isOurs) this.#sendText(this.#world.id, JSON.stringify(message))
   }
 
   /** Calls a function of the bridge world as if the user had just clicked. */
@@ -159,33 +154,35 @@ export class OwnPage implements PageHost {
     if (isForOurPagesOnly && !this.#world.isOurs) return
     if (message.type === 'private')
       for (const listener of [...(this.#channels.get(message.channel) ?? [])]) listener(message.value)
-    else this.onMessage(message, answer => this.#sendTo(contextId, answer))
+    else this.onMessage(message, answer => void this.#sendAnswer(contextId, answer))
   }
 
-  #sendTo(contextId: number, message: ToPage) {
-    let text = JSON.stringify(message)
-    if (message.type === 'answer' && text.length > longestMessage) {
-      const path = `/.answers/${randomUUID()}`
-      this.#longAnswers.set(path, text)
-      text = JSON.stringify({ type: 'long-answer', id: message.id, url: PAGE_ORIGIN + path } satisfies ToPage)
-    }
+  async #sendAnswer(contextId: number, answer: ToPage) {
+    let text = JSON.stringify(answer)
+    // In some locales the engine can't read every file name.
+    for (const file of takeFilesNamedIn(text))
+      await this.#lend(file).catch(async () => {
+        text = text.replace(file.name, await readDataUrl(file))
+      })
+    this.#sendText(contextId, text)
+  }
+
+  /** The page reads the file from the disk itself. */
+  async #lend({ name, path, type }: NamedFile) {
+    const { objectId } = await this.call('openFileInput', name)
+    await this.session.send('DOM.setFileInputFiles', { files: [path], objectId })
+    await this.call('giveContentToPage', name, type)
+  }
+
+  #sendText(contextId: number, text: string) {
     const expression = `toPage(${JSON.stringify(text)})`
     // The page may have left meanwhile.
     this.session.send('Runtime.evaluate', { contextId, expression }).catch(() => {})
   }
 
-  #takeLongAnswer(path: string): ServedFile | undefined {
-    const body = this.#longAnswers.get(path)
-    this.#longAnswers.delete(path)
-    // The page server's page has another origin; nobody else knows the path.
-    const headers = { 'Access-Control-Allow-Origin': '*' }
-    return body === undefined ? undefined : { body, type: 'application/json', headers }
-  }
-
   #documentGone() {
     if (!this.#world) return
     this.#world = undefined
-    this.#longAnswers.clear()
     for (const listener of [...this.#goneListeners]) listener()
   }
 
@@ -208,8 +205,7 @@ export class OwnPage implements PageHost {
       // The one reason at which the page stays as it is.
       return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     if (url.origin !== PAGE_ORIGIN) return session.send('Fetch.continueRequest', { requestId })
-    const path = decodeURIComponent(url.pathname)
-    const file = this.#takeLongAnswer(path) ?? (await this.content.serve(path).catch(() => undefined))
+    const file = await this.content.serve(decodeURIComponent(url.pathname)).catch(() => undefined)
     return session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: file ? 200 : 404,

@@ -6,16 +6,10 @@ import { type AppWindow, type KeyPattern, PAGE_ORIGIN, type WindowEvents, type W
 import type { FromPage, ToPage } from './messages'
 import { OwnPage, type PageContent } from './page'
 import type { TargetListener, WindowEngine } from './window-engine'
-
-type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>
-type Size = Pick<WindowOptions, 'width' | 'height' | 'minWidth' | 'minHeight' | 'title'>
+import { WindowFrame } from './window-frame'
 
 /** Answers a request of the window's page; rejects where no handler is registered. */
 export type RequestHandler = (window: AppWindow, channel: string, value: unknown) => Promise<unknown>
-
-/** The window manager tells a new state a moment after the page has felt it. */
-const stateDelaysMs = [0, 150]
-const resizeEndMs = 400
 
 let lastId = 0
 
@@ -29,26 +23,26 @@ export class EngineWindow implements AppWindow {
   isLoading = true
   isFocused = false
   readonly #events = new Emitter<WindowEvents>()
-  #state: WindowState = 'normal'
+  readonly #frame: WindowFrame
   #swallowedKeys: KeyPattern[] = []
   /** The runtime itself replaces the page: no question, no navigation of the page's own. */
   #isReplacing = false
   /** The empty page that a window starts with loads too. */
   #hasLeftStartPage = false
-  #resizeEnd: NodeJS.Timeout | undefined
 
   private constructor(
     private readonly browser: Session,
     private readonly session: Session,
     private readonly targetId: string,
-    private readonly windowId: number,
-    private readonly size: Size,
+    windowId: number,
+    size: WindowOptions,
     startUrl: string,
     content: PageContent,
     private readonly onRequest: RequestHandler,
   ) {
     this.url = startUrl
     this.hasBridge = content.bridge !== undefined
+    this.#frame = new WindowFrame(browser, windowId, size, event => this.#events.emit(event))
     this.page = new OwnPage(browser, session, targetId, content, this.#receive, request =>
       this.#mayLoad(request),
     )
@@ -57,7 +51,7 @@ export class EngineWindow implements AppWindow {
   /** Opens the window and begins to load its page; `equip` may add scripts before. */
   static async open(
     engine: WindowEngine,
-    size: Size,
+    size: WindowOptions,
     url: string,
     content: PageContent,
     onRequest: RequestHandler,
@@ -71,9 +65,8 @@ export class EngineWindow implements AppWindow {
     ])
     const window = new EngineWindow(browser, session, targetId, windowId, size, url, content, onRequest)
     engine.listen(targetId, window.#target)
-    await Promise.all([window.#place(), equip(window)])
     window.#watch()
-    await window.page.prepare()
+    await Promise.all([window.#centre(), equip(window).then(() => window.page.prepare())])
     // Whoever opens the window gets it before the first event of its page.
     window.load(url).catch(() => {})
     return window
@@ -84,15 +77,15 @@ export class EngineWindow implements AppWindow {
   }
 
   get isMinimized() {
-    return this.#state === 'minimized'
+    return this.#frame.state === 'minimized'
   }
 
   get isMaximized() {
-    return this.#state === 'maximized'
+    return this.#frame.state === 'maximized'
   }
 
   get isFullScreen() {
-    return this.#state === 'fullscreen'
+    return this.#frame.state === 'fullscreen'
   }
 
   send(channel: string, value?: unknown) {
@@ -134,10 +127,10 @@ export class EngineWindow implements AppWindow {
     this.session.send('Page.bringToFront').catch(() => {})
   }
 
-  minimize = () => this.#setState('minimized')
-  maximize = () => this.#setState('maximized')
-  unmaximize = () => this.#setState('normal')
-  restore = () => this.#setState('normal')
+  minimize = () => void this.#frame.setState('minimized')
+  maximize = () => void this.#frame.setState('maximized')
+  unmaximize = () => void this.#frame.setState('normal')
+  restore = () => void this.#frame.setState('normal')
 
   swallowKeys(patterns: KeyPattern[]) {
     this.#swallowedKeys = patterns
@@ -164,7 +157,7 @@ export class EngineWindow implements AppWindow {
     if (this.isDestroyed) return
     this.isDestroyed = true
     this.isFocused = false
-    clearTimeout(this.#resizeEnd)
+    this.#frame.gone()
     this.#events.emit('closed')
   }
 
@@ -222,7 +215,7 @@ export class EngineWindow implements AppWindow {
         break
       case 'state':
         this.#focusChanged(message.hasFocus)
-        for (const delay of stateDelaysMs) setTimeout(() => void this.#readState().catch(() => {}), delay)
+        this.#frame.mayHaveChanged()
         break
       case 'title':
         this.title = message.title
@@ -265,10 +258,11 @@ export class EngineWindow implements AppWindow {
 
   #nextLoad() {
     return new Promise<void>(resolve => {
-      const stop = this.#events.on('didFinishLoad', () => {
-        stop()
+      const end = () => {
+        for (const stop of stops) stop()
         resolve()
-      })
+      }
+      const stops = [this.#events.on('didFinishLoad', end), this.#events.on('closed', end)]
     })
   }
 
@@ -282,67 +276,12 @@ export class EngineWindow implements AppWindow {
     this.#events.emit(isFocused ? 'focus' : 'blur')
   }
 
-  async #readState() {
-    if (this.isDestroyed) return
-    const { bounds } = await this.browser.send('Browser.getWindowBounds', { windowId: this.windowId })
-    const before = this.#state
-    this.#state = bounds.windowState ?? 'normal'
-    for (const event of stateEvents(before, this.#state)) this.#events.emit(event)
-    this.#keepMinimumSize(bounds)
-  }
-
-  /** The engine knows no minimum size: a window that was drawn smaller grows back when the user lets go. */
-  #keepMinimumSize({ width = 0, height = 0 }: Protocol.Browser.Bounds) {
-    clearTimeout(this.#resizeEnd)
-    const { minWidth = 0, minHeight = 0 } = this.size
-    if (this.#state !== 'normal' || (width >= minWidth && height >= minHeight)) return
-    this.#resizeEnd = setTimeout(
-      () => this.#setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) }),
-      resizeEndMs,
-    )
-  }
-
-  async #place() {
+  async #centre() {
     const { result } = await this.session.send('Runtime.evaluate', {
       expression:
         '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
       returnByValue: true,
     })
-    await this.#setBounds(centred(this.size, result.value))
-  }
-
-  #setState(windowState: WindowState) {
-    void this.#setBounds({ windowState }).then(() => this.#readState().catch(() => {}))
-  }
-
-  async #setBounds(bounds: Protocol.Browser.Bounds) {
-    await this.browser.send('Browser.setWindowBounds', { windowId: this.windowId, bounds }).catch(() => {})
-  }
-}
-
-type StateEvent = 'minimize' | 'restore' | 'maximize' | 'unmaximize'
-
-export function stateEvents(before: WindowState, after: WindowState): StateEvent[] {
-  if (before === after) return []
-  if (after === 'minimized') return ['minimize']
-  if (before === 'minimized') return ['restore']
-  if (after === 'maximized') return ['maximize']
-  return before === 'maximized' ? ['unmaximize'] : []
-}
-
-interface Area {
-  left: number
-  top: number
-  width: number
-  height: number
-}
-
-/** In the middle of the screen's free area, and never larger than that. */
-export function centred({ width, height }: { width: number; height: number }, free: Area): Area {
-  const size = { width: Math.min(width, free.width), height: Math.min(height, free.height) }
-  return {
-    left: free.left + Math.floor((free.width - size.width) / 2),
-    top: free.top + Math.floor((free.height - size.height) / 2),
-    ...size,
+    await this.#frame.centreIn(result.value)
   }
 }

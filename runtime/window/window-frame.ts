@@ -1,0 +1,97 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Session } from '../engine/protocol'
+
+type State = NonNullable<Protocol.Browser.Bounds['windowState']>
+export type StateEvent = 'minimize' | 'restore' | 'maximize' | 'unmaximize'
+
+interface FrameSize {
+  width: number
+  height: number
+  minWidth?: number
+  minHeight?: number
+}
+
+interface Area {
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
+/** The window manager tells a new state a moment after the page has felt it. */
+const readingDelaysMs = [0, 150]
+const resizeEndMs = 400
+
+/** A window on the screen: its place, its least size and whether it is minimised or maximised. */
+export class WindowFrame {
+  state: State = 'normal'
+  #isGone = false
+  #resizeEnd: NodeJS.Timeout | undefined
+
+  constructor(
+    private readonly browser: Session,
+    private readonly windowId: number,
+    private readonly size: FrameSize,
+    private readonly onEvent: (event: StateEvent) => void,
+  ) {}
+
+  /** In the middle of the screen's free area, and never larger than that. */
+  async centreIn(free: Area) {
+    const width = Math.min(this.size.width, free.width)
+    const height = Math.min(this.size.height, free.height)
+    await this.#set({
+      left: free.left + Math.floor((free.width - width) / 2),
+      top: free.top + Math.floor((free.height - height) / 2),
+      width,
+      height,
+    })
+  }
+
+  /** "normal" brings a minimised window back as it was, maximised or not. */
+  async setState(windowState: State) {
+    await this.#set({ windowState })
+    await this.#read()
+  }
+
+  mayHaveChanged() {
+    for (const delay of readingDelaysMs) setTimeout(() => void this.#read(), delay)
+  }
+
+  gone() {
+    this.#isGone = true
+    clearTimeout(this.#resizeEnd)
+  }
+
+  async #read() {
+    const { browser, windowId } = this
+    const answer = await browser.send('Browser.getWindowBounds', { windowId }).catch(() => undefined)
+    if (!answer || this.#isGone) return
+    const before = this.state
+    this.state = answer.bounds.windowState ?? 'normal'
+    const event = stateEvent(before, this.state)
+    if (event) this.onEvent(event)
+    this.#keepLeastSize(answer.bounds)
+  }
+
+  /** The engine knows no least size: a window that was drawn smaller grows back when the user lets go. */
+  #keepLeastSize({ width = 0, height = 0 }: Protocol.Browser.Bounds) {
+    clearTimeout(this.#resizeEnd)
+    const { minWidth = 0, minHeight = 0 } = this.size
+    if (this.state !== 'normal' || (width >= minWidth && height >= minHeight)) return
+    const grown = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) }
+    this.#resizeEnd = setTimeout(() => void this.#set(grown), resizeEndMs)
+  }
+
+  async #set(bounds: Protocol.Browser.Bounds) {
+    const { browser, windowId } = this
+    await browser.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {})
+  }
+}
+
+function stateEvent(before: State, after: State): StateEvent | undefined {
+  if (before === after) return undefined
+  if (after === 'minimized') return 'minimize'
+  if (before === 'minimized') return 'restore'
+  if (after === 'maximized') return 'maximize'
+  return before === 'maximized' ? 'unmaximize' : undefined
+}
