@@ -57,6 +57,18 @@ test("a brand's folders, tasks and copy at the service live and end with it", as
   await page.evaluate(id => electronAPI.brands.update(id, { status: 'archived' }), brand!.id)
   await expect.poll(listed).toEqual([['清泉', 'archived']])
 
+  // Whatever their names and types, files arrive as they are.
+  const content = Buffer.from(Array.from({ length: 300_000 }, (_, i) => i % 251))
+  for (const [name, type] of [
+    ['a.pdf', 'application/pdf'],
+    ['报告.md', 'application/octet-stream'],
+  ]) {
+    writeFileSync(join(folder, name), content)
+    const read = (path: string) => electronAPI.localfiles.readBinary(path)
+    const { data } = await page.evaluate(read, `brands/${brand!.id}/${name}`)
+    expect(data).toEqual({ mime: type, dataUrl: `data:${type};base64,${content.toString('base64')}` })
+  }
+
   // What leads out of the brand's folder can't be reached through it.
   const outside = mkdtempSync(join(desktop.folder, 'outside-'))
   writeFileSync(join(outside, 'secret.md'), '秘密')

@@ -21,7 +21,10 @@ export function registerFileRequests({ ipc, shell }: Application, userDataDir: s
     'localfiles:exists': ({ path }) => existsSync(resolve(path)),
     'localfiles:readInfo': ({ path }) => localFiles.describeFile(resolve(path)),
     'localfiles:readText': ({ path }) => localFiles.readText(resolve(path)),
-    'localfiles:readBinary': ({ path }) => localFiles.readDataUrl(resolve(path)),
+    'localfiles:readBinary': request => {
+      const { path, mime } = localFiles.findContent(resolve(request.path))
+      return { dataUrl: ipc.contentOf(path, mime), mime }
+    },
     'localfiles:writeText': ({ path, content }) => {
       replaceFile(resolve(path), content)
       return done

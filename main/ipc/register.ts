@@ -5,7 +5,7 @@ import { answer } from '../shell/ipc-envelope'
 
 /** Answers every request of the table: call limit, validation, handler, envelope, in this order. */
 export function registerRequests<T extends RequestTable>(
-  ipc: IpcRegistry,
+  ipc: Pick<IpcRegistry, 'handle'>,
   table: T,
   handlers: Handlers<T, IpcEvent>,
 ) {

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import type { IpcResult } from '../../common/ipc/request'
 import type { Application, AppWindow, IpcEvent } from '../../runtime/types'
 
@@ -5,7 +6,10 @@ import type { Application, AppWindow, IpcEvent } from '../../runtime/types'
 export function createTestApplication(parts: Partial<Application> = {}) {
   const handlers = new Map<string, (event: IpcEvent, value: unknown) => unknown>()
   const application = {
-    ipc: { handle: (channel, handler) => void handlers.set(channel, handler) },
+    ipc: {
+      handle: (channel, handler) => void handlers.set(channel, handler),
+      contentOf: (path, type) => `data:${type};base64,${readFileSync(path, 'base64')}`,
+    },
     ...parts,
   } as Application
   const sender = {} as AppWindow

@@ -42,11 +42,11 @@ export function readText(path: string): Promise<string> {
   return readFile(existingFile(path), 'utf8')
 }
 
-export async function readDataUrl(path: string) {
+/** The path of a file that can be read, with the media type of its content. */
+export function findContent(path: string) {
   const extension = extensionOf(path)
   const mime = Object.hasOwn(mediaTypes, extension) ? mediaTypes[extension] : 'application/octet-stream'
-  const content = await readFile(existingFile(path), 'base64')
-  return { dataUrl: `data:${mime};base64,${content}`, mime }
+  return { path: existingFile(path), mime }
 }
 
 export function writeImage(path: string, dataUrl: string) {
