@@ -4,14 +4,14 @@ import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 
-/** Answers everything with an empty record after so many milliseconds and keeps what it was sent. */
-export async function startTestServer(delayMs = 0) {
+/** Answers everything in the same way after so many milliseconds and keeps what it was sent. */
+export async function startTestServer(delayMs = 0, reply = '{}') {
   const bodies: string[] = []
   const server = createServer(async (request, response) => {
     const body = await text(request)
     if (delayMs) await delay(delayMs)
     bodies.push(body)
-    response.end('{}')
+    response.end(reply)
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
   return {
