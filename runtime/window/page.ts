@@ -29,6 +29,7 @@ export class OwnPage implements PageHost {
   readonly #channels = new Map<string, Set<(value: any) => void>>()
   readonly #goneListeners = new Set<() => void>()
   readonly #ownOrigins: string[]
+  #prepared: Promise<unknown> | undefined
   #world: { id: number; isOurs: boolean } | undefined
 
   constructor(
@@ -44,7 +45,7 @@ export class OwnPage implements PageHost {
     this.#ownOrigins = [PAGE_ORIGIN, ...(content.devUrl ? [new URL(content.devUrl).origin] : [])]
   }
 
-  /** Must be done before the page loads. */
+  /** The page may be sent for at once: its document is held back until everything stands ready. */
   prepare(): Promise<unknown> {
     const { session } = this
     session.on('Runtime.executionContextCreated', ({ context }) => {
@@ -66,7 +67,7 @@ export class OwnPage implements PageHost {
       resourceType: 'Document' as const,
       requestStage: 'Response' as const,
     }))
-    return Promise.all([
+    this.#prepared = Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Log.enable'),
@@ -84,6 +85,7 @@ export class OwnPage implements PageHost {
         worldName: bridgeWorld,
       }),
     ])
+    return this.#prepared
   }
 
   async addScript(source: string) {
@@ -154,16 +156,24 @@ export class OwnPage implements PageHost {
     if (isForOurPagesOnly && !this.#world.isOurs) return
     if (message.type === 'private')
       for (const listener of [...(this.#channels.get(message.channel) ?? [])]) listener(message.value)
-    else this.onMessage(message, answer => void this.#sendAnswer(contextId, answer))
+    else
+      this.onMessage(message, answer => {
+        this.#sendAnswer(contextId, answer).catch(error =>
+          this.#sendText(contextId, JSON.stringify({ ...answer, error: String(error) })),
+        )
+      })
   }
 
   async #sendAnswer(contextId: number, answer: ToPage) {
     let text = JSON.stringify(answer)
-    // In some locales the engine can't read every file name.
     for (const file of takeFilesNamedIn(text))
-      await this.#lend(file).catch(async () => {
-        text = text.replace(file.name, await readDataUrl(file))
-      })
+      try {
+        await this.#lend(file)
+      } catch {
+        // In some locales the engine can't read every file name.
+        const content = await readDataUrl(file)
+        text = text.replace(file.name, () => content)
+      }
     this.#sendText(contextId, text)
   }
 
@@ -189,6 +199,7 @@ export class OwnPage implements PageHost {
   async #answer(request: Protocol.Fetch.RequestPausedEvent) {
     const { requestId, resourceType, frameId, responseStatusCode, responseHeaders } = request
     const { session } = this
+    await this.#prepared
     if (responseStatusCode)
       return session.send('Fetch.continueResponse', {
         requestId,
