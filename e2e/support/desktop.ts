@@ -49,6 +49,7 @@ export class Desktop {
   launch(args: string[] = [], env: Record<string, string> = {}) {
     const [file, ...ownArgs] = this.command
     const child = spawn(file, [...ownArgs, ...args], {
+      cwd: this.folder, // as the desktop does, which knows nothing of the application's own folder
       env: {
         PATH: process.env.PATH,
         LANG: 'zh_CN.UTF-8',

@@ -3,6 +3,7 @@ import { join, parse } from 'node:path'
 import { inspect } from 'node:util'
 import log from 'electron-log/node'
 import { MS_PER_DAY } from '../../common/business-day'
+import { APP_NAME } from '../../common/settings'
 import { getLogsDir } from './user-data'
 
 /** The daily log. Texts begin with the component in square brackets. */
@@ -18,6 +19,8 @@ const LINE_LIMIT_CHARACTERS = 256 * 1024
 
 const { file, console: terminal } = log.transports
 
+// Left to itself, the package looks for a name around the folder that the process was started in.
+file.setAppName(APP_NAME)
 // Nothing is written to a file before the user-data folder is known.
 file.level = false
 file.transforms = [({ message }) => formatLine(message)]
