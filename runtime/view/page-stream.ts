@@ -116,7 +116,10 @@ export class PageStream {
       .send('Page.captureScreenshot', { format: 'jpeg', quality: patchQuality, clip })
       .catch(() => undefined)
     this.#patchedAt = takenAt
-    if (picture && this.#isOn) this.show({ kind: 'patch', data: picture.data, box })
+    if (!picture || !this.#isOn) return
+    this.show({ kind: 'patch', data: picture.data, box })
+    // What else the key changed should come with the next frame; there is not always one.
+    this.#restIn(restMs)
   }
 
   #receive({ sessionId, data, metadata }: Protocol.Page.ScreencastFrameEvent) {
@@ -131,10 +134,14 @@ export class PageStream {
     this.#restLater()
   }
 
-  #isOfPicture(frame: Size) {
-    const { width, height, ratio } = this.size
-    const isWhole = ratio !== 1 && hasSize(frame, { width: width * ratio, height: height * ratio })
-    return isWhole || (this.#patchedBox !== undefined && hasSize(frame, this.#patchedBox))
+  #isOfPicture({ width, height }: Size) {
+    const { ratio } = this.size
+    const inPage = { width: width / ratio, height: height / ratio }
+    const parts = this.#patchedBox ? [this.#patchedBox] : []
+    return (
+      parts.some(part => hasSize(part, { width, height }) || hasSize(part, inPage)) ||
+      (ratio !== 1 && hasSize(this.size, inPage))
+    )
   }
 
   #send(picture: Picture) {
@@ -162,8 +169,12 @@ export class PageStream {
 
   #restLater() {
     const untilTyped = this.#patchedAt * 1000 + typingMs - Date.now()
+    this.#restIn(Math.max(restMs, untilTyped))
+  }
+
+  #restIn(milliseconds: number) {
     clearTimeout(this.#restTimer)
-    this.#restTimer = setTimeout(() => void this.#showAtRest(), Math.max(restMs, untilTyped))
+    this.#restTimer = setTimeout(() => void this.#showAtRest(), milliseconds)
   }
 }
 
