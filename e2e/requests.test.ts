@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import * as bridge from '../common/ipc/bridge-api'
 import { callForms } from '../common/ipc/bridge-script'
@@ -8,6 +8,7 @@ import { requests } from '../common/ipc/requests'
 import { callApi, startTestService } from '../service/testing'
 import { useDesktop } from './support/use-desktop'
 
+vi.setConfig({ testTimeout: 60_000 }) // each starts the application, some of them twice
 const desktop = useDesktop()
 const inUserData = (...path: string[]) => join(desktop.userDataDir, ...path)
 
@@ -118,7 +119,7 @@ test('signing out stays signed out, and touches nobody else', async () => {
   const again = await open(env)
   expect(await again.evaluate(() => electronAPI.auth.getAccessToken())).toBeNull()
   expect(await again.evaluate(id => electronAPI.auth.getAccessToken(id), b.accountId)).toBe(b.access_token)
-}, 40_000)
+})
 
 const signIn = (account: { accountId: string; access_token: string; refresh_token: string }) =>
   electronAPI.auth.setSessionCredentials({
@@ -148,7 +149,7 @@ test('whatever a page sends, it gets an answer with a reason', async () => {
   })
   expect(wrong.map(({ target, ...answer }) => ({ ...answer, channel: targets[target].channel }))).toEqual([])
   expect((await page.evaluate(() => electronAPI.platforms.list())).data).toBeInstanceOf(Array)
-}, 60_000)
+})
 
 type Target = ReturnType<typeof describeMethod>
 const describeMethod = (path: string[], channel: string) => {
