@@ -16,12 +16,18 @@ import { chooseUserDataDir, loadEnvFiles, setEngineSwitches } from './shell/envi
 import { inspectFailuresWith } from './shell/ipc-envelope'
 import { startLocalService } from './shell/local-service'
 import { initializeLogger, log } from './shell/log'
-import { openMainWindow, pageServerUrl, reopenOnActivation, tellOfDatabaseFailure } from './shell/main-window'
+import {
+  MAIN_WINDOW_SIZE,
+  openMainWindow,
+  pageServerUrl,
+  reopenOnActivation,
+  tellOfDatabaseFailure,
+} from './shell/main-window'
 import { handleProcessErrors, reportCertificateErrors, reportDatabaseFailure } from './shell/process-errors'
 import { newProcessState } from './shell/process-state'
 import { startScheduledWork } from './shell/scheduled-work'
 import { shutDownOnQuit } from './shell/shutdown'
-import { showStartingWhileSlow } from './shell/starting-window'
+import { isDatabaseLarge, showStartingWhileSlow } from './shell/starting-window'
 import { getLocalServiceDir } from './shell/user-data'
 import { DiskSpaceMonitorService } from './system/free-space'
 import { PowerSaveBlockerManager } from './system/keep-awake'
@@ -41,7 +47,9 @@ async function start() {
   shutDownOnQuit(services)
 
   await openDebuggingPort(application, tracking)
-  await Promise.all([application.whenReady(), startServiceIfNoneIsSet(services)])
+  // The main window shows at once, unless a small one will first say that the start takes long.
+  const firstWindow = isDatabaseLarge(userDataDir) ? undefined : MAIN_WINDOW_SIZE
+  await Promise.all([application.whenReady(firstWindow), startServiceIfNoneIsSet(services)])
   startSystemServices(services)
   registerShellRequests(services)
 

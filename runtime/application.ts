@@ -17,10 +17,12 @@ import { type Application, type ApplicationEvents, type IpcRegistry, PAGE_ORIGIN
 import { createViewEngine } from './view'
 import type { ViewEngine } from './view-engine'
 import { onWakeUp } from './wake-up'
+import { startPage, windowEngineSettings } from './window/engine-settings'
 import { contentOf } from './window/file-contents'
 import type { OwnPage } from './window/page'
 import type { RequestHandler } from './window/window'
 import { WindowEngine } from './window/window-engine'
+import type { Size } from './window/window-frame'
 import { Windows } from './window/windows'
 
 const engineEndTimeoutMs = 3000
@@ -36,6 +38,7 @@ class DesktopApplication implements Application {
   readonly isPackaged = this.#identity.isPackaged
   readonly defaultUserDataPath = userDataPathFor(this.name)
   readonly #browser = findBrowser()
+  readonly #startPage = startPage(this.#identity.displayName)
 
   #userDataPath = this.defaultUserDataPath
   #switches: Switches = { class: this.name }
@@ -45,7 +48,9 @@ class DesktopApplication implements Application {
 
   readonly #events = new Emitter<ApplicationEvents>()
   readonly #handlers = new Map<string, Parameters<IpcRegistry['handle']>[1]>()
-  readonly #windowEngine = new WindowEngine(() => this.#launchWindowEngine())
+  readonly #windowEngine = new WindowEngine(this.#startPage, (switches, firstWindow) =>
+    this.#launchWindowEngine(switches, firstWindow),
+  )
   #lazyViews: ViewEngine | undefined
   #instanceLock: Server | undefined
   #isQuitting = false
@@ -124,8 +129,8 @@ class DesktopApplication implements Application {
     this.#switches = mergeSwitches(this.#switches, { [name]: value ?? true })
   }
 
-  async whenReady() {
-    await this.#windowEngine.start()
+  async whenReady(firstWindow?: Size) {
+    await this.#windowEngine.start(firstWindow)
   }
 
   async requestSingleInstanceLock() {
@@ -218,15 +223,15 @@ class DesktopApplication implements Application {
 
   #profile = (engine: 'window' | 'view') => join(this.#userDataPath, 'engines', engine)
 
-  async #launchWindowEngine() {
+  async #launchWindowEngine(switches: Switches, firstWindow?: Size) {
     if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
       throw new Error('没有可用的显示器：环境变量 DISPLAY 和 WAYLAND_DISPLAY 都没有设置。')
     const engine = await launchEngine({
       kind: 'window',
       browser: this.#installedBrowser,
       profileFolder: this.#profile('window'),
-      switches: this.#switches,
-      settings: windowEngineSettings,
+      switches: { ...this.#switches, ...switches },
+      settings: windowEngineSettings(this.#startPage, firstWindow),
       crashDumpsPath: this.#reportsCrashes ? this.crashDumpsPath : undefined,
     })
     const { browser } = engine.connection
@@ -248,13 +253,3 @@ const permissions = [
   'local-network-access',
   'loopback-network',
 ]
-
-const windowEngineSettings = {
-  // The system's own title bar, without the browser's menu in it.
-  browser: { custom_chrome_frame: false },
-  download: { prompt_for_download: true },
-  // The switch against this feature no longer keeps its offer off our pages.
-  translate: { enabled: false },
-  // The note that a download is done would hang from a toolbar that isn't there.
-  download_bubble: { partial_view_enabled: false },
-}

@@ -16,7 +16,10 @@ export interface ApplicationEvents {
   /** Every request to quit; cancel it to stay. After an uncancelled one the process exits with code 0. */
   beforeQuit: Cancellable
   allWindowsClosed: undefined
-  /** macOS: a click on the dock icon. Elsewhere: a later start handed over to this instance. */
+  /**
+   * The application should show a window: a later start was handed over to this instance, or the engine that drew the
+   * windows ended by itself.
+   */
   activate: undefined
   /**
    * A later start of the application ended at the single-instance lock; these were its arguments. Opened links of a
@@ -48,8 +51,11 @@ export interface Application {
 
   /** Engine switches, such as ("lang", "zh-CN"); take effect when set before `whenReady` resolves. */
   appendSwitch(name: string, value?: string): void
-  /** Finds the engine and starts it; rejects with a message for people when there is none or no display. */
-  whenReady(): Promise<void>
+  /**
+   * Finds the engine and starts it; rejects with a message for people when there is none or no display. With a size, an
+   * empty window shows at once and becomes the first one that is opened.
+   */
+  whenReady(firstWindow?: { width: number; height: number }): Promise<void>
 
   /** False when another instance on the same user-data folder holds the lock; it then got our arguments. */
   requestSingleInstanceLock(): Promise<boolean>

@@ -12,14 +12,15 @@ import { allowedOrigins, setupNavigationGuard } from './navigation-guard'
 import { servePages } from './own-pages'
 import { reportWindowUse } from './window-reports'
 
+export const MAIN_WINDOW_SIZE = { width: 1440, height: 900 }
+
 /** Opens the one window whose page is the application's user interface, with the guards around it. */
 export async function openMainWindow(services: Services): Promise<AppWindow> {
   const { application, state, tracking, auditLogger, closeGuard } = services
   state.isWarmStartup = services.mainWindow !== undefined
 
   const window = await application.windows.open({
-    width: 1440,
-    height: 900,
+    ...MAIN_WINDOW_SIZE,
     minWidth: 1024,
     minHeight: 600,
     content: {

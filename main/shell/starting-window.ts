@@ -21,10 +21,12 @@ const html = `<!doctype html>
 <body>${logo}<span>正在检查并打开数据…</span><progress></progress></body>
 </html>`
 
+export const isDatabaseLarge = (userDataPath: string) =>
+  (statSync(getDatabasePath(userDataPath), { throwIfNoEntry: false })?.size ?? 0) >= LARGE_DATABASE_BYTES
+
 /** A large database is checked for seconds: a small window says so until the returned function is called. */
 export function showStartingWhileSlow({ windows, userDataPath }: Application): Off {
-  const size = statSync(getDatabasePath(userDataPath), { throwIfNoEntry: false })?.size ?? 0
-  if (size < LARGE_DATABASE_BYTES) return () => {}
+  if (!isDatabaseLarge(userDataPath)) return () => {}
   const opening = windows.open({ width: 360, height: 240, title: APP_NAME, content: { kind: 'page', html } })
   return () => void opening.then(window => window.destroy())
 }

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
-import { openProfile } from './profile'
+import { openProfile, type ProfileSettings } from './profile'
 import { Connection } from './protocol'
 import { engineSwitches, type Switches, toArguments } from './switches'
 
@@ -14,7 +14,7 @@ export interface LaunchOptions {
   /** Joined with those that every engine gets. */
   switches?: Switches
   /** What the engine's own settings file must say before the start. */
-  settings?: object
+  settings?: ProfileSettings
   crashDumpsPath?: string
 }
 
@@ -36,8 +36,7 @@ export interface Engine {
 const closingTimeoutMs = 5000
 
 const switchesOfKind = {
-  // Windows are opened one by one (see WindowEngine).
-  window: { 'no-startup-window': true, 'enable-features': 'NetworkServiceInProcess2' },
+  window: { 'enable-features': 'NetworkServiceInProcess2' },
   // A page that is kept for the way back would return as it was left, overlays of automation included.
   view: { headless: 'new', 'disable-features': 'BackForwardCache' },
 } satisfies Record<LaunchOptions['kind'], Switches>

@@ -4,6 +4,9 @@ import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
+/** What the engine's own settings file must say; a function gets what it says now. */
+export type ProfileSettings = object | ((before: any) => object)
+
 const lockFiles = ['SingletonLock', 'SingletonSocket', 'SingletonCookie']
 
 const answers = (socketPath: string) =>
@@ -23,7 +26,7 @@ async function isInUse(folder: string) {
  * Makes the folder ready for an engine and answers the folder to use. An engine that still ends after its
  * application died is waited for; beside one that stays (a second instance on the same data) another is used.
  */
-export async function openProfile(folder: string, settings: object = {}): Promise<string> {
+export async function openProfile(folder: string, settings: ProfileSettings = {}): Promise<string> {
   for (let tries = 0; await isInUse(folder); tries++) {
     if (tries === 20) return openProfile(`${folder}-2`, settings)
     await delay(50)
@@ -36,11 +39,11 @@ export async function openProfile(folder: string, settings: object = {}): Promis
   return folder
 }
 
-async function writeSettings(file: string, settings: object) {
+async function writeSettings(file: string, settings: ProfileSettings) {
   const before = await readFile(file, 'utf8')
     .then(JSON.parse)
     .catch(() => ({}))
-  const after = merge(before, settings)
+  const after = merge(before, typeof settings === 'function' ? settings(before) : settings)
   if (JSON.stringify(after) === JSON.stringify(before)) return
   await mkdir(dirname(file), { recursive: true, mode: 0o700 })
   await writeFile(file, JSON.stringify(after))

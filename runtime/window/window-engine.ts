@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process'
 import { readlink } from 'node:fs/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Engine, EngineExit } from '../engine/launch'
-import { engineSwitches, toArguments } from '../engine/switches'
+import { engineSwitches, type Switches, toArguments } from '../engine/switches'
+import type { Size } from './window-frame'
 
 /** What happens to one of the engine's pages as the engine itself sees it. */
 export interface TargetListener {
@@ -14,14 +15,12 @@ export interface TargetListener {
   engineGone(exit: EngineExit): void
 }
 
-/** The first real page loads sooner after this one than after "about:blank". */
-const startPage = 'data:text/html,'
 const windowTimeoutMs = 15_000
 /** An engine that ends twice within this time would only end again. */
 const failureMemoryMs = 60_000
 
 /**
- * The engine that draws the application's windows. It starts without one; a window opens when the browser is started
+ * The engine that draws the application's windows. It starts with an empty one or none; others open when the browser is started
  * again on the same profile, which hands over to the running engine.
  */
 export class WindowEngine {
@@ -34,14 +33,25 @@ export class WindowEngine {
   #opening: Promise<unknown> = Promise.resolve()
   #expected: ((targetId: string) => void) | undefined
 
-  constructor(private readonly launch: () => Promise<Engine>) {}
+  /** Set while a window that nobody has asked for yet stands open. */
+  #firstWindow: Promise<string> | undefined
+
+  constructor(
+    private readonly startPage: string,
+    private readonly launch: (switches: Switches, firstWindow?: Size) => Promise<Engine>,
+  ) {}
+
+  get #newWindow(): Switches {
+    return { app: `data:text/html,${this.startPage}` }
+  }
 
   get isStarted() {
     return this.#engine !== undefined
   }
 
-  start(): Promise<Engine> {
-    this.#engine ??= this.#start()
+  /** With a size an empty window shows at once; whoever opens the first window gets it. */
+  start(firstWindow?: Size): Promise<Engine> {
+    this.#engine ??= this.#start(firstWindow)
     return this.#engine
   }
 
@@ -66,10 +76,14 @@ export class WindowEngine {
     void this.#engine?.then(engine => engine.kill()).catch(() => {})
   }
 
-  async #start(): Promise<Engine> {
+  async #start(firstWindow?: Size): Promise<Engine> {
     this.hasLostWindows = false
+    if (firstWindow) this.#firstWindow = this.#nextWindow()
     try {
-      const engine = await this.launch()
+      const engine = await this.launch(
+        firstWindow ? this.#newWindow : { 'no-startup-window': true },
+        firstWindow,
+      )
       const { browser } = engine.connection
       browser.on('Target.targetCreated', ({ targetInfo }) => this.#created(engine, targetInfo))
       browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
@@ -92,6 +106,7 @@ export class WindowEngine {
   /** The engine also ends by itself when its last window has closed; the next window starts it again. */
   #gone(exit: EngineExit) {
     this.#engine = undefined
+    this.#firstWindow = undefined
     const listeners = [...this.#targets.values()]
     this.#targets.clear()
     if (listeners.length && !this.#isClosing) {
@@ -106,42 +121,50 @@ export class WindowEngine {
 
   async #openTarget(): Promise<{ engine: Engine; targetId: string }> {
     const engine = await this.start()
-    const program = await readlink(`/proc/${engine.process.pid}/exe`).catch(() => engine.process.spawnfile)
-    const switches = engineSwitches({ 'user-data-dir': engine.profileFolder, app: startPage })
-    const created = new Promise<string>(resolve => {
-      this.#expected = resolve
-    })
-    // When the engine dies just now, the messenger becomes a browser itself: with pipes it ends with this process.
-    const messenger = spawn(program, toArguments(switches), {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    })
+    const created = this.#firstWindow ?? this.#nextWindow()
+    const messenger = this.#firstWindow ? undefined : await askForWindow(engine, this.#newWindow)
+    this.#firstWindow = undefined
     let timer: NodeJS.Timeout | undefined
     try {
       const targetId = await Promise.race([
         created,
         engine.exited.then(() => undefined),
         new Promise<never>((_, reject) => {
-          messenger.on('error', reject)
+          messenger?.on('error', reject)
           timer = setTimeout(() => reject(new Error('The browser opened no window')), windowTimeoutMs)
         }),
       ])
       if (targetId) return { engine, targetId }
     } catch (error) {
-      messenger.kill()
+      messenger?.kill()
       throw error
     } finally {
       clearTimeout(timer)
       this.#expected = undefined
     }
     // The engine was just ending with its last window. Nobody may be left to talk to: start anew.
-    messenger.kill()
+    messenger?.kill()
     return this.#openTarget()
+  }
+
+  #nextWindow() {
+    return new Promise<string>(resolve => {
+      this.#expected = resolve
+    })
   }
 
   #created(engine: Engine, { type, url, targetId, openerId }: Protocol.Target.TargetInfo) {
     if (type !== 'page') return
-    if (url.startsWith(startPage) && !openerId && this.#expected) return this.#expected(targetId)
+    if (url.startsWith('data:') && !openerId && this.#expected) return this.#expected(targetId)
     engine.connection.browser.send('Target.closeTarget', { targetId }).catch(() => {})
     if (openerId) this.#targets.get(openerId)?.strayWindow(url)
   }
+}
+
+/** Starts the browser again on the same profile: it tells the running engine to open a window, and ends. */
+async function askForWindow(engine: Engine, newWindow: Switches) {
+  const program = await readlink(`/proc/${engine.process.pid}/exe`).catch(() => engine.process.spawnfile)
+  const switches = engineSwitches({ 'user-data-dir': engine.profileFolder, ...newWindow })
+  // When the engine dies just now, this becomes a browser itself: with pipes it ends with this process.
+  return spawn(program, toArguments(switches), { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
 }

@@ -4,18 +4,19 @@ import type { Session } from '../engine/protocol'
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>
 export type StateEvent = 'minimize' | 'restore' | 'maximize' | 'unmaximize'
 
-interface FrameSize {
+export interface Size {
   width: number
   height: number
+}
+
+interface FrameSize extends Size {
   minWidth?: number
   minHeight?: number
 }
 
-interface Area {
+interface Area extends Size {
   left: number
   top: number
-  width: number
-  height: number
 }
 
 /** The window manager tells a new state a moment after the page has felt it. */
@@ -35,16 +36,8 @@ export class WindowFrame {
     private readonly onEvent: (event: StateEvent) => void,
   ) {}
 
-  /** In the middle of the screen's free area, and never larger than that. */
   async centreIn(free: Area) {
-    const width = Math.min(this.size.width, free.width)
-    const height = Math.min(this.size.height, free.height)
-    await this.#set({
-      left: free.left + Math.floor((free.width - width) / 2),
-      top: free.top + Math.floor((free.height - height) / 2),
-      width,
-      height,
-    })
+    await this.#set(centred(this.size, free))
   }
 
   /** "normal" brings a minimised window back as it was, maximised or not. */
@@ -86,6 +79,15 @@ export class WindowFrame {
     const { browser, windowId } = this
     await browser.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {})
   }
+}
+
+/** In the middle of the screen's free area, and never larger than that. */
+export function centred(size: Size, free: Area): Area {
+  const width = Math.min(size.width, free.width)
+  const height = Math.min(size.height, free.height)
+  const left = free.left + Math.floor((free.width - width) / 2)
+  const top = free.top + Math.floor((free.height - height) / 2)
+  return { left, top, width, height }
 }
 
 function stateEvent(before: State, after: State): StateEvent | undefined {

@@ -66,7 +66,8 @@ export class EngineWindow implements AppWindow {
     const window = new EngineWindow(browser, session, targetId, windowId, size, url, content, onRequest)
     engine.listen(targetId, window.#target)
     window.#watch()
-    await Promise.all([window.#centre(), equip(window).then(() => window.page.prepare())])
+    await equip(window)
+    await Promise.all([window.page.prepare(), window.#centre()])
     // Whoever opens the window gets it before the first event of its page.
     window.load(url).catch(() => {})
     return window
