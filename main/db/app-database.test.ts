@@ -155,11 +155,12 @@ describe('a damaged database', () => {
     { harmed: 'in its middle, a log beside it', harm: () => damage(file(), 4096 * 40), keepsLog: true },
     { harmed: 'on its first page', harm: () => damage(file(), 0), keepsLog: false },
     { harmed: 'by losing everything', harm: () => writeFileSync(file(), ''), keepsLog: false },
+    { harmed: 'by vanishing', harm: () => rmSync(file()), keepsLog: false },
   ])('$harmed gives way to the backup and is set aside', async ({ harm, keepsLog }) => {
     await prepare()
     if (!keepsLog) rmSync(file('-wal'))
     harm()
-    const damaged = digest(file())
+    const damaged = keepsLog && digest(file())
     await database.initialize()
     expect(brands()).toEqual(['a'])
     if (keepsLog)

@@ -142,8 +142,10 @@ export class AppDatabase {
     let problem: string | undefined
     try {
       configure(db)
-      // The engine takes an empty file for a new database; beside a backup it is one that lost everything.
-      problem = size === 0 && existsSync(this.backupFile) ? 'the file is empty' : await findProblem(this.file)
+      // The engine makes a new database of what is missing or empty. Beside a backup it is one that lost everything,
+      // and so would the backup, when it is made anew.
+      const isLost = !size && existsSync(this.backupFile)
+      problem = isLost ? 'the file is missing or empty' : await findProblem(this.file)
       if (!problem) {
         log.info('[AppDatabase] integrity_check: ok')
         return db
