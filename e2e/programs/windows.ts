@@ -61,5 +61,5 @@ async function open(): Promise<AppWindow> {
 
 application.on('allWindowsClosed', () => application.quit())
 application.on('activate', () => void open().then(() => tell('opened again')))
-await application.whenReady()
+await application.whenReady({ width: 900, height: 600 })
 await open()

@@ -10,6 +10,8 @@ const common: Switches = {
   'remote-debugging-pipe': true,
   'no-first-run': true,
   'no-default-browser-check': true,
+  // Keeps the browser's bars and bubbles off our pages: about switches, a crash, missing keys.
+  'test-type': true,
   'disable-background-networking': true,
   'disable-component-update': true,
   'disable-sync': true,
@@ -32,8 +34,8 @@ const common: Switches = {
 const withoutGraphicsCard: Switches = { 'disable-gpu': true, 'disable-software-rasterizer': true }
 const hasGraphicsCard = () => process.platform !== 'linux' || existsSync('/dev/dri') || existsSync('/dev/dxg')
 
-/** Root has no sandbox to run in, and the warning about that would cover the top of the page. */
-const asRoot: Switches = { 'no-sandbox': true, 'test-type': true }
+/** Root has no sandbox to run in. */
+const asRoot: Switches = { 'no-sandbox': true }
 
 const lists = new Set(['disable-features', 'enable-features'])
 
