@@ -9,6 +9,8 @@ import { callableScript, pageScripts, root } from './page-scripts.mjs'
 /** What no bundle can hold; it stays in node_modules and goes into a release from there. */
 export const nativeModules = ['better-sqlite3']
 
+const diagnosticSwitch = 'process.env.ENABLE_Q_SEARCH_DIAGNOSTIC_LOG'
+
 const quiet = { configFile: false, logLevel: 'warn' }
 
 export const uiConfig = {
@@ -34,6 +36,8 @@ export const nodeProcess = (entry, outDir, file) => ({
     rollupOptions: { output: { entryFileNames: file, chunkFileNames: 'chunks/[name]-[hash].js' } },
   },
   ssr: { noExternal: true, external: nativeModules },
+  // Decided here, so that no user's application writes down what its steps saw.
+  define: { [diagnosticSwitch]: JSON.stringify(process.env.ENABLE_Q_SEARCH_DIAGNOSTIC_LOG ?? '') },
 })
 
 /** A script for pages: one self-contained file that runs in the page's global scope. */

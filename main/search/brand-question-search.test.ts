@@ -1,7 +1,7 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Database } from 'better-sqlite3'
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { startPlatform } from '../../service/testing'
 import { log } from '../shell/log'
 import type { DeliveredPlatform } from './manifest'
@@ -9,6 +9,7 @@ import { workflowOf } from './testing'
 import { addBrand, BRAND_ID, openSearches } from './testing-searches'
 
 log.transports.console.level = false
+afterEach(() => vi.restoreAllMocks())
 
 const timing = { throttleDelayMs: () => 1 }
 const questions = (count: number) => Array.from({ length: count }, (_, i) => `台灯怎么选（${i}）？`)
@@ -196,4 +197,44 @@ test('a run without an answer counts as a failure, and nothing half stored stays
   expect(failedTasks).toEqual([expect.objectContaining({ error: 'disk' })])
   expect(db.prepare('SELECT count(*) AS n FROM search_results').get()).toEqual({ n: 1 })
   expect(db.prepare('SELECT count(*) AS n FROM search_result_refs').get()).toEqual({ n: 1 })
+})
+
+test('while the user holds the page the batch waits, and nobody looks at what they do', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(3))
+  const fetches = vi.spyOn(globalThis, 'fetch')
+  const asked: string[] = []
+  browser.agentExtract = async (selector = '') => {
+    asked.push(selector)
+    if (asked.length !== 2) return { markdown: selector, html: '' }
+    browser.takeover()
+    setTimeout(browser.release, 50)
+    throw new Error('状态错误')
+  }
+  const { summary } = await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
+  expect(asked).toHaveLength(4)
+  expect(asked[3]).toBe(asked[1])
+  expect(summary).toContain('- 自动重试: 1 轮，1 个任务重试成功')
+  expect(browser.calls.filter(call => /^(capture|stop)/.test(call))).toEqual([])
+  expect(fetches).not.toHaveBeenCalled()
+
+  browser.takeover()
+  await expect(questionSearch.search({ brandId: BRAND_ID })).rejects.toThrow(
+    '用户正在接管浏览器，无法执行后台任务',
+  )
+})
+
+test('a question that takes too long makes way for the next', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(2))
+  const answers = [new Promise<never>(() => {}), Promise.resolve({ markdown: '答', html: '' })]
+  browser.agentExtract = () => answers.shift() ?? new Promise(() => {})
+  const short = { ...timing, workerTimeoutMs: 100 }
+  const { succeeded, failedTasks } = await questionSearch.search({ brandId: BRAND_ID }, undefined, short)
+  expect(succeeded).toBe(1)
+  expect(failedTasks).toMatchObject([
+    { error: `执行超时（0.1s）: a/${failedTasks[0].questionId}`, screenshot_reliable: false },
+  ])
 })

@@ -63,7 +63,7 @@ export abstract class SearchTrack {
   protected async handle(task: QuestionSearchTask, work: () => Promise<TaskOutcome>) {
     let outcome = this.signal.aborted
       ? failed('')
-      : (this.#skip(task) ?? (await work().catch(error => this.outcomeOfError(error))))
+      : (this.#skip(task) ?? (await work().catch(error => this.#outcomeOf(error))))
     if (this.signal.aborted && !outcome.success) {
       this.interrupted = true
       outcome = { ...outcome, error: `整体执行已中止: ${task.platformCode}/${task.questionId}` }
@@ -79,7 +79,7 @@ export abstract class SearchTrack {
     return failed(formatCircuitBreakerSkipReason(category, question), { retryable: false })
   }
 
-  protected outcomeOfError(error: unknown): TaskOutcome {
+  #outcomeOf(error: unknown): TaskOutcome {
     this.log.error('异常:', error)
     return failed(failureText(error))
   }
