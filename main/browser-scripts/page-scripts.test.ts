@@ -1,6 +1,5 @@
-import puppeteer, { type Browser, type Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { findBrowser } from '../../runtime/engine/find-browser.mjs'
+import { expect, test } from 'vitest'
+import { openTestPage } from './_testing'
 import clickGetCoords from './click-get-coords.ts?page-script'
 import type { ExtractedHtml } from './extract'
 import extract from './extract.ts?page-script'
@@ -15,29 +14,7 @@ import snapshot from './snapshot.ts?page-script'
 import type { WaitResult } from './wait'
 import wait from './wait.ts?page-script'
 
-let browser: Browser
-let page: Page
-let html = ''
-
-beforeAll(async () => {
-  browser = await puppeteer.launch({
-    executablePath: findBrowser(),
-    args: ['--no-sandbox'],
-    defaultViewport: { width: 800, height: 600 },
-  })
-  page = await browser.newPage()
-  await page.setRequestInterception(true)
-  page.on('request', request => request.respond({ contentType: 'text/html; charset=utf-8', body: html }))
-})
-afterAll(() => browser.close())
-
-async function show(body: string, url = 'https://site.test/') {
-  html = `<!doctype html><style>body { margin: 0 }</style>${body}`
-  await page.goto(url)
-}
-const call = <Result>(script: string, args: object = {}) =>
-  page.evaluate(`${script}; pageScript(${JSON.stringify(args)})`) as Promise<Result>
-const run = (script: string) => page.evaluate(script)
+const { page, show, call, run } = await openTestPage()
 const look = () => call<PageSnapshot>(snapshot)
 const ids = ({ interactiveElements }: PageSnapshot) => interactiveElements.map(({ id, tag }) => id ?? tag)
 

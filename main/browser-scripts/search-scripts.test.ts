@@ -1,7 +1,6 @@
-import puppeteer, { type Browser, type Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { AnomalyConfig } from '../../common/schemas/workflows'
-import { findBrowser } from '../../runtime/engine/find-browser.mjs'
+import { openTestPage } from './_testing'
 import clickReadiness from './click-readiness.ts?page-script'
 import contentStable from './content-stable.ts?page-script'
 import domProbe from './dom-probe.ts?page-script'
@@ -13,33 +12,7 @@ import pageOutline from './page-outline.ts?page-script'
 import type { PageReference, ReferenceFields } from './references'
 import references from './references.ts?page-script'
 
-let browser: Browser
-let page: Page
-let html = ''
-
-beforeAll(async () => {
-  browser = await puppeteer.launch({
-    executablePath: findBrowser(),
-    args: ['--no-sandbox'],
-    defaultViewport: { width: 800, height: 600 },
-  })
-  page = await browser.newPage()
-  await page.setRequestInterception(true)
-  page.on('request', request => {
-    const body = request.frame() === page.mainFrame() ? html : ''
-    return request.respond({ contentType: 'text/html; charset=utf-8', body })
-  })
-})
-afterAll(() => browser.close())
-
-async function show(body: string, url = 'https://chat.test/') {
-  html = `<!doctype html><title>聊天</title><body>${body}`
-  if (page.url() === url) await page.setContent(html)
-  else await page.goto(url)
-}
-const call = <Result>(script: string, args: object = {}) =>
-  page.evaluate(`${script}; pageScript(${JSON.stringify(args)})`) as Promise<Result>
-const run = (script: string) => page.evaluate(script)
+const { show, call, run } = await openTestPage()
 
 const password = '<input type=password>'
 const box = (name: string, text: string, style = '') =>
@@ -50,9 +23,9 @@ const limited: AnomalyConfig = { rate_limit: { keywords: ['次数超限'] } }
 
 test.each<[string | null, string, AnomalyConfig?, string?]>([
   [null, '<p>登录后才能提问，验证码已发送'],
-  ['login_page', password, undefined, 'https://chat.test/Login'],
-  [null, password, { login: { titleKeywords: [] } }, 'https://chat.test/login'],
-  [null, 'login', undefined, 'https://chat.test/login'],
+  ['login_page', password, undefined, 'https://site.test/Login'],
+  [null, password, { login: { titleKeywords: [] } }, 'https://site.test/login'],
+  [null, 'login', undefined, 'https://site.test/login'],
   ['captcha', `${password}请完成人机验证`],
   [null, `${password}${'字'.repeat(3000)}人机验证`],
   ['captcha', '<i hidden class="pre-verify-x"></i>'],
@@ -87,7 +60,7 @@ test('sources are read from links, each address once, in their order', async () 
     <div class=list>${card('https://b.cn/', '<b>03/02/2024</b><em>【二】发布</em><span>05/06/2024</span>')}</div>`)
   expect(await read('.list')).toEqual([
     { link: 'https://a.cn/1', title: '一', snippet: '摘要', published_at: '2024-05-06' },
-    { link: 'https://chat.test/own', title: '本站', snippet: '', published_at: '' },
+    { link: 'https://site.test/own', title: '本站', snippet: '', published_at: '' },
     { link: 'https://b.cn/', title: '', snippet: '', published_at: '' },
   ])
   const fields = {
@@ -114,7 +87,7 @@ test.each([
   ['._27c9', '', /未找到匹配元素 "._27c9"/],
   ['p', '<p>', /选择器 "p" 未找到任何链接/],
   ['p', `<p>${card('https://a.cn', 'x')}`, /提取到 1 条链接但全部没有标题和摘要/],
-  ['p', `<p>${card('/a', titled('一'))}`, /全部来自当前页面域名\("chat.test"\)/],
+  ['p', `<p>${card('/a', titled('一'))}`, /全部来自当前页面域名\("site.test"\)/],
 ])('"%s" is refused as a place of sources in "%s"', async (selector, body, message) => {
   await show(body)
   await expect(read(selector)).rejects.toThrow(message)
@@ -176,7 +149,7 @@ test('whoever mends a workflow sees what the page holds', async () => {
     `<article class=reply data-id="${'7'.repeat(40)}">${'答'.repeat(201)}</article><button>3 篇来源</button>`,
   )
   expect(await call(pageOutline)).toMatchObject({
-    title: '聊天',
+    title: '',
     largestParts: [{ tag: 'article', textLength: 201, data: `data-id=${'7'.repeat(30)}` }],
     sourceMarkers: ['篇来源'],
   })

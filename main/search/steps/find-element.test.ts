@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
 import type { InteractiveElement, PageSnapshot } from '../../browser-scripts/snapshot'
+import { log } from '../../shell/log'
 import { findElement, matchesSelector } from './find-element'
+
+log.transports.console.level = false
 
 const element = (fields: Partial<InteractiveElement>): InteractiveElement => ({
   ref: '1',
