@@ -1,6 +1,7 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { AppError } from '../../common/app-error'
 import type { Application, Off } from '../../runtime/types'
+import { replaceFile } from '../shell/files'
 import { log } from '../shell/log'
 import { getPowerSaveConfigPath } from '../shell/user-data'
 
@@ -80,7 +81,7 @@ export class PowerSaveBlockerManager {
 
   private writeConfig() {
     try {
-      writeFileSync(getPowerSaveConfigPath(this.userDataDir), JSON.stringify({ enabled: this.enabled }))
+      replaceFile(getPowerSaveConfigPath(this.userDataDir), JSON.stringify({ enabled: this.enabled }))
     } catch (error) {
       log.error('[PowerSaveBlockerManager] Failed to write config:', error)
     }

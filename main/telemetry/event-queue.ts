@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { replaceFile } from '../shell/files'
 import { log } from '../shell/log'
 
 /** One event as it waits, in memory and in the pending file. */
@@ -59,7 +60,7 @@ export class EventQueue {
       const pending = withoutDoubles([...this.readUnloaded(), ...this.events])
         .filter(({ attempts }) => attempts < MAX_ATTEMPTS)
         .slice(-QUEUE_LIMIT)
-      writeFileSync(this.pendingFile, JSON.stringify(pending, null, 2))
+      replaceFile(this.pendingFile, JSON.stringify(pending, null, 2))
       log.info(`[TrackingManager] Saved ${pending.length} pending events to disk.`)
     } catch (error) {
       log.error('[TrackingManager] Failed to save pending events synchronously:', error)
