@@ -1,5 +1,5 @@
 // Refuses imports that cross a process boundary: each folder may import only from the folders named here.
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { root } from './page-scripts.mjs'
 
@@ -16,7 +16,7 @@ const allowed = {
 const importOf = /(?:from|import)\s*\(?\s*'(\.[^']*)'/g
 
 let crossings = 0
-for (const [folder, targets] of Object.entries(allowed))
+for (const [folder, targets] of Object.entries(allowed).filter(([folder]) => existsSync(join(root, folder))))
   for (const name of readdirSync(join(root, folder), { recursive: true })) {
     const file = join(folder, name)
     if (!/\.tsx?$/.test(file) || /\.test\.tsx?$|(^|\/)testing[^/]*$/.test(file)) continue
