@@ -99,7 +99,8 @@ test('a crashed page is told and comes back; after the end of its engine a new w
   session.send('Page.crash').catch(() => {})
   await toldEvents().toContainEqual(expect.stringMatching(/^pageGone crashed \d+$/))
 
-  const engine = desktop.processes().find(id => desktop.commandOf(id).includes('--no-startup-window'))
+  const isEngine = (command: string) => /remote-debugging-pipe/.test(command) && !/--type=/.test(command)
+  const engine = desktop.processes().find(id => isEngine(desktop.commandOf(id)))
   process.kill(Number(engine), 'SIGKILL')
   await toldEvents().toContain('pageGone engine killed 1')
   await toldEvents().toContain('opened again')

@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -126,6 +126,14 @@ export class Desktop {
   }
 
   commandOf = (id: string) => readFileSync(`/proc/${id}/cmdline`, 'utf8')
+
+  /** A value for the environment variable PATH with which no system browser can be opened. */
+  pathWithoutBrowser() {
+    const tools = join(this.folder, 'tools')
+    mkdirSync(tools, { recursive: true })
+    writeFileSync(join(tools, 'xdg-open'), '#!/bin/sh\nexit 3', { mode: 0o755 })
+    return `${tools}:${process.env.PATH}`
+  }
 
   /** Presses keys as the keyboard does, in the window that has the focus. */
   async press(...keys: string[]) {
