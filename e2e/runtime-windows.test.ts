@@ -108,8 +108,8 @@ test('a crashed page is told and comes back; after the end of its engine a new w
 
 test('dialogs: a message, chosen and dropped files, a place to save', async () => {
   const { page } = await start()
-  const file = join(desktop.folder, '报告.md')
-  writeFileSync(file, '# 报告')
+  const [typed, file] = ['report.md', '报告.md'].map(name => join(desktop.folder, name))
+  for (const path of [typed, file]) writeFileSync(path, '# 报告')
   const message = ask('dialog', [
     'message',
     { kind: 'warning', message: '关闭吗？', buttons: ['取消', '关闭'] },
@@ -120,9 +120,9 @@ test('dialogs: a message, chosen and dropped files, a place to save', async () =
   const files = ask('dialog', ['openFiles', { many: true, filters: [{ name: '文档', extensions: ['md'] }] }])
   await shownWindow().toMatch(/Open/)
   await desktop.press('ctrl+l')
-  desktop.xdotool('type', file)
+  desktop.xdotool('type', typed)
   await desktop.press('alt+o')
-  expect(await files).toEqual([file])
+  expect(await files).toEqual([typed])
 
   await page.evaluate(() => {
     addEventListener('dragover', e => e.preventDefault())

@@ -6,7 +6,7 @@ import bridgeWorldScript from './bridge-world.ts?page-script'
 import { type NamedFile, readDataUrl, takeFilesNamedIn } from './file-contents'
 import { bridgeWorld, type FromPage, type ToPage, toRuntime } from './messages'
 import pageScript from './page-script.ts?page-script'
-import type { PageHost, PrivateChannel } from './private-channel'
+import type { PageAnswer, PageHost, PrivateChannel } from './private-channel'
 
 export interface PageContent {
   serve(path: string): Promise<ServedFile | undefined>
@@ -27,6 +27,7 @@ const reportsOfAnyPage = new Set<FromPage['type']>(['state', 'title', 'new-windo
 export class OwnPage implements PageHost {
   readonly #scripts: string[] = []
   readonly #channels = new Map<string, Set<(value: any) => void>>()
+  readonly #answers = new Map<string, (path: string) => Promise<PageAnswer>>()
   readonly #goneListeners = new Set<() => void>()
   readonly #ownOrigins: string[]
   #prepared: Promise<unknown> | undefined
@@ -97,6 +98,10 @@ export class OwnPage implements PageHost {
       send: value => this.send({ type: 'private', channel: name, value }),
       on: listener => this.#listen(name, listener),
     }
+  }
+
+  answerRequests(prefix: string, answer: (path: string) => Promise<PageAnswer>) {
+    this.#answers.set(prefix, answer)
   }
 
   onDocumentGone(listener: () => void): Off {
@@ -216,6 +221,8 @@ export class OwnPage implements PageHost {
       // The one reason at which the page stays as it is.
       return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     if (url.origin !== PAGE_ORIGIN) return session.send('Fetch.continueRequest', { requestId })
+    const prefix = [...this.#answers.keys()].find(prefix => url.pathname.startsWith(prefix))
+    if (prefix) return this.#answerScript(requestId, this.#answers.get(prefix)!(url.pathname))
     const file = await this.content.serve(decodeURIComponent(url.pathname)).catch(() => undefined)
     return session.send('Fetch.fulfillRequest', {
       requestId,
@@ -223,6 +230,16 @@ export class OwnPage implements PageHost {
       responseHeaders: headersOf(file),
       body: file && Buffer.from(file.body as string).toString('base64'),
     })
+  }
+
+  async #answerScript(requestId: string, answer: Promise<PageAnswer>) {
+    try {
+      const { body, headers } = await answer
+      const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }))
+      await this.session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body })
+    } catch {
+      await this.session.send('Fetch.failRequest', { requestId, errorReason: 'Failed' })
+    }
   }
 }
 

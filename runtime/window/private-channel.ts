@@ -15,8 +15,19 @@ export interface PageHost {
    */
   addScript(source: string): Promise<void>
   privateChannel(name: string): PrivateChannel
+  /**
+   * Answers requests of the page's scripts to addresses under PAGE_ORIGIN + prefix, each when there is something to
+   * answer: the fastest way into the page for large content.
+   */
+  answerRequests(prefix: string, answer: (path: string) => Promise<PageAnswer>): void
   /** The document was replaced or its process is gone: nothing of it exists any more. */
   onDocumentGone(listener: () => void): Off
+}
+
+export interface PageAnswer {
+  /** In base64. */
+  body: string
+  headers: Record<string, string>
 }
 
 /** What the runtime's own page scripts find as the constant `runtimePage`. */
