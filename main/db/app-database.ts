@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, renameSync, statSync } from 'node:fs'
+import { accessSync, chmodSync, constants, existsSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Database, Options } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
@@ -138,6 +138,8 @@ export class AppDatabase {
   private async openSound(): Promise<Database> {
     const { log } = this.surroundings
     const size = sizeOf(this.file)
+    // The engine opens a file that it may only read, and then refuses every change.
+    if (size !== undefined) accessSync(this.file, constants.W_OK)
     const db = this.openFile(this.file)
     let problem: string | undefined
     try {
