@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { setting } from '../common/settings'
 import { createApplication, PAGE_ORIGIN } from '../runtime'
+import type { Application } from '../runtime/types'
 import { analysisRepositories } from './analysis/repositories'
 import { startAnalysis } from './analysis/start-analysis'
 import { AppDatabase, db, setAppDatabase } from './db/app-database'
@@ -22,6 +23,7 @@ import {
   pageServerUrl,
   reopenOnActivation,
   tellOfDatabaseFailure,
+  tellOfFailedStart,
 } from './shell/main-window'
 import { handleProcessErrors, reportCertificateErrors, reportDatabaseFailure } from './shell/process-errors'
 import { newProcessState } from './shell/process-state'
@@ -35,9 +37,9 @@ import { TrackingManager } from './telemetry/tracking-manager'
 import { UpdateManager } from './updates/update-manager'
 
 /** The application's start, from top to bottom. */
-async function start() {
-  const services = prepareProcess()
-  const { application, userDataDir, tracking } = services
+async function start(application: Application) {
+  const services = prepareProcess(application)
+  const { userDataDir, tracking } = services
 
   // One instance for each user-data folder: a later start hands over its sign-in link and ends.
   const signIns = createSignInDelivery(application)
@@ -75,9 +77,8 @@ async function start() {
 }
 
 /** What everything else stands on: environment, log and error reports, before anything can fail. */
-function prepareProcess(): Services {
+function prepareProcess(application: Application): Services {
   const state = newProcessState()
-  const application = createApplication()
   loadEnvFiles(application.appPath, 'production')
   const userDataDir = chooseUserDataDir(application)
 
@@ -150,7 +151,9 @@ async function openDatabase(services: Services): Promise<unknown> {
   }
 }
 
-start().catch(error => {
+const application = createApplication()
+start(application).catch(async error => {
   log.error('[velmora] The application could not start:', error)
+  await tellOfFailedStart(application, error).catch(() => {})
   process.exit(1)
 })

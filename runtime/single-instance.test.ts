@@ -36,3 +36,7 @@ test('a lock whose process was killed is free', async () => {
   const lock = await takeInstanceLock(folder, '', () => {})
   lock!.close()
 })
+
+test.runIf(process.platform === 'linux')('a folder that nobody can write to is told, not waited for', async () => {
+  await expect(takeInstanceLock('/proc', '', () => {})).rejects.toThrow('/proc/instance.starting')
+})

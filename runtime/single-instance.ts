@@ -27,7 +27,10 @@ export async function takeInstanceLock(
     // Of two first starts at the same moment one goes ahead; the other then finds it listening.
     const mayTakeOver = await mkdir(guard).then(
       () => true,
-      () => false,
+      error => {
+        if (error.code !== 'EEXIST') throw error
+        return false
+      },
     )
     if (mayTakeOver) {
       try {
@@ -38,7 +41,8 @@ export async function takeInstanceLock(
       }
     }
     const started = await stat(guard).catch(() => undefined)
-    if (started && Date.now() - started.mtimeMs > takeoverTimeoutMs)
+    // The clock may have been set back since.
+    if (started && Math.abs(Date.now() - started.mtimeMs) > takeoverTimeoutMs)
       await rm(guard, { recursive: true, force: true })
     await delay(20)
   }

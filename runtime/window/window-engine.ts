@@ -99,6 +99,7 @@ export class WindowEngine {
       return engine
     } catch (error) {
       this.#engine = undefined
+      this.#firstWindow = undefined
       throw error
     }
   }
