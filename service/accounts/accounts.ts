@@ -72,6 +72,8 @@ export class Accounts {
   /** The account of that name and password; refuses further guesses for a while after several wrong ones. */
   async signIn(name: string, password: string): Promise<Account> {
     const key = keyOf(name)
+    if (!key) throw new ServiceError(400, 'account_name', '请输入账户名')
+    if (!password) throw new ServiceError(400, 'account_password', '请输入密码')
     const wait = (this.wrongGuesses.get(key)?.waitUntil ?? 0) - this.now()
     if (wait > 0) throw new ServiceError(429, 'account_locked', `密码输错次数过多，请 ${inWords(wait)}后再试`)
 

@@ -32,15 +32,13 @@ export function signInRoutes(accounts: Accounts, sessions: WebSessions, codes: S
       return finish(account, { 'Set-Cookie': sessions.start(account.id) })
     } catch (error) {
       if (!(error instanceof ServiceError) || error.status === 500) throw error
-      return signInPage({ url: call.url, creating, name, error })
+      return signInPage({ url: call.url, creating, isFirst: !accounts.exist(), name, error })
     }
   }
 
   const askWho = ({ url }: Call) => {
-    // Whoever comes here first has no account yet.
-    const creating =
-      url.searchParams.has('create') || (!accounts.exist() && !url.searchParams.has('existing'))
-    return signInPage({ url, creating })
+    const isFirst = !accounts.exist()
+    return signInPage({ url, creating: isFirst || url.searchParams.has('create'), isFirst })
   }
 
   return {
@@ -90,11 +88,13 @@ const decoration = html`<div class="backdrop" aria-hidden="true"></div>`
 interface SignIn {
   url: URL
   creating: boolean
+  /** Nobody has an account here yet. */
+  isFirst: boolean
   name?: string
   error?: ServiceError
 }
 
-function signInPage({ url, creating, name = '', error }: SignIn) {
+function signInPage({ url, creating, isFirst, name = '', error }: SignIn) {
   return page({
     title: `${creating ? '创建账户' : '登录'} · Sorvent`,
     status: error?.status,
@@ -104,17 +104,14 @@ function signInPage({ url, creating, name = '', error }: SignIn) {
   ${logoImage}
   <h1>${creating ? '创建账户' : '欢迎回来'}</h1>
   <p class="secondary">${creating ? '账户只保存在这台电脑上' : '登录您的账户以继续使用'}</p>
-  <form method="post" action="${withChoice(url, creating ? 'create' : 'existing')}">
+  <form method="post" novalidate action="${withChoice(url, creating ? 'create' : 'existing')}">
     ${credentialFields({ name, error, creating })}
     <button class="button primary wide">${creating ? '创建并登录' : '登录'}</button>
   </form>
-  <p class="muted foot">${
-    creating
-      ? html`已有账户？<a href="${withChoice(url, 'existing')}">直接登录</a>`
-      : html`还没有账户？<a href="${withChoice(url, 'create')}">创建账户</a>`
-  }</p>
+  ${!creating && html`<p class="muted foot">还没有账户？<a href="${withChoice(url, 'create')}">创建账户</a></p>`}
+  ${creating && !isFirst && html`<p class="muted foot">已有账户？<a href="${withChoice(url, 'existing')}">直接登录</a></p>`}
   ${error?.code === 'account_credentials' && html`<p class="muted foot">密码无法找回。忘记时请创建新账户，品牌和资料仍会保留</p>`}
-  <p class="muted foot">登录即表示您同意<a href="/terms">《用户协议》</a>和<a href="/privacy">《隐私政策》</a></p>
+  <p class="muted foot">${creating ? '创建账户' : '登录'}即表示您同意<a href="/terms">《用户协议》</a>和<a href="/privacy">《隐私政策》</a></p>
 </div></main>`,
   })
 }

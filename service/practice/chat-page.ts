@@ -14,8 +14,6 @@ let isAnswering = false
 function render() {
   if (box.value !== draft) box.value = draft
   send.disabled = !draft.trim() || isAnswering
-  box.style.height = 'auto'
-  box.style.height = `${box.scrollHeight}px`
 }
 
 box.addEventListener('input', () => {

@@ -57,7 +57,7 @@ export const signInPage = (name = '', error?: ServiceError) =>
   <img class="logo" src="/icon.svg" alt="练习平台">
   <h1>登录练习平台</h1>
   <p class="secondary">使用您的 Sorvent 账户名和密码</p>
-  <form method="post">
+  <form method="post" novalidate>
     ${credentialFields({ name, error })}
     <button class="button primary wide">登录</button>
   </form>
