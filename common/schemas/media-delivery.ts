@@ -21,7 +21,7 @@ export const queryMediaPlatformsSchema = z.object({
   ai_platforms: z.string().optional(),
   fans_num_codes: z.string().optional(),
   publish_time_tier: z.string().optional(),
-  page_num: z.int().min(1).optional(),
+  page_num: z.int().min(1).default(1),
   page_size: z.int().min(1).max(100).default(20),
 })
 

@@ -64,7 +64,7 @@ test.each<[string, z.ZodType, payload: object, result: object]>([
     'outlets come 20 to a page',
     delivery.queryMediaPlatformsSchema,
     { resource_kind: 'news' },
-    { resource_kind: 'news', page_size: 20 },
+    { resource_kind: 'news', page_num: 1, page_size: 20 },
   ],
   ['a payment passes whole', delivery.createPaymentTransactionSchema, payment, payment],
   ['a fulfilment passes whole', delivery.initFulfillmentSchema, fulfilment, fulfilment],
