@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BrowserStatus } from '../../common/browser-status'
 
@@ -82,4 +82,18 @@ test('addresses are completed, refused when they are none of the web, and kept w
   expect(browser.navigate).toHaveBeenCalledWith({ url: 'https://liye.example' })
   expect(await screen.findByText('网页无法打开，请检查网址和网络后重试')).toBeTruthy()
   expect(field().value).toBe('https://liye.example')
+
+  announce({ state: 'idle', url: '' })
+  await waitFor(() => expect(screen.queryByRole('alert')).toBeNull())
+})
+
+test('a page that opens meanwhile leaves the address alone that is being typed', async () => {
+  show({})
+  await waitFor(() => expect(field().value).toBe(open.url))
+  fireEvent.change(field(), { target: { value: 'liye.exa' } })
+  announce({ url: 'https://other.example/' })
+  expect(field().value).toBe('liye.exa')
+  fireEvent.blur(field())
+  announce({ url: 'https://other.example/next' })
+  await waitFor(() => expect(field().value).toBe('https://other.example/next'))
 })

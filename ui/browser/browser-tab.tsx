@@ -60,6 +60,7 @@ function Toolbar(browser: Browser) {
               void browser.navigate(address)
             }}
             onFocus={event => event.target.select()}
+            onBlur={browser.endTyping}
             placeholder={t('browser.urlPlaceholder')}
             aria-label={t('browser.urlInputLabel')}
             aria-invalid={!!error}
@@ -72,7 +73,7 @@ function Toolbar(browser: Browser) {
               label={t('browser.clear')}
               size="icon-xs"
               className="absolute top-1 right-1"
-              onClick={() => browser.type('')}
+              onClick={browser.clear}
             >
               <X />
             </IconButton>

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { BrowserStatus } from '../../common/browser-status'
 import { browserAPI, isDesktopMode } from '../bridge'
 import { text } from '../texts'
@@ -19,6 +19,7 @@ export function useEmbeddedBrowser() {
   const brandId = useWorkspaceStore(store => store.currentBrand?.id)
   const [address, setAddress] = useState(url)
   const [error, setError] = useState<string>()
+  const isTyping = useRef(false)
   const [pending, setPending] = useState<PendingAction>()
   // Nothing is announced before the first page has loaded.
   const state = announcedState === 'idle' && pending === 'navigate' ? 'navigating' : announcedState
@@ -28,7 +29,7 @@ export function useEmbeddedBrowser() {
     const store = useWorkspaceStore.getState()
     const showAddress = ({ url }: { url: string }) => {
       store.setBrowserUrl(url)
-      setAddress(url)
+      if (!isTyping.current) fill(url)
     }
     const showStatus = (status: BrowserStatus) => {
       store.setBrowserState(mapNativeStatus(status.state, status.takeoverRequested))
@@ -46,9 +47,16 @@ export function useEmbeddedBrowser() {
 
   const end = (action: PendingAction) => setPending(now => (now === action ? undefined : now))
 
-  function type(typed: string) {
-    setAddress(typed)
+  function fill(text: string) {
+    isTyping.current = false
+    setAddress(text)
     setError(undefined)
+  }
+
+  /** Until the user leaves the field, no page's address takes the place of what they typed. */
+  function type(text: string) {
+    fill(text)
+    isTyping.current = true
   }
 
   async function navigate(typed: string, quickLink?: string) {
@@ -60,7 +68,7 @@ export function useEmbeddedBrowser() {
       return tracker.track('browser_navigate_error', { brand_id: brandId, url: trimmed, ...failure })
     }
     const url = /^https?:\/\//.test(trimmed) ? trimmed : `https://${trimmed}`
-    type(url)
+    fill(url)
     const source = quickLink
       ? { source: 'quick_link', quick_link_name: quickLink }
       : { source: 'manual_input' }
@@ -101,6 +109,10 @@ export function useEmbeddedBrowser() {
     error,
     pending,
     type,
+    endTyping: () => {
+      isTyping.current = false
+    },
+    clear: () => fill(''),
     navigate,
     goBack: () => browserAPI.goBack(),
     goForward: () => browserAPI.goForward(),
