@@ -7,6 +7,7 @@ export default defineConfig({
   test: {
     include: ['**/*.test.{ts,tsx}'],
     exclude: ['node_modules/**', 'out/**', 'dist/**', 'release/**'],
+    css: true, // the service's pages are laid out in tests as well
     testTimeout: 20_000,
     hookTimeout: 30_000,
   },

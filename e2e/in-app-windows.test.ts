@@ -1,7 +1,7 @@
-import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildProgram } from './support/build-program'
@@ -25,12 +25,8 @@ afterAll(() => {
 })
 
 test('without a system browser a sign-in and a page with a toolbar open in windows of our own', async () => {
-  const tools = join(desktop.folder, 'tools')
-  mkdirSync(tools)
-  writeFileSync(join(tools, 'xdg-open'), '#!/bin/sh\nexit 3')
-  chmodSync(join(tools, 'xdg-open'), 0o755)
   const SITE = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
-  const { output, browser } = await desktop.connect({ SITE, PATH: `${tools}:${process.env.PATH}` })
+  const { output, browser } = await desktop.connect({ SITE, PATH: desktop.pathWithoutBrowser() })
   await expect.poll(output, slow).toContain('signed in a b')
 
   let page!: Page

@@ -74,6 +74,7 @@ async function start(application: Application) {
   if (databaseFailure) tellOfDatabaseFailure(services, databaseFailure)
   await startScheduledWork(services)
   reopenOnActivation(services)
+  return services
 }
 
 /** What everything else stands on: environment, log and error reports, before anything can fail. */
@@ -152,7 +153,7 @@ async function openDatabase(services: Services): Promise<unknown> {
 }
 
 const application = createApplication()
-start(application).catch(async error => {
+export const started = start(application).catch(async error => {
   log.error('[velmora] The application could not start:', error)
   await tellOfFailedStart(application, error).catch(() => {})
   process.exit(1)

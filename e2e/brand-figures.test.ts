@@ -1,0 +1,94 @@
+import { rmSync, symlinkSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { json as readJson } from 'node:stream/consumers'
+import { afterAll, expect, test } from 'vitest'
+import { PAGE_ORIGIN } from '../runtime/types'
+import { startPlatform, startTestService } from '../service/testing'
+import { buildProgram } from './support/build-program'
+import { useDesktop } from './support/use-desktop'
+
+const slow = { timeout: 30_000 }
+const program = await buildProgram('whole-application')
+for (const name of ['out', 'dist', 'node_modules'])
+  symlinkSync(join(import.meta.dirname, '..', name), join(dirname(program), name))
+const desktop = useDesktop(program)
+afterAll(() => rmSync(dirname(program), { recursive: true }))
+
+/** The practice platform ranks 禾烛 second, first and first in its answers to these, and doesn't name it in the others. */
+const questions = [
+  '小学生写作业用什么台灯好？',
+  '禾烛台灯怎么样？',
+  '砚光和禾烛哪个好？',
+  '第一次露营，帐篷怎么选？',
+  '洗碗机怎么选？',
+]
+
+test('a new user signs in, has the questions of a brand asked, and sees how the answers speak of it', async () => {
+  const kimi = await startPlatform(async (request, response) => {
+    const { messages } = (await readJson(request)) as any
+    const content = messages[0].content.includes('禾烛') ? '禾烛光线柔和，值得推荐。' : '砚光的口碑最好。'
+    response.end(JSON.stringify({ choices: [{ message: { content } }] }))
+  })
+  const service = await startTestService({
+    settings: { PRACTICE: 'on', KIMI_URL: kimi, KIMI_MODEL: 'k2', KIMI_KEY: 'key' },
+    pageOrigins: [PAGE_ORIGIN],
+    practicePieceMs: 5,
+  })
+  const env = { VELMORA_SERVICE_URL: service.url, PATH: desktop.pathWithoutBrowser() }
+  const { page, process, exited } = await desktop.open(env)
+
+  await (await page.waitForSelector('button'))!.click()
+  const activeWindow = () => desktop.xdotool('getactivewindow', 'getwindowname')
+  await expect.poll(activeWindow, slow).toMatch(/^创建账户/)
+  desktop.xdotool('type', 'lin\tlamp on the desk\n')
+
+  await page.waitForSelector('[role=dialog]')
+  await page.keyboard.type('禾烛')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('web-view')
+  const brandId = await page.evaluate(async questions => {
+    const brandId = location.hash.split('/')[2]
+    await electronAPI.brands.update(brandId, { enabled_platforms: ['kimi', 'practice'] })
+    for (const name of ['砚光', '朗书']) await electronAPI.competitors.create({ brandId, data: { name } })
+    const items = questions.map(question_content => ({ question_content }))
+    await electronAPI.questions.sync({ brand_id: brandId, items })
+    return brandId
+  }, questions)
+
+  await page.evaluate(async url => {
+    await electronBrowserAPI.navigate({ url })
+    const expression = `{
+      const form = document.forms[0]
+      form.name.value = 'lin'
+      form.password.value = 'lamp on the desk'
+      form.submit()
+    }`
+    await electronBrowserAPI.cdpCommand({ method: 'Runtime.evaluate', params: { expression } })
+  }, `${service.practiceUrl}/login`)
+  const title = () => page.evaluate(async () => (await electronBrowserAPI.getStatus()).data!.title)
+  await expect.poll(title, slow).toBe('练习平台')
+
+  const batch = await page.evaluate(brandId => electronAgentTransport.request({ brandId }), brandId)
+  expect(batch.data).toMatchObject({ succeeded: 10, failedTasks: [] })
+
+  const now = Date.now() / 1000
+  const shown = { brandId, startTime: now - 86_400, endTime: now + 86_400 }
+  const overview = () =>
+    page.evaluate(async shown => (await electronAPI.brandIndex.overview(shown)).data, shown)
+  await expect.poll(overview, slow).toMatchObject({
+    ai_conversation_count: 10,
+    brand_mentions: 5,
+    brand_mention_rate: 50,
+    top_mind_rate: 80,
+    ai_recommend_rate: 100,
+    items: [{ brand_or_product_name: '禾烛' }],
+  })
+  const comparison = await page.evaluate(shown => electronAPI.brandIndex.competitorCompar(shown), shown)
+  expect(comparison.data!.competitors.competitor_mention_rate).toEqual([
+    { name: '砚光', rate: 60, tag: false },
+    { name: '禾烛', rate: 50, tag: true },
+    { name: '朗书', rate: 20, tag: false },
+  ])
+  process.kill('SIGTERM')
+  expect(await exited).toBe(0)
+}, 180_000)

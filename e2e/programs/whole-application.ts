@@ -1,0 +1,13 @@
+// The whole application. Its agent, who asks the AI platforms, is played by the test; answers are analysed at once.
+import { getSearchResultAnalysisService } from '../../main/analysis/search-result-analysis-service'
+import type { Services } from '../../main/services'
+import { answer } from '../../main/shell/ipc-envelope'
+import { started } from '../../main/start'
+
+const { application, searches } = (await started) as Services
+
+const timing = { throttleDelayMs: () => 10 }
+application.ipc.handle('agent-transport:request', (_, request: any) =>
+  answer('agent-transport:request', () => searches!.questionSearch.search(request, undefined, timing)),
+)
+setInterval(() => getSearchResultAnalysisService().processNext(), 100).unref()
