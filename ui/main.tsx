@@ -4,11 +4,13 @@ import './styles.css'
 import { App } from './app/app'
 import { GlobalErrorBoundary } from './app/global-error-boundary'
 import { setupGlobalRoutingGuard } from './app/link-guard'
+import { keepSelectAllInFields } from './app/select-all'
 import { ThemeProvider, ToasterWithTheme } from './app/theme'
 import { captureWindowErrors } from './app/window-errors'
 import { TooltipProvider } from './kit/tooltip'
 
 setupGlobalRoutingGuard()
+keepSelectAllInFields()
 captureWindowErrors()
 
 createRoot(document.getElementById('root')!).render(

@@ -31,12 +31,12 @@ export function useLinks() {
     setError(undefined)
   }
 
-  /** Several links at once; what is none stays in the input. */
+  /** Several links at once; what is none stays in the input, after what was typed before. */
   function add(pieces: string[]) {
     const valid = pieces.flatMap(piece => validateAndGetUrl(piece).formattedUrl ?? [])
     const rejected = pieces.filter(piece => !validateAndGetUrl(piece).isValid)
     setLinks([...new Set([...links, ...valid])])
-    setTyped(rejected.join(', '))
+    setTyped([typed, ...rejected].filter(Boolean).join(', '))
     setError(rejected.length ? t('brand.add.urlInvalid') : undefined)
   }
 

@@ -27,7 +27,6 @@ async function pickFiles(): Promise<MaterialFile[]> {
   return unwrapIpcResult(await desktopAPI.dialogs.openFiles(filters)) ?? []
 }
 
-/** The dropped files that can be imported; the others are named. */
 async function readDrop(dropped: File[]): Promise<MaterialFile[]> {
   const located = await Promise.all(
     dropped.map(async file => ({
@@ -36,14 +35,18 @@ async function readDrop(dropped: File[]): Promise<MaterialFile[]> {
       size: file.size,
     })),
   )
-  const onDisk = located.filter(({ path }) => path)
+  return located.filter(({ path }) => path)
+}
+
+/** The files that can be imported; the others are named. */
+function onlySupported(files: MaterialFile[]): MaterialFile[] {
   const isSupported = ({ name }: MaterialFile) => SUPPORTED_FILE_EXTENSIONS.includes(extensionOf(name))
-  const refused = onDisk.filter(file => !isSupported(file))
+  const refused = files.filter(file => !isSupported(file))
   if (refused.length)
     toast.error(t('knowledge.unsupportedFileType'), {
       description: refused.map(({ name }) => name).join('、'),
     })
-  return onDisk.filter(isSupported)
+  return files.filter(isSupported)
 }
 
 const sizeText = (bytes: number) => (bytes < 1024 ? `${bytes}B` : `${Math.round(bytes / 1024)}KB`)
@@ -60,7 +63,8 @@ export function MaterialFiles({
 
   async function add(choose: () => Promise<MaterialFile[]>) {
     try {
-      const chosen = await choose()
+      // The system's dialog can also be made to show other files.
+      const chosen = onlySupported(await choose())
       if (!chosen.length || !checkSizes(chosen)) return
       tracker.track('workspace_brand_file_upload', {
         file_count: chosen.length,
