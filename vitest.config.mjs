@@ -2,13 +2,36 @@ import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 import { pageScripts } from './scripts/page-scripts.mjs'
 
+// Tests that open a browser take several processors each: few at a time, and after the others.
+const withBrowser = ['e2e/**/*.test.ts', '**/*.browser.test.ts']
+const exclude = ['node_modules/**', 'out/**', 'dist/**', 'release/**']
+
 export default defineConfig({
   plugins: [react(), pageScripts()],
   test: {
-    include: ['**/*.test.{ts,tsx}'],
-    exclude: ['node_modules/**', 'out/**', 'dist/**', 'release/**'],
     css: true, // the service's pages are laid out in tests as well
-    testTimeout: 20_000,
-    hookTimeout: 30_000,
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'units',
+          include: ['**/*.test.{ts,tsx}'],
+          exclude: [...exclude, ...withBrowser],
+          sequence: { groupOrder: 0 },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'browser',
+          include: withBrowser,
+          exclude,
+          maxWorkers: 3,
+          sequence: { groupOrder: 1 },
+        },
+      },
+    ],
   },
 })

@@ -60,6 +60,7 @@ async function openView(url = 'about:blank', size = { width: 900, height: 600, r
   let received = (_: RuntimeMessage) => {}
   const page: PageHost = {
     addScript: async () => {},
+    answerRequests() {},
     onDocumentGone: () => () => {},
     privateChannel: () => ({
       send: value => received(value as RuntimeMessage),
