@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { AppError } from '../../common/app-error'
 import { fileRequests } from '../../common/ipc/requests-files'
 import type { Application } from '../../runtime/types'
-import { getBrandLogo, saveBrandLogo } from '../materials/brand-logo'
+import { findBrandLogo, saveBrandLogo } from '../materials/brand-logo'
 import { ensureVelmoraDirs, listDirChildren } from '../materials/folders'
 import { deleteJobTool, listJobTools, saveJobTool } from '../materials/job-tools'
 import * as localFiles from '../materials/local-files'
@@ -50,7 +50,10 @@ export function registerFileRequests({ ipc, shell }: Application, userDataDir: s
     },
 
     'brands:saveLogo': ({ brandId, dataUrl }) => saveBrandLogo(userDataDir, brandId, dataUrl),
-    'brands:getLogo': ({ brandId }) => getBrandLogo(userDataDir, brandId),
+    'brands:getLogo': ({ brandId }) => {
+      const logo = findBrandLogo(userDataDir, brandId)
+      return logo ? ipc.contentOf(logo.path, logo.mediaType) : null
+    },
 
     'tools:listJob': () => listJobTools(userDataDir),
     'tools:saveJob': ({ name, content }) => saveJobTool(userDataDir, name, content),

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { replaceFile } from '../shell/files'
@@ -26,11 +26,9 @@ export function saveBrandLogo(userData: string, brandId: string, dataUrl?: strin
   deleteLogos(userData, brandId, others)
 }
 
-export function getBrandLogo(userData: string, brandId: string): string | null {
+export function findBrandLogo(userData: string, brandId: string) {
   const extension = extensions.find(name => existsSync(logoPath(userData, brandId, name)))
-  if (!extension) return null
-  const image = readFileSync(logoPath(userData, brandId, extension), 'base64')
-  return `data:${mediaTypes[extension]};base64,${image}`
+  return extension && { path: logoPath(userData, brandId, extension), mediaType: mediaTypes[extension] }
 }
 
 function deleteLogos(userData: string, brandId: string, types: Extension[]) {
