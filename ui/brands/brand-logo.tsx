@@ -1,7 +1,15 @@
 import { cn } from '../kit/cn'
 
 /** The brand's logo, or its first character while it has none. */
-export const BrandLogo = ({ name, logo, className }: { name: string; logo?: string; className?: string }) =>
+export const BrandLogo = ({
+  name,
+  logo,
+  className,
+}: {
+  name: string
+  logo?: string | null
+  className?: string
+}) =>
   logo ? (
     <img
       src={logo}

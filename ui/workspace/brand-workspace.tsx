@@ -41,7 +41,11 @@ function Workspace({ brandId }: { brandId: string }) {
         <h1 className="flex h-12 items-center gap-2.5 px-2.5">
           {brand ? (
             <>
-              <BrandLogo name={brand.name} logo={logo} />
+              {logo === undefined ? (
+                <Skeleton className="size-8 rounded-control" />
+              ) : (
+                <BrandLogo name={brand.name} logo={logo} />
+              )}
               <span title={brand.name} className="min-w-0 truncate text-heading">
                 {brand.name}
               </span>

@@ -8,7 +8,7 @@ import { LocalWorkspaceStore, workspaceFileOf } from './workspace-file'
 export function useBrand(brandId: string) {
   const brand = useWorkspaceStore(store => store.currentBrand)
   const accountId = useAuth().user?.id
-  const [logo, setLogo] = useState<string | null>(null)
+  const [logo, setLogo] = useState<string | null>()
   const [error, setError] = useState<Error & { code?: string }>()
   const [attempt, setAttempt] = useState(0)
 
@@ -21,8 +21,8 @@ export function useBrand(brandId: string) {
       .catch(error => isOpen && setError(error))
     brandLogosApi
       .get(brandId)
+      .catch(() => null)
       .then(found => isOpen && setLogo(found))
-      .catch(() => {})
     return () => {
       isOpen = false
     }
@@ -37,7 +37,8 @@ export function useBrand(brandId: string) {
 
   return {
     brand: brand?.id === brandId ? brand : undefined,
-    logo: logo ?? brand?.logo_url ?? undefined,
+    /** Null when it has none, undefined until that is known. */
+    logo: logo === null ? (brand?.logo_url ?? null) : logo,
     error,
     reload: () => setAttempt(attempt + 1),
   }
