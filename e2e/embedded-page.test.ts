@@ -178,8 +178,9 @@ test('sign-ins survive a restart', async () => {
   application.process.kill('SIGTERM')
   await application.exited
   await start()
+  requests.length = 0
   await browser.ensureOpen(`${url}/other`)
-  expect(requests.at(-1)).toBe('/other login=yes')
+  expect(requests).toContain('/other login=yes')
 })
 
 declare global {
