@@ -37,6 +37,9 @@ test('a lock whose process was killed is free', async () => {
   lock!.close()
 })
 
-test.runIf(process.platform === 'linux')('a folder that nobody can write to is told, not waited for', async () => {
-  await expect(takeInstanceLock('/proc', '', () => {})).rejects.toThrow('/proc/instance.starting')
-})
+test.runIf(process.platform === 'linux')(
+  'a folder that nobody can write to is told, not waited for',
+  async () => {
+    await expect(takeInstanceLock('/proc', '', () => {})).rejects.toThrow('/proc/instance.starting')
+  },
+)
