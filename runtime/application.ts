@@ -25,7 +25,8 @@ import { WindowEngine } from './window/window-engine'
 import type { Size } from './window/window-frame'
 import { Windows } from './window/windows'
 
-const engineEndTimeoutMs = 3000
+/** More than an engine that hangs is given before it is killed: it would outlive this process. */
+const engineEndTimeoutMs = 6000
 
 /** Makes the one application object of this process. */
 export const createApplication = (): Application => new DesktopApplication()
