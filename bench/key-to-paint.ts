@@ -12,7 +12,7 @@ const chat = `<!doctype html><style>
   body { margin: 0; height: 100vh; overflow: hidden; font: 16px/24px sans-serif }
   textarea { position: fixed; left: 300px; top: 680px; width: 680px; height: 80px }
 </style>
-<p>${'问：家用净水器哪个牌子好？答：要看滤芯寿命、出水速度和售后服务。'.repeat(60)}</p>
+<p style="margin: 0">${'问：家用净水器哪个牌子好？答：要看滤芯寿命、出水速度和售后服务。'.repeat(60)}</p>
 <textarea autofocus oninput="style.background = (isDark = !isDark) ? '#000' : '#fff'"></textarea>
 <script>isDark = false; document.querySelector('textarea').focus()</script>`
 

@@ -1,4 +1,4 @@
-import type { Session } from './engine/protocol'
+import { openOwnPage } from './view/own-page'
 import type { PageEngine } from './view/page-engine'
 
 const address = 'https://print.velmora.localhost/'
@@ -24,7 +24,9 @@ export async function printToPdf(
   try {
     signal?.throwIfAborted()
     const { session } = await engine.open(browserContextId)
-    await load(session, html)
+    await openOwnPage(session, address, html, [
+      { name: 'Content-Security-Policy', value: "script-src 'none'" },
+    ])
     await session.send('Runtime.evaluate', { expression: whenComplete, awaitPromise: true })
     const { data } = await session.send('Page.printToPDF', {
       ...a4,
@@ -43,29 +45,4 @@ export async function printToPdf(
     signal?.removeEventListener('abort', end)
     await end()
   }
-}
-
-async function load(session: Session, html: string) {
-  session.on('Fetch.requestPaused', ({ requestId }) => {
-    session
-      .send('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: 200,
-        responseHeaders: [
-          { name: 'Content-Type', value: 'text/html; charset=utf-8' },
-          { name: 'Content-Security-Policy', value: "script-src 'none'" },
-        ],
-        body: Buffer.from(html).toString('base64'),
-      })
-      .catch(() => {})
-  })
-  await Promise.all([
-    session.send('Page.enable'),
-    session.send('Fetch.enable', { patterns: [{ urlPattern: address }] }),
-  ])
-  const loaded = new Promise<void>((resolve, reject) => {
-    session.on('Page.loadEventFired', () => resolve())
-    session.onDetached(() => reject(new Error('The page to print is gone')))
-  })
-  await Promise.all([session.send('Page.navigate', { url: address }), loaded])
 }

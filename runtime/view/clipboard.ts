@@ -1,9 +1,12 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Session } from '../engine/protocol'
 import clipboardPage from './clipboard-page.ts?page-script'
 import type { ClipboardContent } from './messages'
+import { openOwnPage } from './own-page'
 import type { RunningEngine } from './page-engine'
 
 const origin = 'https://clipboard.velmora.localhost'
+const retryMs = 500
 
 /** The clipboard of the engine for foreign pages, which is not the user's. Only a page can reach it. */
 export class PageClipboard {
@@ -24,20 +27,14 @@ export class PageClipboard {
   }
 
   async #open({ connection, ownPage: page }: RunningEngine) {
-    page.on('Fetch.requestPaused', ({ requestId }) => {
-      const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
-      page.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders }).catch(() => {})
-    })
     const allow = (name: string) =>
       connection.browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin })
     await Promise.all([
-      page.send('Fetch.enable', { patterns: [{ urlPattern: `${origin}/*` }] }),
       page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       allow('clipboard-read'),
       allow('clipboard-write'),
-      page.send('Page.navigate', { url: `${origin}/` }),
+      openOwnPage(page, `${origin}/`, `<script>${clipboardPage}</script>`),
     ])
-    await call(page, clipboardPage)
     return page
   }
 
@@ -48,6 +45,7 @@ export class PageClipboard {
         if (Object.keys(content).length) this.onCopied(content)
       } catch {
         // The engine ended, or what was copied is of no kind that can be read.
+        await delay(retryMs)
       }
   }
 }

@@ -3,11 +3,20 @@ import {
   type ElementMessage,
   elementChannel,
   type FromElement,
+  type Picture,
+  pictureHeader,
+  picturePath,
   type RuntimeMessage,
   type ToElement,
   type ViewSize,
 } from './messages'
 import type { EngineWebView } from './web-view'
+
+/** While its files change, the page may come from a server of its own. */
+const forPageServer = {
+  'Access-Control-Allow-Origin': '*',
+  'Access-Control-Expose-Headers': pictureHeader,
+}
 
 type Open = Extract<FromElement, { type: 'open' }>
 /** Makes a view that has not loaded anything yet. */
@@ -26,6 +35,7 @@ export class ElementHost {
   ) {
     this.#channel = page.privateChannel(elementChannel)
     this.#channel.on((message: ElementMessage) => void this.#receive(message))
+    page.answerRequests(picturePath, path => this.#nextPicture(Number(path.slice(picturePath.length))))
     page.onDocumentGone(() => {
       for (const element of this.#views.keys()) void this.#close(element)
     })
@@ -37,6 +47,16 @@ export class ElementHost {
     const view = await this.#views.get(element)
     // The page may be gone meanwhile, and of failed loads it tells by itself.
     await view?.receive(message).catch(() => {})
+  }
+
+  async #nextPicture(element: number) {
+    const view = await this.#views.get(element)
+    if (!view) throw new Error('The element is gone')
+    const { data, ...picture } = await view.pictures.next()
+    return {
+      body: data,
+      headers: { [pictureHeader]: JSON.stringify(picture satisfies Picture), ...forPageServer },
+    }
   }
 
   async #open(element: number, { url, size }: Open) {

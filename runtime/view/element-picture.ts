@@ -8,8 +8,6 @@ export class PictureCanvas {
   #drawing: Promise<void> = Promise.resolve()
   #patch: { image: ImageBitmap; picture: Picture } | undefined
 
-  constructor(private readonly onFrameDrawn: () => void) {}
-
   resize({ width, height, ratio }: ViewSize) {
     const { canvas } = this
     const before = canvas.width && canvas.height ? this.#copy() : undefined
@@ -24,15 +22,9 @@ export class PictureCanvas {
     if (before) this.#context.drawImage(before, 0, 0)
   }
 
-  draw(picture: Picture) {
-    const bytes = Uint8Array.fromBase64(picture.data)
-    const decoded = createImageBitmap(new Blob([bytes]))
-    this.#drawing = this.#drawing
-      .then(async () => this.#show(picture, await decoded))
-      .catch(reportError)
-      .then(() => {
-        if (picture.kind === 'frame') this.onFrameDrawn()
-      })
+  draw(picture: Picture, file: Blob) {
+    const decoded = createImageBitmap(file)
+    this.#drawing = this.#drawing.then(async () => this.#show(picture, await decoded)).catch(reportError)
   }
 
   #show(picture: Picture, image: ImageBitmap) {

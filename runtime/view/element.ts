@@ -1,4 +1,5 @@
 // Defines `<web-view>` in a page of ours: a picture of a page that another engine draws, and the hands to use it.
+import { PAGE_ORIGIN } from '../types'
 import type { RuntimePage } from '../window/private-channel'
 import { ChoicePopup } from './element-choices'
 import { Keyboard } from './element-keyboard'
@@ -10,6 +11,8 @@ import {
   elementChannel,
   type FromElement,
   type PageState,
+  pictureHeader,
+  picturePath,
   type RuntimeMessage,
   type ToElement,
   type ViewSize,
@@ -37,7 +40,7 @@ class WebViewElement extends HTMLElement {
   #viewId = 0
   #state: PageState = { url: 'about:blank', title: '', canGoBack: false, canGoForward: false }
   #number = 0
-  readonly #picture = new PictureCanvas(() => this.#tell({ type: 'drawn' }))
+  readonly #picture = new PictureCanvas()
   readonly #keyboard = new Keyboard(message => this.#tell(message))
   readonly #choices = new ChoicePopup(index => this.#tell({ type: 'choose', index }))
   readonly #mouse = new Mouse(this.#picture.canvas, message => this.#tell(message))
@@ -119,10 +122,9 @@ class WebViewElement extends HTMLElement {
     switch (message.type) {
       case 'opened':
         this.#viewId = message.id
+        // Fails when the view ends.
+        this.#watch(this.#number).catch(() => {})
         this.#dispatch('view-ready', { id: message.id })
-        break
-      case 'picture':
-        this.#picture.draw(message.picture)
         break
       case 'state':
         this.#state = message.state
@@ -141,6 +143,14 @@ class WebViewElement extends HTMLElement {
         break
       case 'choices':
         this.#choices.open(message.list)
+    }
+  }
+
+  /** There is always one request waiting for the next picture. */
+  async #watch(number: number) {
+    while (this.#number === number) {
+      const answer = await fetch(PAGE_ORIGIN + picturePath + number)
+      this.#picture.draw(JSON.parse(answer.headers.get(pictureHeader)!), await answer.blob())
     }
   }
 

@@ -20,7 +20,7 @@ class WebViewEngine implements ViewEngine {
   readonly #views = new Map<number, EngineWebView>()
   readonly #hosts = new WeakMap<PageHost, ElementHost>()
   readonly #clipboard = new PageClipboard(content => {
-    for (const view of this.#views.values()) if (view.isInUse) view.copied(content)
+    for (const view of this.#views.values()) view.copied(content)
   })
   readonly #engine = new PageEngine(
     () => this.#launch(),
@@ -70,7 +70,7 @@ class WebViewEngine implements ViewEngine {
       show,
       onCertificateError,
       openFiles: options => openFiles(host, options),
-      paste: content => this.#clipboard.write(content),
+      fillClipboard: content => this.#clipboard.write(content),
       onCookies: () => this.partition.mayHaveChanged(),
     })
     this.#views.set(view.id, view)

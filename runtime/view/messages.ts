@@ -52,15 +52,8 @@ export interface ClipboardContent {
   image?: string
 }
 
-/** A `<web-view>` element to the runtime. */
-export type FromElement =
-  | { type: 'open'; url: string; size: ViewSize }
-  | { type: 'close' }
-  | { type: 'resize'; size: ViewSize }
-  /** Whether anybody can see the element. */
-  | { type: 'seen'; isSeen: boolean }
-  | { type: 'drawn' }
-  | { type: 'focus'; hasFocus: boolean }
+/** What the user does in a view. */
+export type UserAction =
   | { type: 'mouse'; action: MouseAction }
   | { type: 'wheel'; turn: WheelTurn }
   | { type: 'key'; press: KeyPress }
@@ -68,14 +61,22 @@ export type FromElement =
   | { type: 'compose'; text: string; caret: number }
   | { type: 'insert'; text: string }
   | { type: 'paste'; content: ClipboardContent; press: KeyPress }
+
+/** A `<web-view>` element to the runtime. */
+export type FromElement =
+  | UserAction
+  | { type: 'open'; url: string; size: ViewSize }
+  | { type: 'close' }
+  | { type: 'resize'; size: ViewSize }
+  /** Whether anybody can see the element. */
+  | { type: 'seen'; isSeen: boolean }
+  | { type: 'focus'; hasFocus: boolean }
   | { type: 'choose'; index: number }
   | { type: 'load'; url: string }
   | { type: 'step'; step: 'goBack' | 'goForward' | 'reload' | 'stop' }
 
-/** A picture of the page or of a part of it, in the place that it takes in the view. */
+/** A picture of the page or of a part of it, and its place in the view. */
 export interface Picture {
-  /** JPEG or PNG in base64. */
-  data: string
   box: Box
   kind: 'frame' | 'patch' | 'rest'
   /** The frame was taken before the last patch, which stays on top of it. */
@@ -98,7 +99,6 @@ export interface ChoiceList {
 /** The runtime to a `<web-view>` element. */
 export type ToElement =
   | { type: 'opened'; id: number }
-  | { type: 'picture'; picture: Picture }
   | { type: 'state'; state: PageState }
   | { type: 'event'; name: string; detail: unknown }
   | { type: 'cursor'; cursor: string }
@@ -112,6 +112,10 @@ export type ElementMessage = { element: number; message: FromElement }
 export type RuntimeMessage = { element: number; message: ToElement }
 
 export const elementChannel = 'web-view'
+
+/** Under this path and its number an element fetches the next picture of its view; a header describes it. */
+export const picturePath = '/web-view-pictures/'
+export const pictureHeader = 'Web-View-Picture'
 
 /** Where text is being entered. */
 export interface Field {

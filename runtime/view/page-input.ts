@@ -1,10 +1,13 @@
+import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
-import type { KeyPress, MouseAction, WheelTurn } from './messages'
+import type { ClipboardContent, KeyPress, MouseAction, UserAction, WheelTurn } from './messages'
+import type { PageStream } from './page-stream'
 import { SmoothScroll } from './smooth-scroll'
 
 const control = 2
 const meta = 4
 const shift = 8
+const numberPad = 3
 const commandKey = process.platform === 'darwin' ? meta : control
 
 /** What the engine does only when told by name: its keyboard shortcuts belong to a menu that nobody sees. */
@@ -23,10 +26,15 @@ function editingCommand({ code, modifiers }: KeyPress): string | undefined {
   return editingCommands[code]
 }
 
-/** Gives a page what the user does in its picture. */
+/** What a hand's work may still cause, such as a file dialog or a copy, comes within this time. */
+const consequenceMs = 3000
+
+/** Gives a page what the user does in its picture, in the order in which it was done. */
 export class PageInput {
+  #usedAt = 0
+  #sent: Promise<unknown> = Promise.resolve()
   readonly #moves = new Latest<MouseAction>(
-    action => this.#dispatchMouse(action),
+    action => this.session.send('Input.dispatchMouseEvent', action),
     (_, next) => next,
   )
   readonly #turns = new Latest<WheelTurn>(
@@ -35,51 +43,72 @@ export class PageInput {
   )
   readonly #scroll = new SmoothScroll(turn => this.#turns.send(turn))
 
-  constructor(private readonly session: Session) {}
+  constructor(
+    private readonly session: Session,
+    private readonly stream: PageStream,
+    private readonly fillClipboard: (content: ClipboardContent) => Promise<void>,
+  ) {}
 
-  async mouse(action: MouseAction) {
-    if (action.type === 'mouseMoved') return this.#moves.send(action)
-    this.#flush()
-    await this.#dispatchMouse(action)
+  /** Whether the user has just done something here. */
+  get isInUse() {
+    return Date.now() - this.#usedAt < consequenceMs
   }
 
-  wheel(turn: WheelTurn) {
-    this.#scroll.turn(turn)
+  act(action: UserAction) {
+    if (action.type === 'wheel') return this.#scroll.turn(action.turn)
+    if (action.type === 'mouse' && action.action.type === 'mouseMoved') return this.#moves.send(action.action)
+    this.#usedAt = Date.now()
+    this.#sent = this.#sent.then(() => this.#send(action)).catch(() => {})
   }
 
-  async key(press: KeyPress) {
-    this.#flush()
-    const { key, code, keyCode, location, modifiers, isRepeat, text } = press
-    const command = press.type === 'down' ? editingCommand(press) : undefined
-    await this.session.send('Input.dispatchKeyEvent', {
-      type: press.type === 'up' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown',
-      key,
-      code,
-      windowsVirtualKeyCode: keyCode,
-      location: location === 3 ? 0 : location,
-      isKeypad: location === 3,
-      modifiers,
-      autoRepeat: isRepeat,
-      text: press.type === 'down' ? text : undefined,
-      commands: command ? [command] : undefined,
-    })
-  }
-
-  async compose(text: string, caret: number) {
-    await this.session.send('Input.imeSetComposition', { text, selectionStart: caret, selectionEnd: caret })
-  }
-
-  async insert(text: string) {
-    // An empty composition is a cancelled one.
-    await (text ? this.session.send('Input.insertText', { text }) : this.compose('', 0))
-  }
-
-  #flush() {
+  /** Resolves when the action is on its way; the next one need not wait for what it does. */
+  async #send(action: Exclude<UserAction, { type: 'wheel' }>) {
+    await this.stream.whole()
+    if (action.type === 'paste') await this.fillClipboard(action.content)
     this.#moves.flush()
     this.#turns.flush()
+    const done = this.#dispatch(action)
+    const shows = action.type !== 'mouse' && !(action.type === 'key' && action.press.type === 'up')
+    done.then(() => (shows ? this.stream.showField() : undefined)).catch(() => {})
   }
 
-  #dispatchMouse = (action: MouseAction) => this.session.send('Input.dispatchMouseEvent', action)
+  #dispatch(action: Exclude<UserAction, { type: 'wheel' }>): Promise<unknown> {
+    const { session } = this
+    switch (action.type) {
+      case 'mouse':
+        return session.send('Input.dispatchMouseEvent', action.action)
+      case 'key':
+      case 'paste':
+        return session.send('Input.dispatchKeyEvent', keyEvent(action.press))
+      case 'compose':
+        return this.#compose(action.text, action.caret)
+      case 'insert':
+        // An empty composition is a cancelled one.
+        return action.text ? session.send('Input.insertText', { text: action.text }) : this.#compose('', 0)
+    }
+  }
+
+  #compose(text: string, caret: number) {
+    return this.session.send('Input.imeSetComposition', { text, selectionStart: caret, selectionEnd: caret })
+  }
+}
+
+function keyEvent(press: KeyPress): Protocol.Input.DispatchKeyEventRequest {
+  const { key, code, keyCode, location, modifiers, isRepeat, text } = press
+  const isDown = press.type === 'down'
+  const command = isDown ? editingCommand(press) : undefined
+  return {
+    type: !isDown ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown',
+    key,
+    code,
+    windowsVirtualKeyCode: keyCode,
+    location: location === numberPad ? 0 : location,
+    isKeypad: location === numberPad,
+    modifiers,
+    autoRepeat: isRepeat,
+    text: isDown ? text : undefined,
+    commands: command ? [command] : undefined,
+  }
 }
 
 /** Sends one at a time; what comes meanwhile is merged, so that a slow page never falls behind the hand. */

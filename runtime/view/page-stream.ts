@@ -1,7 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
-import type { Box, Field, Picture, ViewSize } from './messages'
+import type { Box, Field, ViewSize } from './messages'
+import type { TakenPicture } from './picture-queue'
 
 /** A moving page needs no more; at rest it is drawn without loss. */
 const quality = 80
@@ -10,8 +11,6 @@ const patchQuality = 90
 const restMs = 150
 /** Between two keys, a picture of the whole would hold up that of the next key. */
 const typingMs = 1000
-/** Frames on their way to the window; a slow window gets the newest and misses those before. */
-const maxUnseenFrames = 2
 /** A field as large as this gains nothing over the next frame. */
 const maxPatchArea = 400_000
 
@@ -23,12 +22,11 @@ export class PageStream {
   field: Field | null = null
   #isOn = false
   #lastFrame = ''
-  #unseenFrames = 0
-  #held: Picture | undefined
   #restTimer: NodeJS.Timeout | undefined
   /** While the engine takes a picture of a part, it shows nothing but that part to everybody. */
   #patch: { isStale: boolean; done: Promise<void> } | undefined
   #patchedAt = 0
+  #typedAt = 0
   #patchedBox: Box | undefined
   #photographs = 0
   #frameSize = { width: 0, height: 0 }
@@ -37,7 +35,7 @@ export class PageStream {
     private readonly session: Session,
     /** The session that gave the page its size: a picture taken by another would take that away. */
     private readonly camera: () => Session,
-    private readonly show: (picture: Picture) => void,
+    private readonly show: (picture: TakenPicture) => void,
   ) {
     session.on('Page.screencastFrame', frame => this.#receive(frame))
   }
@@ -47,8 +45,6 @@ export class PageStream {
     this.#isOn = isOn
     clearTimeout(this.#restTimer)
     this.#lastFrame = ''
-    this.#unseenFrames = 0
-    this.#held = undefined
     if (isOn) void this.#start()
     else this.session.send('Page.stopScreencast').catch(() => {})
   }
@@ -64,16 +60,9 @@ export class PageStream {
     }
   }
 
-  /** The window has drawn a frame. */
-  drawn() {
-    this.#unseenFrames = Math.max(0, this.#unseenFrames - 1)
-    const picture = this.#held
-    this.#held = undefined
-    if (picture) this.#send(picture)
-  }
-
   /** Shows what a key press did before the next frame can: a small picture is made faster than a large one. */
   async showField() {
+    this.#typedAt = Date.now()
     // While it takes a picture of a part, the engine scrolls as if the page were no larger than that.
     if (!this.#isOn || !this.field || this.field.isOnScrollingPage || this.#photographs) return
     if (this.camera() !== this.session) return
@@ -118,8 +107,8 @@ export class PageStream {
     this.#patchedAt = takenAt
     if (!picture || !this.#isOn) return
     this.show({ kind: 'patch', data: picture.data, box })
-    // What else the key changed should come with the next frame; there is not always one.
-    this.#restIn(restMs)
+    // What else the key changed comes with the next frame; there is not always one.
+    this.#restLater()
   }
 
   #receive({ sessionId, data, metadata }: Protocol.Page.ScreencastFrameEvent) {
@@ -130,7 +119,7 @@ export class PageStream {
     this.#lastFrame = data
     this.#frameSize = { width, height }
     const isBehindPatch = timestamp < this.#patchedAt
-    this.#send({ kind: 'frame', data, box: { x: 0, y: 0, width, height }, isBehindPatch })
+    this.show({ kind: 'frame', data, box: { x: 0, y: 0, width, height }, isBehindPatch })
     this.#restLater()
   }
 
@@ -142,15 +131,6 @@ export class PageStream {
       parts.some(part => hasSize(part, { width, height }) || hasSize(part, inPage)) ||
       (ratio !== 1 && hasSize(this.size, inPage))
     )
-  }
-
-  #send(picture: Picture) {
-    if (this.#unseenFrames >= maxUnseenFrames) {
-      this.#held = picture
-      return
-    }
-    this.#unseenFrames++
-    this.show(picture)
   }
 
   async #showAtRest() {
@@ -168,13 +148,9 @@ export class PageStream {
   }
 
   #restLater() {
-    const untilTyped = this.#patchedAt * 1000 + typingMs - Date.now()
-    this.#restIn(Math.max(restMs, untilTyped))
-  }
-
-  #restIn(milliseconds: number) {
+    const untilTyped = this.#typedAt + typingMs - Date.now()
     clearTimeout(this.#restTimer)
-    this.#restTimer = setTimeout(() => void this.#showAtRest(), milliseconds)
+    this.#restTimer = setTimeout(() => void this.#showAtRest(), Math.max(restMs, untilTyped))
   }
 }
 

@@ -1,5 +1,6 @@
 import { PageDebugger } from '../debugger'
 import { Emitter } from '../emitter'
+import { certificateFailureIn } from '../load-failure'
 import type { Off, WebView, WebViewEvents } from '../types'
 import type { Box, ClipboardContent, FromElement, PageReport, ToElement, ViewSize } from './messages'
 import type { EnginePage } from './page-engine'
@@ -7,13 +8,15 @@ import { PageInput } from './page-input'
 import { PageLoads } from './page-loads'
 import { PageReports } from './page-reports'
 import { PageStream } from './page-stream'
+import { PictureQueue } from './picture-queue'
 import { watchResponsiveness } from './responsiveness'
 
 export interface ViewSurroundings {
   /** Reaches the element that shows the view. */
   show(message: ToElement): void
   openFiles(options: { many: boolean }): Promise<string[]>
-  paste(content: ClipboardContent): Promise<void>
+  /** For what is pasted next. */
+  fillClipboard(content: ClipboardContent): Promise<void>
   onCertificateError(e: { url: string; error: string }): void
   /** The page's cookies may be others now. */
   onCookies(): void
@@ -32,19 +35,16 @@ const elementEvents = {
   crashed: 'crashed',
 } as const satisfies Partial<Record<keyof WebViewEvents, string>>
 
-/** What a hand's work may still cause, such as a file dialog or a copy, comes within this time. */
-const consequenceMs = 3000
-
 export class EngineWebView implements WebView {
   isDestroyed = false
   readonly debugger: PageDebugger
+  readonly pictures = new PictureQueue()
   readonly #events = new Emitter<WebViewEvents>()
   readonly #loads: PageLoads
   readonly #stream: PageStream
   readonly #input: PageInput
   readonly #reports: PageReports
   readonly #stopWatching: Off
-  #usedAt = 0
   #isResponsive = true
 
   constructor(
@@ -57,9 +57,9 @@ export class EngineWebView implements WebView {
     this.#stream = new PageStream(
       session,
       () => this.debugger.session ?? session,
-      picture => surroundings.show({ type: 'picture', picture }),
+      picture => this.pictures.add(picture),
     )
-    this.#input = new PageInput(session)
+    this.#input = new PageInput(session, this.#stream, surroundings.fillClipboard)
     this.#reports = new PageReports(session, targetId, report => this.#reported(report))
     this.debugger = new PageDebugger(connection, targetId, () => this.#setRatio().catch(() => {}))
     this.#stopWatching = watchResponsiveness(session, isResponsive => {
@@ -74,7 +74,7 @@ export class EngineWebView implements WebView {
     })
     session.on('Page.fileChooserOpened', e => void this.#chooseFiles(e).catch(() => {}))
     session.on('Log.entryAdded', ({ entry }) => {
-      const error = entry.text.match(/net::(ERR_CERT\w+)/)?.[1]
+      const error = certificateFailureIn(entry.text)
       if (error) surroundings.onCertificateError({ url: entry.url ?? '', error })
     })
     session.on('Network.responseReceivedExtraInfo', ({ headers }) => {
@@ -130,11 +130,6 @@ export class EngineWebView implements WebView {
     return this.#loads.isLoading
   }
 
-  /** Whether the user has just done something here. */
-  get isInUse() {
-    return Date.now() - this.#usedAt < consequenceMs
-  }
-
   load(url: string) {
     this.#free()
     return this.#loads.load(url)
@@ -170,6 +165,7 @@ export class EngineWebView implements WebView {
     this.isDestroyed = true
     this.#stopWatching()
     this.#loads.ended()
+    this.pictures.end()
     this.#events.emit('destroyed')
   }
 
@@ -178,18 +174,20 @@ export class EngineWebView implements WebView {
     this.#events.emit('crashed', e)
   }
 
+  /** Some page has copied something; it was this one if the user has just worked in it. */
   copied(content: ClipboardContent) {
-    this.surroundings.show({ type: 'copied', content })
+    if (this.#input.isInUse) this.surroundings.show({ type: 'copied', content })
   }
 
   async receive(message: FromElement) {
     switch (message.type) {
+      case 'open':
+      case 'close':
+        return
       case 'resize':
         return this.#resize(message.size)
       case 'seen':
         return this.#stream.setOn(message.isSeen)
-      case 'drawn':
-        return this.#stream.drawn()
       case 'focus':
         return this.#reports.setFocus(message.hasFocus)
       case 'choose':
@@ -198,27 +196,8 @@ export class EngineWebView implements WebView {
         return this.load(message.url)
       case 'step':
         return this[message.step]()
-    }
-    this.#usedAt = Date.now()
-    await this.#stream.whole()
-    switch (message.type) {
-      case 'mouse':
-        return this.#input.mouse(message.action)
-      case 'wheel':
-        return this.#input.wheel(message.turn)
-      case 'key':
-        await this.#input.key(message.press)
-        return message.press.type === 'down' ? this.#stream.showField() : undefined
-      case 'compose':
-        await this.#input.compose(message.text, message.caret)
-        return this.#stream.showField()
-      case 'insert':
-        await this.#input.insert(message.text)
-        return this.#stream.showField()
-      case 'paste':
-        await this.surroundings.paste(message.content)
-        await this.#input.key(message.press)
-        return this.#stream.showField()
+      default:
+        return this.#input.act(message)
     }
   }
 
@@ -231,7 +210,7 @@ export class EngineWebView implements WebView {
     if (hasNewCookies) this.surroundings.onCookies()
     this.#loads.setHead(head)
     if (cursor) this.surroundings.show({ type: 'cursor', cursor })
-    if (choices && this.isInUse) this.surroundings.show({ type: 'choices', list: choices })
+    if (choices && this.#input.isInUse) this.surroundings.show({ type: 'choices', list: choices })
     if (field === undefined) return
     this.#stream.field = field
     if (field) this.surroundings.show({ type: 'caret', box: field.caret })
@@ -274,7 +253,7 @@ export class EngineWebView implements WebView {
   }
 
   async #chooseFiles({ mode, backendNodeId }: { mode: string; backendNodeId?: number }) {
-    if (!this.isInUse || !backendNodeId) return
+    if (!this.#input.isInUse || !backendNodeId) return
     const files = await this.surroundings.openFiles({ many: mode === 'selectMultiple' })
     if (files.length) await this.page.session.send('DOM.setFileInputFiles', { files, backendNodeId })
   }

@@ -30,7 +30,6 @@ export class OwnPage implements PageHost {
   readonly #answers = new Map<string, (path: string) => Promise<PageAnswer>>()
   readonly #goneListeners = new Set<() => void>()
   readonly #ownOrigins: string[]
-  #prepared: Promise<unknown> | undefined
   #world: { id: number; isOurs: boolean } | undefined
 
   constructor(
@@ -46,7 +45,7 @@ export class OwnPage implements PageHost {
     this.#ownOrigins = [PAGE_ORIGIN, ...(content.devUrl ? [new URL(content.devUrl).origin] : [])]
   }
 
-  /** The page may be sent for at once: its document is held back until everything stands ready. */
+  /** Must be done before the page loads. */
   prepare(): Promise<unknown> {
     const { session } = this
     session.on('Runtime.executionContextCreated', ({ context }) => {
@@ -68,7 +67,7 @@ export class OwnPage implements PageHost {
       resourceType: 'Document' as const,
       requestStage: 'Response' as const,
     }))
-    this.#prepared = Promise.all([
+    return Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Log.enable'),
@@ -86,7 +85,6 @@ export class OwnPage implements PageHost {
         worldName: bridgeWorld,
       }),
     ])
-    return this.#prepared
   }
 
   async addScript(source: string) {
@@ -204,7 +202,6 @@ export class OwnPage implements PageHost {
   async #answer(request: Protocol.Fetch.RequestPausedEvent) {
     const { requestId, resourceType, frameId, responseStatusCode, responseHeaders } = request
     const { session } = this
-    await this.#prepared
     if (responseStatusCode)
       return session.send('Fetch.continueResponse', {
         requestId,
