@@ -257,7 +257,10 @@ export interface WebView {
   readonly icons: string[]
   /** The main frame is loading. */
   readonly isLoading: boolean
-  /** Resolves when the page has loaded; rejects with a LoadError. */
+  /**
+   * Resolves when the page has loaded, the one that it sends itself on to included; rejects with a LoadError, whose code
+   * is -3 when `stop` or another load came between.
+   */
   load(url: string): Promise<void>
   stop(): void
   reload(): void
@@ -266,6 +269,7 @@ export interface WebView {
   goBack(): void
   goForward(): void
   clearHistory(): Promise<void>
+  /** Web views play no sound yet, muted or not. */
   setMuted(muted: boolean): void
   /** A PNG of what the view shows, or the part of it in CSS pixels. */
   capture(area?: { x: number; y: number; width: number; height: number }): Promise<Uint8Array>
