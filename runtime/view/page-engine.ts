@@ -74,6 +74,17 @@ export class PageEngine {
   async #start(): Promise<RunningEngine> {
     const engine = await this.launch()
     void engine.exited.then(({ code, signal }) => this.#ended(signal ? 'killed' : 'ended', code ?? -1))
+    try {
+      return await this.#takeCharge(engine)
+    } catch (error) {
+      engine.kill()
+      // The next start must not take its end for its own.
+      await engine.exited
+      throw error
+    }
+  }
+
+  async #takeCharge(engine: Engine): Promise<RunningEngine> {
     const { connection } = engine
     const { browser } = connection
     const { targetInfos } = await browser.send('Target.getTargets', { filter: pages })
