@@ -9,7 +9,7 @@ const rateLimitViolations = new Map<string, number>()
 
 /** Counts a call of the channel, whichever window it comes from, and throws when its minute is used up. */
 export function checkRateLimit(channel: string, limit = 30, windowMs = 60_000) {
-  const now = Date.now()
+  const now = performance.now() // the clock may be set back
   let current = limits.get(channel)
   if (!current || now > current.resetAt)
     limits.set(channel, (current = { count: 0, resetAt: now + windowMs }))
