@@ -9,7 +9,8 @@ export function replaceFile(file: string, content: string | Uint8Array, mode?: n
   mkdirSync(dirname(file), { recursive: true })
   const temporary = temporaryPath(file)
   try {
-    writeFileSync(temporary, content, { mode })
+    // Flushed, or a power cut after the renaming could leave an empty file in the old one's place.
+    writeFileSync(temporary, content, { mode, flush: true })
     renameSync(temporary, file)
   } catch (error) {
     rmSync(temporary, { force: true })
