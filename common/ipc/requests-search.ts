@@ -16,7 +16,7 @@ export const searchRequests = {
   /** For whoever writes workflows; an installed application refuses it. */
   'workflow:runCustom': request(
     z.object({
-      workflow: z.unknown(),
+      workflow: z.unknown().optional(),
       inputVariables: z.record(z.string(), z.unknown()).optional(),
       accountId: z.string().optional(),
       brandId,

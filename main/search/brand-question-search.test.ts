@@ -5,7 +5,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { startPlatform } from '../../service/testing'
 import { log } from '../shell/log'
 import type { DeliveredPlatform } from './manifest'
-import { workflowOf } from './testing'
+import { TestBrowser, workflowOf } from './testing'
 import { addBrand, BRAND_ID, openSearches } from './testing-searches'
 
 log.transports.console.level = false
@@ -223,6 +223,21 @@ test('while the user holds the page the batch waits, and nobody looks at what th
   await expect(questionSearch.search({ brandId: BRAND_ID })).rejects.toThrow(
     '用户正在接管浏览器，无法执行后台任务',
   )
+})
+
+test('a window that is opened anew in mid-batch brings the page for the rest', async () => {
+  const { db, browser, services, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(2))
+  const next = new TestBrowser()
+  browser.agentExtract = async () => {
+    services.browserHost = next.asHost as typeof services.browserHost
+    return { markdown: '答', html: '' }
+  }
+  expect(await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)).toMatchObject({
+    succeeded: 2,
+  })
+  expect(next.calls).toEqual(['open https://a.test/', 'clear viewport'])
 })
 
 test('a question that takes too long makes way for the next', async () => {

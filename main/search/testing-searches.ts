@@ -36,7 +36,16 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
     application: { version: '1.8.0' },
     tracking: { track: () => {} },
   }
-  return { userDataDir, service, session, db, browser, workflowSync, ...createSearches(services, db) }
+  return {
+    userDataDir,
+    service,
+    session,
+    db,
+    browser,
+    services,
+    workflowSync,
+    ...createSearches(services, db),
+  }
 }
 
 export function signIn(userDataDir: string, session: Awaited<ReturnType<RunningService['signUp']>>) {

@@ -58,7 +58,7 @@ export class BrowserTrack extends SearchTrack {
         void reportWorkflowFailure(report)
     } finally {
       const clearing = lock
-        .hold(() => browser.clearViewportOverride())
+        .hold(() => this.options.browser.clearViewportOverride())
         .catch(error => this.log.error('清除 viewport override 失败:', error))
       // Whoever has given up the batch doesn't wait for another search to leave the page.
       if (!this.signal.aborted) await clearing

@@ -106,7 +106,10 @@ export class PlatformQuestionSearchOrchestrator {
     return new BrowserTrack(
       {
         ...this.options,
-        browser: getBrowser(),
+        /** A window that is opened anew in the meantime brings another one. */
+        get browser() {
+          return getBrowser()
+        },
         workerTimeoutMs,
         throttleDelayMs,
         keepAnswer: this.#keepAnswer,
