@@ -1,4 +1,5 @@
 import { describeFetchFailure } from '../../common/fetch-failure'
+import { serviceAddress } from '../accounts/service-address'
 import type { AnalysisRequest, GeoContext } from './analysis-request'
 
 const REQUEST_TIMEOUT_MS = 15_000
@@ -92,7 +93,7 @@ async function requestJson<Data>(
   token: string,
   init: RequestInit = {},
 ): Promise<Data> {
-  const response = await fetchFn(serverUrl + path, {
+  const response = await fetchFn(serviceAddress(path, serverUrl), {
     ...init,
     headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
     signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),

@@ -68,7 +68,7 @@ beforeEach(() => {
       return token
     },
     getUserId: () => 'owner',
-    serverUrl: service.url,
+    serverUrl: `${service.url}/`,
     reanalysisPollIntervalMs: 5,
   }
   runner = new SearchResultAnalysisService(dependencies)
