@@ -15,6 +15,8 @@ const inUserData = (...path: string[]) => join(desktop.userDataDir, ...path)
 let application: Awaited<ReturnType<typeof desktop.open>>
 const open = async (env?: Record<string, string>) => {
   application = await desktop.open(env)
+  // Until then the page still finds out who is signed in, and renews what it finds.
+  await application.page.waitForSelector('::-p-text(使用网页登录)')
   return application.page
 }
 async function quit() {
