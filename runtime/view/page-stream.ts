@@ -52,6 +52,10 @@ export class PageStream {
   async #start() {
     try {
       await this.session.send('Page.startScreencast', { format: 'jpeg', quality })
+      if (!this.#isOn || this.#lastFrame) return
+      // A page that just came to rest may send no frame at all.
+      this.#frameSize = { width: this.size.width, height: this.size.height }
+      this.#restLater()
     } catch (error) {
       // For a moment there is no page: one is making way for another site's.
       if (!String(error).includes('active page')) return
