@@ -54,7 +54,9 @@ test('a page in a window is seen, clicked, scrolled, typed into in Chinese, copi
   await keyboard.send('Input.imeSetComposition', { text: 'jing', selectionStart: 4, selectionEnd: 4 })
   await seenInView('field.value').toBe('a>b jing')
   await keyboard.send('Input.insertText', { text: '净水器' })
-  await seenInView('field.value').toBe('a>b 净水器')
+  // As a screen keyboard or a remote desktop types what no key stands for.
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', text: 'é' })
+  await seenInView('field.value').toBe('a>b 净水器é')
 
   await page.mouse.click(30, 55, { count: 2 })
   await desktop.press('ctrl+c')
@@ -63,7 +65,7 @@ test('a page in a window is seen, clicked, scrolled, typed into in Chinese, copi
   expect(copied).toBe(await inView('String(getSelection())'))
   await page.mouse.click(300, 95)
   await desktop.press('End', 'ctrl+v')
-  await seenInView('field.value').toBe(`a>b 净水器${copied}`)
+  await seenInView('field.value').toBe(`a>b 净水器é${copied}`)
 
   await page.mouse.move(300, 300)
   await page.mouse.wheel({ deltaY: 500 })

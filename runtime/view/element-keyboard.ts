@@ -27,6 +27,9 @@ const pressOf = (type: KeyPress['type'], event: KeyboardEvent): KeyPress => {
   }
 }
 
+/** The text comes to the field by itself: from an input method (229) or a key that no keyboard has (0). */
+const isWriting = ({ isComposing, keyCode }: KeyboardEvent) => isComposing || keyCode === 229 || keyCode === 0
+
 const isPaste = (event: KeyboardEvent) =>
   event.code === 'KeyV' && (isMac ? event.metaKey : event.ctrlKey) && !event.altKey
 
@@ -61,7 +64,7 @@ export class Keyboard {
       tell({ type: 'insert', text: data })
     })
     field.addEventListener('input', event => {
-      // Keys never get here: this comes from an emoji panel, dictation or a screen keyboard.
+      // Ordinary keys never get here: this comes from an emoji panel, dictation or a screen keyboard.
       const { isComposing, inputType, data } = event as InputEvent
       if (isComposing || inputType === 'insertCompositionText') return
       field.value = ''
@@ -96,7 +99,7 @@ export class Keyboard {
   }
 
   down(event: KeyboardEvent) {
-    if (event.isComposing || event.keyCode === 229) return
+    if (isWriting(event)) return
     const press = pressOf('down', event)
     if (isPaste(event)) {
       this.#paste = press
@@ -107,7 +110,7 @@ export class Keyboard {
   }
 
   up(event: KeyboardEvent) {
-    if (!event.isComposing && event.keyCode !== 229) this.tell({ type: 'key', press: pressOf('up', event) })
+    if (!isWriting(event)) this.tell({ type: 'key', press: pressOf('up', event) })
   }
 
   async #pasted(data: DataTransfer) {
