@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
@@ -47,6 +47,9 @@ test('a brand has one logo, of the type that was saved last', async () => {
   expect(readdirSync(brandFolder)).toEqual(['logo.png'])
   await save('')
   expect(readdirSync(brandFolder)).toEqual([])
+
+  symlinkSync(import.meta.filename, join(brandFolder, 'logo.png'))
+  expect((await ask('brands:getLogo', { brandId: BRAND })).error?.message).toBe('Path traversal not allowed')
 })
 
 test('files are written whole, read back, and opened only when they are documents', async () => {

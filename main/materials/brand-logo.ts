@@ -2,6 +2,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { replaceFile } from '../shell/files'
+import { assertWithinRoot } from '../shell/path-guards'
 import { getBrandDir } from '../shell/user-data'
 
 /** In the order in which a logo is looked for. An image of any other type is kept as the first. */
@@ -28,7 +29,9 @@ export function saveBrandLogo(userData: string, brandId: string, dataUrl?: strin
 
 export function findBrandLogo(userData: string, brandId: string) {
   const extension = extensions.find(name => existsSync(logoPath(userData, brandId, name)))
-  return extension && { path: logoPath(userData, brandId, extension), mediaType: mediaTypes[extension] }
+  if (!extension) return
+  const path = assertWithinRoot(getBrandDir(userData, brandId), logoPath(userData, brandId, extension))
+  return { path, mediaType: mediaTypes[extension] }
 }
 
 function deleteLogos(userData: string, brandId: string, types: Extension[]) {
