@@ -30,6 +30,7 @@ test('".env" fills gaps only, each later file overrides all before it', () => {
 
 test.each([
   [{ VELMORA_USER_DATA_DIR: '/data', VELMORA_INSTANCE_NAME: 'Two' }, true, '/data'],
+  [{ VELMORA_USER_DATA_DIR: 'data' }, true, join(process.cwd(), 'data')],
   [{ VELMORA_USER_DATA_DIR: '', VELMORA_INSTANCE_NAME: 'Two' }, true, join('/config', 'Two')],
   [{}, false, join('/config', 'VelMora Dev')],
   [{}, true, '/config/VelMora'],

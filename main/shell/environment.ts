@@ -1,6 +1,6 @@
 // What is settled before anything starts: environment files, the user-data folder, the engine's language.
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { config } from 'dotenv'
 import type { Application } from '../../runtime/types'
 import { log } from './log'
@@ -33,7 +33,8 @@ export function resolveUserDataPath(
   { defaultUserDataPath, isPackaged }: Pick<Application, 'defaultUserDataPath' | 'isPackaged'>,
   env = process.env,
 ): string {
-  if (env.VELMORA_USER_DATA_DIR) return env.VELMORA_USER_DATA_DIR
+  // The engines run in other folders, where a relative path would mean something else.
+  if (env.VELMORA_USER_DATA_DIR) return resolve(env.VELMORA_USER_DATA_DIR)
   const beside = (name: string) => join(dirname(defaultUserDataPath), name)
   if (env.VELMORA_INSTANCE_NAME) return beside(env.VELMORA_INSTANCE_NAME)
   return isPackaged ? defaultUserDataPath : beside('VelMora Dev')
