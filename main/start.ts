@@ -17,18 +17,12 @@ import { chooseUserDataDir, loadEnvFiles, setEngineSwitches } from './shell/envi
 import { inspectFailuresWith } from './shell/ipc-envelope'
 import { startLocalService } from './shell/local-service'
 import { initializeLogger, log } from './shell/log'
-import {
-  MAIN_WINDOW_SIZE,
-  openMainWindow,
-  pageServerUrl,
-  reopenOnActivation,
-  tellOfDatabaseFailure,
-  tellOfFailedStart,
-} from './shell/main-window'
+import { MAIN_WINDOW_SIZE, openMainWindow, pageServerUrl, reopenOnActivation } from './shell/main-window'
 import { handleProcessErrors, reportCertificateErrors, reportDatabaseFailure } from './shell/process-errors'
 import { newProcessState } from './shell/process-state'
 import { startScheduledWork } from './shell/scheduled-work'
 import { shutDownOnQuit } from './shell/shutdown'
+import { tellOfDatabaseFailure, tellOfFailedStart, tellOfRestoredDatabase } from './shell/start-messages'
 import { isDatabaseLarge, showStartingWhileSlow } from './shell/starting-window'
 import { getLocalServiceDir } from './shell/user-data'
 import { DiskSpaceMonitorService } from './system/free-space'
@@ -72,6 +66,7 @@ async function start(application: Application) {
   endNotice()
   signIns.deliverPending()
   if (databaseFailure) tellOfDatabaseFailure(services, databaseFailure)
+  else if (services.database.restoredFrom) tellOfRestoredDatabase(services, services.database.restoredFrom)
   await startScheduledWork(services)
   reopenOnActivation(services)
   return services

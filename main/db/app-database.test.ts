@@ -166,6 +166,7 @@ describe('a damaged database', () => {
     if (keepsLog)
       expect([digest(file('.damaged')), existsSync(file('.damaged-wal'))]).toEqual([damaged, true])
     expect(events()).toEqual(['integrity_check false', 'integrity_check true'])
+    expect(database.restoredFrom).toEqual(statSync(file('.backup')).mtime)
     expect(existsSync(file('.restored'))).toBe(false)
     insertBrand(database.getInstance(), 'c')
   })

@@ -22,6 +22,8 @@ interface Surroundings {
 
 /** Owns the application's one database file and the connection to it. */
 export class AppDatabase {
+  /** The time of the backup, when one took the place of a damaged database. */
+  restoredFrom?: Date
   private connection?: Database
   private file = ''
   private openFile!: (file: string, options?: Options) => Database
@@ -171,6 +173,7 @@ export class AppDatabase {
       '[AppDatabase] integrity_check passed after restore from backup (business data may be up to 24h stale)',
     )
     this.report('integrity_check', 'Restored from backup successfully', { is_recovered: true }, size)
+    this.restoredFrom = stat(this.backupFile)?.mtime
     return restored
   }
 

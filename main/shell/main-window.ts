@@ -1,9 +1,8 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { bridgeScript } from '../../common/ipc/bridge-script'
 import type { PageSettings } from '../../common/page-settings'
-import { APP_NAME, setting } from '../../common/settings'
+import { setting } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
 import { initBrowserHost } from '../browser/init-browser-host'
 import type { Services } from '../services'
@@ -52,38 +51,6 @@ export function reopenOnActivation(services: Services) {
   services.application.on('activate', () => {
     if (!windowsWithBridge(services.application).length) void openMainWindow(services)
   })
-}
-
-/** The window works without the database, but nobody should find that out by losing something. */
-export async function tellOfDatabaseFailure({ application, mainWindow }: Services, failure: unknown) {
-  if (mainWindow?.isLoading)
-    await new Promise(resolve => mainWindow.on('didFinishLoad', resolve as () => void))
-  await application.dialogs.message(mainWindow, {
-    kind: 'error',
-    title: '数据库无法打开',
-    message: '本次运行无法读取或保存品牌数据。请按下面的说明处理后重新启动。',
-    detail: failure instanceof Error ? failure.message : String(failure),
-    buttons: ['知道了'],
-  })
-}
-
-/** Who started it from the desktop sees no terminal. The usual folder may be what is wrong, so this needs another. */
-export async function tellOfFailedStart(application: Application, failure: unknown) {
-  const folder = application.userDataPath
-  const temporaryFolder = await mkdtemp(join(tmpdir(), 'velmora-'))
-  try {
-    application.userDataPath = temporaryFolder
-  } catch {
-    // The windows work already, and go on in the usual one.
-  }
-  await application.dialogs.message(undefined, {
-    kind: 'error',
-    title: `${APP_NAME} 无法启动`,
-    message: `请检查数据文件夹能否写入、磁盘空间是否充足，然后重新启动：\n${folder}`,
-    detail: failure instanceof Error ? failure.message : String(failure),
-    buttons: ['知道了'],
-  })
-  await rm(temporaryFolder, { recursive: true, force: true })
 }
 
 /** The page server of `npm run dev`, in unpackaged runs only. */

@@ -1,0 +1,54 @@
+// What the user must hear about a start that did not go well.
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { APP_NAME } from '../../common/settings'
+import type { Application, Dialogs } from '../../runtime/types'
+import type { Services } from '../services'
+import { getDatabasePath } from './user-data'
+
+/** The window works without the database, but nobody should find that out by losing something. */
+export const tellOfDatabaseFailure = (services: Services, failure: unknown) =>
+  tell(services, {
+    kind: 'error',
+    title: '数据库无法打开',
+    message: '本次运行无法读取或保存品牌数据。请按下面的说明处理后重新启动。',
+    detail: failure instanceof Error ? failure.message : String(failure),
+  })
+
+/** What was done since the backup is missing, and only its user knows what that was. */
+export const tellOfRestoredDatabase = (services: Services, backupTime: Date) =>
+  tell(services, {
+    kind: 'warning',
+    title: '数据已从备份恢复',
+    message: `数据库文件已损坏或丢失，已换成 ${backupTime.toLocaleString('zh-CN')} 的备份。此后所做的更改可能需要重新录入。`,
+    detail: `原来的文件保留在：${getDatabasePath(services.userDataDir)}.damaged`,
+  })
+
+async function tell(
+  { application, mainWindow }: Services,
+  message: Omit<Parameters<Dialogs['message']>[1], 'buttons'>,
+) {
+  if (mainWindow?.isLoading)
+    await new Promise(resolve => mainWindow.on('didFinishLoad', resolve as () => void))
+  await application.dialogs.message(mainWindow, { ...message, buttons: ['知道了'] })
+}
+
+/** Who started it from the desktop sees no terminal. The usual folder may be what is wrong, so this needs another. */
+export async function tellOfFailedStart(application: Application, failure: unknown) {
+  const folder = application.userDataPath
+  const temporaryFolder = await mkdtemp(join(tmpdir(), 'velmora-'))
+  try {
+    application.userDataPath = temporaryFolder
+  } catch {
+    // The windows work already, and go on in the usual one.
+  }
+  await application.dialogs.message(undefined, {
+    kind: 'error',
+    title: `${APP_NAME} 无法启动`,
+    message: `请检查数据文件夹能否写入、磁盘空间是否充足，然后重新启动：\n${folder}`,
+    detail: failure instanceof Error ? failure.message : String(failure),
+    buttons: ['知道了'],
+  })
+  await rm(temporaryFolder, { recursive: true, force: true })
+}
