@@ -33,9 +33,11 @@ export function shutDownOnQuit(services: Services) {
     if (closeGuard.holdsQuit(quit)) return
     quit.preventDefault()
     hasBegun = true
+    log.info('[velmora] Shutting down')
     void shutDown(services)
   })
   application.on('allWindowsClosed', () => {
+    log.info('[velmora] All windows closed')
     if (process.platform !== 'darwin') application.quit()
   })
 }
