@@ -3,6 +3,7 @@ import type { Emitter } from '../emitter'
 import type { Session } from '../engine/protocol'
 import { loadError, loadFailure } from '../load-failure'
 import type { LoadFailure, WebViewEvents } from '../types'
+import { endHungScript } from './responsiveness'
 
 /** What `load` waits for. */
 interface Load {
@@ -23,6 +24,8 @@ export class PageLoads {
   title = ''
   icons: string[] = []
   isLoading = false
+  /** The next document has been asked for, and nothing of it has come. */
+  isAwaitingServer = false
   #history: Protocol.Page.NavigationEntry[] = []
   #position = 0
   /** Every page starts blank; that is no place to go back to. */
@@ -32,7 +35,7 @@ export class PageLoads {
   #refusedUrl: string | undefined
   /** Instead of a document that could not be loaded, the engine shows a page of its own about it. */
   #showsError = false
-  #document: 'loading' | 'finishing' | 'finished' = 'finished'
+  #document: 'loading' | 'finishing' | 'finished' | 'gone' = 'finished'
   /** Why the latest documents did not come, by the id of their navigation. */
   readonly #errorTexts = new Map<string, string>()
   #reportedFailure: string | undefined
@@ -98,13 +101,16 @@ export class PageLoads {
     this.#abort()
   }
 
-  reload() {
+  async reload() {
+    await this.#letGo()
     this.session.send('Page.reload').catch(() => {})
   }
 
-  step(distance: 1 | -1) {
+  async step(distance: 1 | -1) {
     const entry = this.#history[this.#position + distance]
-    if (entry) this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(() => {})
+    if (!entry) return
+    await this.#letGo()
+    this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(() => {})
   }
 
   async clearHistory() {
@@ -124,14 +130,24 @@ export class PageLoads {
   /** The page's process or the page itself is gone. */
   ended() {
     this.isLoading = false
+    this.isAwaitingServer = false
+    this.#document = 'gone'
     this.#abort()
+  }
+
+  async #letGo() {
+    if (!this.isAwaitingServer && this.#document !== 'gone') await endHungScript(this.session)
   }
 
   async #start(load: Load) {
     const { url } = load
+    await this.#letGo()
+    if (load !== this.#load) return
     try {
       const { errorText, loaderId } = await this.session.send('Page.navigate', { url })
       load.navigation = loaderId
+      // Where the page's process died, the engine tells that right after this answer.
+      if (errorText === 'net::ERR_ABORTED') await this.#readHistory()
       if (errorText) this.#fail(loadFailure(errorText, url), loaderId, load)
       // Without a new document it was a step within the page.
       else if (loaderId) this.#settle()
@@ -144,8 +160,10 @@ export class PageLoads {
 
   #setLoading(isLoading: boolean) {
     this.isLoading = isLoading
+    if (isLoading) return
+    this.isAwaitingServer = false
     // A page that stops itself has no load event.
-    if (!isLoading) void this.#finish()
+    void this.#finish()
   }
 
   async #navigated({ url, urlFragment = '', unreachableUrl, loaderId }: Protocol.Page.Frame) {
@@ -213,6 +231,7 @@ export class PageLoads {
     ...response
   }: Protocol.Fetch.RequestPausedEvent) {
     const isMainDocument = frameId === this.mainFrameId && resourceType === 'Document'
+    if (isMainDocument) this.isAwaitingServer = !response.responseStatusCode && !response.responseErrorReason
     if (isMainDocument && !this.#mayGoOn(request.url, response))
       // The one reason at which the page stays as it is.
       return this.session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })

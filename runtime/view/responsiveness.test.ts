@@ -4,12 +4,17 @@ import { watchResponsiveness } from './responsiveness'
 
 afterEach(() => void vi.useRealTimers())
 
-test('a page counts as hung while it leaves a question unanswered', async () => {
+test('a page counts as hung while it leaves a question unanswered, and not while its server does', async () => {
   vi.useFakeTimers()
   let answer = () => {}
   const send = vi.fn(() => new Promise<void>(resolve => (answer = resolve)))
   const told: boolean[] = []
-  const stop = watchResponsiveness({ send } as unknown as Session, isResponsive => told.push(isResponsive))
+  let isAwaitingServer = false
+  const stop = watchResponsiveness(
+    { send } as unknown as Session,
+    () => isAwaitingServer,
+    isResponsive => told.push(isResponsive),
+  )
 
   await vi.advanceTimersByTimeAsync(7900)
   answer()
@@ -19,7 +24,14 @@ test('a page counts as hung while it leaves a question unanswered', async () => 
   await vi.advanceTimersByTimeAsync(0)
   expect(told).toEqual([false, true])
 
+  isAwaitingServer = true
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(told).toHaveLength(2)
+  isAwaitingServer = false
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(told).toEqual([false, true, false])
+
   stop()
   await vi.advanceTimersByTimeAsync(60_000)
-  expect([told.length, send.mock.calls.length]).toEqual([2, 2])
+  expect([told.length, send.mock.calls.length]).toEqual([3, 3])
 })

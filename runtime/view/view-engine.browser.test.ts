@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -151,6 +152,18 @@ test('a page goes where its listeners let it, and opens no windows', async () =>
   expect(requested).toEqual(['/sent-on'])
 })
 
+test('a page whose script never ends can be left', async () => {
+  const view = await openView()
+  await view.load(`${base}/end`)
+  for (const leave of [() => view.load(`${base}/links`), () => view.reload(), () => view.goBack()]) {
+    await evaluate(view, 'void setTimeout(() => { for (;;); })')
+    const loaded = next(view, 'didFinishLoad')
+    await leave()
+    await loaded
+  }
+  expect(view.url).toBe(`${base}/end`)
+})
+
 test('a debugger changes the page only while it is attached', async () => {
   const view = await openView(`${base}/end`, { width: 900, height: 600, ratio: 2 })
   await next(view, 'didFinishLoad')
@@ -187,6 +200,17 @@ test('a dead page is told and loads again; the end of the engine ends its views,
   expect((await crashed).reason).toBe('crashed')
   await view.load(`${base}/links`)
   expect(view.title).toBe('页面 /links')
+
+  const order: string[] = []
+  view.on('crashed', () => order.push('crashed'))
+  requested.length = 0
+  const slow = view.load(`${base}/silence`).catch(() => order.push('not loaded'))
+  await expect.poll(() => requested).toContain('/silence')
+  // The engine holds back commands to a page on its way.
+  const pages = execFileSync('pgrep', ['-f', `type=renderer.*${profileFolder}`], { encoding: 'utf8' })
+  for (const id of pages.trim().split('\n')) process.kill(Number(id), 'SIGKILL')
+  await slow
+  expect(order).toEqual(['crashed', 'not loaded'])
 
   const end = Promise.all([next(view, 'crashed'), next(view, 'destroyed')])
   engine.kill()

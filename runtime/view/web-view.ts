@@ -45,7 +45,6 @@ export class EngineWebView implements WebView {
   readonly #input: PageInput
   readonly #reports: PageReports
   readonly #stopWatching: Off
-  #isResponsive = true
 
   constructor(
     readonly id: number,
@@ -62,10 +61,11 @@ export class EngineWebView implements WebView {
     this.#input = new PageInput(session, this.#stream, surroundings.fillClipboard)
     this.#reports = new PageReports(session, targetId, report => this.#reported(report))
     this.debugger = new PageDebugger(connection, targetId, () => this.#setRatio().catch(() => {}))
-    this.#stopWatching = watchResponsiveness(session, isResponsive => {
-      this.#isResponsive = isResponsive
-      this.#events.emit(isResponsive ? 'responsive' : 'unresponsive')
-    })
+    this.#stopWatching = watchResponsiveness(
+      session,
+      () => this.#loads.isAwaitingServer,
+      isResponsive => this.#events.emit(isResponsive ? 'responsive' : 'unresponsive'),
+    )
     for (const [event, name] of Object.entries(elementEvents) as [keyof typeof elementEvents, string][])
       this.#events.on(event, detail => surroundings.show({ type: 'event', name, detail }))
     session.on('Page.javascriptDialogOpening', ({ type }) => {
@@ -130,21 +130,13 @@ export class EngineWebView implements WebView {
     return this.#loads.isLoading
   }
 
-  load(url: string) {
-    this.#free()
-    return this.#loads.load(url)
-  }
-
-  reload() {
-    this.#free()
-    this.#loads.reload()
-  }
-
+  load = (url: string) => this.#loads.load(url)
+  reload = () => void this.#loads.reload()
   stop = () => this.#loads.stop()
   canGoBack = () => this.#loads.canGoBack
   canGoForward = () => this.#loads.canGoForward
-  goBack = () => this.#loads.step(-1)
-  goForward = () => this.#loads.step(1)
+  goBack = () => void this.#loads.step(-1)
+  goForward = () => void this.#loads.step(1)
   clearHistory = () => this.#loads.clearHistory()
 
   /** The engine plays no sound at all. */
@@ -199,11 +191,6 @@ export class EngineWebView implements WebView {
       default:
         return this.#input.act(message)
     }
-  }
-
-  /** A script that never ends would keep the page from leaving. */
-  #free() {
-    if (!this.#isResponsive) this.page.session.send('Runtime.terminateExecution').catch(() => {})
   }
 
   #reported({ field, cursor, choices, hasNewCookies, ...head }: PageReport) {
