@@ -1,6 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -50,7 +59,10 @@ beforeEach(async () => {
         : {}),
     })
     if (file.endsWith('.json') || body.length <= breakAfter) response.end(body)
-    else response.write(body.subarray(0, breakAfter), () => setTimeout(() => response.destroy(), 50))
+    else {
+      response.write(body.subarray(0, breakAfter))
+      void vi.waitUntil(hasSavedSome, { timeout: 30_000 }).then(() => response.destroy())
+    }
   }).listen(0, '127.0.0.1')
   await new Promise(done => server.once('listening', done))
   vi.stubEnv('VELMORA_UPDATE_URL', `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
@@ -62,6 +74,12 @@ afterEach(() => {
   server.close()
   rmSync(dir, { recursive: true })
 })
+
+/** What the client has not read when the connection breaks is lost. */
+function hasSavedSome() {
+  const downloads = join(dir, 'data/velmora-updater')
+  return readdirSync(downloads).some(name => statSync(join(downloads, name)).size > 0)
+}
 
 /** Puts a release on the server: an archive with its package.json and some weight. */
 function release(version: string, changes: Partial<UpdateFeed> = {}) {
