@@ -122,8 +122,8 @@ export interface Field {
   /** The part of it that can be seen. */
   box: Box
   caret: Box
-  /** The document itself can be scrolled, not just parts of it. */
-  isOnScrollingPage: boolean
+  /** How far the document itself is scrolled. */
+  scrolled: { x: number; y: number }
 }
 
 /** What the script beside a foreign page tells when it has changed. */

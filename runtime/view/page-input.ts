@@ -34,11 +34,11 @@ export class PageInput {
   #usedAt = 0
   #sent: Promise<unknown> = Promise.resolve()
   readonly #moves = new Latest<MouseAction>(
-    action => this.session.send('Input.dispatchMouseEvent', action),
+    action => this.#sendWhole(action),
     (_, next) => next,
   )
   readonly #turns = new Latest<WheelTurn>(
-    turn => this.session.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...turn }),
+    turn => this.#sendWhole({ type: 'mouseWheel', ...turn }),
     (before, next) => ({ ...next, deltaX: before.deltaX + next.deltaX, deltaY: before.deltaY + next.deltaY }),
   )
   readonly #scroll = new SmoothScroll(turn => this.#turns.send(turn))
@@ -67,9 +67,16 @@ export class PageInput {
     if (action.type === 'paste') await this.fillClipboard(action.content)
     this.#moves.flush()
     this.#turns.flush()
-    const done = this.#dispatch(action)
-    const shows = action.type !== 'mouse' && !(action.type === 'key' && action.press.type === 'up')
-    done.then(() => (shows ? this.stream.showField() : undefined)).catch(() => {})
+    const types = action.type !== 'mouse' && !(action.type === 'key' && action.press.type === 'up')
+    if (types) this.stream.holdFrames()
+    const done = this.#dispatch(action).catch(() => {})
+    if (types) void done.then(() => this.stream.showField())
+  }
+
+  /** Sends at once when it can, so that nothing overtakes it. */
+  async #sendWhole(event: Protocol.Input.DispatchMouseEventRequest) {
+    if (this.stream.isInPart) await this.stream.whole()
+    await this.session.send('Input.dispatchMouseEvent', event)
   }
 
   #dispatch(action: Exclude<UserAction, { type: 'wheel' }>): Promise<unknown> {

@@ -11,6 +11,8 @@ const patchQuality = 90
 const restMs = 150
 /** Between two keys, a picture of the whole would hold up that of the next key. */
 const typingMs = 1000
+/** Who types without a pause misses the rest of the page for no longer than this. */
+const maxHeldMs = 500
 /** A field as large as this gains nothing over the next frame. */
 const maxPatchArea = 400_000
 
@@ -21,6 +23,9 @@ export class PageStream {
   /** The field that has the focus: where the next key will show. */
   field: Field | null = null
   #isOn = false
+  #isHeld = false
+  /** When the first frame was held back that nobody has seen since; 0 if there is none. */
+  #heldSince = 0
   #lastFrame = ''
   #restTimer: NodeJS.Timeout | undefined
   /** While the engine takes a picture of a part, it shows nothing but that part to everybody. */
@@ -45,8 +50,19 @@ export class PageStream {
     this.#isOn = isOn
     clearTimeout(this.#restTimer)
     this.#lastFrame = ''
+    this.#isHeld = false
     if (isOn) void this.#start()
     else this.session.send('Page.stopScreencast').catch(() => {})
+  }
+
+  /** To be called before something is typed: a frame of the whole page would hold up the picture of the field. */
+  holdFrames() {
+    this.#typedAt = Date.now()
+    if (this.#isHeld || !this.#fieldBox()) return
+    this.#heldSince ||= this.#typedAt
+    if (this.#typedAt - this.#heldSince > maxHeldMs) return
+    this.#isHeld = true
+    this.session.send('Page.stopScreencast').catch(() => {})
   }
 
   async #start() {
@@ -60,33 +76,44 @@ export class PageStream {
       // For a moment there is no page: one is making way for another site's.
       if (!String(error).includes('active page')) return
       await delay(restMs)
-      if (this.#isOn) await this.#start()
+      if (this.#isOn && !this.#isHeld) await this.#start()
     }
   }
 
-  /** Shows what a key press did before the next frame can: a small picture is made faster than a large one. */
-  async showField() {
-    this.#typedAt = Date.now()
-    // While it takes a picture of a part, the engine scrolls as if the page were no larger than that.
-    if (!this.#isOn || !this.field || this.field.isOnScrollingPage || this.#photographs) return
-    if (this.camera() !== this.session) return
+  /** Shows what was typed before the next frame can: a small picture is made faster than a large one. */
+  async showField(): Promise<void> {
     if (this.#patch) {
       this.#patch.isStale = true
       return
     }
-    const box = whole(this.field.box)
-    if (!box.width || !box.height || box.width * box.height > maxPatchArea || hasSize(box, this.#frameSize))
-      return
-    const patch = { isStale: false, done: this.#showPart(box) }
-    this.#patch = patch
-    await patch.done
-    this.#patch = undefined
-    if (patch.isStale) await this.showField()
+    const box = this.#fieldBox()
+    if (box) {
+      const patch = { isStale: false, done: this.#showPart(box) }
+      this.#patch = patch
+      await patch.done
+      this.#patch = undefined
+      if (patch.isStale) return this.showField()
+    }
+    if (!this.#isHeld) return
+    this.#isHeld = false
+    if (this.#isOn) await this.#start()
   }
 
-  /** Resolves when the page has its own size again; what is done before would go astray. */
+  /** The part of the view that a picture of its own is worth. */
+  #fieldBox() {
+    if (!this.#isOn || !this.field || this.#photographs || this.camera() !== this.session) return
+    const box = whole(this.field.box)
+    const area = box.width * box.height
+    return area && area <= maxPatchArea && !hasSize(box, this.#frameSize) ? box : undefined
+  }
+
+  /** The page has the size of a part of it for a moment: what is done meanwhile would go astray. */
+  get isInPart() {
+    return this.#patch !== undefined
+  }
+
   async whole() {
-    await this.#patch?.done
+    while (this.#patch) await this.#patch.done
   }
 
   /** A picture for others than the window. */
@@ -104,7 +131,8 @@ export class PageStream {
   async #showPart(box: Box) {
     this.#patchedBox = box
     const takenAt = Date.now() / 1000
-    const clip = { ...box, scale: 1 }
+    const { x, y } = this.field!.scrolled
+    const clip = { ...box, x: box.x + x, y: box.y + y, scale: 1 }
     const picture = await this.session
       .send('Page.captureScreenshot', { format: 'jpeg', quality: patchQuality, clip })
       .catch(() => undefined)
@@ -120,6 +148,7 @@ export class PageStream {
     const { deviceWidth: width, deviceHeight: height, timestamp = 0 } = metadata
     // Taking a picture makes the engine send it as a frame too, and then the frame before once more.
     if (!this.#isOn || this.#isOfPicture({ width, height }) || data === this.#lastFrame) return
+    this.#heldSince = 0
     this.#lastFrame = data
     this.#frameSize = { width, height }
     const isBehindPatch = timestamp < this.#patchedAt
