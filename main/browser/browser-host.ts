@@ -313,6 +313,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   #recover({ reason, crashReason, exitCode }: PageDeath) {
     const { mainWindow, track } = this.#options
     const { url } = this.#page
+    log.error(`[BrowserHost] The page is gone: ${reason} (${crashReason}, exit code ${exitCode})`)
     track('sys_browserview_crash', {
       reason: crashReason || reason,
       exit_code: exitCode,
