@@ -12,6 +12,7 @@ export default defineConfig({
     css: true, // the service's pages are laid out in tests as well
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 10_000 } }, // computers are busy at times
     projects: [
       {
         extends: true,

@@ -52,7 +52,7 @@ test('a file without a telling name turns to the editor, unless the user has gon
   await Promise.resolve()
   expect(store().knowledgeViewMode).toBe('list')
   answers[1](file)
-  await vi.waitFor(() => expect(store().knowledgeViewMode).toBe('editor'))
+  await expect.poll(() => store().knowledgeViewMode).toBe('editor')
 })
 
 const reversed = [...DEFAULT_TAB_ORDER].reverse()

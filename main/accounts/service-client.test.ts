@@ -209,7 +209,7 @@ test('the request log tells everything but tokens', async () => {
     vi.spyOn(log, level).mockImplementation((...parts) => void lines.push(JSON.stringify(parts)))
   signIn(short.pop()!)
   await authenticatedFetch(`${service.url}/a%2Cb?q=%E7%8E%8B`, { ...options(), headers: { 'X-A': 'b' } })
-  await vi.waitFor(() => expect(lines).toHaveLength(4))
+  await expect.poll(() => lines).toHaveLength(4)
 
   const text = lines.join('\n')
   for (const token of [...stored(), ...tokensOf(session)]) expect(text).not.toContain(token)

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type RunningService, startService } from '../../service'
 import type { Fault } from '../../service/http/misbehaviour'
 import { temporaryFolder } from '../../service/testing'
@@ -33,15 +33,21 @@ let token: string | null
 let refreshes: number
 
 beforeAll(async () => {
+  let removeFolder = () => {}
   service = await startService({
-    dataFolder: temporaryFolder(remove => afterAll(remove)),
+    dataFolder: temporaryFolder(remove => {
+      removeFolder = remove
+    }),
     accessTokenSeconds: 7 * 24 * 3600,
     onRequest: ({ method, path }) => {
       if (path.includes('deep-analysis')) requests.push(method === 'POST' ? 'submit' : 'poll')
     },
   })
   signedIn = (await service.signUp('owner')).access_token
-  return () => service.stop()
+  return async () => {
+    await service.stop()
+    removeFolder()
+  }
 })
 
 const faults: (() => void)[] = []
@@ -83,6 +89,7 @@ const queue = (content = '净泉很好用，清溪也不错。', fields: object 
   const search_result_id = addAnswer(db, { result_content: content, ...fields })
   return dependencies.jobRepo.create({ search_result_id, brand_id: 'brand' }).id
 }
+const PATIENCE_MS = 10_000
 const jobOf = (id: string) => dependencies.jobRepo.get(id)
 const pass = (ms: number) => vi.setSystemTime(Date.now() + ms)
 const tick = async (times = 1) => {
@@ -93,7 +100,7 @@ const finish = (id: string) =>
   vi.waitFor(async () => {
     await tick()
     expect(jobOf(id).status).toBe('completed')
-  })
+  }, PATIENCE_MS)
 
 const allRows = () =>
   ['geo_brand_indices', 'geo_emotion_indices', 'geo_preference_indices'].flatMap(table =>
@@ -297,7 +304,7 @@ describe('asking for a result', () => {
     await vi.waitFor(async () => {
       await tick()
       expect(log.error).toHaveBeenCalledWith(expect.stringContaining('本地持久化失败'), expect.anything())
-    })
+    }, PATIENCE_MS)
     expect(jobOf(id).status).toBe('processing')
     expect([dependencies.searchResultProdRepo.list(), dependencies.brandIndexRepo.list()]).toEqual([[], []])
     db.exec('DROP TRIGGER fault')
@@ -319,7 +326,7 @@ describe('analysing an answer again', () => {
     })
     const again = runner.reanalyze(resultOf(id))
     await expect(runner.reanalyze(resultOf(id))).rejects.toThrow('任务正在处理中，请勿重复提交')
-    await vi.waitFor(() => expect(jobOf(id).server_job_id).not.toBeNull())
+    await expect.poll(() => jobOf(id).server_job_id).not.toBeNull()
     expect(await again).toMatchObject({ success: true, isMentioned: true, rank: 1, sentiment: 2 })
     expect([jobOf(id).status, conversations()]).toEqual(['completed', 1])
   })

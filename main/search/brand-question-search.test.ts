@@ -162,7 +162,7 @@ test('on the pages, obstacles close a platform, passing failures get a second tr
     screenshot_reliable: true,
   })
   // Only what failed for good is reported.
-  await vi.waitFor(() => expect(reports).toHaveBeenCalledTimes(1))
+  await expect.poll(() => reports).toHaveBeenCalledTimes(1)
   expect(reports.mock.calls[0][0]).toBe(`${service.url}/api/v1/shared-workflows/a_workflow/failures`)
   expect((await reports.mock.results[0].value).status).toBe(200)
 })

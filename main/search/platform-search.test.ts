@@ -92,7 +92,7 @@ test('an abort answers at once, wherever the search is', async () => {
   const searches = ['kimi', 'chat', 'chat'].map(code =>
     platformSearch.search({ ...ask(code), signal: abort.signal }),
   )
-  await vi.waitFor(() => expect(browser.listenerCount('stateChanged')).toBe(1))
+  await expect.poll(() => browser.listenerCount('stateChanged')).toBe(1)
   const startedAt = Date.now()
   abort.abort()
   expect((await Promise.all(searches)).map(({ error }) => error)).toEqual([

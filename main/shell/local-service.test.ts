@@ -5,7 +5,7 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { nodeProcess } from '../../scripts/build.mjs'
 import { root } from '../../scripts/page-scripts.mjs'
 import { startLocalService } from './local-service'
@@ -38,8 +38,8 @@ test('the service takes another port when its own is taken, comes back after a c
     expect(await isUp(service.url)).toBe(true)
 
     process.kill(service.processId, 'SIGKILL')
-    await vi.waitFor(async () => expect(await isUp(service.url)).toBe(false))
-    await vi.waitFor(async () => expect(await isUp(service.url)).toBe(true), 5000)
+    await expect.poll(() => isUp(service.url)).toBe(false)
+    await expect.poll(() => isUp(service.url)).toBe(true)
   } finally {
     await service.stop()
     occupant.close()
@@ -58,7 +58,7 @@ test('it ends when the application is killed', async () => {
   const [{ url }] = (await once(application, 'message')) as [{ url: string }]
   expect(await isUp(url)).toBe(true)
   application.kill('SIGKILL')
-  await vi.waitFor(async () => expect(await isUp(url)).toBe(false), 5000)
+  await expect.poll(() => isUp(url)).toBe(false)
 })
 
 test('a service that cannot start says why', async () => {

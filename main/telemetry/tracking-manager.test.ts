@@ -83,7 +83,7 @@ function startRun(state: Partial<ProcessState> = {}) {
 const names = () => received.map(({ payload }) => payload.name)
 const properties = () => received.at(-1)!.payload.properties
 const saved = (): TrackingQueueEvent[] => JSON.parse(readFileSync(pendingFile, 'utf8'))
-const arrived = (count: number) => vi.waitFor(() => expect(received).toHaveLength(count))
+const arrived = (count: number) => expect.poll(() => received).toHaveLength(count)
 
 test('an event arrives with its context, without home folders, under a hashed id', async () => {
   vi.stubEnv('VELMORA_ANALYTICS_CLIENT_SECRET', 'sec_1')
@@ -132,10 +132,7 @@ test('a pass sends 30 events with 5 requests in flight, and events may come mean
   expect([received.length, inFlight.most]).toEqual([30, 5])
   manager.track('sys_port_bind_collision')
   await arrived(60)
-  await vi.waitFor(async () => {
-    await manager.flushQueue()
-    expect(received).toHaveLength(72)
-  })
+  await expect.poll(() => manager.flushQueue().then(() => received)).toHaveLength(72)
   expect(names().slice(-2)).toEqual(['screen_close', 'sys_port_bind_collision'])
 })
 
@@ -232,7 +229,7 @@ test('crash dumps of an earlier run are reported once and deleted', async () => 
   mkdirSync(join(dir, 'dumps/new'), { recursive: true })
   for (const name of ['a.dmp', 'new/b.dmp', 'c.DMP']) writeFileSync(join(dir, 'dumps', name), '')
   await startRun().initialize()
-  await vi.waitFor(() => expect(existsSync(join(dir, 'dumps/new/b.dmp'))).toBe(false))
+  await expect.poll(() => existsSync(join(dir, 'dumps/new/b.dmp'))).toBe(false)
   resume()
   await arrived(1)
   expect(properties()).toMatchObject({ crash_dump_count: 2, dump_files: ['a.dmp', 'b.dmp'] })

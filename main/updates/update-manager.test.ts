@@ -129,7 +129,7 @@ function startRun({ version = '1.9.9', isPackaged = true } = {}) {
   return { manager, state }
 }
 const reached = (manager: UpdateManager, status: UpdateStatus['status']) =>
-  vi.waitFor(() => expect(manager.getStatus().status).toBe(status))
+  expect.poll(() => manager.getStatus().status).toBe(status)
 
 test('a newer version is found, downloaded and put in the place of the old one', async () => {
   release('1.10.0')

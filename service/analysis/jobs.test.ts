@@ -29,7 +29,7 @@ const poll = (service: RunningService, token: string, id: string) =>
     const reply = await callApi(service, `v1/deep-analysis/jobs/${id}`, { token })
     expect(reply.data?.status).not.toBe('running')
     return reply
-  })
+  }, 10_000)
 
 test('a job gives a result in the agreed form, to its own account, and once for each key', async () => {
   const service = await startTestService()

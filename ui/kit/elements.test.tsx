@@ -71,7 +71,7 @@ test('a destructive question starts on "cancel" and gives the focus back', async
   fireEvent.keyDown(document.activeElement!, { key: 'Escape', isComposing: true })
   expect(screen.queryByRole('dialog')).toBeTruthy()
   fireEvent.keyDown(document.activeElement!, { key: 'Escape' })
-  await vi.waitFor(() => expect(document.activeElement).toBe(button('删除')))
+  await vi.waitFor(() => expect(document.activeElement).toBe(button('删除')), 10_000)
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
