@@ -122,8 +122,8 @@ export interface Field {
   /** The part of it that can be seen. */
   box: Box
   caret: Box
-  /** How far the document itself is scrolled. */
-  scrolled: { x: number; y: number }
+  /** The document itself can be scrolled, not just parts of it. */
+  isOnScrollingPage: boolean
 }
 
 /** What the script beside a foreign page tells when it has changed. */

@@ -65,11 +65,12 @@ function tellField() {
   if (!element || !isField(element)) return tell('field', null)
   const box = boxOf(element.getBoundingClientRect())
   const selection = element.isContentEditable ? getSelection() : null
+  const { scrollHeight, clientHeight, scrollWidth, clientWidth } = document.scrollingElement ?? element
   const caret = selection?.rangeCount ? selection.getRangeAt(0).getBoundingClientRect() : undefined
   tell('field', {
     box,
     caret: caret?.height ? boxOf(caret) : { ...box, width: 0 },
-    scrolled: { x: scrollX, y: scrollY },
+    isOnScrollingPage: scrollHeight > clientHeight || scrollWidth > clientWidth,
   })
 }
 

@@ -33,6 +33,8 @@ const consequenceMs = 3000
 export class PageInput {
   #usedAt = 0
   #sent: Promise<unknown> = Promise.resolve()
+  /** The page has got what was typed last, and its picture is being taken. */
+  #typed: Promise<unknown> = Promise.resolve()
   readonly #moves = new Latest<MouseAction>(
     action => this.#sendWhole(action),
     (_, next) => next,
@@ -63,6 +65,7 @@ export class PageInput {
 
   /** Resolves when the action is on its way; the next one need not wait for what it does. */
   async #send(action: Exclude<UserAction, { type: 'wheel' }>) {
+    if (action.type === 'mouse') await this.#typed
     await this.stream.whole()
     if (action.type === 'paste') await this.fillClipboard(action.content)
     this.#moves.flush()
@@ -70,7 +73,7 @@ export class PageInput {
     const types = action.type !== 'mouse' && !(action.type === 'key' && action.press.type === 'up')
     if (types) this.stream.holdFrames()
     const done = this.#dispatch(action).catch(() => {})
-    if (types) void done.then(() => this.stream.showField())
+    if (types) this.#typed = done.then(() => void this.stream.showField())
   }
 
   /** Sends at once when it can, so that nothing overtakes it. */

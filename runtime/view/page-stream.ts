@@ -24,6 +24,7 @@ export class PageStream {
   field: Field | null = null
   #isOn = false
   #isHeld = false
+  #heldTimer: NodeJS.Timeout | undefined
   /** When the first frame was held back that nobody has seen since; 0 if there is none. */
   #heldSince = 0
   #lastFrame = ''
@@ -63,6 +64,15 @@ export class PageStream {
     if (this.#typedAt - this.#heldSince > maxHeldMs) return
     this.#isHeld = true
     this.session.send('Page.stopScreencast').catch(() => {})
+    // A hung page may never say that it has got the key.
+    this.#heldTimer = setTimeout(() => this.#releaseFrames(), maxHeldMs)
+  }
+
+  #releaseFrames() {
+    clearTimeout(this.#heldTimer)
+    if (!this.#isHeld) return
+    this.#isHeld = false
+    if (this.#isOn) void this.#start()
   }
 
   async #start() {
@@ -94,14 +104,14 @@ export class PageStream {
       this.#patch = undefined
       if (patch.isStale) return this.showField()
     }
-    if (!this.#isHeld) return
-    this.#isHeld = false
-    if (this.#isOn) await this.#start()
+    this.#releaseFrames()
   }
 
   /** The part of the view that a picture of its own is worth. */
   #fieldBox() {
-    if (!this.#isOn || !this.field || this.#photographs || this.camera() !== this.session) return
+    // While it takes a picture of a part, the engine scrolls as if the page were no larger than that.
+    if (!this.#isOn || !this.field || this.field.isOnScrollingPage || this.#photographs) return
+    if (this.camera() !== this.session) return
     const box = whole(this.field.box)
     const area = box.width * box.height
     return area && area <= maxPatchArea && !hasSize(box, this.#frameSize) ? box : undefined
@@ -131,8 +141,7 @@ export class PageStream {
   async #showPart(box: Box) {
     this.#patchedBox = box
     const takenAt = Date.now() / 1000
-    const { x, y } = this.field!.scrolled
-    const clip = { ...box, x: box.x + x, y: box.y + y, scale: 1 }
+    const clip = { ...box, scale: 1 }
     const picture = await this.session
       .send('Page.captureScreenshot', { format: 'jpeg', quality: patchQuality, clip })
       .catch(() => undefined)
