@@ -33,7 +33,8 @@ test('the window keeps its page: no reload, no developer tools, no way to anothe
     .trim()
     .split('\n')
     .map(line => JSON.parse(line))
-  expect(records.map(({ type, details }) => [type, details.url])).toEqual(
-    foreign.map(url => ['navigation_blocked', url]),
+  // The engine reports a refused file in its own way, sooner or later than an address.
+  expect(records.map(({ type, details }) => `${type} ${details.url}`).sort()).toEqual(
+    foreign.map(url => `navigation_blocked ${url}`).sort(),
   )
 }, 60_000)
