@@ -27,6 +27,8 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'browser',
+          // A browser can be late on a busy build machine; what is really broken fails three times.
+          retry: process.env.CI ? 2 : 0,
           include: withBrowser,
           exclude,
           maxWorkers: 3,

@@ -125,7 +125,7 @@ test('signing in on the web site leads from the login page into the application'
   await window.send('auth:deep-link-callback', callback)
   await eventually(async () => expect(await fragment()).toBe('#/'))
   expect(tokens().getAccessToken()).toBeTruthy()
-  expect(properties('login_success')).toEqual({ source: 'deep_link' })
+  await eventually(() => expect(properties('login_success')).toEqual({ source: 'deep_link' }))
 })
 
 test('a callback that belongs to no attempt of this page is refused without asking the service', async () => {
@@ -134,7 +134,9 @@ test('a callback that belongs to no attempt of this page is refused without aski
   const { code } = await signInOnTheWeb()
   await window.send('auth:deep-link-callback', { code, state: crypto.randomUUID() })
   await shown('登录失败，请重试')
-  expect(properties('login_failed')).toMatchObject({ error: '登录请求已失效，请重新发起登录' })
+  await eventually(() =>
+    expect(properties('login_failed')).toMatchObject({ error: '登录请求已失效，请重新发起登录' }),
+  )
   expect(requests).not.toContain('POST /auth/desktop/exchange')
 })
 
@@ -167,7 +169,9 @@ test('an error in a timer leaves the page alone and is reported once', async () 
   })
   await eventually(() => expect(properties('sys_unhandled_exception')).toBeTruthy())
   expect(events.filter(([name]) => name === 'sys_unhandled_exception')).toHaveLength(1)
-  expect(properties('sys_unhandled_exception')).toMatchObject({ source: 'renderer', error_name: 'Error' })
+  await eventually(() =>
+    expect(properties('sys_unhandled_exception')).toMatchObject({ source: 'renderer', error_name: 'Error' }),
+  )
   expect(window.log.join('\n')).toContain('[Renderer window error]')
   await shown('欢迎回来')
 })
@@ -180,5 +184,7 @@ test('when a screen fails to render, the window offers to reload and to restart'
   await shown('应用遇到错误')
   for (const button of await window.page.$$('button')) await button.click()
   await eventually(() => expect(pressed).toEqual(['reload', 'relaunch']))
-  expect(properties('err_ui_render_error')).toMatchObject({ boundary_name: 'GlobalErrorBoundary' })
+  await eventually(() =>
+    expect(properties('err_ui_render_error')).toMatchObject({ boundary_name: 'GlobalErrorBoundary' }),
+  )
 })
