@@ -5,7 +5,7 @@ import { BrowserHost } from '../../main/browser/browser-host'
 import { HtmlConverter } from '../../main/browser/html-converter'
 import { PageScripts } from '../../main/browser/page-scripts'
 import { answer } from '../../main/shell/ipc-envelope'
-import { createApplication } from '../../runtime'
+import { openPage } from '../support/open-page'
 
 const html = `<!doctype html><meta charset="utf-8"><title>试验</title>
 <style>body { margin: 0 } web-view { width: 1000px; height: 700px }</style>
@@ -23,20 +23,7 @@ const html = `<!doctype html><meta charset="utf-8"><title>试验</title>
   addEventListener('DOMContentLoaded', mount)
 </script><body>`
 
-const application = createApplication()
-application.userDataPath = process.env.VELMORA_USER_DATA_DIR!
-application.appendSwitch('remote-debugging-port', '0')
-await application.whenReady()
-const window = await application.windows.open({
-  width: 1020,
-  height: 760,
-  content: {
-    kind: 'application',
-    path: '/index.html',
-    serve: async path => (path === '/index.html' ? { body: html, type: 'text/html' } : undefined),
-    bridge: 'globalThis.host = runtimeHost',
-  },
-})
+const { application, window } = await openPage(html)
 
 const told: unknown[] = []
 const builtProgram = process.env.BUILT_PROGRAM!

@@ -13,8 +13,8 @@ import { createSearches } from '../../main/search/searches'
 import { WorkflowSyncService } from '../../main/search/workflow-sync'
 import { answer } from '../../main/shell/ipc-envelope'
 import { log } from '../../main/shell/log'
-import { createApplication } from '../../runtime'
 import { startService } from '../../service'
+import { openPage } from '../support/open-page'
 
 const html = `<!doctype html><meta charset="utf-8"><title>提问</title>
 <style>body { margin: 0 } web-view { width: 1000px; height: 700px }</style><web-view></web-view>
@@ -38,20 +38,7 @@ const database = new AppDatabase({ userDataDir: () => userDataDir, scriptDir: bu
 await database.initialize()
 const db = database.getInstance()
 
-const application = createApplication()
-application.userDataPath = userDataDir
-application.appendSwitch('remote-debugging-port', '0')
-await application.whenReady()
-const window = await application.windows.open({
-  width: 1020,
-  height: 760,
-  content: {
-    kind: 'application',
-    path: '/index.html',
-    serve: async path => (path === '/index.html' ? { body: html, type: 'text/html' } : undefined),
-    bridge: 'globalThis.host = runtimeHost',
-  },
-})
+const { application, window } = await openPage(html)
 const browserHost = new BrowserHost({
   mainWindow: window,
   webViews: application.webViews,
