@@ -5,13 +5,12 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import Database from 'better-sqlite3'
 import { setActiveAccountId } from '../main/accounts/active-account'
 import { TokenStore } from '../main/accounts/token-store'
+import { log } from '../main/base/log'
 import { configure } from '../main/db/app-database'
 import { BrandRepo } from '../main/db/brand-repo'
 import { GeoQuestionsRepo } from '../main/db/geo-questions-repo'
 import { migrate } from '../main/db/migrations'
 import { createSearches } from '../main/search/searches'
-import { WorkflowSyncService } from '../main/search/workflow-sync'
-import { log } from '../main/shell/log'
 import { startTestServer } from './support/test-server'
 
 const PLATFORMS = ['deepseek', 'wenxin', 'qwen']
@@ -40,14 +39,14 @@ export default async function askQuestions() {
   const db = new Database(join(folder, 'velmora.db'))
   configure(db)
   migrate(db, { folder: join(process.cwd(), 'main/db/migrations'), log, onFailure() {} })
-  const services = {
+  const { workflowSync, questionSearch } = createSearches({
+    db,
     userDataDir: folder,
-    application: { version: '' },
-    tracking: { track: () => {} },
-  }
-  new WorkflowSyncService(db, { userDataDir: folder, getAccountId: () => 'account' }).applyManifest(
-    PLATFORMS.map(code => ({ code, execution_mode: 'server_api', is_active: true })),
-  )
+    clientVersion: '',
+    track() {},
+    getBrowserHost: () => undefined,
+  })
+  workflowSync.applyManifest(PLATFORMS.map(code => ({ code, execution_mode: 'server_api', is_active: true })))
   new BrandRepo(db).create({ name: '净泉', enabled_platforms: PLATFORMS }, { id: 'brand' })
   new GeoQuestionsRepo(db).syncQuestions(
     'brand',
@@ -63,7 +62,7 @@ export default async function askQuestions() {
   })
   let summary = ''
   const batch = await timed(async () => {
-    ;({ summary } = await createSearches(services, db).questionSearch.search({ brandId: 'brand' }))
+    ;({ summary } = await questionSearch.search({ brandId: 'brand' }))
   })
   console.log(summary.split('\n').slice(1, 3).join(' '))
   console.log(`the batch: ${batch.seconds.toFixed(2)} s, longest stall ${batch.stallMs.toFixed(0)} ms`)

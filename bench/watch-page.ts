@@ -1,10 +1,10 @@
 import { chromium } from 'playwright-core'
+import { log } from '../main/base/log'
 import pageAnomaly from '../main/browser-scripts/page-anomaly.ts?page-script'
 import references from '../main/browser-scripts/references.ts?page-script'
 import type { PageSnapshot } from '../main/browser-scripts/snapshot'
 import snapshot from '../main/browser-scripts/snapshot.ts?page-script'
 import { findElement } from '../main/search/steps/find-element'
-import { log } from '../main/shell/log'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
 import { median } from './support/figures'
 

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Desktop } from '../e2e/support/desktop'
-import { getMaterialsDir } from '../main/shell/user-data'
+import { getMaterialsDir } from '../main/base/user-data'
 import { withAnswers } from './support/answers'
 import { fastest } from './support/figures'
 

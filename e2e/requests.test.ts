@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import * as bridge from '../common/ipc/bridge-api'
 import { callForms } from '../common/ipc/bridge-script'
+import { pendingChannels } from '../common/ipc/pending-channels'
 import { requests } from '../common/ipc/requests'
 import { callApi, startTestService } from '../service/testing'
 import { useDesktop } from './support/use-desktop'
@@ -100,7 +101,12 @@ test("a brand's folders, tasks and copy at the service live and end with it", as
 
   const missing = await page.evaluate(id => electronAPI.brands.get(id), brand!.id)
   expect(missing.error?.code).toBe('not_found')
-  await expect(page.evaluate(() => electronAPI.remote.poll({}))).rejects.toThrow('No handler')
+})
+
+test('every channel has a handler, except those listed as pending', async () => {
+  await open()
+  const logged = /Channels without a handler: (.*)/.exec(application.output())?.[1].split(', ') ?? []
+  expect(logged.sort()).toEqual([...pendingChannels].sort())
 })
 
 test('signing out stays signed out, and touches nobody else', async () => {
@@ -135,18 +141,18 @@ const signIn = (account: { accountId: string; access_token: string; refresh_toke
  * database itself refuses one that doesn't exist.
  */
 const spared = /^(app:|dialog:|window:confirmClose|updates:restartAndInstall|search-result-refs:create)/
+const isPending = (channel: string) => pendingChannels.some(pending => pending === channel)
 const rubbish = [null, 5, [], {}, 'x'.repeat(20_000), '__proto__', 'constructor', 'toString']
 
 test('whatever a page sends, it gets an answer with a reason', async () => {
   const page = await open()
-  const targets = [...methods()].filter(({ channel }) => channel in requests && !spared.test(channel))
+  const targets = [...methods()].filter(({ channel }) => !isPending(channel) && !spared.test(channel))
   const answers = await page.evaluate(sendRubbish, targets, rubbish)
   const wrong = answers.filter(({ target, piece, isFilled, code }) => {
     const { channel, args, fields } = targets[target]
     const value =
       args || isFilled ? Object.fromEntries(fields.map(name => [name, rubbish[piece]])) : rubbish[piece]
     const { input } = requests[channel as keyof typeof requests]
-    if (code === 'no handler') return false
     return isValid(input, value) ? code === 'unexplained' : code !== 'validation'
   })
   expect(wrong.map(({ target, ...answer }) => ({ ...answer, channel: targets[target].channel }))).toEqual([])
@@ -178,7 +184,6 @@ async function sendRubbish(targets: Target[], rubbish: any[]) {
         const code = await method(...values).then(
           (reply: any) => (reply?.error?.message === 'Internal error' ? 'unexplained' : reply?.error?.code),
           ({ code, message }: any) => {
-            if (message.startsWith('No handler')) return 'no handler'
             // Methods without an envelope reject with the schema's list of issues.
             return code ?? (message.startsWith('[') ? 'validation' : 'unexplained')
           },

@@ -60,6 +60,7 @@ class DesktopApplication implements Application {
   readonly shell = shell
   readonly ipc: IpcRegistry = {
     handle: (channel, handler) => this.#handlers.set(channel, handler),
+    isHandled: channel => this.#handlers.has(channel),
     contentOf,
   }
   readonly windows = new Windows({

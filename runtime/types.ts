@@ -92,6 +92,7 @@ export interface Application {
 /** Request channels: one value in, one promise out. A channel without a handler rejects in the page. */
 export interface IpcRegistry {
   handle(channel: string, handler: (event: IpcEvent, value: unknown) => unknown): void
+  isHandled(channel: string): boolean
   /**
    * A text for an answer, which reaches the page as the file's content in a data URL. Large files take a fraction of
    * the time that their content would: the page reads them from the disk itself.

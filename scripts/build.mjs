@@ -1,6 +1,7 @@
 // Builds the application: `dist/` holds the window's pages, `out/` the Node processes with the files they read.
+import { existsSync } from 'node:fs'
 import { cp, readdir, rm } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
@@ -53,15 +54,29 @@ const pageScript = (entry, outDir, file, name) => ({
   },
 })
 
+/** The Node processes: source file, output folder and output file. */
+const processes = [
+  ['main/start.ts', 'out/main', 'start.js'],
+  ['service/start.ts', 'out/service', 'start.js'],
+  ['worker/start.ts', 'out/worker', 'start.js'],
+  ['publish-server/start.ts', 'out/publish-server', 'velmora-entry.js'],
+].filter(([entry]) => existsSync(join(root, entry)))
+
+/** Every `*-thread.ts` below `main/` is the entry of a worker thread and is built next to the main script. */
+async function findThreads() {
+  const files = await readdir(join(root, 'main'), { recursive: true })
+  return files
+    .filter(file => file.endsWith('-thread.ts'))
+    .map(file => [join('main', file), 'out/main', `${basename(file, '.ts')}.js`])
+}
+
 export async function buildProcesses() {
   await rm(join(root, 'out'), { recursive: true, force: true })
   const visitedPageScripts = (await readdir(join(root, 'main/browser-scripts'))).filter(
     name => name.endsWith('.ts') && !name.endsWith('.test.ts') && !name.startsWith('_'),
   )
   await Promise.all([
-    build(nodeProcess('main/start.ts', 'out/main', 'start.js')),
-    build(nodeProcess('main/browser/html-thread.ts', 'out/main', 'html-thread.js')),
-    build(nodeProcess('service/start.ts', 'out/service', 'start.js')),
+    ...[...processes, ...(await findThreads())].map(entry => build(nodeProcess(...entry))),
     build(pageScript('bridge/index.ts', 'out/main', 'bridge.js', 'velmoraBridge')),
     ...visitedPageScripts.map(name =>
       build({

@@ -1,6 +1,6 @@
-// Refuses imports that cross a process boundary: each folder may import only from the folders named here.
+// Fails on an import that crosses a process boundary or goes upwards through the layers of the main process.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
-import { dirname, join, relative, sep } from 'node:path'
+import { join, posix, sep } from 'node:path'
 import { root } from './page-scripts.mjs'
 
 const allowed = {
@@ -15,18 +15,26 @@ const allowed = {
 }
 const importOf = /(?:from|import)\s*\(?\s*'(\.[^']*)'/g
 
-let crossings = 0
-for (const [folder, targets] of Object.entries(allowed).filter(([folder]) => existsSync(join(root, folder))))
+/** Returns the rule that the import breaks, if any. Both paths are relative to the repository. */
+function brokenRule(file, target) {
+  const [folder] = file.split('/')
+  const [targetFolder] = target.split('/')
+  if (targetFolder !== folder && !allowed[folder].includes(targetFolder))
+    return `${folder}/ may import only ${allowed[folder].join(', ') || 'its own files'}`
+  if (file.startsWith('main/base/') && targetFolder === 'main' && !target.startsWith('main/base/'))
+    return 'main/base/ imports no other folder of main/'
+  if (target.startsWith('main/app/') && !file.startsWith('main/app/') && file !== 'main/start.ts')
+    return 'only main/start.ts imports main/app/'
+}
+
+for (const folder of Object.keys(allowed).filter(folder => existsSync(join(root, folder))))
   for (const name of readdirSync(join(root, folder), { recursive: true })) {
-    const file = join(folder, name)
+    const file = join(folder, name).replaceAll(sep, '/')
     if (!/\.tsx?$/.test(file) || /\.test\.tsx?$|(^|\/)testing[^/]*$/.test(file)) continue
     for (const [, target] of readFileSync(join(root, file), 'utf8').matchAll(importOf)) {
-      const other = relative(root, join(root, dirname(file), target)).split(sep)[0]
-      if (other === folder || targets.includes(other)) continue
-      console.error(
-        `${file} imports ${target}: ${folder}/ may import only ${targets.join(', ') || 'nothing else'}`,
-      )
-      crossings++
+      const rule = brokenRule(file, posix.join(posix.dirname(file), target))
+      if (!rule) continue
+      console.error(`${file} imports ${target}: ${rule}`)
+      process.exitCode = 1
     }
   }
-if (crossings) process.exit(1)

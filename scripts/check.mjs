@@ -3,16 +3,18 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { root } from './page-scripts.mjs'
 
-const bin = name => join(root, 'node_modules/.bin', name)
-const run = (command, args) =>
+// The tools are started through Node, because the files in node_modules/.bin cannot be spawned on Windows.
+const run = (script, args = []) =>
   new Promise(done =>
-    spawn(command, args, { cwd: root, stdio: 'inherit' }).on('exit', code => done(code ?? 1)),
+    spawn(process.execPath, [join(root, script), ...args], { cwd: root, stdio: 'inherit' }).on('exit', code =>
+      done(code ?? 1),
+    ),
   )
 
-const fix = process.argv.includes('--fix') ? ['--write', '--unsafe'] : []
+const fix = process.argv.includes('--fix') ? ['--write'] : []
 const codes = await Promise.all([
-  run(bin('tsc'), ['--pretty']),
-  run(bin('biome'), ['check', '--error-on-warnings', ...fix]),
-  run(process.execPath, [join(root, 'scripts/check-imports.mjs')]),
+  run('node_modules/typescript/bin/tsc', ['--pretty']),
+  run('node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', ...fix]),
+  run('scripts/check-imports.mjs'),
 ])
 process.exit(Math.max(...codes))

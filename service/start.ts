@@ -1,5 +1,7 @@
 // The service as a process of its own: node start.js --data=FOLDER [--port=8000 …] [--page-origin=ORIGIN …]
+
 import { parseArgs } from 'node:util'
+import { errorMessage } from '../common/error-message'
 import type { LocalServiceMessage } from '../common/local-service'
 import { startService } from './index'
 
@@ -28,7 +30,7 @@ try {
   })
   tell({ url: service.url })
 } catch (error) {
-  tell({ error: error instanceof Error ? error.message : String(error) })
+  tell({ error: errorMessage(error) })
   process.exitCode = 1
   process.disconnect?.()
 }

@@ -1,5 +1,7 @@
+import { QueryClientProvider } from '@tanstack/react-query'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { createQueryClient } from './requests/query-client'
 import './styles.css'
 import { App } from './app/app'
 import { GlobalErrorBoundary } from './app/global-error-boundary'
@@ -18,7 +20,9 @@ createRoot(document.getElementById('root')!).render(
     <GlobalErrorBoundary>
       <ThemeProvider>
         <TooltipProvider>
-          <App />
+          <QueryClientProvider client={createQueryClient()}>
+            <App />
+          </QueryClientProvider>
         </TooltipProvider>
         <ToasterWithTheme />
       </ThemeProvider>

@@ -1,4 +1,5 @@
 import type { WindowEvents } from './events'
+import type { PendingChannel } from './pending-channels'
 import type { BridgeMethod, IpcResult } from './request'
 import type { Requests } from './requests'
 
@@ -6,7 +7,8 @@ import type { Requests } from './requests'
  * The four objects through which the page reaches the main process. A text is the channel that the method
  * invokes (its row in `requests` says how); a record is the event that it listens to.
  */
-type Entry = string | Listen<keyof WindowEvents, boolean> | Unlisten<keyof WindowEvents>
+type Entry =
+  keyof Requests | PendingChannel | Listen<keyof WindowEvents, boolean> | Unlisten<keyof WindowEvents>
 
 interface Listen<E extends keyof WindowEvents, Raw extends boolean> {
   listen: E
@@ -179,9 +181,8 @@ type Listener<E extends keyof WindowEvents, Raw extends boolean> = Raw extends t
 
 type Method<T> = T extends keyof Requests
   ? BridgeMethod<Requests[T]>
-  : T extends string
-    ? // A channel whose service isn't part of the application yet: a call rejects.
-      (input?: unknown) => Promise<IpcResult<unknown>>
+  : T extends PendingChannel
+    ? (input?: unknown) => Promise<IpcResult<unknown>>
     : T extends Listen<infer E, infer Raw>
       ? (listener: Listener<E, Raw>) => () => void
       : T extends Unlisten<infer E>

@@ -1,6 +1,8 @@
 import { describe, expect, it, vi } from 'vitest'
+import * as bridge from './bridge-api'
 import { callForms } from './bridge-script'
 import { createBridgeApi } from './client'
+import { requests } from './requests'
 
 function setUp(reply: unknown = {}) {
   const listeners = new Map<string, Set<(value: unknown) => void>>()
@@ -24,6 +26,14 @@ function setUp(reply: unknown = {}) {
 }
 
 describe('requests', () => {
+  it('offers a bridge method for every declared request but the internal ones', () => {
+    const channelsOf = (entry: unknown): unknown[] =>
+      typeof entry === 'object' ? Object.values(entry!).flatMap(channelsOf) : [entry]
+    const offered = channelsOf(bridge)
+    const withoutMethod = Object.keys(requests).filter(channel => !offered.includes(channel))
+    expect(withoutMethod.sort()).toEqual(['dialog:fileDropped', 'opportunities:abandon', 'window:log'])
+  })
+
   it.each([
     [
       'passes one argument through',

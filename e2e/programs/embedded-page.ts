@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { BrowserHost } from '../../main/browser/browser-host'
 import { HtmlConverter } from '../../main/browser/html-converter'
 import { PageScripts } from '../../main/browser/page-scripts'
-import { answer } from '../../main/shell/ipc-envelope'
+import { answer } from '../../main/ipc/ipc-envelope'
 import { openPage } from '../support/open-page'
 
 const html = `<!doctype html><meta charset="utf-8"><title>试验</title>

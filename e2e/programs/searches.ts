@@ -3,16 +3,15 @@
 import { join } from 'node:path'
 import { setActiveAccountId } from '../../main/accounts/active-account'
 import { TokenStore } from '../../main/accounts/token-store'
+import { log } from '../../main/base/log'
 import { BrowserHost } from '../../main/browser/browser-host'
 import { HtmlConverter } from '../../main/browser/html-converter'
 import { PageScripts } from '../../main/browser/page-scripts'
 import { AppDatabase } from '../../main/db/app-database'
 import { BrandRepo } from '../../main/db/brand-repo'
 import { GeoQuestionsRepo } from '../../main/db/geo-questions-repo'
+import { answer } from '../../main/ipc/ipc-envelope'
 import { createSearches } from '../../main/search/searches'
-import { WorkflowSyncService } from '../../main/search/workflow-sync'
-import { answer } from '../../main/shell/ipc-envelope'
-import { log } from '../../main/shell/log'
 import { startService } from '../../service'
 import { openPage } from '../support/open-page'
 
@@ -48,9 +47,13 @@ const browserHost = new BrowserHost({
   onTakeoverRequest: reason => window.send('takeover', reason),
 })
 
-const workflowSync = new WorkflowSyncService(db, { userDataDir, getAccountId: () => accountId })
-const services = { userDataDir, browserHost, workflowSync, application, tracking: { track } }
-const { platformSearch, questionSearch } = createSearches(services, db)
+const { platformSearch, questionSearch, workflowSync } = createSearches({
+  db,
+  userDataDir,
+  clientVersion: application.version,
+  track,
+  getBrowserHost: () => browserHost,
+})
 await workflowSync.syncAll()
 const timing = { throttleDelayMs: () => 10 }
 

@@ -1,7 +1,7 @@
 // The whole application. Its agent, who asks the AI platforms, is played by the test; answers are analysed at once.
 import { getSearchResultAnalysisService } from '../../main/analysis/search-result-analysis-service'
-import type { Services } from '../../main/services'
-import { answer } from '../../main/shell/ipc-envelope'
+import type { Services } from '../../main/app/services'
+import { answer } from '../../main/ipc/ipc-envelope'
 import { started } from '../../main/start'
 
 const { application, searches } = (await started) as Services

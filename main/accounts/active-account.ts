@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
-import { replaceFile } from '../shell/files'
-import { log } from '../shell/log'
-import { getActiveAccountPath, getUserDataDir } from '../shell/user-data'
+import { replaceFile } from '../base/files'
+import { log } from '../base/log'
+import { getActiveAccountPath, getUserDataDir } from '../base/user-data'
 
 /** `accountId` names who is signed in; after a sign-out it is empty and `signedOutAccountId` names who was. */
 interface ActiveAccountRecord {

@@ -2,8 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
-import { log } from '../shell/log'
-import { getChatIndexPath } from '../shell/user-data'
+import { log } from '../base/log'
+import { getChatIndexPath } from '../base/user-data'
 import { ChatIndexRepo, WindowChatIndex } from './chat-index'
 
 log.transports.console.level = false

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { ChatIndexEntry } from '../../common/chat-index'
-import { log } from '../shell/log'
-import { getChatIndexPath } from '../shell/user-data'
-import { readStoredJson, writeStoredJson } from './stored-json'
+import { log } from '../base/log'
+import { readStoredJson, writeStoredJson } from '../base/stored-json'
+import { getChatIndexPath } from '../base/user-data'
 
 /**
  * The window reads an account's list of conversations, changes it and writes it back whole. A scheduled run may have

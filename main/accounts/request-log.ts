@@ -1,5 +1,5 @@
 import { describeFetchFailure } from '../../common/fetch-failure'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 
 export type LoggedRequest = RequestInit & {
   /** The body as the log shows it. */

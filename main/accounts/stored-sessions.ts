@@ -1,7 +1,7 @@
 import { AppError } from '../../common/app-error'
-import { log } from '../shell/log'
-import { assertWithinRoot } from '../shell/path-guards'
-import { getAccountDir, getAccountsDir } from '../shell/user-data'
+import { log } from '../base/log'
+import { assertWithinRoot } from '../base/path-guards'
+import { getAccountDir, getAccountsDir } from '../base/user-data'
 import {
   clearActiveAccountId,
   getActiveAccountId,

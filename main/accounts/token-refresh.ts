@@ -1,5 +1,5 @@
 import { setting } from '../../common/settings'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { loggingFetch } from './request-log'
 import { extractExpiresInSecondsFromToken, type TokenStore } from './token-store'
 

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { replaceFile } from '../shell/files'
-import { getAccessTokenPath, getAccountsDir, getRefreshTokenPath } from '../shell/user-data'
+import { replaceFile } from '../base/files'
+import { getAccessTokenPath, getAccountsDir, getRefreshTokenPath } from '../base/user-data'
 
 /** Content of a token file; the agent workers read it too. */
 export interface TokenData {

@@ -1,8 +1,8 @@
 import { AppError } from '../../common/app-error'
 import { isCronExpression } from '../../common/cron'
 import type { CronTask } from '../../common/schemas/cron-tasks'
+import { log } from '../base/log'
 import type { CronTaskRepo } from '../db/cron-task-repo'
-import { log } from '../shell/log'
 
 type ScheduledTask = Pick<
   CronTask,

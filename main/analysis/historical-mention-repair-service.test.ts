@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import {
   HISTORICAL_MENTION_REPAIR_SETTING_KEY,
   HistoricalMentionRepairService,

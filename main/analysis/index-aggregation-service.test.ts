@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
 import { addAnswer, openAnalysisTest } from './testing'

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
+import { errorMessage } from '../../common/error-message'
 import type { Reanalysis } from '../../common/insights'
+import { log } from '../base/log'
 import type { AnalysisJob } from '../db/analysis-job-repo'
-import { log } from '../shell/log'
 import { buildSubmission } from './analysis-request'
 import { getJob, type ServerJob, submitJob } from './deep-analysis-api'
-import { messageOf } from './retry-rules'
 import type { AnalysisDependencies } from './search-result-analysis-service'
 import { persistAnalysisResult, validateDeepAnalysisResult } from './store-result'
 
@@ -47,7 +47,7 @@ export async function reanalyze(
     token = await getTokenOrThrow(dependencies)
     serverJobId = (await submit(dependencies, token, submission)).jobId
   } catch (error) {
-    giveUp(messageOf(error))
+    giveUp(errorMessage(error))
     throw error
   }
   jobRepo.markSubmitted(job.id, serverJobId)
@@ -102,7 +102,9 @@ async function getTokenOrThrow({ getAccessToken }: AnalysisDependencies): Promis
 const submit = (...[endpoint, token, submission]: Parameters<typeof submitJob>) =>
   submitJob(endpoint, token, submission).catch(error => {
     if (error instanceof AppError) throw error
-    throw new AppError('internal', `重新分析任务提交失败: ${messageOf(error)}`, undefined, { cause: error })
+    throw new AppError('internal', `重新分析任务提交失败: ${errorMessage(error)}`, undefined, {
+      cause: error,
+    })
   })
 
 async function waitForResult(
@@ -118,7 +120,7 @@ async function waitForResult(
       const reply = await getJob(dependencies, token, serverJobId)
       if (reply.status === 'succeeded' || reply.status === 'failed') return reply
     } catch (error) {
-      log.warn('[SearchResultAnalysisService] 重新分析轮询异常:', { jobId, poll, error: messageOf(error) })
+      log.warn('[SearchResultAnalysisService] 重新分析轮询异常:', { jobId, poll, error: errorMessage(error) })
     }
   }
 }

@@ -1,13 +1,12 @@
 import { AppError } from '../../common/app-error'
-import { log } from '../shell/log'
+import { errorMessage } from '../../common/error-message'
+import { log } from '../base/log'
 import { httpStatusOf } from './deep-analysis-api'
 
 const MINUTE_MS = 60_000
 
 /** What the service says to a request that will never succeed. */
 const REFUSALS = ['搜索内容不能为空', '产品列表不能为空', '产品关键词不能为空']
-
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** The service wants another token, or there is none. */
 export function isAuthError(error: unknown): boolean {
@@ -16,7 +15,7 @@ export function isAuthError(error: unknown): boolean {
     status === 401 ||
     status === 403 ||
     (error instanceof AppError && error.code === 'no_access_token') ||
-    /UNAUTHORIZED|no_access_token/.test(messageOf(error))
+    /UNAUTHORIZED|no_access_token/.test(errorMessage(error))
   )
 }
 
@@ -25,8 +24,8 @@ export function classifyError(error: unknown): boolean {
   const isFinal =
     [400, 401, 403, 404].includes(httpStatusOf(error) ?? 0) ||
     (error instanceof AppError && ['no_access_token', 'validation'].includes(error.code)) ||
-    REFUSALS.some(refusal => messageOf(error).includes(refusal)) ||
-    messageOf(error).includes('not found')
+    REFUSALS.some(refusal => errorMessage(error).includes(refusal)) ||
+    errorMessage(error).includes('not found')
   return !isFinal
 }
 

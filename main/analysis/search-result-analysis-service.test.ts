@@ -3,8 +3,8 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vi
 import { type RunningService, startService } from '../../service'
 import type { Fault } from '../../service/http/misbehaviour'
 import { temporaryFolder } from '../../service/testing'
+import { log } from '../base/log'
 import { type AnalysisJob, JOB_EXPIRED_MESSAGE } from '../db/analysis-job-repo'
-import { log } from '../shell/log'
 import { IndexAggregationService } from './index-aggregation-service'
 import { clearSubmitBackoff } from './retry-rules'
 import {

@@ -1,8 +1,9 @@
 import { AppError } from '../../common/app-error'
 import { parseStoredTime } from '../../common/business-day'
+import { errorMessage } from '../../common/error-message'
 import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
+import { log } from '../base/log'
 import { ANALYSIS_JOB_MAX_AGE_MS, type AnalysisJob, JOB_EXPIRED_MESSAGE } from '../db/analysis-job-repo'
-import { log } from '../shell/log'
 import { buildSubmission } from './analysis-request'
 import {
   type DeepAnalysisEndpoint,
@@ -22,7 +23,6 @@ import {
   clearSubmitBackoff,
   isAuthError,
   isSubmittingAllowed,
-  messageOf,
   noteSubmitFailure,
 } from './retry-rules'
 import { persistAnalysisResult, validateDeepAnalysisResult } from './store-result'
@@ -189,7 +189,7 @@ export class SearchResultAnalysisService {
       result = validateDeepAnalysisResult(reply.result)
     } catch (error) {
       log.warn(`${NAME} 轮询结果校验失败（死信）:`, { jobId })
-      return this.dependencies.jobRepo.markFailed(jobId, `validation: ${messageOf(error)}`)
+      return this.dependencies.jobRepo.markFailed(jobId, `validation: ${errorMessage(error)}`)
     }
     try {
       persistAnalysisResult(this.dependencies, this.dependencies.indexAggregationService, job, result)
@@ -252,7 +252,7 @@ export class SearchResultAnalysisService {
       jobRepo.markRetry(job.id, attempts, retryDelayMs)
       log.info(`${NAME} 将重试:`, { jobId: job.id, attempts, retryDelayMs })
     } else {
-      jobRepo.markFailed(job.id, messageOf(error))
+      jobRepo.markFailed(job.id, errorMessage(error))
       log.warn(`${NAME} 任务失败（死信）:`, { jobId: job.id, attempts, isRetryable })
     }
   }

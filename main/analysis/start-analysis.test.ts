@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
 import { stopSearchResultAnalysisService } from './search-result-analysis-service'
 import { startAnalysis } from './start-analysis'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
 import { persistAnalysisResult, validateDeepAnalysisResult } from './store-result'

@@ -1,5 +1,5 @@
+import { errorMessage } from '../../common/error-message'
 import type { AnalysisJob } from '../db/analysis-job-repo'
-import { messageOf } from './retry-rules'
 import type { AnalysisDependencies } from './search-result-analysis-service'
 
 const AUTH_RETRY_MAX = 2
@@ -21,14 +21,14 @@ export async function withValidToken<Reply>(
       return await request(token)
     } catch (error) {
       if (!isTokenRefused(error)) throw error
-      refusal = messageOf(error)
+      refusal = errorMessage(error)
     }
     if (refreshes === AUTH_RETRY_MAX) {
       jobRepo.markFailed(id, `AUTH_UNAUTHORIZED: ${refusal}`)
       return null
     }
     const newToken = await forceRefreshAccessToken().catch(error => {
-      refusal = messageOf(error)
+      refusal = errorMessage(error)
       return null
     })
     if (!newToken) {

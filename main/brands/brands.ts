@@ -7,13 +7,13 @@ import {
   SYSTEM_BRAND_ID,
 } from '../../common/schemas/brands'
 import type { ScheduledTasks } from '../agent-host/scheduled-tasks'
-import type { BrandSyncService } from '../brand-sync'
+import { log } from '../base/log'
+import { getAccountsDir, getBrandAgentDir, getBrandDir } from '../base/user-data'
 import type { BrandRepo } from '../db/brand-repo'
 import { seedBrandDirs } from '../materials/folders'
-import { log } from '../shell/log'
-import { getAccountsDir, getBrandAgentDir, getBrandDir } from '../shell/user-data'
+import type { BrandSyncService } from './brand-sync'
 
-interface Surroundings {
+interface Dependencies {
   userDataDir: string
   repo: BrandRepo
   tasks: ScheduledTasks
@@ -24,16 +24,16 @@ interface Surroundings {
 
 /** The user's brands, each with its folders, its scheduled tasks and its copy at the service. */
 export class Brands {
-  constructor(private readonly surroundings: Surroundings) {}
+  constructor(private readonly dependencies: Dependencies) {}
 
   list(): Brand[] {
-    return this.surroundings.repo
+    return this.dependencies.repo
       .list()
       .filter(({ id, status }) => id !== SYSTEM_BRAND_ID && status !== 'archived')
   }
 
   create({ id, source: _, ...fields }: z.output<typeof brandClaimCreateSchema>): Brand {
-    const { repo, userDataDir, tasks, sync } = this.surroundings
+    const { repo, userDataDir, tasks, sync } = this.dependencies
     const brand = repo.create({ enabled_platforms: [], ...fields }, { id })
     seedBrandDirs(userDataDir, brand.id)
     tasks.createDefaults(brand.id)
@@ -42,14 +42,14 @@ export class Brands {
   }
 
   update(id: string, fields: z.output<typeof brandUpdateSchema>): Brand {
-    const brand = this.surroundings.repo.update(id, fields)
-    if (fields.status === 'archived') void this.surroundings.sync.syncAll()
+    const brand = this.dependencies.repo.update(id, fields)
+    if (fields.status === 'archived') void this.dependencies.sync.syncAll()
     return brand
   }
 
   /** The agents hold databases in the folders, so they end first. */
   async delete(id: string) {
-    const { repo, userDataDir, stopWorkers, sync } = this.surroundings
+    const { repo, userDataDir, stopWorkers, sync } = this.dependencies
     await stopWorkers(id)
     const folder = getBrandDir(userDataDir, id)
     await removeFolder(folder, `Failed to delete materials directory: ${folder}`)

@@ -1,4 +1,5 @@
 import type { AppWindow, Off, WebView } from '../../runtime/types'
+import { sendToWindow } from '../base/window-events'
 
 /** Tells the window where the page is. */
 export function reportAddress(view: WebView, window: AppWindow): Off[] {
@@ -6,7 +7,7 @@ export function reportAddress(view: WebView, window: AppWindow): Off[] {
   const report = (url: string, title: string) => {
     last = { url, title }
     const [favicon] = view.icons
-    window.send('browser:navigationChanged', { ...last, ...(favicon && { favicon }) })
+    sendToWindow(window, 'browser:navigationChanged', { ...last, ...(favicon && { favicon }) })
   }
   return [
     view.on('didNavigate', ({ url }) => report(url, view.title)),

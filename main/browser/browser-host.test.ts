@@ -5,7 +5,7 @@ import type { HtmlConverter } from './html-converter'
 import type { PageScripts } from './page-scripts'
 import { TestView, testWindow } from './testing-view'
 
-vi.mock('../shell/log')
+vi.mock('../base/log')
 
 const A = 'http://a.test/'
 const B = 'http://b.test/'

@@ -3,9 +3,11 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import type { BrowserState, BrowserStatus } from '../../common/browser-status'
 import type { Track } from '../../common/usage-events'
+import { within } from '../../common/within'
 import type { AppWindow, Off, WebView, WebViewRegistry } from '../../runtime/types'
+import { log } from '../base/log'
+import { sendToWindow } from '../base/window-events'
 import type { WaitResult } from '../browser-scripts/wait'
-import { log } from '../shell/log'
 import { reportAddress } from './address-reports'
 import { isBrowserNavigationAllowed } from './allowed-url'
 import type { CaptureReason, CaptureTarget } from './capture'
@@ -19,7 +21,6 @@ import { measuresOf } from './page-measures'
 import type { PageFunctions, PageScripts } from './page-scripts'
 import type { HtmlPreprocessConfig } from './preprocess-html'
 import { TakeoverRequests, type TakeoverResult } from './takeover-request'
-import { within } from './time-limit'
 import type { TypeMode } from './typing'
 import { type ContainerBounds, ViewportOverride } from './viewport'
 
@@ -323,7 +324,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     })
     this.#viewport.forget()
     this.#dropView(new AppError('browser_crashed', `浏览器渲染进程崩溃或无响应（${reason}）`, { reason }))
-    mainWindow.send('browser:webviewCrashed', { reason })
+    sendToWindow(mainWindow, 'browser:webviewCrashed', { reason })
     this.#broadcast()
   }
 

@@ -1,8 +1,8 @@
 import { AppError } from '../../common/app-error'
 import type { BrowserState } from '../../common/browser-status'
-import { log } from '../shell/log'
+import { within } from '../../common/within'
+import { log } from '../base/log'
 import type { BrowserHost } from './browser-host'
-import { within } from './time-limit'
 
 /** Who wants the page: a scheduled run may wait for the user, a user's own request should fail instead. */
 export type TriggerSource = 'cron_job' | 'user_click'

@@ -1,9 +1,9 @@
 import { AppError } from '../../common/app-error'
 import type { BrowserState } from '../../common/browser-status'
+import { within } from '../../common/within'
 import type { WebView } from '../../runtime/types'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import type { PageFunctions, PageScripts } from './page-scripts'
-import { within } from './time-limit'
 
 const COMMAND_TIMEOUT_MS = 30_000
 const VIEW_TIMEOUT_MS = 10_000

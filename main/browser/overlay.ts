@@ -1,7 +1,7 @@
-import { log } from '../shell/log'
+import { within } from '../../common/within'
+import { log } from '../base/log'
 import type { EmbeddedPage } from './embedded-page'
 import type { PageScripts } from './page-scripts'
-import { within } from './time-limit'
 
 const LEAVE_LIMIT_MS = 2000
 

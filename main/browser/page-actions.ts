@@ -1,12 +1,13 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
+import { errorMessage } from '../../common/error-message'
 import type { WaitResult } from '../browser-scripts/wait'
 import { type CaptureReason, type CaptureTarget, capture } from './capture'
 import type { EmbeddedPage } from './embedded-page'
 import type { HtmlConverter } from './html-converter'
 import type { Overlay } from './overlay'
 import { PageInput } from './page-input'
-import { type Measure, messageOf } from './page-measures'
+import type { Measure } from './page-measures'
 import { PageWaits } from './page-waits'
 import type { HtmlPreprocessConfig } from './preprocess-html'
 import type { TypeMode } from './typing'
@@ -137,7 +138,7 @@ export class PageActions {
         image_width: result?.width,
         image_height: result?.height,
         // A refusal's second half only says what would be allowed.
-        ...(error !== undefined && { error_message: messageOf(error).split('，')[0] }),
+        ...(error !== undefined && { error_message: errorMessage(error).split('，')[0] }),
       }),
     )
   }
@@ -161,7 +162,7 @@ export class PageActions {
         try {
           return await this.page.run('wait', { condition, value: value ?? '', timeout: limit })
         } catch (error) {
-          if (!leftPage.test(messageOf(error))) throw error
+          if (!leftPage.test(errorMessage(error))) throw error
           return { success: false, error: '页面正在导航重定向，执行上下文已重置' }
         }
       default:

@@ -1,5 +1,5 @@
 import type { Off, WebView } from '../../runtime/types'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 
 const UNRESPONSIVE_LIMIT_MS = 30_000
 

@@ -1,12 +1,12 @@
 import { AppError } from '../../common/app-error'
 import type { BrowserState, BrowserStatus } from '../../common/browser-status'
+import { errorMessage } from '../../common/error-message'
 import type { Track } from '../../common/usage-events'
 import type { LoadFailure, Off, WebView } from '../../runtime/types'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { isBrowserNavigationAllowed } from './allowed-url'
 import type { EmbeddedPage } from './embedded-page'
 import type { Overlay } from './overlay'
-import { messageOf } from './page-measures'
 import { hasFailed, nextLoadEnd } from './page-waits'
 import type { ViewportOverride } from './viewport'
 
@@ -179,7 +179,7 @@ export class PageLoads {
     const startedAt = Date.now()
     const duration = () => ({ url, duration_ms: Date.now() - startedAt })
     const failed = (error: unknown) => {
-      track(`browser_${kind}_failed`, { ...duration(), error_message: messageOf(error) })
+      track(`browser_${kind}_failed`, { ...duration(), error_message: errorMessage(error) })
       return error
     }
     return {

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../common/error-message'
 import type { Track, TrackingEvent } from '../../common/usage-events'
 import type { EmbeddedPage } from './embedded-page'
 
@@ -11,8 +12,6 @@ export type Measure = <T>(
   describe?: (result?: T, error?: unknown) => Properties,
 ) => Promise<T>
 
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
 export const measuresOf =
   (page: EmbeddedPage, track: Track): Measure =>
   async (event, operation, describe = () => ({})) => {
@@ -24,7 +23,7 @@ export const measuresOf =
       report({ status: 'success', ...describe(result) })
       return result
     } catch (error) {
-      report({ status: 'failure', error_message: messageOf(error), ...describe(undefined, error) })
+      report({ status: 'failure', error_message: errorMessage(error), ...describe(undefined, error) })
       throw error
     }
   }

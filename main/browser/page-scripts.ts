@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { log } from '../base/log'
 import type clickGetCoords from '../browser-scripts/click-get-coords'
 import type clickReadiness from '../browser-scripts/click-readiness'
 import type clickScroll from '../browser-scripts/click-scroll'
@@ -20,7 +21,6 @@ import type references from '../browser-scripts/references'
 import type scroll from '../browser-scripts/scroll'
 import type snapshot from '../browser-scripts/snapshot'
 import type wait from '../browser-scripts/wait'
-import { log } from '../shell/log'
 
 /** The scripts that answer something, by the names of their files. */
 export interface PageFunctions {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Cookie, Partition } from '../../runtime/types'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { PlatformSignIns } from './platform-sign-ins'
 
 log.transports.console.level = false

@@ -1,6 +1,6 @@
 import type { WindowEvents } from '../../common/ipc/events'
 import type { Off, Partition } from '../../runtime/types'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 
 type SignInChange = WindowEvents['browser:authChanged']
 

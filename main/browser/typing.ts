@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { log } from '../shell/log'
+import { within } from '../../common/within'
+import { log } from '../base/log'
 import type { EmbeddedPage } from './embedded-page'
-import { within } from './time-limit'
 
 export type TypeMode = 'replace' | 'insert'
 

@@ -1,6 +1,6 @@
 import { AppError } from '../../common/app-error'
 import type { ViewportSize } from '../../common/browser-status'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import type { EmbeddedPage } from './embedded-page'
 import type { Measure } from './page-measures'
 

@@ -3,8 +3,9 @@ import { basename, dirname, join } from 'node:path'
 import type { Database, Options } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import { MS_PER_DAY } from '../../common/business-day'
+import { errorMessage } from '../../common/error-message'
 import type { Track } from '../../common/usage-events'
-import { getDatabasePath } from '../shell/user-data'
+import { getDatabasePath } from '../base/user-data'
 import { copyChecked, deleteDatabase, errorCode, findProblem, isDamage } from './integrity'
 import { type Log, migrate } from './migrations'
 import { restoreFrom } from './restore'
@@ -55,7 +56,7 @@ export class AppDatabase {
         folder: migrations,
         log,
         onFailure: (name, error) =>
-          this.report('migration', `${name}: ${messageOf(error)}`, {
+          this.report('migration', `${name}: ${errorMessage(error)}`, {
             error_code: errorCode(error) ?? 'SQLITE_ERROR',
           }),
       })
@@ -79,7 +80,7 @@ export class AppDatabase {
     try {
       emptyLog(db)
     } catch (error) {
-      this.report('wal_checkpoint', messageOf(error))
+      this.report('wal_checkpoint', errorMessage(error))
     }
     this.connection = undefined
     db.close()
@@ -118,7 +119,7 @@ export class AppDatabase {
     } catch (error) {
       if (db.open) db.pragma('wal_autocheckpoint = 1000')
       log.warn('[AppDatabase] Backup failed:', error)
-      this.report('backup', messageOf(error))
+      this.report('backup', errorMessage(error))
     }
   }
 
@@ -206,7 +207,7 @@ export class AppDatabase {
     } catch (error) {
       throw new AppError(
         'database_error',
-        `[AppDatabase] Failed to restore from backup: ${messageOf(error)}`,
+        `[AppDatabase] Failed to restore from backup: ${errorMessage(error)}`,
         undefined,
         { cause: error },
       )
@@ -249,8 +250,6 @@ function emptyLog(db: Database) {
   const [{ busy }] = db.pragma('wal_checkpoint(TRUNCATE)') as [{ busy: number }]
   if (busy) throw new Error('Another program reads the database, so its log cannot be emptied')
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 const sizeOf = (file: string) => stat(file)?.size
 

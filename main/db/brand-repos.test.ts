@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { archivedBrandName } from '../../common/archived-brand-name'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { BrandRepo, resolveBrandNameFromRepo } from './brand-repo'
 import { CompetitorRepo } from './competitor-repo'
 import { CronTaskRepo } from './cron-task-repo'

@@ -1,5 +1,5 @@
 import type { CronTask } from '../../common/schemas/cron-tasks'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { BaseRepository, given } from './base-repository'
 import { defaultCronTasks } from './default-cron-tasks'
 

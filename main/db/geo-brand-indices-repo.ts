@@ -1,5 +1,5 @@
 import type { BrandIndex } from '../../common/schemas/indices'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { DailyIndexRepo } from './daily-index-repo'
 
 export type BrandIndexKey = Pick<

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { GeoBrandIndicesRepo } from './geo-brand-indices-repo'
 import { GeoContentChannelsRepo } from './geo-content-channels-repo'
 import { GeoEmotionIndicesRepo } from './geo-emotion-indices-repo'

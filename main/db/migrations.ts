@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Database } from 'better-sqlite3'
-import type { log } from '../shell/log'
+import type { log } from '../base/log'
 
 export type Log = Pick<typeof log, 'info' | 'warn' | 'error'>
 

@@ -2,11 +2,11 @@ import { randomBytes } from 'node:crypto'
 import { accountRequests } from '../../common/ipc/requests-accounts'
 import type { Application } from '../../runtime/types'
 import { WindowChatIndex } from '../accounts/chat-index'
-import { readStoredJson, writeStoredJson } from '../accounts/stored-json'
 import { StoredSessions } from '../accounts/stored-sessions'
+import { resolveAccountPath } from '../base/path-guards'
+import { readStoredJson, writeStoredJson } from '../base/stored-json'
 import { AUTH_CALLBACK, dispatchAuthCallback, windowsWithBridge } from '../shell/deep-link'
 import { openExternalWithFallback } from '../shell/in-app-window'
-import { resolveAccountPath } from '../shell/path-guards'
 import { registerRequests } from './register'
 
 /** Signing in and out, and the files that the window keeps for each account. */

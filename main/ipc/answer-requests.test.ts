@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { analysisRepositories } from '../analysis/repositories'
+import { createAnalysis } from '../analysis/analysis'
+import { log } from '../base/log'
 import { insertBrand, openTestDatabase } from '../db/testing'
-import { log } from '../shell/log'
 import { registerAnswerRequests } from './answer-requests'
 import { registerInsightRequests } from './insight-requests'
 import { createTestApplication } from './testing'
@@ -10,11 +10,12 @@ log.transports.console.level = false
 const brandId = '6b8f0c1e-1111-4222-8333-444455556666'
 
 function setUp() {
-  const repositories = analysisRepositories(openTestDatabase())
+  const analysis = createAnalysis({ db: openTestDatabase(), userDataDir: '/nowhere' })
+  const { repositories } = analysis
   insertBrand(repositories.db, brandId)
   const { application, ask } = createTestApplication()
   registerAnswerRequests(application.ipc, repositories)
-  registerInsightRequests(application.ipc, repositories)
+  registerInsightRequests(application.ipc, analysis)
   return { ask, productId: repositories.productRepo.create({ brand_id: brandId, name: '壶' }).id }
 }
 

@@ -3,17 +3,18 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
 import type { TaskScheduler } from '../agent-host/scheduled-tasks'
+import { log } from '../base/log'
+import { createBrands } from '../brands/create-brands'
 import { insertBrand, openTestDatabase } from '../db/testing'
-import type { Services } from '../services'
-import { log } from '../shell/log'
-import { registerBrands } from './registration'
+import { registerBrandRequests } from './brand-requests'
 import { createTestApplication } from './testing'
 
 log.transports.console.level = false
 const NOBODY = '6b8f0c1e-1111-4222-8333-444455556666'
 
 let ask: ReturnType<typeof createTestApplication>['ask']
-let services: Services
+let userDataDir: string
+let runningScheduler: TaskScheduler | undefined
 let db: ReturnType<typeof openTestDatabase>
 let jobs: Map<string, string>
 let started: string[]
@@ -36,13 +37,15 @@ beforeEach(() => {
   insertBrand(db, '__system__')
   const { application, ...test } = createTestApplication()
   ask = test.ask
-  services = {
-    application,
-    userDataDir: temporaryFolder(),
-    cronScheduler: scheduler,
-    workerPool: { stopWorkersForBrand: async () => void events.push('workers stopped') },
-  } as unknown as Services
-  registerBrands(services, db)
+  userDataDir = temporaryFolder()
+  runningScheduler = scheduler
+  const { brands, tasks } = createBrands({
+    db,
+    userDataDir,
+    getScheduler: () => runningScheduler,
+    stopWorkers: async () => void events.push('workers stopped'),
+  })
+  registerBrandRequests(application.ipc, db, brands, tasks)
 })
 
 const create = async (fields: object) => (await ask('brands:create', fields)).data
@@ -68,7 +71,7 @@ test('a new brand tracks no platform yet, and its active tasks run at once', asy
 })
 
 test('deleting a brand that is gone still clears its folders away', async () => {
-  const folders = ['.materials', 'accounts/a'].map(path => join(services.userDataDir, path, 'brands', NOBODY))
+  const folders = ['.materials', 'accounts/a'].map(path => join(userDataDir, path, 'brands', NOBODY))
   for (const folder of folders) mkdirSync(join(folder, 'x'), { recursive: true })
   expect(await failure('brands:delete', { id: `${NOBODY} ` })).toBe('validation Invalid brand ID format')
   expect(folders.map(existsSync)).toEqual([true, true])
@@ -101,7 +104,7 @@ test('the scheduler follows every change of a task', async () => {
   expect(jobs.size).toBe(0)
 
   await ask('cron:update', { id, data: { status: 'active' } })
-  services.cronScheduler = undefined
+  runningScheduler = undefined
   await ask('cron:delete', { id })
   expect((await ask('cron:list', { brandId })).data).toEqual([])
 })

@@ -2,9 +2,9 @@ import { AppError } from '../../common/app-error'
 import { pick } from '../../common/ipc/request'
 import { browserRequests } from '../../common/ipc/requests-browser'
 import type { Application } from '../../runtime/types'
+import { log } from '../base/log'
 import type { BrowserHost } from '../browser/browser-host'
 import { openInAppBrowser } from '../shell/in-app-browser'
-import { log } from '../shell/log'
 import { registerRequests } from './register'
 
 const hostRequests = pick(

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { LIMITS } from '../../common/limits'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { consumeDialogSelectedPath, registerDialogSelectedPath, validateImportFile } from './dialog-files'
 
 log.transports.console.level = false

@@ -2,8 +2,8 @@ import { basename } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { extensionOf, SUPPORTED_FILE_EXTENSIONS } from '../../common/knowledge'
 import { LIMITS } from '../../common/limits'
-import { statIfThere } from '../shell/files'
-import { log } from '../shell/log'
+import { statIfThere } from '../base/files'
+import { log } from '../base/log'
 
 export const DIALOG_PATH_TTL_MS = 5 * 60_000
 const SWEEP_SIZE = 200

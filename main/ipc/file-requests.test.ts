@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { registerFileRequests } from './file-requests'
 import { createTestApplication } from './testing'
 

@@ -1,19 +1,12 @@
 import { insightRequests } from '../../common/ipc/requests-insights'
 import type { IpcRegistry } from '../../runtime/types'
-import { BrandIndexService } from '../analysis/brand-index-service'
-import { EmotionService } from '../analysis/emotion-service'
-import { IndexAggregationService } from '../analysis/index-aggregation-service'
-import { PreferenceInsightService } from '../analysis/preference-insight-service'
-import type { AnalysisRepositories } from '../analysis/repositories'
+import type { Analysis } from '../analysis/analysis'
 import { getSearchResultAnalysisService } from '../analysis/search-result-analysis-service'
 import { registerRequests } from './register'
 
 /** What the dashboards show. */
-export function registerInsightRequests(ipc: IpcRegistry, repositories: AnalysisRepositories) {
-  const brand = new BrandIndexService(repositories)
-  const emotion = new EmotionService(repositories)
-  const sources = new PreferenceInsightService(repositories)
-  const indices = new IndexAggregationService(repositories)
+export function registerInsightRequests(ipc: IpcRegistry, analysis: Analysis) {
+  const { brandInsights: brand, emotionInsights: emotion, sourceInsights: sources, indices } = analysis
 
   registerRequests(ipc, insightRequests, {
     'brand-indices:overview': query => brand.computeOverview(query),

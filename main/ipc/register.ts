@@ -1,7 +1,9 @@
+import { pendingChannels } from '../../common/ipc/pending-channels'
 import type { Handlers, RequestTable } from '../../common/ipc/request'
+import { requests } from '../../common/ipc/requests'
 import type { IpcEvent, IpcRegistry } from '../../runtime/types'
-import { checkRateLimit } from '../shell/call-limit'
-import { answer } from '../shell/ipc-envelope'
+import { checkRateLimit } from './call-limit'
+import { answer } from './ipc-envelope'
 
 /** Answers every request of the table: call limit, validation, handler, envelope, in this order. */
 export function registerRequests<T extends RequestTable>(
@@ -17,4 +19,10 @@ export function registerRequests<T extends RequestTable>(
     }
     ipc.handle(channel, options.raw ? run : (event, value) => answer(channel, () => run(event, value)))
   }
+}
+
+/** Returns the channels of the bridge that have no handler. */
+export function unhandledChannels(ipc: Pick<IpcRegistry, 'isHandled'>): string[] {
+  const channels = new Set([...Object.keys(requests), ...pendingChannels])
+  return [...channels].filter(channel => !ipc.isHandled(channel))
 }

@@ -2,16 +2,14 @@ import { AppError } from '../../common/app-error'
 import { searchRequests } from '../../common/ipc/requests-search'
 import type { WorkflowDefinition } from '../../common/schemas/workflows'
 import type { Application } from '../../runtime/types'
+import { log } from '../base/log'
 import type { Searches } from '../search/searches'
-import type { WorkflowSyncService } from '../search/workflow-sync'
-import { log } from '../shell/log'
 import { registerRequests } from './register'
 
 /** What the window asks of AI platforms and of the workflows that ask them. */
 export function registerSearchRequests(
-  { application: { ipc, isPackaged } }: { application: Pick<Application, 'ipc' | 'isPackaged'> },
-  { platformSearch, createExecutor, lock }: Searches,
-  workflowSync: WorkflowSyncService,
+  { ipc, isPackaged }: Pick<Application, 'ipc' | 'isPackaged'>,
+  { platformSearch, createExecutor, lock, workflowSync }: Searches,
 ) {
   const search = (platformCode: string, query: string, brandId = 'unknown') =>
     platformSearch.search({ platformCode, query, brandId, source: 'agent_chat', triggerSource: 'user_click' })

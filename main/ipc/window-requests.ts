@@ -1,15 +1,26 @@
 import { windowRequests } from '../../common/ipc/requests-window'
-import type { Services } from '../services'
-import { log } from '../shell/log'
+import type { IpcRegistry } from '../../runtime/types'
+import { log } from '../base/log'
+import type { ProcessState } from '../base/process-state'
+import type { BrowserHost } from '../browser/browser-host'
+import type { CloseGuard } from '../shell/close-guard'
 import { registerRequests } from './register'
 
-export function registerWindowRequests(services: Services) {
-  const { application, closeGuard, state } = services
-  registerRequests(application.ipc, windowRequests, {
+interface Dependencies {
+  closeGuard: CloseGuard
+  state: ProcessState
+  getBrowserHost(): BrowserHost | undefined
+}
+
+export function registerWindowRequests(
+  ipc: IpcRegistry,
+  { closeGuard, state, getBrowserHost }: Dependencies,
+) {
+  registerRequests(ipc, windowRequests, {
     'window:setAgentRunning': ({ running }) => {
       closeGuard.isAgentRunning = running
       log.info('[index] setAgentRunning:', running)
-      if (!running) closeIdleBrowser(services)
+      if (!running) closeIdleBrowser(getBrowserHost())
     },
     'window:confirmClose': (_, { sender }) => closeGuard.confirm(sender),
     'window:cancelClose': () => {
@@ -21,7 +32,7 @@ export function registerWindowRequests(services: Services) {
 }
 
 /** The embedded browser belongs to the run, unless the user has taken it over. */
-function closeIdleBrowser({ browserHost }: Services) {
+function closeIdleBrowser(browserHost: BrowserHost | undefined) {
   if (!browserHost || browserHost.state === 'user_control') return
   browserHost
     .close({ preserveIfUserControl: true })

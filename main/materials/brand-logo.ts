@@ -1,9 +1,9 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { AppError } from '../../common/app-error'
-import { replaceFile } from '../shell/files'
-import { assertWithinRoot } from '../shell/path-guards'
-import { getBrandDir } from '../shell/user-data'
+import { replaceFile } from '../base/files'
+import { assertWithinRoot } from '../base/path-guards'
+import { getBrandDir } from '../base/user-data'
 
 /** In the order in which a logo is looked for. An image of any other type is kept as the first. */
 const mediaTypes = {

@@ -3,10 +3,10 @@ import { join, posix } from 'node:path'
 import { AppError } from '../../common/app-error'
 import type { FolderEntry } from '../../common/ipc/requests-files'
 import { KNOWLEDGE_SYSTEM_DIR_PATHS } from '../../common/knowledge'
-import { statIfThere } from '../shell/files'
-import { log } from '../shell/log'
-import { assertWithinRoot } from '../shell/path-guards'
-import { getBrandDir, getMaterialsDir } from '../shell/user-data'
+import { statIfThere } from '../base/files'
+import { log } from '../base/log'
+import { assertWithinRoot } from '../base/path-guards'
+import { getBrandDir, getMaterialsDir } from '../base/user-data'
 
 export function ensureVelmoraDirs(userData: string) {
   for (const folder of ['channels', 'jobs/system', 'jobs/custom'])

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { validateFileName } from '../../common/ipc/guards'
 import type { JobTool } from '../../common/ipc/requests-files'
-import { replaceFile, statIfThere } from '../shell/files'
-import { getJobsDir } from '../shell/user-data'
+import { replaceFile, statIfThere } from '../base/files'
+import { getJobsDir } from '../base/user-data'
 
 const EXTENSION = '.py'
 

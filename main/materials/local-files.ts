@@ -4,8 +4,8 @@ import { basename } from 'node:path'
 import { AppError } from '../../common/app-error'
 import type { FileInformation } from '../../common/ipc/requests-files'
 import { extensionOf } from '../../common/knowledge'
-import { replaceFile, statIfThere } from '../shell/files'
-import { log } from '../shell/log'
+import { replaceFile, statIfThere } from '../base/files'
+import { log } from '../base/log'
 
 const mediaTypes: Record<string, string> = {
   pdf: 'application/pdf',

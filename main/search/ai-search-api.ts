@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { untilAborted } from '../../common/until-aborted'
 import { loggingFetch } from '../accounts/request-log'
 import { serviceAddress } from '../accounts/service-address'
 import { getUsableAccessToken, replaceRefusedToken } from '../accounts/token-refresh'
 import { TokenStore } from '../accounts/token-store'
-import { createScopedLogger, log } from '../shell/log'
+import { createScopedLogger, log } from '../base/log'
 import { failureText } from './blocking-failures'
-import { untilAborted } from './until-aborted'
 
 /** A reply takes as long as the platform needs to search and write. */
 export const DEFAULT_HTTP_TIMEOUT_MS = 150_000

@@ -1,12 +1,12 @@
 import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import { computeUrlHash } from '../../common/url-hash'
+import { log } from '../base/log'
 import { AnalysisJobRepo } from '../db/analysis-job-repo'
 import { BrandRepo } from '../db/brand-repo'
 import { GeoQuestionsRepo } from '../db/geo-questions-repo'
 import { SearchResultRefRepo } from '../db/search-result-ref-repo'
 import { SearchResultRepo } from '../db/search-result-repo'
-import { log } from '../shell/log'
 
 const SUMMARY_LENGTH = 500
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { AsyncSemaphore } from '../shell/async-semaphore'
-import { untilAborted } from './until-aborted'
+import { untilAborted } from '../../common/until-aborted'
+import { AsyncSemaphore } from '../base/async-semaphore'
 
 /**
  * One search at a time on the one embedded page, first come, first served: two at once would file each other's

@@ -1,7 +1,7 @@
 import type { PlatformSearchResult, SearchSource } from '../../common/platform-search'
+import { log } from '../base/log'
 import type { TriggerSource } from '../browser/browser-readiness'
 import { type WorkflowRepo, workflowRowToDefinition } from '../db/workflow-repo'
-import { log } from '../shell/log'
 import { failureText } from './blocking-failures'
 import type { BrowserLock } from './browser-lock'
 import type { PlatformSearchRequest } from './platform-search'

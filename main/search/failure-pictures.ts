@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { join, posix } from 'node:path'
 import { AppError } from '../../common/app-error'
-import { assertWithinRoot } from '../shell/path-guards'
-import { getAccountsDir, getScreenshotDir } from '../shell/user-data'
+import { assertWithinRoot } from '../base/path-guards'
+import { getAccountsDir, getScreenshotDir } from '../base/user-data'
 import type { SearchBrowser } from './search-browser'
 
 /** Ids come from the service and from the window: what could lead to another folder is replaced. */

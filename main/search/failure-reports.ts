@@ -4,7 +4,7 @@ import { loggingFetch } from '../accounts/request-log'
 import { serviceAddress } from '../accounts/service-address'
 import { getUsableAccessToken } from '../accounts/token-refresh'
 import { TokenStore } from '../accounts/token-store'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 import { failureText, maskQuestionContent } from './blocking-failures'
 import type { StepFailure } from './workflows/workflow-executor'
 

@@ -4,8 +4,8 @@ import {
   type WorkflowDefinition,
   workflowStepSchema,
 } from '../../common/schemas/workflows'
+import { log } from '../base/log'
 import type { ManifestPlatform } from '../db/platform-repo'
-import { log } from '../shell/log'
 
 /** A workflow as the service delivers it. Nothing promises that it has this shape. */
 export interface DeliveredWorkflow {

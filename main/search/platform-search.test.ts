@@ -1,7 +1,7 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
 import { expect, test, vi } from 'vitest'
+import { log } from '../base/log'
 import { BROWSER_USER_CONTROL_WAIT_MS } from '../browser/browser-readiness'
-import { log } from '../shell/log'
 import { workflowOf } from './testing'
 import { openSearches, signIn } from './testing-searches'
 import type { WorkflowSyncService } from './workflow-sync'

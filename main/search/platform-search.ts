@@ -1,7 +1,7 @@
 import type { PlatformSearchResult } from '../../common/platform-search'
+import { log } from '../base/log'
 import type { TriggerSource } from '../browser/browser-readiness'
 import type { PlatformRepo } from '../db/platform-repo'
-import { log } from '../shell/log'
 import type { AiSearchApiService, AiSearchRequest } from './ai-search-api'
 import type { BrowserWorkflowSearchDriver } from './browser-search'
 

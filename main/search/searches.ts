@@ -1,33 +1,39 @@
 import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import { getActiveAccountId } from '../accounts/active-account'
+import type { BrowserHost } from '../browser/browser-host'
 import { ensureBrowserReady } from '../browser/browser-readiness'
 import { PlatformRepo } from '../db/platform-repo'
 import { WorkflowRepo } from '../db/workflow-repo'
-import type { Services } from '../services'
+import type { TrackingManager } from '../telemetry/tracking-manager'
 import { AiSearchApiService } from './ai-search-api'
 import { BrandQuestionSearch } from './brand-question-search'
 import { BrowserLock } from './browser-lock'
 import { BrowserWorkflowSearchDriver } from './browser-search'
 import { AiPlatformSearchService, ServerApiSearchDriver } from './platform-search'
+import { WorkflowSyncService } from './workflow-sync'
 import { WorkflowExecutor } from './workflows/workflow-executor'
 
 export type Searches = ReturnType<typeof createSearches>
 
-type Surroundings = Pick<Services, 'userDataDir' | 'browserHost' | 'workflowSync'> & {
-  application: Pick<Services['application'], 'version'>
-  tracking: Pick<Services['tracking'], 'track'>
+interface Dependencies {
+  db: Database
+  userDataDir: string
+  clientVersion: string
+  track: TrackingManager['track']
+  /** Returns the current window's host; every new main window has a new one. */
+  getBrowserHost(): BrowserHost | undefined
 }
 
-/** Everything that asks AI platforms. Page and account are those of the moment in which a search begins. */
-export function createSearches(services: Surroundings, db: Database) {
-  const { userDataDir, application, tracking } = services
-  const { track } = tracking
+/** Creates the services that ask AI platforms. The page and the account are looked up when a search begins. */
+export function createSearches({ db, userDataDir, clientVersion, track, getBrowserHost }: Dependencies) {
   const lock = new BrowserLock()
   const getAccountId = () => getActiveAccountId(userDataDir)
+  const workflowSync = new WorkflowSyncService(db, { userDataDir, getAccountId })
   const getBrowser = () => {
-    if (!services.browserHost) throw new AppError('internal', 'BrowserHost 未初始化')
-    return services.browserHost
+    const host = getBrowserHost()
+    if (!host) throw new AppError('internal', 'BrowserHost 未初始化')
+    return host
   }
   const createExecutor = (accountId = getAccountId() ?? 'system') =>
     new WorkflowExecutor({ browserHost: getBrowser(), accountId, userDataDir, track })
@@ -35,7 +41,7 @@ export function createSearches(services: Surroundings, db: Database) {
   const api = new AiSearchApiService({
     userDataDir,
     getAccountId,
-    onPlatformUnavailable: () => services.workflowSync?.syncAll(),
+    onPlatformUnavailable: () => workflowSync.syncAll(),
   })
   const browserDriver = new BrowserWorkflowSearchDriver({
     workflowRepo: new WorkflowRepo(db),
@@ -47,6 +53,7 @@ export function createSearches(services: Surroundings, db: Database) {
     /** Held by whoever runs a workflow on the embedded page. */
     lock,
     createExecutor,
+    workflowSync,
     platformSearch: new AiPlatformSearchService(
       new PlatformRepo(db),
       new ServerApiSearchDriver(api),
@@ -55,7 +62,7 @@ export function createSearches(services: Surroundings, db: Database) {
     questionSearch: new BrandQuestionSearch({
       db,
       userDataDir,
-      clientVersion: application.version,
+      clientVersion,
       track,
       api,
       lock,

@@ -13,7 +13,6 @@ import { GeoQuestionsRepo } from '../db/geo-questions-repo'
 import { openTestDatabase } from '../db/testing'
 import { createSearches } from './searches'
 import { TestBrowser } from './testing'
-import { WorkflowSyncService } from './workflow-sync'
 
 export const BRAND_ID = 'brand'
 
@@ -28,14 +27,7 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
 
   const db = openTestDatabase()
   const browser = new TestBrowser()
-  const workflowSync = new WorkflowSyncService(db, { userDataDir, getAccountId: () => session.accountId })
-  const services = {
-    userDataDir,
-    workflowSync,
-    browserHost: browser as unknown as BrowserHost,
-    application: { version: '1.8.0' },
-    tracking: { track: () => {} },
-  }
+  const services = { browserHost: browser as unknown as BrowserHost }
   return {
     userDataDir,
     service,
@@ -43,8 +35,13 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
     db,
     browser,
     services,
-    workflowSync,
-    ...createSearches(services, db),
+    ...createSearches({
+      db,
+      userDataDir,
+      clientVersion: '1.8.0',
+      track() {},
+      getBrowserHost: () => services.browserHost,
+    }),
   }
 }
 

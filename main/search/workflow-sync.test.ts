@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { log } from '../base/log'
 import { BrandRepo } from '../db/brand-repo'
 import { insertBrand } from '../db/testing'
 import { WorkflowRepo, workflowRowToDefinition } from '../db/workflow-repo'
-import { log } from '../shell/log'
 import type { DeliveredPlatform } from './manifest'
 import { openSearches } from './testing-searches'
 

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, statSync } fro
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { log } from '../base/log'
 import { SecurityAuditLogger } from './audit-log'
-import { log } from './log'
 
 const userData = mkdtempSync(join(tmpdir(), 'audit-'))
 const path = join(userData, 'security-audit.log')

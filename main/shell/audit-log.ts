@@ -1,6 +1,6 @@
 import { appendFileSync } from 'node:fs'
-import { log } from './log'
-import { getAuditLogPath } from './user-data'
+import { log } from '../base/log'
+import { getAuditLogPath } from '../base/user-data'
 
 const FLUSH_INTERVAL_MS = 30_000
 

@@ -1,6 +1,7 @@
 import type { Application, AppWindow, Cancellable } from '../../runtime/types'
+import { log } from '../base/log'
+import { sendToWindow } from '../base/window-events'
 import { windowsWithBridge } from './deep-link'
-import { log } from './log'
 
 /** Holds a close or a quit back while an agent run streams that the user watches, and lets the window ask. */
 export class CloseGuard {
@@ -20,7 +21,7 @@ export class CloseGuard {
     window.on('close', event => {
       if (!this.holds()) return
       event.preventDefault()
-      window.send('window:close-request')
+      sendToWindow(window, 'window:close-request', undefined)
     })
     // A page that is gone can't answer.
     window.on('pageGone', () => this.reset())
@@ -31,7 +32,8 @@ export class CloseGuard {
   holdsQuit(quit: Cancellable): boolean {
     if (!this.holds()) return false
     quit.preventDefault()
-    if (!this.isQuitting) windowsWithBridge(this.application)[0]?.send('window:close-request')
+    if (!this.isQuitting)
+      sendToWindow(windowsWithBridge(this.application)[0], 'window:close-request', undefined)
     this.isQuitting = true
     return true
   }

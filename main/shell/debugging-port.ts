@@ -1,7 +1,7 @@
 import { createServer } from 'node:net'
 import type { Application } from '../../runtime/types'
+import { log } from '../base/log'
 import type { TrackingManager } from '../telemetry/tracking-manager'
-import { log } from './log'
 
 const SWITCH = '--remote-debugging-port='
 

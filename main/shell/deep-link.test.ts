@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Application, AppWindow } from '../../runtime/types'
+import { log } from '../base/log'
 import { createSignInDelivery, findDeepLink, handleAuthCallbackUrl } from './deep-link'
-import { log } from './log'
 
 vi.spyOn(log, 'info').mockImplementation(() => {})
 vi.spyOn(log, 'warn').mockImplementation(() => {})

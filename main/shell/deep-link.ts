@@ -1,7 +1,9 @@
 // Sign-in ends in the system browser, which opens "velmora://auth/callback?code=…&state=…". The link reaches the one
 // running instance, and one window of it exchanges the code.
+
 import type { Application, AppWindow } from '../../runtime/types'
-import { log } from './log'
+import { log } from '../base/log'
+import { sendToWindow } from '../base/window-events'
 
 const PROTOCOL = 'velmora'
 export const AUTH_CALLBACK = `${PROTOCOL}://auth/callback`
@@ -67,7 +69,7 @@ export const windowsWithBridge = (application: Application) =>
 /** Sends code and state to one window: the first that is ready, else the first once its page has loaded. */
 export function dispatchAuthCallback(code: string, state: string, windows: AppWindow[]) {
   const open = windows.filter(window => !window.isDestroyed)
-  const send = (window: AppWindow) => window.send('auth:deep-link-callback', { code, state })
+  const send = (window: AppWindow) => sendToWindow(window, 'auth:deep-link-callback', { code, state })
   const ready = open.find(window => !window.isLoading)
   if (ready) {
     send(ready)

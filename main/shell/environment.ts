@@ -3,8 +3,8 @@ import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { config } from 'dotenv'
 import type { Application } from '../../runtime/types'
-import { log } from './log'
-import { setUserDataDir } from './user-data'
+import { log } from '../base/log'
+import { setUserDataDir } from '../base/user-data'
 
 /**
  * Reads ".env", which fills gaps only, then the three files that override whatever is set, the real environment

@@ -1,8 +1,8 @@
 // For addresses that the system browser can't open: a window of our own that shares the embedded browser's sign-ins.
 import { APP_NAME } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
+import { log } from '../base/log'
 import { isAuthCallback, readAuthCallback, type SignInCallback } from './deep-link'
-import { log } from './log'
 
 export interface InAppWindowOptions {
   /** Called with code and state when the page ends a sign-in; the window is closed by then. */

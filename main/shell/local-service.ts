@@ -3,9 +3,10 @@ import { once } from 'node:events'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
+import { errorMessage } from '../../common/error-message'
 import type { LocalServiceMessage } from '../../common/local-service'
 import { setting } from '../../common/settings'
-import { createScopedLogger } from './log'
+import { createScopedLogger } from '../base/log'
 
 export interface LocalServiceOptions {
   /** The service's built program, out/service/start.js. */
@@ -96,7 +97,7 @@ async function startChild({ entry, dataFolder, pageOrigins }: LocalServiceOption
     return { child, url: message.url }
   } catch (error) {
     child.kill('SIGKILL')
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = errorMessage(error)
     throw new AppError(
       'service_unavailable',
       `本地服务未能启动：${reason}`,

@@ -1,7 +1,7 @@
 import { type Application, type AppWindow, PAGE_ORIGIN } from '../../runtime/types'
+import { log } from '../base/log'
 import { serviceOrigin } from './content-policy'
 import { openInAppWindow } from './in-app-window'
-import { log } from './log'
 
 const developmentOrigins = ['localhost', '127.0.0.1'].flatMap(host => [
   `http://${host}:1420`,

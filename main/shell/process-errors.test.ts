@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { log } from '../base/log'
 import { sanitizePath } from '../telemetry/event-context'
-import { log } from './log'
 import { handleProcessErrors } from './process-errors'
 
 let reported: [string, Record<string, unknown> | undefined][]

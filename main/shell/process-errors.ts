@@ -1,8 +1,8 @@
 // Nothing but the shutdown ends the process: what goes wrong unseen is logged and reported, and work goes on.
 import type { TrackingEvent } from '../../common/usage-events'
 import type { Application } from '../../runtime/types'
+import { log } from '../base/log'
 import { hasProxy, sanitizePath } from '../telemetry/event-context'
-import { log } from './log'
 
 /** What reports about this process are sent through. */
 export interface ErrorReports {

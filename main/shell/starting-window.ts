@@ -2,7 +2,7 @@ import { statSync } from 'node:fs'
 import logo from '../../common/logo.svg?raw'
 import { APP_NAME } from '../../common/settings'
 import type { Application, Off } from '../../runtime/types'
-import { getDatabasePath } from './user-data'
+import { getDatabasePath } from '../base/user-data'
 
 const LARGE_DATABASE_BYTES = 100 * 1024 * 1024
 

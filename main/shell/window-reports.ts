@@ -1,6 +1,6 @@
 import type { Track } from '../../common/usage-events'
 import type { Application, AppWindow } from '../../runtime/types'
-import { log } from './log'
+import { log } from '../base/log'
 
 const REPORT_DELAY_MS = 500
 

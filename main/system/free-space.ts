@@ -2,7 +2,8 @@ import { statfs } from 'node:fs/promises'
 import type { DiskSpaceStatus } from '../../common/ipc/requests-system'
 import type { Track } from '../../common/usage-events'
 import type { Application } from '../../runtime/types'
-import { log } from '../shell/log'
+import { log } from '../base/log'
+import { sendToWindow } from '../base/window-events'
 
 type Level = DiskSpaceStatus['level']
 
@@ -79,7 +80,7 @@ export class DiskSpaceMonitorService {
       alert_level: alert.level,
       available_disk_space_bytes: freeBytes,
     })
-    this.application.windows.focused()?.send('system:disk-space-alert', alert)
+    sendToWindow(this.application.windows.focused(), 'system:disk-space-alert', alert)
   }
 
   private async measureTarget(): Promise<number | undefined> {

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { AppError } from '../../common/app-error'
 import type { Application, Off } from '../../runtime/types'
-import { replaceFile } from '../shell/files'
-import { log } from '../shell/log'
-import { getPowerSaveConfigPath } from '../shell/user-data'
+import { replaceFile } from '../base/files'
+import { log } from '../base/log'
+import { getPowerSaveConfigPath } from '../base/user-data'
 
 /** The user's switch that keeps the display from sleeping, remembered over restarts. */
 export class PowerSaveBlockerManager {

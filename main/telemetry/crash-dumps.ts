@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Track } from '../../common/usage-events'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 
 /** Reports the crash dumps that earlier runs left, once, and deletes them. */
 export async function reportPreviousCrashes(dumpsDir: string, track: Track) {

@@ -1,6 +1,6 @@
 import { release } from 'node:os'
 import type { Application } from '../../runtime/types'
-import { log } from '../shell/log'
+import { log } from '../base/log'
 
 export const hasProxy = (env = process.env) => Boolean(env.HTTP_PROXY || env.HTTPS_PROXY || env.ALL_PROXY)
 

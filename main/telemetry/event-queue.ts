@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { replaceFile } from '../shell/files'
-import { log } from '../shell/log'
+import { replaceFile } from '../base/files'
+import { log } from '../base/log'
 
 /** One event as it waits, in memory and in the pending file. */
 export interface TrackingQueueEvent {

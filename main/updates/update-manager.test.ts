@@ -18,8 +18,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { UpdateStatus } from '../../common/ipc/requests-system'
 import { signedText, type UpdateFeed, updateFeedFolder } from '../../common/update-feed'
 import type { Application, AppWindow } from '../../runtime/types'
-import { log } from '../shell/log'
-import { newProcessState } from '../shell/process-state'
+import { log } from '../base/log'
+import { newProcessState } from '../base/process-state'
 import { UpdateManager } from './update-manager'
 
 const folder = updateFeedFolder(process.platform, process.arch)

@@ -13,8 +13,9 @@ import {
 } from '../../common/update-feed'
 import type { Track } from '../../common/usage-events'
 import type { Application, AppWindow } from '../../runtime/types'
-import { log } from '../shell/log'
-import type { ProcessState } from '../shell/process-state'
+import { log } from '../base/log'
+import type { ProcessState } from '../base/process-state'
+import { sendToWindow } from '../base/window-events'
 import { downloadArchive, isIntact, unpackArchive } from './update-archive'
 import { readFeed, updateServerAddress } from './update-server'
 
@@ -200,7 +201,7 @@ export class UpdateManager {
 
   private setStatus(status: UpdateStatus) {
     this.status = status
-    if (this.window && !this.window.isDestroyed) this.window.send('updates:status', status)
+    if (this.window && !this.window.isDestroyed) sendToWindow(this.window, 'updates:status', status)
   }
 }
 

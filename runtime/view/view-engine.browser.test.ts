@@ -8,7 +8,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { findBrowser } from '../engine/find-browser.mjs'
 import type { WebView, WebViewEvents } from '../types'
 import type { PageHost } from '../window/private-channel'
-import { createViewEngine } from '.'
+import { createViewEngine } from './'
 import type { ElementMessage, RuntimeMessage } from './messages'
 
 const profileFolder = mkdtempSync(join(tmpdir(), 'velmora-views-'))

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
+import { errorMessage } from '../../common/error-message'
 import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
 import type { Authenticate } from '../accounts/api'
 import { ModelError } from '../ai-search/chat-completion'
@@ -103,7 +104,7 @@ export class AnalysisJobs {
     const code = keyRefused ? 'LLM_KEY_NOT_FOUND' : 'LLM_REQUEST_FAILED'
     this.db
       .prepare("UPDATE analysis_jobs SET status = 'failed', error_code = ?, error_message = ? WHERE id = ?")
-      .run(code, error instanceof Error ? error.message : String(error), id)
+      .run(code, errorMessage(error), id)
   }
 }
 

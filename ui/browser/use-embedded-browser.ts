@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { BrowserStatus } from '../../common/browser-status'
 import { browserAPI, isDesktopMode } from '../bridge'
 import { text } from '../texts'
@@ -24,6 +24,12 @@ export function useEmbeddedBrowser() {
   // Nothing is announced before the first page has loaded.
   const state = announcedState === 'idle' && pending === 'navigate' ? 'navigating' : announcedState
 
+  const fill = useCallback((text: string) => {
+    isTyping.current = false
+    setAddress(text)
+    setError(undefined)
+  }, [])
+
   useEffect(() => {
     if (!isDesktopMode()) return
     const store = useWorkspaceStore.getState()
@@ -43,15 +49,9 @@ export function useEmbeddedBrowser() {
       .then(({ data }) => data && data.state !== 'idle' && showStatus(data))
       .catch(error => console.error('[BrowserTab] The browser’s status could not be read:', error))
     return () => stops.forEach(stop => stop())
-  }, [])
+  }, [fill])
 
   const end = (action: PendingAction) => setPending(now => (now === action ? undefined : now))
-
-  function fill(text: string) {
-    isTyping.current = false
-    setAddress(text)
-    setError(undefined)
-  }
 
   /** Until the user leaves the field, no page's address takes the place of what they typed. */
   function type(text: string) {

@@ -1,4 +1,5 @@
 import { toast } from 'sonner'
+import { errorMessage } from '../../common/error-message'
 import type { IpcResult } from '../../common/ipc/request'
 import { desktopAPI, isDesktopMode, pageSettings } from '../bridge'
 import { text } from '../texts'
@@ -154,7 +155,7 @@ async function read<T>(response: Response, call: Call): Reply<T> {
 }
 
 function networkFailure(error: unknown, call: Call): IpcResult<never> {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorMessage(error)
   report(call, {
     http_status: 0,
     error_code: 'NETWORK_ERROR',

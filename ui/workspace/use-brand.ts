@@ -1,32 +1,29 @@
-import { useEffect, useState } from 'react'
+import { useQuery } from '@tanstack/react-query'
+import { useEffect } from 'react'
 import { brandLogosApi, brandsApi } from '../brands/brands-api'
 import { useAuth } from '../sign-in/auth-provider'
 import { useWorkspaceStore } from '../workspace-store'
 import { LocalWorkspaceStore, workspaceFileOf } from './workspace-file'
 
-/** Opens a brand: it becomes the current one, and the one that the next start leads to. */
+/** Loads a brand, makes it the current one and remembers it for the next start. */
 export function useBrand(brandId: string) {
-  const brand = useWorkspaceStore(store => store.currentBrand)
   const accountId = useAuth().user?.id
-  const [logo, setLogo] = useState<string | null>()
-  const [error, setError] = useState<Error & { code?: string }>()
-  const [attempt, setAttempt] = useState(0)
+  const {
+    data: brand,
+    error,
+    refetch,
+  } = useQuery({
+    queryKey: ['brand', brandId],
+    queryFn: () => brandsApi.get(brandId),
+  })
+  const { data: logo } = useQuery({
+    queryKey: ['brand-logo', brandId],
+    queryFn: () => brandLogosApi.get(brandId).catch(() => null),
+  })
 
   useEffect(() => {
-    let isOpen = true
-    setError(undefined)
-    brandsApi
-      .get(brandId)
-      .then(found => isOpen && useWorkspaceStore.getState().setCurrentBrand(found))
-      .catch(error => isOpen && setError(error))
-    brandLogosApi
-      .get(brandId)
-      .catch(() => null)
-      .then(found => isOpen && setLogo(found))
-    return () => {
-      isOpen = false
-    }
-  }, [brandId, attempt])
+    if (brand) useWorkspaceStore.getState().setCurrentBrand(brand)
+  }, [brand])
 
   useEffect(() => {
     if (!accountId) return
@@ -36,10 +33,10 @@ export function useBrand(brandId: string) {
   }, [accountId, brandId])
 
   return {
-    brand: brand?.id === brandId ? brand : undefined,
-    /** Null when it has none, undefined until that is known. */
+    brand,
+    /** Null when the brand has none, undefined while it is loading. */
     logo: logo === null ? (brand?.logo_url ?? null) : logo,
-    error,
-    reload: () => setAttempt(attempt + 1),
+    error: error as (Error & { code?: string }) | null,
+    reload: () => void refetch(),
   }
 }

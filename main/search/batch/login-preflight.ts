@@ -1,10 +1,10 @@
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
-import { log } from '../../shell/log'
+import { untilAborted } from '../../../common/until-aborted'
+import { log } from '../../base/log'
 import type { BrowserLock } from '../browser-lock'
 import { requestLogin } from '../login-request'
 import type { SearchBrowser } from '../search-browser'
 import { SUFFICIENT_CONFIDENCE } from '../steps/navigate'
-import { untilAborted } from '../until-aborted'
 import { failingAfter } from '../workflows/step-attempt'
 import type { QuestionSearchTask } from './tasks'
 

@@ -1,5 +1,5 @@
 import { groupBy } from '../../../common/group-by'
-import { log } from '../../shell/log'
+import { log } from '../../base/log'
 import type { AiSearchApiService, SearchLabel } from '../ai-search-api'
 import { type AnswerStorage, extractStringFromData } from '../answer-storage'
 import type { SearchBrowser } from '../search-browser'

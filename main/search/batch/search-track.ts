@@ -1,4 +1,4 @@
-import { createScopedLogger } from '../../shell/log'
+import { createScopedLogger } from '../../base/log'
 import { type BlockingCategory, failureText, formatCircuitBreakerSkipReason } from '../blocking-failures'
 import { type QuestionSearchTask, type QuestionSearchTaskResult, resultOf, taskKeyOf } from './tasks'
 

@@ -1,4 +1,4 @@
-import { log } from '../../shell/log'
+import { log } from '../../base/log'
 import { evaluateExpression, readStatePath } from '../workflows/expression'
 import type { StepHandler } from '../workflows/run-state'
 

@@ -1,4 +1,4 @@
-import { log } from '../../shell/log'
+import { log } from '../../base/log'
 import { quotingError } from '../blocking-failures'
 import type { StepHandler } from '../workflows/run-state'
 import type { StepBrowser } from '../workflows/step-attempt'

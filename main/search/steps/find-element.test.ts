@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { log } from '../../base/log'
 import type { InteractiveElement, PageSnapshot } from '../../browser-scripts/snapshot'
-import { log } from '../../shell/log'
 import { findElement, matchesSelector } from './find-element'
 
 log.transports.console.level = false

@@ -1,5 +1,5 @@
+import { log } from '../../base/log'
 import type { InteractiveElement, PageSnapshot } from '../../browser-scripts/snapshot'
-import { log } from '../../shell/log'
 
 /** How a step names its element. */
 export interface Locators {

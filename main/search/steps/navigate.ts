@@ -1,5 +1,5 @@
 import { AppError } from '../../../common/app-error'
-import { log } from '../../shell/log'
+import { log } from '../../base/log'
 import type { StepHandler } from '../workflows/run-state'
 import type { StepBrowser } from '../workflows/step-attempt'
 

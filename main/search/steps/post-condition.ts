@@ -1,4 +1,4 @@
-import { log } from '../../shell/log'
+import { log } from '../../base/log'
 import type { SearchBrowser } from '../search-browser'
 
 /** What the page must show after a step. */

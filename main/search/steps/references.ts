@@ -1,6 +1,6 @@
 import { AppError } from '../../../common/app-error'
+import { log } from '../../base/log'
 import type { PageReference, ReferenceFields } from '../../browser-scripts/references'
-import { log } from '../../shell/log'
 import type { SearchBrowser } from '../search-browser'
 import { pageErrorText } from './page-error-text'
 

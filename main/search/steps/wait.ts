@@ -1,4 +1,4 @@
-import { log } from '../../shell/log'
+import { log } from '../../base/log'
 import { quotingError } from '../blocking-failures'
 import type { RunState, StepHandler } from '../workflows/run-state'
 import { type StepBrowser, takenOver } from '../workflows/step-attempt'

@@ -1,9 +1,9 @@
 import { AppError } from '../../../common/app-error'
 import type { BrowserState } from '../../../common/browser-status'
+import { untilAborted } from '../../../common/until-aborted'
 import { requestLogin } from '../login-request'
 import type { SearchBrowser } from '../search-browser'
 import { TimeLimit } from '../time-limit'
-import { untilAborted } from '../until-aborted'
 
 /** The embedded page as one attempt of a step sees it: once the attempt is over, every call fails. */
 export type StepBrowser = Omit<SearchBrowser, 'requestTakeover'> & UserRequests

@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
-import { log } from '../../shell/log'
+import { log } from '../../base/log'
 import { TestBrowser, workflowOf } from '../testing'
 import { type RunOptions, WorkflowExecutor } from './workflow-executor'
 

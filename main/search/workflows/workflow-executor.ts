@@ -1,7 +1,7 @@
 import type { WorkflowDefinition, WorkflowStep } from '../../../common/schemas/workflows'
 import type { Track } from '../../../common/usage-events'
+import { log } from '../../base/log'
 import type { PageSnapshot } from '../../browser-scripts/snapshot'
-import { log } from '../../shell/log'
 import { type BlockingCategory, failureText } from '../blocking-failures'
 import type { SearchBrowser } from '../search-browser'
 import type { TimeLimit } from '../time-limit'

@@ -1,5 +1,5 @@
 import type { Off } from '../../runtime/types'
-import { log } from './log'
+import { log } from '../base/log'
 
 const FIRST_CHECK_MS = 5_000
 const DEFAULT_INTERVAL_MINUTES = 5

@@ -1,5 +1,5 @@
 import { AppError } from '../../common/app-error'
-import { log } from './log'
+import { log } from '../base/log'
 
 const MAX_RATE_LIMIT_VIOLATIONS = 3
 const RESET_TIMEOUT_MS = 30 * 60_000

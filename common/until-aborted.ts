@@ -1,4 +1,4 @@
-/** The work's outcome, or the signal's reason as soon as it aborts. The work itself goes on, unheard. */
+/** Rejects with the signal's reason as soon as it aborts. The work itself is not cancelled. */
 export async function untilAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
   if (!signal) return work
   let stopListening = () => {}

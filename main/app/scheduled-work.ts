@@ -1,13 +1,14 @@
-import type { Services } from '../services'
-import { log } from './log'
-import { startPublishStatusTimer } from './publish-status-timer'
+import { log } from '../base/log'
+import { startPublishStatusTimer } from '../publishing/publish-status-timer'
+import type { Services } from './services'
 
 const WORKFLOW_SYNC_INTERVAL_MS = 30 * 60_000
 
 /** What runs by the clock from now on. It may open web pages, so it waits for the main window. */
 export async function startScheduledWork(services: Services) {
-  const { workflowSync, publishStatusChecker, cronScheduler, browserHost, workerPool } = services
-  if (workflowSync) {
+  const { searches, publishStatusChecker, cronScheduler, browserHost, workerPool } = services
+  if (searches) {
+    const { workflowSync } = searches
     void workflowSync.syncAll()
     setInterval(() => void workflowSync.syncAll(), WORKFLOW_SYNC_INTERVAL_MS).unref()
   }

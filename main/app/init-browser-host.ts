@@ -1,11 +1,11 @@
 import { join } from 'node:path'
 import type { AppWindow } from '../../runtime/types'
-import { sendToAllWindows } from '../ipc/events'
-import type { Services } from '../services'
-import { log } from '../shell/log'
-import { BrowserHost } from './browser-host'
-import { HtmlConverter } from './html-converter'
-import { PageScripts } from './page-scripts'
+import { log } from '../base/log'
+import { sendToAllWindows } from '../base/window-events'
+import { BrowserHost } from '../browser/browser-host'
+import { HtmlConverter } from '../browser/html-converter'
+import { PageScripts } from '../browser/page-scripts'
+import type { Services } from './services'
 
 /** Every main window brings an embedded page of its own; the last one's is closed. */
 export function initBrowserHost(services: Services, mainWindow: AppWindow) {

@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import { AppError } from '../../common/app-error'
 import type { IpcError, IpcResult } from '../../common/ipc/request'
-import { log } from './log'
+import { log } from '../base/log'
 
 /** Runs a request and turns whatever it returns or throws into the one reply shape; never rejects. */
 export async function answer<T>(channel: string, run: () => T | Promise<T>): Promise<IpcResult<T>> {

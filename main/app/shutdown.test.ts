@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Services } from '../services'
-import { log } from './log'
+import { log } from '../base/log'
+import type { Services } from './services'
 import { shutDownOnQuit } from './shutdown'
 
 beforeEach(() => {

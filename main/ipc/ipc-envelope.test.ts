@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { AppError } from '../../common/app-error'
+import { log } from '../base/log'
 import { checkRateLimit } from './call-limit'
 import { answer, inspectFailuresWith } from './ipc-envelope'
-import { log } from './log'
 
 const error = vi.spyOn(log, 'error').mockImplementation(() => {})
 vi.spyOn(log, 'warn').mockImplementation(() => {})

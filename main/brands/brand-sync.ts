@@ -1,14 +1,14 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Database } from 'better-sqlite3'
-import { type Brand, SYSTEM_BRAND_ID } from '../common/schemas/brands'
-import { setting } from '../common/settings'
-import { getActiveAccountId } from './accounts/active-account'
-import { loggingFetch } from './accounts/request-log'
-import { getUsableAccessToken } from './accounts/token-refresh'
-import { TokenStore } from './accounts/token-store'
-import { BrandRepo } from './db/brand-repo'
-import { log } from './shell/log'
-import { getUserDataDir } from './shell/user-data'
+import { type Brand, SYSTEM_BRAND_ID } from '../../common/schemas/brands'
+import { setting } from '../../common/settings'
+import { getActiveAccountId } from '../accounts/active-account'
+import { loggingFetch } from '../accounts/request-log'
+import { getUsableAccessToken } from '../accounts/token-refresh'
+import { TokenStore } from '../accounts/token-store'
+import { log } from '../base/log'
+import { getUserDataDir } from '../base/user-data'
+import { BrandRepo } from '../db/brand-repo'
 
 const ATTEMPTS = 2
 const PAUSE_MS = 500

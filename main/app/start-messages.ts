@@ -1,11 +1,13 @@
 // What the user must hear about a start that did not go well.
+
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { errorMessage } from '../../common/error-message'
 import { APP_NAME } from '../../common/settings'
 import type { Application, Dialogs } from '../../runtime/types'
-import type { Services } from '../services'
-import { getDatabasePath } from './user-data'
+import { getDatabasePath } from '../base/user-data'
+import type { Services } from './services'
 
 /** The window works without the database, but nobody should find that out by losing something. */
 export const tellOfDatabaseFailure = (services: Services, failure: unknown) =>
@@ -13,7 +15,7 @@ export const tellOfDatabaseFailure = (services: Services, failure: unknown) =>
     kind: 'error',
     title: '数据库无法打开',
     message: '本次运行无法读取或保存品牌数据。请按下面的说明处理后重新启动。',
-    detail: failure instanceof Error ? failure.message : String(failure),
+    detail: errorMessage(failure),
   })
 
 /** What was done since the backup is missing, and only its user knows what that was. */
@@ -47,7 +49,7 @@ export async function tellOfFailedStart(application: Application, failure: unkno
     kind: 'error',
     title: `${APP_NAME} 无法启动`,
     message: `请检查数据文件夹能否写入、磁盘空间是否充足，然后重新启动：\n${folder}`,
-    detail: failure instanceof Error ? failure.message : String(failure),
+    detail: errorMessage(failure),
     buttons: ['知道了'],
   })
   await rm(temporaryFolder, { recursive: true, force: true })

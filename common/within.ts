@@ -1,10 +1,10 @@
-/** The work's outcome, or the limit's error when the work takes longer. The work itself goes on. */
+/** Rejects with the timeout error when the work takes longer than allowed. The work itself is not cancelled. */
 export async function within<T>(
   milliseconds: number,
   work: Promise<T>,
   timeoutError: () => Error,
 ): Promise<T> {
-  let timer: NodeJS.Timeout | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
   const limit = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(timeoutError()), milliseconds)
   })

@@ -1,5 +1,5 @@
-import type { Services } from '../services'
-import { log } from './log'
+import { log } from '../base/log'
+import type { Services } from './services'
 
 const QUIT_TIMEOUT_MS = 15_000
 

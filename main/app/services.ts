@@ -1,23 +1,21 @@
-import type { Application, AppWindow, Off } from '../runtime/types'
-import type { TaskScheduler } from './agent-host/scheduled-tasks'
-import type { BrandSyncService } from './brand-sync'
-import type { BrowserHost } from './browser/browser-host'
-import type { PlatformSignIns } from './browser/platform-sign-ins'
-import type { AppDatabase } from './db/app-database'
-import type { Searches } from './search/searches'
-import type { WorkflowSyncService } from './search/workflow-sync'
-import type { SecurityAuditLogger } from './shell/audit-log'
-import type { CloseGuard } from './shell/close-guard'
-import type { LocalService } from './shell/local-service'
-import type { ProcessState } from './shell/process-state'
-import type { DiskSpaceMonitorService } from './system/free-space'
-import type { PowerSaveBlockerManager } from './system/keep-awake'
-import type { TrackingManager } from './telemetry/tracking-manager'
-import type { UpdateManager } from './updates/update-manager'
+import type { Application, AppWindow, Off } from '../../runtime/types'
+import type { TaskScheduler } from '../agent-host/scheduled-tasks'
+import type { ProcessState } from '../base/process-state'
+import type { BrowserHost } from '../browser/browser-host'
+import type { PlatformSignIns } from '../browser/platform-sign-ins'
+import type { AppDatabase } from '../db/app-database'
+import type { Searches } from '../search/searches'
+import type { SecurityAuditLogger } from '../shell/audit-log'
+import type { CloseGuard } from '../shell/close-guard'
+import type { LocalService } from '../shell/local-service'
+import type { DiskSpaceMonitorService } from '../system/free-space'
+import type { PowerSaveBlockerManager } from '../system/keep-awake'
+import type { TrackingManager } from '../telemetry/tracking-manager'
+import type { UpdateManager } from '../updates/update-manager'
 
 /**
- * The long-lived services of this process. Start-up makes them in its own order; whoever uses one passes over what
- * isn't there.
+ * What start-up, the main window and shutdown share. A field is optional because the application can quit, or the
+ * database can fail, before it is set. Domains never see this record: `wiring.ts` hands them what they need.
  */
 export interface Services {
   readonly application: Application
@@ -36,14 +34,12 @@ export interface Services {
   /** The newest one; it may be closed. */
   mainWindow?: AppWindow
 
-  brandSync?: BrandSyncService
   workerPool?: { stopAll(): Promise<void>; stopWorkersForBrand(brandId: string): Promise<void> }
   ipcBridge?: { addWindow(id: string, window: AppWindow): void; removeWindow(id: string): void }
   browserHost?: BrowserHost
   /** Learns the publishing platforms once they are known. */
   platformSignIns?: PlatformSignIns
   cronScheduler?: TaskScheduler & { start(): Promise<void>; stop(): void }
-  workflowSync?: WorkflowSyncService
   searches?: Searches
   publishClient?: { stop(): Promise<void> }
   publishStatusChecker?: { checkAll(): Promise<unknown> }

@@ -1,6 +1,6 @@
 import { readFileSync, renameSync } from 'node:fs'
-import { replaceFile, statIfThere } from '../shell/files'
-import { log } from '../shell/log'
+import { replaceFile, statIfThere } from './files'
+import { log } from './log'
 
 /** The file's value; without one the given one. A file that is no JSON is kept under another name and counts as missing. */
 export function readStoredJson(file: string, empty: unknown): unknown {

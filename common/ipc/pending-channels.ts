@@ -1,0 +1,85 @@
+/**
+ * Channels that the bridge offers but the main process does not handle yet; calling one rejects. Remove a channel
+ * here when it gets its handler. The tests fail for any other channel without a handler.
+ */
+export const pendingChannels = [
+  // Agent transport
+  'agent-transport:cancel-run',
+  'agent-transport:close-stream',
+  'agent-transport:generate-title',
+  'agent-transport:log-to-file',
+  'agent-transport:open-stream',
+  'agent-transport:request',
+  'agent-transport:unsubscribe-stream',
+
+  // Scheduled runs
+  'browser:getOccupancy',
+  'cron:getRunPhase',
+  'cron:stopRun',
+
+  // Import and export
+  'dialog:exportDocument',
+  'knowledge:cancelImportUrl',
+  'knowledge:importBatch',
+  'knowledge:importFile',
+  'knowledge:importUrl',
+  'remote:poll',
+  'remote:upload',
+  'urlfetch:failure',
+  'urlfetch:register',
+
+  // Knowledge base
+  'brands:unwatch',
+  'brands:watch',
+  'fs:createDirectory',
+  'fs:deleteDirectory',
+  'fs:renameDirectory',
+  'knowledge:create',
+  'knowledge:createDirectory',
+  'knowledge:delete',
+  'knowledge:deleteDirectory',
+  'knowledge:get',
+  'knowledge:getByPath',
+  'knowledge:getTree',
+  'knowledge:globalSearch',
+  'knowledge:moveDirectory',
+  'knowledge:moveItem',
+  'knowledge:rebuildIndex',
+  'knowledge:renameDirectory',
+  'knowledge:renameItem',
+  'knowledge:search',
+  'knowledge:syncFileChange',
+  'knowledge:verifyStartup',
+
+  // Publish records
+  'article-publishes:batchGetMediaCounts',
+  'article-publishes:checkMediaDuplicate',
+  'article-publishes:checkPendingReview',
+  'article-publishes:countByPublisherAndDoc',
+  'article-publishes:create',
+  'article-publishes:delete',
+  'article-publishes:listByBrand',
+  'article-publishes:listByPublisherAndDoc',
+  'article-publishes:update',
+  'media-delivery:init-fulfillment',
+  'media-delivery:sync-orders',
+
+  // Publishing on own accounts
+  'platformPublish:checkAuth',
+  'platformPublish:listPlatforms',
+  'platformPublish:publish',
+
+  // Media catalogue and checkout
+  'media-delivery:close-payment-transaction',
+  'media-delivery:create-payment-transaction',
+  'media-delivery:create-preview',
+  'media-delivery:get-industries',
+  'media-delivery:get-payment-transaction',
+  'media-delivery:get-pinned-platforms',
+  'media-delivery:get-platforms',
+  'media-delivery:get-recommended-industries',
+  'media-delivery:get-recommended-source-platforms',
+  'media-delivery:toggle-pinned-platform',
+] as const
+
+export type PendingChannel = (typeof pendingChannels)[number]

@@ -1,0 +1,23 @@
+import type { Database } from 'better-sqlite3'
+import { BrandIndexService } from './brand-index-service'
+import { EmotionService } from './emotion-service'
+import { IndexAggregationService } from './index-aggregation-service'
+import { PreferenceInsightService } from './preference-insight-service'
+import { analysisRepositories } from './repositories'
+import { startAnalysis } from './start-analysis'
+
+export type Analysis = ReturnType<typeof createAnalysis>
+
+/** Creates the analysis of stored answers and the queries behind the dashboards. */
+export function createAnalysis({ db, userDataDir }: { db: Database; userDataDir: string }) {
+  const repositories = analysisRepositories(db)
+  return {
+    repositories,
+    brandInsights: new BrandIndexService(repositories),
+    emotionInsights: new EmotionService(repositories),
+    sourceInsights: new PreferenceInsightService(repositories),
+    indices: new IndexAggregationService(repositories),
+    /** Starts analysing new answers. Returns the function that stops it. */
+    start: () => startAnalysis(repositories, userDataDir),
+  }
+}

@@ -1,0 +1,60 @@
+import { join } from 'node:path'
+import { setting } from '../../common/settings'
+import { type Application, PAGE_ORIGIN } from '../../runtime/types'
+import { initializeLogger, log } from '../base/log'
+import { newProcessState } from '../base/process-state'
+import { getLocalServiceDir } from '../base/user-data'
+import { AppDatabase, db, setAppDatabase } from '../db/app-database'
+import { AppSettingsRepo } from '../db/app-settings-repo'
+import { inspectFailuresWith } from '../ipc/ipc-envelope'
+import { SecurityAuditLogger } from '../shell/audit-log'
+import { CloseGuard } from '../shell/close-guard'
+import { chooseUserDataDir, loadEnvFiles, setEngineSwitches } from '../shell/environment'
+import { startLocalService } from '../shell/local-service'
+import { handleProcessErrors, reportCertificateErrors } from '../shell/process-errors'
+import { TrackingManager } from '../telemetry/tracking-manager'
+import { pageServerUrl } from './main-window'
+import type { Services } from './services'
+
+/** Sets up the environment, the log and error reporting, which must exist before anything else can fail. */
+export function prepareProcess(application: Application): Services {
+  const state = newProcessState()
+  loadEnvFiles(application.appPath, 'production')
+  const userDataDir = chooseUserDataDir(application)
+
+  const tracking = new TrackingManager(application, new AppSettingsRepo(db), userDataDir, state)
+  application.startCrashReporter()
+  handleProcessErrors(tracking)
+  reportCertificateErrors(application, tracking)
+  inspectFailuresWith(failure => tracking.trackSslAnomalyIfAny(failure))
+  initializeLogger(userDataDir)
+  setEngineSwitches(application)
+
+  const database = new AppDatabase({
+    userDataDir: () => application.userDataPath,
+    scriptDir: join(application.appPath, 'out/main'),
+    track: tracking.track,
+    log,
+  })
+  setAppDatabase(database)
+  const auditLogger = new SecurityAuditLogger(userDataDir)
+  const closeGuard = new CloseGuard(application)
+  return { application, userDataDir, state, tracking, auditLogger, closeGuard, database }
+}
+
+/** Starts the local service, unless the address of an online service is set. */
+export async function startServiceIfNoneIsSet(services: Services) {
+  const { application, userDataDir } = services
+  if (setting('serviceUrl')) return
+  const pageServer = pageServerUrl(application)
+  try {
+    services.localService = await startLocalService({
+      entry: join(application.appPath, 'out/service/start.js'),
+      dataFolder: getLocalServiceDir(userDataDir),
+      pageOrigins: [PAGE_ORIGIN, ...(pageServer ? [new URL(pageServer).origin] : [])],
+    })
+    process.env.VELMORA_SERVICE_URL = services.localService.url
+  } catch (error) {
+    log.error('[velmora] The local service did not start:', error)
+  }
+}

@@ -1,0 +1,88 @@
+// Creates the domains' services and registers their request handlers. No other folder creates services.
+import { createAnalysis } from '../analysis/analysis'
+import { sendToAllWindows } from '../base/window-events'
+import { createBrands } from '../brands/create-brands'
+import { PlatformSignIns } from '../browser/platform-sign-ins'
+import { registerAccountRequests } from '../ipc/account-requests'
+import { registerAnswerRequests } from '../ipc/answer-requests'
+import { registerBrandRequests } from '../ipc/brand-requests'
+import { registerBrowserRequests, registerInAppBrowserRequests } from '../ipc/browser-requests'
+import { registerDialogRequests } from '../ipc/dialog-requests'
+import { registerFileRequests } from '../ipc/file-requests'
+import { registerInsightRequests } from '../ipc/insight-requests'
+import { registerSearchRequests } from '../ipc/search-requests'
+import { registerSystemRequests } from '../ipc/system-requests'
+import { registerWindowRequests } from '../ipc/window-requests'
+import { createSearches } from '../search/searches'
+import { DiskSpaceMonitorService } from '../system/free-space'
+import { PowerSaveBlockerManager } from '../system/keep-awake'
+import { UpdateManager } from '../updates/update-manager'
+import type { Services } from './services'
+
+/** Starts the updater, the free-space monitor and the keep-awake switch. */
+export function wireSystemServices(services: Services) {
+  const { application, userDataDir, state, tracking } = services
+  const updates = new UpdateManager(application, tracking.track, state, userDataDir)
+  services.updateManager = updates
+
+  const freeSpace = new DiskSpaceMonitorService(updates, application, tracking.track, userDataDir)
+  services.diskSpaceMonitor = freeSpace
+  freeSpace.start()
+
+  const keepAwake = new PowerSaveBlockerManager(application, userDataDir)
+  services.powerSaveManager = keepAwake
+  void keepAwake.init()
+
+  registerSystemRequests(application.ipc, { tracking, updates, keepAwake, freeSpace })
+}
+
+/** Registers the requests that work without a database. */
+export function wireShellServices(services: Services) {
+  const { application, userDataDir, closeGuard, state } = services
+  const getBrowserHost = () => services.browserHost
+  registerWindowRequests(application.ipc, { closeGuard, state, getBrowserHost })
+  registerAccountRequests(application, userDataDir)
+  registerFileRequests(application, userDataDir)
+  registerDialogRequests(application, userDataDir)
+  registerInAppBrowserRequests(application)
+  registerBrowserRequests(application, getBrowserHost)
+
+  const signIns = new PlatformSignIns()
+  signIns.watch(application.partition, change => sendToAllWindows(application, 'browser:authChanged', change))
+  services.platformSignIns = signIns
+}
+
+/** Creates the services that need the open database. Returns the function that starts their background work. */
+export function wireDataServices(services: Services) {
+  const { application, userDataDir, tracking } = services
+  const { ipc } = application
+  const db = services.database.getInstance()
+  const getBrowserHost = () => services.browserHost
+
+  const { brands, tasks, sync } = createBrands({
+    db,
+    userDataDir,
+    getScheduler: () => services.cronScheduler,
+    stopWorkers: brandId => services.workerPool?.stopWorkersForBrand(brandId),
+  })
+  registerBrandRequests(ipc, db, brands, tasks)
+
+  const analysis = createAnalysis({ db, userDataDir })
+  registerAnswerRequests(ipc, analysis.repositories)
+  registerInsightRequests(ipc, analysis)
+
+  const searches = createSearches({
+    db,
+    userDataDir,
+    clientVersion: application.version,
+    track: tracking.track,
+    getBrowserHost,
+  })
+  services.searches = searches
+  registerSearchRequests(application, searches)
+
+  return function startBackgroundWork() {
+    services.stopAnalysisPoller = analysis.start()
+    void sync.syncAll()
+  }
+}

@@ -1,0 +1,37 @@
+import type { Database } from 'better-sqlite3'
+import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
+import { getActiveAccountId } from '../accounts/active-account'
+import { ScheduledTasks, type TaskScheduler } from '../agent-host/scheduled-tasks'
+import { log } from '../base/log'
+import { BrandRepo } from '../db/brand-repo'
+import { CronTaskRepo } from '../db/cron-task-repo'
+import { BrandSyncService } from './brand-sync'
+import { Brands } from './brands'
+
+interface Dependencies {
+  db: Database
+  userDataDir: string
+  getScheduler(): TaskScheduler | undefined
+  /** Resolves once no agent works for the brand any more. */
+  stopWorkers(brandId: string): Promise<void> | undefined
+}
+
+/** Creates the brand service, with the brands' scheduled tasks and their copy at the online service. */
+export function createBrands({ db, userDataDir, getScheduler, stopWorkers }: Dependencies) {
+  const repo = new BrandRepo(db)
+  const taskRepo = new CronTaskRepo(db)
+  seedDefaultTasks(repo, taskRepo)
+
+  const sync = new BrandSyncService(db, getActiveAccountId, userDataDir)
+  const tasks = new ScheduledTasks(taskRepo, getScheduler)
+  return { brands: new Brands({ userDataDir, repo, tasks, sync, stopWorkers }), tasks, sync }
+}
+
+/** Adds the default tasks to brands that were created before scheduled tasks existed. */
+function seedDefaultTasks(brands: BrandRepo, tasks: CronTaskRepo) {
+  try {
+    for (const { id } of brands.list()) if (id !== SYSTEM_BRAND_ID) tasks.seedDefaults(id)
+  } catch (error) {
+    log.error('[ipc-handlers] Failed to seed default cron tasks:', error)
+  }
+}
