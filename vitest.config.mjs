@@ -1,6 +1,7 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 import { pageScripts } from './scripts/page-scripts.mjs'
+import { RetryReporter } from './scripts/retry-reporter.mjs'
 
 // Tests that open a browser take several processors each: few at a time, and after the others.
 const withBrowser = ['e2e/**/*.test.ts', '**/*.browser.test.ts']
@@ -9,6 +10,8 @@ const exclude = ['node_modules/**', 'out/**', 'dist/**', 'release/**']
 export default defineConfig({
   plugins: [react(), pageScripts()],
   test: {
+    silent: 'passed-only', // The log is shown for failed tests only.
+    reporters: ['dot', new RetryReporter()],
     css: true, // the service's pages are laid out in tests as well
     testTimeout: 60_000,
     hookTimeout: 60_000,

@@ -2,11 +2,9 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
-import { log } from '../base/log'
 import { getChatIndexPath } from '../base/user-data'
 import { ChatIndexRepo, WindowChatIndex } from './chat-index'
 
-log.transports.console.level = false
 let file: string
 let repo: ChatIndexRepo
 const index = new WindowChatIndex()

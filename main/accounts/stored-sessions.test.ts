@@ -2,12 +2,10 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
-import { log } from '../base/log'
 import { getActiveAccountId } from './active-account'
 import { StoredSessions } from './stored-sessions'
 import { TokenStore } from './token-store'
 
-log.transports.console.level = false
 let folder: string
 let sessions: StoredSessions
 beforeEach(() => {

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest'
-import { log } from '../base/log'
 import {
   HISTORICAL_MENTION_REPAIR_SETTING_KEY,
   HistoricalMentionRepairService,
@@ -7,8 +6,6 @@ import {
 import { IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
 import { addAnswer, openAnalysisTest } from './testing'
-
-log.transports.console.level = false
 
 let repositories: AnalysisRepositories
 let repair: HistoricalMentionRepairService

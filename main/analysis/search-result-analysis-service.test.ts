@@ -16,7 +16,6 @@ import {
 } from './search-result-analysis-service'
 import { addAnswer, openAnalysisTest } from './testing'
 
-log.transports.console.level = false
 vi.spyOn(log, 'error')
 
 const SUBMIT = 'POST /api/v1/deep-analysis/jobs'

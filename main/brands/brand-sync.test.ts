@@ -4,15 +4,12 @@ import type { Fault } from '../../service/http/misbehaviour'
 import { callApi, startTestService, temporaryFolder } from '../../service/testing'
 import { setActiveAccountId } from '../accounts/active-account'
 import { TokenStore } from '../accounts/token-store'
-import { log } from '../base/log'
 import { BrandRepo } from '../db/brand-repo'
 import { insertBrand, openTestDatabase } from '../db/testing'
 import { BrandSyncService, isSchemaValidationError, shouldTriggerBrandSync } from './brand-sync'
 
 const SYNC = 'POST /api/v1/brands/sync'
 const BAD_SHAPE = { status: 400, body: '{"detail":[{"loc":["brands",0,"analysis_status"]}]}' }
-
-log.transports.console.level = false
 
 describe('a push', () => {
   let service: RunningService

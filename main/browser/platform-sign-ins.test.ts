@@ -1,9 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Cookie, Partition } from '../../runtime/types'
-import { log } from '../base/log'
 import { PlatformSignIns } from './platform-sign-ins'
-
-log.transports.console.level = false
 
 test('a changed cookie tells of the platform whose host says most', () => {
   let change!: (domain: string, removed?: boolean) => void

@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { archivedBrandName } from '../../common/archived-brand-name'
-import { log } from '../base/log'
 import { BrandRepo, resolveBrandNameFromRepo } from './brand-repo'
 import { CompetitorRepo } from './competitor-repo'
 import { CronTaskRepo } from './cron-task-repo'
@@ -10,8 +9,6 @@ import { GeoQuestionsRepo } from './geo-questions-repo'
 import { PlatformRepo } from './platform-repo'
 import { ProductRepo } from './product-repo'
 import { insertBrand, openTestDatabase } from './testing'
-
-log.transports.console.level = false
 
 let db: Database
 beforeEach(() => {

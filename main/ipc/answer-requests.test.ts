@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest'
 import { createAnalysis } from '../analysis/analysis'
-import { log } from '../base/log'
 import { insertBrand, openTestDatabase } from '../db/testing'
 import { registerAnswerRequests } from './answer-requests'
 import { registerInsightRequests } from './insight-requests'
 import { createTestApplication } from './testing'
 
-log.transports.console.level = false
 const brandId = '6b8f0c1e-1111-4222-8333-444455556666'
 
 function setUp() {

@@ -3,13 +3,11 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
 import type { TaskScheduler } from '../agent-host/scheduled-tasks'
-import { log } from '../base/log'
 import { createBrands } from '../brands/create-brands'
 import { insertBrand, openTestDatabase } from '../db/testing'
 import { registerBrandRequests } from './brand-requests'
 import { createTestApplication } from './testing'
 
-log.transports.console.level = false
 const NOBODY = '6b8f0c1e-1111-4222-8333-444455556666'
 
 let ask: ReturnType<typeof createTestApplication>['ask']

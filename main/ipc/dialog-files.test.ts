@@ -3,10 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { LIMITS } from '../../common/limits'
-import { log } from '../base/log'
 import { consumeDialogSelectedPath, registerDialogSelectedPath, validateImportFile } from './dialog-files'
 
-log.transports.console.level = false
 const folder = mkdtempSync(join(tmpdir(), 'import-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 

@@ -2,11 +2,9 @@ import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
-import { log } from '../base/log'
 import { registerFileRequests } from './file-requests'
 import { createTestApplication } from './testing'
 
-log.transports.console.level = false
 const BRAND = '6b8f0c1e-1111-4222-8333-444455556666'
 const image = (type: string, text: string) => `data:${type};base64,${Buffer.from(text).toString('base64')}`
 

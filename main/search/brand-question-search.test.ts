@@ -3,12 +3,10 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Database } from 'better-sqlite3'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startPlatform } from '../../service/testing'
-import { log } from '../base/log'
 import type { DeliveredPlatform } from './manifest'
 import { TestBrowser, workflowOf } from './testing'
 import { addBrand, BRAND_ID, openSearches } from './testing-searches'
 
-log.transports.console.level = false
 afterEach(() => vi.restoreAllMocks())
 
 const timing = { throttleDelayMs: () => 1 }

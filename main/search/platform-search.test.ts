@@ -1,12 +1,9 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
 import { expect, test, vi } from 'vitest'
-import { log } from '../base/log'
 import { BROWSER_USER_CONTROL_WAIT_MS } from '../browser/browser-readiness'
 import { workflowOf } from './testing'
 import { openSearches, signIn } from './testing-searches'
 import type { WorkflowSyncService } from './workflow-sync'
-
-log.transports.console.level = false
 
 const CHAT = 'POST /api/v1/ai-search/:code/chat'
 const offer = (sync: WorkflowSyncService, steps: Parameters<typeof workflowOf>[0] = []) =>

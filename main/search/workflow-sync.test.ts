@@ -1,12 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { log } from '../base/log'
 import { BrandRepo } from '../db/brand-repo'
 import { insertBrand } from '../db/testing'
 import { WorkflowRepo, workflowRowToDefinition } from '../db/workflow-repo'
 import type { DeliveredPlatform } from './manifest'
 import { openSearches } from './testing-searches'
 
-log.transports.console.level = false
 afterEach(() => {
   vi.useRealTimers()
 })

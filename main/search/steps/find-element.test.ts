@@ -1,9 +1,6 @@
 import { expect, test } from 'vitest'
-import { log } from '../../base/log'
 import type { InteractiveElement, PageSnapshot } from '../../browser-scripts/snapshot'
 import { findElement, matchesSelector } from './find-element'
-
-log.transports.console.level = false
 
 const element = (fields: Partial<InteractiveElement>): InteractiveElement => ({
   ref: '1',

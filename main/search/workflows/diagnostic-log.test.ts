@@ -2,12 +2,10 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { log } from '../../base/log'
 import { TestBrowser, workflowOf } from '../testing'
 import { DiagnosticLog } from './diagnostic-log'
 import { WorkflowExecutor } from './workflow-executor'
 
-log.transports.console.level = false
 const folder = mkdtempSync(join(tmpdir(), 'search-diagnosis-'))
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 

@@ -2,11 +2,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
-import { log } from '../../base/log'
 import { TestBrowser, workflowOf } from '../testing'
 import { type RunOptions, WorkflowExecutor } from './workflow-executor'
-
-log.transports.console.level = false
 
 let browser: TestBrowser
 let events: [string, Record<string, unknown>][]
