@@ -11,9 +11,9 @@ import type {
   RankedBrand,
   RelatedArticlePage,
 } from '../../common/insights'
+import { getPlatformName } from '../../common/platform-names'
 import type { BrandIndex } from '../../common/schemas/indices'
 import { resolveBrandNameFromRepo } from '../db/brand-repo'
-import { getPlatformName } from './platform-names'
 import { percentage } from './rates'
 import { findRelatedArticles, pageOr, toUnixSeconds } from './related-articles'
 import type { AnalysisRepositories } from './repositories'

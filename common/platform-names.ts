@@ -1,0 +1,12 @@
+import { AI_PLATFORMS } from './ai-platforms'
+
+const names = new Map<string, string>([
+  ...AI_PLATFORMS.map(({ code, name }) => [code, name] as const),
+  ['practice', '练习平台'],
+  ['openai', 'OpenAI'],
+  ['gemini', 'Gemini'],
+  ['claude', 'Claude'],
+])
+
+/** Returns the display name for a platform code. Any other text, such as a display name, is returned unchanged. */
+export const getPlatformName = (code: string) => names.get(code) ?? code
