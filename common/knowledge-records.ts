@@ -1,4 +1,5 @@
 import type { IpcError } from './ipc/request'
+import type { KnowledgeItem } from './schemas/knowledge-items'
 
 /** A folder or file of a brand's knowledge base, as its tree shows it. */
 export interface KnowledgeTreeNode {
@@ -18,17 +19,23 @@ export interface KnowledgeTreeNode {
   updatedAt?: number
 }
 
-export interface KnowledgeTreeItem {
-  id: string
-  brand_id: string
-  item_type: 'file' | 'text'
-  title: string
-  file_path: string
-  original_file_name: string | null
-  original_file_path: string | null
-  created_at: string
-  updated_at: string
-}
+/** The record of a document that was just created or imported. Its id has no "knowledge/" in front. */
+export type KnowledgeItemSummary = Pick<
+  KnowledgeItem,
+  | 'id'
+  | 'brand_id'
+  | 'item_type'
+  | 'title'
+  | 'file_path'
+  | 'status'
+  | 'parse_status'
+  | 'index_status'
+  | 'created_at'
+  | 'updated_at'
+>
+
+export type KnowledgeTreeItem = KnowledgeItemSummary &
+  Pick<KnowledgeItem, 'original_file_name' | 'original_file_path'>
 
 /** One document that a search found. */
 export interface KnowledgeHit {
@@ -37,14 +44,14 @@ export interface KnowledgeHit {
   tags: string[]
   file_path: string
   content_snippet: string
-  source_url: string | null
+  source_url?: string
 }
 
 /** The files of one import, those that succeeded first. */
 export interface ImportBatchResult {
   results: (
     | { fileName: string; status: 'success'; itemId: string }
-    | { fileName: string; status: 'failed'; error: string }
+    | { fileName: string; status: 'failed'; error: IpcError }
   )[]
   succeededTasks: { fileName: string; status: 'success'; itemId: string }[]
   failedTasks: FailedImport[]
@@ -57,6 +64,8 @@ export interface FailedImport {
   context: { filePath: string }
 }
 
+export type ConflictResolution = 'cancel' | 'keepBoth' | 'overwrite'
+
 /** Empty when the item was moved; else nothing was, because the place is taken. */
 export type MoveResult = { conflict?: undefined } | { conflict: true; targetPath: string }
 
@@ -66,10 +75,38 @@ export interface FileMatches {
   /** The file's name without its extension. */
   title: string
   filePath: string
-  matches: { lineNumber: number; lineContent: string }[]
+  matches: LineMatch[]
+}
+
+export interface LineMatch {
+  /** Counted from 1. */
+  lineNumber: number
+  lineContent: string
+  /** The matches within the first 2,000 characters of the line, from left to right. The end is exclusive. */
+  marks: [start: number, end: number][]
 }
 
 export type GlobalSearchReply =
   | { success: true; data: FileMatches[] }
   /** `aborted`: a newer search took this one's place. */
   | { success: false; aborted?: true; error?: string }
+
+/** The outcome of comparing a brand's index with its files. */
+export interface StartupReport {
+  brandId: string
+  driftedCount: number
+  repairedCount: number
+  totalItems: number
+  healthy: number
+  broken: number
+}
+
+export type DocumentExportResult =
+  | { canceled: true; durationMs: number }
+  | { canceled: false; filePath: string; byteSize: number; durationMs: number }
+
+/** The remote parse service's own record. "completed" and "failed" are its final states. */
+export interface RemoteParseStatus {
+  status: string
+  [field: string]: unknown
+}

@@ -60,6 +60,23 @@ export const isSupportedFile = (path: string) =>
 export const withoutKnowledgePrefix = (path: string) =>
   path.startsWith(KNOWLEDGE_PREFIX) ? path.slice(KNOWLEDGE_PREFIX.length) : path
 
+export const withKnowledgePrefix = (path: string) => KNOWLEDGE_PREFIX + withoutKnowledgePrefix(path)
+
+export const withoutExtension = (name: string) => name.replace(/(?<=[^/])\.[^./]*$/, '')
+
+const COMPANION_PREFIX = '_parsed_'
+
+/** A companion is the Markdown file that holds the text of an imported PDF, DOCX or CSV file. */
+export const isCompanion = (name: string) => name.startsWith(COMPANION_PREFIX)
+export const companionName = (documentName: string) => `${COMPANION_PREFIX}${documentName}.md`
+export const companionStem = (name: string) => name.slice(COMPANION_PREFIX.length).replace(/\.md$/, '')
+
+/** Returns the name of a companion's document. Earlier versions left ".pdf" out of the companion's name. */
+export function documentOfCompanion(name: string) {
+  const stem = companionStem(name)
+  return /\.(pdf|docx|csv)$/i.test(stem) || !name.endsWith('.md') ? stem : `${stem}.pdf`
+}
+
 /** The system file at a path, with or without "knowledge/" in front. */
 export function findSystemFile(path: string): SystemEntry | undefined {
   const name = withoutKnowledgePrefix(path)

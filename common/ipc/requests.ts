@@ -4,6 +4,7 @@ import { brandRequests, scheduledRunRequests } from './requests-brands'
 import { browserRequests } from './requests-browser'
 import { brandWatchRequests, fileRequests } from './requests-files'
 import { insightRequests } from './requests-insights'
+import { exportRequests, importRequests, knowledgeRequests, remoteParserRequests } from './requests-knowledge'
 import { searchRequests } from './requests-search'
 import { systemRequests } from './requests-system'
 import { dialogRequests, windowRequests } from './requests-window'
@@ -16,6 +17,10 @@ export const requests = {
   ...accountRequests,
   ...fileRequests,
   ...brandWatchRequests,
+  ...knowledgeRequests,
+  ...importRequests,
+  ...remoteParserRequests,
+  ...exportRequests,
   ...brandRequests,
   ...scheduledRunRequests,
   ...answerRequests,

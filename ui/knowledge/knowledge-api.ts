@@ -1,88 +1,61 @@
 import type { IpcResult } from '../../common/ipc/request'
-import type {
-  GlobalSearchReply,
-  ImportBatchResult,
-  KnowledgeHit,
-  KnowledgeTreeNode,
-  MoveResult,
-} from '../../common/knowledge-records'
-import type { KnowledgeItem } from '../../common/schemas/knowledge-items'
+import type { GlobalSearchReply } from '../../common/knowledge-records'
 import { desktopAPI } from '../bridge'
 import { unwrapIpcResult } from '../requests/ipc-result'
 
-type KnowledgeMethod = keyof typeof desktopAPI.knowledge
-type Done = { success: true }
-type InBrand<T = object> = { brandId: string } & T
-type Resolution = { conflictResolution?: 'cancel' | 'keepBoth' | 'overwrite' }
+type Methods = typeof desktopAPI.knowledge
+type Input<Name extends keyof Methods> = Parameters<Methods[Name]>[0]
 
+/** The method is looked up at each call, because the bridge does not exist yet when this module loads in a test. */
 const request =
-  <Input, Output>(method: KnowledgeMethod, { silent = false } = {}) =>
-  async (input: Input): Promise<Output> =>
-    unwrapIpcResult((await desktopAPI.knowledge[method](input)) as IpcResult<Output>, { silent })
+  <In, Out>(pick: (methods: Methods) => (input: In) => Promise<IpcResult<Out>>, { silent = false } = {}) =>
+  async (input: In): Promise<Out> =>
+    unwrapIpcResult(await pick(desktopAPI.knowledge)(input), { silent })
 
-const search = request<InBrand<{ query: string; tags?: string[]; limit?: number }>, KnowledgeHit[]>('search')
+const get = request(methods => methods.get)
+const search = request(methods => methods.search)
 
 /** A brand's knowledge base. A failure is shown, reported and thrown. */
 export const knowledgeApi = {
-  get: request<{ id: string }, KnowledgeItem>('get'),
-  getTree: request<InBrand, KnowledgeTreeNode[]>('getTree'),
-  getByPath: request<InBrand<{ filePath: string }>, KnowledgeItem | null>('getByPath'),
-  search: ({ brand_id, ...query }: { brand_id: string; query: string; tags?: string[]; limit?: number }) =>
+  /** The brand is required here, since the same id names a document in many brands. */
+  get: (input: Required<Input<'get'>>) => get(input),
+  getTree: request(methods => methods.getTree),
+  getByPath: request(methods => methods.getByPath),
+  search: ({ brand_id, ...query }: { brand_id: string } & Omit<Input<'search'>, 'brandId'>) =>
     search({ brandId: brand_id, ...query }),
 
-  create: request<
-    { brand_id: string; item_type: 'text'; title: string; file_path: string; content?: string },
-    KnowledgeItem
-  >('create'),
-  delete: request<InBrand<{ id: string }>, Done>('delete'),
-  renameItem: request<
-    InBrand<{ id: string; newTitle: string; newFileName: string; updatedAt?: string }>,
-    KnowledgeItem
-  >('renameItem'),
-  moveItem: request<
-    InBrand<{ id: string; targetDirPath: string; updatedAt?: string } & Resolution>,
-    MoveResult
-  >('moveItem'),
+  create: request(methods => methods.create),
+  delete: request(methods => methods.delete),
+  renameItem: request(methods => methods.renameItem),
+  moveItem: request(methods => methods.moveItem),
 
-  createDirectory: request<InBrand<{ dirPath: string }>, Done>('createDirectory'),
-  deleteDirectory: request<InBrand<{ dirPath: string }>, Done>('deleteDirectory'),
-  renameDirectory: request<InBrand<{ oldDirPath: string; newDirPath: string }>, Done>('renameDirectory'),
-  moveDirectory: request<InBrand<{ dirPath: string; targetDirPath: string } & Resolution>, MoveResult>(
-    'moveDirectory',
-  ),
+  createDirectory: request(methods => methods.createDirectory),
+  deleteDirectory: request(methods => methods.deleteDirectory),
+  renameDirectory: request(methods => methods.renameDirectory),
+  moveDirectory: request(methods => methods.moveDirectory),
 
-  async importFile(input: InBrand<{ filePath: string }>) {
+  async importFile(input: Input<'importFile'>) {
     console.info('[KB:API] importFile', JSON.stringify(input))
     const reply = await desktopAPI.knowledge.importFile(input).catch(error => {
       console.error('[KB:API] importFile failed:', error)
       throw error
     })
     console.info('[KB:API] importFile reply:', reply)
-    return unwrapIpcResult(reply as IpcResult<KnowledgeItem>)
+    return unwrapIpcResult(reply)
   },
   /** The files are imported one after another; one that fails doesn't stop the others. */
-  importBatch: request<InBrand<{ filePaths: string[]; targetDirPath?: string }>, ImportBatchResult>(
-    'importBatch',
-  ),
-  importUrl: request<InBrand<{ url: string; targetDirPath: string; requestId: string }>, KnowledgeItem>(
-    'importUrl',
-  ),
-  /** The user's own doing: nothing is shown. */
-  cancelImportUrl: request<{ requestId: string }, void>('cancelImportUrl', { silent: true }),
-  rebuildIndex: request<InBrand, Done>('rebuildIndex'),
+  importBatch: request(methods => methods.importBatch),
+  importUrl: request(methods => methods.importUrl),
+  /** The user asked for this, so a failure is not shown. */
+  cancelImportUrl: request(methods => methods.cancelImportUrl, { silent: true }),
 
-  /** Finds lines in all files. Never throws: what went wrong is part of the answer. */
-  async globalSearch(
-    input: InBrand<{
-      query: string
-      caseSensitive: boolean
-      wholeWord: boolean
-      useRegex: boolean
-      limit?: number
-      searchId: string
-    }>,
-  ): Promise<GlobalSearchReply> {
-    const { data, error } = (await desktopAPI.knowledge.globalSearch(input)) as IpcResult<GlobalSearchReply>
+  rebuildIndex: request(methods => methods.rebuildIndex),
+  /** Runs in the background, so a failure is not shown. */
+  syncFileChange: request(methods => methods.syncFileChange, { silent: true }),
+
+  /** Finds lines in all files. Never throws: a failure is part of the reply. */
+  async globalSearch(input: Input<'globalSearch'>): Promise<GlobalSearchReply> {
+    const { data, error } = await desktopAPI.knowledge.globalSearch(input)
     if (error) return { success: false, error: error.message }
     return data ?? { success: false, error: 'Empty response' }
   },
