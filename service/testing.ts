@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { type RunningService, type ServiceOptions, startService } from './index'
+import { type Script, type ScriptedModelOptions, startScriptedModel } from './testing-model'
 
 /** Removed after the test; outside of one, after whatever `later` waits for. */
 export function temporaryFolder(later: (remove: () => void) => void = onTestFinished) {
@@ -18,6 +19,13 @@ export async function startTestService(options: Partial<ServiceOptions> = {}) {
   const service = await startService({ dataFolder: options.dataFolder ?? temporaryFolder(), ...options })
   onTestFinished(() => service.stop())
   return service
+}
+
+/** Starts a scripted model that stops when the test ends. */
+export async function startTestModel(script?: Script, options?: ScriptedModelOptions) {
+  const model = await startScriptedModel(script, options)
+  onTestFinished(() => model.stop())
+  return model
 }
 
 export interface ApiCall {
