@@ -7,12 +7,7 @@ declare const callForms: CallForms
 
 const host = runtimeHost
 const api = createBridgeApi(host, callForms)
-api.electronAPI.localfiles.getPathFromDrag = async file => {
-  const path = await host.pathOfDroppedFile(file)
-  // Only this script can say so: the page could name any file.
-  if (path) await host.invoke('dialog:fileDropped', { path })
-  return path
-}
+api.electronAPI.localfiles.getPathFromDrag = host.pathOfDroppedFile
 for (const [name, value] of Object.entries(api)) Object.defineProperty(globalThis, name, { value })
 
 // The page's console goes to the daily log as well.

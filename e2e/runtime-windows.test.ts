@@ -135,6 +135,7 @@ test('dialogs: a message, chosen and dropped files, a place to save', async () =
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await session.send('Input.dispatchDragEvent', { type, x: 100, y: 200, data })
   expect(await page.evaluate(() => Promise.all(seen))).toEqual([file, desktop.userDataDir, ''])
+  await toldEvents().toEqual([`fileDropped ${file}`, `fileDropped ${desktop.userDataDir}`])
 
   const saved = ask('dialog', ['saveFile', { name: '新报告.md' }])
   await shownWindow().toMatch(/Save/)

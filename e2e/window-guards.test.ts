@@ -14,6 +14,16 @@ test('the window keeps its page: no reload, no developer tools, no way to anothe
   await page.evaluate(() => void Object.assign(globalThis, { stays: true }))
   const pages = (await browser.targets()).length
 
+  const runsInlineScript = await page.evaluate(
+    () =>
+      new Promise(resolve => {
+        document.body.insertAdjacentHTML('beforeend', '<img src="data:," onerror="this.title = 1">')
+        const image = document.body.lastElementChild as HTMLElement
+        image.addEventListener('error', () => resolve(image.title !== ''))
+      }),
+  )
+  expect(runsInlineScript).toBe(false)
+
   await desktop.press('F5', 'F12', 'ctrl+r', 'ctrl+shift+r', 'ctrl+shift+i')
   const foreign = ['https://other.test/', `${new URL(page.url()).origin}.other.test/`, 'file:///etc/hostname']
   for (const url of foreign) await page.evaluate(url => location.assign(url), url).catch(() => {})

@@ -69,6 +69,7 @@ class DesktopApplication implements Application {
     views: () => this.#views,
     userAgent: () => this.#userAgent,
     onCertificateError: e => this.#events.emit('certificateError', e),
+    onFileDropped: e => this.#events.emit('fileDropped', e),
     onAllClosed: () => {
       if (this.#isQuitting || this.#isExiting) return
       this.#events.emit(this.#windowEngine.hasLostWindows ? 'activate' : 'allWindowsClosed')

@@ -28,6 +28,8 @@ export interface ApplicationEvents {
   secondInstance: { argv: string[] }
   /** Web content met a certificate that is not trusted. The load has failed already; nothing can accept it. */
   certificateError: { url: string; error: string }
+  /** The page asked for the path of a dropped file. The engine supplied the path, so the page cannot forge it. */
+  fileDropped: { path: string }
   resume: undefined
 }
 
@@ -168,6 +170,7 @@ export interface WindowEvents {
   didFinishLoad: undefined
   didFailLoad: LoadFailure
   titleUpdated: { title: string }
+  fileDropped: ApplicationEvents['fileDropped']
   /** The page's process is gone. `reload` brings the page back. */
   pageGone: { reason: string; exitCode: number }
 }

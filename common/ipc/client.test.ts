@@ -31,7 +31,7 @@ describe('requests', () => {
       typeof entry === 'object' ? Object.values(entry!).flatMap(channelsOf) : [entry]
     const offered = channelsOf(bridge)
     const withoutMethod = Object.keys(requests).filter(channel => !offered.includes(channel))
-    expect(withoutMethod.sort()).toEqual(['dialog:fileDropped', 'opportunities:abandon', 'window:log'])
+    expect(withoutMethod.sort()).toEqual(['opportunities:abandon', 'window:log'])
   })
 
   it.each([

@@ -44,6 +44,4 @@ export const dialogRequests = {
     canceled: boolean
     filePath?: string
   }>(),
-  /** A file that the user dropped onto the page, told by the bridge itself: it counts as chosen in a dialog. */
-  'dialog:fileDropped': request(z.object({ path: z.string() })).returns<void>(),
 }

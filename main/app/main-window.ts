@@ -19,6 +19,7 @@ export async function openMainWindow(services: Services): Promise<AppWindow> {
   const { application, state, tracking, auditLogger, closeGuard } = services
   state.isWarmStartup = services.mainWindow !== undefined
 
+  const devUrl = pageServerUrl(application)
   const window = await application.windows.open({
     ...MAIN_WINDOW_SIZE,
     minWidth: 1024,
@@ -26,9 +27,9 @@ export async function openMainWindow(services: Services): Promise<AppWindow> {
     content: {
       kind: 'application',
       path: '/index.html',
-      serve: servePages(join(application.appPath, 'dist'), () => contentPolicy(!application.isPackaged)),
+      serve: servePages(join(application.appPath, 'dist'), () => contentPolicy(Boolean(devUrl))),
       bridge: await readBridge(application),
-      devUrl: pageServerUrl(application),
+      devUrl,
     },
   })
   services.mainWindow = window

@@ -1,17 +1,21 @@
 import { mkdirSync, renameSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs'
-import { copyFile, rename, rm } from 'node:fs/promises'
+import { copyFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { AppError } from '../../common/app-error'
+import { assertWritableFileName } from './file-names'
 
-/** Writes beside the file and renames: a reader sees the old content or the new, never a part. */
+const RENAME_RETRY_DELAYS_MS = [10, 20, 40, 80, 150, 300]
+
+/** Writes a temporary file and renames it, so that a reader sees the old content or the new, never a part. */
 export function replaceFile(file: string, content: string | Uint8Array, mode?: number) {
+  assertWritableFileName(basename(file))
   if (statIfThere(file)?.isDirectory()) throw new AppError('validation', 'Not a file')
   mkdirSync(dirname(file), { recursive: true })
   const temporary = temporaryPath(file)
   try {
     // Flushed, or a power cut after the renaming could leave an empty file in the old one's place.
     writeFileSync(temporary, content, { mode, flush: true })
-    renameSync(temporary, file)
+    renameWithRetry(temporary, file)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -23,18 +27,30 @@ export async function replaceByCopy(file: string, source: string) {
   const temporary = temporaryPath(file)
   try {
     await copyFile(source, temporary)
-    await rename(temporary, file)
+    renameWithRetry(temporary, file)
   } catch (error) {
     await rm(temporary, { force: true })
     throw error
   }
 }
 
-/** Long names are cut: with the rest they could become too long for the file system. */
+/** On Windows a rename fails while a virus scanner or the search indexer briefly holds one of the files. */
+export function renameWithRetry(from: string, to: string) {
+  for (const delayMs of RENAME_RETRY_DELAYS_MS)
+    try {
+      return renameSync(from, to)
+    } catch (error) {
+      if (!['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs)
+    }
+  renameSync(from, to)
+}
+
+/** Shortens long names, which would exceed the file system's limit once prefix and suffix are added. */
 const temporaryPath = (file: string) =>
   join(dirname(file), `.tmp-${basename(file).slice(0, 50)}-${process.pid}-${Date.now()}`)
 
-/** Nothing for a path that doesn't exist or can't be looked at. */
+/** Returns undefined for a path that does not exist or cannot be read. */
 export function statIfThere(path: string): Stats | undefined {
   try {
     return statSync(path)

@@ -292,3 +292,13 @@ test('a command passes only while automation holds the page, and not for ever', 
     '导航被拦截: file:///etc/passwd',
   ])
 })
+
+test.each([
+  ['Page.navigate', { url: 'file:///etc/passwd' }, '导航被拦截: file:///etc/passwd'],
+  ['Page.navigate', { url: 'view-source:file:///a' }, '导航被拦截: view-source:file:///a'],
+  ['Target.sendMessageToTarget', {}, '不允许执行 CDP 命令: Target.sendMessageToTarget'],
+  ['DOM.setFileInputFiles', { files: ['/etc/passwd'] }, '不允许执行 CDP 命令: DOM.setFileInputFiles'],
+])('%s with %j does not get around the address rule', async (method, params, message) => {
+  await open()
+  expect(await outcome(host.sendCdpCommand(method, params))).toEqual(['validation', message])
+})

@@ -9,7 +9,7 @@ import { log } from '../base/log'
 import { sendToWindow } from '../base/window-events'
 import type { WaitResult } from '../browser-scripts/wait'
 import { reportAddress } from './address-reports'
-import { isBrowserNavigationAllowed } from './allowed-url'
+import { isBrowserNavigationAllowed, requireAllowedCommand } from './allowed-url'
 import type { CaptureReason, CaptureTarget } from './capture'
 import { browserClosed, EmbeddedPage, type EvaluateOptions, viewNotReady } from './embedded-page'
 import type { HtmlConverter } from './html-converter'
@@ -215,7 +215,8 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
 
   delay = (milliseconds: number) => delay(milliseconds)
 
-  sendCdpCommand(method: string, params?: object, timeoutMs?: number) {
+  async sendCdpCommand(method: string, params?: object, timeoutMs?: number) {
+    requireAllowedCommand(method, params)
     return this.#page.sendCdpCommand(method, params, timeoutMs)
   }
 

@@ -4,7 +4,7 @@ import { errorMessage } from '../../common/error-message'
 import type { Track } from '../../common/usage-events'
 import type { LoadFailure, Off, WebView } from '../../runtime/types'
 import { log } from '../base/log'
-import { isBrowserNavigationAllowed } from './allowed-url'
+import { isBrowserNavigationAllowed, navigationBlocked } from './allowed-url'
 import type { EmbeddedPage } from './embedded-page'
 import type { Overlay } from './overlay'
 import { hasFailed, nextLoadEnd } from './page-waits'
@@ -184,8 +184,7 @@ export class PageLoads {
     }
     return {
       requireAllowed() {
-        if (!isBrowserNavigationAllowed(url))
-          throw failed(new AppError('validation', `导航被拦截: ${url}`, { url }))
+        if (!isBrowserNavigationAllowed(url)) throw failed(navigationBlocked(url))
       },
       /** A page that was closed or died meanwhile has not been loaded, whatever the engine says. */
       async outcomeOf(load: (visit: AbortSignal) => Promise<void>) {

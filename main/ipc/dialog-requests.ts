@@ -13,6 +13,7 @@ const documents = [{ name: 'Documents', extensions: ['docx', 'pptx', 'xlsx', 'md
 /** Dialogs and window controls, each for the window that asks. */
 export function registerDialogRequests(application: Application, userDataDir: string) {
   const { ipc, dialogs, windows } = application
+  application.on('fileDropped', ({ path }) => registerDialogSelectedPath(path))
 
   registerRequests(ipc, dialogRequests, {
     'window:startDragging': () => {},
@@ -37,7 +38,6 @@ export function registerDialogRequests(application: Application, userDataDir: st
       for (const path of paths) registerDialogSelectedPath(path)
       return paths.length ? paths.map(describe) : null
     },
-    'dialog:fileDropped': ({ path }) => registerDialogSelectedPath(path),
 
     'dialog:saveFile': async ({ sourcePath, defaultName }, { sender }) => {
       const source = resolveLocalPath(userDataDir, sourcePath)

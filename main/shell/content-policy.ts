@@ -1,12 +1,12 @@
 import { setting } from '../../common/settings'
 
-/** What the window's own pages may load and talk to. In development also what the page server's reloading needs. */
-export function contentPolicy(isDevelopment: boolean): string {
+/** Returns what the window's own pages may load. Only the development server needs inline scripts and `eval`. */
+export function contentPolicy(usesDevServer: boolean): string {
   const service = serviceOrigin()
   const below = (domain: string) => `https://*.${domain}`
   const sources = {
     'default-src': ["'self'"],
-    'script-src': ["'self'", ...(isDevelopment ? ["'unsafe-eval'", "'unsafe-inline'"] : [])],
+    'script-src': ["'self'", ...(usesDevServer ? ["'unsafe-eval'", "'unsafe-inline'"] : [])],
     'style-src': ["'self'", "'unsafe-inline'", setting('webFontStyleOrigin')],
     'img-src': ["'self'", 'data:', 'https:', 'blob:'],
     'connect-src': ["'self'", ...(service ? [service] : [])],

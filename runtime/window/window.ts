@@ -211,8 +211,11 @@ export class EngineWindow implements AppWindow {
         this.page
           .call('takeFile', message.id)
           .then(file => this.page.pathOf(file))
-          .then(value => answer({ type: 'answer', id: message.id, value }))
-          .catch(() => answer({ type: 'answer', id: message.id, value: '' }))
+          .catch(() => '')
+          .then(path => {
+            if (path) this.#events.emit('fileDropped', { path })
+            answer({ type: 'answer', id: message.id, value: path })
+          })
         break
       case 'state':
         this.#focusChanged(message.hasFocus)

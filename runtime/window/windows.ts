@@ -20,6 +20,7 @@ interface WindowsOptions {
   /** What pages shall send instead of the engine's own. */
   userAgent(): string | undefined
   onCertificateError(e: ApplicationEvents['certificateError']): void
+  onFileDropped(e: ApplicationEvents['fileDropped']): void
   onAllClosed(): void
 }
 
@@ -43,6 +44,7 @@ export class Windows implements WindowRegistry {
       options.content.kind === 'address' ? this.options.views().addressWindow(window, window.page) : window
     if (window.isDestroyed) return shown
     this.#open.set(shown, window)
+    window.on('fileDropped', this.options.onFileDropped)
     window.on('closed', () => {
       this.#open.delete(shown)
       // The window's own listeners hear of it first.

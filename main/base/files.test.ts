@@ -1,0 +1,30 @@
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { replaceFile } from './files'
+
+vi.mock('node:fs', async original => {
+  const fs = await original<typeof import('node:fs')>()
+  return { ...fs, renameSync: vi.fn(fs.renameSync) }
+})
+
+test.each([
+  { code: 'EPERM', failures: 3, content: 'new' },
+  { code: 'EPERM', failures: 20, content: 'old' },
+  { code: 'ENOSPC', failures: 1, content: 'old' },
+])('after $failures renames that fail with $code the file is $content', ({ code, failures, content }) => {
+  const folder = mkdtempSync(join(tmpdir(), 'files-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'a.txt')
+  vi.mocked(renameSync).mockReset()
+  replaceFile(file, 'old')
+  for (let i = 0; i < failures; i++)
+    vi.mocked(renameSync).mockImplementationOnce(() => {
+      throw Object.assign(new Error(code), { code })
+    })
+
+  if (content === 'new') replaceFile(file, 'new')
+  else expect(() => replaceFile(file, 'new')).toThrow(code)
+  expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['a.txt'], content])
+})
