@@ -12,12 +12,18 @@ test.each([true, false])("the agent's client reads scripted turns (streaming: %s
     { text: '一半', breakOff: true },
   ])
   const { AGENT_URL: baseURL, AGENT_KEY: apiKey } = model.settings
-  const client = new ChatOpenAI({ model: 'm', apiKey, streaming, maxRetries: 0, configuration: { baseURL } })
-  expect(await client.invoke('你好')).toMatchObject({
+  const client = new ChatOpenAI({ model: 'm', apiKey, maxRetries: 0, configuration: { baseURL } })
+  const readStream = async () => {
+    const pieces = []
+    for await (const piece of await client.stream('你好')) pieces.push(piece)
+    return pieces.reduce((whole, piece) => whole.concat(piece))
+  }
+  const ask = streaming ? readStream : () => client.invoke('你好')
+  expect(await ask()).toMatchObject({
     content: '先看看',
     tool_calls: [{ name: 'ls', args: { path: '/知识' } }],
   })
-  await expect(client.invoke('你好')).rejects.toThrow()
+  await expect(ask()).rejects.toThrow()
 })
 
 test.each([
