@@ -69,7 +69,7 @@ test('a new user signs in, has the questions of a brand asked, and sees how the 
   await expect.poll(title, slow).toBe('练习平台')
 
   const batch = await page.evaluate(brandId => electronAgentTransport.request({ brandId }), brandId)
-  expect(batch.data).toMatchObject({ succeeded: 10, failedTasks: [] })
+  expect(batch).toMatchObject({ succeeded: 10, failedTasks: [] })
 
   const now = Date.now() / 1000
   const shown = { brandId, startTime: now - 86_400, endTime: now + 86_400 }

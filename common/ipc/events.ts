@@ -1,3 +1,4 @@
+import type { AgentAppEvent, StreamMessage } from '../agent/messages'
 import type { BrowserOccupancyInfo, BrowserStatus } from '../browser-status'
 import type { DiskSpaceStatus, UpdateStatus } from './requests-system'
 
@@ -20,8 +21,8 @@ export interface WindowEvents {
   'brand-files:changed': { brandId: string; eventType: 'rename' | 'change'; filename: string }
   'media-delivery:status-changed': MediaDeliveryChange[]
   'cron:runPhaseChanged': { threadId: string; phase: RunPhase }
-  'agent:app-event': { type: string; [field: string]: unknown }
-  'agent-transport:stream-chunk': { type: string; [field: string]: unknown }
+  'agent:app-event': AgentAppEvent
+  'agent-transport:stream-chunk': StreamMessage
   'platformPublish:progress': Record<string, unknown>
 }
 

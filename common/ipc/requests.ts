@@ -1,4 +1,5 @@
 import { accountRequests } from './requests-accounts'
+import { agentRequests } from './requests-agent'
 import { answerRequests } from './requests-answers'
 import { brandRequests, scheduledRunRequests } from './requests-brands'
 import { browserRequests } from './requests-browser'
@@ -27,6 +28,7 @@ export const requests = {
   ...insightRequests,
   ...browserRequests,
   ...searchRequests,
+  ...agentRequests,
 }
 
 export type Requests = typeof requests

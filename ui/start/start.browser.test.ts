@@ -158,7 +158,7 @@ test('a brand gets all that was entered, also when the dialog is closed while it
   await shown('上传品牌资料')
   await window.page.keyboard.type('栗野露营')
   // A sign-in that is renewed meanwhile disturbs nobody.
-  await window.send('agent:app-event', { type: 'LLMAuthError', code: 401 })
+  await window.send('agent:app-event', { type: 'LLMAuthError', code: 401, message: 'Unauthorized' })
   await eventually(() => expect(identify).toHaveBeenCalledTimes(2))
   const logo = await window.page.$('[role=dialog] input[type=file]')
   await (logo as import('puppeteer-core').ElementHandle<HTMLInputElement>).uploadFile(
