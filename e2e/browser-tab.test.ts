@@ -33,9 +33,11 @@ test('the page stands in its tab: it opens, says why it fails, and comes back af
   const place = () =>
     page.$eval('web-view', view => {
       const { left, width } = view.getBoundingClientRect()
-      const area = document.querySelector('main')!.getBoundingClientRect()
+      const area = document.querySelector('[role=tabpanel]')!.getBoundingClientRect()
       return left >= area.left && left + width <= area.right ? 'in its tab' : 'out of sight'
     })
+  await page.locator('[role=tab][aria-selected=true]').click()
+  await page.keyboard.press('End')
   await shown('内置浏览器')
   expect(await place()).toBe('out of sight')
   await go(`http://127.0.0.1:${port}/`)

@@ -13,12 +13,16 @@ export function usePageArea(area: RefObject<HTMLElement | null>) {
     measure(area.current!)
     const observer = new ResizeObserver(measureSoon)
     observer.observe(area.current!)
+    // The area also moves without changing its size: with the window's edge, and while its panel slides in.
+    observer.observe(document.documentElement)
+    document.addEventListener('animationend', measureSoon)
     const unsubscribe = useBrowserViewportStore.subscribe((now, before) => {
       if (before.isResizingPanel && !now.isResizingPanel) measureSoon()
     })
     return () => {
       cancelAnimationFrame(frame)
       observer.disconnect()
+      document.removeEventListener('animationend', measureSoon)
       unsubscribe()
     }
   }, [area])

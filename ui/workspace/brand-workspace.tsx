@@ -1,16 +1,16 @@
 import { RefreshCw } from 'lucide-react'
-import { useEffect } from 'react'
+import { useState } from 'react'
 import { Navigate, useParams } from 'react-router'
 import { uuidForm } from '../../common/uuid'
 import { BrandLogo } from '../brands/brand-logo'
 import { pageSettings } from '../bridge'
-import { BrowserTab } from '../browser/browser-tab'
 import { WebviewLayers } from '../browser/webview-layers'
 import { Button } from '../kit/button'
 import { cn } from '../kit/cn'
 import { ErrorState, Skeleton } from '../kit/placeholders'
 import { SignedInAccount } from '../sign-in/signed-in-account'
-import { useWorkspaceStore } from '../workspace-store'
+import { PaneLayout } from './panes/pane-layout'
+import { RightPanel } from './right-panel/right-panel'
 import { useBrand } from './use-brand'
 
 /** The page of one brand. */
@@ -27,40 +27,44 @@ export function BrandWorkspace() {
 
 function Workspace({ brandId }: { brandId: string }) {
   const { brand, logo, error, reload } = useBrand(brandId)
-  useEffect(() => useWorkspaceStore.getState().setActiveTab('browser'), [])
+  const [isLeftOpen, setIsLeftOpen] = useState(true)
   if (error?.code === 'not_found') return <Navigate to="/" replace />
   return (
-    <div className="flex h-full gap-2 p-2">
-      <nav
-        className={cn(
-          'flex w-[clamp(184px,18vw,260px)] shrink-0 flex-col',
-          // The window's own buttons lie over the page there.
-          pageSettings.platform === 'darwin' && 'pt-9',
-        )}
-      >
-        <h1 className="flex h-12 items-center gap-2.5 px-2.5">
-          {brand ? (
-            <>
-              {logo === undefined ? (
-                <Skeleton className="size-8 rounded-control" />
-              ) : (
-                <BrandLogo name={brand.name} logo={logo} />
-              )}
-              <span title={brand.name} className="min-w-0 truncate text-heading">
-                {brand.name}
-              </span>
-            </>
-          ) : (
-            <>
-              <Skeleton className="size-8 rounded-control" />
-              <Skeleton className="w-24" />
-            </>
+    <PaneLayout
+      isLeftOpen={isLeftOpen}
+      onCollapseLeft={() => setIsLeftOpen(false)}
+      left={
+        <nav
+          className={cn(
+            'flex h-full flex-col',
+            // The window's own buttons lie over the page there.
+            pageSettings.platform === 'darwin' && 'pt-9',
           )}
-        </h1>
-        <SignedInAccount className="mt-auto" />
-      </nav>
-      <main className="min-w-0 flex-1 overflow-hidden rounded-sheet border border-border bg-card">
-        {error ? (
+        >
+          <h1 className="flex h-12 items-center gap-2.5 px-2.5">
+            {brand ? (
+              <>
+                {logo === undefined ? (
+                  <Skeleton className="size-8 rounded-control" />
+                ) : (
+                  <BrandLogo name={brand.name} logo={logo} />
+                )}
+                <span title={brand.name} className="min-w-0 truncate text-heading">
+                  {brand.name}
+                </span>
+              </>
+            ) : (
+              <>
+                <Skeleton className="size-8 rounded-control" />
+                <Skeleton className="w-24" />
+              </>
+            )}
+          </h1>
+          <SignedInAccount className="mt-auto" />
+        </nav>
+      }
+      chat={
+        error && (
           <ErrorState
             className="h-full"
             title="品牌信息加载失败"
@@ -72,10 +76,9 @@ function Workspace({ brandId }: { brandId: string }) {
               </Button>
             }
           />
-        ) : (
-          <BrowserTab />
-        )}
-      </main>
-    </div>
+        )
+      }
+      right={<RightPanel brandId={brandId} onCreateTaskClick={() => {}} />}
+    />
   )
 }

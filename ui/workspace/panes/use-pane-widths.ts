@@ -1,0 +1,60 @@
+import { useEffect, useRef, useState } from 'react'
+import { tracker } from '../../usage/tracker'
+import { useWorkspaceStore } from '../../workspace-store'
+import {
+  calculateLeftDrag,
+  calculateRightDrag,
+  limitWidths,
+  loadWidths,
+  type PaneWidths,
+  saveWidths,
+} from './pane-widths'
+
+export type Side = keyof PaneWidths
+
+/** One movement of a divider. Offsets count from where the movement began. */
+export interface Resize {
+  /** Returns false when the pane collapsed, which ends the movement. */
+  move(offset: number): boolean
+  end(trigger: 'drag' | 'keyboard'): void
+}
+
+/** Holds the widths of the side panes, keeps them within the window and stores them. */
+export function usePaneWidths(isLeftOpen: boolean, onCollapseLeft: () => void) {
+  const container = useRef<HTMLDivElement>(null)
+  const [widths, setWidths] = useState(() => limitWidths(loadWidths(), innerWidth, true))
+
+  useEffect(() => saveWidths(widths), [widths])
+
+  useEffect(() => {
+    const limit = () => setWidths(now => limitWidths(now, container.current!.clientWidth, isLeftOpen))
+    limit()
+    // The engine sends at most one resize event per frame.
+    addEventListener('resize', limit)
+    return () => removeEventListener('resize', limit)
+  }, [isLeftOpen])
+
+  function beginResize(panel: Side): Resize {
+    let latest = widths
+    return {
+      move(offset) {
+        const { clientWidth } = container.current!
+        const { shouldCollapse, ...next } =
+          panel === 'left'
+            ? calculateLeftDrag(clientWidth, widths, offset)
+            : { ...calculateRightDrag(clientWidth, isLeftOpen, widths, offset), shouldCollapse: false }
+        latest = next
+        setWidths(next)
+        if (shouldCollapse) onCollapseLeft()
+        return !shouldCollapse
+      },
+      end(trigger) {
+        if (latest[panel] === widths[panel]) return
+        const brand_id = useWorkspaceStore.getState().currentBrand?.id
+        tracker.track('workspace_panel_resize', { panel, width: latest[panel], trigger, brand_id })
+      },
+    }
+  }
+
+  return { container, widths, beginResize }
+}
