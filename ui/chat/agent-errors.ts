@@ -1,0 +1,69 @@
+import { STRUCTURED_ERROR_PREFIX, STRUCTURED_ERROR_V2_PREFIX } from '../../common/agent/structured-error'
+import { getFriendlyErrorMessage } from '../requests/error-texts'
+import { text } from '../texts'
+import { asText, isRecord } from './record'
+
+const t = text('common')
+
+const forms = [
+  new RegExp(
+    `^${STRUCTURED_ERROR_V2_PREFIX}::(?<name>\\w+)::(?<code>[^:]*)::(?<detail>[^:]*)::(?<message>.*)$`,
+  ),
+  new RegExp(`^${STRUCTURED_ERROR_PREFIX}::(?<name>\\w+)::(?<code>[^:]*)::(?<message>.*)$`),
+]
+
+/** Restores the name, code and detail that a failed run packed into its message. Other errors pass unchanged. */
+export function decodeStructuredError(error: unknown): unknown {
+  if (!(error instanceof Error)) return error
+  const fields = forms.map(form => form.exec(error.message)?.groups).find(Boolean)
+  if (!fields) return error
+  const { name, code, detail, message } = fields
+  return Object.assign(new Error(message), { name }, code && { code }, detail && decodeDetail(detail))
+}
+
+function decodeDetail(encoded: string) {
+  try {
+    return { detail: JSON.parse(decodeURIComponent(encoded)) as unknown }
+  } catch {
+    return {}
+  }
+}
+
+export function isNoAccessTokenError(error: unknown): boolean {
+  if (!error) return false
+  const codeWord =
+    error instanceof Error
+      ? error.name || codeOf(error)
+      : codeOf(error) || (isRecord(error) ? error.name : '')
+  return codeWord === 'no_access_token' || messageOf(error).includes('no_access_token')
+}
+
+const textsByCode = new Map([
+  ['handler_error', t('ipcError.handler_error')],
+  ['run_active', t('ipcError.run_active')],
+  ['invalid_params', t('ipcError.invalid_params')],
+  ['update_state_not_available', t('ipcError.update_state_not_available')],
+  ['NO_UPDATES', t('ipcError.no_updates')],
+  ['MISSING_WORKFLOW', t('ipcError.missing_workflow')],
+  ['INVALID_CRON', t('ipcError.invalid_cron')],
+  ['DB_ERROR', t('ipcError.database_error')],
+  ['ENOTFOUND', t('ipcError.network_error')],
+  ['TransportStreamClosed', t('ipcError.transport_stream_closed')],
+])
+
+/** Returns the text that tells the user why a run failed. */
+export function getFriendlyAgentError(error: unknown): string {
+  if (!error) return t('ipcError.internal')
+  const code = codeOf(error)
+  const message = messageOf(error)
+  // The model proxy writes these messages for users.
+  if (code.includes('LLM_') || message.includes('LLM_')) return message
+  const known = textsByCode.get(code)
+  if (known) return known
+  if (/transportstreamclosed|transport stream closed/i.test(message))
+    return t('ipcError.transport_stream_closed')
+  return getFriendlyErrorMessage(error)
+}
+
+const codeOf = (error: unknown) => (isRecord(error) ? asText(error.code) : '')
+const messageOf = (error: unknown) => String((isRecord(error) ? error.message : undefined) ?? error)

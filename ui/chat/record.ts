@@ -1,0 +1,8 @@
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null
+
+/** Returns the value if it is a list, otherwise an empty list. */
+export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+/** Returns the value if it is a string, otherwise the empty string. */
+export const asText = (value: unknown): string => (typeof value === 'string' ? value : '')

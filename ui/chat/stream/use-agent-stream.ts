@@ -1,0 +1,89 @@
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { agentTransport, browserAPI } from '../../bridge'
+import { type ChatMessage, deletionRange } from '../message'
+import { IpcAgentClient } from './agent-client'
+import { type RunOptions, ThreadStream } from './thread-stream'
+import type { ThreadAddress } from './worker-request'
+
+export type AgentStreamActions = ReturnType<typeof createActions> & {
+  /** Loads the thread again over a new stream. */
+  retry(): void
+  rawStream: ThreadStream
+}
+
+/** Binds the page to one thread of a brand's agent. */
+export function useAgentStream({ threadId, brandId, accountId }: ThreadAddress) {
+  const [transportVersion, setTransportVersion] = useState(0)
+  const binding = useMemo(() => {
+    const { threads } = new IpcAgentClient({ brandId, accountId })
+    const stream = new ThreadStream({ threads, threadId, onCompleted: closeBrowser })
+    return { stream, thread: { threadId, brandId, accountId }, transportVersion }
+  }, [threadId, brandId, accountId, transportVersion])
+  const { stream } = binding
+  useEffect(() => stream.attach(), [stream])
+  useEffect(relayDataChanges, [])
+
+  // An action works on the thread that is in view when it is called, however long the caller has held it.
+  const current = useRef(binding)
+  useLayoutEffect(() => {
+    current.current = binding
+  })
+  const [actions] = useState(() => ({
+    ...createActions(() => current.current),
+    retry: () => setTransportVersion(version => version + 1),
+  }))
+
+  return {
+    state: useSyncExternalStore(stream.store.subscribe, stream.store.getSnapshot),
+    actions: useMemo((): AgentStreamActions => ({ ...actions, rawStream: stream }), [actions, stream]),
+  }
+}
+
+function createActions(current: () => { stream: ThreadStream; thread: ThreadAddress }) {
+  function submit(input: { messages: ChatMessage[] }, options: RunOptions = {}) {
+    const { stream, thread } = current()
+    const configurable = { ...options.config?.configurable, brand_id: thread.brandId }
+    return stream.submit(input, { ...options, config: { ...options.config, configurable } })
+  }
+
+  return {
+    submit,
+
+    /** Sends the user's message. Resolves at the end of the run, with false if the agent never received it. */
+    send: (content: string, configurable?: object, runId?: string) =>
+      submit(
+        { messages: [{ type: 'human', content, additional_kwargs: { timestamp: Date.now() } }] },
+        { config: { configurable: { ...configurable, ...(runId && { run_id: runId }) } } },
+      ),
+
+    stop() {
+      const { stream, thread } = current()
+      stream.stop()
+      agentTransport.cancelRun(thread).catch(error => console.error('Failed to cancel the run:', error))
+      closeBrowser()
+    },
+
+    respond: (...args: Parameters<ThreadStream['respond']>) => current().stream.respond(...args),
+
+    /** Removes a message of the user together with its answer. Returns whether they are gone. */
+    async deleteMessagesFrom(humanMessageId: string, messages: ChatMessage[]) {
+      const ids = deletionRange(humanMessageId, messages).flatMap(({ id }) => id ?? [])
+      if (ids.length > 0) return current().stream.removeMessages(ids)
+      console.warn('The message to delete was not found:', humanMessageId)
+      return false
+    },
+  }
+}
+
+function closeBrowser() {
+  browserAPI
+    .close({ preserveIfUserControl: true })
+    .catch(error => console.warn('Failed to close the embedded browser:', error))
+}
+
+/** Tells the rest of the page when an agent has changed stored data. */
+const relayDataChanges = () =>
+  agentTransport.onAppEvent((_, event) => {
+    if (event.type === 'DomainDataSynced')
+      window.dispatchEvent(new CustomEvent('sync-domain-data', { detail: { domain: event.domain } }))
+  })

@@ -1,0 +1,30 @@
+import type { TransportCall, TransportMethod } from '../../../common/agent/protocol'
+import { agentTransport } from '../../bridge'
+import { RendererAppError } from '../../requests/errors'
+import { asText, isRecord } from '../record'
+
+/** Names a brand's agent. Each account has its own. */
+export interface AgentAddress {
+  brandId: string
+  accountId: string
+}
+
+export interface ThreadAddress extends AgentAddress {
+  threadId: string
+}
+
+/** Calls a method of the agent's worker. Rejects with an error that carries the worker's code. */
+export async function requestWorker<Result>(call: TransportCall & { type: TransportMethod }) {
+  const reply = await agentTransport.request({ ...call }).catch(throwAsError)
+  if (isRecord(reply) && reply.ok === false) throwAsError(reply.error)
+  return (isRecord(reply) && 'ok' in reply && 'result' in reply ? reply.result : reply) as Result
+}
+
+/** The bridge rejects with plain records, which have no stack and fail `instanceof Error`. */
+export function throwAsError(failure: unknown): never {
+  if (failure instanceof Error) throw failure
+  const { code, message } = isRecord(failure) ? failure : { code: '', message: failure }
+  throw new RendererAppError(asText(code) || 'internal', asText(message) || 'IPC request failed', {
+    originalError: failure,
+  })
+}
