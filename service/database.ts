@@ -1,22 +1,85 @@
-import { chmodSync, closeSync, existsSync, mkdirSync, openSync, renameSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import type { ServiceRecovery } from '../common/local-service'
 
-/** All that the service keeps. Each domain makes and owns its tables; only the user may read the file. */
+const withSideFiles = ['', '-wal', '-shm']
+
+/** Opens the service's database, which only the user may read. Each domain creates and owns its tables. */
 export function openDatabase(dataFolder: string) {
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
   const path = join(dataFolder, 'service.db')
+  const backup = `${path}.backup`
+  const { db, recovery } = openOrRecover(path, backup)
+  let backups = Promise.resolve()
+  return {
+    db,
+    recovery,
+    /** Replaces the backup with a checked copy. Logs a failure instead of throwing. */
+    backUp() {
+      backups = backups
+        .then(() => writeBackup(db, backup))
+        .catch(error => console.error('Backup failed:', error))
+      return backups
+    },
+    async close() {
+      await backups
+      db.close()
+    },
+  }
+}
+
+function openOrRecover(path: string, backup: string): { db: Database.Database; recovery?: ServiceRecovery } {
+  const isLost = existsSync(backup) && !statSync(path, { throwIfNoEntry: false })?.size
+  const sound = isLost ? undefined : openUnlessDamaged(path)
+  if (sound) return { db: sound }
+
+  setAside(path)
+  if (existsSync(backup)) {
+    copyFileSync(backup, `${path}.restored`)
+    renameSync(`${path}.restored`, path)
+    const restored = openUnlessDamaged(path)
+    if (restored) return { db: restored, recovery: 'restored' }
+    setAside(path)
+  }
+  // Without the service nobody could sign in at all, so it starts empty.
+  return { db: open(path), recovery: 'reset' }
+}
+
+function openUnlessDamaged(path: string) {
   try {
     return open(path)
   } catch (error) {
     if (!isDamage(error)) throw error
-    // Without the service nobody could sign in at all, so it begins anew and leaves the damaged file for rescue.
-    const aside = `${path}.damaged-${Date.now()}`
-    console.error(`The database is damaged and now lies at ${aside}:`, error)
-    for (const part of ['', '-wal', '-shm'])
-      if (existsSync(path + part)) renameSync(path + part, aside + part)
-    return open(path)
+    console.error('The database is damaged:', error)
   }
+}
+
+/** Keeps the damaged file under another name, for rescue. */
+function setAside(path: string) {
+  let number = 1
+  while (existsSync(`${path}.damaged-${number}`)) number++
+  for (const part of withSideFiles)
+    if (existsSync(path + part)) renameSync(path + part, `${path}.damaged-${number}${part}`)
+}
+
+async function writeBackup(db: Database.Database, backup: string) {
+  const copy = `${backup}.new`
+  for (const part of withSideFiles) rmSync(copy + part, { force: true })
+  closeSync(openSync(copy, 'a', 0o600))
+  await db.backup(copy)
+  open(copy).close() // Throws when the copy is damaged.
+  renameSync(copy, backup)
 }
 
 function open(path: string) {

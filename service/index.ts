@@ -1,6 +1,7 @@
-import { once } from 'node:events'
-import type { Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { Socket } from 'node:net'
+import type { ServiceRecovery } from '../common/local-service'
+import { listenOnLoopback } from '../common/loopback-listener'
+import { AccountIds } from './accounts/account-ids'
 import { Accounts } from './accounts/accounts'
 import { authenticateWith, authRoutes } from './accounts/api'
 import { Sessions, type TokenPair } from './accounts/sessions'
@@ -27,8 +28,12 @@ import { Settings } from './settings'
 
 export interface ServiceOptions {
   dataFolder: string
-  /** The first free one of these; 0, the default, takes any. */
-  port?: number | readonly number[]
+  /** 0, the default, takes any free port. */
+  port?: number
+  /** The service does not listen: the parent process holds the port and passes connections to `accept`. */
+  isPortHeldByParent?: boolean
+  /** When set, only sign-ins that were started by the application with this key get tokens. */
+  applicationKey?: string
   /** Origins of the application's window. */
   pageOrigins?: readonly string[]
   /** Values that hold over those of the settings file. */
@@ -53,6 +58,9 @@ export interface RunningService {
   putBrand(accountId: string, brand: ServiceBrand): void
   /** Lets an endpoint fail, named as in "POST /api/v1/auth/refresh"; the result ends it. */
   misbehave(route: string, fault: Fault): () => void
+  /** Set when the database was found damaged at the start. */
+  readonly recovery?: ServiceRecovery
+  accept(socket: Socket): void
   stop(): Promise<void>
 }
 
@@ -64,8 +72,8 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
   const { accessTokenSeconds = 3600, aiSearchTimeoutMs = 140_000, practicePieceMs = 50 } = options
 
   const settings = new Settings(dataFolder, options.settings)
-  const db = openDatabase(dataFolder)
-  const accounts = new Accounts(db, now)
+  const { db, recovery, backUp, close: closeDatabase } = openDatabase(dataFolder)
+  const accounts = new Accounts(db, now, new AccountIds(dataFolder), backUp)
   const sessions = new Sessions(db, now, accessTokenSeconds)
   const webSessions = new WebSessions(db, accounts, now, 'sorvent_session')
   const practiceSessions = new WebSessions(db, accounts, now, 'practice_session')
@@ -83,8 +91,8 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
         platforms: () => manifest.summary(),
         settingsPath: settings.path,
       }),
-      ...signInRoutes(accounts, webSessions, codes),
-      ...authRoutes(authenticate, sessions, codes),
+      ...signInRoutes(accounts, webSessions, codes, options.applicationKey),
+      ...authRoutes(authenticate, sessions, codes, webSessions),
       ...brandRoutes(authenticate, brands),
       ...manifestRoutes(authenticate, manifest),
       ...reportRoutes(authenticate, new Reports(db, now)),
@@ -114,7 +122,15 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
 
   const misbehaviour = new Misbehaviour()
   const server = createSiteServer({ sites, pageOrigins, misbehaviour, onRequest })
-  const usedPort = await listen(server, [port].flat())
+  const sockets = new Set<Socket>()
+  const accept = (socket: Socket) => {
+    sockets.add(socket.setNoDelay().once('close', () => sockets.delete(socket)))
+    server.emit('connection', socket)
+    socket.resume()
+  }
+  const listener = options.isPortHeldByParent ? undefined : await listenOnLoopback([port], accept)
+  const usedPort = listener?.port ?? port
+  if (accounts.exist()) void backUp()
   const urlOf = (host: string) => `http://${host}:${usedPort}`
 
   return {
@@ -130,25 +146,12 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
         throw new Error(`No endpoint is named ${route}`)
       return misbehaviour.set(route, fault)
     },
+    recovery,
+    accept,
     async stop() {
-      server.close()
-      server.closeAllConnections()
-      await once(server, 'close')
-      db.close()
+      listener?.close()
+      for (const socket of sockets) socket.destroy()
+      await closeDatabase()
     },
   }
-}
-
-/** Loopback only: nobody else on the network can reach the service. */
-async function listen(server: Server, ports: readonly number[]) {
-  for (const [i, port] of ports.entries())
-    try {
-      server.listen(port, '127.0.0.1')
-      await once(server, 'listening')
-      return (server.address() as AddressInfo).port
-    } catch (error) {
-      const { code } = error as NodeJS.ErrnoException
-      if (i === ports.length - 1 || (code !== 'EADDRINUSE' && code !== 'EACCES')) throw error
-    }
-  throw new Error('No port was given')
 }

@@ -1,14 +1,16 @@
-// The service as a process of its own: node start.js --data=FOLDER [--port=8000 …] [--page-origin=ORIGIN …]
+// The service as a process of its own: node start.js --data=FOLDER [--port=8000] [--page-origin=ORIGIN …]
+// As the application's child it does not listen itself: the application holds the port and passes connections on.
 
+import type { Socket } from 'node:net'
 import { parseArgs } from 'node:util'
 import { errorMessage } from '../common/error-message'
-import type { LocalServiceMessage } from '../common/local-service'
+import { APPLICATION_KEY_VARIABLE, type LocalServiceMessage } from '../common/local-service'
 import { startService } from './index'
 
 const { values } = parseArgs({
   options: {
     data: { type: 'string' },
-    port: { type: 'string', multiple: true, default: ['8000'] },
+    port: { type: 'string', default: '8000' },
     'page-origin': { type: 'string', multiple: true, default: [] },
   },
 })
@@ -19,7 +21,9 @@ try {
   if (!values.data) throw new Error('--data=FOLDER is missing')
   const service = await startService({
     dataFolder: values.data,
-    port: values.port.map(Number),
+    port: Number(values.port),
+    isPortHeldByParent: process.send !== undefined,
+    applicationKey: process.env[APPLICATION_KEY_VARIABLE],
     pageOrigins: values['page-origin'],
   })
   // The application decides when this process ends, not the terminal's Ctrl+C, which reaches both.
@@ -28,7 +32,8 @@ try {
     await service.stop()
     process.exit()
   })
-  tell({ url: service.url })
+  process.on('message', (_, socket) => socket && service.accept(socket as Socket))
+  tell({ url: service.url, recovery: service.recovery })
 } catch (error) {
   tell({ error: errorMessage(error) })
   process.exitCode = 1

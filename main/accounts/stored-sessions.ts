@@ -63,6 +63,10 @@ export class StoredSessions {
     return deduplicatedRefreshAccessToken({ accountId, tokenStore: this.storeOf(accountId) })
   }
 
+  signedInAccountId(): string | null {
+    return this.readAccount(findAccountIdWithRefreshToken)
+  }
+
   /** After a sign-out nobody is signed in, whoever else has tokens on this computer. */
   private readAccount(findHolder: typeof findAccountIdWithToken) {
     const { userDataDir } = this

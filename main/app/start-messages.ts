@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { errorMessage } from '../../common/error-message'
+import type { ServiceRecovery } from '../../common/local-service'
 import { APP_NAME } from '../../common/settings'
 import type { Application, Dialogs } from '../../runtime/types'
 import { getDatabasePath } from '../base/user-data'
@@ -26,6 +27,14 @@ export const tellOfRestoredDatabase = (services: Services, backupTime: Date) =>
     message: `数据库文件已损坏或丢失，已换成 ${backupTime.toLocaleString('zh-CN')} 的备份。此后所做的更改可能需要重新录入。`,
     detail: `原来的文件保留在：${getDatabasePath(services.userDataDir)}.damaged`,
   })
+
+const recoveryMessages: Record<ServiceRecovery, string> = {
+  restored: '账户数据文件已损坏或丢失，已从备份恢复。如果需要重新登录，请使用原来的账户名和密码。',
+  reset: '账户数据文件已损坏，且没有可用的备份。请用原来的账户名重新创建账户，对话、品牌和资料都会保留。',
+}
+
+export const tellOfServiceRecovery = (services: Services, recovery: ServiceRecovery) =>
+  tell(services, { kind: 'warning', title: '账户数据已损坏', message: recoveryMessages[recovery] })
 
 async function tell(
   { application, mainWindow }: Services,

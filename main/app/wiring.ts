@@ -41,7 +41,7 @@ export function wireShellServices(services: Services) {
   const { application, userDataDir, closeGuard, state } = services
   const getBrowserHost = () => services.browserHost
   registerWindowRequests(application.ipc, { closeGuard, state, getBrowserHost })
-  registerAccountRequests(application, userDataDir)
+  registerAccountRequests(application, userDataDir, services.localService)
   registerFileRequests(application, userDataDir)
   registerDialogRequests(application, userDataDir)
   registerInAppBrowserRequests(application)

@@ -58,13 +58,14 @@ test.each([
 
 test.each([
   ['accounts/a/chat-index.json', `${userData}/accounts/a/chat-index.json`],
-  ['accounts\\b\\workspace-store.json', `${userData}/accounts/b/workspace-store.json`],
+  ['accounts\\a\\workspace-store.json', `${userData}/accounts/a/workspace-store.json`],
+  ['accounts/b/refresh-token.json', traversal],
   ['notes.json', `${materials}/notes.json`],
   ['accounts/../active-account.json', traversal],
   ['accounts/a/../../velmora.db', traversal],
   ['/etc/passwd', absolute],
 ])("a path of an account's file: %s", (path, result) => {
-  expect(outcome(() => resolveAccountPath(userData, path))).toBe(result)
+  expect(outcome(() => resolveAccountPath(userData, path, 'a'))).toBe(result)
 })
 
 test.each([

@@ -5,7 +5,7 @@ import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep } fr
 import { AppError } from '../../common/app-error'
 import { validateBrandId } from '../../common/ipc/guards'
 import { KNOWLEDGE_PREFIX } from '../../common/knowledge'
-import { getAccountsDir, getBrandDir, getMaterialsDir } from './user-data'
+import { getAccountDir, getBrandDir, getMaterialsDir } from './user-data'
 
 /** The target's real path, when it is the root itself or lies below it. */
 export function assertWithinRoot(root: string, target: string): string {
@@ -32,11 +32,14 @@ export function resolveLocalPath(userData: string, path: string): string {
   return assertWithinRoot(root, join(root, text))
 }
 
-/** A file of an account ("accounts/…"), else one of the materials folder. */
-export function resolveAccountPath(userData: string, path: string): string {
+/** Resolves a file of the signed-in account ("accounts/…"), or else one of the materials folder. */
+export function resolveAccountPath(userData: string, path: string, accountId: string | null): string {
   refuseAbsolute(path)
   const text = path.replaceAll('\\', '/')
-  if (text.startsWith('accounts/')) return assertWithinRoot(getAccountsDir(userData), join(userData, text))
+  if (text.startsWith('accounts/')) {
+    if (!accountId) throw outside()
+    return assertWithinRoot(getAccountDir(userData, accountId), join(userData, text))
+  }
   const root = getMaterialsDir(userData)
   return assertWithinRoot(root, join(root, text))
 }

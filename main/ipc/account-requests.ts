@@ -7,13 +7,19 @@ import { resolveAccountPath } from '../base/path-guards'
 import { readStoredJson, writeStoredJson } from '../base/stored-json'
 import { AUTH_CALLBACK, dispatchAuthCallback, windowsWithBridge } from '../shell/deep-link'
 import { openExternalWithFallback } from '../shell/in-app-window'
+import type { LocalService } from '../shell/local-service'
 import { registerRequests } from './register'
 
 /** Signing in and out, and the files that the window keeps for each account. */
-export function registerAccountRequests(application: Application, userDataDir: string) {
+export function registerAccountRequests(
+  application: Application,
+  userDataDir: string,
+  localService: Pick<LocalService, 'signInProof'> | undefined,
+) {
   const sessions = new StoredSessions(userDataDir)
   const chatIndex = new WindowChatIndex()
-  const resolve = (filePath: string) => resolveAccountPath(userDataDir, filePath)
+  const resolve = (filePath: string) =>
+    resolveAccountPath(userDataDir, filePath, sessions.signedInAccountId())
 
   registerRequests(application.ipc, accountRequests, {
     'auth:setSessionCredentials': ({ accountId, token, refreshToken }) =>
@@ -29,6 +35,7 @@ export function registerAccountRequests(application: Application, userDataDir: s
     'auth:openWebLogin': async ({ loginPageUrl, state = randomBytes(16).toString('hex'), codeChallenge }) => {
       const query = new URLSearchParams({ redirect: AUTH_CALLBACK, state })
       if (codeChallenge) query.set('code_challenge', codeChallenge)
+      if (codeChallenge && localService) query.set('proof', localService.signInProof(codeChallenge))
       const url = `${loginPageUrl}/desktop-bridge?${query}&prompt=select_account`
       await openExternalWithFallback(application, url, {
         onSignIn: (code, state) => dispatchAuthCallback(code, state, windowsWithBridge(application)),

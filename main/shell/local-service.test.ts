@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -37,9 +37,16 @@ test('the service takes another port when its own is taken, comes back after a c
     expect(service.url).not.toContain(`:${port}`)
     expect(await isUp(service.url)).toBe(true)
 
-    process.kill(service.processId, 'SIGKILL')
-    await expect.poll(() => isUp(service.url)).toBe(false)
+    const crashed = service.processId
+    process.kill(crashed, 'SIGKILL')
+    await expect.poll(() => existsSync(`/proc/${crashed}`), { interval: 5 }).toBe(false)
+    // No other program can take the port meanwhile, on either loopback address.
+    for (const host of ['127.0.0.1', '::1'])
+      await expect(
+        once(createServer().listen(Number(new URL(service.url).port), host), 'listening'),
+      ).rejects.toThrow()
     await expect.poll(() => isUp(service.url)).toBe(true)
+    expect(service.processId).not.toBe(crashed)
   } finally {
     await service.stop()
     occupant.close()

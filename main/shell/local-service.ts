@@ -1,10 +1,18 @@
 import { type ChildProcess, fork } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
+import type { Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
-import type { LocalServiceMessage } from '../../common/local-service'
+import {
+  APPLICATION_KEY_VARIABLE,
+  type LocalServiceMessage,
+  type ServiceRecovery,
+  signInProof,
+} from '../../common/local-service'
+import { listenOnLoopback } from '../../common/loopback-listener'
 import { setting } from '../../common/settings'
 import { createScopedLogger } from '../base/log'
 
@@ -23,37 +31,57 @@ export interface LocalService {
   /** Base address, such as http://127.0.0.1:8000; stays the same until `stop`. */
   readonly url: string
   readonly processId: number
+  /** Set when the service found its database damaged at the start. */
+  readonly recovery?: ServiceRecovery
+  /** Returns the proof without which the service lets no sign-in with this challenge through. */
+  signInProof(codeChallenge: string): string
   stop(): Promise<void>
 }
 
 const START_TIMEOUT_MS = 15_000
 const STOP_TIMEOUT_MS = 3_000
 const RESTART_DELAYS_MS = [500, 2_000, 10_000, 60_000]
+/** A crash after this much uptime counts as the first one again. */
+const HEALTHY_UPTIME_MS = 60_000
+/** How long a new connection waits for a service that is restarting. */
+const CONNECTION_WAIT_MS = 3_000
 
 const log = createScopedLogger('LocalService')
 
 /**
- * Starts the local service as a child process and resolves once it listens. The child lives as long as its
- * channel to this process, so it also ends when this process is killed. One that crashes is started again at
- * the same address.
+ * Starts the local service as a child process and restarts it after a crash. The child lives as long as its channel
+ * to this process, so it also ends when this process is killed.
+ *
+ * This process holds the port and passes each connection to the child. No other program can take the port while the
+ * child is down and receive the user's tokens.
  */
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
   const { port = Number(setting('servicePort')) } = options
-  // Neighbouring ports first: addresses stored in an earlier run then mostly still hold.
+  // Neighbouring ports come first, so that addresses stored in an earlier run mostly stay valid.
   const ports = [port, ...Array.from({ length: 9 }, (_, i) => port + 1 + i), 0]
+  const applicationKey = randomBytes(32).toString('base64url')
 
-  let { child, url } = await startChild(options, ports)
+  let child: ChildProcess
+  const listener = await listenOnLoopback(ports, socket => void passOn(socket, () => child))
+  const start = () => startChild(options, listener.port, applicationKey)
+  const first = await start().catch(error => {
+    listener.close()
+    throw error
+  })
+  child = first.child
   const stopping = new AbortController()
 
   const supervise = async () => {
     for (let crashes = 0; ; crashes++) {
+      const startedAt = performance.now()
       await ended(child)
       if (stopping.signal.aborted) return
       log.error(`Ended unexpectedly (${child.signalCode ?? child.exitCode})`)
+      if (performance.now() - startedAt >= HEALTHY_UPTIME_MS) crashes = 0
       const delay = RESTART_DELAYS_MS[Math.min(crashes, RESTART_DELAYS_MS.length - 1)]
       try {
         await sleep(delay, undefined, { ref: false, signal: stopping.signal })
-        child = (await startChild(options, [Number(new URL(url).port)])).child
+        child = (await start()).child
         if (stopping.signal.aborted) return end(child)
       } catch (error) {
         if (stopping.signal.aborted) return
@@ -64,24 +92,48 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const supervised = supervise()
 
   return {
-    url,
+    url: first.url,
+    recovery: first.recovery,
     get processId() {
       return child.pid!
     },
+    signInProof: codeChallenge => signInProof(applicationKey, codeChallenge),
     async stop() {
       stopping.abort()
       await Promise.all([end(child), supervised])
+      listener.close()
     },
   }
 }
 
-async function startChild({ entry, dataFolder, pageOrigins }: LocalServiceOptions, ports: number[]) {
+async function passOn(socket: Socket, getChild: () => ChildProcess | undefined) {
+  socket.on('error', () => {})
+  for (
+    const deadline = performance.now() + CONNECTION_WAIT_MS;
+    performance.now() < deadline;
+    await sleep(50)
+  ) {
+    const child = getChild()
+    if (child?.connected) return void child.send('connection', socket, error => error && socket.destroy())
+  }
+  socket.destroy()
+}
+
+async function startChild(
+  { entry, dataFolder, pageOrigins }: LocalServiceOptions,
+  port: number,
+  applicationKey: string,
+) {
   const args = [
     `--data=${dataFolder}`,
-    ...ports.map(port => `--port=${port}`),
+    `--port=${port}`,
     ...pageOrigins.map(origin => `--page-origin=${origin}`),
   ]
-  const child = fork(entry, args, { execArgv: [], stdio: ['ignore', 'pipe', 'pipe', 'ipc'] })
+  const child = fork(entry, args, {
+    execArgv: [],
+    env: { ...process.env, [APPLICATION_KEY_VARIABLE]: applicationKey },
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+  })
   createInterface({ input: child.stdout! }).on('line', log.info)
   createInterface({ input: child.stderr! }).on('line', log.warn)
   child.on('error', error => log.error(error))
@@ -94,7 +146,7 @@ async function startChild({ entry, dataFolder, pageOrigins }: LocalServiceOption
     ])) as [LocalServiceMessage]
     if ('error' in message) throw new Error(message.error)
     log.info('Listening at', message.url)
-    return { child, url: message.url }
+    return { child, ...message }
   } catch (error) {
     child.kill('SIGKILL')
     const reason = errorMessage(error)

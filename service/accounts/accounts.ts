@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import { ServiceError } from '../http/call'
+import type { AccountIds } from './account-ids'
 import { hashPassword, isPassword } from './passwords'
 
 export interface Account {
@@ -28,6 +29,8 @@ export class Accounts {
   constructor(
     private readonly db: Database,
     private readonly now: () => number,
+    private readonly ids: AccountIds,
+    private readonly onCreated: () => Promise<void>,
   ) {
     db.exec(`
       CREATE TABLE IF NOT EXISTS accounts (
@@ -38,6 +41,8 @@ export class Accounts {
         created_at TEXT NOT NULL
       )
     `)
+    const stored = db.prepare<[], { id: string; name_key: string }>('SELECT id, name_key FROM accounts').all()
+    for (const { id, name_key } of stored) ids.remember(name_key, id)
   }
 
   get(id: string): Account | undefined {
@@ -61,11 +66,17 @@ export class Accounts {
     if (password.length < MIN_PASSWORD_LENGTH)
       throw new ServiceError(400, 'account_password', `密码至少需要 ${MIN_PASSWORD_LENGTH} 个字符`)
 
-    const account = { id: randomUUID(), name: shown, createdAt: new Date(this.now()).toISOString() }
+    const account = {
+      id: this.ids.idFor(keyOf(name)),
+      name: shown,
+      createdAt: new Date(this.now()).toISOString(),
+    }
     const { changes } = this.db
       .prepare('INSERT OR IGNORE INTO accounts VALUES (?, ?, ?, ?, ?)')
       .run(account.id, shown, keyOf(name), await hashPassword(password), account.createdAt)
     if (!changes) throw new ServiceError(409, 'account_name', '这个账户名已经有人使用，请换一个或直接登录')
+    this.ids.remember(keyOf(name), account.id)
+    await this.onCreated()
     return account
   }
 

@@ -3,6 +3,7 @@ import { type Call, jsonBody, ok, type Reply, type Routes, ServiceError } from '
 import { type Account, type Accounts, toUser } from './accounts'
 import type { Sessions } from './sessions'
 import type { SignInCodes } from './sign-in-codes'
+import type { WebSessions } from './web-sessions'
 
 const exchangeSchema = z.object({ code: z.string(), state: z.string(), code_verifier: z.string() })
 const refreshSchema = z.object({ refresh_token: z.string() })
@@ -28,7 +29,12 @@ export const authenticateWith =
     return handle(call, { account, sessionId: claims.sid })
   }
 
-export const authRoutes = (authenticate: Authenticate, sessions: Sessions, codes: SignInCodes): Routes => ({
+export const authRoutes = (
+  authenticate: Authenticate,
+  sessions: Sessions,
+  codes: SignInCodes,
+  webSessions: WebSessions,
+): Routes => ({
   'POST /api/v1/auth/desktop/exchange': call => {
     const { code, state, code_verifier } = jsonBody(call, exchangeSchema)
     return ok(sessions.start(codes.redeem(code, state, code_verifier)))
@@ -42,8 +48,9 @@ export const authRoutes = (authenticate: Authenticate, sessions: Sessions, codes
 
   'GET /api/v1/auth/me': authenticate((_, { account }) => ok(toUser(account))),
 
-  'POST /api/v1/auth/logout': authenticate((_, { sessionId }) => {
+  'POST /api/v1/auth/logout': authenticate((_, { account, sessionId }) => {
     sessions.end(sessionId)
+    webSessions.endAll(account.id)
     return ok(null)
   }),
 })

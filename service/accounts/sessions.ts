@@ -77,6 +77,11 @@ export class Sessions {
       : undefined
   }
 
+  /** Tells whether the account is signed in to the application. Only such an account may use or change keys. */
+  isSignedIn(accountId: string): boolean {
+    return this.db.prepare('SELECT 1 FROM sessions WHERE account_id = ?').get(accountId) !== undefined
+  }
+
   end(sessionId: string) {
     this.db.prepare('DELETE FROM sessions WHERE id = ?').run(sessionId)
   }

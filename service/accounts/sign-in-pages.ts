@@ -1,10 +1,12 @@
 import type { OutgoingHttpHeaders } from 'node:http'
+import { signInProof } from '../../common/local-service'
 import { type Call, formBody, type Reply, type Routes, ServiceError } from '../http/call'
 import backdrop from '../pages/backdrop.ts?page-script'
 import { html } from '../pages/html'
 import { asset, logoImage, page, redirect } from '../pages/page'
 import type { Account, Accounts } from './accounts'
 import { credentialFields } from './credential-fields'
+import { hashOf } from './sessions'
 import type { SignInCodes } from './sign-in-codes'
 import type { WebSessions } from './web-sessions'
 
@@ -13,11 +15,17 @@ const APPLICATION_CALLBACK = 'velmora://auth/callback'
 
 /**
  * The web sign-in. "desktop-bridge" is where the application sends the browser: it ends by opening the
- * application with a code. The plain login page ends on the dashboard.
+ * application with a code. It always asks for the password, because every local port receives the
+ * browser's cookie. The plain login page ends on the dashboard and creates no accounts.
  */
-export function signInRoutes(accounts: Accounts, sessions: WebSessions, codes: SignInCodes): Routes {
+export function signInRoutes(
+  accounts: Accounts,
+  sessions: WebSessions,
+  codes: SignInCodes,
+  applicationKey: string | undefined,
+): Routes {
   const returnToApplication = (account: Account, { url }: Call, headers = {}) => {
-    const { state, challenge } = bridgeRequest(url)
+    const { state, challenge } = bridgeRequest(url, applicationKey)
     const code = codes.issue(account.id, state, challenge)
     return returnPage(`${APPLICATION_CALLBACK}?${new URLSearchParams({ code, state })}`, headers)
   }
@@ -26,7 +34,7 @@ export function signInRoutes(accounts: Accounts, sessions: WebSessions, codes: S
     const form = formBody(call)
     const name = form.get('name') ?? ''
     const password = form.get('password') ?? ''
-    const creating = call.url.searchParams.has('create')
+    const creating = mayCreate(call.url) && call.url.searchParams.has('create')
     try {
       const account = await (creating ? accounts.create(name, password) : accounts.signIn(name, password))
       return finish(account, { 'Set-Cookie': sessions.start(account.id) })
@@ -38,7 +46,11 @@ export function signInRoutes(accounts: Accounts, sessions: WebSessions, codes: S
 
   const askWho = ({ url }: Call) => {
     const isFirst = !accounts.exist()
-    return signInPage({ url, creating: isFirst || url.searchParams.has('create'), isFirst })
+    return signInPage({
+      url,
+      creating: mayCreate(url) && (isFirst || url.searchParams.has('create')),
+      isFirst,
+    })
   }
 
   return {
@@ -48,25 +60,26 @@ export function signInRoutes(accounts: Accounts, sessions: WebSessions, codes: S
     'POST /dashboard/login': call => submit(call, (_, headers) => redirect('/dashboard', headers)),
 
     'GET /dashboard/login/desktop-bridge': call => {
-      bridgeRequest(call.url)
-      const account = sessions.account(call)
-      const chosen = ['create', 'existing'].some(name => call.url.searchParams.has(name))
-      return account && !chosen ? continuePage(account, call.url) : askWho(call)
+      bridgeRequest(call.url, applicationKey)
+      return askWho(call)
     },
     'POST /dashboard/login/desktop-bridge': call => {
-      bridgeRequest(call.url)
-      if (!formBody(call).has('continue'))
-        return submit(call, (account, headers) => returnToApplication(account, call, headers))
-      const account = sessions.account(call)
-      return account ? returnToApplication(account, call) : askWho(call)
+      bridgeRequest(call.url, applicationKey)
+      return submit(call, (account, headers) => returnToApplication(account, call, headers))
     },
   }
 }
 
-function bridgeRequest({ searchParams }: URL) {
+const mayCreate = ({ pathname }: URL) => pathname.endsWith('/desktop-bridge')
+
+function bridgeRequest({ searchParams }: URL, applicationKey: string | undefined) {
   const state = searchParams.get('state') ?? ''
   const challenge = searchParams.get('code_challenge') ?? ''
-  const isOurs = searchParams.get('redirect') === APPLICATION_CALLBACK
+  // Other users of this computer can reach the port too; tokens would let them spend the owner's model keys.
+  const isProven =
+    !applicationKey ||
+    hashOf(searchParams.get('proof') ?? '') === hashOf(signInProof(applicationKey, challenge))
+  const isOurs = isProven && searchParams.get('redirect') === APPLICATION_CALLBACK
   if (!isOurs || !state || state.length > 200 || !/^[\w-]{43}$/.test(challenge))
     throw new ServiceError(
       400,
@@ -108,29 +121,14 @@ function signInPage({ url, creating, isFirst, name = '', error }: SignIn) {
     ${credentialFields({ name, error, creating })}
     <button class="button primary wide">${creating ? '创建并登录' : '登录'}</button>
   </form>
-  ${!creating && html`<p class="muted foot">还没有账户？<a href="${withChoice(url, 'create')}">创建账户</a></p>`}
+  ${!mayCreate(url) && html`<p class="muted foot">还没有账户？请打开 Sorvent，点击「使用网页登录」创建</p>`}
+  ${!creating && mayCreate(url) && html`<p class="muted foot">还没有账户？<a href="${withChoice(url, 'create')}">创建账户</a></p>`}
   ${creating && !isFirst && html`<p class="muted foot">已有账户？<a href="${withChoice(url, 'existing')}">直接登录</a></p>`}
   ${error?.code === 'account_credentials' && html`<p class="muted foot">密码无法找回。忘记时请创建新账户，品牌和资料仍会保留</p>`}
   <p class="muted foot">${creating ? '创建账户' : '登录'}即表示您同意<a href="/terms">《用户协议》</a>和<a href="/privacy">《隐私政策》</a></p>
 </div></main>`,
   })
 }
-
-const continuePage = (account: Account, url: URL) =>
-  page({
-    title: '登录 · Sorvent',
-    head: script,
-    body: html`${decoration}
-<main class="centred"><div class="card">
-  ${logoImage}
-  <h1>登录 Sorvent</h1>
-  <p class="secondary">您已在这个浏览器里登录</p>
-  <form method="post">
-    <button class="button primary wide" name="continue" value="1" autofocus>以 ${account.name} 继续</button>
-  </form>
-  <p class="muted foot"><a href="${withChoice(url, 'existing')}">使用其他账户</a></p>
-</div></main>`,
-  })
 
 const returnPage = (address: string, headers: OutgoingHttpHeaders) =>
   page({

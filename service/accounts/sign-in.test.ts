@@ -1,7 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { readdirSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { signInProof } from '../../common/local-service'
 import { type RunningService, startService } from '../index'
 import { callApi, startTestService, temporaryFolder } from '../testing'
 
@@ -13,13 +14,15 @@ function clock() {
   return { now: () => time, pass: (ms: number) => (time += ms) }
 }
 
-function newAttempt(service: RunningService, { redirect = callback, state = 'state-1' } = {}) {
+function newAttempt(service: RunningService, { redirect = callback, state = 'state-1', key = '' } = {}) {
   const verifier = randomBytes(32).toString('base64url')
   const challenge = createHash('sha256').update(verifier).digest('base64url')
   const query = new URLSearchParams({ redirect, state, code_challenge: challenge, prompt: 'select_account' })
-  const submit = (fields: Record<string, string>, choice = '') =>
+  if (key) query.set('proof', signInProof(key, challenge))
+  const submit = (fields: Record<string, string>, choice = '', cookie = '') =>
     fetch(`${service.url}/dashboard/login/desktop-bridge?${query}${choice}`, {
       method: 'POST',
+      headers: { cookie },
       body: new URLSearchParams(fields),
     })
   const exchange = (code: string, changes: object = {}) =>
@@ -141,13 +144,47 @@ test('accounts, brands and tokens outlast a restart, in files that only the user
     expect(logged).not.toContain(secret)
 })
 
-test('a damaged database is set aside, and the service starts anew', async () => {
-  const report = vi.spyOn(console, 'error').mockReturnValue()
-  onTestFinished(() => report.mockRestore())
+test.each([
+  { harm: 'damaged', files: ['service.db'], recovery: 'restored' },
+  { harm: 'deleted', files: [], recovery: 'restored' },
+  { harm: 'damaged together with its backup', files: ['service.db', 'service.db.backup'], recovery: 'reset' },
+])('an account keeps its id when the database was $harm', async ({ files, recovery }) => {
   const dataFolder = temporaryFolder()
-  writeFileSync(join(dataFolder, 'service.db'), 'no database '.repeat(1000))
+  const before = await startService({ dataFolder })
+  const { accountId } = await before.signUp(lin.name, lin.password)
+  await before.stop()
+  rmSync(join(dataFolder, 'service.db'))
+  for (const file of files) writeFileSync(join(dataFolder, file), 'no database '.repeat(1000))
+
   const service = await startTestService({ dataFolder })
-  await service.signUp('lin')
-  expect(readdirSync(dataFolder).some(name => name.startsWith('service.db.damaged-'))).toBe(true)
-  expect(report).toHaveBeenCalledOnce()
+  expect(service.recovery).toBe(recovery)
+  expect(readdirSync(dataFolder).includes('service.db.damaged-1')).toBe(files.length > 0)
+  const { submit, exchange } = newAttempt(service)
+  const { data } = await exchange(await codeIn(await submit(lin, recovery === 'reset' ? '&create=1' : '')))
+  expect((await callApi(service, 'v1/auth/me', { token: data.access_token })).data.id).toBe(accountId)
+})
+
+test("only a sign-in started by the owner's application creates an account or gets a code", async () => {
+  const service = await startTestService({ applicationKey: 'owner' })
+  for (const key of ['', 'guessed'])
+    expect((await newAttempt(service, { key }).submit(lin, '&create=1')).status).toBe(400)
+  const body = new URLSearchParams(lin)
+  expect((await fetch(`${service.url}/dashboard/login?create=1`, { method: 'POST', body })).status).toBe(401)
+  await codeIn(await newAttempt(service, { key: 'owner' }).submit(lin, '&create=1'))
+  expect((await newAttempt(service).submit(lin)).status).toBe(400)
+})
+
+test('the cookie alone gets no code, and signing out of the application ends it', async () => {
+  const service = await startTestService()
+  const { submit, exchange } = newAttempt(service)
+  const signedIn = await submit(lin, '&create=1')
+  const cookie = signedIn.headers.get('set-cookie')!.split(';')[0]
+  const token = (await exchange(await codeIn(signedIn))).data.access_token
+  expect(await (await submit({ continue: '1' }, '', cookie)).text()).not.toContain('href="velmora:')
+
+  const dashboardStatus = async () =>
+    (await fetch(`${service.url}/dashboard`, { headers: { cookie }, redirect: 'manual' })).status
+  expect(await dashboardStatus()).toBe(200)
+  await callApi(service, 'v1/auth/logout', { token, json: {} })
+  expect(await dashboardStatus()).toBe(303)
 })

@@ -50,6 +50,11 @@ export class WebSessions {
     return this.setCookie('', 0)
   }
 
+  /** Signs the account out in every browser and on every site of the service. */
+  endAll(accountId: string) {
+    this.db.prepare('DELETE FROM web_sessions WHERE account_id = ?').run(accountId)
+  }
+
   private setCookie(value: string, seconds: number) {
     return `${this.cookieName}=${value}; Max-Age=${seconds}; Path=/; HttpOnly; SameSite=Lax`
   }
