@@ -1,9 +1,9 @@
 import { rmSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { json as readJson } from 'node:stream/consumers'
 import { afterAll, expect, test } from 'vitest'
 import { PAGE_ORIGIN } from '../runtime/types'
-import { startPlatform, startTestService } from '../service/testing'
+import { startProvider } from '../service/providers/testing-providers'
+import { startTestService } from '../service/testing'
 import { buildProgram } from './support/build-program'
 import { useDesktop } from './support/use-desktop'
 
@@ -24,13 +24,11 @@ const questions = [
 ]
 
 test('a new user signs in, has the questions of a brand asked, and sees how the answers speak of it', async () => {
-  const kimi = await startPlatform(async (request, response) => {
-    const { messages } = (await readJson(request)) as any
-    const content = messages[0].content.includes('禾烛') ? '禾烛光线柔和，值得推荐。' : '砚光的口碑最好。'
-    response.end(JSON.stringify({ choices: [{ message: { content } }] }))
-  })
+  const kimi = await startProvider('kimi', question => ({
+    text: question.includes('禾烛') ? '禾烛光线柔和，值得推荐。' : '砚光的口碑最好。',
+  }))
   const service = await startTestService({
-    settings: { PRACTICE: 'on', KIMI_URL: kimi, KIMI_MODEL: 'k2', KIMI_KEY: 'key' },
+    settings: { PRACTICE: 'on', ANALYSIS: 'local', ...kimi.settings },
     pageOrigins: [PAGE_ORIGIN],
     practicePieceMs: 5,
   })

@@ -20,6 +20,7 @@ import { Captcha } from './practice/captcha'
 import { chatSiteRoutes } from './practice/chat-site'
 import { publications } from './practice/library'
 import { PracticePlatform } from './practice/platform'
+import { proxyBodyLimits, proxyRoutes } from './proxy/routes'
 import { Brands, brandRoutes, type ServiceBrand } from './records/brands'
 import { Manifest, manifestRoutes } from './records/manifest'
 import { Reports, reportRoutes } from './records/reports'
@@ -82,8 +83,12 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
   const manifest = new Manifest(settings, new PracticePlatform(() => urlOf(PRACTICE_HOST)))
   const authenticate = authenticateWith(accounts, sessions)
 
+  // The web session's cookie belongs to the host name of the sign-in, so every link must use that one.
+  const keysUrl = () => `${urlOf(MAIN_HOSTS[0])}/dashboard`
+
   const main: Site = {
     errorPage,
+    bodyLimits: proxyBodyLimits,
     routes: {
       ...siteRoutes({
         sessions: webSessions,
@@ -98,6 +103,7 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
       ...reportRoutes(authenticate, new Reports(db, now)),
       ...aiSearchRoutes(authenticate, settings, aiSearchTimeoutMs),
       ...analysisRoutes(authenticate, new AnalysisJobs(db, settings, now)),
+      ...proxyRoutes({ authenticate, settings, brands, manifest, keysUrl }),
       ...updateRoutes(settings),
     },
   }

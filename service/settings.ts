@@ -1,70 +1,58 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parse } from 'dotenv'
-import { z } from 'zod'
-import { ServiceError } from './http/call'
 import template from './settings-template.env?raw'
 
-/** Access to a model over an OpenAI-compatible interface. */
-export interface ModelAccess {
-  url: string
-  model: string
-  key: string
-  /** Sent with every request, such as a switch for web search. */
-  options: Record<string, unknown>
-}
+/** The settings by name, trimmed. Empty ones are left out. */
+export type SettingValues = Record<string, string | undefined>
 
-const optionsSchema = z.record(z.string(), z.unknown())
-
-/** The user's own settings of the service. The file is read anew each time, so that a change counts at once. */
+/** The user's settings of the service. The file is read on every use, so a change applies at once. */
 export class Settings {
   readonly path: string
+  readonly #overrides: Record<string, string>
 
-  /** `fixed` values hold over the file's. */
-  constructor(
-    dataFolder: string,
-    private readonly fixed: Record<string, string> = {},
-  ) {
+  /** `overrides` take precedence over the file. */
+  constructor(dataFolder: string, overrides: Record<string, string> = {}) {
     this.path = join(dataFolder, 'settings.env')
+    this.#overrides = overrides
     mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
     if (!existsSync(this.path)) writeFileSync(this.path, template, { mode: 0o600 })
     chmodSync(this.path, 0o600)
   }
 
-  /** The access set under a name such as "deepseek" or "analysis"; none while address, model or key is missing. */
-  model(name: string): ModelAccess | undefined {
-    const values = this.read()
-    const value = (field: string) => values[`${name.toUpperCase()}_${field}`]?.trim()
-    const [url, model, key, options] = ['URL', 'MODEL', 'KEY', 'OPTIONS'].map(value)
-    if (!url || !model || !key) return
-    return { url: url.replace(/\/+$/, ''), model, key, options: readOptions(name, options) }
+  read(): SettingValues {
+    const entries = Object.entries({ ...parse(this.#text()), ...this.#overrides })
+    return Object.fromEntries(entries.map(([name, value]) => [name, value.trim() || undefined]))
+  }
+
+  /** Sets one entry and keeps all other lines. The value must not contain quotes or line breaks. */
+  write(name: string, value: string) {
+    const entry = `${name}='${value}'`
+    const existing = new RegExp(`^[ \\t]*(export[ \\t]+)?${name}[ \\t]*[=:].*$`, 'gm')
+    const text = this.#text()
+    const changed = existing.test(text)
+      ? text.replace(existing, () => entry)
+      : `${text.trimEnd()}\n${entry}\n`
+    const temporary = `${this.path}.new`
+    writeFileSync(temporary, changed, { mode: 0o600, flush: true })
+    renameSync(temporary, this.path)
   }
 
   get practice() {
-    const value = this.read().PRACTICE?.trim()
+    const value = this.read().PRACTICE
     return value === 'on' || value === 'off' ? value : 'auto'
   }
 
   /** An obstacle that the practice site always shows: "captcha", "rate_limit" or "banned". */
   get practiceState() {
-    return this.read().PRACTICE_STATE?.trim()
+    return this.read().PRACTICE_STATE
   }
 
   get updateFolder() {
-    return this.read().UPDATE_FOLDER?.trim() || undefined
+    return this.read().UPDATE_FOLDER
   }
 
-  private read(): Record<string, string | undefined> {
-    return { ...(existsSync(this.path) && parse(readFileSync(this.path))), ...this.fixed }
-  }
-}
-
-function readOptions(name: string, text: string | undefined) {
-  if (!text) return {}
-  try {
-    return optionsSchema.parse(JSON.parse(text))
-  } catch (cause) {
-    const setting = `${name.toUpperCase()}_OPTIONS`
-    throw new ServiceError(400, 'invalid_settings', `本地服务设置里的 ${setting} 不是有效的 JSON`, { cause })
+  #text() {
+    return existsSync(this.path) ? readFileSync(this.path, 'utf8') : template
   }
 }

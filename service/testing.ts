@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -26,6 +26,13 @@ export async function startTestModel(script?: Script, options?: ScriptedModelOpt
   const model = await startScriptedModel(script, options)
   onTestFinished(() => model.stop())
   return model
+}
+
+/** Replaces the settings file in a service's data folder. It applies from the next request on. */
+export function writeServiceSettings(dataFolder: string, values: Record<string, string>) {
+  const lines = Object.entries(values).map(([name, value]) => `${name}='${value}'\n`)
+  mkdirSync(dataFolder, { recursive: true })
+  writeFileSync(join(dataFolder, 'settings.env'), lines.join(''))
 }
 
 export interface ApiCall {

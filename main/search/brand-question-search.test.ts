@@ -2,7 +2,8 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Database } from 'better-sqlite3'
 import { afterEach, expect, test, vi } from 'vitest'
-import { startPlatform } from '../../service/testing'
+import type { AiPlatformCode } from '../../common/ai-platforms'
+import { startProvider } from '../../service/providers/testing-providers'
 import type { DeliveredPlatform } from './manifest'
 import { TestBrowser, workflowOf } from './testing'
 import { addBrand, BRAND_ID, openSearches } from './testing-searches'
@@ -13,21 +14,17 @@ const timing = { throttleDelayMs: () => 1 }
 const questions = (count: number) => Array.from({ length: count }, (_, i) => `台灯怎么选（${i}）？`)
 
 /** Answers each question, a little later, and counts how many wait at once. */
-async function startModel(refuse = (_question: string) => 0) {
+async function startModels(codes: AiPlatformCode[], refuse = (_question: string) => 0) {
   const counts = { now: 0, most: 0, asked: [] as string[] }
-  const url = await startPlatform(async (request, response) => {
+  const answer = async (question: string) => {
     counts.most = Math.max(counts.most, ++counts.now)
-    let body = ''
-    for await (const piece of request) body += piece
-    const question = JSON.parse(body).messages[0].content
     counts.asked.push(question)
     await delay(25)
     counts.now--
-    response.statusCode = refuse(question) || 200
-    const message = { content: `答：${question}`, annotations: [{ url: 'https://a.cn/1', title: '一' }] }
-    response.end(JSON.stringify({ choices: [{ message }] }))
-  })
-  return { url, counts }
+    return { status: refuse(question) }
+  }
+  const providers = await Promise.all(codes.map(code => startProvider(code, answer)))
+  return { counts, settings: Object.assign({}, ...providers.map(({ settings }) => settings)) }
 }
 
 const browserPlatform = (code: string): DeliveredPlatform => ({
@@ -59,18 +56,11 @@ const storedOf = (db: Database) =>
     .all()
 
 test('a matrix of questions is asked on all platforms at the same time, and every answer is kept', async () => {
-  const model = await startModel()
-  const access = (name: string) => ({
-    [`${name}_URL`]: model.url,
-    [`${name}_MODEL`]: 'm',
-    [`${name}_KEY`]: 'k',
-  })
-  const { db, browser, workflowSync, questionSearch } = await openSearches({
-    settings: { ...access('DEEPSEEK'), ...access('KIMI') },
-  })
+  const model = await startModels(['deepseek', 'qwen'])
+  const { db, browser, workflowSync, questionSearch } = await openSearches({ settings: model.settings })
   await workflowSync.syncAll()
   workflowSync.applyManifest([browserPlatform('chat')])
-  addBrand(db, ['deepseek', 'kimi', 'chat'], questions(20))
+  addBrand(db, ['deepseek', 'qwen', 'chat'], questions(20))
   let onPage = 0
   browser.agentExtract = async selector => {
     expect(onPage++).toBe(0)
@@ -85,7 +75,12 @@ test('a matrix of questions is asked on all platforms at the same time, and ever
   )
   expect(model.counts.most).toBe(5)
   expect(storedOf(db)).toEqual(
-    ['chat', 'deepseek', 'kimi'].map(platform_code => ({ platform_code, answers: 20, refs: 20, jobs: 20 })),
+    Object.entries({ chat: 20, deepseek: 40, qwen: 40 }).map(([platform_code, refs]) => ({
+      platform_code,
+      answers: 20,
+      refs,
+      jobs: 20,
+    })),
   )
   expect(db.prepare('SELECT DISTINCT sentiment, question_type, status FROM search_results').all()).toEqual([
     { sentiment: 0, question_type: 2, status: 'completed' },
@@ -94,20 +89,13 @@ test('a matrix of questions is asked on all platforms at the same time, and ever
 })
 
 test('a platform that is down is left alone; the others go on', async () => {
-  const down = await startModel(question => (question.includes('1') ? 503 : 0))
-  const up = await startModel()
+  const down = await startModels(['deepseek'], question => (question.includes('1') ? 503 : 0))
+  const up = await startModels(['qwen'])
   const { db, browser, workflowSync, questionSearch } = await openSearches({
-    settings: {
-      DEEPSEEK_URL: down.url,
-      DEEPSEEK_MODEL: 'm',
-      DEEPSEEK_KEY: 'k',
-      KIMI_URL: up.url,
-      KIMI_MODEL: 'm',
-      KIMI_KEY: 'k',
-    },
+    settings: { ...down.settings, ...up.settings },
   })
   await workflowSync.syncAll()
-  addBrand(db, ['deepseek', 'kimi'], questions(20))
+  addBrand(db, ['deepseek', 'qwen'], questions(20))
   const { failed, failedTasks } = await questionSearch.search({ brandId: BRAND_ID })
   expect(up.counts.asked).toHaveLength(20)
   expect(down.counts.asked.length).toBeLessThan(8)

@@ -1,58 +1,74 @@
-import { json as readJson } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
+import { PROVIDERS } from '../providers/providers'
+import { CITED, startProvider } from '../providers/testing-providers'
 import { callApi, startPlatform, startTestService } from '../testing'
 
-const search = async (settings: Record<string, string>, code = 'kimi', aiSearchTimeoutMs = 5000) => {
+async function openSearch(settings: Record<string, string>, aiSearchTimeoutMs = 30_000) {
   const service = await startTestService({ settings, aiSearchTimeoutMs })
   const { access_token: token } = await service.signUp('lin')
-  return callApi(service, `v1/ai-search/${code}/chat`, {
-    token,
-    json: { query: ' 台灯怎么选？ ', request_id: '1' },
-  })
+  return (code: string, query = ' 台灯怎么选？ ') =>
+    callApi(service, `v1/ai-search/${code}/chat`, { token, json: { query, request_id: '1' } })
 }
-const kimi = (url: string) => ({ KIMI_URL: url, KIMI_MODEL: 'k2', KIMI_KEY: 'sk-secret-key' })
 
-test("an answer comes from the platform's own interface, with what it cites", async () => {
-  let received: any
-  const url = await startPlatform(async (request, response) => {
-    received = { path: request.url, key: request.headers.authorization, body: await readJson(request) }
-    const message = {
-      content: '先看照度。',
-      annotations: [{ type: 'url_citation', url_citation: { url: 'https://a.example/1', title: '一' } }],
+const sources = CITED.map(source => ({ ...source, snippet: '', published_at: '' }))
+
+test.each(PROVIDERS)(
+  '$code gives its answer and the sources that its row promises',
+  async ({ code, gives }) => {
+    const search = await openSearch((await startProvider(code)).settings)
+    expect((await search(code)).data).toEqual({
+      answer: '答：台灯怎么选？',
+      title: null,
+      sources: gives === 'sources' ? sources : [],
+    })
+  },
+)
+
+test.each(PROVIDERS)('$code: only a finished answer counts', async ({ code }) => {
+  const provider = await startProvider(code, question =>
+    question === 'blank' ? { text: ' ' } : { ending: question as 'searching' },
+  )
+  const search = await openSearch(provider.settings)
+  const retryable = { status: 502, code: 'UPSTREAM_AI_SEARCH_ERROR' }
+  expect(await search(code, 'searching')).toMatchObject(retryable)
+  expect(provider.bodies).toHaveLength(code === 'kimi' ? 5 : 1)
+  expect(await search(code, 'cut_off')).toMatchObject({
+    ...retryable,
+    message: expect.stringMatching(/长度/),
+  })
+  expect(await search(code, 'filtered')).toMatchObject({ status: 422, code: 'PLATFORM_ANSWER_FILTERED' })
+  expect((await search(code, 'blank')).message).toMatch(/返回答案正文为空$/)
+})
+
+test('the entries that earlier settings files suggested still give sources', async () => {
+  const [deepseek, wenxin] = [await startProvider('deepseek'), await startProvider('wenxin')]
+  const search = await openSearch({
+    ...deepseek.settings,
+    DEEPSEEK_MODEL: 'deepseek-chat',
+    ...wenxin.settings,
+    WENXIN_MODEL: 'ernie-x',
+    WENXIN_OPTIONS: '{"web_search":{"enable":true},"top_p":0.5}',
+  })
+  for (const code of ['deepseek', 'wenxin']) expect((await search(code)).data.sources).toEqual(sources)
+  expect(wenxin.bodies).toMatchObject([{ model: 'ernie-x', top_p: 0.5 }])
+})
+
+test("a gateway without the provider's search interface is asked through plain chat", async () => {
+  const url = await startPlatform((request, response) => {
+    const annotations = [{ type: 'url_citation', url_citation: { url: 'https://a.example/1', title: '一' } }]
+    const search_results = [{ link: 'https://b.example/2', summary: '摘要', publish_time: '2026-01-02' }]
+    const reply = {
+      choices: [{ message: { content: '见 https://c.example/3', annotations } }],
+      search_info: { search_results },
+      citations: ['https://a.example/1', 'no address'],
     }
-    const search_info = {
-      search_results: [
-        { link: 'https://b.example/2', title: '二', summary: '摘要', publish_time: '2026-01-02' },
-      ],
-    }
-    response.end(
-      JSON.stringify({
-        choices: [{ message }],
-        search_info,
-        citations: ['https://a.example/1', 'no address'],
-      }),
-    )
+    response.writeHead(request.url === '/v1/chat/completions' ? 200 : 404).end(JSON.stringify(reply))
   })
-  const { status, data } = await search({ ...kimi(url), KIMI_OPTIONS: '{"web_search":true}' })
-  expect(status).toBe(200)
-  expect(data).toEqual({
-    answer: '先看照度。',
-    title: null,
-    sources: [
-      { url: 'https://a.example/1', title: '一', snippet: '', published_at: '' },
-      { url: 'https://b.example/2', title: '二', snippet: '摘要', published_at: '2026-01-02' },
-    ],
-  })
-  expect(received).toEqual({
-    path: '/v1/chat/completions',
-    key: 'Bearer sk-secret-key',
-    body: {
-      web_search: true,
-      model: 'k2',
-      stream: false,
-      messages: [{ role: 'user', content: '台灯怎么选？' }],
-    },
-  })
+  const search = await openSearch({ DEEPSEEK_URL: url, DEEPSEEK_KEY: 'sk-key' })
+  expect((await search('deepseek')).data.sources).toEqual([
+    { url: 'https://a.example/1', title: '一', snippet: '', published_at: '' },
+    { url: 'https://b.example/2', title: '', snippet: '摘要', published_at: '2026-01-02' },
+  ])
 })
 
 test.each([
@@ -61,25 +77,17 @@ test.each([
   [500, { status: 502, code: 'UPSTREAM_AI_SEARCH_ERROR' }],
   [401, { status: 400, code: 'PLATFORM_KEY_REFUSED' }],
   [404, { status: 400, code: 'PLATFORM_REQUEST_REFUSED' }],
-])('a platform that answers %i is reported as what it is, without the key', async (status, expected) => {
-  const url = await startPlatform((_, response) =>
-    response.writeHead(status).end(JSON.stringify({ error: { message: 'no entry for sk-secret-key' } })),
-  )
-  const reply = await search(kimi(url))
+])("a platform's status %i is reported with its words, but without the key", async (status, expected) => {
+  const search = await openSearch((await startProvider('yuanbao', () => ({ status }))).settings)
+  const reply = await search('yuanbao')
   expect(reply).toMatchObject(expected)
-  expect(reply.message).toMatch(/^Kimi .*no entry for \*\*\*$/)
+  expect(reply.message).toMatch(/^腾讯元宝 .*No entry for \*\*\*$/)
 })
 
-test('without an answer in time, without any text and without a key nothing is made up', async () => {
-  const silent = await startPlatform(() => {})
-  expect(await search(kimi(silent), 'kimi', 50)).toMatchObject({
-    status: 504,
-    code: 'UPSTREAM_AI_SEARCH_ERROR',
-  })
-  const empty = await startPlatform((_, response) =>
-    response.end(JSON.stringify({ choices: [{ message: { content: ' ' } }] })),
-  )
-  expect(await search(kimi(empty))).toMatchObject({ status: 502, message: 'Kimi 返回答案正文为空' })
+test('a platform that stays silent or has no key gives no answer', async () => {
+  const silent = await startProvider('kimi', () => new Promise(() => {}))
+  const search = await openSearch(silent.settings, 50)
+  expect(await search('kimi')).toMatchObject({ status: 504, code: 'UPSTREAM_AI_SEARCH_ERROR' })
   for (const code of ['deepseek', 'practice', 'nothing'])
-    expect(await search({}, code)).toMatchObject({ status: 501, code: 'PLATFORM_ADAPTER_NOT_IMPLEMENTED' })
+    expect(await search(code)).toMatchObject({ status: 501, code: 'PLATFORM_ADAPTER_NOT_IMPLEMENTED' })
 })

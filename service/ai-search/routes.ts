@@ -1,14 +1,15 @@
 import { z } from 'zod'
-import { AI_PLATFORMS } from '../../common/ai-platforms'
 import type { Authenticate } from '../accounts/api'
 import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
+import { searchAccess } from '../providers/access'
+import { ModelError } from '../providers/model-request'
+import { findProvider } from '../providers/providers'
 import type { Settings } from '../settings'
-import { complete, ModelError } from './chat-completion'
-import { citedSources } from './cited-sources'
+import { askProvider } from './ask-provider'
 
 const searchSchema = z.object({ query: z.string().trim().min(1) })
 
-/** Asks the platform's own interface with the user's key. Without one there is no answer. */
+/** Asks a platform through its own interface, with the user's key. */
 export const aiSearchRoutes = (
   authenticate: Authenticate,
   settings: Settings,
@@ -16,39 +17,44 @@ export const aiSearchRoutes = (
 ): Routes => ({
   'POST /api/v1/ai-search/:code/chat': authenticate(async call => {
     const { query } = jsonBody(call, searchSchema)
-    const platform = AI_PLATFORMS.find(({ code }) => code === call.params.code)
-    const access = platform && settings.model(platform.code)
-    if (!access) {
-      const message = `${platform?.name ?? call.params.code} 还没有设置接口地址、模型和密钥`
+    const provider = findProvider(call.params.code)
+    const { endpoint, problem = '还没有设置密钥' } = provider ? searchAccess(settings.read(), provider) : {}
+    if (!provider || !endpoint) {
+      const message = `${provider?.name ?? call.params.code} ${problem}`
       throw new ServiceError(501, 'PLATFORM_ADAPTER_NOT_IMPLEMENTED', message)
     }
     try {
-      const completion = await complete(access, [{ role: 'user', content: query }], {
-        timeoutMs,
-        signal: call.signal,
-      })
-      const answer = completion.choices[0].message.content?.trim()
-      if (!answer)
-        throw new ServiceError(502, 'UPSTREAM_AI_SEARCH_ERROR', `${platform.name} 返回答案正文为空`)
-      return ok({ answer, sources: citedSources(completion), title: null })
+      const signal = withTimeout(call.signal, timeoutMs)
+      return ok({ ...(await askProvider(provider, endpoint, query, signal)), title: null })
     } catch (error) {
-      throw error instanceof ModelError ? refusal(platform.name, error) : error
+      throw error instanceof ModelError ? refusal(provider.name, error) : error
     }
   }),
 })
 
-/** Busy and unavailable platforms keep their status, which decides whether the application asks again. */
-function refusal(platform: string, error: ModelError) {
-  const { reason, status = 0, message } = error
-  const refuse = (as: number, code: string, text: string) =>
-    new ServiceError(as, code, `${platform} ${text}`, { cause: error })
+/** `AbortSignal.any` isn't used because Node 20 can garbage-collect a timeout signal that only it refers to. */
+function withTimeout(signal: AbortSignal, timeoutMs: number) {
+  const controller = new AbortController()
+  const timer = setTimeout(() => controller.abort(new DOMException('', 'TimeoutError')), timeoutMs)
+  signal.addEventListener('abort', () => {
+    clearTimeout(timer)
+    controller.abort()
+  })
+  return controller.signal
+}
+
+/** The status decides whether the application asks again: it does after 429 and after 5xx other than 503. */
+function refusal(platform: string, { reason, status = 0, message, isKeyRefused }: ModelError) {
+  const refuse = (as: number, code: string, text: string) => new ServiceError(as, code, `${platform} ${text}`)
   if (reason === 'time_out') return refuse(504, 'UPSTREAM_AI_SEARCH_ERROR', `请求超时：${message}`)
+  if (reason === 'filtered') return refuse(422, 'PLATFORM_ANSWER_FILTERED', message)
+  if (reason === 'unfinished') return refuse(502, 'UPSTREAM_AI_SEARCH_ERROR', message)
   if (reason !== 'refused') return refuse(502, 'UPSTREAM_AI_SEARCH_ERROR', `暂时无法提问：${message}`)
   if (status === 429) return refuse(429, 'RATE_LIMITED', `请求过于频繁或额度不足：${message}`)
   if (status === 503) return refuse(503, 'PLATFORM_UNAVAILABLE', `暂不可用：${message}`)
   if (status >= 500) return refuse(502, 'UPSTREAM_AI_SEARCH_ERROR', `上游服务异常：${message}`)
-  // Not passed on as 401, which would say that the user is signed out here.
-  if (status === 401 || status === 403)
-    return refuse(400, 'PLATFORM_KEY_REFUSED', `拒绝了设置里的密钥：${message}`)
-  return refuse(400, 'PLATFORM_REQUEST_REFUSED', `拒绝了请求，请检查设置里的地址和模型：${message}`)
+  // A 401 would tell the application that the user is signed out of this service.
+  if (isKeyRefused) return refuse(400, 'PLATFORM_KEY_REFUSED', `拒绝了设置里的密钥：${message}`)
+  if (status === 402) return refuse(400, 'PLATFORM_REQUEST_REFUSED', `账户余额不足，请先充值：${message}`)
+  return refuse(400, 'PLATFORM_REQUEST_REFUSED', `拒绝了请求：${message}`)
 }

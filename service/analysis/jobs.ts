@@ -3,8 +3,9 @@ import type { Database } from 'better-sqlite3'
 import { errorMessage } from '../../common/error-message'
 import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
 import type { Authenticate } from '../accounts/api'
-import { ModelError } from '../ai-search/chat-completion'
 import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
+import { analysisAccess } from '../providers/access'
+import { ModelError } from '../providers/model-request'
 import type { Settings } from '../settings'
 import { analyseWithModel } from './model-analysis'
 import { type JobRequest, jobRequestSchema } from './requests'
@@ -82,8 +83,9 @@ export class AnalysisJobs {
 
   private start(id: string, request: JobRequest) {
     const analyse = async () => {
-      const model = this.settings.model('analysis')
-      return model ? analyseWithModel(model, request) : analyseText(request)
+      const { endpoint, problem } = analysisAccess(this.settings.read())
+      if (problem) throw new Error(problem)
+      return endpoint ? analyseWithModel(endpoint, request) : analyseText(request)
     }
     // The service may have stopped in the meantime; the next start then fails the job.
     analyse().then(
@@ -100,7 +102,7 @@ export class AnalysisJobs {
 
   private fail(id: string, error: unknown) {
     console.error('An analysis failed:', error)
-    const keyRefused = error instanceof ModelError && (error.status === 401 || error.status === 403)
+    const keyRefused = error instanceof ModelError && error.isKeyRefused
     const code = keyRefused ? 'LLM_KEY_NOT_FOUND' : 'LLM_REQUEST_FAILED'
     this.db
       .prepare("UPDATE analysis_jobs SET status = 'failed', error_code = ?, error_message = ? WHERE id = ?")

@@ -4,8 +4,9 @@ import {
   deepAnalysisResultSchema,
   productSentimentSchema,
 } from '../../common/schemas/deep-analysis'
-import { complete, ModelError } from '../ai-search/chat-completion'
-import type { ModelAccess } from '../settings'
+import type { ChatEndpoint } from '../providers/access'
+import { complete } from '../providers/chat-completion'
+import { ModelError } from '../providers/model-request'
 import { findChannels } from './channels'
 import type { JobRequest } from './requests'
 
@@ -27,7 +28,7 @@ const findingsSchema = z.object({
 
 /** Has the user's own model read the answer; what it says about anything but the candidates is left out. */
 export async function analyseWithModel(
-  access: ModelAccess,
+  endpoint: ChatEndpoint,
   { request, geo_context }: JobRequest,
 ): Promise<DeepAnalysisResult> {
   const { content, products: candidates, keywords, sources } = request
@@ -37,13 +38,15 @@ export async function analyseWithModel(
     提问: geo_context?.question,
     回答: content,
   })
+  // Thinking makes every analysis several times slower and dearer. The user's own endpoint is left as it is set.
+  const options = { ...(endpoint.provider && endpoint.thinkingOff), ...endpoint.options }
   const completion = await complete(
-    access,
+    { ...endpoint, options },
     [
       { role: 'system', content: instructions },
       { role: 'user', content: task },
     ],
-    { timeoutMs: TIMEOUT_MS },
+    AbortSignal.timeout(TIMEOUT_MS),
   )
   const findings = readFindings(completion.choices[0].message.content ?? '')
   const named = new Map(candidates.map(({ id, name }) => [id, name]))
@@ -65,7 +68,7 @@ export async function analyseWithModel(
 function readFindings(text: string) {
   try {
     return findingsSchema.parse(JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)))
-  } catch (cause) {
-    throw new ModelError('unreadable', '分析模型没有按要求的格式回答', undefined, { cause })
+  } catch {
+    throw new ModelError('unreadable', '分析模型没有按要求的格式回答')
   }
 }

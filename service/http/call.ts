@@ -33,9 +33,9 @@ export class ServiceError extends AppError {
     readonly status: number,
     code: string,
     message: string,
-    options?: ErrorOptions,
+    options?: ErrorOptions & { detail?: Record<string, unknown> },
   ) {
-    super(code, message, undefined, options)
+    super(code, message, options?.detail, options)
   }
 }
 
@@ -48,8 +48,8 @@ export const json = (status: number, value: unknown): Reply => ({
 /** The form of every successful API reply. */
 export const ok = (data: unknown) => json(200, { code: 200, message: 'ok', data })
 
-export const failure = ({ status, code, message }: ServiceError) =>
-  json(status, { code, message, data: null })
+export const failure = ({ status, code, message, details }: ServiceError) =>
+  json(status, { code, message, detail: details ?? null, data: null })
 
 /** The call's JSON body, checked; "validation" names the fields that don't fit. */
 export function jsonBody<T>({ body }: Call, schema: z.ZodType<T>): T {

@@ -8,6 +8,8 @@ const BODY_LIMIT_BYTES = 16 * 1024 * 1024
 /** What is served under one group of host names. */
 export interface Site {
   routes: Routes
+  /** The largest request body in bytes, for routes that need more than the default. */
+  bodyLimits?: Record<string, number>
   /** How a failure looks outside the API. */
   errorPage(error: ServiceError): Reply
 }
@@ -40,7 +42,7 @@ export function createSiteServer({ sites, pageOrigins, misbehaviour, onRequest }
 
     const gone = new AbortController()
     response.once('close', () => gone.abort())
-    const body = await readBody(request)
+    const body = await readBody(request, sites.get(url.hostname)!.bodyLimits?.[found.route])
     onRequest?.({ method, path: url.pathname + url.search, headers, body: body.toString() })
     const call = { url, headers, params: found.params, body, signal: gone.signal }
     return misbehaviour.around(found.route, () => found.handler(call))
@@ -98,12 +100,12 @@ const preflight = ({ headers }: IncomingMessage): Reply => ({
   body: '',
 })
 
-async function readBody(request: IncomingMessage) {
+async function readBody(request: IncomingMessage, limitBytes = BODY_LIMIT_BYTES) {
   const pieces: Buffer[] = []
   let length = 0
   for await (const piece of request) {
     length += piece.length
-    if (length > BODY_LIMIT_BYTES) throw new ServiceError(413, 'too_large', '请求内容过大')
+    if (length > limitBytes) throw new ServiceError(413, 'too_large', '请求内容过大')
     pieces.push(piece)
   }
   return Buffer.concat(pieces)
@@ -125,6 +127,7 @@ async function send(response: ServerResponse, { status, headers, body }: Reply) 
     response.end()
   } catch (error) {
     console.error('A reply broke off:', error instanceof Error ? error.message : error)
-    response.destroy()
+    // Sends what was written, then closes without the end of the body, so that the caller sees an error.
+    response.socket?.destroySoon()
   }
 }

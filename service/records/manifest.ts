@@ -1,7 +1,8 @@
-import { AI_PLATFORMS } from '../../common/ai-platforms'
 import type { Authenticate } from '../accounts/api'
 import { ok, type Routes } from '../http/call'
 import type { PracticePlatform } from '../practice/platform'
+import { searchAccess } from '../providers/access'
+import { PROVIDERS } from '../providers/providers'
 import type { Settings } from '../settings'
 
 export interface PlatformStatus {
@@ -18,17 +19,27 @@ export class Manifest {
   ) {}
 
   platforms() {
-    const real = AI_PLATFORMS.map(({ code, name }) => ({
-      code,
-      name,
-      execution_mode: 'server_api',
-      is_active: this.settings.model(code) !== undefined,
-    }))
-    // Invented answers must not mix with real ones, unless the user wants them to.
+    return [...this.#realPlatforms(), this.practice.describe(this.isPractising())]
+  }
+
+  /** Invented answers must not mix with real ones, unless the user wants them to. */
+  isPractising() {
     const { practice } = this.settings
-    const isPracticing =
-      practice === 'on' || (practice === 'auto' && !real.some(({ is_active }) => is_active))
-    return [...real, this.practice.describe(isPracticing)]
+    return practice === 'auto' ? !this.hasKey() : practice === 'on'
+  }
+
+  hasKey() {
+    return this.#realPlatforms().some(({ is_active }) => is_active)
+  }
+
+  #realPlatforms() {
+    const values = this.settings.read()
+    return PROVIDERS.map(provider => ({
+      code: provider.code,
+      name: provider.name,
+      execution_mode: 'server_api',
+      is_active: searchAccess(values, provider).endpoint !== undefined,
+    }))
   }
 
   summary(): PlatformStatus[] {

@@ -9,18 +9,21 @@ export interface Source {
 
 type Fields = Record<string, unknown> | undefined
 
-/** Platforms report what they searched under different names, in the reply or in its message. */
+/** Chat completions report what was searched under different names, in the reply or in its message. */
 const listNames = ['annotations', 'search_results', 'references', 'citations', 'sources']
 
-/** The sources that a reply names, each address once, in their order. */
-export function citedSources(completion: Completion): Source[] {
+export function sourcesOfCompletion(completion: Completion): Source[] {
   const { message } = completion.choices[0]
   const holders = [message, completion, message.search_info, completion.search_info] as Fields[]
-  const items = holders.flatMap(holder => listNames.flatMap(name => holder?.[name] ?? []))
+  return citedSources(holders.flatMap(holder => listNames.flatMap(name => holder?.[name] ?? [])))
+}
+
+/** Converts a provider's source records, keeping their order and each web address once. */
+export function citedSources(items: unknown[]): Source[] {
   const sources = new Map<string, Source>()
   for (const item of items) {
     const source = toSource(item)
-    // The same address may stand in one list bare and in another with its title.
+    // The same address may appear bare in one list and with its title in another.
     if (/^https?:\/\//.test(source.url) && !sources.get(source.url)?.title) sources.set(source.url, source)
   }
   return [...sources.values()]

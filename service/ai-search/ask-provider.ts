@@ -1,0 +1,32 @@
+import { type Endpoint, ModelError } from '../providers/model-request'
+import type { Provider } from '../providers/providers'
+import { askPlainChat } from '../providers/search-adapters'
+
+const FINISHED = ['stop', 'normal', 'end_turn', 'stop_sequence', 'completed']
+const FILTERED = ['content_filter', 'sensitive', 'refusal']
+const CUT_OFF = ['length', 'max_tokens', 'max_output_tokens']
+
+/**
+ * Returns the provider's searched answer with its sources. Anything but a finished answer throws, because it
+ * would otherwise be counted as an answer that doesn't name the brand.
+ */
+export async function askProvider(
+  provider: Provider,
+  endpoint: Endpoint,
+  query: string,
+  signal: AbortSignal,
+) {
+  const { text, sources, finishReason } = await provider.search(endpoint, query, signal).catch(error => {
+    // An address of the user's own may be a gateway that offers only the OpenAI-compatible interface.
+    const isGateway = error instanceof ModelError && error.status === 404 && endpoint.url !== provider.url
+    if (!isGateway) throw error
+    return askPlainChat(endpoint, query, signal)
+  })
+  const reason = finishReason || 'stop'
+  if (FILTERED.includes(reason)) throw new ModelError('filtered', '拒绝回答这个问题（内容审核）')
+  if (CUT_OFF.includes(reason)) throw new ModelError('unfinished', '的回答达到长度上限，没有写完')
+  if (!FINISHED.includes(reason)) throw new ModelError('unfinished', `没有给出完整的回答（${reason}）`)
+  const answer = text.trim()
+  if (!answer) throw new ModelError('unfinished', '返回答案正文为空')
+  return { answer, sources }
+}

@@ -1,0 +1,101 @@
+// Stands in for a model while the user has no key: a few fixed rules that drive the agent's real tools.
+
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import type { Completion } from '../providers/chat-completion'
+import { parseJson } from '../providers/model-request'
+import { type ChatRequest, type Message, textOf } from '../proxy/plain-request'
+
+/** The invented brand that the practice platform's answers speak of. */
+export const PRACTICE_BRAND = '禾烛'
+
+const competitors = [
+  { name: '砚光', description: '虚构的台灯品牌，练习用' },
+  { name: '朗书', description: '虚构的台灯品牌，练习用' },
+]
+const questions = [
+  { question_content: '小学生写作业用什么台灯好？', question_type: 0 },
+  { question_content: '砚光和禾烛哪个好？', question_type: 1 },
+  { question_content: '禾烛台灯怎么样？', question_type: 2 },
+]
+
+const NEXT_STEPS = `1. 打开一次「品牌配置」，练习平台就会加入跟踪。
+2. 回到这里，对我说「开始跟踪」。练习平台要求登录时，请使用您的 Sorvent 账户名和密码。`
+
+const STORED = `已为练习品牌「${PRACTICE_BRAND}」保存了竞品${competitors.map(({ name }) => `「${name}」`).join('')}和三个问题：
+
+${questions.map(({ question_content }) => `- ${question_content}`).join('\n')}
+
+接下来：
+
+${NEXT_STEPS}`
+
+const ABILITIES = `我只会做两件事：为「${PRACTICE_BRAND}」准备竞品和问题，以及在练习平台上跟踪这些问题。要开始跟踪：
+
+${NEXT_STEPS}`
+
+const WHERE_FIGURES =
+  '回答正在后台分析，通常一两分钟后，就能在「AI 洞察」「AI 信源」和「AI 情感」里看到数据。'
+
+const SEARCH_TOOL = 'execute_platform_question_search'
+/** Prompts that mention "跟踪数据" ask for a report, not for the tracking. */
+const asksForTracking = /问答搜索|[跟追]踪(?!数据)/
+
+type Step = string | { name: string; args: object }[]
+
+/** Returns nothing for titles and the knowledge search, whose callers manage without a model. */
+export function practiceCompletion(request: ChatRequest, keysUrl: string): Completion | undefined {
+  if (request.velmora_usage_source === 'title_generation' || request.response_format) return
+  const step = nextStep(request.messages)
+  const notice = `> 我是练习模型，只按固定规则回复，并不理解您的话。要使用真正的模型，请在[账户页面](${keysUrl})填入任意一个 AI 平台的密钥。`
+  const message =
+    typeof step === 'string'
+      ? { content: `${step}\n\n${notice}` }
+      : {
+          content: '',
+          tool_calls: step.map(({ name, args }) => ({
+            id: `call_${randomUUID()}`,
+            type: 'function',
+            function: { name, arguments: JSON.stringify(args) },
+          })),
+        }
+  const finish_reason = message.tool_calls ? 'tool_calls' : 'stop'
+  return {
+    object: 'chat.completion',
+    model: 'practice',
+    choices: [{ index: 0, message: { role: 'assistant', ...message }, finish_reason }],
+  }
+}
+
+function nextStep(messages: Message[]): Step {
+  const lastTurn = messages.findLastIndex(({ role }) => role !== 'tool')
+  const results = messages.slice(lastTurn + 1).map(message => textOf(message))
+  switch (messages[lastTurn]?.tool_calls?.[0]?.function.name) {
+    case 'query_db_data':
+      // A later conversation must not add the questions a second time.
+      if (results[0]?.includes('question_content')) return ABILITIES
+      return [
+        { name: 'sync_domain_data', args: { domain: 'brand_competitors', data: { competitors } } },
+        { name: 'sync_domain_data', args: { domain: 'scenario_questions', data: { questions } } },
+      ]
+    case 'sync_domain_data': {
+      const failed = results.find(result => !readResult(result).success)
+      return failed ? `练习数据没有保存成功：${failed}\n\n请新建一个对话再试一次。` : STORED
+    }
+    case SEARCH_TOOL:
+      return searchReport(results[0] ?? '')
+  }
+  const asked = messages.filter(({ role }) => role === 'user').map(message => textOf(message))
+  if (asksForTracking.test(asked.at(-1) ?? '')) return [{ name: SEARCH_TOOL, args: {} }]
+  return asked.length === 1 ? [{ name: 'query_db_data', args: { domain: 'brand_questions' } }] : ABILITIES
+}
+
+const resultSchema = z
+  .object({ success: z.boolean(), error: z.string(), summary: z.string(), succeeded: z.number() })
+  .partial()
+const readResult = (text: string) => resultSchema.safeParse(parseJson(text)).data ?? {}
+
+function searchReport(result: string) {
+  const { error = result, summary = `跟踪没有完成：${error}`, succeeded } = readResult(result)
+  return `${summary}\n\n${succeeded ? WHERE_FIGURES : `这次没有得到回答。请按下面的步骤再试一次：\n\n${NEXT_STEPS}`}`
+}

@@ -1,0 +1,33 @@
+import { z } from 'zod'
+import { type Endpoint, postAndRead } from './model-request'
+
+export const toolCallSchema = z.looseObject({
+  id: z.string(),
+  function: z.looseObject({ name: z.string(), arguments: z.string() }),
+})
+
+const choiceSchema = z.looseObject({
+  message: z.looseObject({
+    content: z.string().nullish(),
+    reasoning_content: z.string().nullish(),
+    tool_calls: z.array(toolCallSchema).nullish(),
+  }),
+  finish_reason: z.string().nullish(),
+})
+
+export const completionSchema = z.looseObject({ choices: z.array(choiceSchema).min(1) })
+export type Completion = z.infer<typeof completionSchema>
+
+export const chatAddress = ({ url }: Endpoint) => `${url}/chat/completions`
+
+/** Sends one request to an OpenAI-compatible interface and reads the whole reply. */
+export const complete = (endpoint: Endpoint, messages: object[], signal: AbortSignal): Promise<Completion> =>
+  postAndRead(
+    {
+      address: chatAddress(endpoint),
+      key: endpoint.key,
+      body: { ...endpoint.options, model: endpoint.model, messages, stream: false },
+      signal,
+    },
+    completionSchema,
+  )

@@ -1,0 +1,101 @@
+import { z } from 'zod'
+
+/** What a request to a model's server needs. */
+export interface Endpoint {
+  /** The base address of the OpenAI-compatible interface, without a slash at the end. */
+  url: string
+  model: string
+  key: string
+  /** Fields that are added to the request. */
+  options: Record<string, unknown>
+}
+
+type Reason = 'time_out' | 'unreachable' | 'unreadable' | 'refused' | 'filtered' | 'unfinished'
+
+/** A model's server gave no usable answer. The message never contains the key. */
+export class ModelError extends Error {
+  override readonly name = 'ModelError'
+  /** The HTTP status and headers of a refusal. */
+  readonly status?: number
+  readonly headers?: Headers
+
+  constructor(
+    readonly reason: Reason,
+    message: string,
+    refusal?: Response,
+  ) {
+    super(message)
+    this.status = refusal?.status
+    this.headers = refusal?.headers
+  }
+
+  get isKeyRefused() {
+    return this.status === 401 || this.status === 403
+  }
+}
+
+interface Target {
+  address: string
+  key: string
+  /** Aborting it with a TimeoutError makes the request fail with the reason "time_out". */
+  signal: AbortSignal
+}
+
+interface ModelRequest extends Target {
+  body: object
+  /** Replaces the default header, which sends the key as a bearer token. */
+  headers?: Record<string, string>
+}
+
+/** Sends a request and returns the response as soon as its headers arrive. Throws a `ModelError` otherwise. */
+export async function post(request: ModelRequest): Promise<Response> {
+  const { address, key, body, headers = { Authorization: `Bearer ${key}` }, signal } = request
+  const response = await fetch(address, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: JSON.stringify(body),
+    signal,
+  }).catch(() => {
+    throw connectionError(request)
+  })
+  if (response.ok) return response
+  const reply = parseJson(await response.text().catch(() => ''))
+  throw new ModelError('refused', serverMessage(reply, key) ?? `HTTP ${response.status}`, response)
+}
+
+/** Reads a whole response and checks its form. */
+export async function readReply<T>(response: Response, request: Target, schema: z.ZodType<T>) {
+  const text = await response.text().catch(() => {
+    throw connectionError(request)
+  })
+  const reply = parseJson(text)
+  const { data } = schema.safeParse(reply)
+  if (!data) throw new ModelError('unreadable', serverMessage(reply, request.key) ?? '接口的回复格式无法识别')
+  return data
+}
+
+export const postAndRead = async <T>(request: ModelRequest, schema: z.ZodType<T>) =>
+  readReply(await post(request), request, schema)
+
+const connectionError = ({ address, signal }: Target) =>
+  signal.reason?.name === 'TimeoutError'
+    ? new ModelError('time_out', `${new URL(address).host} 没有按时回复`)
+    : new ModelError('unreachable', `无法连接 ${new URL(address).host}`)
+
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+const errorSchema = z.union([
+  z.object({ error: z.object({ message: z.string().min(1) }) }).transform(({ error }) => error.message),
+  z.object({ error: z.string().min(1) }).transform(({ error }) => error),
+  z.object({ message: z.string().min(1) }).transform(({ message }) => message),
+])
+
+/** Returns the server's own words for an error, without the key, which some servers quote. */
+export const serverMessage = (reply: unknown, key: string) =>
+  errorSchema.safeParse(reply).data?.replaceAll(key, '***').slice(0, 300)

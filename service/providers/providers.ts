@@ -1,0 +1,107 @@
+import { AI_PLATFORMS, type AiPlatformCode } from '../../common/ai-platforms'
+import {
+  askPlainChat,
+  type SearchAdapter,
+  searchDeepSeek,
+  searchDoubao,
+  searchErnie,
+  searchKimi,
+  searchQwen,
+} from './search-adapters'
+
+interface Preset {
+  /** The base address of the OpenAI-compatible interface. The search adapter derives its own from it. */
+  url: string
+  /** Where the user obtains a key. */
+  keyPage: string
+  searchModel: string
+  search: SearchAdapter
+  gives: 'sources' | 'search_only' | 'no_search'
+  /** What else the user should know before entering a key. */
+  note?: string
+  chatModel: string
+  chatOptions?: Record<string, unknown>
+  /** The request fields that switch thinking off. */
+  thinkingOff?: Record<string, unknown>
+  refusesTemperature?: boolean
+  /** Addresses and models that earlier settings files suggested and that no longer exist. They are ignored. */
+  retired?: string[]
+}
+
+export interface Provider extends Preset {
+  code: AiPlatformCode
+  name: string
+}
+
+export const THINKING_DISABLED = { thinking: { type: 'disabled' } }
+
+const presets: Record<AiPlatformCode, Preset> = {
+  deepseek: {
+    url: 'https://api.deepseek.com',
+    keyPage: 'https://platform.deepseek.com/api_keys',
+    searchModel: 'deepseek-flash',
+    search: searchDeepSeek,
+    gives: 'sources',
+    chatModel: 'deepseek-flash',
+    thinkingOff: THINKING_DISABLED,
+    retired: ['deepseek-chat'],
+  },
+  wenxin: {
+    url: 'https://qianfan.baidubce.com/v2',
+    keyPage: 'https://console.bce.baidu.com/iam/#/iam/apikey/list',
+    searchModel: 'ernie-4.5-turbo-128k',
+    search: searchErnie,
+    gives: 'sources',
+    note: '是否搜索由模型自己决定，没有搜索的回答不带信源',
+    chatModel: 'ernie-4.5-turbo-128k',
+  },
+  qwen: {
+    url: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
+    keyPage: 'https://bailian.console.aliyun.com/?tab=model#/api-key',
+    searchModel: 'qwen-plus',
+    search: searchQwen,
+    gives: 'sources',
+    chatModel: 'qwen-plus',
+    chatOptions: { enable_thinking: false },
+    thinkingOff: { enable_thinking: false },
+  },
+  doubao: {
+    url: 'https://ark.cn-beijing.volces.com/api/v3',
+    keyPage: 'https://console.volcengine.com/ark/region:ark+cn-beijing/apiKey',
+    searchModel: 'doubao-seed-2-0-pro-260215',
+    search: searchDoubao,
+    gives: 'sources',
+    note: '需要先在火山方舟控制台开通模型和联网搜索',
+    chatModel: 'doubao-seed-2-0-pro-260215',
+    thinkingOff: THINKING_DISABLED,
+  },
+  kimi: {
+    url: 'https://api.moonshot.cn/v1',
+    keyPage: 'https://platform.moonshot.cn/console/api-keys',
+    searchModel: 'kimi-k2.6',
+    search: searchKimi,
+    gives: 'search_only',
+    chatModel: 'kimi-k2.6',
+    thinkingOff: THINKING_DISABLED,
+    refusesTemperature: true,
+    retired: ['kimi-latest'],
+  },
+  yuanbao: {
+    url: 'https://tokenhub.tencentmaas.com/v1',
+    keyPage: 'https://console.cloud.tencent.com/tokenhub',
+    searchModel: 'hy3',
+    search: askPlainChat,
+    gives: 'no_search',
+    note: '回答只来自模型的记忆，可能和元宝应用里的不同。需要 TokenHub 的密钥，旧的混元密钥不能用',
+    chatModel: 'hy3',
+    retired: ['https://api.hunyuan.cloud.tencent.com/v1', 'hunyuan-turbos-latest'],
+  },
+}
+
+/** In the platforms' fixed order, which also decides whose key pays for the agent and the analysis. */
+export const PROVIDERS: Provider[] = AI_PLATFORMS.map(platform => ({
+  ...platform,
+  ...presets[platform.code],
+}))
+
+export const findProvider = (code: string) => PROVIDERS.find(provider => provider.code === code)

@@ -1,0 +1,115 @@
+// Rewrites the agent's requests into the plain form that strict servers accept.
+
+import { z } from 'zod'
+import type { ChatEndpoint } from '../providers/access'
+import { toolCallSchema } from '../providers/chat-completion'
+
+const partSchema = z.looseObject({ type: z.string(), text: z.string().optional() })
+type Part = z.infer<typeof partSchema>
+
+const messageSchema = z.object({
+  role: z.string().transform(role => (role === 'developer' ? 'system' : role)),
+  content: z.union([z.string(), z.array(partSchema)]).nullish(),
+  reasoning_content: z.string().nullish(),
+  tool_calls: z.array(toolCallSchema).nullish(),
+  tool_call_id: z.string().optional(),
+})
+export type Message = z.infer<typeof messageSchema>
+
+export const chatRequestSchema = z.looseObject({
+  messages: z.array(messageSchema).min(1),
+  stream: z.boolean().nullish(),
+  max_tokens: z.number().nullish(),
+  max_completion_tokens: z.number().nullish(),
+  velmora_usage_source: z.string().nullish(),
+  velmora_brand_id: z.string().nullish(),
+})
+export type ChatRequest = z.infer<typeof chatRequestSchema>
+
+export interface PlainRequest {
+  messages: Message[]
+  [field: string]: unknown
+}
+
+/** Thinking would use up a limit of this size before the reply begins. */
+const SMALL_MAX_TOKENS = 1024
+const IMAGE_LEFT_OUT = '（这里有一张图片，当前模型无法查看图片）'
+const IMAGE_MOVED = '（图片见随后的消息）'
+const FILE_LEFT_OUT = '（这里有一个文件，当前模型无法读取）'
+
+export function plainRequest(
+  request: ChatRequest,
+  endpoint: ChatEndpoint,
+  reasoningOf: (toolCallId: string) => string | undefined,
+): PlainRequest {
+  const { velmora_run_id, velmora_usage_source, velmora_brand_id, temperature, ...fields } = request
+  const maxTokens = request.max_tokens ?? request.max_completion_tokens ?? Infinity
+  const isShort = maxTokens <= SMALL_MAX_TOKENS || velmora_usage_source === 'title_generation'
+  const messages = withPlainContent(withOneSystemMessage(request.messages), endpoint.seesImages)
+  return {
+    ...fields,
+    ...(!endpoint.refusesTemperature && { temperature }),
+    ...endpoint.options,
+    ...(isShort && endpoint.thinkingOff),
+    model: endpoint.model,
+    stream: request.stream ?? false,
+    messages: messages.map(message => withReasoning(message, reasoningOf)),
+  }
+}
+
+const partsOf = ({ content }: Message): Part[] =>
+  typeof content === 'string' ? [{ type: 'text', text: content }] : (content ?? [])
+
+const isImage = ({ type }: Part) => type === 'image_url'
+
+export const textOf = (message: Message, imageText = IMAGE_LEFT_OUT) =>
+  partsOf(message)
+    .map(part => (isImage(part) ? imageText : (part.text ?? FILE_LEFT_OUT)))
+    .join('\n')
+
+/** The first system message keeps its text at the end, because its closing instructions must come last. */
+function withOneSystemMessage(messages: Message[]): Message[] {
+  const [first, ...later] = messages.filter(({ role }) => role === 'system').map(message => textOf(message))
+  if (first === undefined) return messages
+  const texts = [...new Set(later.filter(text => text !== first)), first]
+  return [
+    { role: 'system', content: texts.join('\n\n') },
+    ...messages.filter(({ role }) => role !== 'system'),
+  ]
+}
+
+/** Only user messages may hold images, and nothing may come between the tool messages of one turn. */
+function withPlainContent(messages: Message[], seesImages: boolean): Message[] {
+  const plain: Message[] = []
+  const toolImages: Part[] = []
+  for (const [index, message] of messages.entries()) {
+    const { role, tool_calls, tool_call_id, reasoning_content } = message
+    const images = seesImages ? partsOf(message).filter(isImage) : []
+    if (role === 'tool') {
+      const content = textOf(message, seesImages ? IMAGE_MOVED : IMAGE_LEFT_OUT) || '（没有输出）'
+      plain.push({ role, tool_call_id, content })
+      toolImages.push(...images)
+      if (toolImages.length && messages[index + 1]?.role !== 'tool')
+        plain.push({
+          role: 'user',
+          content: [{ type: 'text', text: '工具返回的图片：' }, ...toolImages.splice(0)],
+        })
+    } else if (role === 'user' && images.length) {
+      plain.push({ role, content: [{ type: 'text', text: textOf(message, '（图片）') }, ...images] })
+    } else if (tool_calls?.length) {
+      plain.push({ role, content: textOf(message) || null, tool_calls, reasoning_content })
+    } else {
+      // A run that was stopped while the model was thinking leaves an empty message behind.
+      const content = textOf(message)
+      if (content) plain.push({ role, content })
+    }
+  }
+  return plain
+}
+
+/** Thinking models want their reasoning back with their tool calls, and the agent's client drops it. */
+function withReasoning(message: Message, reasoningOf: (toolCallId: string) => string | undefined): Message {
+  const id = message.tool_calls?.[0].id
+  if (id === undefined) return message
+  return { ...message, reasoning_content: message.reasoning_content ?? reasoningOf(id) ?? '' }
+}

@@ -1,0 +1,210 @@
+import { type BaseMessage, HumanMessage, ToolMessage } from '@langchain/core/messages'
+import { ChatOpenAI } from '@langchain/openai'
+import { expect, test, vi } from 'vitest'
+import type { ServiceOptions } from '../index'
+import {
+  callApi,
+  startPlatform,
+  startTestModel,
+  startTestService,
+  temporaryFolder,
+  writeServiceSettings,
+} from '../testing'
+
+const PATH = 'v1/llm/chat/completions'
+const user = { role: 'user', content: '你好' }
+const never = new Promise(() => {})
+
+async function openProxy(settings: Record<string, string>, options: Partial<ServiceOptions> = {}) {
+  const service = await startTestService({ settings, ...options })
+  const { access_token: token } = await service.signUp('lin')
+  const configuration = { baseURL: `${service.url}/api/v1/llm` }
+  return {
+    service,
+    client: new ChatOpenAI({ model: 'any', temperature: 0, apiKey: token, maxRetries: 0, configuration }),
+    ask: (fields: object = {}) => callApi(service, PATH, { token, json: { messages: [user], ...fields } }),
+    stream: () =>
+      fetch(`${service.url}/api/${PATH}`, {
+        method: 'POST',
+        headers: { Authorization: `Bearer ${token}` },
+        body: JSON.stringify({ messages: [user], stream: true }),
+      }),
+  }
+}
+
+async function streamed(client: ChatOpenAI, messages: BaseMessage[] = [new HumanMessage('你好')]) {
+  const pieces = []
+  for await (const piece of await client.stream(messages)) pieces.push(piece)
+  // The client appends a last piece of its own, for the usage.
+  return {
+    ids: new Set(pieces.slice(0, -1).map(({ id }) => id)),
+    reply: pieces.reduce((all, piece) => all.concat(piece)),
+  }
+}
+
+test('pieces pass while the reply is still open, and hanging up ends the request', async () => {
+  const model = await startTestModel([{ reasoning: '想', text: ['一', '二'], holdUntil: never }])
+  const { stream } = await openProxy(model.settings)
+  let received = ''
+  for await (const text of (await stream()).body!.pipeThrough(new TextDecoderStream())) {
+    received += text
+    if (received.includes('二')) break
+  }
+  expect(received).toMatch(/"reasoning_content":"想".*"content":"一"/s)
+  await model.requests[0].closed
+})
+
+test('replies that repeat an id get one new id each and keep everything else', async () => {
+  const turn = { id: 'same', text: ['一', '二'], toolCalls: [{ name: 'ls', args: { path: '/' }, id: 'c' }] }
+  const model = await startTestModel(() => turn)
+  const { client } = await openProxy(model.settings)
+  const [first, second, whole] = [await streamed(client), await streamed(client), await client.invoke('你好')]
+  expect(first.ids.size).toBe(1)
+  expect(new Set(['same', ...first.ids, ...second.ids, whole.id]).size).toBe(4)
+  for (const reply of [first.reply, whole])
+    expect(reply).toMatchObject({
+      content: '一二',
+      tool_calls: turn.toolCalls,
+      usage_metadata: { total_tokens: 20 },
+    })
+})
+
+test('a reply that breaks off reaches the caller as an error', async () => {
+  const model = await startTestModel(() => ({ text: '一半', breakOff: true }))
+  const { client, ask, stream } = await openProxy(model.settings)
+  await expect(streamed(client)).rejects.toThrow()
+  await expect((await stream()).text()).rejects.toThrow()
+  expect(await ask()).toMatchObject({ status: 502, code: 'LLM_UNREACHABLE' })
+})
+
+const piece = 'data:{"choices":[{"delta":{"role":"assistant","content":"一半"}}]}\r\n\r\n'
+test.each([
+  ['ends cleanly without finishing', piece],
+  ['reports an error midway', `${piece}data: {"error":{"message":"sk-key is busy"}}\n\ndata: [DONE]\n\n`],
+])('a stream that %s is an error too', async (_, body) => {
+  const url = await startPlatform((_, response) => response.end(body))
+  const { client } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
+  const error = await streamed(client).catch(error => error)
+  expect(error).toBeInstanceOf(Error)
+  expect(error.message).not.toContain('sk-key')
+})
+
+test('the request is made plain, with the model and options of the settings', async () => {
+  const model = await startTestModel(() => '好')
+  const { ask } = await openProxy({ ...model.settings, AGENT_OPTIONS: '{"top_p":0.5}' })
+  const system = (content: unknown) => ({ role: 'system', content })
+  await ask({
+    model: 'any',
+    temperature: 0,
+    velmora_run_id: 'run',
+    velmora_usage_source: 'agent_chat',
+    velmora_brand_id: 'brand',
+    messages: [
+      system([{ type: 'text', text: '规则' }]),
+      system('品牌'),
+      user,
+      { role: 'assistant', content: '', name: 'agent' },
+      system('品牌'),
+      user,
+    ],
+  })
+  expect(model.requests[0].body).toEqual({
+    model: 'scripted',
+    temperature: 0,
+    top_p: 0.5,
+    stream: false,
+    messages: [system('品牌\n\n规则'), user, user],
+  })
+  for (const short of [{ max_tokens: 200 }, { velmora_usage_source: 'title_generation' }]) {
+    await ask(short)
+    expect(model.requests.at(-1)!.body.thinking).toEqual({ type: 'disabled' })
+  }
+})
+
+test.each([true, false])('a history with screenshots is answered (the model sees: %s)', async seesImages => {
+  const model = await startTestModel(['好'], { seesImages })
+  const { ask } = await openProxy({ ...model.settings, AGENT_VISION: seesImages ? 'on' : '' })
+  // Larger than the service's other endpoints accept.
+  const image = { type: 'image_url', image_url: { url: `data:image/png;base64,${'A'.repeat(17 << 20)}` } }
+  const tool_calls = ['a', 'b'].map(id => ({ id, function: { name: 'look', arguments: '{}' } }))
+  const { status } = await ask({
+    messages: [
+      user,
+      { role: 'assistant', content: '', tool_calls },
+      { role: 'tool', tool_call_id: 'a', content: [{ type: 'text', text: '截图' }, image] },
+      { role: 'tool', tool_call_id: 'b', content: '' },
+    ],
+  })
+  expect(status).toBe(200)
+  const [screenshot, , images] = model.requests[0].body.messages.slice(2)
+  expect(screenshot.content).toMatch(/^截图\n（.*图片.*）$/)
+  expect(images?.content?.length).toBe(seesImages ? 2 : undefined)
+})
+
+test('a model that demands its reasoning back gets through three tool calls, also after a restart', async () => {
+  const turns = [1, 2, 3].map(n => ({ reasoning: ['想法', `${n}`], toolCalls: [{ name: 'ls' }] }))
+  const model = await startTestModel([...turns, '完成', '还在'], {
+    needsReasoning: true,
+    refusesTemperature: true,
+  })
+  const { client } = await openProxy(model.settings)
+  const history: BaseMessage[] = [new HumanMessage('你好')]
+  for (const isStreamed of [true, false, true]) {
+    const reply = isStreamed ? (await streamed(client, history)).reply : await client.invoke(history)
+    history.push(reply, new ToolMessage('/', reply.tool_calls![0].id!))
+  }
+  const sentReasoning = () => model.requests.at(-1)!.body.messages.flatMap(m => m.reasoning_content ?? [])
+  expect((await client.invoke(history)).content).toBe('完成')
+  expect(sentReasoning()).toEqual(['想法1', '想法2', '想法3'])
+  expect(model.requests.filter(({ refusal }) => refusal)).toHaveLength(1)
+
+  const restarted = await openProxy(model.settings)
+  expect((await restarted.client.invoke(history)).content).toBe('还在')
+  expect(sentReasoning()).toEqual(['', '', ''])
+})
+
+test('the first provider with a key serves until an endpoint is set, from the next request on', async () => {
+  const [provider, own] = [await startTestModel(['甲']), await startTestModel(['乙'])]
+  const dataFolder = temporaryFolder()
+  const { client, ask, service } = await openProxy({}, { dataFolder })
+  const set = (values: Record<string, string>) => writeServiceSettings(dataFolder, values)
+
+  const refusal = await ask()
+  expect(refusal).toMatchObject({ status: 400, code: 'LLM_NOT_CONFIGURED' })
+  expect(refusal.message).toMatch(new RegExp(`${service.url}/dashboard.*禾烛`))
+
+  const kimi = { KIMI_URL: provider.url, KIMI_KEY: provider.settings.AGENT_KEY, YUANBAO_KEY: 'later' }
+  set(kimi)
+  expect((await client.invoke('你好')).content).toBe('甲')
+  expect(provider.requests[0].body).toEqual({ model: 'kimi-k2.6', stream: false, messages: [user] })
+  set({ ...kimi, ...own.settings })
+  expect((await client.invoke('你好')).content).toBe('乙')
+  set({ ...kimi, ...own.settings, AGENT_OPTIONS: '{' })
+  expect((await ask()).message).toContain('AGENT_OPTIONS 不是有效的 JSON')
+})
+
+test('failures keep their meaning and never show the key', async () => {
+  const logged = vi.spyOn(console, 'error')
+  const waiting = { 'retry-after': '7', 'x-ratelimit-reset-tokens': '500ms' }
+  const model = await startTestModel([
+    { status: 429, headers: waiting },
+    { status: 404, message: 'No such model' },
+  ])
+  const { ask, service } = await openProxy(model.settings)
+  expect(await callApi(service, PATH, { json: { messages: [user] } })).toMatchObject({ status: 401 })
+
+  const limited = await ask()
+  expect(limited).toMatchObject({ status: 429, code: 'LLM_RATE_LIMITED', detail: { upstream_status: 429 } })
+  expect(Object.fromEntries(limited.headers)).toMatchObject(waiting)
+  expect(await ask()).toMatchObject({
+    status: 404,
+    code: 'LLM_FAILED',
+    message: expect.stringContaining('No such model'),
+  })
+
+  const refused = await (await openProxy({ ...model.settings, AGENT_KEY: 'sk-wrong' })).ask()
+  expect(refused).toMatchObject({ status: 502, code: 'LLM_KEY_REFUSED' })
+  const offline = await (await openProxy({ ...model.settings, AGENT_URL: 'http://127.0.0.1:1' })).ask()
+  expect(offline).toMatchObject({ status: 502, code: 'LLM_UNREACHABLE' })
+  expect(JSON.stringify([refused, offline, logged.mock.calls])).not.toContain('sk-')
+})

@@ -1,0 +1,95 @@
+// Passes a model's reply on to the caller under a new id. The agent stores an answer by its id, and some
+// servers use the same one for every reply.
+
+import { randomUUID } from 'node:crypto'
+import { json, type Reply } from '../http/call'
+import type { Completion } from '../providers/chat-completion'
+import { parseJson, serverMessage } from '../providers/model-request'
+import type { Reasonings } from './reasoning-memory'
+
+interface Chunk {
+  error?: unknown
+  choices?: {
+    delta?: { reasoning_content?: string | null; tool_calls?: { id?: string | null }[] | null }
+    finish_reason?: string | null
+  }[]
+}
+
+const DONE = 'data: [DONE]\n\n'
+const BROKEN_OFF = '模型的回答中途断开了，请重试'
+
+const newReplyId = () => `chatcmpl-${randomUUID()}`
+const event = (value: object) => `data: ${JSON.stringify(value)}\n\n`
+
+const eventStream = (body: Reply['body']): Reply => ({
+  status: 200,
+  headers: { 'Content-Type': 'text/event-stream; charset=utf-8', 'Cache-Control': 'no-store' },
+  body,
+})
+
+/** Sends a complete reply in the form that the caller asked for. */
+export function relayWhole(completion: Completion, asStream: boolean): Reply {
+  const id = newReplyId()
+  if (!asStream) return json(200, { ...completion, id })
+  const choices = completion.choices.map(({ message, ...choice }) => ({
+    ...choice,
+    delta: { ...message, tool_calls: message.tool_calls?.map((call, index) => ({ ...call, index })) },
+  }))
+  return eventStream(event({ ...completion, id, object: 'chat.completion.chunk', choices }) + DONE)
+}
+
+export const relayStream = (response: Response, key: string, reasonings: Reasonings): Reply =>
+  eventStream(relayEvents(response, key, reasonings))
+
+async function* relayEvents(response: Response, key: string, reasonings: Reasonings) {
+  const id = newReplyId()
+  let reasoning = ''
+  let isFinished = false
+  let failure = { code: 'LLM_UNREACHABLE', message: BROKEN_OFF }
+  const toolCallIds: string[] = []
+
+  for await (const data of eventData(response)) {
+    if (data === '[DONE]') {
+      isFinished = true
+      break
+    }
+    const chunk = parseJson(data) as Chunk | undefined
+    if (!chunk || chunk.error) {
+      const words = serverMessage(chunk, key)
+      failure = { code: 'LLM_FAILED', message: words ? `${BROKEN_OFF}：${words}` : BROKEN_OFF }
+      isFinished = false
+      break
+    }
+    const { delta, finish_reason } = chunk.choices?.[0] ?? {}
+    reasoning += delta?.reasoning_content ?? ''
+    toolCallIds.push(...(delta?.tool_calls ?? []).flatMap(call => call.id || []))
+    isFinished ||= Boolean(finish_reason)
+    yield event({ ...chunk, id })
+  }
+
+  if (!isFinished) {
+    // The event gives the user a readable message. Throwing drops the connection for clients that ignore it.
+    yield event({ id, error: failure })
+    throw new Error(failure.message)
+  }
+  reasonings.remember(toolCallIds, reasoning)
+  yield DONE
+}
+
+/** Yields the data lines of a stream of server-sent events. A broken connection just ends them. */
+async function* eventData({ body }: Response) {
+  const decoder = new TextDecoder()
+  let rest = ''
+  const dataOf = (lines: string[]) =>
+    lines.flatMap(line => (line.startsWith('data:') && line.slice(5).trim()) || [])
+  try {
+    for await (const bytes of body ?? []) {
+      const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
+      rest = lines.pop()!
+      yield* dataOf(lines)
+    }
+  } catch {
+    return
+  }
+  yield* dataOf([rest])
+}

@@ -1,0 +1,78 @@
+import type { Authenticate } from '../accounts/api'
+import { jsonBody, type Routes } from '../http/call'
+import { PRACTICE_BRAND, practiceCompletion } from '../practice/practice-model'
+import { agentAccess, type ChatEndpoint } from '../providers/access'
+import { chatAddress, completionSchema } from '../providers/chat-completion'
+import { ModelError, post, readReply } from '../providers/model-request'
+import type { Brands } from '../records/brands'
+import type { Manifest } from '../records/manifest'
+import type { Settings } from '../settings'
+import { OptionalFields } from './optional-fields'
+import { type ChatRequest, chatRequestSchema, plainRequest } from './plain-request'
+import { ReasoningMemory } from './reasoning-memory'
+import { modelFailure, notConfigured } from './refusals'
+import { relayStream, relayWhole } from './relay'
+
+interface Dependencies {
+  authenticate: Authenticate
+  settings: Settings
+  brands: Brands
+  manifest: Manifest
+  /** The address of the page where keys are entered. */
+  keysUrl(): string
+}
+
+const ROUTE = 'POST /api/v1/llm/chat/completions'
+
+/** The conversations that pass through the proxy carry screenshots. */
+export const proxyBodyLimits = { [ROUTE]: 50 * 1024 * 1024 }
+
+/** The model proxy: an OpenAI-compatible endpoint that forwards to the model that the user has set up. */
+export function proxyRoutes({ authenticate, settings, brands, manifest, keysUrl }: Dependencies): Routes {
+  const memory = new ReasoningMemory()
+  const optionalFields = new OptionalFields()
+
+  async function forward(
+    request: ChatRequest,
+    endpoint: ChatEndpoint,
+    accountId: string,
+    signal: AbortSignal,
+  ) {
+    const reasonings = memory.of(`${accountId} ${request.velmora_brand_id}`)
+    const target = { address: chatAddress(endpoint), key: endpoint.key, signal }
+    const plain = plainRequest(request, endpoint, reasonings.get)
+    const response = await optionalFields.send(endpoint, plain, body => post({ ...target, body }))
+    // Some servers reply whole, or with an error and status 200, although a stream was requested.
+    const isWhole = /application\/json|text\/html/.test(response.headers.get('content-type') ?? '')
+    if (request.stream && !isWhole) return relayStream(response, endpoint.key, reasonings)
+
+    const completion = await readReply(response, target, completionSchema)
+    const { tool_calls, reasoning_content } = completion.choices[0].message
+    reasonings.remember(tool_calls?.map(({ id }) => id) ?? [], reasoning_content ?? '')
+    return relayWhole(completion, Boolean(request.stream))
+  }
+
+  function practise(request: ChatRequest, accountId: string) {
+    const brand = brands.list(accountId).find(({ brand_id }) => brand_id === request.velmora_brand_id)
+    const isPracticeBrand = manifest.isPractising() && brand?.brand_name.trim() === PRACTICE_BRAND
+    return isPracticeBrand ? practiceCompletion(request, keysUrl()) : undefined
+  }
+
+  return {
+    [ROUTE]: authenticate(async (call, { account }) => {
+      const request = jsonBody(call, chatRequestSchema)
+      const { endpoint, problem } = agentAccess(settings.read())
+      if (!endpoint) {
+        const completion = !problem && practise(request, account.id)
+        if (completion) return relayWhole(completion, Boolean(request.stream))
+        throw notConfigured(keysUrl(), problem, manifest.isPractising())
+      }
+      try {
+        return await forward(request, endpoint, account.id, call.signal)
+      } catch (error) {
+        if (!(error instanceof ModelError)) throw error
+        return modelFailure(error, endpoint, keysUrl())
+      }
+    }),
+  }
+}
