@@ -85,7 +85,6 @@ interface Fields {
   preferenceInsightQuestionType: number
   emotionTimeRange: TimeRange
   emotionPlatformCode: string
-  platformList: { code: string; name: string; alias?: string }[]
 
   /** Text that goes back into the composer because its conversation could not be made. */
   composerInitialMessage: string | null
@@ -151,7 +150,6 @@ const initialFields = (): Fields => ({
   preferenceInsightQuestionType: -1,
   emotionTimeRange: lastSevenDays(),
   emotionPlatformCode: 'all',
-  platformList: [],
   composerInitialMessage: null,
   insertChipToComposer: null,
 })

@@ -6,12 +6,15 @@ import type { Option } from './select'
 export const Segmented = <T extends string | number>({
   value,
   onValueChange,
+  onReselect,
   options,
   className,
   'aria-label': label,
 }: {
-  value: T
+  value: T | undefined
   onValueChange: (value: T) => void
+  /** Called when the chosen value is pressed again. */
+  onReselect?: (value: T) => void
   options: readonly Option<T>[]
   className?: string
   'aria-label': string
@@ -23,6 +26,7 @@ export const Segmented = <T extends string | number>({
     onValueChange={chosen => {
       const option = options.find(option => String(option.value) === chosen)
       if (option) onValueChange(option.value)
+      else if (value !== undefined) onReselect?.(value)
     }}
     className={cn('inline-flex h-8 rounded-control bg-elevated p-0.5', className)}
   >

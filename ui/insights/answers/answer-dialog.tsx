@@ -1,0 +1,98 @@
+import { Check, Copy } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { toast } from 'sonner'
+import { Dialog, DialogClose, DialogTitle } from '../../kit/dialog'
+import { IconButton } from '../../kit/icon-button'
+import { Waiting } from '../../kit/placeholders'
+import { getPlatformIconSrc } from '../../kit/platform-logos'
+import { text } from '../../texts'
+import { Facts, InsightEmptyState } from '../widgets'
+
+const t = text('workspace')
+
+const COPIED_MS = 1500
+
+/** The frame of a stored answer's dialog. Without children it says that there is nothing to show. */
+export const AnswerDialog = ({
+  loading,
+  onClose,
+  children,
+}: {
+  loading: boolean
+  onClose: () => void
+  children: ReactNode
+}) => (
+  <Dialog open onClose={onClose} className="h-180 max-w-270">
+    <DialogTitle className="sr-only">{t('bi.detail.title')}</DialogTitle>
+    <div data-autofocus tabIndex={-1} className="flex min-h-0 flex-1 flex-col outline-none">
+      {loading ? <Waiting text={t('bi.loading')} /> : children || <NoContent />}
+    </div>
+  </Dialog>
+)
+
+export const NoContent = () => <InsightEmptyState title={t('bi.detail.noContent')} />
+
+export function AnswerHeader({
+  platform,
+  facts,
+  children,
+}: {
+  /** Its display name. */
+  platform: string
+  facts: ReactNode[]
+  /** Buttons before the close button. */
+  children: ReactNode
+}) {
+  const icon = getPlatformIconSrc(platform)
+  const name = platform && (
+    <span className="flex items-center gap-2 text-body font-semibold text-foreground">
+      {icon && <img src={icon} alt="" className="size-5" />}
+      {platform}
+    </span>
+  )
+  return (
+    <header className="flex h-14 shrink-0 items-center gap-1 border-b border-border pr-4 pl-6">
+      <Facts facts={[name, ...facts]} className="mr-auto" />
+      {children}
+      <DialogClose className="static" />
+    </header>
+  )
+}
+
+/** The answer and, beside or below it, the sources. Each scrolls by itself. */
+export const AnswerPanes = ({ sources, children }: { sources: ReactNode; children: ReactNode }) => (
+  <div className="flex min-h-0 flex-1 flex-col md:flex-row">
+    <article className="min-h-0 min-w-0 flex-1 space-y-4 overflow-y-auto px-6 py-5 -outline-offset-2">{children}</article>
+    {sources}
+  </div>
+)
+
+export const QuestionBubble = ({ children }: { children: ReactNode }) => (
+  <p className="ml-auto w-fit max-w-4/5 rounded-sheet bg-elevated px-3.5 py-2 wrap-anywhere">{children}</p>
+)
+
+export function CopyAnswerButton({ answer, onCopied }: { answer: string; onCopied: () => void }) {
+  const [copied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!copied) return
+    const timer = setTimeout(setCopied, COPIED_MS, false)
+    return () => clearTimeout(timer)
+  }, [copied])
+
+  async function copy() {
+    try {
+      await navigator.clipboard.writeText(answer)
+    } catch {
+      toast.error(t('bi.detail.copyFailed'))
+      return
+    }
+    toast.success(t('bi.detail.copySuccess'))
+    setCopied(true)
+    onCopied()
+  }
+  return (
+    <IconButton label={t('bi.detail.copyAnswer')} onClick={copy}>
+      {copied ? <Check className="size-4 text-success" /> : <Copy className="size-4" />}
+    </IconButton>
+  )
+}

@@ -1,0 +1,66 @@
+import { memo } from 'react'
+import { Area, AreaChart, CartesianGrid, ResponsiveContainer, Tooltip, XAxis, YAxis } from 'recharts'
+import { ChartTooltip } from '../../kit/chart-notes'
+import { text } from '../../texts'
+import { AXIS_STYLE, ChartFrame, GRID_STYLE, TOOLTIP_STYLE } from './chart-parts'
+import { formatChartDate, pivotChartData, type TrendRow, type TrendSeries } from './trend-data'
+
+const t = text('workspace')
+
+/** One filled line for each series. Callers memoize `series`, so the chart is drawn once for each change of data. */
+export const BrandTrendChart = memo(function BrandTrendChart({
+  series,
+  loading,
+  formatValue = String,
+  allowDecimals = true,
+}: {
+  series: TrendSeries[]
+  loading: boolean
+  formatValue?: (value: number) => string
+  /** False keeps the value axis to whole numbers. */
+  allowDecimals?: boolean
+}) {
+  const rows = pivotChartData(series).map(row => ({ ...row, date: formatChartDate(row.date) }))
+  const table = {
+    columns: [t('bi.tableHeader.date'), ...series.map(({ name }) => name)],
+    rows: rows.map(({ date, values }) => [date, ...values.map(value => (value === undefined ? '-' : formatValue(value)))]),
+  }
+  const entriesOf = ({ values }: TrendRow) =>
+    series.flatMap(({ name, color }, index) => {
+      const value = values[index]
+      return value === undefined ? [] : [{ name, color, value: formatValue(value) }]
+    })
+
+  return (
+    <ChartFrame label={t('bi.chartAriaLabel')} table={table} loading={loading} emptyText={t('bi.noDataTrend')}>
+      <ResponsiveContainer>
+        <AreaChart data={rows} margin={{ top: 12, right: 12 }} accessibilityLayer={false}>
+          <CartesianGrid vertical={false} {...GRID_STYLE} />
+          <XAxis dataKey="date" {...AXIS_STYLE} height={24} tickMargin={6} minTickGap={20} padding={{ left: 12, right: 12 }} />
+          <YAxis {...AXIS_STYLE} width={44} domain={['auto', 'auto']} allowDecimals={allowDecimals} tickFormatter={value => formatValue(value)} />
+          <Tooltip
+            {...TOOLTIP_STYLE}
+            cursor={{ stroke: 'var(--color-border-strong)' }}
+            content={({ payload: [hovered] }) =>
+              hovered && <ChartTooltip title={hovered.payload.date} entries={entriesOf(hovered.payload)} />
+            }
+          />
+          {series.map(({ name, color }, index) => (
+            <Area
+              key={name}
+              dataKey={`values[${index}]`}
+              type="monotone"
+              stroke={color}
+              strokeWidth={2}
+              fill={color}
+              fillOpacity={0.15}
+              activeDot={{ fill: color, stroke: 'var(--color-card)' }}
+              connectNulls
+              isAnimationActive={false}
+            />
+          ))}
+        </AreaChart>
+      </ResponsiveContainer>
+    </ChartFrame>
+  )
+})

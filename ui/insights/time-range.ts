@@ -1,0 +1,23 @@
+import type { TimeRange } from '../workspace-store'
+
+const SECONDS_PER_DAY = 86_400
+const PRESET_TOLERANCE_DAYS = 2
+
+export const TIME_RANGE_PRESET_KEYS = [
+  { days: 7, key: 'bi.presets.last7Days' },
+  { days: 15, key: 'bi.presets.last15Days' },
+  { days: 30, key: 'bi.presets.last30Days' },
+  { days: 90, key: 'bi.presets.last90Days' },
+] as const
+
+/** Returns the range of the given length that ends now. */
+export function computeTimeRange(days: number): TimeRange {
+  const now = Math.floor(Date.now() / 1000)
+  return [now - days * SECONDS_PER_DAY, now]
+}
+
+export const getDaysFromRange = ([start, end]: TimeRange) => Math.round((end - start) / SECONDS_PER_DAY)
+
+/** Returns the length of the preset that a range of this length counts as, if there is one. */
+export const findClosestPreset = (days: number) =>
+  TIME_RANGE_PRESET_KEYS.find(preset => Math.abs(preset.days - days) <= PRESET_TOLERANCE_DAYS)?.days
