@@ -6,14 +6,15 @@ import { MS_PER_DAY } from '../../common/business-day'
 import { configure } from '../../main/db/app-database'
 import { migrate } from '../../main/db/migrations'
 
-export const BRAND_ID = 'brand'
+export const BRAND_ID = '5f0c6a52-7b1e-4c39-9d44-2a8e61b7c3d0'
 export const LAST_DAY = Date.parse('2025-12-31T12:00:00.000Z')
 const PLATFORMS = ['deepseek', 'wenxin', 'qwen', 'doubao', 'kimi', 'yuanbao']
 
 interface Amounts {
   answers: number
-  /** The answers are spread evenly over these days, the last of which is `LAST_DAY`. */
+  /** The answers are spread evenly over these days, the last of which is `lastDay`. */
   days: number
+  lastDay?: number
   /** Each is named by every answer, beside the brand. */
   competitors: number
   references: number
@@ -25,7 +26,7 @@ type StatementsOf = (work: () => unknown) => string[]
 
 /** A database file with analysed answers of one brand, deleted after use. */
 export async function withAnswers(
-  { answers, days, competitors, references, channels = 200 }: Amounts,
+  { answers, days, competitors, references, channels = 200, lastDay = LAST_DAY }: Amounts,
   use: (db: Database.Database, file: string, statementsOf: StatementsOf) => unknown,
 ) {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
@@ -41,7 +42,7 @@ export async function withAnswers(
         throw new Error(`${name}: ${error}`)
       },
     })
-    db.transaction(() => fill(db, { answers, days, competitors, references, channels }))()
+    db.transaction(() => fill(db, { answers, days, competitors, references, channels, lastDay }))()
     db.pragma('wal_checkpoint(TRUNCATE)')
     await use(db, file, work => {
       statements = []
@@ -80,7 +81,7 @@ function fill(db: Database.Database, amounts: Required<Amounts>) {
   for (let a = 0; a < amounts.answers; a++) {
     const id = crypto.randomUUID()
     const day = Math.floor((a * amounts.days) / amounts.answers)
-    time = new Date(LAST_DAY - (amounts.days - 1 - day) * MS_PER_DAY + (a % 10_000)).toISOString()
+    time = new Date(amounts.lastDay - (amounts.days - 1 - day) * MS_PER_DAY + (a % 10_000)).toISOString()
     insert('search_results', {
       id,
       brand_id: BRAND_ID,

@@ -51,7 +51,6 @@ export function InsightHeader({
       <div className="mt-4 flex flex-wrap justify-between gap-2">
         <Segmented
           aria-label={t('bi.presets.groupLabel')}
-          className="@max-xs:w-full @max-xs:*:flex-1 @max-xs:*:px-0"
           options={presets}
           value={findClosestPreset(getDaysFromRange(controls.timeRange))}
           onValueChange={choosePreset}

@@ -12,7 +12,10 @@ type Unwrapped<G extends Group> = {
 /** Wraps every method of a bridge group so that it returns the data. A failure is shown, reported and thrown. */
 const unwrapGroup = <G extends Group>(group: G) =>
   Object.fromEntries(
-    Object.entries(group).map(([name, call]) => [name, async (input: never) => unwrapIpcResult(await call(input))]),
+    Object.entries(group).map(([name, call]) => [
+      name,
+      async (input: never) => unwrapIpcResult(await call(input)),
+    ]),
   ) as Unwrapped<G>
 
 export const brandIndexApi = unwrapGroup(desktopAPI.brandIndex)

@@ -23,14 +23,9 @@ export const TabbedCard = <T extends string | number>({
 }) => (
   <DataCard aria-label={label}>
     <Tabs value={String(value)} activationMode="manual">
-      <TabsList aria-label={label} className="px-5 pt-1 @max-sm:justify-between @max-sm:gap-2 @max-sm:px-3">
+      <TabsList aria-label={label} className="px-5 pt-1">
         {options.map(option => (
-          <Tab
-            key={option.value}
-            value={String(option.value)}
-            className="@max-sm:text-body-sm"
-            onClick={() => onSelect(option.value)}
-          >
+          <Tab key={option.value} value={String(option.value)} onClick={() => onSelect(option.value)}>
             {option.label}
           </Tab>
         ))}
@@ -43,7 +38,15 @@ export const TabbedCard = <T extends string | number>({
 )
 
 /** Shows rows, a placeholder or the empty state. Hidden rows keep their space, so paging does not move the page. */
-export const Rows = ({ loading, empty, children }: { loading: boolean; empty: ReactNode; children: ReactNode[] }) => (
+export const Rows = ({
+  loading,
+  empty,
+  children,
+}: {
+  loading: boolean
+  empty: ReactNode
+  children: ReactNode[]
+}) => (
   <div aria-busy={loading} className="grid grid-cols-1 *:col-start-1 *:row-start-1">
     {loading && <SkeletonRows rows={3} className="p-5" />}
     {children.length > 0 ? (
@@ -63,14 +66,11 @@ export const Row = ({ children, ...props }: ComponentProps<'button'>) => (
       {...props}
     >
       {children}
-      <ChevronRight className="size-4 shrink-0 text-muted-foreground @max-sm:hidden" />
+      <ChevronRight className="size-4 shrink-0 text-muted-foreground" />
     </button>
   </li>
 )
 
 export const ListPagination = (props: ComponentProps<typeof Pagination>) => (
-  <Pagination
-    className="flex-wrap gap-y-1 border-t border-border px-5 py-3 @max-md:justify-center @max-md:px-1 @max-md:[&_button]:min-w-6"
-    {...props}
-  />
+  <Pagination className="border-t border-border px-5 py-3" {...props} />
 )

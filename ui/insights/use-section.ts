@@ -48,9 +48,9 @@ export function usePage(filter: InsightFilter) {
 const PAGE_SIZE = 10
 
 export interface Paging {
- current: number
- pageSize: number
- total: number
+  current: number
+  pageSize: number
+  total: number
 }
 
 export interface PagedSection<T> extends Section<T> {
@@ -63,7 +63,10 @@ export function usePagedSection<T extends { page_info: PageNumbers & { total: nu
   area: string,
   filter: InsightFilter,
   load: (page: PageNumbers) => Promise<T>,
-  { variant, refreshInterval }: {
+  {
+    variant,
+    refreshInterval,
+  }: {
     /** What the list depends on besides the filter. */
     variant?: string
     /** Returns the time in milliseconds after which this reply is refreshed without a placeholder, or false. */

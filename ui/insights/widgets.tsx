@@ -63,7 +63,7 @@ export const OverviewSection = ({
   title,
   countLabel,
   count,
-  className = 'grid-cols-2 @max-md:*:last:col-span-2 @md:grid-cols-3',
+  className = 'grid-cols-3',
   children,
 }: {
   title: string
@@ -93,7 +93,6 @@ export const OverviewSection = ({
 export const Facts = ({ facts, className }: { facts: ReactNode[]; className?: string }) => (
   <span className={cn('flex flex-wrap items-center text-caption text-muted-foreground', className)}>
     {facts.filter(Boolean).map((fact, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: facts have no identity besides their position
       <Fragment key={index}>
         {index > 0 && <MiddleDot />}
         {fact}

@@ -62,7 +62,9 @@ export function AnswerHeader({
 /** The answer and, beside or below it, the sources. Each scrolls by itself. */
 export const AnswerPanes = ({ sources, children }: { sources: ReactNode; children: ReactNode }) => (
   <div className="flex min-h-0 flex-1 flex-col md:flex-row">
-    <article className="min-h-0 min-w-0 flex-1 space-y-4 overflow-y-auto px-6 py-5 -outline-offset-2">{children}</article>
+    <article className="min-h-0 min-w-0 flex-1 space-y-4 overflow-y-auto px-6 py-5 -outline-offset-2">
+      {children}
+    </article>
     {sources}
   </div>
 )

@@ -24,7 +24,8 @@ const components: Components = {
     ) : (
       children
     ),
-  img: ({ src, alt }) => (src ? <img src={src} alt={alt} loading="lazy" referrerPolicy="no-referrer" /> : alt),
+  img: ({ src, alt }) =>
+    src ? <img src={src} alt={alt} loading="lazy" referrerPolicy="no-referrer" /> : alt,
   mark: ({ children }) => <mark className={BRAND_MARK_STYLES}>{children}</mark>,
   table: ({ children }) => (
     <div className="overflow-x-auto">
@@ -42,7 +43,6 @@ export function AnswerMarkdown({ markdown, className }: { markdown: string; clas
   return (
     <div className={cn(styles, className)}>
       {chunks.slice(0, shownCount).map((chunk, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: chunks have no identity besides their position
         <Chunk key={index} markdown={chunk} brandNames={brandNames} />
       ))}
     </div>
@@ -52,7 +52,10 @@ export function AnswerMarkdown({ markdown, className }: { markdown: string; clas
 const Chunk = memo(({ markdown, brandNames }: { markdown: string; brandNames: RegExp | undefined }) => (
   <Markdown
     // A single tilde is a range in Chinese text, as in "300~500 元".
-    remarkPlugins={[[remarkGfm, { singleTilde: false }], [remarkAnswer, brandNames]]}
+    remarkPlugins={[
+      [remarkGfm, { singleTilde: false }],
+      [remarkAnswer, brandNames],
+    ]}
     urlTransform={toWebAddress}
     components={components}
   >

@@ -22,7 +22,6 @@ export function BrandMarkedText({ text }: { text: string }) {
   if (!pattern) return text
   return text.split(pattern).map((part, index) =>
     index % 2 ? (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the same name can occur several times
       <mark key={index} className={BRAND_MARK_STYLES}>
         {part}
       </mark>

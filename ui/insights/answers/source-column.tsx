@@ -50,7 +50,8 @@ export function SourceColumn({
             <Source key={article.ref_url} article={article} date={dateOf(article)} onOpen={onOpen} />
           ))}
         </ul>
-        {!articles.length && (loading ? <SkeletonRows rows={3} className="p-4" /> : <InsightEmptyState title={emptyText} />)}
+        {!articles.length &&
+          (loading ? <SkeletonRows rows={3} className="p-4" /> : <InsightEmptyState title={emptyText} />)}
         {footer}
       </div>
     </aside>
@@ -78,8 +79,12 @@ function Source({
         onClick={() => href && onOpen?.(article)}
       >
         <Facts facts={[formatWithDefault(article.source, String), date]} />
-        <span className="line-clamp-2 text-body-sm font-semibold">{formatWithDefault(article.title, String)}</span>
-        {article.summary && <span className="line-clamp-2 text-caption text-secondary-foreground">{article.summary}</span>}
+        <span className="line-clamp-2 text-body-sm font-semibold">
+          {formatWithDefault(article.title, String)}
+        </span>
+        {article.summary && (
+          <span className="line-clamp-2 text-caption text-secondary-foreground">{article.summary}</span>
+        )}
       </a>
     </li>
   )

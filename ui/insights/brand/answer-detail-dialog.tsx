@@ -8,7 +8,14 @@ import { formatBeijingTimestamp, formatWithDefault, toBeijingWallClock } from '.
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
-import { AnswerDialog, AnswerHeader, AnswerPanes, CopyAnswerButton, NoContent, QuestionBubble } from '../answers/answer-dialog'
+import {
+  AnswerDialog,
+  AnswerHeader,
+  AnswerPanes,
+  CopyAnswerButton,
+  NoContent,
+  QuestionBubble,
+} from '../answers/answer-dialog'
 import { AnswerMarkdown } from '../answers/answer-markdown'
 import { SourceColumn } from '../answers/source-column'
 import { questionTypeLabel } from './mention-table'
@@ -47,7 +54,9 @@ export function AnswerDetailDialog({
       onScrollNearEnd={sources.loadMore}
       footer={
         sources.hasMore && (
-          <p className="h-9 text-center text-caption leading-9 text-muted-foreground">{sources.loading && t('bi.loading')}</p>
+          <p className="h-9 text-center text-caption leading-9 text-muted-foreground">
+            {sources.loading && t('bi.loading')}
+          </p>
         )
       }
     />
@@ -58,7 +67,10 @@ export function AnswerDetailDialog({
         <>
           <AnswerHeader
             platform={formatWithDefault(answer.platform, String)}
-            facts={[formatDialogDate(answer.date_time), <Badge key="type">{questionTypeLabel(answer.question_type)}</Badge>]}
+            facts={[
+              formatDialogDate(answer.date_time),
+              <Badge key="type">{questionTypeLabel(answer.question_type)}</Badge>,
+            ]}
           >
             {(reanalyzing || !record.analysis_status) && (
               <Button variant="outline" size="sm" className="mr-1" busy={reanalyzing} onClick={onReanalyze}>

@@ -17,7 +17,11 @@ import { METRIC_CARDS, type Metric } from './metrics'
 const t = text('workspace')
 
 /** Indexed by question type. */
-const COUNT_LABELS = ['bi.recommendConversationCount', 'bi.compareConversationCount', 'bi.evaluationConversationCount'] as const
+const COUNT_LABELS = [
+  'bi.recommendConversationCount',
+  'bi.compareConversationCount',
+  'bi.evaluationConversationCount',
+] as const
 
 export function BrandIndexDashboard({
   filter: { brandId, questionType = ALL_QUESTION_TYPES },
@@ -43,7 +47,7 @@ export function BrandIndexDashboard({
         title={t('bi.dashboardTitle')}
         countLabel={t(COUNT_LABELS[questionType] ?? 'bi.aiConversationCount')}
         count={isFirstLoad ? undefined : formatNumber(overview.data?.ai_conversation_count ?? 0)}
-        className="grid-cols-2 @xl:grid-cols-4"
+        className="grid-cols-4"
       >
         {METRIC_CARDS.map(metric => (
           <MetricCard
@@ -78,7 +82,12 @@ function Trend({ metric, data, loading }: Section<BrandOverview> & { metric: Met
   return (
     <DataCard title={t(`bi.chartTitle.${metric.type}`)}>
       <CardBody className="h-65 px-3">
-        <BrandTrendChart series={series} loading={loading} formatValue={metric.format} allowDecimals={metric.type !== 'mentionCount'} />
+        <BrandTrendChart
+          series={series}
+          loading={loading}
+          formatValue={metric.format}
+          allowDecimals={metric.type !== 'mentionCount'}
+        />
       </CardBody>
     </DataCard>
   )

@@ -34,7 +34,9 @@ export function BrandInsight({ brandId }: { brandId: string }) {
   )
 }
 
-const Figures = ({ filter }: { filter: InsightFilter }) => <BrandIndexDashboard filter={filter} {...useBrandIndex(filter)} />
+const Figures = ({ filter }: { filter: InsightFilter }) => (
+  <BrandIndexDashboard filter={filter} {...useBrandIndex(filter)} />
+)
 
 function Answers({ filter }: { filter: InsightFilter }) {
   const { brandId } = filter
@@ -55,7 +57,12 @@ function Answers({ filter }: { filter: InsightFilter }) {
   }
   return (
     <>
-      <BrandIndexMentionTable {...list} onMentionTypeChange={showMentionType} onPageChange={changePage} onOpen={open} />
+      <BrandIndexMentionTable
+        {...list}
+        onMentionTypeChange={showMentionType}
+        onPageChange={changePage}
+        onOpen={open}
+      />
       {opened && (
         <AnswerDetailDialog
           brandId={brandId}

@@ -4,8 +4,8 @@ import { formatBeijingTimestamp, formatWithDefault } from '../../kit/format'
 import { text } from '../../texts'
 import { QUESTION_TYPE_OPTIONS } from '../insight-header'
 import { ListPagination, Row, Rows, TabbedCard } from '../lists'
-import { Facts, InsightEmptyState } from '../widgets'
 import type { Paging } from '../use-section'
+import { Facts, InsightEmptyState } from '../widgets'
 import type { MentionType } from './use-brand-index'
 
 const t = text('workspace')
@@ -46,10 +46,19 @@ export const BrandIndexMentionTable = ({
   onPageChange: (pageNo: number, pageSize: number) => void
   onOpen: (record: MentionRecord) => void
 }) => (
-  <TabbedCard label={t('bi.mentionTypeGroupLabel')} options={MENTION_TYPE_OPTIONS} value={mentionType} onSelect={onMentionTypeChange}>
+  <TabbedCard
+    label={t('bi.mentionTypeGroupLabel')}
+    options={MENTION_TYPE_OPTIONS}
+    value={mentionType}
+    onSelect={onMentionTypeChange}
+  >
     <Rows loading={loading} empty={<InsightEmptyState title={t('bi.noDataRecords')} />}>
       {records.map(record => (
-        <Row key={record.result_id} aria-label={t('bi.viewDetailAria', { question: record.question })} onClick={() => onOpen(record)}>
+        <Row
+          key={record.result_id}
+          aria-label={t('bi.viewDetailAria', { question: record.question })}
+          onClick={() => onOpen(record)}
+        >
           <span className="min-w-0 flex-1">
             <span className="line-clamp-2 wrap-anywhere">{record.question}</span>
             <Facts

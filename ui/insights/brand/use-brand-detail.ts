@@ -14,7 +14,8 @@ export function useBrandDetail(brandId: string, resultId: string) {
   })
   const { data, isFetching, hasNextPage, fetchNextPage } = useInfiniteQuery({
     queryKey: sourcesKey(brandId, resultId),
-    queryFn: ({ pageParam }) => brandIndexApi.relatedArticles({ resultId, pageNo: pageParam, pageSize: ARTICLE_PAGE_SIZE }),
+    queryFn: ({ pageParam }) =>
+      brandIndexApi.relatedArticles({ resultId, pageNo: pageParam, pageSize: ARTICLE_PAGE_SIZE }),
     initialPageParam: 1,
     getNextPageParam: ({ page_info }, pages) =>
       pages.length * ARTICLE_PAGE_SIZE < page_info.total_item_count ? pages.length + 1 : undefined,

@@ -1,4 +1,10 @@
-import { type QueryClient, useMutation, useMutationState, useQuery, useQueryClient } from '@tanstack/react-query'
+import {
+  type QueryClient,
+  useMutation,
+  useMutationState,
+  useQuery,
+  useQueryClient,
+} from '@tanstack/react-query'
 import { useEffect, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import type { MentionRecord, MentionRecordPage } from '../../../common/insights'
@@ -42,10 +48,15 @@ export function useMentionRecords(filter: InsightFilter, reanalyzingIds: string[
     (reply?.items ?? []).map(record =>
       reanalyzingIds.includes(record.result_id) ? { ...record, analysis_status: 'processing' } : record,
     )
-  const { data, ...list } = usePagedSection(RECORDS, filter, page => brandIndexApi.mentionRecords({ ...filter, mentionType, ...page }), {
-    variant: mentionType,
-    refreshInterval: (reply: MentionRecordPage) => hasOpenAnalysis(recordsOf(reply)) && REFRESH_INTERVAL_MS,
-  })
+  const { data, ...list } = usePagedSection(
+    RECORDS,
+    filter,
+    page => brandIndexApi.mentionRecords({ ...filter, mentionType, ...page }),
+    {
+      variant: mentionType,
+      refreshInterval: (reply: MentionRecordPage) => hasOpenAnalysis(recordsOf(reply)) && REFRESH_INTERVAL_MS,
+    },
+  )
 
   // Finished analyses have changed the indices.
   const isAnalysing = hasOpenAnalysis(data?.items ?? [])

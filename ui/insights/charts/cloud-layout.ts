@@ -42,9 +42,11 @@ export function layOutCloud(words: readonly CloudWord[], area: Size): PlacedWord
     // Neighbouring spots are usually blocked by the same word, so that one is tested first.
     let blocker: Box | undefined
     const spot = spots.find(({ x, y }) => {
-      if (2 * Math.abs(x) + word.width > area.width || 2 * Math.abs(y) + word.height > area.height) return false
+      if (2 * Math.abs(x) + word.width > area.width || 2 * Math.abs(y) + word.height > area.height)
+        return false
       const overlaps = (other: Box) =>
-        2 * Math.abs(x - other.x) < word.width + other.width && 2 * Math.abs(y - other.y) < word.height + other.height
+        2 * Math.abs(x - other.x) < word.width + other.width &&
+        2 * Math.abs(y - other.y) < word.height + other.height
       if (blocker && overlaps(blocker)) return false
       blocker = placed.find(overlaps)
       return !blocker
@@ -62,7 +64,10 @@ function sizeWords(words: readonly CloudWord[], area: Size) {
     const gap = largest / 2 - 6
     const sized = words.map((word, index) => {
       const wanted = MIN_FONT_SIZE + (largest - MIN_FONT_SIZE) * shares[index]
-      const fontSize = Math.max(MIN_FONT_SIZE, Math.floor(Math.min(wanted, (area.width - 2 * gap) / widths[index])))
+      const fontSize = Math.max(
+        MIN_FONT_SIZE,
+        Math.floor(Math.min(wanted, (area.width - 2 * gap) / widths[index])),
+      )
       const width = Math.min(area.width, fontSize * widths[index] + 2 * gap)
       return { ...word, fontSize, width, height: fontSize + gap }
     })
@@ -75,7 +80,11 @@ const sum = (values: number[]) => values.reduce((total, value) => total + value,
 
 /** An estimate that errs on the wide side. Measuring would make the layout depend on which fonts have loaded. */
 const widthInEm = (word: string) =>
-  sum(Array.from(word, character => (/[^ -~]|[mwMW@%]/.test(character) ? 1 : /[A-Z]/.test(character) ? 0.75 : 0.62)))
+  sum(
+    Array.from(word, character =>
+      /[^ -~]|[mwMW@%]/.test(character) ? 1 : /[A-Z]/.test(character) ? 0.75 : 0.62,
+    ),
+  )
 
 /** Returns the points of a grid, ordered along growing ellipses that have the proportions of the area. */
 function spotsFromCentre({ width, height }: Size) {
@@ -83,6 +92,10 @@ function spotsFromCentre({ width, height }: Size) {
   const [columns, rows] = [width, height].map(length => Math.floor(length / 2 / GRID_STEP))
   for (let row = -rows; row <= rows; row++)
     for (let column = -columns; column <= columns; column++)
-      spots.push({ x: column * GRID_STEP, y: row * GRID_STEP, distance: (column / width) ** 2 + (row / height) ** 2 })
+      spots.push({
+        x: column * GRID_STEP,
+        y: row * GRID_STEP,
+        distance: (column / width) ** 2 + (row / height) ** 2,
+      })
   return spots.sort((a, b) => a.distance - b.distance)
 }

@@ -23,7 +23,10 @@ export const BrandTrendChart = memo(function BrandTrendChart({
   const rows = pivotChartData(series).map(row => ({ ...row, date: formatChartDate(row.date) }))
   const table = {
     columns: [t('bi.tableHeader.date'), ...series.map(({ name }) => name)],
-    rows: rows.map(({ date, values }) => [date, ...values.map(value => (value === undefined ? '-' : formatValue(value)))]),
+    rows: rows.map(({ date, values }) => [
+      date,
+      ...values.map(value => (value === undefined ? '-' : formatValue(value))),
+    ]),
   }
   const entriesOf = ({ values }: TrendRow) =>
     series.flatMap(({ name, color }, index) => {
@@ -32,12 +35,30 @@ export const BrandTrendChart = memo(function BrandTrendChart({
     })
 
   return (
-    <ChartFrame label={t('bi.chartAriaLabel')} table={table} loading={loading} emptyText={t('bi.noDataTrend')}>
+    <ChartFrame
+      label={t('bi.chartAriaLabel')}
+      table={table}
+      loading={loading}
+      emptyText={t('bi.noDataTrend')}
+    >
       <ResponsiveContainer>
         <AreaChart data={rows} margin={{ top: 12, right: 12 }} accessibilityLayer={false}>
           <CartesianGrid vertical={false} {...GRID_STYLE} />
-          <XAxis dataKey="date" {...AXIS_STYLE} height={24} tickMargin={6} minTickGap={20} padding={{ left: 12, right: 12 }} />
-          <YAxis {...AXIS_STYLE} width={44} domain={['auto', 'auto']} allowDecimals={allowDecimals} tickFormatter={value => formatValue(value)} />
+          <XAxis
+            dataKey="date"
+            {...AXIS_STYLE}
+            height={24}
+            tickMargin={6}
+            minTickGap={20}
+            padding={{ left: 12, right: 12 }}
+          />
+          <YAxis
+            {...AXIS_STYLE}
+            width={44}
+            domain={['auto', 'auto']}
+            allowDecimals={allowDecimals}
+            tickFormatter={value => formatValue(value)}
+          />
           <Tooltip
             {...TOOLTIP_STYLE}
             cursor={{ stroke: 'var(--color-border-strong)' }}

@@ -14,7 +14,10 @@ import { ANSWERS_PAGE_SIZE } from './use-emotion-analysis'
 
 const t = text('workspace')
 
-const TABS = EMOTION_ORDER.map(value => ({ value, label: t(`AIEmotionAnalysis.emotionCategory.${EMOTIONS[value].name}Answer`) }))
+const TABS = EMOTION_ORDER.map(value => ({
+  value,
+  label: t(`AIEmotionAnalysis.emotionCategory.${EMOTIONS[value].name}Answer`),
+}))
 
 export function AnswerList({
   data,
@@ -31,17 +34,32 @@ export function AnswerList({
 }) {
   const empty =
     data?.emotion === NEGATIVE ? (
-      <InsightEmptyState icon={<ShieldCheck className="text-success" />} title={t('AIEmotionAnalysis.negativeAnswerEmptyTitle')} />
+      <InsightEmptyState
+        icon={<ShieldCheck className="text-success" />}
+        title={t('AIEmotionAnalysis.negativeAnswerEmptyTitle')}
+      />
     ) : (
       <InsightEmptyState />
     )
   return (
-    <TabbedCard label={t('AIEmotionAnswerList.groupLabel')} options={TABS} value={emotion} onSelect={onEmotionChange}>
+    <TabbedCard
+      label={t('AIEmotionAnswerList.groupLabel')}
+      options={TABS}
+      value={emotion}
+      onSelect={onEmotionChange}
+    >
       <Rows loading={loading && !data?.item.length} empty={empty}>
-        {data?.item.map(answer => <AnswerRow key={answer.id} answer={answer} onOpen={() => onOpen(answer.id, data.emotion)} />) ?? []}
+        {data?.item.map(answer => (
+          <AnswerRow key={answer.id} answer={answer} onOpen={() => onOpen(answer.id, data.emotion)} />
+        )) ?? []}
       </Rows>
       {data && (
-        <ListPagination current={data.page_info.page_no} total={data.page_info.total_item_count} pageSize={ANSWERS_PAGE_SIZE} onChange={onPageChange} />
+        <ListPagination
+          current={data.page_info.page_no}
+          total={data.page_info.total_item_count}
+          pageSize={ANSWERS_PAGE_SIZE}
+          onChange={onPageChange}
+        />
       )}
     </TabbedCard>
   )

@@ -9,10 +9,16 @@ import { EMOTIONS, type KeywordEmotion, NEGATIVE, POSITIVE } from './emotions'
 
 const t = text('workspace')
 
-const toDayPoint = ({ date_time, rate }: TimePoint) => ({ date_time: formatBeijingTimestamp(date_time, 'YYYY/MM/DD'), rate })
+const toDayPoint = ({ date_time, rate }: TimePoint) => ({
+  date_time: formatBeijingTimestamp(date_time, 'YYYY/MM/DD'),
+  rate,
+})
 
 /** Returns each platform's score when the reply covers all platforms, and otherwise the two shares in percent. */
-export function toTrendSeries(trend: EmotionTrend | undefined): { series: TrendSeries[]; isPercent: boolean } {
+export function toTrendSeries(trend: EmotionTrend | undefined): {
+  series: TrendSeries[]
+  isPercent: boolean
+} {
   if (trend?.platform_trends?.length) {
     const series = trend.platform_trends.map(({ platform, items }, index) => ({
       name: getPlatformName(platform),

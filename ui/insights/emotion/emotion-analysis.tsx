@@ -20,7 +20,11 @@ export function EmotionAnalysis({ brandId }: { brandId: string }) {
   const { filter, controls } = useInsightFilter('emotion', brandId)
   return (
     <InsightPage brandId={brandId}>
-      <InsightHeader title={t('AIEmotionAnalysis.title')} subtitle={t('AIEmotionAnalysis.subtitle')} {...controls} />
+      <InsightHeader
+        title={t('AIEmotionAnalysis.title')}
+        subtitle={t('AIEmotionAnalysis.subtitle')}
+        {...controls}
+      />
       <Sections filter={filter} />
     </InsightPage>
   )
@@ -66,7 +70,9 @@ function Sections({ filter }: { filter: InsightFilter }) {
         <EmotionPlatformCompare {...analysis.platforms} />
         <EmotionRank {...analysis.ranking} brandId={brandId} />
       </div>
-      {opened && <EmotionAnswerDetailDialog brandId={brandId} {...opened} onClose={() => setOpened(undefined)} />}
+      {opened && (
+        <EmotionAnswerDetailDialog brandId={brandId} {...opened} onClose={() => setOpened(undefined)} />
+      )}
     </>
   )
 }

@@ -7,7 +7,13 @@ import { formatBeijingTimestamp, formatDate, formatWithDefault } from '../../kit
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
-import { AnswerDialog, AnswerHeader, AnswerPanes, CopyAnswerButton, QuestionBubble } from '../answers/answer-dialog'
+import {
+  AnswerDialog,
+  AnswerHeader,
+  AnswerPanes,
+  CopyAnswerButton,
+  QuestionBubble,
+} from '../answers/answer-dialog'
 import { AnswerMarkdown } from '../answers/answer-markdown'
 import { SourceColumn } from '../answers/source-column'
 import { KeywordChips } from './answer-list'
@@ -19,7 +25,9 @@ const t = text('workspace')
 /** Sites also give dates such as "3 天前"; the day on which the reference was stored is shown for those. */
 function referenceDate({ published_at, date_time }: RelatedArticle) {
   const published = parseISO(published_at ?? '')
-  return isValid(published) ? formatDate(published, 'YYYY/MM/DD') : formatBeijingTimestamp(date_time, 'YYYY/MM/DD')
+  return isValid(published)
+    ? formatDate(published, 'YYYY/MM/DD')
+    : formatBeijingTimestamp(date_time, 'YYYY/MM/DD')
 }
 
 export function EmotionAnswerDetailDialog({
@@ -45,7 +53,9 @@ export function EmotionAnswerDetailDialog({
   }
   const sources = (
     <SourceColumn
-      count={t('AIEmotionAnalysis.articleModal.total', { count: references?.page_info.total_item_count ?? 0 })}
+      count={t('AIEmotionAnalysis.articleModal.total', {
+        count: references?.page_info.total_item_count ?? 0,
+      })}
       articles={references?.items ?? []}
       loading={referencesLoading}
       dateOf={referenceDate}
@@ -60,7 +70,9 @@ export function EmotionAnswerDetailDialog({
     />
   )
   const badge = (
-    <Badge className={cn('text-white', EMOTIONS[emotion].badge)}>{t(`AIEmotionAnalysis.emotionCategory.${EMOTIONS[emotion].name}`)}</Badge>
+    <Badge className={cn('text-white', EMOTIONS[emotion].badge)}>
+      {t(`AIEmotionAnalysis.emotionCategory.${EMOTIONS[emotion].name}`)}
+    </Badge>
   )
   return (
     <AnswerDialog loading={loading} onClose={close}>
@@ -70,14 +82,20 @@ export function EmotionAnswerDetailDialog({
             <CopyAnswerButton
               answer={answer.ai_answer}
               onCopied={() =>
-                tracker.track('workspace_emotion_analysis_copy_answer', { ...event, platform, content_length: answer.ai_answer.length })
+                tracker.track('workspace_emotion_analysis_copy_answer', {
+                  ...event,
+                  platform,
+                  content_length: answer.ai_answer.length,
+                })
               }
             />
           </AnswerHeader>
           <AnswerPanes sources={sources}>
             <KeywordTable answer={answer} />
             <QuestionBubble>{formatWithDefault(answer.question, String)}</QuestionBubble>
-            {answer.product_name && <p className="-mt-3 text-right text-caption text-muted-foreground">{answer.product_name}</p>}
+            {answer.product_name && (
+              <p className="-mt-3 text-right text-caption text-muted-foreground">{answer.product_name}</p>
+            )}
             <AnswerMarkdown markdown={answer.ai_answer} />
           </AnswerPanes>
         </>

@@ -28,7 +28,12 @@ export const EmotionOverview = ({ data, loading }: Section<Insight.EmotionOvervi
     count={loading && !data ? undefined : formatWithDefault(data?.conversation_total_count)}
   >
     {METRIC_CARDS.map(({ key, field, unit }) => (
-      <MetricCard key={key} label={t(`AIEmotionAnalysis.dashboard.${key}`)} value={formatWithDefault(data?.[field], unit)} loading={loading} />
+      <MetricCard
+        key={key}
+        label={t(`AIEmotionAnalysis.dashboard.${key}`)}
+        value={formatWithDefault(data?.[field], unit)}
+        loading={loading}
+      />
     ))}
   </OverviewSection>
 )
@@ -54,7 +59,10 @@ export function EmotionKeywordCloud({
   loading,
   emotion,
   onEmotionChange,
-}: Section<Insight.KeywordCloud> & { emotion: KeywordEmotion; onEmotionChange: (emotion: KeywordEmotion) => void }) {
+}: Section<Insight.KeywordCloud> & {
+  emotion: KeywordEmotion
+  onEmotionChange: (emotion: KeywordEmotion) => void
+}) {
   const words = useMemo(() => toCloudWords(data, emotion), [data, emotion])
   const title = t('AIEmotionAnalysis.keywordsCloud')
   return (

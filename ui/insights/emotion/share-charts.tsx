@@ -23,7 +23,8 @@ const SERIES_NAMES = SERIES.map(({ name }) => name)
 
 type Shares = { name: string } & Record<(typeof SERIES)[number]['key'], number>
 
-const entriesOf = (row: Shares) => SERIES.map(({ key, name, color }) => ({ name, color, value: formatPercent(row[key]) }))
+const entriesOf = (row: Shares) =>
+  SERIES.map(({ key, name, color }) => ({ name, color, value: formatPercent(row[key]) }))
 const cellsOf = (row: Shares) => [row.name, ...entriesOf(row).map(({ value }) => value)]
 
 const PERCENT_AXIS = {
@@ -51,7 +52,9 @@ const StackedBars = ({
       <Tooltip
         {...TOOLTIP_STYLE}
         cursor={false}
-        content={({ payload: [hovered] }) => hovered && <ChartTooltip title={hovered.payload.name} entries={entriesOf(hovered.payload)} />}
+        content={({ payload: [hovered] }) =>
+          hovered && <ChartTooltip title={hovered.payload.name} entries={entriesOf(hovered.payload)} />
+        }
       />
       {SERIES.map(({ key, color }) => (
         <Bar
@@ -68,21 +71,35 @@ const StackedBars = ({
   </ResponsiveContainer>
 )
 
-export const EmotionPlatformCompare = memo(function EmotionPlatformCompare({ data, loading }: Section<PlatformEmotions>) {
+export const EmotionPlatformCompare = memo(function EmotionPlatformCompare({
+  data,
+  loading,
+}: Section<PlatformEmotions>) {
   const title = t('AIEmotionAnalysis.platformComparison')
   const rows = (data?.items ?? []).map(item => ({ ...item, name: getPlatformName(item.platform) }))
-  const table = { columns: [t('AIEmotionAnalysis.emotionTable.platform'), ...SERIES_NAMES], rows: rows.map(cellsOf) }
+  const table = {
+    columns: [t('AIEmotionAnalysis.emotionTable.platform'), ...SERIES_NAMES],
+    rows: rows.map(cellsOf),
+  }
   return (
     <DataCard title={title}>
       <CardBody className="h-73 px-3">
         <ChartFrame label={title} table={table} loading={loading}>
           <StackedBars rows={rows} layout="horizontal">
             <CartesianGrid vertical={false} {...GRID_STYLE} />
-            <XAxis dataKey="name" {...AXIS_STYLE} interval={0} height={44} tick={tick => <PlatformTick {...tick} />} />
+            <XAxis
+              dataKey="name"
+              {...AXIS_STYLE}
+              interval={0}
+              height={44}
+              tick={tick => <PlatformTick {...tick} />}
+            />
             <YAxis {...PERCENT_AXIS} width={44} />
           </StackedBars>
         </ChartFrame>
-        {!loading && rows.length > 0 && <ChartLegend entries={SERIES} shape="square" className="justify-center" />}
+        {!loading && rows.length > 0 && (
+          <ChartLegend entries={SERIES} shape="square" className="justify-center" />
+        )}
       </CardBody>
     </DataCard>
   )
@@ -118,15 +135,30 @@ function PlatformTick({
 const SORT_ARROWS = { none: '↕', desc: '↓', asc: '↑' }
 const RANK_ROW_HEIGHT = 30
 
-export const EmotionRank = memo(function EmotionRank({ data, loading, brandId }: Section<CompetitorEmotions> & { brandId: string }) {
+export const EmotionRank = memo(function EmotionRank({
+  data,
+  loading,
+  brandId,
+}: Section<CompetitorEmotions> & { brandId: string }) {
   const [sort, setSort] = useState<RankSort>()
   function sortBy(key: RankSort['key']) {
     const direction = sort?.key === key && sort.direction === 'desc' ? 'asc' : 'desc'
     setSort({ key, direction })
-    tracker.track('workspace_emotion_analysis_rank_sort', { brand_id: brandId, sort_key: key, sort_direction: direction })
+    tracker.track('workspace_emotion_analysis_rank_sort', {
+      brand_id: brandId,
+      sort_key: key,
+      sort_direction: direction,
+    })
   }
   const sortButtons = (['positive', 'negative'] as const).map(key => (
-    <Button key={key} variant="ghost" size="xs" aria-pressed={sort?.key === key} className="aria-pressed:text-primary" onClick={() => sortBy(key)}>
+    <Button
+      key={key}
+      variant="ghost"
+      size="xs"
+      aria-pressed={sort?.key === key}
+      className="aria-pressed:text-primary"
+      onClick={() => sortBy(key)}
+    >
       {t(`AIEmotionAnalysis.rankTable.${key}`)} {SORT_ARROWS[sort?.key === key ? sort.direction : 'none']}
     </Button>
   ))

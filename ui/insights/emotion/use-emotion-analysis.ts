@@ -64,5 +64,10 @@ export function useEmotionDetail(brandId: string, id: string) {
     queryKey: ['emotion-references', brandId, id],
     queryFn: () => emotionApi.relatedArticles({ id, ...ALL_REFERENCES }),
   })
-  return { answer: answer.data, loading: answer.isPending, references: references.data, referencesLoading: references.isPending }
+  return {
+    answer: answer.data,
+    loading: answer.isPending,
+    references: references.data,
+    referencesLoading: references.isPending,
+  }
 }

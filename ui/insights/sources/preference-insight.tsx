@@ -22,7 +22,12 @@ export function PreferenceInsight({ brandId }: { brandId: string }) {
   const { filter, controls } = useInsightFilter('sources', brandId)
   return (
     <InsightPage brandId={brandId}>
-      <InsightHeader title={t('pi.title')} subtitle={t('pi.subtitle')} questionTypeOptions={QUESTION_TYPE_OPTIONS} {...controls} />
+      <InsightHeader
+        title={t('pi.title')}
+        subtitle={t('pi.subtitle')}
+        questionTypeOptions={QUESTION_TYPE_OPTIONS}
+        {...controls}
+      />
       <Sections filter={filter} />
     </InsightPage>
   )
@@ -46,7 +51,11 @@ const METRIC_CARDS = [
   { key: 'maxReferenceCount', field: 'max_ref_article_count' },
 ] as const
 
-const PreferenceInsightOverview = ({ data, loading, brandId }: Section<SourceOverview> & { brandId: string }) => (
+const PreferenceInsightOverview = ({
+  data,
+  loading,
+  brandId,
+}: Section<SourceOverview> & { brandId: string }) => (
   <OverviewSection
     title={t('pi.overview.dashboardTitle')}
     countLabel={t('pi.overview.conversationCountLabel')}
@@ -58,7 +67,9 @@ const PreferenceInsightOverview = ({ data, loading, brandId }: Section<SourceOve
         label={t(`pi.overview.${key}`)}
         value={formatWithDefault(data?.[field])}
         loading={loading}
-        onSelect={() => tracker.track('workspace_preference_insight_card_click', { brand_id: brandId, card_type: key })}
+        onSelect={() =>
+          tracker.track('workspace_preference_insight_card_click', { brand_id: brandId, card_type: key })
+        }
       />
     ))}
   </OverviewSection>
@@ -69,7 +80,12 @@ const CLOUD_COLORS = [0, 2, 4, 3, 1].map(chartColor)
 function PreferenceInsightCompare({ data, loading }: Section<SourceDistribution>) {
   const title = t('pi.sourceDistribution.title')
   const words = useMemo(
-    () => (data?.items ?? []).map(({ keyword, weight }, index) => ({ word: keyword, weight, color: CLOUD_COLORS[index % CLOUD_COLORS.length] })),
+    () =>
+      (data?.items ?? []).map(({ keyword, weight }, index) => ({
+        word: keyword,
+        weight,
+        color: CLOUD_COLORS[index % CLOUD_COLORS.length],
+      })),
     [data],
   )
   return (

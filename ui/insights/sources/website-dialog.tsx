@@ -18,22 +18,45 @@ import { usePreferenceDetail } from './use-preference-insight'
 const t = text('workspace')
 
 /** The articles of one website that the answers cite. */
-export function WebsiteDialog({ filter, id, name, onClose }: { filter: InsightFilter; id: string; name: string; onClose: () => void }) {
+export function WebsiteDialog({
+  filter,
+  id,
+  name,
+  onClose,
+}: {
+  filter: InsightFilter
+  id: string
+  name: string
+  onClose: () => void
+}) {
   useTrackScreen('workspace_tab_preference_detail', { brandId: filter.brandId, isModal: true })
   const { data, loading, paging, showPage } = usePreferenceDetail(filter, id)
   const viewedCount = useRef(0)
   const event = { brand_id: filter.brandId, channel_id: id }
 
   function close() {
-    tracker.track('workspace_preference_insight_close_detail', { ...event, article_viewed_count: viewedCount.current })
+    tracker.track('workspace_preference_insight_close_detail', {
+      ...event,
+      article_viewed_count: viewedCount.current,
+    })
     onClose()
   }
   function trackArticle({ article_title, article_url, is_match }: CitedArticle) {
-    tracker.track('workspace_preference_insight_click_article', { ...event, article_title, article_url, is_match })
+    tracker.track('workspace_preference_insight_click_article', {
+      ...event,
+      article_title,
+      article_url,
+      is_match,
+    })
     viewedCount.current++
   }
   function changePage(current: number, page_size: number) {
-    tracker.track('workspace_preference_insight_detail_pagination_change', { ...event, current, page_size, total: paging.total })
+    tracker.track('workspace_preference_insight_detail_pagination_change', {
+      ...event,
+      current,
+      page_size,
+      total: paging.total,
+    })
     showPage(current)
   }
   return (
@@ -42,7 +65,11 @@ export function WebsiteDialog({ filter, id, name, onClose }: { filter: InsightFi
         <DialogTitle title={name} className="truncate pr-0">
           {name}
         </DialogTitle>
-        {data && <span className="shrink-0 text-body-sm text-muted-foreground">{t('pi.websiteDetail.articleCount', { count: paging.total })}</span>}
+        {data && (
+          <span className="shrink-0 text-body-sm text-muted-foreground">
+            {t('pi.websiteDetail.articleCount', { count: paging.total })}
+          </span>
+        )}
         <DialogClose />
       </DialogHeader>
       <DialogContent data-autofocus tabIndex={-1} className="py-0 outline-none">

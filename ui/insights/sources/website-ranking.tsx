@@ -12,7 +12,13 @@ const t = text('workspace')
 
 type Website = WebsiteRank['items'][number]
 
-export function PreferenceInsightRank({ filter, data, loading, paging, showPage }: PagedSection<WebsiteRank> & { filter: InsightFilter }) {
+export function PreferenceInsightRank({
+  filter,
+  data,
+  loading,
+  paging,
+  showPage,
+}: PagedSection<WebsiteRank> & { filter: InsightFilter }) {
   const [opened, setOpened] = useStatePerFilter<Website | undefined>(filter, undefined)
   const brand_id = filter.brandId
   const firstPosition = ((data?.page_info.pageNo ?? 1) - 1) * paging.pageSize + 1
@@ -24,7 +30,12 @@ export function PreferenceInsightRank({ filter, data, loading, paging, showPage 
     setOpened(website)
   }
   function changePage(current: number, page_size: number) {
-    tracker.track('workspace_preference_insight_rank_pagination_change', { brand_id, current, page_size, total: paging.total })
+    tracker.track('workspace_preference_insight_rank_pagination_change', {
+      brand_id,
+      current,
+      page_size,
+      total: paging.total,
+    })
     showPage(current)
   }
   return (
@@ -40,7 +51,10 @@ export function PreferenceInsightRank({ filter, data, loading, paging, showPage 
                 </span>
                 <span className="flex flex-wrap gap-x-4">
                   <Count label={t('pi.websiteRank.table.referenceCount')} value={website.reference_count} />
-                  <Count label={t('pi.websiteRank.table.referenceArticleCount')} value={website.citation_count} />
+                  <Count
+                    label={t('pi.websiteRank.table.referenceArticleCount')}
+                    value={website.citation_count}
+                  />
                 </span>
               </span>
             </Row>
@@ -48,13 +62,23 @@ export function PreferenceInsightRank({ filter, data, loading, paging, showPage 
         </Rows>
       </div>
       <ListPagination {...paging} onChange={changePage} />
-      {opened && <WebsiteDialog filter={filter} id={opened.channel_id} name={opened.channel_name} onClose={() => setOpened(undefined)} />}
+      {opened && (
+        <WebsiteDialog
+          filter={filter}
+          id={opened.channel_id}
+          name={opened.channel_name}
+          onClose={() => setOpened(undefined)}
+        />
+      )}
     </DataCard>
   )
 }
 
 const Count = ({ label, value }: { label: string; value: number }) => (
   <span className="text-caption whitespace-nowrap text-muted-foreground">
-    {label} <span className="inline-block text-body-sm font-semibold text-foreground @xl:min-w-11 @xl:pl-1">{formatNumber(value)}</span>
+    {label}{' '}
+    <span className="inline-block text-body-sm font-semibold text-foreground @xl:min-w-11 @xl:pl-1">
+      {formatNumber(value)}
+    </span>
   </span>
 )

@@ -31,16 +31,19 @@ export const TAB_CONFIG: Record<TabId, TabConfig> = {
     label: t('tabs.insight'),
     icon: Sparkles,
     tourTarget: 'tab-insight',
+    load: async () => (await import('../../insights/brand/brand-insight')).BrandInsight,
   },
   preference: {
     label: t('tabs.preference'),
     icon: Radio,
     tourTarget: 'tab-insight',
+    load: async () => (await import('../../insights/sources/preference-insight')).PreferenceInsight,
   },
   emotion: {
     label: t('tabs.emotion'),
     icon: Heart,
     tourTarget: 'tab-insight',
+    load: async () => (await import('../../insights/emotion/emotion-analysis')).EmotionAnalysis,
   },
   'brand-config': {
     label: t('tabs.brandConfig'),

@@ -1,0 +1,20 @@
+import type { RunningService } from '../../service'
+import type { Desktop } from './desktop'
+
+/** Starts the application, signs a new account in, and waits for the workspace of the brand in its database. */
+export async function openWorkspace(desktop: Desktop, service: Pick<RunningService, 'url' | 'signUp'>) {
+  const account = await service.signUp('owner')
+  const application = await desktop.open({
+    VELMORA_SERVICE_URL: service.url,
+    PATH: desktop.pathWithoutBrowser(),
+  })
+  const { page } = application
+  await page.evaluate(
+    ({ accountId, access_token: token, refresh_token: refreshToken }) =>
+      electronAPI.auth.setSessionCredentials({ accountId, token, refreshToken }),
+    account,
+  )
+  await page.reload()
+  await page.waitForSelector('[data-tab=insight]')
+  return application
+}
