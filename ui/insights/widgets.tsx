@@ -105,7 +105,7 @@ export const Facts = ({ facts, className }: { facts: ReactNode[]; className?: st
 export const RankBadge = ({ position, own = false }: { position: number; own?: boolean }) => (
   <span
     className={cn(
-      'flex h-5 min-w-5 shrink-0 items-center justify-center rounded-full px-1 text-caption font-semibold',
+      'flex h-5 min-w-5 shrink-0 items-center justify-center rounded-full px-0.5 text-caption font-semibold',
       own ? 'bg-primary text-primary-foreground' : 'bg-elevated text-secondary-foreground',
     )}
   >

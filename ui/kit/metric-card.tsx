@@ -46,7 +46,7 @@ export function MetricCard({
       <span className="flex h-9 items-center text-display @min-[160px]:h-9.5 @min-[160px]:text-brand-amount">
         {loading ? <Skeleton className="h-5 w-16" /> : value}
       </span>
-      <span className="flex items-center gap-1 text-body-sm text-secondary-foreground">
+      <span className="flex items-center gap-1 text-body-sm whitespace-nowrap text-secondary-foreground">
         <span id={id}>{label}</span>
         {explanation && (
           <Hint text={explanation}>

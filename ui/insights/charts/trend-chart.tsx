@@ -28,6 +28,8 @@ export const BrandTrendChart = memo(function BrandTrendChart({
       ...values.map(value => (value === undefined ? '-' : formatValue(value))),
     ]),
   }
+  // Around a constant value the automatic axis would reach impossible values such as 102%.
+  const isFlat = new Set(series.flatMap(({ points }) => points.map(({ rate }) => rate))).size === 1
   const entriesOf = ({ values }: TrendRow) =>
     series.flatMap(({ name, color }, index) => {
       const value = values[index]
@@ -55,7 +57,7 @@ export const BrandTrendChart = memo(function BrandTrendChart({
           <YAxis
             {...AXIS_STYLE}
             width={44}
-            domain={['auto', 'auto']}
+            domain={[isFlat ? 0 : 'auto', 'auto']}
             allowDecimals={allowDecimals}
             tickFormatter={value => formatValue(value)}
           />
