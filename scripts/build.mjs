@@ -12,6 +12,8 @@ export const nativeModules = ['better-sqlite3']
 
 const diagnosticSwitch = 'process.env.ENABLE_Q_SEARCH_DIAGNOSTIC_LOG'
 
+const skills = join(root, 'main/skills')
+
 const quiet = { configFile: false, logLevel: 'warn' }
 
 export const uiConfig = {
@@ -92,6 +94,8 @@ export async function buildProcesses() {
     // Beside the main script, where the runtime looks for the desktop's icon of the application.
     cp(join(root, 'common/logo.svg'), join(root, 'out/main/icon.svg')),
     cp(join(root, 'main/db/migrations'), join(root, 'out/main/db/migrations'), { recursive: true }),
+    // The worker looks for the skill files beside its script.
+    existsSync(skills) && cp(skills, join(root, 'out/worker/skills'), { recursive: true }),
   ])
 }
 

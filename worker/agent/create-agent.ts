@@ -1,0 +1,59 @@
+import type { BaseChatModel } from '@langchain/core/language_models/chat_models'
+import type { StructuredToolInterface } from '@langchain/core/tools'
+import { type CompiledGraph, MessagesDeltaValue, StateSchema } from '@langchain/langgraph'
+import { createDeepAgent } from 'deepagents'
+import { toolRetryMiddleware } from 'langchain'
+import { LLM_CONFIG } from '../../common/agent/llm-config'
+import type { SendMessage } from '../../common/agent/messages'
+import { type AgentFolders, createAgentFiles, SKILLS_ROUTE } from '../files/agent-files'
+import type { Acquire } from '../model/limiter'
+import type { Persistence } from '../persistence/persistence'
+import { createMessageTimeMiddleware } from './message-times'
+import { createPostPromptMiddleware } from './post-prompt'
+import { createSubAgentLimiterMiddleware } from './sub-agent-limiter'
+import { BRAND_ASSISTANT_SYSTEM_PROMPT } from './system-prompt'
+
+/** What the worker uses of the agent. The library's own type declares the state methods as unusable. */
+export type AgentGraph = Pick<
+  CompiledGraph<string>,
+  'stream' | 'invoke' | 'getState' | 'getStateHistory' | 'updateState'
+>
+
+interface Dependencies {
+  brandId: string
+  folders: AgentFolders
+  model: BaseChatModel
+  tools: StructuredToolInterface[]
+  persistence: Persistence
+  acquireSubAgentSlot: Acquire
+  sendMessage: SendMessage
+}
+
+/** Assembles the brand's agent. The library adds the file tools, the to-do list, sub-agents and summaries. */
+export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
+  const { brandId, folders, model, tools, persistence, acquireSubAgentSlot, sendMessage } = dependencies
+  const { ENABLE_WEB_SEARCH, ENABLE_WEB_EXTRACTOR, ENABLE_CODE_INTERPRETER } = LLM_CONFIG
+  const providerTools = [ENABLE_WEB_SEARCH, ENABLE_WEB_EXTRACTOR, ENABLE_CODE_INTERPRETER].filter(
+    tool => !!tool,
+  )
+
+  return createDeepAgent({
+    name: `velmora-agent-${brandId}`,
+    model,
+    systemPrompt: BRAND_ASSISTANT_SYSTEM_PROMPT,
+    tools: [...tools, ...providerTools],
+    backend: createAgentFiles(folders),
+    skills: [SKILLS_ROUTE],
+    interruptOn: {},
+    checkpointer: persistence.checkpointer,
+    store: persistence.store,
+    // Each checkpoint then stores only the new messages instead of the whole conversation.
+    stateSchema: new StateSchema({ messages: MessagesDeltaValue }),
+    middleware: [
+      createSubAgentLimiterMiddleware(acquireSubAgentSlot, sendMessage),
+      createPostPromptMiddleware(),
+      createMessageTimeMiddleware(),
+      toolRetryMiddleware({ maxRetries: 0, onFailure: 'continue' }),
+    ],
+  }) as unknown as AgentGraph
+}

@@ -1,0 +1,401 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import Database from 'better-sqlite3'
+import { format } from 'date-fns/format'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { AppError } from '../common/app-error'
+import { startTestModel } from '../service/testing'
+import type { Script, Turn } from '../service/testing-model'
+import { ALL_CHANNELS, startAgent, type TestAgentOptions, tokenFor } from './testing'
+
+const forever = new Promise(() => {})
+
+async function start(script: Script, options?: TestAgentOptions, withoutTools?: Turn) {
+  const model = await startTestModel(script, { asProxy: true, withoutTools })
+  const agent = await startAgent(model.url, options)
+  onTestFinished(agent.stop)
+  agent.listen()
+  const transcript = async () => (await agent.messages()).map(({ type, content }) => `${type}: ${content}`)
+  const lifecycle = () => agent.dataOf('lifecycle').map(({ event }) => event)
+  return { model, agent, transcript, lifecycle }
+}
+
+const write = (file_path: string, content = '# 标题') => ({
+  name: 'write_file',
+  args: { file_path, content },
+})
+const task = (description: string) => ({
+  name: 'task',
+  args: { description, subagent_type: 'general-purpose' },
+})
+const isSubAgent = ({ body }: { body: any }) => !body.tools.some((tool: any) => tool.function.name === 'task')
+
+describe('a run', () => {
+  test('streams numbered events, is stored, and talks to the proxy only', async () => {
+    const fetches = vi.spyOn(globalThis, 'fetch')
+    onTestFinished(() => fetches.mockRestore())
+    const { model, agent, transcript } = await start([{ reasoning: '想一想', text: ['你', '好'] }, '再见'])
+    const { runId, completion } = agent.prompt('在吗')
+    await completion
+
+    const events = agent.events()
+    expect(events.map(({ seq }) => seq)).toEqual(events.map((_, index) => index))
+    expect([events[0].params.data, events.at(-1).params.data]).toEqual([
+      { event: 'started' },
+      { event: 'completed' },
+    ])
+    expect(agent.dataOf('messages').slice(-3)).toEqual([
+      { event: 'content-block-finish', index: 0, content: { type: 'reasoning', reasoning: '想一想' } },
+      { event: 'content-block-finish', index: 1, content: { type: 'text', text: '你好' } },
+      { event: 'message-finish' },
+    ])
+    const answer = { type: 'ai', content: '你好', additional_kwargs: { timestamp: expect.any(Number) } }
+    expect(agent.dataOf('values').at(-1).messages.at(-1)).toMatchObject(answer)
+    expect((await agent.messages())[1]).toMatchObject(answer)
+    expect(agent.appEvents('ThreadRunChanged').map(event => [event.runId, event.status])).toEqual([
+      [runId, 'started'],
+      [runId, 'completed'],
+    ])
+
+    await agent.prompt('走了').completion
+    expect(await transcript()).toEqual(['human: 在吗', 'ai: 你好', 'human: 走了', 'ai: 再见'])
+    const [system, context, ...rest] = model.requests[1].body.messages as any[]
+    expect(system.content.at(-1).text).toContain(`当前系统日期：${format(new Date(), 'yyyy-MM-dd')}。`)
+    expect(context.content).toMatch(/^当前品牌 ID: brand-1\n/)
+    expect(rest.map(({ role }) => role)).toEqual(['user', 'assistant', 'system', 'user'])
+    expect(fetches.mock.calls.map(([url]) => String(url))).toEqual(
+      Array(2).fill(`${model.url}/chat/completions`),
+    )
+  })
+
+  test('writes into the knowledge base and is refused elsewhere', async () => {
+    const paths = ['/knowledge/content/a.md', '../x', '/skills/a.md', 'a.pdf']
+    const { agent } = await start([{ toolCalls: paths.map(path => write(path)) }, '完成'])
+    await agent.prompt('写').completion
+
+    expect(readFileSync(join(agent.folder, 'brand/knowledge/content/a.md'), 'utf8')).toBe('# 标题')
+    expect(['x', 'skills/a.md', 'brand/a.pdf'].filter(path => existsSync(join(agent.folder, path)))).toEqual(
+      [],
+    )
+    const [, call, ...results] = await agent.messages()
+    const resultOf = ({ id }: any) => results.find(({ tool_call_id }) => tool_call_id === id).content
+    expect(call.tool_calls.slice(1).map(resultOf)).toEqual(
+      ['traversal', '只读模式', '扩展名: .pdf'].map(words => expect.stringContaining(words)),
+    )
+    const ofFirstCall = agent.dataOf('tools').filter(event => event.tool_call_id === call.tool_calls[0].id)
+    expect(ofFirstCall).toMatchObject([
+      { event: 'tool-started', tool_name: 'write_file' },
+      { event: 'tool-finished', output: { content: expect.stringContaining('a.md') } },
+    ])
+    const started = agent
+      .dataOf('messages')
+      .filter(({ event, role }) => event === 'message-start' && role === 'tool')
+    expect(started.map(({ id }) => id).sort()).toEqual(
+      results
+        .slice(0, 4)
+        .map(({ id }) => id)
+        .sort(),
+    )
+  })
+
+  test('lists the skills, and shows a screenshot to the model but not to the window', async () => {
+    const read = (file_path: string) => ({ name: 'read_file', args: { file_path } })
+    const { model, agent } = await start([
+      { toolCalls: [read('/skills/profiler/SKILL.md'), read('/screenshots/a.png')] },
+      '好',
+    ])
+    mkdirSync(join(agent.folder, 'skills/profiler'))
+    const skill = '---\nname: profiler\ndescription: 画像技能\n---\n行业：{{INDUSTRY_OPTIONS}} {{FOO}}'
+    writeFileSync(join(agent.folder, 'skills/profiler/SKILL.md'), skill)
+    writeFileSync(join(agent.folder, 'screenshots/a.png'), 'picture bytes')
+    await agent.prompt('看').completion
+
+    const picture = Buffer.from('picture bytes').toString('base64')
+    expect(JSON.stringify(model.requests[0].body.messages[0])).toContain('画像技能')
+    expect(JSON.stringify(model.requests[1].body.messages)).toMatch(/行业：[^{]+、[^{]+ \{\{FOO\}\}/)
+    expect(JSON.stringify(model.requests[1].body.messages)).toContain(picture)
+    expect(JSON.stringify([agent.sent, await agent.messages()])).not.toContain(picture)
+  })
+
+  test('labels the requests of sub-agents, holds a slot for them and cleans up after them', async () => {
+    const turns: Turn[] = [{ toolCalls: [task('# 调研\n去查')] }, '总结']
+    const { model, agent, transcript } = await start(request =>
+      isSubAgent(request) ? '查到了' : turns.shift()!,
+    )
+    await agent.prompt('查', { trigger_source: 'cron_job', run_id: 'run-7' }).completion
+
+    const usage = {
+      velmora_run_id: 'run-7',
+      velmora_usage_source: 'scheduled_task',
+      velmora_brand_id: 'brand-1',
+    }
+    expect(model.requests.map(({ body }) => body)).toMatchObject([usage, usage, usage])
+    const modelCall = ['acquireLLMToken', 'releaseLLMToken']
+    expect(agent.domainMethods()).toEqual([
+      ...modelCall,
+      ...['acquireSubAgentSlot', ...modelCall, 'releaseSubAgentSlot'],
+      ...modelCall,
+    ])
+    expect(await transcript()).toEqual(['human: 查', 'ai: ', 'tool: 查到了', 'ai: 总结'])
+    expect(agent.dataOf('tools').at(-1)).toMatchObject({ event: 'tool-finished', output: '查到了' })
+    const db = new Database(join(agent.folder, 'checkpointer.db'))
+    expect(db.prepare('SELECT DISTINCT checkpoint_ns FROM checkpoints').pluck().all()).toEqual([''])
+    db.close()
+
+    const usageEvents = (name: string) =>
+      agent
+        .appEvents('TrackingTelemetry')
+        .flatMap(event => (event.eventName === name ? [event.properties] : []))
+    expect(usageEvents('agent_task_lifecycle')).toMatchObject([
+      { action: 'start', task_id: 'run-7', trigger_source: 'cron_job' },
+      { action: 'success', steps_count: expect.toSatisfy(count => count > 3) },
+    ])
+    expect(usageEvents('agent_tool_use')).toMatchObject([{ tool_name: 'task', status: 'success' }])
+    expect(usageEvents('agent_llm_call')).toMatchObject(
+      Array(3).fill({ model_name: 'velmora-agent', status_code: 200 }),
+    )
+  })
+
+  test('tells the model when a sub-agent gets no slot', async () => {
+    const serve = (method: string) => ({ ok: !method.includes('SubAgent') })
+    const { model, transcript, agent } = await start([{ toolCalls: [task('# 调研')] }, '算了'], { serve })
+    await agent.prompt('查').completion
+    expect((await transcript())[2]).toContain('[general-purpose] 启动超时（排队等待了 300 秒）')
+    expect(model.requests).toHaveLength(2)
+  })
+
+  test('summarises a history that no longer fits without showing the summary', async () => {
+    const overflow = { status: 400, code: 'LLM_FAILED', message: 'maximum context length exceeded' }
+    const { model, agent, transcript } = await start(['一', '二', '三', overflow, '四'], {}, '内部摘要')
+    for (const prompt of ['1', '2', '3', '4']) await agent.prompt(prompt).completion
+    expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('内部摘要')
+    expect(agent.streamedText()).toBe('一二三四')
+    expect((await transcript()).at(-1)).toBe('ai: 四')
+  })
+})
+
+describe('stopping', () => {
+  test('keeps the text so far and earlier tool calls, also for a window that came late', async () => {
+    const { model, agent, transcript, lifecycle } = await start([
+      { toolCalls: [write('/knowledge/a.md')] },
+      { text: ['写到', '一半'], holdUntil: forever },
+      '继续',
+    ])
+    agent.prompt('写')
+    await expect.poll(() => agent.streamedText()).toContain('写到一半')
+    agent.streams.unregister('stream')
+    agent.listen()
+    expect(await agent.stopRun('thread')).toBe(true)
+    await model.requests[1].closed
+
+    expect(lifecycle()).toEqual(['started', 'completed'])
+    expect((await agent.messages())[1].tool_calls[0].args).toEqual(write('/knowledge/a.md').args)
+    await agent.prompt('接着').completion
+    expect((await transcript()).slice(2)).toEqual([
+      expect.stringMatching(/^tool: /),
+      'ai: 写到一半',
+      'human: 接着',
+      'ai: 继续',
+    ])
+  })
+
+  test('keeps the finished one of two tool calls, and nothing of a sub-agent', async () => {
+    const turns: Turn[] = [{ toolCalls: [write('/knowledge/a.md'), task('# 调研')] }, '好']
+    const { agent, transcript, model } = await start(request =>
+      isSubAgent(request) ? { text: '子任务的话', holdUntil: forever } : turns.shift()!,
+    )
+    agent.prompt('做')
+    await expect.poll(() => agent.streamedText()).toMatch(/(?=.*子任务的话)(?=.*a\.md)/)
+    await agent.stopRun('thread')
+    expect(await transcript()).toEqual(['human: 做', 'ai: ', expect.stringMatching(/^tool: .*a\.md/)])
+    await expect.poll(agent.domainMethods).toContain('releaseSubAgentSlot')
+
+    await agent.prompt('再来').completion
+    const roles = model.requests.at(-1)!.body.messages.map(({ role }) => role)
+    expect(roles.filter(role => role !== 'system')).toEqual(['user', 'assistant', 'tool', 'tool', 'user'])
+    expect((await transcript()).at(-1)).toBe('ai: 好')
+  })
+
+  test('removes a tool call that never got a result before the next run', async () => {
+    const turns: Turn[] = [{ toolCalls: [task('# 调研')] }, '好']
+    const { agent, transcript, model } = await start(request =>
+      isSubAgent(request) ? { holdUntil: forever } : turns.shift()!,
+    )
+    agent.prompt('做')
+    await expect.poll(() => model.requests.length).toBe(2)
+    await agent.prompt('换一个').completion
+    expect(await transcript()).toEqual(['human: 做', 'human: 换一个', 'ai: 好'])
+  })
+
+  test('by a new prompt keeps every prompt and the partial answer, and the stream hears one end', async () => {
+    const { agent, transcript, lifecycle } = await start([{ text: '第一个', holdUntil: forever }, '第三个'])
+    agent.prompt('一')
+    await expect.poll(() => agent.streamedText()).toBe('第一个')
+    agent.prompt('二')
+    await agent.prompt('三').completion
+
+    expect(await transcript()).toEqual(['human: 一', 'ai: 第一个', 'human: 二', 'human: 三', 'ai: 第三个'])
+    expect(lifecycle()).toEqual(['started', 'started', 'started', 'completed'])
+    expect(agent.appEvents('ThreadRunChanged').filter(({ status }) => status === 'completed')).toHaveLength(3)
+  })
+
+  test('at any moment loses no prompt and stores no message twice', async () => {
+    const { agent, lifecycle } = await start(({ body }) =>
+      body.messages.at(-1)!.role === 'tool'
+        ? { text: ['甲', '乙'] }
+        : { toolCalls: [{ name: 'ls', args: {} }] },
+    )
+    const prompts = Array.from({ length: 30 }, (_, index) => String(index))
+    for (const prompt of prompts) {
+      const { completion } = agent.prompt(prompt)
+      await Promise.race([completion, sleep(Number(prompt) * 4)])
+      await agent.stopRun('thread')
+    }
+    const messages = await agent.messages()
+    expect(messages.filter(({ type }) => type === 'human').map(({ content }) => content)).toEqual(prompts)
+    const keys = messages.map(({ id, tool_call_id }) => tool_call_id ?? id)
+    expect(new Set(keys).size).toBe(keys.length)
+    expect(lifecycle()).toEqual(prompts.flatMap(() => ['started', 'completed']))
+  })
+
+  test('while the request waits for its token gives the late token back and sends nothing', async () => {
+    let grant = (_reply: unknown) => {}
+    const serve = (method: string) =>
+      method.includes('acquire') ? new Promise(done => (grant = done)) : undefined
+    const { model, agent } = await start(['不该问'], { serve })
+    agent.prompt('问')
+    await expect.poll(agent.domainMethods).toEqual(['acquireLLMToken'])
+    await agent.stopRun('thread')
+    grant({ ok: true })
+    await expect.poll(agent.domainMethods).toEqual(['acquireLLMToken', 'releaseLLMToken'])
+    expect(model.requests).toEqual([])
+  })
+})
+
+describe('the stored thread', () => {
+  test('can lose messages, which the model then no longer sees, and can be deleted during a run', async () => {
+    const { model, agent, transcript } = await start(['甲', '乙', { text: '丙', holdUntil: forever }])
+    await agent.deleteThread('unknown')
+    for (const prompt of ['留下', '删掉']) await agent.prompt(prompt).completion
+    const removals = (await agent.messages()).slice(2).map(({ id }) => ({ id, type: 'remove' }))
+    await agent.updateState('thread', { messages: removals })
+    expect(await transcript()).toEqual(['human: 留下', 'ai: 甲'])
+    expect(await agent.listCheckpoints('thread', 2)).toHaveLength(2)
+
+    agent.prompt('第三问')
+    await expect.poll(() => agent.streamedText()).toContain('丙')
+    expect(JSON.stringify(model.requests[2].body)).not.toContain('删掉')
+    await agent.deleteThread('thread')
+    expect(await agent.getState('thread')).toMatchObject({
+      values: {},
+      checkpoint: null,
+      next: [],
+      tasks: [],
+    })
+    expect(await transcript()).toEqual([])
+  })
+})
+
+describe('a failing model request', () => {
+  const refused = { status: 401, code: 'token_expired', message: '登录已过期' }
+
+  test('with 401 is repeated once with a fresh token', async () => {
+    const { model, agent, lifecycle } = await start([refused, '好', refused, refused])
+    await agent.prompt('一').completion
+    expect(agent.appEvents('LLMAuthError')).toEqual([])
+    await agent.prompt('二').completion
+
+    const tokens = model.requests.map(({ headers }) => headers.authorization!.split('.')[0])
+    expect(tokens).toEqual(['Bearer stored', 'Bearer fresh', 'Bearer stored', 'Bearer fresh'])
+    expect(lifecycle()).toEqual(['started', 'completed', 'started', 'failed'])
+    expect(agent.appEvents('LLMAuthError')).toEqual([
+      { type: 'LLMAuthError', code: 401, message: '登录已过期' },
+    ])
+  })
+
+  test('with 429 is repeated after the wait that the reply names', async () => {
+    const times: number[] = []
+    const { agent, lifecycle } = await start(() =>
+      times.push(performance.now()) === 1 ? { status: 429, headers: { 'Retry-After': '2' } } : '好',
+    )
+    await agent.prompt('问').completion
+    expect(times[1] - times[0]).toBeGreaterThan(1990)
+    expect(lifecycle().at(-1)).toBe('completed')
+  })
+
+  const unreachable = () => Promise.reject(new AppError('network_error', '无法连接服务'))
+  test.each<[string, Turn[], TestAgentOptions, RegExp]>([
+    [
+      "the proxy's refusal",
+      [{ status: 400, code: 'LLM_NOT_CONFIGURED', message: '请先设置\n模型' }],
+      {},
+      /^AGENT_RUNTIME(_V2)?::BadRequestError::LLM_NOT_CONFIGURED::([^:]*::)?请先设置 模型$/,
+    ],
+    [
+      'a rate limit that outlasts the attempts',
+      Array(2).fill({ status: 429, code: 'LLM_RATE_LIMITED', message: '太快了' }),
+      {},
+      /::LLM_RATE_LIMITED::([^:]*::)?太快了$/,
+    ],
+    ['a reply that breaks off', [{ text: '半', breakOff: true }], {}, /::network_error::/],
+    [
+      'an expiring token that cannot be refreshed',
+      [],
+      { getAccessToken: () => tokenFor('old', 20), requestTokenRefresh: unreachable },
+      /::network_error::无法连接服务$/,
+    ],
+    [
+      'a 401 while the service is unreachable',
+      [refused],
+      { requestTokenRefresh: unreachable },
+      /::network_error::/,
+    ],
+  ])('reaches the window with its code: %s', async (_name, turns, options, error) => {
+    vi.stubEnv('VELMORA_LLM_MAX_RETRY_ATTEMPTS', '2')
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const { agent, model, transcript } = await start(turns, options)
+    await agent.prompt('问').completion
+    expect(agent.dataOf('lifecycle').at(-1)).toEqual({ event: 'failed', error: expect.stringMatching(error) })
+    expect(agent.appEvents('LLMAuthError')).toEqual([])
+    expect(model.requests).toHaveLength(turns.length)
+    expect(await transcript()).toEqual(['human: 问'])
+  })
+
+  test('without a connection is repeated, and every token is given back', async () => {
+    vi.stubEnv('VELMORA_LLM_MAX_RETRY_ATTEMPTS', '2')
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const { agent, model } = await start([])
+    await model.stop()
+    await agent.prompt('问').completion
+    expect(agent.dataOf('lifecycle').at(-1).error).toContain('::network_error::')
+    expect(agent.domainMethods()).toEqual(
+      ['acquire', 'acquire', 'release', 'release'].map(verb => `${verb}LLMToken`),
+    )
+  })
+
+  test('is heard by a stream that subscribes just after the run has started', async () => {
+    const { agent } = await start([], { getAccessToken: () => null, requestTokenRefresh: unreachable })
+    agent.streams.register('late', 'thread')
+    const { completion } = agent.startRun('thread', { input: '问', brandId: 'brand-1', streamId: 'late' })
+    await sleep(200)
+    agent.streams.subscribe('late', { channels: ALL_CHANNELS })
+    await completion
+    expect(agent.dataOf('lifecycle', 'late')).toMatchObject([{ event: 'failed' }])
+  })
+})
+
+test.each<[Turn, string]>([
+  ['"净水器调研"\n这是解释', '净水器调研'],
+  ['', '帮我 调研 $& 净水器'],
+  [{ status: 502, code: 'LLM_UNREACHABLE', message: '连不上' }, '帮我 调研 $& 净水器'],
+])('with the reply %j a conversation is titled %s', async (reply, title) => {
+  const { agent, model } = await start([reply])
+  const content = '帮我\n调研 $& <attachment path="a.md">很长的内容</attachment>净水器'
+  expect(await agent.generateTitle({ content, runId: 'run-1', brandId: 'brand-1' })).toBe(title)
+  expect(model.requests[0].body).toMatchObject({
+    velmora_run_id: 'run-1',
+    velmora_usage_source: 'title_generation',
+  })
+  expect(model.requests[0].body.messages[1].content).toContain('调研 $& （附件：a.md）净水器')
+})

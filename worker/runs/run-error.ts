@@ -1,0 +1,82 @@
+import { MiddlewareError } from 'langchain'
+import { formatStructuredError } from '../../common/agent/structured-error'
+import { AppError } from '../../common/app-error'
+import { fieldsOf } from '../records'
+
+const MAX_AUTH_CAUSE_DEPTH = 5
+
+/** Returns the failure and its causes, for as long as they are error objects. */
+function errorChain(failure: unknown): (Error & Record<string, any>)[] {
+  const chain: Error[] = []
+  for (let link = failure; link instanceof Error && !chain.includes(link); link = link.cause) chain.push(link)
+  return chain
+}
+
+/** Returns the error behind the libraries' wrappers, with a name and a message that the window can use. */
+export function unwrapRunError(failure: unknown): Error {
+  const chain = errorChain(failure)
+  const own = chain.find(link => link instanceof AppError)
+  if (own) return own
+  const error = chain.find(link => !MiddlewareError.isInstance(link)) ?? chain.at(-1)
+  if (!error) return new Error('Unknown error')
+  // Node's fetch reports a reply that breaks off in this way.
+  if (error.name === 'TypeError' && error.message === 'terminated')
+    return new AppError('network_error', 'The connection to the model was lost', undefined, { cause: error })
+  if (typeof error.status === 'number') {
+    // The model client leaves its errors unnamed, and frames the server's text with the status and a help link.
+    if (error.name === 'Error') error.name = error.constructor.name.replace(/\$\d+$/, '')
+    error.message = error.message
+      .replace(/^\d{3} (?!status code)/, '')
+      .replace(/\s+Troubleshooting URL:.*/s, '')
+  }
+  return error
+}
+
+export function isAuthErrorLike(failure: unknown): boolean {
+  const { status } = fieldsOf(failure)
+  if (typeof status === 'number') return status === 401
+  if (!(failure instanceof Error)) return false
+  const chain = errorChain(failure)
+  return (
+    /401\s+status\s+code/i.test(failure.message) ||
+    [...chain, fieldsOf(chain.at(-1)?.cause)]
+      .slice(0, MAX_AUTH_CAUSE_DEPTH + 1)
+      .some(link => link.status === 401 || link.name === 'AuthenticationError')
+  )
+}
+
+/** Returns the one line of text in which a run's failure travels to the window. */
+export function encodeStructuredError(error: Error): string {
+  const chain = errorChain(error)
+  return formatStructuredError({
+    name: error.name || 'Error',
+    code: chain.find(({ code }) => code && typeof code === 'string')?.code.replaceAll(':', '_') ?? '',
+    message: error.message.replace(/\s*[\r\n]\s*/g, ' '),
+    detail: chain
+      .flatMap(link => [link.detail, fieldsOf(link.error).detail])
+      .find(detail => detail !== undefined),
+  })
+}
+
+const classify = (error: Error, rows: [RegExp, string][]) =>
+  rows.find(([words]) => words.test(error.message))?.[1]
+
+export const failureReasonOf = (error: Error) =>
+  isAuthErrorLike(error)
+    ? 'token_limit'
+    : (classify(error, [
+        [/timeout/i, 'timeout'],
+        [/sqlite|database/i, 'persistence_error'],
+        [/domain|communication/i, 'domain_error'],
+      ]) ?? 'tool_error')
+
+export const errorCategoryOf = (error: Error) =>
+  isAuthErrorLike(error)
+    ? 'llm_auth'
+    : (classify(error, [
+        [/timeout/i, 'timeout'],
+        [/sqlite|database|checkpoint|persistence/i, 'persistence_error'],
+        [/domain/i, 'domain_error'],
+        [/tool/i, 'tool_error'],
+        [/stream/i, 'stream_error'],
+      ]) ?? 'runtime_crash')

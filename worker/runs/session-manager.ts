@@ -1,0 +1,241 @@
+import { randomUUID } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
+import { Command } from '@langchain/langgraph'
+import type { SendMessage, WorkerAppEvent } from '../../common/agent/messages'
+import { type TriggerSource, toTriggerSource } from '../../common/agent/protocol'
+import { untilAborted } from '../../common/until-aborted'
+import type { AgentGraph } from '../agent/create-agent'
+import { log } from '../log'
+import type { Persistence } from '../persistence/persistence'
+import { fieldsOf, textOrUndefined } from '../records'
+import { type PendingInterrupt, RunOutput } from '../streams/run-output'
+import type { TransportStreams } from '../streams/transport-streams'
+import { runWithUsageContext } from '../usage-context'
+import { encodeStructuredError, isAuthErrorLike, unwrapRunError } from './run-error'
+import { prepareRunInput, type RunInput } from './run-input'
+import { AgentTelemetryCallbackHandler } from './telemetry'
+import { pendingInterruptsOf, type Threads } from './threads'
+
+/** The window subscribes only after the run has started. A run that fails at once must not end before that. */
+const SUBSCRIPTION_WAIT_MS = 500
+
+interface Dependencies {
+  agent: AgentGraph
+  threads: Threads
+  persistence: Persistence
+  streams: TransportStreams
+  sendMessage: SendMessage
+}
+
+export interface RunRequest {
+  input: unknown
+  config?: unknown
+  brandId: string
+  /** The stream of the window that asked for the run. */
+  streamId?: string
+}
+
+export interface ResumeRequest {
+  resumePayload: unknown
+  namespace?: string[]
+  interruptId?: string
+}
+
+/** What a resume needs to know about the thread's latest run. */
+interface AgentSession {
+  brandId: string
+  triggerSource: TriggerSource
+}
+
+interface Run extends AgentSession {
+  threadId: string
+  runId: string
+  output: RunOutput
+  telemetry: AgentTelemetryCallbackHandler
+}
+
+/** Starts, stops and resumes runs. Threads run side by side, but the work on one thread takes turns. */
+export class SessionManager {
+  readonly #dependencies: Dependencies
+  readonly #sessions = new Map<string, AgentSession>()
+  readonly #activeRuns = new Map<string, { run: Run; abortController: AbortController }>()
+  readonly #lastTurns = new Map<string, Promise<unknown>>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Stops the thread's current run and starts a new one. `completion` resolves when it has ended in any way. */
+  startRun(threadId: string, request: RunRequest): { runId: string; completion: Promise<void> } {
+    const { configurable } = fieldsOf(request.config)
+    const { run_id, trigger_source } = fieldsOf(configurable)
+    const session = { brandId: request.brandId, triggerSource: toTriggerSource(trigger_source) }
+    const run = this.#createRun(threadId, textOrUndefined(run_id) || randomUUID(), session)
+    const abortController = new AbortController()
+    this.#sessions.set(threadId, session)
+    this.#activeRuns.get(threadId)?.abortController.abort()
+    this.#activeRuns.set(threadId, { run, abortController })
+    run.output.report('started')
+    run.telemetry.reportLifecycle('start')
+
+    const source = session.triggerSource === 'cron_job' ? 'scheduled_task' : 'agent_chat'
+    const completion = this.inTurn(threadId, () =>
+      runWithUsageContext({ run_id: run.runId, source, brandId: run.brandId }, () =>
+        this.#processRun(run, request, abortController.signal),
+      ),
+    )
+    return { runId: run.runId, completion }
+  }
+
+  /** Resolves when the run has ended and its partial answer is saved. Returns false if there was no run. */
+  async stopRun(threadId: string): Promise<boolean> {
+    const active = this.#activeRuns.get(threadId)
+    if (!active) return false
+    active.abortController.abort()
+    this.#activeRuns.delete(threadId)
+    await this.#lastTurns.get(threadId)
+    return true
+  }
+
+  hasActiveRun(threadId: string): boolean {
+    return this.#activeRuns.has(threadId)
+  }
+
+  /** Answers an interrupt and runs the agent to its end. A resumed run is not streamed and cannot be stopped. */
+  async resumeRun(
+    threadId: string,
+    request: ResumeRequest,
+  ): Promise<{ ok: true } | { ok: false; error: string }> {
+    const session = this.#sessions.get(threadId)
+    if (!session) return { ok: false, error: `Session not found: ${threadId}` }
+    if (request.resumePayload === undefined) return { ok: false, error: 'Resume payload is required' }
+    const run = this.#createRun(threadId, randomUUID(), session)
+    return this.inTurn(threadId, () =>
+      runWithUsageContext({ run_id: run.runId, source: 'agent_chat', brandId: run.brandId }, () =>
+        this.#processResume(run, request),
+      ),
+    )
+  }
+
+  /** Runs the work after all earlier work on the thread has ended. */
+  inTurn<T>(threadId: string, work: () => Promise<T>): Promise<T> {
+    const result = Promise.resolve(this.#lastTurns.get(threadId)).then(work)
+    const forget = () => this.#lastTurns.get(threadId) === turn && this.#lastTurns.delete(threadId)
+    const turn: Promise<unknown> = result.then(forget, forget)
+    this.#lastTurns.set(threadId, turn)
+    return result
+  }
+
+  #createRun(threadId: string, runId: string, session: AgentSession): Run {
+    const { streams, sendMessage } = this.#dependencies
+    const isSuperseded = () => (this.#activeRuns.get(threadId)?.run ?? run) !== run
+    const run: Run = {
+      ...session,
+      threadId,
+      runId,
+      output: new RunOutput({ streams, sendMessage, threadId, runId, isSuperseded }),
+      telemetry: new AgentTelemetryCallbackHandler({ ...session, sendMessage, threadId, runId }),
+    }
+    return run
+  }
+
+  async #processRun(run: Run, request: RunRequest, signal: AbortSignal) {
+    const { threads, streams } = this.#dependencies
+    const { threadId, output, telemetry } = run
+    const input = prepareRunInput(request.input, run.brandId)
+    try {
+      await Promise.all([
+        threads.removeOrphanToolCalls(threadId),
+        streams.untilListening(threadId, request.streamId, AbortSignal.timeout(SUBSCRIPTION_WAIT_MS)),
+      ])
+      await this.#stream(run, input, fieldsOf(request.config).configurable, signal)
+      const interrupts = pendingInterruptsOf(await threads.read(threadId))
+      telemetry.reportLifecycle('success')
+      this.#finish(run, interrupts)
+    } catch (failure) {
+      if (!signal.aborted) return this.#fail(run, unwrapRunError(failure))
+      telemetry.reportLifecycle('cancel')
+      // The runtime may be in the middle of storing a step, which it finishes within this turn of the event loop.
+      await setImmediate()
+      await threads.commitStoppedRun(threadId, input, output.getActiveMessages())
+      output.report('completed')
+    } finally {
+      if (this.#activeRuns.get(threadId)?.run === run) this.#activeRuns.delete(threadId)
+    }
+  }
+
+  async #stream(run: Run, input: RunInput, configurable: object | undefined, signal: AbortSignal) {
+    signal.throwIfAborted()
+    const stream = await this.#dependencies.agent.stream(input, {
+      configurable: { ...configurable, ...configurableOf(run) },
+      streamMode: ['values', 'updates', 'messages', 'tools'],
+      subgraphs: true,
+      signal,
+      callbacks: [run.telemetry],
+    })
+    const items = stream[Symbol.asyncIterator]()
+    try {
+      for (;;) {
+        const { done, value } = await untilAborted(items.next(), signal)
+        if (done) return signal.throwIfAborted()
+        const [namespace, mode, data] = value
+        run.output.onStreamChunk({ namespace, mode, data })
+      }
+    } finally {
+      await items.return?.().catch(() => {})
+    }
+  }
+
+  async #processResume(run: Run, { resumePayload, namespace, interruptId }: ResumeRequest) {
+    const { agent, threads } = this.#dependencies
+    try {
+      await agent.invoke(new Command({ resume: resumePayload }), {
+        configurable: {
+          ...configurableOf(run),
+          ...(namespace?.length && { checkpoint_ns: namespace.join('|') }),
+          ...(interruptId && { interrupt_id: interruptId }),
+        },
+      })
+      const state = await threads.read(run.threadId)
+      run.output.onStreamChunk({ namespace: [], mode: 'values', data: state.values })
+      this.#finish(run, pendingInterruptsOf(state))
+      return { ok: true as const }
+    } catch (failure) {
+      const error = unwrapRunError(failure)
+      run.telemetry.reportError(error, 0)
+      run.output.report('failed', encodeStructuredError(error))
+      return { ok: false as const, error: error.message }
+    }
+  }
+
+  #finish({ threadId, output }: Run, interrupts: PendingInterrupt[]) {
+    for (const interrupt of interrupts) output.onInterrupt(interrupt)
+    if (interrupts.length > 0) return output.report('interrupted')
+    output.report('completed')
+    try {
+      const count = this.#dependencies.persistence.cleanupSubagentCheckpoints(threadId)
+      if (count > 0) log.debug(`[SessionManager] Removed ${count} checkpoint rows that are no longer needed`)
+    } catch (error) {
+      log.warn('[SessionManager] cleanupSubagentCheckpoints failed:', error)
+    }
+  }
+
+  #fail({ runId, output, telemetry }: Run, error: Error) {
+    const announce = (event: WorkerAppEvent) => this.#dependencies.sendMessage({ type: 'AppEvent', event })
+    const isAuthError = isAuthErrorLike(error)
+    log.error(`[SessionManager] Run ${runId} failed: ${error.stack}`)
+    telemetry.reportLifecycle('failure', error)
+    telemetry.reportError(error)
+    if (isAuthError) announce({ type: 'LLMAuthError', code: 401, message: error.message })
+    output.report('failed', encodeStructuredError(error))
+    if (!isAuthError) announce({ type: 'RuntimeCrashed', error: error.message })
+  }
+}
+
+/** Every tool reads the thread, the brand and the trigger from here. */
+const configurableOf = ({ threadId, runId, brandId, triggerSource }: Run) => ({
+  thread_id: threadId,
+  run_id: runId,
+  brand_id: brandId,
+  trigger_source: triggerSource,
+})

@@ -1,0 +1,114 @@
+import { AIMessage, type BaseMessage, RemoveMessage, ToolMessage } from '@langchain/core/messages'
+import type { StateSnapshot as GraphState } from '@langchain/langgraph'
+import type { StateSnapshot } from '../../common/agent/protocol'
+import type { AgentGraph } from '../agent/create-agent'
+import { log } from '../log'
+import { fieldsOf } from '../records'
+import type { PendingInterrupt } from '../streams/run-output'
+import type { StreamedMessage } from '../streams/streamed-messages'
+import { toWire } from '../streams/to-wire'
+import type { RunInput } from './run-input'
+
+const MODEL_NODE = 'model_request'
+
+const configOf = (threadId: string) => ({ configurable: { thread_id: threadId } })
+
+const answeredCallIds = (messages: BaseMessage[]) =>
+  new Set(messages.filter(ToolMessage.isInstance).map(message => message.tool_call_id))
+
+/** Returns the model's messages that called tools and got no result at all. */
+function findOrphans(messages: BaseMessage[]): BaseMessage[] {
+  const answered = answeredCallIds(messages)
+  return messages.filter(message => {
+    if (message.type !== 'ai' || !message.id) return false
+    const { tool_calls = [], invalid_tool_calls = [] } = message as AIMessage
+    const calls = [...tool_calls, ...invalid_tool_calls]
+    return calls.length > 0 && !calls.some(call => answered.has(call.id ?? ''))
+  })
+}
+
+/** Returns the streamed messages of a stopped run that belong in the thread and are not there yet. */
+function selectPartialMessages(streamed: StreamedMessage[], stored: BaseMessage[]): BaseMessage[] {
+  const storedIds = new Set(stored.map(message => message.id))
+  const answered = answeredCallIds(stored)
+  // A longer namespace is a sub-agent's, whose messages are not part of the conversation.
+  const own = streamed.filter(({ id, namespace }) => namespace.length <= 1 && !storedIds.has(id))
+  return own.flatMap(({ id, role, name, toolCallId, toolCallCount, timestamp, pieces }): BaseMessage[] => {
+    const content = pieces.text.join('')
+    const reasoning_content = pieces.reasoning.join('') || undefined
+    if (toolCallId && !answered.has(toolCallId))
+      return [new ToolMessage({ id, content, name, tool_call_id: toolCallId })]
+    // Tool calls that are not stored yet have never run, and their arguments may be cut off.
+    if (role !== 'assistant' || toolCallCount > 0 || !(content || reasoning_content)) return []
+    return [new AIMessage({ id, content, additional_kwargs: { timestamp, reasoning_content } })]
+  })
+}
+
+export const pendingInterruptsOf = ({ tasks }: GraphState): PendingInterrupt[] =>
+  tasks.flatMap((task, taskPosition) =>
+    task.interrupts.map((interrupt, position) => ({
+      id: interrupt.id ?? `${task.id || `task-${taskPosition}`}:${position}`,
+      value: interrupt.value,
+      ns: fieldsOf(interrupt).ns,
+    })),
+  )
+
+/** Reads and changes the stored conversations. Callers make sure that no run is writing the same thread. */
+export class Threads {
+  readonly #agent: AgentGraph
+
+  constructor(agent: AgentGraph) {
+    this.#agent = agent
+  }
+
+  read(threadId: string): Promise<GraphState> {
+    return this.#agent.getState(configOf(threadId))
+  }
+
+  async snapshot(threadId: string): Promise<StateSnapshot> {
+    const { values = {}, config, next = [], tasks = [], metadata = null } = await this.read(threadId)
+    const checkpoint = config.configurable?.checkpoint_id ? config.configurable : null
+    return toWire({ values, checkpoint, next, tasks, metadata }) as StateSnapshot
+  }
+
+  /** Returns the thread's states, newest first. */
+  async history(threadId: string, limit?: number): Promise<unknown[]> {
+    const states = []
+    for await (const state of this.#agent.getStateHistory(configOf(threadId), { limit }))
+      states.push(toWire(state))
+    return states
+  }
+
+  async update(threadId: string, values: unknown, asNode?: string) {
+    await this.#agent.updateState(configOf(threadId), values, asNode)
+  }
+
+  /** Model servers refuse a history with unanswered tool calls, which a stop or a crash leaves behind. */
+  async removeOrphanToolCalls(threadId: string) {
+    try {
+      const ids = findOrphans(await this.#messages(threadId)).map(message => message.id!)
+      if (ids.length === 0) return
+      await this.update(threadId, { messages: ids.map(id => new RemoveMessage({ id })) }, MODEL_NODE)
+      log.debug(`[Threads] Removed ${ids.length} messages with unanswered tool calls: ${ids.join(', ')}`)
+    } catch (error) {
+      log.warn('[Threads] Removing unanswered tool calls failed:', error)
+    }
+  }
+
+  /** Saves what a stopped run has not stored itself: the answer so far, and the prompt if it was stopped that early. */
+  async commitStoppedRun(threadId: string, input: RunInput, streamed: StreamedMessage[]) {
+    try {
+      const stored = await this.#messages(threadId)
+      const prompt = input.messages.filter(({ id }) => !stored.some(message => message.id === id))
+      const messages = [...prompt, ...selectPartialMessages(streamed, stored)]
+      if (messages.length > 0) await this.update(threadId, { messages }, MODEL_NODE)
+      log.debug(`[Threads] Saved ${messages.length} messages of a stopped run`)
+    } catch (error) {
+      log.error('[Threads] Saving the messages of a stopped run failed:', error)
+    }
+  }
+
+  async #messages(threadId: string): Promise<BaseMessage[]> {
+    return (await this.read(threadId)).values.messages ?? []
+  }
+}
