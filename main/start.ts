@@ -50,7 +50,7 @@ async function start(application: Application) {
   if (databaseFailure) tellOfDatabaseFailure(services, databaseFailure)
   else if (services.database.restoredFrom) tellOfRestoredDatabase(services, services.database.restoredFrom)
   if (services.localService?.recovery) tellOfServiceRecovery(services, services.localService.recovery)
-  await startScheduledWork(services)
+  startScheduledWork(services)
   reopenOnActivation(services)
   return services
 }

@@ -35,7 +35,8 @@ export class TokenRefreshes {
     const requestId = randomUUID()
     const response = new Promise<TokenRefreshResponse>(resolve => this.#pending.set(requestId, resolve))
     this.#sendMessage({ type: 'TokenRefreshRequest', requestId, accountId })
-    const timeoutError = () => new AppError('no_access_token', 'Token refresh timed out in Worker')
+    // A session that is over is reported at once, so a missing response is no reason to sign the user out.
+    const timeoutError = () => new AppError('network_error', 'Token refresh timed out in Worker')
     try {
       const { ok, token, code, error } = await within(REFRESH_TIMEOUT_MS, response, timeoutError)
       if (ok && token) return token

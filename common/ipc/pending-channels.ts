@@ -3,20 +3,6 @@
  * here when it gets its handler. The tests fail for any other channel without a handler.
  */
 export const pendingChannels = [
-  // Agent transport
-  'agent-transport:cancel-run',
-  'agent-transport:close-stream',
-  'agent-transport:generate-title',
-  'agent-transport:log-to-file',
-  'agent-transport:open-stream',
-  'agent-transport:request',
-  'agent-transport:unsubscribe-stream',
-
-  // Scheduled runs
-  'browser:getOccupancy',
-  'cron:getRunPhase',
-  'cron:stopRun',
-
   // Import and export
   'dialog:exportDocument',
   'knowledge:cancelImportUrl',

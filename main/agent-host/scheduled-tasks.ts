@@ -4,7 +4,7 @@ import type { CronTask } from '../../common/schemas/cron-tasks'
 import { log } from '../base/log'
 import type { CronTaskRepo } from '../db/cron-task-repo'
 
-type ScheduledTask = Pick<
+export type ScheduledTask = Pick<
   CronTask,
   'id' | 'cron_expression' | 'task_type' | 'timeout_minutes' | 'last_run_at' | 'status'
 >

@@ -21,4 +21,7 @@ export function initBrowserHost(services: Services, mainWindow: AppWindow) {
     onStatusChanged: status => sendToAllWindows(application, 'browser:statusChanged', status),
     onTakeoverRequest: reason => sendToAllWindows(application, 'browser:takeoverRequested', { reason }),
   })
+  // A scheduled run may outlast the window that it began in.
+  const occupancy = services.scheduledRuns?.getOccupancy()
+  if (occupancy) void services.browserHost.setOverlayBrand(occupancy.brandName)
 }

@@ -40,10 +40,10 @@ export async function openMainWindow(services: Services): Promise<AppWindow> {
   setupNavigationGuard(application, window, allowedOrigins(!application.isPackaged), url =>
     auditLogger.log('navigation_blocked', { url }),
   )
-  services.ipcBridge?.addWindow('main', window)
+  services.agentWindows?.addWindow('main', window)
   services.updateManager?.init(window)
   closeGuard.watch(window)
-  window.on('closed', () => services.ipcBridge?.removeWindow('main'))
+  window.on('closed', () => services.agentWindows?.removeWindow('main'))
   return window
 }
 

@@ -5,8 +5,8 @@ import type { Services } from './services'
 const WORKFLOW_SYNC_INTERVAL_MS = 30 * 60_000
 
 /** What runs by the clock from now on. It may open web pages, so it waits for the main window. */
-export async function startScheduledWork(services: Services) {
-  const { searches, publishStatusChecker, cronScheduler, browserHost, workerPool } = services
+export function startScheduledWork(services: Services) {
+  const { searches, publishStatusChecker, scheduledRuns } = services
   if (searches) {
     const { workflowSync } = searches
     void workflowSync.syncAll()
@@ -14,11 +14,8 @@ export async function startScheduledWork(services: Services) {
   }
   if (publishStatusChecker) services.stopPublishStatusTimer = startPublishStatusTimer(publishStatusChecker)
 
-  if (!cronScheduler || !browserHost || !workerPool)
-    return log.warn('[velmora] BrowserHost or WorkerPool not ready, CronScheduler initialization skipped')
   try {
-    await cronScheduler.start()
-    log.info('[velmora] CronScheduler initialized and started')
+    scheduledRuns?.scheduler.start()
   } catch (error) {
     log.error('[velmora] CronScheduler initialization failed:', error)
   }

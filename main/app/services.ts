@@ -1,5 +1,7 @@
 import type { Application, AppWindow, Off } from '../../runtime/types'
-import type { TaskScheduler } from '../agent-host/scheduled-tasks'
+import type { ScheduledRuns } from '../agent-host/cron/scheduled-runs'
+import type { StreamRoutes } from '../agent-host/stream-routes'
+import type { AgentWorkerPool } from '../agent-host/worker-pool'
 import type { ProcessState } from '../base/process-state'
 import type { BrowserHost } from '../browser/browser-host'
 import type { PlatformSignIns } from '../browser/platform-sign-ins'
@@ -34,12 +36,13 @@ export interface Services {
   /** The newest one; it may be closed. */
   mainWindow?: AppWindow
 
-  workerPool?: { stopAll(): Promise<void>; stopWorkersForBrand(brandId: string): Promise<void> }
-  ipcBridge?: { addWindow(id: string, window: AppWindow): void; removeWindow(id: string): void }
+  workerPool?: AgentWorkerPool
+  /** The windows that receive the agents' streams and events. */
+  agentWindows?: StreamRoutes
   browserHost?: BrowserHost
   /** Learns the publishing platforms once they are known. */
   platformSignIns?: PlatformSignIns
-  cronScheduler?: TaskScheduler & { start(): Promise<void>; stop(): void }
+  scheduledRuns?: ScheduledRuns
   searches?: Searches
   publishClient?: { stop(): Promise<void> }
   publishStatusChecker?: { checkAll(): Promise<unknown> }

@@ -49,9 +49,10 @@ test('a stop that fails does not keep the later ones from stopping', async () =>
 })
 
 test('a stop that hangs is given 15 seconds', async () => {
-  const done = quitWith({ workerPool: { stopAll: () => new Promise(() => {}) } })
+  const killAll = () => done.push('workers by force')
+  const done: string[] = quitWith({ workerPool: { stopAll: () => new Promise(() => {}), killAll } })
   await vi.advanceTimersByTimeAsync(14_999)
   expect(done).toEqual(['report', 'save'])
   await vi.advanceTimersByTimeAsync(1)
-  expect(done).toEqual(['report', 'save', 'database by force', 'exit 0'])
+  expect(done).toEqual(['report', 'save', 'workers by force', 'database by force', 'exit 0'])
 })

@@ -13,7 +13,7 @@ const stops: Record<string, (services: Services) => unknown> = {
   'analysis poller': s => s.stopAnalysisPoller?.(),
   'keep-awake switch': s => s.powerSaveManager?.cleanup(),
   'free-space monitor': s => s.diskSpaceMonitor?.stop(),
-  'scheduled tasks': s => s.cronScheduler?.stop(),
+  'scheduled tasks': s => s.scheduledRuns?.scheduler.stop(),
   'publish-status timer': s => s.stopPublishStatusTimer?.(),
   'agent workers': s => s.workerPool?.stopAll(),
   'audit log': s => s.auditLogger.destroy(),
@@ -66,8 +66,9 @@ function reportQuit({ state, closeGuard, tracking }: Services) {
   tracking.savePendingEventsSync()
 }
 
-function forceExit({ application, database, updateManager }: Services) {
+function forceExit({ application, database, updateManager, workerPool }: Services) {
   log.error('[velmora] Cleanup timeout, forcing exit')
+  workerPool?.killAll()
   database.forceCloseForExit()
   updateManager?.relaunchIfRestarting()
   application.exit(0)

@@ -1,9 +1,12 @@
 // Creates the domains' services and registers their request handlers. No other folder creates services.
+import { join } from 'node:path'
+import { createAgentHost } from '../agent-host/agent-host'
 import { createAnalysis } from '../analysis/analysis'
 import { sendToAllWindows } from '../base/window-events'
 import { createBrands } from '../brands/create-brands'
 import { PlatformSignIns } from '../browser/platform-sign-ins'
 import { registerAccountRequests } from '../ipc/account-requests'
+import { registerAgentRequests } from '../ipc/agent-requests'
 import { registerAnswerRequests } from '../ipc/answer-requests'
 import { registerBrandRequests } from '../ipc/brand-requests'
 import { registerBrowserRequests, registerInAppBrowserRequests } from '../ipc/browser-requests'
@@ -62,7 +65,7 @@ export function wireDataServices(services: Services) {
   const { brands, tasks, sync } = createBrands({
     db,
     userDataDir,
-    getScheduler: () => services.cronScheduler,
+    getScheduler: () => services.scheduledRuns?.scheduler,
     stopWorkers: brandId => services.workerPool?.stopWorkersForBrand(brandId),
   })
   registerBrandRequests(ipc, db, brands, tasks)
@@ -80,6 +83,22 @@ export function wireDataServices(services: Services) {
   })
   services.searches = searches
   registerSearchRequests(application, searches)
+
+  const agents = createAgentHost({
+    db,
+    userDataDir,
+    workerPath: join(application.appPath, 'out/worker/start.js'),
+    isPackaged: application.isPackaged,
+    track: tracking.track,
+    broadcast: (event, value) => sendToAllWindows(application, event, value),
+    domainHandlers: {},
+    getBrowserHost,
+    pushBrands: () => void sync.syncAll(),
+  })
+  services.workerPool = agents.pool
+  services.agentWindows = agents.routes
+  services.scheduledRuns = agents.scheduledRuns
+  registerAgentRequests(ipc, agents)
 
   return function startBackgroundWork() {
     services.stopAnalysisPoller = analysis.start()

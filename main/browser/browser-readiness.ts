@@ -1,18 +1,18 @@
+import type { TriggerSource } from '../../common/agent/protocol'
 import { AppError } from '../../common/app-error'
 import type { BrowserState } from '../../common/browser-status'
 import { within } from '../../common/within'
 import { log } from '../base/log'
 import type { BrowserHost } from './browser-host'
 
-/** Who wants the page: a scheduled run may wait for the user, a user's own request should fail instead. */
-export type TriggerSource = 'cron_job' | 'user_click'
+export type { TriggerSource }
 
 export const BROWSER_OPEN_TIMEOUT_MS = 15_000
 export const BROWSER_USER_CONTROL_WAIT_MS = 120_000
 
 type WatchedBrowser = Pick<BrowserHost, 'getState' | 'on' | 'off'>
 
-/** Resolves when automation may use the page. */
+/** Resolves when automation may use the page. Only a scheduled run waits for the user to hand it back. */
 export async function ensureBrowserReady(
   browser: WatchedBrowser,
   triggerSource?: TriggerSource,

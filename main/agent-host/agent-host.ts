@@ -1,0 +1,88 @@
+import type { Database } from 'better-sqlite3'
+import type { WorkerIdentity, WorkerMessage } from '../../common/agent/messages'
+import { log } from '../base/log'
+import type { Broadcast } from '../base/window-events'
+import type { BrowserHost } from '../browser/browser-host'
+import type { TrackingManager } from '../telemetry/tracking-manager'
+import { createScheduledRuns } from './cron/scheduled-runs'
+import { createConcurrencyLimits } from './domain/concurrency'
+import { createDispatcher } from './domain/dispatcher'
+import type { DomainHandlers } from './domain/handlers'
+import { DomainRequestServer } from './domain/request-server'
+import { recordMetric } from './runtime-metrics'
+import { StreamRoutes } from './stream-routes'
+import { summarize } from './summarize'
+import { AgentIpcBridge } from './transport-bridge'
+import { WorkerEvents } from './worker-events'
+import { AgentWorkerPool, type PoolOptions } from './worker-pool'
+import { refreshWorkerToken } from './worker-token'
+
+export type AgentHost = ReturnType<typeof createAgentHost>
+
+export interface Dependencies extends PoolOptions {
+  db: Database
+  isPackaged: boolean
+  track: TrackingManager['track']
+  broadcast: Broadcast
+  /** What the agent's tools can ask for. The concurrency methods are added here. */
+  domainHandlers: DomainHandlers
+  getBrowserHost(): BrowserHost | undefined
+  pushBrands(): void
+}
+
+/** Creates the pool of agent workers and everything that talks to them. */
+export function createAgentHost(dependencies: Dependencies) {
+  const { userDataDir, workerPath, timing, track, isPackaged } = dependencies
+  const pool = new AgentWorkerPool({ userDataDir, workerPath, timing, track })
+  const routes = new StreamRoutes()
+  const events = new WorkerEvents(routes, track)
+  const limits = createConcurrencyLimits()
+  const scheduledRuns = createScheduledRuns({ ...dependencies, pool })
+  const dispatch = createDispatcher({
+    ...dependencies,
+    handlers: { ...dependencies.domainHandlers, ...limits.handlers },
+    getOccupancy: scheduledRuns.getOccupancy,
+  })
+  const domainRequests = new DomainRequestServer({ pool, routes, dispatch })
+  const stopScheduledRun = (threadId: string) => scheduledRuns.registry.stop(threadId)
+  const bridge = new AgentIpcBridge({ pool, routes, domainRequests, stopScheduledRun })
+
+  function handleWorkerMessage(worker: WorkerIdentity, message: WorkerMessage) {
+    switch (message.type) {
+      case 'CommandResult':
+        return bridge.settle(message)
+      case 'TransportStreamChunk':
+      case 'TransportStreamClosed':
+        return routes.deliver(message)
+      case 'AppEvent':
+        return events.handleAppEvent(worker, message.event)
+      case 'RuntimeHealth':
+        return events.handleHealth(worker, message)
+      case 'AgentDomainRequest':
+        return domainRequests.serve(worker, message)
+      case 'AgentDomainAbort':
+        return domainRequests.abortRequest(message.requestId)
+      case 'TokenRefreshRequest':
+        return refreshWorkerToken(userDataDir, worker.accountId).then(outcome =>
+          pool.sendIfRunning(worker, {
+            type: 'TokenRefreshResponse',
+            requestId: message.requestId,
+            ...outcome,
+          }),
+        )
+      case 'RuntimeMetrics':
+        return recordMetric(message.payload, userDataDir, isPackaged)
+      default:
+        log.debug('[AgentIpcBridge] Unknown message type:', summarize(message))
+    }
+  }
+
+  pool.on('message', handleWorkerMessage)
+  pool.on('exit', (worker, exit) => {
+    limits.releaseWorker(worker)
+    domainRequests.abortWorkers(worker)
+    bridge.failRequestsOf(worker)
+    events.handleExit(worker, exit)
+  })
+  return { pool, routes, bridge, scheduledRuns }
+}

@@ -1,0 +1,170 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import type { WorkerMessage, WorkerRequest } from '../../../common/agent/messages'
+import { AppError } from '../../../common/app-error'
+import { errorMessage } from '../../../common/error-message'
+import type { CronTask } from '../../../common/schemas/cron-tasks'
+import { untilAborted } from '../../../common/until-aborted'
+import { within } from '../../../common/within'
+import { getActiveAccountId } from '../../accounts/active-account'
+import { ChatIndexRepo } from '../../accounts/chat-index'
+import { getUsableAccessToken } from '../../accounts/token-refresh'
+import { TokenStore } from '../../accounts/token-store'
+import { createScopedLogger } from '../../base/log'
+import { getAccessTokenPath } from '../../base/user-data'
+import type { Broadcast } from '../../base/window-events'
+import type { BrandRepo } from '../../db/brand-repo'
+import type { CronTaskRepo } from '../../db/cron-task-repo'
+import type { AgentWorkerPool } from '../worker-pool'
+import type { BrowserOccupancyQueue } from './browser-lease'
+import { type CronRunHandle, type CronRunRegistry, cancelInWorker } from './run-registry'
+import { type RunOutcome, timedOut, timeoutMinutesOf } from './scheduler'
+
+/** How long a run that has timed out may take to wind down before the browser passes on. */
+const WIND_DOWN_MS = 10_000
+
+interface Dependencies {
+  userDataDir: string
+  tasks: CronTaskRepo
+  brands: BrandRepo
+  pool: AgentWorkerPool
+  lease: BrowserOccupancyQueue
+  registry: CronRunRegistry
+  broadcast: Broadcast
+}
+
+const log = createScopedLogger('CronExecutor')
+
+/** Turns one fire time of a task into one conversation with the brand's agent, while it holds the browser. */
+export class CronExecutor {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Resolves when the run has ended or was skipped. Never rejects. */
+  async executeTask(taskId: string): Promise<RunOutcome> {
+    const { tasks, brands } = this.#dependencies
+    try {
+      const task = tasks.find(taskId)
+      if (!task) throw new Error('任务不存在')
+      const brand = brands.find(task.brand_id)
+      if (!brand || brand.status === 'archived') throw new Error('品牌不存在或已归档，本次任务已跳过')
+      log.info('开始执行任务:', taskId, '类型:', task.task_type)
+      return await this.#execute(task, await this.#prepareRun(task))
+    } catch (error) {
+      log.error('任务异常:', taskId, errorMessage(error))
+      const waitedTooLong = error instanceof AppError && error.code === 'browser_acquire_timeout'
+      return { status: waitedTooLong ? 'timeout' : 'failed', error: errorMessage(error) }
+    }
+  }
+
+  /** Adds the conversation to the account's list and starts the worker. */
+  async #prepareRun({ name, brand_id: brandId }: CronTask): Promise<CronRunHandle> {
+    const { userDataDir, pool } = this.#dependencies
+    const signedIn = findSignedInAccount(userDataDir)
+    const accountId = signedIn ?? 'system'
+    const { threadId } = new ChatIndexRepo(userDataDir, accountId).create({
+      title: name,
+      brandId,
+      source: 'cron',
+    })
+    this.#announceChats()
+
+    if (signedIn)
+      await getUsableAccessToken({ accountId, tokenStore: new TokenStore(userDataDir, accountId) })
+    return {
+      threadId,
+      runId: randomUUID(),
+      requestId: randomUUID(),
+      entry: await pool.getOrCreateWorker({ accountId, brandId }),
+      abortController: new AbortController(),
+      phase: 'queuing',
+    }
+  }
+
+  async #execute(task: CronTask, run: CronRunHandle): Promise<RunOutcome> {
+    const { lease, registry, broadcast } = this.#dependencies
+    const { threadId } = run
+    const { signal } = run.abortController
+    registry.register(run)
+    broadcast('cron:runPhaseChanged', { threadId, phase: 'queuing' })
+    try {
+      await lease.acquire(
+        { ownerId: threadId, brandId: task.brand_id },
+        timeoutMinutesOf(task) * 60_000,
+        signal,
+      )
+      signal.throwIfAborted()
+      run.phase = 'running'
+      broadcast('cron:runPhaseChanged', { threadId, phase: 'running' })
+      const outcome = await runAgent(task, run)
+      this.#announceChats()
+      return outcome
+    } finally {
+      lease.release(threadId)
+      registry.unregister(threadId)
+      broadcast('cron:runPhaseChanged', { threadId, phase: signal.aborted ? 'aborted' : 'finished' })
+    }
+  }
+
+  #announceChats() {
+    this.#dependencies.broadcast('agent:app-event', { type: 'DomainDataSynced', domain: 'chats' })
+  }
+}
+
+function findSignedInAccount(userDataDir: string) {
+  const accountId = getActiveAccountId(userDataDir)
+  return accountId && existsSync(getAccessTokenPath(userDataDir, accountId)) ? accountId : undefined
+}
+
+/** Starts the agent and waits for its end. A run whose time is up is stopped, so that it leaves the page alone. */
+async function runAgent(task: CronTask, run: CronRunHandle): Promise<RunOutcome> {
+  const minutes = timeoutMinutesOf(task)
+  const listening = new AbortController()
+  const timeUp = new Error('The run took too long')
+  const reported = watchOutcome(run, listening.signal)
+  const waitForEnd = (ms: number) =>
+    within(ms, untilAborted(reported, run.abortController.signal), () => timeUp)
+  try {
+    run.entry.supervisor.sendCommand(startCommand(task, run))
+    return await waitForEnd(minutes * 60_000)
+  } catch (error) {
+    if (error !== timeUp) throw error
+    log.error('任务执行超时:', task.id, '超时:', minutes, '分钟')
+    cancelInWorker(run)
+    await waitForEnd(WIND_DOWN_MS).catch(() => log.warn('The worker did not confirm the stop of', task.id))
+    return timedOut(minutes)
+  } finally {
+    listening.abort()
+  }
+}
+
+/** The worker replies to a scheduled "run.start" when the run has ended, with success even when the run failed. */
+function watchOutcome({ entry: { supervisor }, runId, requestId }: CronRunHandle, until: AbortSignal) {
+  return new Promise<RunOutcome>(resolve => {
+    let outcome: RunOutcome = { status: 'completed' }
+    const listener = (message: WorkerMessage) => {
+      const event = message.type === 'AppEvent' ? message.event : undefined
+      if (event?.type === 'ThreadRunChanged' && event.runId === runId && event.status === 'failed')
+        outcome = { status: 'failed', error: 'Agent 执行失败' }
+      if (message.type === 'CommandResult' && message.requestId === requestId)
+        resolve(message.ok ? outcome : { status: 'failed', error: message.error.message })
+    }
+    supervisor.on('message', listener)
+    until.addEventListener('abort', () => supervisor.off('message', listener))
+  })
+}
+
+function startCommand(task: CronTask, { entry, threadId, runId, requestId }: CronRunHandle): WorkerRequest {
+  const { accountId, brandId } = entry
+  const params = {
+    input: { messages: [{ role: 'user', content: task.prompt ?? '' }] },
+    config: {
+      configurable: { thread_id: threadId, brand_id: brandId, trigger_source: 'cron_job', run_id: runId },
+    },
+  }
+  const payload = { type: 'run.start', threadId, params }
+  return { type: 'TransportRequest', requestId, method: 'run.start', threadId, brandId, accountId, payload }
+}

@@ -1,0 +1,50 @@
+import type { WorkerIdentity } from '../../../common/agent/messages'
+import { AppError } from '../../../common/app-error'
+import type { RunPhase } from '../../../common/ipc/events'
+import { type WorkerEntry, workerCrashed, workerKey } from '../worker-pool'
+
+/** One scheduled run that waits for the browser or is running. */
+export interface CronRunHandle {
+  threadId: string
+  runId: string
+  /** The request id of its "run.start", which its `CancelRun` repeats. */
+  requestId: string
+  entry: WorkerEntry
+  abortController: AbortController
+  phase: Extract<RunPhase, 'queuing' | 'running'>
+}
+
+/** Knows the scheduled runs that are in flight. Each run's executor registers and unregisters it. */
+export class CronRunRegistry {
+  readonly #runs = new Map<string, CronRunHandle>()
+
+  register(run: CronRunHandle) {
+    this.#runs.set(run.threadId, run)
+  }
+
+  unregister(threadId: string) {
+    this.#runs.delete(threadId)
+  }
+
+  getPhase(threadId: string) {
+    return this.#runs.get(threadId)?.phase
+  }
+
+  /** Stops a run for the user. Returns the phase that it was in, or undefined when there is no such run. */
+  stop(threadId: string) {
+    const run = this.#runs.get(threadId)
+    run?.abortController.abort(new AppError('aborted', '任务被用户停止'))
+    if (run?.phase === 'running') cancelInWorker(run)
+    return run?.phase
+  }
+
+  abortByWorker(worker: WorkerIdentity) {
+    for (const { entry, abortController } of this.#runs.values())
+      if (workerKey(entry) === workerKey(worker)) abortController.abort(workerCrashed())
+  }
+}
+
+export function cancelInWorker({ entry: { supervisor, ...worker }, requestId, threadId }: CronRunHandle) {
+  if (supervisor.processId !== undefined)
+    supervisor.sendCommand({ type: 'CancelRun', requestId, threadId, ...worker })
+}

@@ -1,0 +1,118 @@
+import { Cron } from 'croner'
+import { isCronExpression } from '../../../common/cron'
+import { errorMessage } from '../../../common/error-message'
+import type { CronTask } from '../../../common/schemas/cron-tasks'
+import type { Track } from '../../../common/usage-events'
+import { within } from '../../../common/within'
+import { createScopedLogger } from '../../base/log'
+import type { CronTaskRepo } from '../../db/cron-task-repo'
+import type { ScheduledTask, TaskScheduler } from '../scheduled-tasks'
+
+export interface RunOutcome {
+  status: 'completed' | 'timeout' | 'failed'
+  error?: string
+}
+
+export const timeoutMinutesOf = (task: Pick<CronTask, 'timeout_minutes'>) => task.timeout_minutes ?? 30
+
+export const timedOut = (minutes: number): RunOutcome => ({
+  status: 'timeout',
+  error: `执行超时（${minutes}分钟）`,
+})
+
+interface Dependencies {
+  tasks: CronTaskRepo
+  track: Track
+  /** A run that returns no outcome counts as completed. */
+  execute(taskId: string): Promise<RunOutcome | undefined>
+}
+
+interface Job {
+  task: ScheduledTask
+  cron: Cron
+  isRunning: boolean
+}
+
+const log = createScopedLogger('CronScheduler')
+
+/** Keeps one job for every active task, in local time. A fire time that was missed is not made up. */
+export class CronScheduler implements TaskScheduler {
+  readonly #dependencies: Dependencies
+  readonly #jobs = new Map<string, Job>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  start() {
+    for (const task of this.#dependencies.tasks.list()) this.startTask(task)
+    log.info('调度器已启动，当前活跃任务数:', this.#jobs.size)
+  }
+
+  /** Runs that are in progress go on. */
+  stop() {
+    for (const id of this.#jobs.keys()) this.stopTask(id)
+    log.info('调度器已停止')
+  }
+
+  startTask(task: ScheduledTask) {
+    const { id, status, cron_expression } = task
+    this.stopTask(id)
+    if (status !== 'active') return
+    if (!isCronExpression(cron_expression)) return log.error('无效的 cron 表达式:', id, cron_expression)
+    const job: Job = { task, isRunning: false, cron: new Cron(cron_expression, () => this.#fire(job)) }
+    this.#jobs.set(id, job)
+    log.debug('任务已调度:', id, cron_expression)
+  }
+
+  stopTask(id: string) {
+    this.#jobs.get(id)?.cron.stop()
+    if (this.#jobs.delete(id)) log.debug('任务已停止:', id)
+  }
+
+  getScheduledTasks() {
+    return [...this.#jobs].map(([taskId, { task }]) => ({ taskId, cronExpression: task.cron_expression }))
+  }
+
+  async #fire(job: Job) {
+    if (job.isRunning) return log.warn('任务上次执行未完成，跳过本次:', job.task.id)
+    job.isRunning = true
+    try {
+      await this.#runAndRecord(job.task)
+    } catch (error) {
+      log.error('Could not record the run of', job.task.id, error)
+    } finally {
+      job.isRunning = false
+    }
+  }
+
+  async #runAndRecord({ id, task_type, ...scheduled }: ScheduledTask) {
+    const { tasks, track } = this.#dependencies
+    const startedAt = new Date()
+    const stored = tasks.find(id)
+    const identity = {
+      task_id: id,
+      brand_id: stored?.brand_id ?? '',
+      task_type,
+      is_default: !!stored?.is_default,
+    }
+    track('sys_cron_task_execute', { ...identity, trigger_type: 'schedule' })
+
+    const { status, error } = await this.#run(id, timeoutMinutesOf(stored ?? scheduled))
+    const durationMs = Date.now() - startedAt.getTime()
+    track('sys_cron_task_complete', { ...identity, status, duration_ms: durationMs, error_message: error })
+    log[error ? 'error' : 'info']('任务执行结束:', id, status, `耗时: ${durationMs} ms`, error ?? '')
+    if (tasks.find(id)) tasks.update(id, { last_run_at: startedAt.toISOString() })
+  }
+
+  /** The timeout counts from the fire time and only ends this wait; the executor stops the run itself. */
+  async #run(id: string, minutes: number): Promise<RunOutcome> {
+    const timeUp = new Error('The run took too long')
+    try {
+      const outcome = await within(minutes * 60_000, this.#dependencies.execute(id), () => timeUp)
+      return outcome ?? { status: 'completed' }
+    } catch (error) {
+      return error === timeUp ? timedOut(minutes) : { status: 'failed', error: errorMessage(error) }
+    }
+  }
+}

@@ -1,0 +1,32 @@
+import type { DomainMethod, ValidPayload } from '../../../common/agent/domain-methods'
+import type { DataDomain, WorkerIdentity } from '../../../common/agent/messages'
+import type { TriggerSource } from '../../../common/agent/protocol'
+import type { BrowserHost } from '../../browser/browser-host'
+
+/** What a handler knows about its request. Services are passed to the function that creates the handler. */
+export interface DomainContext {
+  worker: WorkerIdentity
+  /** The worker's brand, or the empty text when the payload gives that. */
+  brandId: string
+  triggerSource: TriggerSource
+  /** Aborts when the run is cancelled, the worker gives up waiting or the worker exits. */
+  signal: AbortSignal
+  browserHost: BrowserHost
+  /** Throws "browser_busy" when a scheduled run holds the browser and this request comes from a chat. */
+  ensureBrowserAvailable(): void
+}
+
+export interface DomainHandlerResult {
+  /** The reply to the agent. */
+  data?: unknown
+  /** The stored data that the request has changed, which the window then reloads. */
+  syncDomains?: DataDomain[]
+}
+
+/** A handler fails by throwing, normally an `AppError` with a message that the agent can act on. */
+export type DomainHandlers = {
+  [M in DomainMethod]?: (
+    payload: ValidPayload<M>,
+    context: DomainContext,
+  ) => DomainHandlerResult | Promise<DomainHandlerResult>
+}

@@ -1,0 +1,87 @@
+import { randomUUID } from 'node:crypto'
+import { symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { build } from 'vite'
+import { afterAll, onTestFinished } from 'vitest'
+import type { AppWindow, IpcEvent } from '../../runtime/types'
+import { nodeProcess } from '../../scripts/build.mjs'
+import { temporaryFolder } from '../../service/testing'
+import type { BrowserHost } from '../browser/browser-host'
+import { insertBrand, openTestDatabase } from '../db/testing'
+import { registerAgentRequests } from '../ipc/agent-requests'
+import { createAgentHost, type Dependencies } from './agent-host'
+
+/** Bundles a worker script for the tests of one file and returns its path. */
+export async function buildWorker(entry: 'worker/start.ts' | 'main/agent-host/testing-worker.ts') {
+  const folder = temporaryFolder(afterAll)
+  writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
+  symlinkSync(join(import.meta.dirname, '../../node_modules'), join(folder, 'node_modules'))
+  await build(nodeProcess(entry, folder, 'worker.js'))
+  return join(folder, 'worker.js')
+}
+
+/** Starts the agent host with real worker processes, a real database and a window that records its events. */
+export function startTestHost(options: Partial<Dependencies> & { workerPath: string }) {
+  const db = openTestDatabase()
+  const userDataDir = options.userDataDir ?? temporaryFolder()
+  const tracked: Record<string, any>[] = []
+  const banners: (string | null)[] = []
+  const browserHost = {
+    setOverlayBrand: async (name: string | null) => void banners.push(name),
+  } as BrowserHost
+  const handlers = new Map<string, (event: IpcEvent, value: unknown) => unknown>()
+
+  const host = createAgentHost({
+    db,
+    userDataDir,
+    isPackaged: false,
+    track: (name, properties) => void tracked.push({ name, ...properties }),
+    broadcast: (event, value) => window.send(event, value),
+    domainHandlers: {},
+    getBrowserHost: () => browserHost,
+    pushBrands() {},
+    ...options,
+  })
+  registerAgentRequests({ handle: (channel, handler) => void handlers.set(channel, handler) }, host)
+  onTestFinished(() => {
+    host.scheduledRuns.scheduler.stop()
+    host.pool.killAll()
+  })
+
+  function openWindow(id: string) {
+    const events: [channel: string, value: any][] = []
+    const send = (channel: string, value?: unknown) => void events.push([channel, value])
+    const sender = { send } as AppWindow
+    host.routes.addWindow(id, sender)
+    return {
+      send,
+      events,
+      heard: (channel: string) => events.filter(([name]) => name === channel).map(([, value]) => value),
+      /** Calls a channel as the page does. Returns the reply's data and throws its error record. */
+      async ask(channel: string, value?: unknown) {
+        const { data, error } = (await handlers.get(channel)!({ sender }, value)) as any
+        if (error) throw error
+        return data
+      },
+    }
+  }
+  const window = openWindow('main')
+
+  /** Adds a brand and returns the way to its worker. */
+  function addBrand(name: string, accountId = 'account') {
+    const worker = { accountId, brandId: insertBrand(db, randomUUID(), name) }
+    const call = (type: string, params?: unknown, fields?: object) =>
+      window.ask('agent-transport:request', { ...worker, threadId: 'thread', type, params, ...fields })
+    return { ...worker, worker, call }
+  }
+
+  return { ...host, db, userDataDir, tracked, banners, window, openWindow, addBrand }
+}
+
+export function isAlive(processId: number) {
+  try {
+    return process.kill(processId, 0)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,65 @@
+import type { RuntimeHealth, WorkerAppEvent, WorkerIdentity } from '../../common/agent/messages'
+import type { ProtocolEvent } from '../../common/agent/protocol'
+import { formatStructuredError } from '../../common/agent/structured-error'
+import type { TrackingManager } from '../telemetry/tracking-manager'
+import type { StreamRoutes } from './stream-routes'
+import type { WorkerExit } from './supervisor'
+import { workerCrashed, workerKey } from './worker-pool'
+
+/** Passes the workers' events on to the window, and tells it what has stopped when a worker crashes. */
+export class WorkerEvents {
+  readonly #routes: StreamRoutes
+  readonly #track: TrackingManager['track']
+  /** The run id of each running thread, by worker. */
+  readonly #runs = new Map<string, Map<string, string>>()
+  readonly #crashed = new Set<string>()
+
+  constructor(routes: StreamRoutes, track: TrackingManager['track']) {
+    this.#routes = routes
+    this.#track = track
+  }
+
+  handleAppEvent(worker: WorkerIdentity, event: WorkerAppEvent) {
+    if (event.type === 'TrackingTelemetry') return this.#track(event.eventName, event.properties)
+    if (event.type === 'ThreadRunChanged') {
+      const runs = this.#runs.get(workerKey(worker)) ?? new Map<string, string>()
+      this.#runs.set(workerKey(worker), runs)
+      if (event.status === 'started') runs.set(event.threadId, event.runId)
+      // A replaced run reports its end after its successor has started.
+      else if (runs.get(event.threadId) === event.runId) runs.delete(event.threadId)
+    }
+    this.#routes.broadcast(event)
+  }
+
+  handleHealth(worker: WorkerIdentity, health: RuntimeHealth) {
+    this.#routes.broadcast(health)
+    if (health.status === 'ready' && this.#crashed.delete(workerKey(worker)))
+      this.#routes.broadcast({ type: 'RuntimeRestarted', reason: 'worker_restarted' })
+  }
+
+  handleExit(worker: WorkerIdentity, { wasRequested }: WorkerExit) {
+    const key = workerKey(worker)
+    const runs = this.#runs.get(key) ?? []
+    this.#runs.delete(key)
+    if (wasRequested) return
+
+    const { message } = workerCrashed()
+    for (const [threadId, runId] of runs) {
+      this.#routes.broadcast({ type: 'ThreadRunChanged', threadId, runId, status: 'failed' })
+      for (const streamId of this.#routes.streamsOf(worker, threadId))
+        this.#routes.deliver({ type: 'TransportStreamChunk', streamId, chunk: runFailed(message) })
+    }
+    this.#crashed.add(key)
+    this.#routes.broadcast({ type: 'RuntimeCrashed', brandId: worker.brandId, error: message })
+  }
+}
+
+/** Has no `seq`, because the restarted worker counts from 0 again. */
+function runFailed(message: string): ProtocolEvent {
+  const error = formatStructuredError({ name: 'AppError', code: 'TransportStreamClosed', message })
+  return {
+    type: 'event',
+    method: 'lifecycle',
+    params: { namespace: [], timestamp: Date.now(), data: { event: 'failed', error } },
+  }
+}

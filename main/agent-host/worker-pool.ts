@@ -1,0 +1,163 @@
+import { EventEmitter } from 'node:events'
+import { mkdirSync } from 'node:fs'
+import { LLM_CONFIG } from '../../common/agent/llm-config'
+import type { WorkerCommand, WorkerIdentity, WorkerMessage } from '../../common/agent/messages'
+import { AppError } from '../../common/app-error'
+import { errorMessage } from '../../common/error-message'
+import { validateBrandId } from '../../common/ipc/guards'
+import { createScopedLogger } from '../base/log'
+import * as paths from '../base/user-data'
+import { AgentRuntimeSupervisor, type SupervisorOptions, type WorkerExit } from './supervisor'
+
+export interface WorkerEntry extends WorkerIdentity {
+  supervisor: AgentRuntimeSupervisor
+}
+
+export interface PoolOptions extends Omit<SupervisorOptions, 'settings'> {
+  userDataDir: string
+}
+
+interface Slot {
+  entry: WorkerEntry
+  /** Present during the first start; every caller waits for the same one. */
+  starting?: Promise<WorkerEntry>
+}
+
+const log = createScopedLogger('AgentWorkerPool')
+
+export const workerKey = ({ accountId, brandId }: WorkerIdentity) => `${accountId}::${brandId}`
+
+/** Keeps at most one live worker process for each account and brand, since two would write one database. */
+export class AgentWorkerPool extends EventEmitter<{
+  message: [WorkerIdentity, WorkerMessage]
+  exit: [WorkerIdentity, WorkerExit]
+}> {
+  readonly #options: PoolOptions
+  readonly #maxWorkers = LLM_CONFIG.MAX_WORKERS
+  readonly #slots = new Map<string, Slot>()
+  /** Workers that have left the pool but whose process may still be alive. */
+  readonly #stopping = new Map<WorkerEntry, Promise<unknown>>()
+  #isClosed = false
+
+  constructor(options: PoolOptions) {
+    super()
+    this.#options = options
+  }
+
+  async getOrCreateWorker({ accountId, brandId }: WorkerIdentity): Promise<WorkerEntry> {
+    validateBrandId(brandId)
+    if (/^\.{0,2}$|[/\\]/.test(accountId)) throw new AppError('validation', 'Invalid account ID format')
+    if (this.#isClosed) throw new AppError('runtime_not_ready', '应用正在退出')
+
+    const key = workerKey({ accountId, brandId })
+    const slot = this.#slots.get(key)
+    if (slot?.starting) return slot.starting
+    if (slot?.entry.supervisor.processId !== undefined) return slot.entry
+    if (slot) {
+      log.info(`Stale worker found for ${key}, recreating...`)
+      this.#remove(slot)
+    }
+    if ([...this.#slots.values()].filter(({ starting }) => !starting).length >= this.#maxWorkers)
+      throw new AppError('max_workers_reached', '已达到最大工作空间数量限制')
+
+    const created: Slot = { entry: this.#createEntry({ accountId, brandId }) }
+    this.#slots.set(key, created)
+    created.starting = this.#start(created)
+    return created.starting
+  }
+
+  /** Posts a command without waiting. During the worker's first start the command is dropped. */
+  sendCommand(worker: WorkerIdentity, command: WorkerCommand) {
+    const slot = this.#slots.get(workerKey(worker))
+    if (!slot) {
+      const message = `Worker not found for accountId=${worker.accountId}, brandId=${worker.brandId}`
+      throw new AppError('runtime_not_ready', message)
+    }
+    if (!slot.starting) slot.entry.supervisor.sendCommand(command)
+  }
+
+  /** Posts a command that has no meaning once the worker is gone. */
+  sendIfRunning(worker: WorkerIdentity, command: WorkerCommand) {
+    if (this.#slots.get(workerKey(worker))?.entry.supervisor.processId !== undefined)
+      this.sendCommand(worker, command)
+  }
+
+  async stopWorkersForBrand(brandId: string) {
+    log.info(`Stopping and clearing workers for brandId=${brandId}`)
+    for (const slot of this.#slots.values()) if (slot.entry.brandId === brandId) this.#remove(slot)
+    await this.#untilStopped(entry => entry.brandId === brandId)
+  }
+
+  /** Stops every worker. The pool starts none afterwards. */
+  async stopAll() {
+    this.#isClosed = true
+    const count = this.#slots.size
+    for (const slot of this.#slots.values()) this.#remove(slot)
+    await this.#untilStopped(() => true)
+    log.info(`All workers stopped (${count} total)`)
+  }
+
+  /** For a forced exit, which cannot wait. */
+  killAll() {
+    void this.stopAll()
+    for (const { supervisor } of this.#stopping.keys()) supervisor.kill()
+  }
+
+  #createEntry(worker: WorkerIdentity): WorkerEntry {
+    const { userDataDir, ...options } = this.#options
+    const { accountId, brandId } = worker
+    const location = [userDataDir, accountId, brandId] as const
+    const settings = {
+      ...worker,
+      projectRoot: paths.getBrandDir(userDataDir, brandId),
+      checkpointerDbPath: paths.getCheckpointerDbPath(...location),
+      storeDbPath: paths.getStoreDbPath(...location),
+      screenshotsDir: paths.getScreenshotDir(...location),
+      accessTokenFilePath: paths.getAccessTokenPath(userDataDir, accountId),
+    }
+    log.info(`Creating worker accountId=${accountId} brandId=${brandId}`, settings.projectRoot)
+
+    const supervisor = new AgentRuntimeSupervisor({ ...options, settings })
+    // Every queued or running scheduled run may listen.
+    supervisor.setMaxListeners(0)
+    supervisor.on('message', message => this.emit('message', worker, message))
+    supervisor.on('exit', exit => {
+      log.warn(`Worker exited accountId=${accountId} brandId=${brandId}`)
+      this.emit('exit', worker, exit)
+    })
+    return { ...worker, supervisor }
+  }
+
+  async #start(slot: Slot) {
+    const { entry } = slot
+    const { accountId, brandId } = entry
+    try {
+      await this.#untilStopped(other => workerKey(other) === workerKey(entry))
+      mkdirSync(paths.getBrandAgentDir(this.#options.userDataDir, accountId, brandId), { recursive: true })
+      await entry.supervisor.start()
+    } catch (error) {
+      this.#remove(slot)
+      throw new AppError(
+        'runtime_error',
+        `Failed to start worker for brand ${brandId}: ${errorMessage(error)}`,
+      )
+    }
+    slot.starting = undefined
+    log.info(`Worker ready accountId=${accountId} brandId=${brandId}`)
+    return entry
+  }
+
+  #remove(slot: Slot) {
+    const { entry } = slot
+    if (this.#slots.get(workerKey(entry)) !== slot) return
+    this.#slots.delete(workerKey(entry))
+    const stopped = entry.supervisor.stop().finally(() => this.#stopping.delete(entry))
+    this.#stopping.set(entry, stopped)
+  }
+
+  #untilStopped(isMeant: (entry: WorkerEntry) => boolean) {
+    return Promise.all([...this.#stopping].filter(([entry]) => isMeant(entry)).map(([, stopped]) => stopped))
+  }
+}
+
+export const workerCrashed = () => new AppError('worker_crashed', 'Worker 进程崩溃')
