@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  attachErrorStackIfNeeded,
-  ERROR_EVENT_NAMES,
-  MAX_STACK_LENGTH,
-  TRACKING_EVENTS,
-} from './usage-events'
+import { attachErrorStackIfNeeded, ERROR_EVENT_NAMES, TRACKING_EVENTS } from './usage-events'
 
 test('the groups join into one catalogue without losing a name', () => {
   expect(new Set(Object.values(TRACKING_EVENTS)).size).toBe(240)
@@ -18,8 +13,9 @@ test('an error event gets the stack of whoever raised it, unless it brings one',
   }
   for (const without of [{}, { error_stack: '' }]) {
     expect(raiser(without).split('\n')[0]).toContain('raiser')
-    expect(raiser(without).length).toBeLessThanOrEqual(MAX_STACK_LENGTH)
   }
+  const longName = 'f'.repeat(5000)
+  expect({ [longName]: () => raiser({}) }[longName]()).toHaveLength(4000)
   expect(raiser({ error_stack: 'at the window' })).toBe('at the window')
   expect(raiser({}, 'login_success')).toBeUndefined()
 })

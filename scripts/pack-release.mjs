@@ -1,7 +1,7 @@
 // Packs what was built, with the Node.js that runs it, into an archive, and writes the feed file beside it.
 import { spawn } from 'node:child_process'
 import { createHash, createPrivateKey, sign } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
+import { createWriteStream, existsSync } from 'node:fs'
 import { chmod, cp, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { basename, dirname, join, resolve } from 'node:path'
@@ -49,6 +49,8 @@ export async function packRelease({ out, version = source.version, notes, compre
 export async function assembleRelease(folder, version) {
   const { name, productName, displayName, type, main } = source
   for (const part of ['out', 'dist']) await cp(join(root, part), join(folder, part), { recursive: true })
+  if (existsSync(join(root, '.env.production')))
+    await cp(join(root, '.env.production'), join(folder, '.env.production'))
   for (const module of nativeModules) await copyModule(module, root, join(folder, 'node_modules'))
   await writeJson(join(folder, 'package.json'), { name, productName, displayName, version, type, main })
   // Its presence makes the application a packaged one.

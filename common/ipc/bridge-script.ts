@@ -7,13 +7,15 @@ export interface CallForm {
   args?: readonly string[]
   /** It resolves with the data itself. */
   unwrapped?: true
+  /** Its reply has no envelope. */
+  raw?: true
 }
 export type CallForms = Record<string, CallForm>
 
 export const callForms: CallForms = Object.fromEntries(
   Object.entries(requests).map(([channel, { options }]) => {
-    const { args, unwrapped } = options as CallForm
-    return [channel, { args, unwrapped }]
+    const { args, unwrapped, raw } = options as CallForm
+    return [channel, { args, unwrapped, raw }]
   }),
 )
 

@@ -59,6 +59,13 @@ describe('requests', () => {
     expect(invoke).toHaveBeenCalledWith(channel, value)
   })
 
+  it('turns a rejected request into an error reply', async () => {
+    const { api, invoke } = setUp()
+    invoke.mockRejectedValue(new Error('No handler'))
+    expect((await api.electronAPI.brands.list()).error?.code).toBe('internal')
+    await expect(api.electronAPI.window.confirmClose()).rejects.toThrow('No handler')
+  })
+
   it('hands the envelope on, but opens it where the row says so', async () => {
     const failure = { error: { code: 'not_found', message: 'no' } }
     const { api } = setUp(failure)

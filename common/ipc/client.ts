@@ -30,10 +30,11 @@ export function createBridgeApi(host: Host, callForms: CallForms) {
   }
 
   function invoke(channel: string) {
-    const { args, unwrapped } = callForms[channel] ?? {}
+    const { args, unwrapped, raw } = callForms[channel] ?? {}
     return async (...values: unknown[]) => {
       const value = args ? Object.fromEntries(args.map((name, i) => [name, values[i]])) : values[0]
-      const reply = await host.invoke(channel, value)
+      if (raw) return host.invoke(channel, value)
+      const reply = await host.invoke(channel, value).catch(error => failureReply(channel, error))
       return unwrapped ? unwrap(reply) : reply
     }
   }
@@ -56,6 +57,12 @@ export function createBridgeApi(host: Host, callForms: CallForms) {
     electronBrowserAPI: object(api.electronBrowserAPI) as unknown as api.ElectronBrowserAPI,
     electronUrlFetchAPI: object(api.electronUrlFetchAPI) as unknown as api.ElectronUrlFetchAPI,
   }
+}
+
+/** Turns a request that never reached a handler into an error reply, so that callers have one kind of failure. */
+function failureReply(channel: string, error: unknown) {
+  console.error(`[bridge] ${channel} failed:`, error)
+  return { error: { code: 'internal', message: 'Internal error' } }
 }
 
 /** The data of an enveloped reply, its error as a rejection, and anything else as it came. */

@@ -30,6 +30,8 @@ export const workflowStepSchema = z.object({
 
 export interface WorkflowStep extends z.infer<typeof workflowStepSchema> {
   params: Record<string, any>
+  /** Some delivered wait steps name their condition here as well. It counts for the time limit only. */
+  condition?: string
 }
 export type StepType = WorkflowStep['type']
 

@@ -1,9 +1,18 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
   clearActiveAccountId,
   getActiveAccountId,
@@ -11,6 +20,11 @@ import {
   setActiveAccountId,
 } from './active-account'
 import { extractExpiresInSecondsFromToken, findAccountIdWithToken, TokenStore } from './token-store'
+
+vi.mock('node:fs', async original => {
+  const fs = await original<typeof import('node:fs')>()
+  return { ...fs, renameSync: vi.fn(fs.renameSync) }
+})
 
 let dir: string
 let store: TokenStore
@@ -40,8 +54,12 @@ test('a token file is private and carries an expiry only when one was given', ()
 
 test('a token that cannot be stored leaves nothing behind', () => {
   const file = store.getRefreshTokenFilePath('a')
-  mkdirSync(join(file, 'in the way'), { recursive: true })
-  expect(() => store.setRefreshToken('t')).toThrow()
+  store.setRefreshToken('old')
+  vi.mocked(renameSync).mockImplementationOnce(() => {
+    throw new Error('The disk failed')
+  })
+  expect(() => store.setRefreshToken('new')).toThrow()
+  expect(store.getRefreshToken()).toBe('old')
   expect(readdirSync(dirname(file))).toEqual(['refresh-token.json'])
 })
 

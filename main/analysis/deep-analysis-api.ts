@@ -25,6 +25,18 @@ export class NoConnectionError extends Error {
   override readonly name = 'NoConnectionError'
 }
 
+/** The reply was not JSON, as with a gateway's error page. */
+export class UnreadableReplyError extends Error {
+  override readonly name = 'UnreadableReplyError'
+
+  constructor(
+    readonly isServerError: boolean,
+    cause: Error,
+  ) {
+    super(cause.message, { cause })
+  }
+}
+
 export interface JobSubmission {
   /** The service gives the same job for the same key. */
   idempotency_key: string
@@ -103,7 +115,10 @@ async function requestJson<Data>(
       ? error
       : new NoConnectionError(message, { cause: error })
   })
-  const { code, message, data } = ((await response.json()) ?? {}) as Envelope<Data>
+  const body = await response.json().catch(error => {
+    throw new UnreadableReplyError(response.status >= 500, error)
+  })
+  const { code, message, data } = (body ?? {}) as Envelope<Data>
   if (response.ok && data != null && (code == null || Number(code) === 200)) return data
   throw new DeepAnalysisJobHttpError(
     message || `深度分析请求失败 HTTP ${response.status}`,

@@ -27,19 +27,6 @@ export async function reanalyze(
   const wasCompleted = earlier?.status === 'completed'
   const job = takeOver(dependencies, earlier, searchResultId, brand_id)
 
-  /** An earlier result stands, and with it the answer's place in the indices. */
-  const giveUp = (message: string) => {
-    if (!wasCompleted) return jobRepo.markFailed(job.id, message)
-    const { completed_at } = searchResultRepo.get(searchResultId)
-    dependencies.db.transaction(() => {
-      jobRepo.markCompleted(job.id)
-      indexAggregationService.recalculateDayIndices(
-        brand_id,
-        indexAggregationService.extractRecordDate(completed_at),
-      )
-    })()
-  }
-
   let token: string
   let serverJobId: string
   try {
@@ -47,7 +34,7 @@ export async function reanalyze(
     token = await getTokenOrThrow(dependencies)
     serverJobId = (await submit(dependencies, token, submission)).jobId
   } catch (error) {
-    giveUp(errorMessage(error))
+    jobRepo.markFailed(job.id, errorMessage(error))
     throw error
   }
   jobRepo.markSubmitted(job.id, serverJobId)
@@ -56,7 +43,7 @@ export async function reanalyze(
   if (!reply) throw new AppError('timeout', '重新分析超时，任务已在后台继续执行')
   if (reply.status === 'failed') {
     const message = reply.errorMessage || '重新分析执行失败'
-    giveUp(message)
+    jobRepo.markFailed(job.id, message)
     throw new AppError('internal', message)
   }
   const result = validateDeepAnalysisResult(reply.result)

@@ -257,6 +257,7 @@ describe('asking for a result', () => {
   test.each<[string, Fault, Partial<AnalysisJob>, ageMs?: number]>([
     ['an outage', { status: 502 }, { status: 'processing' }],
     ['an outage of a day', { status: 502 }, { status: 'failed', last_error: JOB_EXPIRED_MESSAGE }, day],
+    ['an error page for a day', { status: 502, body: '<html>' }, { status: 'failed' }, day],
     ['no readable reply for a day', { body: '<html>' }, { status: 'processing' }, day],
     [
       'a job that the service forgot',
@@ -366,6 +367,27 @@ describe('analysing an answer again', () => {
       status: 'failed',
       last_error: expect.not.stringMatching('earlier'),
     })
+  })
+
+  test.each<[string, Fault, AnalysisJob['status']]>([
+    ['expires', { status: 502 }, 'processing'],
+    ['is forgotten by the service and expires', { status: 404 }, 'pending'],
+  ])('that %s keeps an old answer in the indices throughout', async (_, fault, meanwhile) => {
+    const id = queue('什么也没有提到。')
+    await finish(id)
+    const before = allRows()
+    const recount = () => {
+      dependencies.indexAggregationService.backfillIndices()
+      return allRows()
+    }
+    pass(48 * HOUR_MS)
+    misbehave(POLL, fault)
+    await expect(runner.reanalyze(resultOf(id))).rejects.toMatchObject({ code: 'timeout' })
+    await tick()
+    expect([jobOf(id).status, recount()]).toEqual([meanwhile, before])
+    pass(25 * HOUR_MS)
+    await tick()
+    expect([jobOf(id).status, jobOf(id).last_error, recount()]).toEqual(['completed', null, before])
   })
 
   test('that takes too long is finished by the runner', async () => {

@@ -13,6 +13,7 @@ import {
   NoConnectionError,
   type ServerJob,
   submitJob,
+  UnreadableReplyError,
 } from './deep-analysis-api'
 import type { IndexAggregationService } from './index-aggregation-service'
 import { reanalyze } from './reanalyze'
@@ -167,7 +168,7 @@ export class SearchResultAnalysisService {
   /** Only what the service says of the job itself can end it: an outage leaves it submitted. */
   private handlePollError(job: AnalysisJob, error: unknown) {
     const jobId = job.id
-    const status = httpStatusOf(error)
+    const status = error instanceof UnreadableReplyError && error.isServerError ? 500 : httpStatusOf(error)
     if (status === undefined || status >= 500)
       log.warn(`${NAME} 轮询异常，保持 processing:`, { jobId, error })
     if (status === undefined) return

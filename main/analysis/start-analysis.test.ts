@@ -23,5 +23,8 @@ test('missing indices are counted at the start, complete ones are left alone', (
 
   db.exec('DELETE FROM geo_preference_indices')
   expect(areIndicesMissing(db)).toBe(true)
+  // The one-time repair has run by now, so only the backfill can bring these rows back.
+  startAnalysis(repositories, '/nowhere')
+  expect(areIndicesMissing(db)).toBe(false)
   db.close()
 })

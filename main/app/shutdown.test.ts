@@ -24,7 +24,11 @@ function quitWith(own: object) {
     closeGuard: { holdsQuit: () => false },
     tracking: { track: note('report'), savePendingEventsSync: note('save'), destroy: note('analytics') },
     auditLogger: { destroy: note('audit') },
-    database: { close: note('database'), forceCloseForExit: note('database by force') },
+    database: {
+      backupIfQuick: note('backup'),
+      close: note('database'),
+      forceCloseForExit: note('database by force'),
+    },
     ...own,
   }
   shutDownOnQuit(services as unknown as Services)
@@ -45,7 +49,7 @@ test('a stop that fails does not keep the later ones from stopping', async () =>
     publishClient: { stop: () => Promise.reject(new Error('no')) },
   })
   await vi.advanceTimersByTimeAsync(0)
-  expect(done).toEqual(['report', 'save', 'audit', 'analytics', 'database', 'exit 0'])
+  expect(done).toEqual(['report', 'save', 'audit', 'analytics', 'backup', 'database', 'exit 0'])
 })
 
 test('a stop that hangs is given 15 seconds', async () => {

@@ -3,7 +3,7 @@ import type { Services } from './services'
 
 const QUIT_TIMEOUT_MS = 15_000
 
-/** What stops, in this order. What was never made is passed over. */
+/** Shutdown steps, in order. Services that were never created are skipped. */
 const stops: Record<string, (services: Services) => unknown> = {
   'knowledge watcher': s => s.knowledgeWatcher?.close(),
   'embedded browser': s =>
@@ -19,6 +19,7 @@ const stops: Record<string, (services: Services) => unknown> = {
   'audit log': s => s.auditLogger.destroy(),
   'usage analytics': s => s.tracking.destroy(),
   'local service': s => s.localService?.stop(),
+  'database backup': s => s.database.backupIfQuick(),
   database: s => s.database.close(),
 }
 

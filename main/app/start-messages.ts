@@ -1,5 +1,6 @@
 // What the user must hear about a start that did not go well.
 
+import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -7,8 +8,12 @@ import { errorMessage } from '../../common/error-message'
 import type { ServiceRecovery } from '../../common/local-service'
 import { APP_NAME } from '../../common/settings'
 import type { Application, Dialogs } from '../../runtime/types'
+import { isDiskFull } from '../base/disk-full'
 import { getDatabasePath } from '../base/user-data'
 import type { Services } from './services'
+
+const describe = (failure: unknown) =>
+  isDiskFull(failure) ? '磁盘空间不足。请清理磁盘后重新启动，已保存的数据不受影响。' : errorMessage(failure)
 
 /** The window works without the database, but nobody should find that out by losing something. */
 export const tellOfDatabaseFailure = (services: Services, failure: unknown) =>
@@ -16,7 +21,7 @@ export const tellOfDatabaseFailure = (services: Services, failure: unknown) =>
     kind: 'error',
     title: '数据库无法打开',
     message: '本次运行无法读取或保存品牌数据。请按下面的说明处理后重新启动。',
-    detail: errorMessage(failure),
+    detail: describe(failure),
   })
 
 /** What was done since the backup is missing, and only its user knows what that was. */
@@ -25,8 +30,10 @@ export const tellOfRestoredDatabase = (services: Services, backupTime: Date) =>
     kind: 'warning',
     title: '数据已从备份恢复',
     message: `数据库文件已损坏或丢失，已换成 ${backupTime.toLocaleString('zh-CN')} 的备份。此后所做的更改可能需要重新录入。`,
-    detail: `原来的文件保留在：${getDatabasePath(services.userDataDir)}.damaged`,
+    detail: describeDamagedFile(`${getDatabasePath(services.userDataDir)}.damaged`),
   })
+
+const describeDamagedFile = (path: string) => (existsSync(path) ? `原来的文件保留在：${path}` : undefined)
 
 const recoveryMessages: Record<ServiceRecovery, string> = {
   restored: '账户数据文件已损坏或丢失，已从备份恢复。如果需要重新登录，请使用原来的账户名和密码。',
@@ -58,7 +65,7 @@ export async function tellOfFailedStart(application: Application, failure: unkno
     kind: 'error',
     title: `${APP_NAME} 无法启动`,
     message: `请检查数据文件夹能否写入、磁盘空间是否充足，然后重新启动：\n${folder}`,
-    detail: errorMessage(failure),
+    detail: describe(failure),
     buttons: ['知道了'],
   })
   await rm(temporaryFolder, { recursive: true, force: true })

@@ -25,7 +25,13 @@ import type { Services } from './services'
 /** Starts the updater, the free-space monitor and the keep-awake switch. */
 export function wireSystemServices(services: Services) {
   const { application, userDataDir, state, tracking } = services
-  const updates = new UpdateManager(application, tracking.track, state, userDataDir)
+  const updates = new UpdateManager(
+    application,
+    tracking.track,
+    state,
+    userDataDir,
+    services.localService?.url,
+  )
   services.updateManager = updates
 
   const freeSpace = new DiskSpaceMonitorService(updates, application, tracking.track, userDataDir)

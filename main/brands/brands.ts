@@ -60,7 +60,7 @@ export class Brands {
           getBrandAgentDir(userDataDir, account.name, id),
           `Failed to delete account database directories for brand: ${id}`,
         )
-    repo.delete(id)
+    await repo.deleteInSlices(id)
     void sync.syncAll()
   }
 }

@@ -124,6 +124,17 @@ test.each([
   expect(events).not.toContain('browser_open_complete')
 })
 
+test('a takeover just before an opening returns leaves the page with the user', async () => {
+  const opening = outcome(host.open(A))
+  await settled()
+  view.finish()
+  await host.takeover()
+  await opening
+  await settled()
+  expect(host.state).toBe('user_control')
+  expect(states.slice(-2)).toEqual([`agent_control ${A}`, `user_control ${A}`])
+})
+
 test('several callers at once each get their turn', async () => {
   const order: string[] = []
   const all = ['a', 'b', 'c'].map(name =>

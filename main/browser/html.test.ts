@@ -7,6 +7,13 @@ const paragraphs = '<div><p>1</p><p>2</p><p>3 <b>Mark</b> x</p><p>4</p></div><p>
 
 test.each<[string, string, HtmlPreprocessConfig, string]>([
   ['asks for nothing', '<P>a\u200B', { removeSelectors: [], stripZeroWidthChars: false }, '<P>a\u200B'],
+  ['takes null for nothing', '<P>a', null as never, '<P>a'],
+  [
+    'takes a null list for an empty one',
+    list,
+    { removeFromText: null as never, removeSelectors: ['li'] },
+    '<ul></ul>',
+  ],
   ['removes', '<p>a<i class="ad">b</i></p>', { removeSelectors: ['', '.ad'] }, '<p>a</p>'],
   ['unwraps', '<p>a<i>b<u>c</u></i>d</p>', { unwrapSelectors: ['i'] }, '<p>ab<u>c</u>d</p>'],
   ['removes the smallest holder of a text', list, { removeTextContains: ['aD'] }, '<ul><li>甲</li></ul>'],

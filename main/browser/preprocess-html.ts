@@ -19,8 +19,8 @@ export const hasConfig = ({ stripZeroWidthChars, ...lists }: HtmlPreprocessConfi
   stripZeroWidthChars === true || Object.values(lists).some(list => list?.length)
 
 /** HTML that nothing is asked of comes back as it is. */
-export function preprocessHtml(html: string, config: HtmlPreprocessConfig = {}): string {
-  if (!hasConfig(config)) return html
+export function preprocessHtml(html: string, config?: HtmlPreprocessConfig | null): string {
+  if (!config || !hasConfig(config)) return html
   const { document } = parseHTML(html)
 
   for (const element of select(document, config, 'removeSelectors')) element.remove()
@@ -49,7 +49,7 @@ function* select(
     }
 }
 
-const textsOf = (texts: string[] = []) => texts.filter(Boolean).map(text => text.toLowerCase())
+const textsOf = (texts?: string[] | null) => (texts ?? []).filter(Boolean).map(text => text.toLowerCase())
 
 const holds = (element: Element, text: string) => element.textContent.toLowerCase().includes(text)
 

@@ -4,6 +4,8 @@ import { BaseRepository } from './base-repository'
 
 export const ANALYSIS_JOB_MAX_AGE_MS = MS_PER_DAY
 export const JOB_EXPIRED_MESSAGE = 'JOB_EXPIRED: 任务超过 24 小时分析时效，已放弃'
+/** Stands in `last_error` while a completed job is analysed again. The earlier result counts until a new one comes. */
+export const HAS_EARLIER_RESULT = 'HAS_EARLIER_RESULT'
 
 /**
  * The deep analysis of one stored answer. While "processing" it is taken, and submitted once the service has
@@ -19,7 +21,7 @@ export interface AnalysisJob {
   status: 'pending' | 'processing' | 'completed' | 'failed'
   /** Failures so far that were worth a retry. */
   attempts: number
-  /** Set on failed jobs only. */
+  /** Why the job failed, or `HAS_EARLIER_RESULT`. */
   last_error: string | null
   /** A pending job is not taken before this time. */
   next_retry_at: string | null
@@ -87,12 +89,13 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     this.change(id, { status: 'pending', attempts, next_retry_at, server_job_id: null })
   }
 
-  markFailed(id: string, last_error: string) {
-    this.change(id, { status: 'failed', last_error })
+  /** A job with an earlier result becomes completed again instead. */
+  markFailed(id: string, lastError: string) {
+    this.giveUp('id = ?', id, lastError)
   }
 
   markCompleted(id: string) {
-    this.change(id, { status: 'completed' })
+    this.change(id, { status: 'completed', last_error: null })
   }
 
   markSubmitted(id: string, server_job_id: string) {
@@ -115,17 +118,19 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     )
   }
 
-  /** The job is then taken by the re-analysis that asked for it. */
+  /** Hands the job to a re-analysis. Its age counts from now. */
   resetForReanalysis(id: string) {
-    this.change(id, { ...fresh, status: 'processing' })
+    const last_error = this.get(id).status === 'completed' ? HAS_EARLIER_RESULT : null
+    this.change(id, { ...fresh, status: 'processing', last_error, created_at: this.now() })
   }
 
   /** Gives up the pending jobs made before a time. */
   expireStalePendingJobs(cutoffIso: string): number {
-    return this.prepare(
-      `UPDATE search_result_analysis_jobs SET status = 'failed', last_error = ?, updated_at = ?
-      WHERE status = 'pending' AND julianday(created_at) < julianday(?)`,
-    ).run(JOB_EXPIRED_MESSAGE, this.now(), cutoffIso).changes
+    return this.giveUp(
+      "status = 'pending' AND julianday(created_at) < julianday(?)",
+      cutoffIso,
+      JOB_EXPIRED_MESSAGE,
+    )
   }
 
   /** Another sign-in may cure what failed for want of one: such jobs of the last day start afresh. */
@@ -146,6 +151,16 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     ).run(this.now()).changes
   }
 
+  private giveUp(condition: string, value: string, lastError: string): number {
+    return this.prepare(
+      `UPDATE search_result_analysis_jobs SET
+        status = iif(last_error = '${HAS_EARLIER_RESULT}', 'completed', 'failed'),
+        last_error = iif(last_error = '${HAS_EARLIER_RESULT}', NULL, ?),
+        updated_at = ?
+      WHERE ${condition}`,
+    ).run(lastError, this.now(), value).changes
+  }
+
   private change(id: string, fields: Partial<AnalysisJob>) {
     this.write(id, { ...fields, updated_at: this.now() })
   }
@@ -153,4 +168,4 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
 
 const isDue = `status = 'pending' AND (next_retry_at IS NULL OR julianday(next_retry_at) <= julianday(?))`
 
-const fresh = { attempts: 0, last_error: null, next_retry_at: null, server_job_id: null }
+const fresh = { attempts: 0, next_retry_at: null, server_job_id: null }

@@ -117,6 +117,19 @@ describe('the backup', () => {
     expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual(['velmora.db.backup'])
   })
 
+  it('is made again on the same day once the user has a first brand', async () => {
+    await database.initialize()
+    for (const id of ['__system__', 'a', 'b']) {
+      insertBrand(database.getInstance(), id)
+      await database.backupIfQuick()
+    }
+    await database.close()
+    expect(readdirSync(dir)).toEqual(['velmora.db', 'velmora.db.backup'])
+    rmSync(file())
+    await database.initialize()
+    expect(brands()).toEqual(['__system__', 'a'])
+  })
+
   it('is taken while the application works, and given up when it ends', async () => {
     await database.initialize()
     const saving = database.backup()
@@ -188,6 +201,31 @@ describe('a damaged database', () => {
     expect(() => database.getInstance()).toThrow('Database not initialized')
     expect(digest(file())).toBe(before)
     expect(existsSync(file('.damaged'))).toBe(false)
+  })
+
+  it('that vanished is still restored after a failed attempt', async () => {
+    await prepare()
+    for (const suffix of ['', '-wal']) rmSync(file(suffix))
+    mkdirSync(file('.restored'))
+    await expect(database.initialize()).rejects.toThrow('Failed to restore from backup')
+    expect(existsSync(file())).toBe(false)
+    rmSync(file('.restored'), { recursive: true })
+    await database.initialize()
+    expect(brands()).toEqual(['a'])
+  })
+
+  it('does not replace the damaged file of an earlier restore', async () => {
+    await prepare()
+    rmSync(file('-wal'))
+    for (const content of ['first damage', 'second damage']) {
+      writeFileSync(file(), content)
+      await database.initialize()
+      await database.close()
+    }
+    expect(['.damaged.1', '.damaged'].map(suffix => readFileSync(file(suffix), 'utf8'))).toEqual([
+      'first damage',
+      'second damage',
+    ])
   })
 
   it('is not assumed when the file merely cannot be opened', async () => {

@@ -1,16 +1,21 @@
 import { accessSync, chmodSync, constants, existsSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Database, Options } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import { MS_PER_DAY } from '../../common/business-day'
 import { errorMessage } from '../../common/error-message'
+import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import type { Track } from '../../common/usage-events'
 import { getDatabasePath } from '../base/user-data'
 import { copyChecked, deleteDatabase, errorCode, findProblem, isDamage } from './integrity'
 import { type Log, migrate } from './migrations'
 import { restoreFrom } from './restore'
 
-interface Surroundings {
+const QUICK_BACKUP_BYTES = 200 * 1024 * 1024
+const QUICK_BACKUP_MS = 6_000
+
+interface Dependencies {
   /** Asked at every open. */
   userDataDir: () => string
   /** The folder of the main process's script: the migrations lie near it. */
@@ -26,14 +31,15 @@ export class AppDatabase {
   /** The time of the backup, when one took the place of a damaged database. */
   restoredFrom?: Date
   private connection?: Database
+  private runningBackup?: Promise<void>
   private file = ''
   private openFile!: (file: string, options?: Options) => Database
 
-  constructor(private readonly surroundings: Surroundings) {}
+  constructor(private readonly dependencies: Dependencies) {}
 
   /** Opens or creates the database, puts the backup in place of a damaged one, and brings the schema up to date. */
   async initialize() {
-    const { log, userDataDir } = this.surroundings
+    const { log, userDataDir } = this.dependencies
     // Loaded here and not with the module, so that a missing binding is a failure of this call.
     const { default: Database } = await import('better-sqlite3')
     this.openFile = (file, options) => new Database(file, options)
@@ -78,7 +84,7 @@ export class AppDatabase {
     const db = this.connection
     if (!db) return
     try {
-      emptyLog(db)
+      checkpointWal(db)
     } catch (error) {
       this.report('wal_checkpoint', errorMessage(error))
     }
@@ -93,18 +99,49 @@ export class AppDatabase {
     try {
       db?.close()
     } catch (error) {
-      this.surroundings.log.error('[AppDatabase] forceCloseForExit failed:', error)
+      this.dependencies.log.error('[AppDatabase] forceCloseForExit failed:', error)
     }
   }
 
-  /** Replaces the backup by a checked copy, at most once a day. The database can be written to meanwhile. */
-  async backup() {
-    const { log } = this.surroundings
+  /**
+   * Replaces the backup with a checked copy when one is due. The database can be written to meanwhile. Logs a failure
+   * instead of throwing.
+   */
+  backup(): Promise<void> {
+    this.runningBackup ??= this.backUpIfDue().finally(() => {
+      this.runningBackup = undefined
+    })
+    return this.runningBackup
+  }
+
+  /** Backs up before a quit, unless the database is too large to be copied and checked in a few seconds. */
+  async backupIfQuick() {
+    if ((sizeOf(this.file) ?? 0) > QUICK_BACKUP_BYTES) return
+    await Promise.race([this.backup(), sleep(QUICK_BACKUP_MS, undefined, { ref: false })])
+  }
+
+  /** A backup is due once a day, and as soon as the user has a brand while the backup has none. */
+  private isBackupDue(db: Database) {
+    if (ageMs(this.backupFile) >= MS_PER_DAY) return true
+    if (!hasUserBrand(db)) return false
+    const backup = this.openFile(this.backupFile)
+    try {
+      return !hasUserBrand(backup)
+    } catch {
+      return true // The backup is unreadable.
+    } finally {
+      backup.close()
+    }
+  }
+
+  private async backUpIfDue() {
+    const { log } = this.dependencies
     const db = this.connection
-    if (!db || ageMs(this.backupFile) < MS_PER_DAY) return
+    if (!db) return
     const copy = `${this.backupFile}.new`
     try {
-      emptyLog(db)
+      if (!this.isBackupDue(db)) return
+      checkpointWal(db)
       db.pragma('wal_autocheckpoint = 0') // changes wait in the log, and the file stays as it is
       const problem = await copyChecked(this.file, copy)
       if (!db.open) return await deleteDatabase(copy) // closing has changed the file under the copy
@@ -128,7 +165,7 @@ export class AppDatabase {
   }
 
   private migrationsFolder() {
-    const { scriptDir, resourcesDir, log } = this.surroundings
+    const { scriptDir, resourcesDir, log } = this.dependencies
     const candidates = ['db/migrations', 'migrations', '../db/migrations'].map(path => join(scriptDir, path))
     if (resourcesDir) candidates.push(join(resourcesDir, 'migrations'))
     const folder = candidates.find(existsSync) ?? candidates[0]
@@ -139,18 +176,35 @@ export class AppDatabase {
   }
 
   private async openSound(): Promise<Database> {
-    const { log } = this.surroundings
+    const { log } = this.dependencies
     const size = sizeOf(this.file)
-    // The engine opens a file that it may only read, and then refuses every change.
+    // Opening a missing or empty file would create a database, which the next start would take for the user's.
+    const isLost = !size && existsSync(this.backupFile)
+    if (isLost) log.error('[AppDatabase] integrity_check: the file is missing or empty')
+    const sound = isLost ? undefined : await this.openUnlessDamaged(size)
+    if (sound) return sound
+
+    this.report('integrity_check', 'integrity_check failed, attempting restore from backup', {}, size)
+    log.error('[AppDatabase] integrity_check failed, attempting restore from backup')
+    await this.restore(size)
+    const restored = this.openFile(this.file)
+    configure(restored)
+    log.warn(
+      '[AppDatabase] integrity_check passed after restore from backup (business data may be up to 24h stale)',
+    )
+    this.report('integrity_check', 'Restored from backup successfully', { is_recovered: true }, size)
+    this.restoredFrom = stat(this.backupFile)?.mtime
+    return restored
+  }
+
+  private async openUnlessDamaged(size: number | undefined): Promise<Database | undefined> {
+    const { log } = this.dependencies
+    // SQLite opens a read-only file without complaint and then refuses every change.
     if (size !== undefined) accessSync(this.file, constants.W_OK)
     const db = this.openFile(this.file)
-    let problem: string | undefined
     try {
       configure(db)
-      // The engine makes a new database of what is missing or empty. Beside a backup it is one that lost everything,
-      // and so would the backup, when it is made anew.
-      const isLost = !size && existsSync(this.backupFile)
-      problem = isLost ? 'the file is missing or empty' : await findProblem(this.file)
+      const problem = await findProblem(this.file)
       if (!problem) {
         log.info('[AppDatabase] integrity_check: ok')
         return db
@@ -163,19 +217,7 @@ export class AppDatabase {
       }
       log.error('[AppDatabase] integrity_check threw:', error)
     }
-    this.report('integrity_check', 'integrity_check failed, attempting restore from backup', {}, size)
-    log.error('[AppDatabase] integrity_check failed, attempting restore from backup')
     this.closeUnchanged(db)
-
-    await this.restore(size)
-    const restored = this.openFile(this.file)
-    configure(restored)
-    log.warn(
-      '[AppDatabase] integrity_check passed after restore from backup (business data may be up to 24h stale)',
-    )
-    this.report('integrity_check', 'Restored from backup successfully', { is_recovered: true }, size)
-    this.restoredFrom = stat(this.backupFile)?.mtime
-    return restored
   }
 
   /** The last connection to close writes the log into the file, unless it may only read. */
@@ -190,7 +232,7 @@ export class AppDatabase {
       db.close()
       reader.close()
     } catch (error) {
-      this.surroundings.log.error('[AppDatabase] Failed to close corrupted db:', error)
+      this.dependencies.log.error('[AppDatabase] Failed to close corrupted db:', error)
     }
   }
 
@@ -219,11 +261,11 @@ export class AppDatabase {
         '[AppDatabase] Backup is also corrupted. Please remove velmora.db and velmora.db.backup, then restart.',
       )
     }
-    this.surroundings.log.info('[AppDatabase] Restored velmora.db from backup')
+    this.dependencies.log.info('[AppDatabase] Restored velmora.db from backup')
   }
 
   private report(operation: string, message: string, properties = {}, size = sizeOf(this.file)) {
-    this.surroundings.track('sys_db_operation_error', {
+    this.dependencies.track('sys_db_operation_error', {
       operation,
       db_file: basename(this.file),
       error_code: 'SQLITE_ERROR',
@@ -245,11 +287,14 @@ export function configure(db: Database) {
   db.pragma('mmap_size = 1073741824')
 }
 
-/** Afterwards the file alone holds everything. */
-function emptyLog(db: Database) {
+/** Moves all changes from the WAL into the database file. */
+function checkpointWal(db: Database) {
   const [{ busy }] = db.pragma('wal_checkpoint(TRUNCATE)') as [{ busy: number }]
   if (busy) throw new Error('Another program reads the database, so its log cannot be emptied')
 }
+
+const hasUserBrand = (db: Database) =>
+  db.prepare('SELECT 1 FROM brands WHERE id <> ?').get(SYSTEM_BRAND_ID) !== undefined
 
 const sizeOf = (file: string) => stat(file)?.size
 

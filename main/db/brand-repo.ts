@@ -1,6 +1,12 @@
+import { setImmediate } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { type Brand, SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import { BaseRepository, given } from './base-repository'
+
+const ANSWERS_PER_SLICE = 50
+/** Each deleted reference looks for its matches, and the schema has no index for that. This one lasts for a deletion. */
+const CREATE_MATCH_INDEX =
+  'CREATE INDEX IF NOT EXISTS matches_by_reference ON geo_article_publish_matches (search_result_ref_id)'
 
 export class BrandRepo extends BaseRepository<Brand> {
   protected readonly tableName = 'brands'
@@ -38,6 +44,17 @@ export class BrandRepo extends BaseRepository<Brand> {
     return this.get(id)
   }
 
+  /** Deletes the brand's answers in slices before the brand itself, so that other requests are served meanwhile. */
+  async deleteInSlices(id: string) {
+    this.get(id)
+    const deleteSlice = this.prepare(
+      'DELETE FROM search_results WHERE rowid IN (SELECT rowid FROM search_results WHERE brand_id = ? LIMIT ?)',
+    )
+    this.db.exec(CREATE_MATCH_INDEX)
+    while (deleteSlice.run(id, ANSWERS_PER_SLICE).changes) await setImmediate()
+    this.delete(id)
+  }
+
   override delete(id: string) {
     this.db.transaction(() => {
       // The full-text index follows no foreign key: its rows go first, while it can still read what they held.
@@ -48,8 +65,7 @@ export class BrandRepo extends BaseRepository<Brand> {
           WHERE brand_id = ?
         )`,
       ).run(id)
-      // Every reference that goes looks for its matches, which no index lists by it: 5 s instead of 17 for 32,000.
-      this.db.exec('CREATE INDEX matches_by_reference ON geo_article_publish_matches (search_result_ref_id)')
+      this.db.exec(CREATE_MATCH_INDEX)
       super.delete(id)
       this.db.exec('DROP INDEX matches_by_reference')
     })()

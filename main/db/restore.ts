@@ -1,5 +1,5 @@
 import { copyFileSync, existsSync, linkSync, renameSync } from 'node:fs'
-import { copyChecked, deleteDatabase, sideFiles } from './integrity'
+import { copyChecked, sideFiles } from './integrity'
 
 /**
  * Puts a copy of the backup in the place of a damaged database. Nothing changes before the copy has passed its
@@ -9,7 +9,7 @@ export async function restoreFrom(backup: string, damaged: string): Promise<stri
   const copy = `${damaged}.restored`
   const problem = await copyChecked(backup, copy)
   if (problem) return problem
-  await setAside(damaged)
+  setAside(damaged)
   renameSync(copy, damaged)
 }
 
@@ -17,15 +17,26 @@ export async function restoreFrom(backup: string, damaged: string): Promise<stri
  * Gives the damaged file a second name, with its side files. It keeps the first one until the restored copy takes
  * that over, so that an interruption never leaves the application without a database.
  */
-async function setAside(file: string) {
+function setAside(file: string) {
   const aside = `${file}.damaged`
-  await deleteDatabase(aside)
-  try {
-    linkSync(file, aside)
-  } catch {
-    copyFileSync(file, aside) // not every file system knows links
-  }
-  sideFiles(file).forEach((sideFile, index) => {
-    if (existsSync(sideFile)) renameSync(sideFile, sideFiles(aside)[index])
-  })
+  keepEarlier(aside)
+  if (existsSync(file))
+    try {
+      linkSync(file, aside)
+    } catch {
+      copyFileSync(file, aside) // Not every file system supports hard links.
+    }
+  renameAll(sideFiles(file), sideFiles(aside))
+}
+
+/** Gives the damaged file of an earlier restore a numbered name: it may hold data that was never recovered. */
+function keepEarlier(aside: string) {
+  const filesOf = (file: string) => [file, ...sideFiles(file)]
+  let number = 1
+  while (filesOf(`${aside}.${number}`).some(existsSync)) number++
+  renameAll(filesOf(aside), filesOf(`${aside}.${number}`))
+}
+
+function renameAll(files: string[], newNames: string[]) {
+  for (const [index, file] of files.entries()) if (existsSync(file)) renameSync(file, newNames[index])
 }

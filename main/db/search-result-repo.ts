@@ -1,5 +1,6 @@
 import { addBeijingDays, beijingDayStartIso } from '../../common/business-day'
 import type { SearchResult } from '../../common/schemas/answers'
+import { HAS_EARLIER_RESULT } from './analysis-job-repo'
 import { BaseRepository, given } from './base-repository'
 import type { Page } from './page'
 
@@ -201,12 +202,13 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
 
 /**
  * An answer counts in the indices once its analysis is done, whatever the answer names or cites: it has ranking
- * rows, or its job is completed.
+ * rows, or its job is completed or was so before a re-analysis.
  */
 export const isAnalysed = `search_results.status = 'completed' AND (
   EXISTS (SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id)
   OR EXISTS (
     SELECT 1 FROM search_result_analysis_jobs AS job
-    WHERE job.search_result_id = search_results.id AND job.status = 'completed'
+    WHERE job.search_result_id = search_results.id
+      AND (job.status = 'completed' OR job.last_error = '${HAS_EARLIER_RESULT}')
   )
 )`

@@ -50,7 +50,7 @@ export class WorkflowRepo extends BaseRepository<WorkflowRow> {
     return this.first('SELECT * FROM browser_workflows WHERE id = ?', id)
   }
 
-  /** The platform's workflow; after the service has given it another id, the newer one. */
+  /** Returns the platform's workflow. */
   findByPlatformCode(code: string): WorkflowRow | null {
     return (
       this.first(
@@ -70,6 +70,13 @@ export class WorkflowRepo extends BaseRepository<WorkflowRow> {
     return this.prepare(
       'DELETE FROM browser_workflows WHERE brand_id = ? AND (platform_code = ? OR id IN (?, ?))',
     ).run(SYSTEM_BRAND_ID, code, workflowId, workflowIdOf(code)).changes
+  }
+
+  /** Deletes the platform's workflows but the given one. Returns how many there were. */
+  deleteOthersOfPlatform(code: string, keptId: string): number {
+    return this.prepare(
+      'DELETE FROM browser_workflows WHERE brand_id = ? AND id <> ? AND (platform_code = ? OR id IN (?, ?))',
+    ).run(SYSTEM_BRAND_ID, keptId, code, workflowIdOf(code), code).changes
   }
 
   override deserializeRow(row: Row): WorkflowRow {

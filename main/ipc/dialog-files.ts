@@ -6,6 +6,8 @@ import { statIfThere } from '../base/files'
 import { log } from '../base/log'
 
 export const DIALOG_PATH_TTL_MS = 5 * 60_000
+/** Makes the window ask the user to choose the file again. */
+const CHOOSE_AGAIN = { field: 'filePath', reason: 'selection_expired' }
 const SWEEP_SIZE = 200
 const MIB = 1024 * 1024
 
@@ -22,9 +24,9 @@ export function registerDialogSelectedPath(path: string) {
 /** A choice allows one import. */
 export function consumeDialogSelectedPath(path: string) {
   const expiry = dialogSelectedPaths.get(path)
-  if (expiry === undefined) throw new AppError('validation', 'File was not selected via dialog')
+  if (expiry === undefined) throw new AppError('validation', 'File was not selected via dialog', CHOOSE_AGAIN)
   dialogSelectedPaths.delete(path)
-  if (expiry < Date.now()) throw new AppError('validation', 'Dialog selection expired')
+  if (expiry < Date.now()) throw new AppError('validation', 'Dialog selection expired', CHOOSE_AGAIN)
 }
 
 export function validateImportFile(path: string) {

@@ -24,6 +24,14 @@ test.each<[string, () => unknown, unknown]>([
     { error: { code: 'conflict', message: '目标文件已存在', details: { filename: 'a' } } },
   ],
   [
+    'a write to a full disk',
+    () => {
+      const cause = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+      throw new AppError('query_failed', 'Insert failed', undefined, { cause })
+    },
+    { error: { code: 'disk_full', message: '磁盘空间不足' } },
+  ],
+  [
     'any other failure',
     async () => {
       throw new Error('secret path')

@@ -1,6 +1,7 @@
 import type { z } from 'zod'
 import { AppError } from '../../common/app-error'
 import type { IpcError, IpcResult } from '../../common/ipc/request'
+import { isDiskFull } from '../base/disk-full'
 import { log } from '../base/log'
 
 /** Runs a request and turns whatever it returns or throws into the one reply shape; never rejects. */
@@ -23,6 +24,10 @@ export function inspectFailuresWith(inspect: typeof inspectFailure) {
 }
 
 function describeFailure(channel: string, failure: unknown): IpcError {
+  if (isDiskFull(failure)) {
+    log.error(`[ipc-wrapper] The disk is full, on channel "${channel}":`, failure)
+    return { code: 'disk_full', message: '磁盘空间不足' }
+  }
   if (failure instanceof AppError)
     return { code: failure.code, message: failure.message, details: failure.details }
   if (isSchemaFailure(failure)) {

@@ -170,6 +170,50 @@ test('an abort ends the batch and names what never ran', async () => {
   expect(browser.calls.filter(call => call.startsWith('capture'))).toEqual([])
 })
 
+test('an abort while the batch waits for the page gives the interrupted result', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(2))
+  browser.setState('opening')
+  const reply = await questionSearch.search({ brandId: BRAND_ID }, AbortSignal.timeout(20), timing)
+  expect(reply).toMatchObject({ interrupted: true, failed: 2 })
+})
+
+test.each([
+  { when: 'the user takes the page for a moment', isLoggedIn: true, succeeded: 1 },
+  { when: 'the user hands the page back without signing in', isLoggedIn: false, succeeded: 0 },
+])('the sign-in check when $when', async ({ isLoggedIn, succeeded }) => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  const platform = browserPlatform('a')
+  Object.assign(platform.browser_workflow!, { target_url: 'https://a.test/', require_login: true })
+  workflowSync.applyManifest([platform])
+  addBrand(db, ['a'], questions(1))
+  browser.loginState = { isLoggedIn, confidence: 0.9 }
+  vi.spyOn(browser, 'getLoginState').mockImplementationOnce(async () => {
+    browser.takeover()
+    throw new Error('状态错误')
+  })
+  const handingBack = setInterval(browser.release, 20)
+  const reply = await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
+  clearInterval(handingBack)
+  expect(reply).toMatchObject({ succeeded, failed: 0 })
+  expect(reply.summary.includes('未登录')).toBe(!isLoggedIn)
+})
+
+test('a platform gets a pause between two questions, and no second round when it answered none', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(2))
+  const askedAt: number[] = []
+  browser.agentExtract = async () => {
+    askedAt.push(performance.now())
+    return { markdown: '', html: '' }
+  }
+  await questionSearch.search({ brandId: BRAND_ID }, undefined, { throttleDelayMs: () => 300 })
+  expect(askedAt).toHaveLength(2)
+  expect(askedAt[1] - askedAt[0]).toBeGreaterThan(290)
+})
+
 test('a run without an answer counts as a failure, and nothing half stored stays', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])
@@ -203,6 +247,15 @@ test('while the user holds the page the batch waits, and nobody looks at what th
   expect(asked[3]).toBe(asked[1])
   expect(summary).toContain('- 自动重试: 1 轮，1 个任务重试成功')
   expect(browser.calls.filter(call => /^(capture|stop)/.test(call))).toEqual([])
+
+  // A question that stays failed would be reported, had it not failed under the user's hands.
+  browser.agentExtract = async () => {
+    browser.takeover()
+    setTimeout(browser.release, 50)
+    throw new Error('状态错误')
+  }
+  expect(await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)).toMatchObject({ failed: 3 })
+  await delay(100) // Reports are sent in the background.
   expect(fetches).not.toHaveBeenCalled()
 
   browser.takeover()

@@ -58,13 +58,12 @@ test('a workflow is taken again whenever its revision differs, and goes with its
   expect(apply(platform(undefined))).toEqual(written)
   expect(apply(platform(undefined))).toEqual(written)
 
-  // A new id leaves the old row; the newer one counts.
-  vi.useFakeTimers({ now: Date.now() + 1000, toFake: ['Date'] })
+  // The service may withdraw a workflow in favour of one with another id.
   apply(platform(1, { browser_workflow: { id: 'chat-v2' } }))
-  expect(workflows.findByPlatformCode('chat')?.id).toBe('chat-v2')
+  expect(workflows.list().map(({ id }) => id)).toEqual(['chat-v2'])
   expect(() => apply({ ...platform(9), execution_mode: undefined as never })).toThrow()
-  expect(workflows.get('chat-v1').revision).toBe(0)
-  expect(apply(platform(5, { execution_mode: 'server_api' }))).toEqual({ synced: 2, skipped: 0 })
+  expect(workflows.findByPlatformCode('chat')?.id).toBe('chat-v2')
+  expect(apply(platform(5, { execution_mode: 'server_api' }))).toEqual(written)
   expect(apply(platform(5, { is_active: false }))).toEqual(current)
   expect(workflows.list()).toEqual([])
   expect(new BrandRepo(db).get('__system__').name).toBe('系统 2')

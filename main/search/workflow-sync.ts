@@ -131,9 +131,10 @@ export class WorkflowSyncService {
     if (!workflow || !is_active || execution_mode !== 'browser')
       return this.#workflows.deleteOfPlatform(code, id)
 
+    const withdrawn = this.#workflows.deleteOthersOfPlatform(code, id)
     const revision = typeof workflow.revision === 'number' ? workflow.revision : 0
     // An older one is taken too: the service may withdraw a workflow that doesn't work.
-    if (revision && this.#workflows.find(id)?.revision === revision) return 0
+    if (revision && this.#workflows.find(id)?.revision === revision) return withdrawn
     reportOddSteps(id, workflow.steps)
     this.#workflows.replace({
       id,

@@ -176,11 +176,12 @@ test.each([
 
 test('offline nothing is sent and no attempt is counted', async () => {
   online = false
+  const requests = vi.spyOn(globalThis, 'fetch')
   const manager = startRun()
   await manager.initialize()
   manager.track('sys_process_crash')
   await manager.flushQueue()
-  expect(received).toHaveLength(0)
+  expect(requests).not.toHaveBeenCalled()
   online = true
   resume()
   await arrived(1)

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -99,4 +99,15 @@ export async function unpackArchive(archive: string, folder: string, version: st
     await rm(folder, { recursive: true, force: true })
     throw error
   }
+}
+
+/**
+ * Copies the installation's environment files into the new version, or the user would land on another service. The
+ * maker's `.env.production` is taken from the new version when that brings one.
+ */
+export async function keepEnvFiles(installed: string, unpacked: string) {
+  const bringsProduction = (await readdir(unpacked)).includes('.env.production')
+  for (const name of await readdir(installed))
+    if (/^\.env(\.|$)/.test(name) && !(name === '.env.production' && bringsProduction))
+      await copyFile(join(installed, name), join(unpacked, name))
 }

@@ -107,7 +107,7 @@ function release(version: string, changes: Partial<UpdateFeed> = {}) {
   return feed
 }
 
-function startRun({ version = '1.9.9', isPackaged = true } = {}) {
+function startRun({ version = '1.9.9', isPackaged = true, localServiceUrl = '' } = {}) {
   const state = newProcessState()
   const application = {
     version,
@@ -121,6 +121,7 @@ function startRun({ version = '1.9.9', isPackaged = true } = {}) {
     (_, properties) => tracked.push(properties),
     state,
     join(dir, 'data'),
+    localServiceUrl,
   )
   manager.init({
     isDestroyed: false,
@@ -228,12 +229,8 @@ test('while space is low a found update waits', async () => {
   await reached(manager, 'downloaded')
 })
 
-test.each([
-  { offered: '1.9.9', notNewer: true },
-  { offered: '1.9.9-beta.1', notNewer: true },
-  { offered: undefined, notNewer: true },
-])('$offered is no update for 1.9.9', async ({ offered }) => {
-  if (offered) release(offered)
+test.each(['1.9.9', '1.9.9-beta.1'])('%s is no update for 1.9.9', async offered => {
+  release(offered)
   const { manager } = startRun()
   expect(await manager.checkForUpdates()).toMatchObject({ available: false })
   expect(manager.getStatus()).toEqual({ status: 'up-to-date' })
@@ -267,4 +264,24 @@ test('a development run updates only where a server is named, and restarts as it
   const asked = requests.length
   expect(await startRun({ isPackaged: false }).manager.checkForUpdates()).toEqual({ available: false })
   expect([requests.length, readdirSync(appPath)]).toEqual([asked, []])
+})
+
+test("an update keeps the installation's environment files", async () => {
+  for (const name of ['.env', '.env.local', '.env.production'])
+    writeFileSync(join(appPath, name), 'installed')
+  mkdirSync(join(dir, 'content'))
+  writeFileSync(join(dir, 'content/.env.production'), 'new')
+  release('1.10.0')
+  const { manager } = startRun()
+  await manager.checkForUpdates()
+  await reached(manager, 'downloaded')
+  await manager.restartAndInstall()
+  const read = (name: string) => readFileSync(join(`${appPath}.update`, name), 'utf8')
+  expect(['.env', '.env.local', '.env.production'].map(read)).toEqual(['installed', 'installed', 'new'])
+})
+
+test('a missing feed is an error, except at the local service', async () => {
+  await expect(startRun().manager.checkForUpdates()).rejects.toMatchObject({ code: 'update_error' })
+  const { manager } = startRun({ localServiceUrl: process.env.VELMORA_UPDATE_URL })
+  expect(await manager.checkForUpdates()).toMatchObject({ available: false })
 })

@@ -16,7 +16,7 @@ import type { Application, AppWindow } from '../../runtime/types'
 import { log } from '../base/log'
 import type { ProcessState } from '../base/process-state'
 import { sendToWindow } from '../base/window-events'
-import { downloadArchive, isIntact, unpackArchive } from './update-archive'
+import { downloadArchive, isIntact, keepEnvFiles, unpackArchive } from './update-archive'
 import { readFeed, updateServerAddress } from './update-server'
 
 interface UpdateCheck {
@@ -48,6 +48,7 @@ export class UpdateManager {
     private readonly track: Track,
     private readonly state: ProcessState,
     userDataDir: string,
+    private readonly localServiceUrl: string | undefined,
   ) {
     this.cacheFolder = join(userDataDir, CACHE_FOLDER)
     if (!application.isPackaged && setting('updateUrl')) {
@@ -124,7 +125,7 @@ export class UpdateManager {
     this.setStatus({ ...this.status, status: 'checking' })
     this.track('sys_auto_update_flow', { step: 'check_start', target_version: '' })
 
-    const feed = await readFeed(server, folder)
+    const feed = await readFeed(server, folder, new URL(server).origin === this.localServiceUrl)
     const available = feed !== undefined && isNewerVersion(feed.version, this.application.version)
     log.info(`[UpdateManager] Update check result: available=${available}, version=${feed?.version}`)
     if (available) {
@@ -172,6 +173,7 @@ export class UpdateManager {
     try {
       if (!(await isIntact(archive, feed.sha256))) throw new Error('更新包已损坏，请重新检查更新')
       await unpackArchive(archive, folder, feed.version)
+      await keepEnvFiles(this.application.appPath, folder)
     } catch (error) {
       this.downloaded = undefined
       this.fail(error)

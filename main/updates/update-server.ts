@@ -15,14 +15,18 @@ export function updateServerAddress(address: string): string | undefined {
   } catch {}
 }
 
-/** What the server offers in a folder; nothing where it has no release for this system. */
-export async function readFeed(server: string, folder: string): Promise<UpdateFeed | undefined> {
+/** Returns the release in a folder of the server. Only the local service may have none: it usually offers no updates. */
+export async function readFeed(
+  server: string,
+  folder: string,
+  isLocalService: boolean,
+): Promise<UpdateFeed | undefined> {
   const response = await fetch(`${server}${folder}/${UPDATE_FEED_FILE}`, {
     // A server that sends us on would lead out of the encrypted connection unseen.
     redirect: 'error',
     signal: AbortSignal.timeout(REPLY_TIMEOUT_MS),
   })
-  if (response.status === 404) return
+  if (response.status === 404 && isLocalService) return
   if (!response.ok) throw new AppError('update_error', `HTTP ${response.status}`)
   const { data: feed } = updateFeedSchema.safeParse(await response.json().catch(() => undefined))
   if (!feed) throw new AppError('update_error', '更新服务器给出的版本信息无法读取')

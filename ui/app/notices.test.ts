@@ -1,34 +1,12 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MediaDeliveryChange } from '../../common/ipc/events'
-import type { UpdateStatus } from '../../common/ipc/requests-system'
+import type { DiskSpaceStatus, UpdateStatus } from '../../common/ipc/requests-system'
 import type { Brand } from '../../common/schemas/brands'
+import { fakeMain } from '../testing-bridge'
 
 const toast = vi.hoisted(() => ({ info: vi.fn(), success: vi.fn(), warning: vi.fn(), error: vi.fn() }))
 vi.mock('sonner', () => ({ toast }))
-
-/** The main process's side: what it answers, and its events. */
-const main = vi.hoisted(() => {
-  const listeners: Record<string, (...values: any[]) => void> = {}
-  const on = (event: string) => (listener: () => void) => {
-    listeners[event] = listener
-    return () => delete listeners[event]
-  }
-  const updates = {
-    getStatus: vi.fn(),
-    checkForUpdates: vi.fn(async () => ({ data: { available: false } })),
-    onStatusChanged: on('update'),
-  }
-  const getDiskSpaceStatus = vi.fn()
-  Object.assign(globalThis, {
-    electronAPI: {
-      updates,
-      system: { getDiskSpaceStatus, onDiskSpaceAlert: on('disk') },
-      mediaDelivery: { onStatusChanged: on('media') },
-    },
-  })
-  return { listeners, updates, getDiskSpaceStatus }
-})
 
 const { renderHook } = await import('@testing-library/react')
 const { watchDiskSpace } = await import('./disk-space-notices')
@@ -39,7 +17,6 @@ beforeEach(() => {
   vi.useFakeTimers()
   vi.resetModules()
   vi.clearAllMocks()
-  vi.spyOn(console, 'log').mockImplementation(() => {})
 })
 afterEach(() => vi.useRealTimers())
 
@@ -48,15 +25,22 @@ test('low space shows at once and with each alert, always as the same toast', as
     level: 'WARNING',
     titleKey: 'diskSpace.dataWarningTitle',
     messageKey: 'diskSpace.dataMessage',
-  }
-  main.getDiskSpaceStatus.mockResolvedValue([{ ...warning, freeMB: 900 }, { level: 'SAFE' }])
+  } as DiskSpaceStatus
+  fakeMain.handle({
+    'system:getDiskSpaceStatus': () => [
+      { ...warning, freeMB: 900 },
+      { ...warning, level: 'SAFE' },
+    ],
+  })
   watchDiskSpace()
   await vi.advanceTimersByTimeAsync(0)
-  main.listeners.disk({}, { ...warning, freeMB: 899 })
-  main.listeners.disk(
-    {},
-    { ...warning, level: 'CRITICAL', titleKey: 'diskSpace.dataCriticalTitle', freeMB: 400 },
-  )
+  fakeMain.send('system:disk-space-alert', { ...warning, freeMB: 899 })
+  fakeMain.send('system:disk-space-alert', {
+    ...warning,
+    level: 'CRITICAL',
+    titleKey: 'diskSpace.dataCriticalTitle',
+    freeMB: 400,
+  })
   expect(toast.warning.mock.calls.map(([title, { id, duration }]) => [title, id, duration])).toEqual(
     Array(2).fill(['软件数据空间不足', warning.titleKey, 5000]),
   )
@@ -69,12 +53,12 @@ test('low space shows at once and with each alert, always as the same toast', as
 
 /** As after the page has loaded. */
 async function startWatching(status: UpdateStatus['status']) {
-  main.updates.getStatus.mockResolvedValue({ data: { status } })
+  fakeMain.handle({ 'updates:getStatus': () => ({ status }), 'updates:check': () => ({ available: false }) })
   const { watchUpdates } = await import('./update-checks')
   const { useUpdateStore } = await import('./update-store')
   const stop = watchUpdates()!
   await vi.advanceTimersByTimeAsync(0)
-  const checks = () => main.updates.checkForUpdates.mock.calls.length
+  const checks = () => fakeMain.calls('updates:check').length
   const comeBackAfter = (minutes: number) => {
     vi.advanceTimersByTime(minutes * 60_000)
     window.dispatchEvent(new Event('focus'))
@@ -94,19 +78,19 @@ test('updates are looked for at the start, and once an hour when the user comes 
 test('an update that is under way is left alone; after its failure the next return looks again', async () => {
   const { stop, comeBackAfter } = await startWatching('downloading')
   expect(comeBackAfter(0)).toBe(0)
-  main.listeners.update({ status: 'error', error: '连接中断' })
+  fakeMain.send('updates:status', { status: 'error', error: '连接中断' })
   expect(comeBackAfter(1)).toBe(1)
   stop()
 })
 
 test('a failed check shows only when no other follows within 800 ms', async () => {
   const { stop, store } = await startWatching('idle')
-  main.listeners.update({ status: 'error', error: '第一次' })
+  fakeMain.send('updates:status', { status: 'error', error: '第一次' })
   await vi.advanceTimersByTimeAsync(300)
-  main.listeners.update({ status: 'checking' })
+  fakeMain.send('updates:status', { status: 'checking' })
   await vi.advanceTimersByTimeAsync(2000)
   expect(store().status).toBe('checking')
-  main.listeners.update({ status: 'error', error: '第二次' })
+  fakeMain.send('updates:status', { status: 'error', error: '第二次' })
   await vi.advanceTimersByTimeAsync(799)
   expect(store().status).toBe('checking')
   await vi.advanceTimersByTimeAsync(1)
@@ -123,7 +107,7 @@ test('a publication of the open brand leads to its record, that of another brand
     articleTitle: '台灯怎么选',
     mediaName: '晨读',
   } as MediaDeliveryChange
-  main.listeners.media([
+  fakeMain.send('media-delivery:status-changed', [
     { ...change, newStatus: 'pending' },
     { ...change, newStatus: 'published' },
     { ...change, newStatus: 'published', brandId: 'b2' },

@@ -1,21 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../common/app-error'
+import type { ImportBatchResult } from '../../common/knowledge-records'
+import type { Brand } from '../../common/schemas/brands'
+import { fakeMain } from '../testing-bridge'
 
 const toast = vi.hoisted(() => ({ error: vi.fn() }))
 vi.mock('sonner', () => ({ toast }))
-const { importBatch, saveLogo } = vi.hoisted(() => {
-  const methods = { importBatch: vi.fn(), saveLogo: vi.fn() }
-  Object.assign(globalThis, {
-    velmoraSettings: { serviceUrl: 'http://service.example' },
-    electronAPI: {
-      brands: { create: async () => ({ data: { id: 'b1' } }), saveLogo: methods.saveLogo },
-      knowledge: { importBatch: methods.importBatch },
-      tracking: { track: async () => ({}) },
-    },
-  })
-  return methods
-})
 const { createBrand } = await import('./create-brand')
 
+const created = { id: '6b8f0c1e-1111-4222-8333-444455556666' } as Brand
 const brand = {
   name: '栗野露营',
   logo: 'data:image/png;base64,AA==',
@@ -24,8 +17,7 @@ const brand = {
 }
 beforeEach(() => {
   vi.clearAllMocks()
-  saveLogo.mockResolvedValue({ data: undefined })
-  for (const method of ['debug', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  fakeMain.handle({ 'brands:create': () => created, 'brands:saveLogo': () => {} })
 })
 
 test('every file that the knowledge base refuses is named with the reason', async () => {
@@ -33,15 +25,12 @@ test('every file that the knowledge base refuses is named with the reason', asyn
     identifier,
     error: { code, message: '', details },
   })
-  importBatch.mockResolvedValue({
-    data: {
-      failedTasks: [
-        failed('扫描.pdf', 'parse_failed', { type: 'scanned_pdf' }),
-        failed('手册.pdf', 'file_too_large', { limitMB: 20 }),
-        failed('报价.pdf', 'parse_failed', { type: 'scanned_pdf' }),
-      ],
-    },
-  })
+  const failedTasks = [
+    failed('扫描.pdf', 'parse_failed', { type: 'scanned_pdf' }),
+    failed('手册.pdf', 'file_too_large', { limitMB: 20 }),
+    failed('报价.pdf', 'parse_failed', { type: 'scanned_pdf' }),
+  ]
+  fakeMain.handle({ 'knowledge:importBatch': () => ({ failedTasks }) as ImportBatchResult })
   await createBrand(brand)
   expect(toast.error.mock.calls).toEqual([
     ['目前暂不支持扫描件', { description: '扫描.pdf、报价.pdf' }],
@@ -50,9 +39,11 @@ test('every file that the knowledge base refuses is named with the reason', asyn
 })
 
 test('the brand stands without its logo and files', async () => {
-  saveLogo.mockResolvedValue({ error: { code: 'io_error', message: '' } })
-  importBatch.mockRejectedValue(new Error('No handler'))
-  expect(await createBrand(brand)).toEqual({ id: 'b1' })
+  const fail = () => {
+    throw new AppError('disk_full', '')
+  }
+  fakeMain.handle({ 'brands:saveLogo': fail, 'knowledge:importBatch': fail })
+  expect(await createBrand(brand)).toEqual(created)
   const shown = toast.error.mock.calls.map(([title]) => title)
-  expect(shown).toEqual([expect.any(String), 'Logo 保存失败', '部分物料文件上传失败'])
+  expect(shown).toEqual(['磁盘空间不足', 'Logo 保存失败', '磁盘空间不足', '部分物料文件上传失败'])
 })

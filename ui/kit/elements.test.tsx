@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { type ReactElement, useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { Button } from './button'
@@ -88,7 +88,7 @@ test('the jumper takes whole pages in range and empties itself', () => {
   const field = screen.getByLabelText('前往') as HTMLInputElement
   for (const typed of ['2.9', '0', '11', '3']) {
     fireEvent.change(field, { target: { value: typed } })
-    fireEvent.submit(field.form!)
+    act(() => field.form!.requestSubmit())
     expect(field.value).toBe('')
   }
   expect(onChange.mock.calls).toEqual([[2, 10]])

@@ -163,6 +163,7 @@ function Jumper({
   const [typed, setTyped] = useState('')
   return (
     <form
+      noValidate
       className="flex items-center gap-2 text-caption whitespace-nowrap text-muted-foreground"
       onSubmit={event => {
         event.preventDefault()

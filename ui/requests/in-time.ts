@@ -1,8 +1,11 @@
 const DEADLINE_MS = 5000
 
 /** Gives an operation up when it takes too long. */
-export function inTime<T>(operation: (signal: AbortSignal) => Promise<T>): Promise<T> {
-  const signal = AbortSignal.timeout(DEADLINE_MS)
+export function inTime<T>(
+  operation: (signal: AbortSignal) => Promise<T>,
+  deadlineMs = DEADLINE_MS,
+): Promise<T> {
+  const signal = AbortSignal.timeout(deadlineMs)
   const late = new Promise<never>((_, reject) =>
     signal.addEventListener('abort', () => reject(signal.reason), { once: true }),
   )

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vit
 import { deduplicatedRefreshAccessToken } from '../../main/accounts/token-refresh'
 import { TokenStore } from '../../main/accounts/token-store'
 import { type RunningService, startService } from '../../service'
+import { fakeMain, fakeSettings } from '../testing-bridge'
 import type { getFriendlyErrorMessage as FriendlyErrorMessage } from './error-texts'
 import type { unwrapIpcResult as UnwrapIpcResult } from './ipc-result'
 import type * as ServiceApi from './service-api'
@@ -15,9 +16,8 @@ let service: RunningService
 let accountId: string
 let refreshes: number
 const tokens = () => new TokenStore(dir, accountId)
-const events: [name: string, properties: Record<string, unknown>][] = []
+const events = () => fakeMain.calls('tracking:track').map(({ name, properties }) => [name, properties])
 const toasts = vi.spyOn(toast, 'error')
-vi.spyOn(console, 'debug').mockImplementation(() => {})
 
 let api: typeof ServiceApi
 let getFriendlyErrorMessage: typeof FriendlyErrorMessage
@@ -28,27 +28,8 @@ beforeAll(async () => {
     dataFolder: join(dir, 'service'),
     onRequest: ({ path }) => void (path.endsWith('/auth/refresh') && refreshes++),
   })
-  const settled = async () => ({ data: undefined })
-  Object.assign(globalThis, {
-    location: { hash: '' },
-    velmoraSettings: { serviceUrl: service.url },
-    electronAPI: {
-      auth: {
-        getAccessToken: async () => tokens().getAccessToken(),
-        getRefreshToken: async () => tokens().getRefreshToken(),
-        deduplicatedRefreshAccessToken: () =>
-          deduplicatedRefreshAccessToken({ accountId, tokenStore: tokens(), serverUrl: service.url }),
-        clearAccessToken: settled,
-        clearRefreshToken: settled,
-      },
-      tracking: {
-        track: (...event: [string, Record<string, unknown>]) => {
-          events.push(event)
-          return settled()
-        },
-      },
-    },
-  })
+  Object.assign(globalThis, { location: { hash: '' } })
+  fakeSettings.serviceUrl = service.url
   api = await import('./service-api')
   ;({ getFriendlyErrorMessage } = await import('./error-texts'))
   ;({ unwrapIpcResult } = await import('./ipc-result'))
@@ -66,7 +47,14 @@ beforeEach(async () => {
   tokens().setAccessToken(pair.access_token)
   tokens().setRefreshToken(pair.refresh_token)
   refreshes = 0
-  events.length = 0
+  fakeMain.handle({
+    'auth:getAccessToken': () => tokens().getAccessToken(),
+    'auth:getRefreshToken': () => tokens().getRefreshToken(),
+    'auth:deduplicatedRefreshAccessToken': () =>
+      deduplicatedRefreshAccessToken({ accountId, tokenStore: tokens(), serverUrl: service.url }),
+    'auth:clearAccessToken': () => {},
+    'auth:clearRefreshToken': () => {},
+  })
   toasts.mockClear()
   location.hash = ''
 })
@@ -96,7 +84,7 @@ describe('calls of the service', () => {
     tokens().setRefreshToken('revoked')
     const { error } = await api.apiGet('/auth/me')
     expect([error?.code, location.hash]).toEqual(['unauthorized', '/login'])
-    expect(events.filter(([name]) => name === 'auth_logout')).toHaveLength(1)
+    expect(events().filter(([name]) => name === 'auth_logout')).toHaveLength(1)
   })
 
   test.each([
@@ -121,7 +109,7 @@ describe('calls of the service', () => {
     end()
     expect(error).toMatchObject({ code, message })
     expect(shownToasts()).toEqual(quiet ? [] : [message])
-    expect(events[0]).toMatchObject([
+    expect(events()[0]).toMatchObject([
       'err_api_http_error',
       { endpoint: '/api/v1/auth/me', http_status: fault.status, is_silent: !!quiet },
     ])
@@ -170,10 +158,10 @@ test('a refused request shows one toast, an aborted one none, and both are throw
   expect(refuse('conflict')).toThrow('操作冲突：目标资源已存在')
   expect(refuse('aborted')).toThrow('操作已取消')
   expect(shownToasts()).toEqual(['操作冲突：目标资源已存在'])
-  expect(events.map(([name]) => name)).toEqual([
+  expect(events().map(([name]) => name)).toEqual([
     'err_error_message_leak_check',
     'err_ipc_invoke_error',
     'err_ipc_invoke_error',
   ])
-  expect(events[0][1]).toMatchObject({ channel: 'brands:get', has_absolute_path: true })
+  expect(events()[0][1]).toMatchObject({ channel: 'brands:get', has_absolute_path: true })
 })

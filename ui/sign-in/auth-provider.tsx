@@ -22,6 +22,7 @@ import * as calls from './sign-in-calls'
 
 const t = text('login', 'common')
 
+const CODE_EXCHANGE_TIMEOUT_MS = 30_000
 const MAX_REFRESH_RETRIES = 3
 const REFRESH_RETRY_DELAY_MS = 1000
 
@@ -110,7 +111,10 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   const exchangeDesktopCode = useCallback(async (code: string, state: string, codeVerifier: string) => {
     setError(undefined)
     try {
-      const tokens = await inTime(signal => calls.exchangeDesktopCode(code, state, codeVerifier, signal))
+      const tokens = await inTime(
+        signal => calls.exchangeDesktopCode(code, state, codeVerifier, signal),
+        CODE_EXCHANGE_TIMEOUT_MS,
+      )
       const id = extractAccountIdFromJwt(tokens.access_token)
       if (!id) throw new Error('无法从 JWT 中提取 accountId（sub 字段缺失）')
       await keepTokens(tokens.access_token, tokens.refresh_token, id)

@@ -51,7 +51,10 @@ export class BrowserTrack extends SearchTrack {
   async run(tasks: readonly QuestionSearchTask[]) {
     const { browser, lock, ensureBrowserReady } = this.options
     try {
-      await ensureBrowserReady(this.signal)
+      await ensureBrowserReady(this.signal).catch(error => {
+        // After an abort the round below reports every task as interrupted.
+        if (!this.signal.aborted) throw error
+      })
       this.skippedPlatforms = await preflightLoginCheck(tasks, browser, lock, this.signal)
       await this.runRounds(tasks.filter(({ platformCode }) => !this.skippedPlatforms.includes(platformCode)))
       for (const report of groupFailureReports([...this.#reports.values()]))

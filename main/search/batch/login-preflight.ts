@@ -1,6 +1,9 @@
+import { AppError } from '../../../common/app-error'
+import type { BrowserState } from '../../../common/browser-status'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
 import { untilAborted } from '../../../common/until-aborted'
 import { log } from '../../base/log'
+import { waitForHandBack } from '../../browser/browser-readiness'
 import type { BrowserLock } from '../browser-lock'
 import { requestLogin } from '../login-request'
 import type { SearchBrowser } from '../search-browser'
@@ -26,12 +29,14 @@ export async function preflightLoginCheck(
   const skipped: string[] = []
   for (const platform of platformsWithLogin(tasks))
     try {
-      const check = () => untilAborted(isSignedIn(platform, failingAfter(signal, browser), signal), signal)
+      const check = () => untilAborted(isSignedInAfterHandBack(platform, browser, signal), signal)
       if (await lock.hold(check, signal)) continue
       log.warn('[PlatformQuestionSearch] 接管后仍未登录，跳过该平台:', platform.name)
       skipped.push(platform.code)
     } catch (error) {
       if (signal.aborted) break
+      // The user keeps the page. That says nothing about the sign-in, and each task reports it by itself.
+      if (error instanceof AppError && error.code === 'browser_user_control_timeout') break
       log.error('[PlatformQuestionSearch] 前置检查异常，跳过该平台:', platform.code, error)
       skipped.push(platform.code)
     }
@@ -56,8 +61,26 @@ function parse(json: string): Partial<WorkflowDefinition> {
   }
 }
 
+/** Checks again whenever the user took the page over in the middle of the check. */
+async function isSignedInAfterHandBack(platform: Platform, browser: SearchBrowser, signal: AbortSignal) {
+  for (;;) {
+    await waitForHandBack(browser, signal)
+    let wasTakenOver = false
+    const onState = (state: BrowserState) => {
+      wasTakenOver ||= state === 'user_control'
+    }
+    browser.on('stateChanged', onState)
+    try {
+      return await isSignedIn(platform, failingAfter(signal, browser), signal)
+    } catch (error) {
+      if (signal.aborted || !wasTakenOver) throw error
+    } finally {
+      browser.off('stateChanged', onState)
+    }
+  }
+}
+
 async function isSignedIn({ code, name, url }: Platform, browser: SearchBrowser, signal: AbortSignal) {
-  if (browser.getState() === 'user_control') return false
   await browser.ensureOpen(url)
   await browser.agentWait('networkidle', undefined, QUIET_NETWORK_MS).catch(() => {})
   const before = await browser.getLoginState()

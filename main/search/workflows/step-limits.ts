@@ -10,7 +10,7 @@ const ALLOWANCE_MS = 15_000
 /** How long a step may take; the user may take any time. `params` are those with the placeholders filled in. */
 export function timeLimitOf(step: WorkflowStep, params: Record<string, any>): number | undefined {
   if (step.type === 'takeover') return undefined
-  const waitsForAnswer = step.type === 'wait' && step.params.condition === 'stable'
+  const waitsForAnswer = step.type === 'wait' && [step.params.condition, step.condition].includes('stable')
   const timeout = params.timeout ?? step.timeout
   const base =
     typeof timeout === 'number' && timeout > 0 ? timeout : waitsForAnswer ? STABLE_LIMIT_MS : USUAL_LIMIT_MS

@@ -216,6 +216,15 @@ describe('a step that fails', () => {
     expect((await execute(workflowOf([look, clickStep]), { question })).blockingCategory).toBe('captcha')
   })
 
+  test('that waits for a stable page has two minutes, also with the condition on the step itself', async () => {
+    vi.useFakeTimers()
+    browser.runScript = () => new Promise(() => {})
+    browser.agentWait = () => new Promise(() => {})
+    const running = execute(workflowOf([{ id: 'answer', type: 'wait', condition: 'stable' }]))
+    await vi.runAllTimersAsync()
+    expect((await running).error).toBe('单步执行超时（135s）: answer (wait)')
+  })
+
   test('has its own time and 15 seconds more; then it reaches the page no longer', async () => {
     vi.useFakeTimers()
     let press: (() => void) | undefined

@@ -1,0 +1,34 @@
+// @vitest-environment jsdom
+import { act, renderHook, waitFor } from '@testing-library/react'
+import { afterEach, expect, test, vi } from 'vitest'
+import { fakeMain } from '../testing-bridge'
+
+const { AuthProvider, useAuth } = await import('./auth-provider')
+
+afterEach(() => vi.unstubAllGlobals())
+
+test.each([
+  { service: 'confirms it', logout: async () => Response.json({}) },
+  { service: 'cannot be reached', logout: () => Promise.reject(new TypeError('Failed to fetch')) },
+])('signing out forgets the tokens and the user when the service $service', async ({ logout }) => {
+  const logoutRequest = vi.fn(logout)
+  const user = { id: 'a1', phone: '', created_at: '' }
+  vi.stubGlobal('fetch', async (url: string) =>
+    url.endsWith('/logout') ? logoutRequest() : Response.json({ data: user }),
+  )
+  fakeMain.handle({
+    'auth:getAccessToken': () => 'token',
+    'auth:clearAccessToken': () => {},
+    'auth:clearRefreshToken': () => {},
+    'tracking:identify': () => {},
+    'tracking:clear': () => {},
+  })
+  const { result } = renderHook(useAuth, { wrapper: AuthProvider })
+  await waitFor(() => expect(result.current.user).toEqual(user))
+
+  await act(() => result.current.logout().catch(() => {}))
+  expect(logoutRequest).toHaveBeenCalledOnce()
+  expect(result.current.user).toBeUndefined()
+  for (const channel of ['auth:clearAccessToken', 'auth:clearRefreshToken'] as const)
+    expect(fakeMain.calls(channel)).toEqual([{ accountId: 'a1' }])
+})
