@@ -18,6 +18,7 @@ export function ConfirmDialog({
   error,
   onConfirm,
   onCancel,
+  children,
 }: {
   open: boolean
   title: ReactNode
@@ -29,6 +30,8 @@ export function ConfirmDialog({
   error?: string
   onConfirm: () => void
   onCancel: () => void
+  /** Details shown below the description. */
+  children?: ReactNode
 }) {
   const descriptionId = useId()
   const destructive = variant === 'destructive'
@@ -55,6 +58,7 @@ export function ConfirmDialog({
             {description}
           </DialogDescription>
         )}
+        {children}
         {error && (
           <p role="alert" className="mt-2 text-body-sm text-destructive">
             {error}

@@ -1,0 +1,39 @@
+import { extensionOf, getSystemFileDisplayName } from '../../common/knowledge'
+import { decodePath, splitLineRange } from './files/file-paths'
+
+export type InlineSegment =
+  | { type: 'text'; content: string }
+  | {
+      type: 'attachment'
+      name: string
+      /** As written in the tag: encoded, with its line range. */
+      path: string
+      displayPath: string
+      isDirectory: boolean
+    }
+
+/** Writes the tag that stands for a file, folder or passage in a message. The path must be encoded already. */
+export const formatAttachmentTag = (path: string, content: string) =>
+  `<attachment path="${path}">${content.replace(/<\/(attachment>)/gi, '</ $1')}</attachment>`
+
+/** Splits a message of the user into its text and its attachments. */
+export const parseInlineAttachments = (text: string): InlineSegment[] =>
+  text
+    .split(/<attachment\s+path="([^"]*)">.*?<\/attachment>/s)
+    .map((part, index) => (index % 2 ? readAttachment(part) : { type: 'text', content: part }))
+
+function readAttachment(path: string): InlineSegment {
+  const { file, lines } = splitLineRange(path)
+  const displayPath = decodePath(file)
+  const systemName = getSystemFileDisplayName(displayPath)
+  const name = systemName
+    ? `${systemName}.${extensionOf(displayPath)}`
+    : displayPath.split('/').pop() || '未命名.md'
+  return {
+    type: 'attachment',
+    name: name + lines,
+    path,
+    displayPath,
+    isDirectory: !/\.\w+$/.test(displayPath),
+  }
+}

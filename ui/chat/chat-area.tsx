@@ -1,0 +1,143 @@
+import { memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { Waiting } from '../kit/placeholders'
+import { text } from '../texts'
+import { tracker } from '../usage/tracker'
+import { useTrackScreen } from '../usage/use-track-screen'
+import { ChatActionsContext } from './chat-context'
+import { ChatHeader } from './chat-header'
+import { ErrorBar, InitializingNotice, QueuingBar } from './chat-notices'
+import { threadProperties } from './chat-usage'
+import { Composer } from './composer/composer'
+import { HumanApprovalDialog } from './human-approval-dialog'
+import { type ChatMessage, extractTextContent } from './message'
+import { MessageList } from './messages/message-list'
+import type { Interrupt, SubagentEntry, ToolCallRecord } from './stream/thread-state'
+import type { ThreadStream } from './stream/thread-stream'
+import { useAutoScroll } from './use-auto-scroll'
+import { WelcomeGreeting } from './welcome-greeting'
+
+const t = text('workspace')
+
+export interface ChatAreaProps {
+  activeChatId?: string | null
+  messages: ChatMessage[]
+  title: string
+  /** Absent when the conversation cannot be renamed. */
+  onUpdateTitle?(title: string): void
+  onSend(text: string): void
+  onStop?(): void
+  /** A run of this conversation is in flight, wherever it was started. */
+  isSending: boolean
+  isCreatingChat?: boolean
+  isSwitchingChat?: boolean
+  /** The brand is being set up. */
+  isInitializing?: boolean
+  toolCalls?: ToolCallRecord[]
+  subagents?: ReadonlyMap<string, SubagentEntry>
+  interrupt?: Interrupt
+  stream?: Pick<ThreadStream, 'respond'>
+  error?: unknown
+  isLeftNavOpen?: boolean
+  onToggleLeftNav?(): void
+  /** Text to put into the composer. */
+  initialMessage?: string | null
+  onDeleteHumanMessage?(messageId: string): unknown
+}
+
+const noToolCalls: ToolCallRecord[] = []
+const noSubagents = new Map<string, SubagentEntry>()
+/** Messages and composer share this column. */
+const column = 'mx-auto w-full max-w-208'
+
+/** The middle pane of the workspace: the conversation with the brand's agent. */
+export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
+  const { activeChatId, messages, isSending, isCreatingChat, isSwitchingChat, isInitializing } = props
+  const {
+    toolCalls = noToolCalls,
+    subagents = noSubagents,
+    interrupt,
+    stream,
+    error,
+    isLeftNavOpen = true,
+  } = props
+  useTrackScreen('workspace_chat')
+  const [dismissedError, setDismissedError] = useState<unknown>()
+  const { scroller, scrollToBottom, scrollHandlers } = useAutoScroll({ activeChatId, messages, isSending })
+
+  // The rows get functions that stay the same, even when the page passes new ones for every streamed word.
+  const latest = useRef(props)
+  useLayoutEffect(() => {
+    latest.current = props
+  })
+  const canDelete = !!props.onDeleteHumanMessage
+  const actions = useMemo(
+    () => ({
+      activeChatId,
+      getMessages: () => latest.current.messages,
+      onSend(text: string) {
+        setDismissedError(undefined)
+        latest.current.onSend(text)
+      },
+      onStop: () => latest.current.onStop?.(),
+      onScrollToBottom: scrollToBottom,
+      onDeleteHumanMessage: canDelete ? (id: string) => latest.current.onDeleteHumanMessage?.(id) : undefined,
+    }),
+    [activeChatId, canDelete, scrollToBottom],
+  )
+
+  function retry() {
+    if (activeChatId)
+      tracker.track('workspace_chat_retry_click', { ...threadProperties(activeChatId), reason: 'error' })
+    const question = messages.findLast(message => message.type === 'human')
+    const text = question ? extractTextContent(question.content) : '继续'
+    if (text) actions.onSend(text)
+  }
+
+  function renderBody() {
+    if (isInitializing) return <InitializingNotice />
+    if (messages.length > 0)
+      return <MessageList key={activeChatId} {...{ scroller, messages, toolCalls, subagents, isSending }} />
+    if (isSwitchingChat || isSending) return <Waiting className="flex-1" />
+    return <WelcomeGreeting onSend={isCreatingChat ? undefined : actions.onSend} />
+  }
+
+  const placeholder = activeChatId ? t('composer.placeholderActive') : t('composer.placeholder')
+  return (
+    <section aria-label="对话" className="@container flex h-full min-w-0 flex-1 flex-col">
+      <ChatHeader
+        key={activeChatId}
+        activeChatId={activeChatId}
+        title={props.title}
+        onUpdateTitle={props.onUpdateTitle}
+        onExpandLeftNav={isLeftNavOpen ? undefined : props.onToggleLeftNav}
+      />
+      <QueuingBar threadId={activeChatId} />
+      <div
+        ref={scroller}
+        data-slot="conversation"
+        className="relative min-h-0 flex-1 overflow-x-hidden overflow-y-auto -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
+        {...scrollHandlers}
+      >
+        <div className={`${column} flex min-h-full flex-col gap-1.5 px-0.5 pt-5 pb-4 @sm:px-3.5`}>
+          <ChatActionsContext value={actions}>{renderBody()}</ChatActionsContext>
+          {!!error && error !== dismissedError && (
+            <ErrorBar error={error} onRetry={retry} onDismiss={() => setDismissedError(error)} />
+          )}
+          {interrupt && stream && (
+            <HumanApprovalDialog key={interrupt.id} interrupt={interrupt} stream={stream} />
+          )}
+        </div>
+      </div>
+      <div className={`${column} shrink-0 px-3 @sm:px-5 @4xl:px-2.5`}>
+        <Composer
+          onSend={actions.onSend}
+          onStop={props.onStop && actions.onStop}
+          isSending={isSending}
+          disabled={isCreatingChat || isInitializing}
+          initialMessage={props.initialMessage}
+          placeholder={isInitializing ? t('composer.placeholderInitializing') : placeholder}
+        />
+      </div>
+    </section>
+  )
+})

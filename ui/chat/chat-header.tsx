@@ -1,0 +1,114 @@
+import { PanelLeftOpen, Pencil, X } from 'lucide-react'
+import { type KeyboardEvent, memo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { Input } from '../kit/field'
+import { IconButton } from '../kit/icon-button'
+import { PanelHeader } from '../kit/panel-header'
+import { text } from '../texts'
+import { tracker } from '../usage/tracker'
+
+const t = text('workspace', 'common')
+
+/** The conversation's title, which a click turns into a text field. */
+export const ChatHeader = memo(function ChatHeader({
+  activeChatId,
+  title,
+  onUpdateTitle,
+  onExpandLeftNav,
+}: {
+  activeChatId?: string | null
+  title: string
+  onUpdateTitle?(title: string): void
+  onExpandLeftNav?(): void
+}) {
+  const [isEditing, setIsEditing] = useState(false)
+  const titleButton = useRef<HTMLButtonElement>(null)
+
+  function rename(edited: string) {
+    const newTitle = edited.trim()
+    if (!newTitle || newTitle === title) return
+    tracker.track('workspace_chat_rename', { thread_id: activeChatId, title_length: newTitle.length })
+    onUpdateTitle?.(newTitle)
+  }
+
+  function endEditing({ restoreFocus }: { restoreFocus: boolean }) {
+    if (!restoreFocus) return setIsEditing(false)
+    flushSync(() => setIsEditing(false))
+    titleButton.current?.focus()
+  }
+
+  return (
+    <PanelHeader
+      leading={
+        onExpandLeftNav && (
+          <IconButton label={t('expandLeftNav')} side="bottom" className="-ml-2" onClick={onExpandLeftNav}>
+            <PanelLeftOpen className="size-4" />
+          </IconButton>
+        )
+      }
+    >
+      {isEditing ? (
+        <TitleField title={title} onCommit={rename} onEnd={endEditing} />
+      ) : (
+        <h2 className="flex min-w-0">
+          <button
+            ref={titleButton}
+            type="button"
+            title={t('renameChatTitle')}
+            disabled={!activeChatId || !onUpdateTitle}
+            className="group flex min-w-0 items-center gap-1.5 rounded-chip font-semibold enabled:cursor-pointer"
+            onClick={() => setIsEditing(true)}
+          >
+            <span className="truncate">{title}</span>
+            <Pencil className="size-3 shrink-0 text-muted-foreground opacity-0 transition-opacity group-focus-visible:opacity-100 group-enabled:group-hover:opacity-100" />
+          </button>
+        </h2>
+      )}
+    </PanelHeader>
+  )
+})
+
+function TitleField({
+  title,
+  onCommit,
+  onEnd,
+}: {
+  title: string
+  onCommit(title: string): void
+  onEnd(options: { restoreFocus: boolean }): void
+}) {
+  // Removing the field also makes it lose the focus, which must not commit again.
+  const hasEnded = useRef(false)
+  function end(edited: string | null, restoreFocus = true) {
+    if (hasEnded.current) return
+    hasEnded.current = true
+    if (edited !== null) onCommit(edited)
+    onEnd({ restoreFocus })
+  }
+  function handleKey(event: KeyboardEvent<HTMLInputElement>) {
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+    event.preventDefault()
+    end(event.key === 'Enter' ? event.currentTarget.value : null)
+  }
+  return (
+    <>
+      <Input
+        autoFocus
+        aria-label={t('renameChatTitle')}
+        defaultValue={title}
+        className="h-7 max-w-90 min-w-0 px-2 font-semibold"
+        onFocus={event => event.currentTarget.select()}
+        onKeyDown={handleKey}
+        onBlur={event => end(event.currentTarget.value, false)}
+      />
+      <IconButton
+        label={t('common:cancel')}
+        size="icon-xs"
+        onMouseDown={event => event.preventDefault()}
+        onClick={() => end(null)}
+      >
+        <X />
+      </IconButton>
+    </>
+  )
+}

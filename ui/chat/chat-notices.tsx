@@ -1,0 +1,67 @@
+import { CircleAlert, RotateCw, X } from 'lucide-react'
+import { Button } from '../kit/button'
+import { IconButton } from '../kit/icon-button'
+import { Spinner } from '../kit/spinner'
+import { useCronRunQueuing } from '../scheduled-tasks/use-cron-run-queuing'
+import { text } from '../texts'
+import { getFriendlyAgentError } from './agent-errors'
+
+const t = text('workspace', 'common')
+
+/** Shows while the conversation's scheduled run waits for the embedded browser. */
+export function QueuingBar({ threadId }: { threadId?: string | null }) {
+  const { queuing, stop } = useCronRunQueuing(threadId)
+  if (!queuing) return null
+  return (
+    <div
+      role="status"
+      className="flex h-10 shrink-0 items-center gap-2 bg-info-soft px-4 text-body-sm text-info"
+    >
+      <Spinner className="size-3.5 shrink-0" />
+      <span className="truncate">{t('cron.queuingWaitingBrowser')}</span>
+      <Button variant="outline" size="xs" className="ml-auto bg-card" onClick={stop}>
+        {t('cron.stopTask')}
+      </Button>
+    </div>
+  )
+}
+
+export const InitializingNotice = () => (
+  <div role="status" className="m-auto flex flex-col items-center text-center">
+    <Spinner className="size-5 text-primary" />
+    <h3 className="mt-4 text-heading">{t('brandInitializing')}</h3>
+    <p className="mt-1 text-body-sm text-muted-foreground">{t('brandInitializingDesc')}</p>
+  </div>
+)
+
+export const ErrorBar = ({
+  error,
+  onRetry,
+  onDismiss,
+}: {
+  error: unknown
+  onRetry(): void
+  onDismiss(): void
+}) => (
+  <div role="alert" className="mt-1 flex gap-2 rounded-card bg-destructive-soft p-3">
+    <CircleAlert className="mt-0.75 hidden size-4 shrink-0 text-destructive @3xs:block" />
+    <div className="min-w-0 flex-1">
+      <h3 className="font-semibold text-destructive">{t('agent.errorTitle')}</h3>
+      <p className="mt-0.5 text-body-sm text-secondary-foreground wrap-anywhere">
+        {getFriendlyAgentError(error)}
+      </p>
+      <Button variant="outline" size="sm" className="mt-2.5 bg-card" onClick={onRetry}>
+        <RotateCw />
+        {t('agent.retry')}
+      </Button>
+    </div>
+    <IconButton
+      label={t('common:cancel')}
+      size="icon-xs"
+      className="hover:bg-destructive/10"
+      onClick={onDismiss}
+    >
+      <X className="size-3.5" />
+    </IconButton>
+  </div>
+)

@@ -1,0 +1,60 @@
+import type { Node } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { Extension } from '@tiptap/react'
+import { toast } from 'sonner'
+import { text } from '../../texts'
+import { countCharacters, toInlineContent } from './editor-document'
+
+const t = text('workspace')
+
+export const MAX_PLAIN_TEXT_LENGTH = 6000
+
+function refusesAdding(doc: Node, length: number) {
+  const isTooLong = countCharacters(doc) + length > MAX_PLAIN_TEXT_LENGTH
+  if (isTooLong) toast.error(t('characterLimitExceeded', { max: MAX_PLAIN_TEXT_LENGTH }))
+  return isTooLong
+}
+
+/** Holds typed and pasted text to the length limit, and pastes several lines as lines of one paragraph. */
+export const PlainTextInput = Extension.create({
+  name: 'plainTextInput',
+
+  addProseMirrorPlugins() {
+    const { editor } = this
+    let beforeComposition: Node
+
+    /** An input method cannot be interrupted, so its word is checked once it is complete. */
+    function checkComposition(view: EditorView, before: Node) {
+      const added = countCharacters(view.state.doc) - countCharacters(before)
+      if (added > 0 && refusesAdding(before, added)) editor.commands.setContent(before)
+    }
+
+    return [
+      new Plugin({
+        props: {
+          handleTextInput: (view, _from, _to, typed) =>
+            !view.composing && refusesAdding(view.state.doc, typed.length),
+
+          handlePaste(view, { clipboardData }) {
+            const pasted = clipboardData?.getData('text/plain') ?? ''
+            if (refusesAdding(view.state.doc, pasted.length)) return true
+            // Content copied from the composer takes the editor's own way, which keeps its chips.
+            const hasChips = clipboardData?.getData('text/html').includes('data-mention-chip')
+            if (!pasted.includes('\n') || hasChips) return false
+            return editor.chain().insertContent(toInlineContent(pasted)).scrollIntoView().run()
+          },
+
+          handleDOMEvents: {
+            compositionstart: view => void (beforeComposition = view.state.doc),
+            compositionend(view) {
+              const before = beforeComposition
+              // The editor reads the composed text from the page after this event.
+              if (before) setTimeout(() => view.isDestroyed || checkComposition(view, before))
+            },
+          },
+        },
+      }),
+    ]
+  },
+})

@@ -1,0 +1,101 @@
+import Document from '@tiptap/extension-document'
+import HardBreak from '@tiptap/extension-hard-break'
+import Paragraph from '@tiptap/extension-paragraph'
+import Text from '@tiptap/extension-text'
+import { UndoRedo } from '@tiptap/extensions'
+import { type Editor, useEditor, useEditorState } from '@tiptap/react'
+import { useEffect, useState } from 'react'
+import { getSystemFileDisplayName } from '../../../common/knowledge'
+import { tracker } from '../../usage/tracker'
+import { type ComposerChip, useWorkspaceStore } from '../../workspace-store'
+import { currentBrandId } from '../chat-usage'
+import { toInlineContent, toMessage } from './editor-document'
+import { createChip, MentionChipExtension } from './mention-chip'
+import { PlainTextInput } from './plain-text-input'
+import { detectQuery, type TriggerQuery } from './trigger-query'
+
+const extensions = [Document, Paragraph, Text, HardBreak, UndoRedo, MentionChipExtension, PlainTextInput]
+
+const editorProps = {
+  attributes: {
+    role: 'textbox',
+    'aria-label': '消息输入框',
+    'aria-multiline': 'true',
+    spellcheck: 'false',
+    class: 'h-full outline-none wrap-anywhere',
+  },
+}
+
+/** Creates the composer's editor, follows the query at its cursor, and lets other screens put things into it. */
+export function useMentionEditor({
+  disabled,
+  initialMessage,
+}: {
+  disabled: boolean
+  initialMessage?: string | null
+}) {
+  const [query, setQuery] = useState<TriggerQuery | null>(null)
+  const checkTriggers = ({ editor }: { editor: Editor }) => setQuery(detectQuery(editor.state))
+  const editor = useEditor({
+    extensions,
+    editorProps,
+    onUpdate: checkTriggers,
+    onSelectionUpdate: checkTriggers,
+    onFocus: checkTriggers,
+    onBlur: () => setQuery(null),
+  })
+  const content = useEditorState({
+    editor,
+    selector: ({ editor: { state } }) => ({
+      isBlank: !toMessage(state.doc),
+      showsPlaceholder: state.doc.childCount === 1 && state.doc.child(0).childCount === 0,
+    }),
+  })
+
+  useEffect(() => {
+    if (!editor.isDestroyed) editor.setEditable(!disabled, false)
+  }, [editor, disabled])
+
+  useEffect(() => {
+    if (editor.isDestroyed || !initialMessage?.trim() || toMessage(editor.state.doc)) return
+    editor.commands.setContent({
+      type: 'doc',
+      content: [{ type: 'paragraph', content: toInlineContent(initialMessage) }],
+    })
+    setQuery(null)
+  }, [editor, initialMessage])
+
+  useEffect(() => {
+    const { setInsertChipToComposer } = useWorkspaceStore.getState()
+    setInsertChipToComposer(chip => insertExternalChip(editor, chip))
+    // A draft may mention files that the next brand does not have.
+    const unsubscribe = useWorkspaceStore.subscribe(({ currentBrand }, { currentBrand: previous }) => {
+      if (previous && previous.id !== currentBrand?.id) editor.commands.clearContent()
+    })
+    return () => {
+      unsubscribe()
+      setInsertChipToComposer(null)
+    }
+  }, [editor])
+
+  return { editor, query, closeQuery: () => setQuery(null), ...content }
+}
+
+/** The editor keeps its selection while it has no focus, so the chip lands where the cursor last was. */
+function insertExternalChip(editor: Editor, chip: ComposerChip) {
+  if (!currentBrandId() && chip.kind !== 'text') return
+  const name = (chip.kind === 'file' && getSystemFileDisplayName(chip.path)) || chip.name
+  editor
+    .chain()
+    .focus()
+    .insertContent(createChip({ ...chip, name }))
+    .run()
+  trackMention(chip, 'external')
+}
+
+export const trackMention = ({ kind }: Pick<ComposerChip, 'kind'>, source: 'external' | 'at_popover') =>
+  tracker.track('workspace_composer_mention_select', {
+    brand_id: currentBrandId(),
+    mention_type: kind,
+    source,
+  })

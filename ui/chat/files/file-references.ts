@@ -1,0 +1,35 @@
+import { tracker } from '../../usage/tracker'
+import { useWorkspaceStore } from '../../workspace-store'
+import { messageProperties } from '../chat-usage'
+import { qualifyPath } from './file-paths'
+
+export interface FileReferenceTracking {
+  event: Parameters<typeof tracker.track>[0]
+  threadId?: string | null
+  messageId?: string
+  extra?: { is_directory?: boolean; from_search?: boolean; [property: string]: unknown }
+}
+
+/** Opens a file or folder of the current brand in the knowledge tab, or else in the local file viewer. */
+export function openBrandPath(path: string) {
+  const { currentBrand, navigateToPath, setViewingLocalFilePath } = useWorkspaceStore.getState()
+  const qualified = qualifyPath(path, currentBrand?.id)
+  if (!navigateToPath(qualified)) setViewingLocalFilePath(qualified)
+}
+
+/** Opens a reference that the user clicked, and records the click. */
+export function navigateToFileReference(path: string, tracking?: FileReferenceTracking) {
+  if (tracking) {
+    const { event, threadId, messageId, extra } = tracking
+    tracker.track(event, {
+      ...messageProperties(threadId, messageId),
+      ...extra,
+      ...(event === 'workspace_chat_attachment_click' && {
+        file_path: path,
+        is_directory: !!extra?.is_directory,
+      }),
+    })
+  }
+  useWorkspaceStore.getState().setSearchHistoryActive(!!tracking?.extra?.from_search)
+  openBrandPath(path)
+}

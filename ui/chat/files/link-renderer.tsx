@@ -1,0 +1,56 @@
+import type { ComponentProps, MouseEvent } from 'react'
+import { tracker } from '../../usage/tracker'
+import { useWorkspaceStore } from '../../workspace-store'
+import { messageProperties } from '../chat-usage'
+import { isUnderKnowledge, qualifyPath } from './file-paths'
+import { openBrandPath } from './file-references'
+
+type Link = { kind: 'external' | 'anchor' | 'system' | 'knowledge'; target: string }
+
+/** Returns what a link leads to, or nothing when it must not be followed. */
+export function classifyLink(href: string, brandId: string | undefined): Link | undefined {
+  if (/^(https?:)?\/\//i.test(href)) return { kind: 'external', target: href }
+  if (href.startsWith('#')) return { kind: 'anchor', target: href }
+  if (/^(mailto|tel):/i.test(href)) return { kind: 'system', target: href }
+  if (/^[a-z][a-z\d+.-]*:/i.test(href.trimStart())) return
+  const target = qualifyPath(href, brandId)
+  if (isUnderKnowledge(target)) return { kind: 'knowledge', target }
+}
+
+/** A link in a chat text. One that leads neither to the web nor to the knowledge base shows as plain text. */
+export function LinkRenderer({
+  href = '',
+  messageId,
+  activeChatId,
+  children,
+  ...props
+}: ComponentProps<'a'> & { messageId?: string; activeChatId?: string | null }) {
+  const brandId = useWorkspaceStore(store => store.currentBrand?.id)
+  const link = classifyLink(href, brandId)
+  if (!link) return children
+
+  const follow = (event: MouseEvent<HTMLElement>) => {
+    const { kind, target } = link
+    tracker.track('workspace_chat_link_click', {
+      ...messageProperties(activeChatId, messageId),
+      link_url: target,
+      link_type: kind === 'external' ? 'external' : 'local',
+    })
+    if (kind === 'system') return
+    event.preventDefault()
+    if (kind === 'external') window.open(target.replace(/^\/\//, 'https://'), '_blank', 'noopener,noreferrer')
+    else if (kind === 'knowledge') openBrandPath(target)
+    else scrollToAnchor(event.currentTarget, target.slice(1))
+  }
+  return (
+    <a {...props} href={link.target} onClick={follow}>
+      {children}
+    </a>
+  )
+}
+
+/** Looks only inside the link's own text, because the footnotes of different answers have the same ids. */
+function scrollToAnchor(link: HTMLElement, id: string) {
+  const candidates = link.closest('.markdown')?.querySelectorAll('[id]') ?? []
+  ;[...candidates].find(element => element.id === id)?.scrollIntoView({ block: 'nearest' })
+}

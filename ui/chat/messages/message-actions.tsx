@@ -1,0 +1,67 @@
+import { RefreshCw, ThumbsDown, ThumbsUp } from 'lucide-react'
+import { toast } from 'sonner'
+import { text } from '../../texts'
+import { tracker } from '../../usage/tracker'
+import { useChatActions } from '../chat-context'
+import { threadProperties } from '../chat-usage'
+import { type ChatMessage, extractTextContent } from '../message'
+import { type Feedback, useMessageFeedback } from './message-feedback'
+import { ActionButton, CopyButton } from './row-footer'
+
+const t = text('workspace')
+
+const ratings = [
+  ['like', ThumbsUp],
+  ['dislike', ThumbsDown],
+] as const
+
+/** The bar under an answer: rate it, copy it or ask again. */
+export function MessageActions({ message }: { message: ChatMessage }) {
+  const { activeChatId, getMessages, onSend, onScrollToBottom } = useChatActions()
+  const [feedback, setFeedback] = useMessageFeedback(message.id)
+
+  function rate(rating: Feedback) {
+    const track = (action: string) =>
+      tracker.track('message_feedback', {
+        chat_id: activeChatId,
+        message_id: message.id ?? '',
+        human_message_id: findPreviousHumanMessage(message, getMessages())?.id ?? '',
+        action,
+      })
+    if (feedback) track(`cancel_${feedback}`)
+    if (feedback !== rating) track(rating)
+    setFeedback(feedback === rating ? null : rating)
+  }
+
+  function regenerate() {
+    const question = findPreviousHumanMessage(message, getMessages())
+    if (!question) return void toast.error(t('messageActions.retryFailed'))
+    tracker.track('workspace_chat_retry_click', { ...threadProperties(activeChatId), reason: 'manual' })
+    onSend(extractTextContent(question.content))
+    onScrollToBottom()
+  }
+
+  return (
+    <div className="-ml-1.5 flex">
+      {ratings.map(([rating, Icon]) => (
+        <ActionButton
+          key={rating}
+          label={t(`messageActions.${rating}`)}
+          aria-pressed={feedback === rating}
+          onClick={() => rate(rating)}
+        >
+          <Icon className={feedback === rating ? 'fill-primary/20 text-primary' : undefined} />
+        </ActionButton>
+      ))}
+      <CopyButton message={message} />
+      <ActionButton label={t('messageActions.retry')} onClick={regenerate}>
+        <RefreshCw />
+      </ActionButton>
+    </div>
+  )
+}
+
+function findPreviousHumanMessage({ id }: ChatMessage, messages: ChatMessage[]) {
+  const position = messages.findIndex(message => message.id === id)
+  return messages.findLast((message, index) => index < position && message.type === 'human')
+}

@@ -1,0 +1,59 @@
+import { Check, Copy } from 'lucide-react'
+import { type ComponentProps, useEffect, useState } from 'react'
+import { toast } from 'sonner'
+import { cn } from '../../kit/cn'
+import { IconButton } from '../../kit/icon-button'
+import { text } from '../../texts'
+import { tracker } from '../../usage/tracker'
+import { useChatActions } from '../chat-context'
+import { messageProperties } from '../chat-usage'
+import { type ChatMessage, extractTextContent } from '../message'
+import { formatMessageTime } from '../message-time'
+
+const t = text('workspace')
+const COPIED_MS = 1500
+
+export const revealOnHover =
+  'opacity-0 transition-opacity group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100'
+
+/** Returns how long ago the message was written, and a function that brings this text up to date. */
+export function useMessageTime({ additional_kwargs }: ChatMessage) {
+  const format = () => formatMessageTime(additional_kwargs?.timestamp)
+  const [, setLastFormatted] = useState(format)
+  return [format(), () => setLastFormatted(format)] as const
+}
+
+export const ActionButton = ({ className, ...props }: ComponentProps<typeof IconButton>) => (
+  <IconButton side="bottom" className={cn('size-6.5 rounded-chip', className)} {...props} />
+)
+
+export function CopyButton({ message }: { message: ChatMessage }) {
+  const { activeChatId } = useChatActions()
+  const [copied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!copied) return
+    const timer = setTimeout(() => setCopied(false), COPIED_MS)
+    return () => clearTimeout(timer)
+  }, [copied])
+
+  async function copy() {
+    const content = extractTextContent(message.content)
+    try {
+      await navigator.clipboard.writeText(content)
+    } catch (error) {
+      return console.warn('The message was not copied:', error)
+    }
+    setCopied(true)
+    toast.success(t(message.type === 'human' ? 'humanMessageActions.copied' : 'messageActions.copied'))
+    tracker.track('workspace_chat_message_copy', {
+      ...messageProperties(activeChatId, message.id),
+      message_type: message.type,
+      content_length: content.length,
+    })
+  }
+  return (
+    <ActionButton label={t('messageActions.copy')} onClick={copy}>
+      {copied ? <Check className="text-success" /> : <Copy />}
+    </ActionButton>
+  )
+}

@@ -1,0 +1,18 @@
+import { CircleAlert, CircleCheck, Clock, LoaderCircle } from 'lucide-react'
+import type { ToolState } from './tool-calls'
+
+const icons = {
+  pending: { Icon: Clock, className: 'text-warning' },
+  running: { Icon: LoaderCircle, className: 'animate-spin text-primary' },
+  completed: { Icon: CircleCheck, className: 'text-success' },
+  error: { Icon: CircleAlert, className: 'text-destructive' },
+}
+
+export function StateIcon({ state, label }: { state: ToolState; label: string }) {
+  const { Icon, className } = icons[state]
+  return (
+    <span role="img" aria-label={label} title={label} className="ml-auto">
+      <Icon className={className} />
+    </span>
+  )
+}

@@ -1,0 +1,63 @@
+import { useCallback, useEffect, useLayoutEffect, useRef, type WheelEvent } from 'react'
+import type { ChatMessage } from './message'
+
+const NEAR_BOTTOM_PX = 100
+
+/** Keeps the end of the conversation in view, unless the user has scrolled up to read. */
+export function useAutoScroll({
+  activeChatId,
+  messages,
+  isSending,
+}: {
+  activeChatId?: string | null
+  messages: ChatMessage[]
+  isSending: boolean
+}) {
+  const scroller = useRef<HTMLDivElement>(null)
+  const isFollowing = useRef(true)
+  const lastOffset = useRef(0)
+  const seen = useRef({ activeChatId, count: 0 })
+
+  const scrollToBottom = useCallback(() => {
+    const view = scroller.current!
+    isFollowing.current = true
+    view.scrollTop = view.scrollHeight
+    lastOffset.current = view.scrollTop
+  }, [])
+
+  const onScroll = useCallback(() => {
+    const { scrollTop, scrollHeight, clientHeight } = scroller.current!
+    const isNearBottom = scrollHeight - scrollTop - clientHeight < NEAR_BOTTOM_PX
+    if (scrollTop < lastOffset.current && !isNearBottom) isFollowing.current = false
+    else if (scrollTop > lastOffset.current && isNearBottom) isFollowing.current = true
+    lastOffset.current = scrollTop
+  }, [])
+
+  // A wheel moves the view in small steps, which a streaming answer would undo before they add up.
+  function onWheel({ deltaY, target, currentTarget }: WheelEvent) {
+    const scrollsInnerArea = (target as Element).closest('.overflow-y-auto') !== currentTarget
+    if (deltaY < 0 && currentTarget.scrollTop > 0 && !scrollsInnerArea) isFollowing.current = false
+  }
+
+  // Runs after every render of the chat area, because errors and approval cards also add to the end.
+  useLayoutEffect(() => {
+    // The event of the user's last scroll may not have arrived yet.
+    onScroll()
+    const hasGrown = messages.length > seen.current.count
+    const isNewTurn = hasGrown && (messages.at(-1)!.type === 'human' || !isSending)
+    const isOpening = activeChatId !== seen.current.activeChatId || seen.current.count === 0
+    seen.current = { activeChatId, count: messages.length }
+    if (messages.length > 0 && (isOpening || isNewTurn || isFollowing.current)) scrollToBottom()
+  })
+
+  // The view shrinks when the composer grows or the pane narrows.
+  useEffect(() => {
+    const observer = new ResizeObserver(
+      () => isFollowing.current && seen.current.count > 0 && scrollToBottom(),
+    )
+    observer.observe(scroller.current!)
+    return () => observer.disconnect()
+  }, [scrollToBottom])
+
+  return { scroller, scrollToBottom, scrollHandlers: { onScroll, onWheel } }
+}
