@@ -13,9 +13,11 @@ import { registerBrowserRequests, registerInAppBrowserRequests } from '../ipc/br
 import { registerDialogRequests } from '../ipc/dialog-requests'
 import { registerFileRequests } from '../ipc/file-requests'
 import { registerInsightRequests } from '../ipc/insight-requests'
+import { registerKnowledgeRequests } from '../ipc/knowledge-requests'
 import { registerSearchRequests } from '../ipc/search-requests'
 import { registerSystemRequests } from '../ipc/system-requests'
 import { registerWindowRequests } from '../ipc/window-requests'
+import { createKnowledge } from '../knowledge/knowledge'
 import { createSearches } from '../search/searches'
 import { DiskSpaceMonitorService } from '../system/free-space'
 import { PowerSaveBlockerManager } from '../system/keep-awake'
@@ -89,6 +91,16 @@ export function wireDataServices(services: Services) {
   })
   services.searches = searches
   registerSearchRequests(application, searches)
+
+  const knowledge = createKnowledge({
+    db,
+    userDataDir,
+    programDir: join(application.appPath, 'out/main'),
+    broadcast: (event, value) => sendToAllWindows(application, event, value),
+    trackSslAnomaly: (error, domain) => tracking.trackSslAnomalyIfAny(error, domain),
+  })
+  services.knowledgeWatcher = knowledge
+  registerKnowledgeRequests(ipc, knowledge)
 
   const agents = createAgentHost({
     db,

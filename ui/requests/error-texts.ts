@@ -11,6 +11,7 @@ export function getIpcErrorMessage({ code, message, details = {} }: IpcError): s
     validation: `ipcError.validation_fields.${field}.${reason}`,
     not_found: `ipcError.resources.${resourceType}.not_found`,
     parse_failed: `ipcError.parse_failed_types.${type}`,
+    io_error: `ipcError.io_error_types.${type}`,
   }[code]
   if (specific && hasText(specific)) return t(specific, '', code === 'validation' ? { value } : details)
   const key = `ipcError.${code}`

@@ -1,0 +1,195 @@
+import type { Database } from 'better-sqlite3'
+import type { KnowledgeItem } from '../../common/schemas/knowledge-items'
+import { prepared } from './prepared'
+
+/** A row as it is stored. Its `id` is the table's key, which callers outside the index never see. */
+export type KnowledgeRow = KnowledgeItem
+
+export interface PassageRow {
+  filePath: string
+  title: string
+  sourceUrl: string | null
+  chunkIndex: number
+  content: string
+}
+
+const COLUMNS = [
+  ...['id', 'brand_id', 'item_type', 'title', 'file_path', 'content_hash', 'index_version', 'file_mtime'],
+  ...['file_size', 'source_url', 'canonical_url', 'original_file_name', 'original_file_path', 'file_mime'],
+  ...['status', 'parse_status', 'index_status', 'confidence', 'expire_at', 'last_verified_at'],
+  ...['created_at', 'updated_at', 'deleted_at'],
+]
+const assignments = COLUMNS.slice(1).map(column => `${column} = @${column}`)
+const SAVE = `
+  INSERT INTO knowledge_items (${COLUMNS}) VALUES (${COLUMNS.map(column => `@${column}`)})
+  ON CONFLICT (id) DO UPDATE SET ${assignments}`
+
+const PASSAGE = `
+  item.file_path AS filePath, item.title, item.source_url AS sourceUrl,
+  chunk.chunk_index AS chunkIndex, chunk.chunk_content AS content`
+
+/** The key contains the brand because every brand has documents at the same paths. */
+export const storedKey = (brandId: string, filePath: string) => `brands/${brandId}/${filePath}`
+
+/** The documents of the knowledge index, their chunks, and the full-text entries of those chunks. */
+export class KnowledgeRepo {
+  readonly #db: Database
+
+  constructor(db: Database) {
+    this.#db = db
+  }
+
+  transaction<T>(work: () => T): T {
+    return this.#db.transaction(work)()
+  }
+
+  /** Returns the row at a path, whatever its status. */
+  find(brandId: string, filePath: string): KnowledgeRow | undefined {
+    return this.findByKey(storedKey(brandId, filePath)) ?? this.#withOldKeys(brandId, filePath)[0]
+  }
+
+  findByKey(key: string) {
+    return this.#rows('WHERE id = ?', key).at(0)
+  }
+
+  findLastWritten(filePath: string) {
+    return this.#rows('WHERE file_path = ? ORDER BY updated_at DESC, rowid DESC LIMIT 1', filePath).at(0)
+  }
+
+  findLive(brandId: string, column: 'content_hash' | 'canonical_url', value: string) {
+    return this.#rows(`WHERE brand_id = ? AND ${column} = ? AND status != 'deleted'`, brandId, value).at(0)
+  }
+
+  list(brandId: string) {
+    return this.#rows('WHERE brand_id = ?', brandId)
+  }
+
+  listPending(brandId: string) {
+    return this.#rows("WHERE brand_id = ? AND index_status = 'pending'", brandId)
+  }
+
+  /** Returns the rows below a folder that are not deleted. */
+  listBelow(brandId: string, folder: string) {
+    const where = "WHERE brand_id = ? AND instr(file_path, ?) = 1 AND status != 'deleted'"
+    return this.#rows(where, brandId, `${folder}/`)
+  }
+
+  countByIndexStatus(brandId: string) {
+    return prepared<[string], { status: KnowledgeRow['index_status']; count: number }>(
+      this.#db,
+      'SELECT index_status AS status, count(*) AS count FROM knowledge_items WHERE brand_id = ? GROUP BY 1',
+    ).all(brandId)
+  }
+
+  /** Writes the row under its path's key and returns it. Rows of that path with an old key are removed. */
+  save(fields: Omit<KnowledgeRow, 'id'>): KnowledgeRow {
+    const row = { ...fields, id: storedKey(fields.brand_id, fields.file_path) }
+    for (const { id } of this.#withOldKeys(row.brand_id, row.file_path)) this.remove(id)
+    prepared(this.#db, SAVE).run(row)
+    return row
+  }
+
+  /** Changes some columns. The key and the chunks stay. */
+  update(row: KnowledgeRow, changes: Partial<KnowledgeRow>) {
+    prepared(this.#db, SAVE).run({ ...row, ...changes })
+  }
+
+  remove(key: string) {
+    this.removeChunks(key)
+    prepared(this.#db, 'DELETE FROM knowledge_items WHERE id = ?').run(key)
+  }
+
+  addChunks(key: string, firstIndex: number, chunks: string[]) {
+    const insertChunk = prepared(
+      this.#db,
+      'INSERT INTO knowledge_chunks (knowledge_item_id, chunk_index, chunk_content) VALUES (?, ?, ?)',
+    )
+    const insertEntry = prepared(
+      this.#db,
+      'INSERT INTO knowledge_chunks_fts (rowid, knowledge_item_id, chunk_index, chunk_content) VALUES (?, ?, ?, ?)',
+    )
+    for (const [offset, chunk] of chunks.entries()) {
+      const { lastInsertRowid } = insertChunk.run(key, firstIndex + offset, chunk)
+      insertEntry.run(lastInsertRowid, key, firstIndex + offset, chunk)
+    }
+  }
+
+  /** Removes at most `limit` chunks, by default all, and returns how many it removed. */
+  removeChunks(key: string, limit = -1): number {
+    const rowids = prepared(
+      this.#db,
+      'SELECT rowid FROM knowledge_chunks WHERE knowledge_item_id = ? LIMIT ?',
+    )
+      .pluck()
+      .all(key, limit)
+    for (const rowid of rowids) {
+      // The full-text table reads the chunk's text to find the terms to remove, so it goes first.
+      prepared(this.#db, 'DELETE FROM knowledge_chunks_fts WHERE rowid = ?').run(rowid)
+      prepared(this.#db, 'DELETE FROM knowledge_chunks WHERE rowid = ?').run(rowid)
+    }
+    return rowids.length
+  }
+
+  /** The full-text entries need no change: they refer to chunks by row number. */
+  transferChunks(fromKey: string, toKey: string) {
+    const sql = 'UPDATE knowledge_chunks SET knowledge_item_id = ? WHERE knowledge_item_id = ?'
+    prepared(this.#db, sql).run(toKey, fromKey)
+  }
+
+  /** Returns the best chunks that contain every term, by the trigram index. */
+  matchPassages(brandId: string, terms: string[], limit: number) {
+    const expression = terms.map(term => `"${term.replaceAll('"', '""')}"`).join(' ')
+    return prepared<[string, string, number], PassageRow & { snippet: string }>(
+      this.#db,
+      `SELECT ${PASSAGE}, snippet(knowledge_chunks_fts, 2, '<mark>', '</mark>', '...', 32) AS snippet
+      FROM knowledge_chunks_fts
+      CROSS JOIN knowledge_chunks AS chunk ON chunk.rowid = knowledge_chunks_fts.rowid
+      CROSS JOIN knowledge_items AS item ON item.id = chunk.knowledge_item_id
+      WHERE knowledge_chunks_fts MATCH ? AND item.brand_id = ? AND item.status = 'active'
+      ORDER BY rank LIMIT ?`,
+    ).all(expression, brandId, limit)
+  }
+
+  /** Returns the chunks in a range of row numbers that contain every term, by reading their text. */
+  scanPassages(brandId: string, terms: string[], range: { after: number; upTo: number }, limit: number) {
+    return prepared<[object], PassageRow>(
+      this.#db,
+      `SELECT ${PASSAGE}
+      FROM knowledge_chunks AS chunk
+      CROSS JOIN knowledge_items AS item ON item.id = chunk.knowledge_item_id
+      WHERE chunk.rowid > @after AND chunk.rowid <= @upTo
+        -- CASE keeps the texts of other brands from being read.
+        AND CASE WHEN item.brand_id = @brandId AND item.status = 'active' THEN NOT EXISTS (
+          SELECT 1 FROM json_each(@terms) WHERE chunk.chunk_content NOT LIKE '%' || value || '%'
+        ) END
+      LIMIT @limit`,
+    ).all({ ...range, brandId, terms: JSON.stringify(terms), limit })
+  }
+
+  lastChunkNumber(): number {
+    const sql = 'SELECT max(rowid) FROM knowledge_chunks'
+    return prepared<[], number | null>(this.#db, sql).pluck().get() ?? 0
+  }
+
+  /**
+   * Earlier versions stored a bare path or a UUID as the key. No index covers `file_path`, so the query walks the
+   * keys outside the "brands/" range, of which there are usually none.
+   */
+  #withOldKeys(brandId: string, filePath: string) {
+    return this.#rows(
+      `WHERE rowid IN (
+        SELECT rowid FROM knowledge_items WHERE id < 'brands/'
+        UNION ALL SELECT rowid FROM knowledge_items WHERE id >= 'brands0'
+      ) AND +brand_id = ? AND file_path = ?
+      ORDER BY status = 'deleted'`,
+      brandId,
+      filePath,
+    )
+  }
+
+  #rows(clauses: string, ...values: unknown[]) {
+    return prepared<unknown[], KnowledgeRow>(this.#db, `SELECT * FROM knowledge_items ${clauses}`).all(
+      ...values,
+    )
+  }
+}

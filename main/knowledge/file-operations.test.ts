@@ -1,0 +1,138 @@
+import * as fs from 'node:fs'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { KnowledgeTreeNode } from '../../common/knowledge-records'
+import { OTHER_BRAND, openTestKnowledge, type TestKnowledge } from './testing'
+
+vi.mock('node:fs', { spy: true })
+
+let base: TestKnowledge
+beforeEach(() => void (base = openTestKnowledge()))
+afterEach(() => base.close())
+
+const exists = (path: string) => fs.existsSync(base.pathOf(path))
+
+test('the tree lists system folders, then other folders, then files with their companions', async () => {
+  const files = [
+    'summary.md',
+    '_parsed_report.pdf.md',
+    'report.pdf',
+    '周报.md',
+    '案例.md',
+    '.hidden.md',
+    'a.png',
+  ]
+  for (const path of [...files.map(name => `materials/${name}`), 'a.md', 'z/b.md', 'profile/overview.md'])
+    base.write(path, '')
+  const tree: KnowledgeTreeNode[] = (await base.ask('getTree')).data
+  expect(tree.map(node => node.id).join(' ')).toBe(
+    'materials profile competitors products experience reports content z a.md',
+  )
+  expect(tree[0].children!.map(node => node.name).join(' ')).toBe(
+    '案例.md 周报.md report.pdf _parsed_report.pdf.md summary.md',
+  )
+  expect(tree[0].children![3].item).toMatchObject({ item_type: 'file', original_file_name: 'report.pdf' })
+  expect(tree[1].children).toMatchObject([{ name: '品牌概述', isSystemFile: true }])
+})
+
+test('creating never replaces a file', async () => {
+  expect((await base.create('notes/a.md', '第一份文字')).data).toMatchObject({ id: 'notes/a.md' })
+  expect((await base.create('knowledge/notes/a.md', '第二份文字')).error?.code).toBe('conflict')
+  expect([base.read('notes/a.md'), base.indexed('第一份')]).toEqual(['第一份文字', ['notes/a.md']])
+})
+
+test("one brand's edits, rebuilds and deletions leave another brand's document of the same path", async () => {
+  await base.create('materials/a.md', '甲品牌的文字')
+  await base.create('materials/a.md', '乙品牌的文字', OTHER_BRAND)
+  base.write('materials/a.md', '改过的文字')
+  await base.ask('rebuildIndex')
+  await base.ask('delete', { id: 'materials/a.md' })
+
+  expect(exists('materials/a.md')).toBe(false)
+  expect((await base.ask('get', { id: 'materials/a.md' })).data.status).toBe('deleted')
+  expect((await base.ask('getByPath', { filePath: 'materials/a.md' })).data).toBeNull()
+  const other = await base.ask('get', { id: 'materials/a.md', brandId: OTHER_BRAND })
+  expect(other.data).toMatchObject({ id: 'knowledge/materials/a.md', status: 'active' })
+  expect(base.read('materials/a.md', OTHER_BRAND)).toBe('乙品牌的文字')
+  expect(base.indexed('乙品牌', OTHER_BRAND)).toEqual(['materials/a.md'])
+})
+
+test.each([
+  ['delete', { id: 'profile/overview.md' }, '系统核心文件不允许删除'],
+  ['delete', { id: 'materials/../profile/overview.md' }, '系统核心文件不允许删除'],
+  ['deleteDirectory', { dirPath: 'knowledge/profile/' }, '系统核心文件不允许删除'],
+  ['moveItem', { id: 'profile/overview.md', targetDirPath: '' }, '系统核心文件不允许移动'],
+  ['moveDirectory', { dirPath: 'profile', targetDirPath: 'a' }, '系统核心文件不允许移动'],
+  ['renameItem', { id: 'profile/overview.md', newTitle: 'x', newFileName: 'x' }, '系统核心文件不允许重命名'],
+  ['renameDirectory', { oldDirPath: 'profile', newDirPath: 'x' }, '系统核心文件不允许重命名'],
+  ['deleteDirectory', { dirPath: '' }, 'Path traversal not allowed'],
+  ['delete', { id: '../logo.png' }, 'Path traversal not allowed'],
+  ['delete', { id: 'link/logo.png' }, 'Path traversal not allowed'],
+  ['moveDirectory', { dirPath: 'a', targetDirPath: 'a/b' }, '不能把文件夹移动到它自己的子文件夹中'],
+])('%s refuses %j', async (action, input, message) => {
+  for (const path of ['profile/overview.md', '../logo.png', 'a/b/c.md']) base.write(path, 'kept')
+  fs.symlinkSync('..', base.pathOf('link'))
+  expect((await base.ask(action, input)).error).toMatchObject({ code: 'validation', message })
+  expect(['profile/overview.md', '../logo.png', 'a/b/c.md'].every(exists)).toBe(true)
+})
+
+test('a file that cannot be removed fails its deletion and stays searchable', async () => {
+  await base.create('a.md', '正在使用的文档')
+  vi.mocked(fs.unlinkSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error('busy'), { code: 'EBUSY' })
+  })
+  expect((await base.ask('delete', { id: 'a.md' })).error?.code).toBe('io_error')
+  expect(base.indexed('正在使用')).toEqual(['a.md'])
+})
+
+test('deleting a folder leaves siblings whose names are alike', async () => {
+  for (const folder of ['2024_Q1', '2024-Q1', '2024_Q10']) await base.create(`${folder}/a.md`, '季度报告')
+  await base.ask('deleteDirectory', { dirPath: '2024_Q1' })
+  expect([exists('2024_Q1'), base.indexed('季度报告')]).toEqual([false, ['2024-Q1/a.md', '2024_Q10/a.md']])
+})
+
+test('a new document at the old path of a renamed folder does not displace the renamed one', async () => {
+  await base.create('a/x.md', '同样的词，旧文档')
+  await base.ask('renameDirectory', { oldDirPath: 'a', newDirPath: 'b' })
+  await base.create('a/x.md', '同样的词，新文档')
+  expect(base.indexed('同样的词')).toEqual(['a/x.md', 'b/x.md'])
+})
+
+test('renaming keeps the extension and refuses a name that is taken', async () => {
+  await base.create('report.md', '报告的文字')
+  await base.create('taken.md', '')
+  const rename = (newFileName: string) =>
+    base.ask('renameItem', { id: 'report.md', newTitle: '摘要', newFileName })
+  expect((await rename('taken')).error?.message).toBe('目标文件已存在')
+  expect((await rename('summary')).data).toMatchObject({ id: 'summary.md', title: '摘要' })
+  expect(base.indexed('报告的')).toEqual(['summary.md'])
+})
+
+describe.each([
+  ['moveItem', { id: 'from/docs/a.md', targetDirPath: 'to/docs' }, 'from/docs/0.md'],
+  ['moveDirectory', { dirPath: 'from/docs', targetDirPath: 'to' }, 'to/docs/0.md'],
+])('%s onto a name that is taken', (action, input, bystanderAfterMove) => {
+  test.each([
+    [undefined, { conflict: true, targetPath: 'knowledge/to/docs/a.md' }, 'from/docs/a.md', ['to/docs/a.md']],
+    ['cancel', {}, 'from/docs/a.md', ['to/docs/a.md']],
+    ['keepBoth', {}, 'to/docs/a_copy.md', ['to/docs/a.md']],
+    ['overwrite', {}, 'to/docs/a.md', []],
+  ])('with the resolution %s', async (conflictResolution, reply, moved, stayed) => {
+    await base.create('from/docs/0.md', '旁边的文字')
+    await base.create('from/docs/a.md', '移动的文字')
+    await base.create('to/docs/a.md', '原有的文字')
+    expect((await base.ask(action, { ...input, conflictResolution })).data).toEqual(reply)
+    expect([base.indexed('移动的'), base.indexed('原有的')]).toEqual([[moved], stayed])
+    expect(base.read(moved)).toBe('移动的文字')
+    const bystander = moved.startsWith('from/') ? 'from/docs/0.md' : bystanderAfterMove
+    expect(base.indexed('旁边的')).toEqual([bystander])
+    expect(exists('from/docs')).toBe(bystander.startsWith('from/'))
+  })
+})
+
+test('merging a folder into its own parent loses no file', async () => {
+  await base.create('a/a/a/x.md', '深处的文字')
+  await base.create('a/a/x.md', '浅处的文字')
+  expect((await base.ask('moveDirectory', { dirPath: 'a/a', targetDirPath: '' })).data).toEqual({})
+  expect([base.read('a/x.md'), base.read('a/a/x.md')]).toEqual(['浅处的文字', '深处的文字'])
+  expect([base.indexed('浅处的'), base.indexed('深处的')]).toEqual([['a/x.md'], ['a/a/x.md']])
+})

@@ -1,0 +1,216 @@
+import { mkdirSync, readdirSync, rmSync, unlinkSync } from 'node:fs'
+import { dirname, posix } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { AppError } from '../../common/app-error'
+import { errorMessage } from '../../common/error-message'
+import {
+  isSupportedFile,
+  isSystemFile,
+  KNOWLEDGE_SYSTEM_DIRS,
+  withoutExtension,
+  withoutKnowledgePrefix,
+} from '../../common/knowledge'
+import type { ConflictResolution, KnowledgeItemSummary, MoveResult } from '../../common/knowledge-records'
+import type { KnowledgeItem } from '../../common/schemas/knowledge-items'
+import { assertWritableFileName } from '../base/file-names'
+import { renameWithRetry, replaceFile, statIfThere } from '../base/files'
+import { log } from '../base/log'
+import type { KnowledgeRepo } from '../db/knowledge-repo'
+import type { DocumentIndexer } from './document-indexer'
+import { findFreeName, isMissing, type KnowledgeFolder } from './folder'
+import { complete, itemTypeOf, summarize } from './item-records'
+
+interface Move {
+  from: string
+  to: string
+}
+
+/** Creates, renames, moves and deletes in one brand's knowledge folder. The disk changes first, the index second. */
+export class FileOperations {
+  readonly #folder: KnowledgeFolder
+  readonly #repo: KnowledgeRepo
+  readonly #indexer: DocumentIndexer
+
+  constructor(folder: KnowledgeFolder, repo: KnowledgeRepo, indexer: DocumentIndexer) {
+    this.#folder = folder
+    this.#repo = repo
+    this.#indexer = indexer
+  }
+
+  async create(
+    fields: Pick<KnowledgeItem, 'file_path' | 'item_type' | 'title'>,
+    content: string,
+  ): Promise<KnowledgeItemSummary> {
+    const folder = this.#folder
+    const path = folder.resolve(fields.file_path)
+    if (folder.has(path)) throw taken()
+    replaceFile(folder.absolute(path), content)
+    await this.#indexer.reindexItemByPath(folder, path)
+    const item = summarize(folder.brandId, path, fields)
+    log.info('[KnowledgeService] Created:', item)
+    return item
+  }
+
+  async renameItem(id: string, newTitle: string, newFileName: string): Promise<KnowledgeItem> {
+    const from = this.#unlockedFile(id, '重命名')
+    const extension = posix.extname(from)
+    const name = newFileName.endsWith(extension) ? newFileName : newFileName + extension
+    const to = this.#folder.resolve(`${posix.dirname(from)}/${name}`)
+    if (to !== from && this.#folder.has(from) && this.#folder.has(to)) throw taken()
+    await this.#moveFiles([{ from, to }])
+    const item = summarize(this.#folder.brandId, to, { item_type: itemTypeOf(to), title: newTitle })
+    return { ...complete(item), content_hash: '', file_mtime: Date.now(), file_size: 0, confidence: 1 }
+  }
+
+  async moveItem(id: string, targetDirPath: string, resolution?: ConflictResolution): Promise<MoveResult> {
+    const from = this.#unlockedFile(id, '移动')
+    const to = this.#inside(targetDirPath, from)
+    if (resolution === 'cancel') return {}
+    if (!resolution && to !== from && this.#folder.has(to)) return { conflict: true, targetPath: to }
+    await this.#moveFiles([{ from, to }], resolution)
+    return {}
+  }
+
+  async delete(id: string) {
+    const path = this.#unlockedFile(id, '删除')
+    try {
+      unlinkSync(this.#folder.absolute(path))
+    } catch (error) {
+      if (!isMissing(error)) throw undeletable(path, error)
+    }
+    await this.#indexer.delete(this.#folder.brandId, path)
+  }
+
+  createDirectory(dirPath: string) {
+    const path = this.#folder.resolveFolder(dirPath)
+    assertWritableFileName(posix.basename(path))
+    mkdirSync(this.#folder.absolute(path), { recursive: true })
+  }
+
+  /** When only some files can be removed, the deletion fails and the others keep their rows. */
+  async deleteDirectory(dirPath: string) {
+    const folder = this.#folder
+    const path = this.#unlocked(dirPath, '删除')
+    try {
+      rmSync(folder.absolute(path), { recursive: true, force: true })
+    } catch (error) {
+      throw undeletable(path, error)
+    } finally {
+      for (const { file_path } of this.#repo.listBelow(folder.brandId, path)) {
+        await nextTurn()
+        if (!folder.has(file_path)) await this.#indexer.delete(folder.brandId, file_path)
+      }
+    }
+  }
+
+  async renameDirectory(oldDirPath: string, newDirPath: string) {
+    const move = { from: this.#unlocked(oldDirPath, '重命名'), to: this.#folder.resolve(newDirPath) }
+    if (move.from === move.to) return
+    refuseIntoItself(move)
+    await this.#moveFolder(move, 'remove')
+  }
+
+  /** A folder of the same name at the destination is merged with. Clashes are reported before anything moves. */
+  async moveDirectory(
+    dirPath: string,
+    targetDirPath: string,
+    resolution?: ConflictResolution,
+  ): Promise<MoveResult> {
+    const folder = this.#folder
+    const from = this.#unlocked(dirPath, '移动')
+    const to = this.#inside(targetDirPath, from)
+    if (to === from || resolution === 'cancel') return {}
+    refuseIntoItself({ from, to })
+    if (!folder.has(to)) {
+      await this.#moveFolder({ from, to }, 'markDeleted')
+      return {}
+    }
+
+    // When "a/a" is merged into "a", a destination can be another source. Short paths go first to clear the way.
+    const files = new Set((await folder.listFiles(from, isSupportedFile)).sort((a, b) => a.length - b.length))
+    const moves = [...files].map(file => ({ from: file, to: folder.resolve(to + file.slice(from.length)) }))
+    const clash = moves.find(move => folder.has(move.to) && !files.has(move.to))
+    if (clash && !resolution) return { conflict: true, targetPath: clash.to }
+    await this.#moveFiles(moves, resolution)
+    if (folder.has(from) && holdsNoFile(folder.absolute(from)))
+      rmSync(folder.absolute(from), { recursive: true })
+    return {}
+  }
+
+  async #moveFiles(moves: Move[], resolution?: ConflictResolution) {
+    const done: Move[] = []
+    try {
+      for (const { from, to } of moves) {
+        const move = { from, to: resolution === 'keepBoth' && to !== from ? this.#freeCopyPath(to) : to }
+        this.#rename(move)
+        done.push(move)
+      }
+    } finally {
+      await this.#follow(done, 'markDeleted')
+    }
+  }
+
+  async #moveFolder({ from, to }: Move, oldRows: 'markDeleted' | 'remove') {
+    this.#rename({ from, to })
+    const rows = this.#repo.listBelow(this.#folder.brandId, from)
+    const moves = rows.map(({ file_path }) => ({ from: file_path, to: to + file_path.slice(from.length) }))
+    await this.#follow(moves, oldRows)
+  }
+
+  /** Moves the rows, then checks them against their files: a file may have had no row, or an outdated one. */
+  async #follow(moves: Move[], oldRows: 'markDeleted' | 'remove') {
+    this.#indexer.move(this.#folder.brandId, moves, oldRows)
+    for (const { to } of moves) {
+      await nextTurn()
+      await this.#indexer.syncFile(this.#folder, to)
+    }
+  }
+
+  #rename({ from, to }: Move) {
+    const folder = this.#folder
+    if (!folder.has(from)) return
+    assertWritableFileName(posix.basename(to))
+    mkdirSync(dirname(folder.absolute(to)), { recursive: true })
+    renameWithRetry(folder.absolute(from), folder.absolute(to))
+  }
+
+  #freeCopyPath(path: string) {
+    const copy = (n: number) =>
+      `${withoutExtension(path)}_copy${n > 1 ? `_${n - 1}` : ''}${posix.extname(path)}`
+    return findFreeName(path, copy, name => this.#folder.has(name))
+  }
+
+  /** Returns the path that an entry gets when it is moved into a folder. */
+  #inside(targetDirPath: string, entry: string) {
+    return this.#folder.resolve(`${this.#folder.resolveFolder(targetDirPath)}/${posix.basename(entry)}`)
+  }
+
+  /** Resolves a path and refuses the system's own files and folders. */
+  #unlocked(given: string, action: '重命名' | '移动' | '删除') {
+    const path = this.#folder.resolve(given)
+    if (isSystemFile(path) || Object.hasOwn(KNOWLEDGE_SYSTEM_DIRS, withoutKnowledgePrefix(path)))
+      throw new AppError('validation', `系统核心文件不允许${action}`)
+    return path
+  }
+
+  #unlockedFile(id: string, action: '重命名' | '移动' | '删除') {
+    const path = this.#unlocked(id, action)
+    if (statIfThere(this.#folder.absolute(path))?.isDirectory())
+      throw new AppError('validation', 'Not a file')
+    return path
+  }
+}
+
+const holdsNoFile = (folder: string) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true }).every(entry => entry.isDirectory())
+
+const taken = () => new AppError('conflict', '目标文件已存在')
+
+function refuseIntoItself({ from, to }: Move) {
+  if (to.startsWith(`${from}/`)) throw new AppError('validation', '不能把文件夹移动到它自己的子文件夹中')
+}
+
+function undeletable(path: string, error: unknown) {
+  log.warn(`[KnowledgeService] Failed to delete physical file: ${path}`, error)
+  return new AppError('io_error', '文件删除失败', { type: 'undeletable', error: errorMessage(error) })
+}

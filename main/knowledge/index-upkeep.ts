@@ -1,0 +1,97 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isTextIndexable } from '../../common/knowledge'
+import type { StartupReport } from '../../common/knowledge-records'
+import { statIfThere } from '../base/files'
+import { log } from '../base/log'
+import type { KnowledgeRepo } from '../db/knowledge-repo'
+import { type DocumentIndexer, isUpToDate } from './document-indexer'
+import { type KnowledgeFolder, ROOT } from './folder'
+import type { SafeWrites } from './safe-writes'
+
+interface Dependencies {
+  repo: KnowledgeRepo
+  indexer: DocumentIndexer
+  safeWrites: SafeWrites
+  /** Aborts at shutdown. */
+  signal: AbortSignal
+}
+
+/** Compares a brand's whole index with its folder. The work goes file by file, so other requests are not held up. */
+export class IndexUpkeep {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Finishes interrupted writes and takes in new, changed and deleted files. Only changed files are read. */
+  async startupVerifyAndRepair(folder: KnowledgeFolder): Promise<StartupReport> {
+    const { repo, indexer, safeWrites, signal } = this.#dependencies
+    const { brandId } = folder
+    safeWrites.repairPendingCommits(folder)
+
+    const files = await folder.listFiles(ROOT, isTextIndexable)
+    signal.throwIfAborted()
+    const live = repo.list(brandId).filter(row => row.status !== 'deleted')
+    const rows = new Map(live.map(row => [row.file_path, row]))
+    let driftedCount = 0
+    let repairedCount = 0
+    for (const path of new Set([...rows.keys(), ...files])) {
+      await nextTurn(undefined, { signal })
+      const row = rows.get(path)
+      if (row && (row.status === 'archived' || isUpToDate(row, statIfThere(folder.absolute(path))))) continue
+      const outcome = await indexer.syncFile(folder, path).catch(error => {
+        log.warn(`[FileWatcherSync] Failed to repair ${path}:`, error)
+        return 'failed'
+      })
+      if (!row || outcome === 'unchanged') continue
+      driftedCount++
+      if (outcome !== 'failed') repairedCount++
+    }
+    if (driftedCount)
+      log.info(
+        `[FileWatcherSync] Found ${driftedCount} drifted items for brand ${brandId}, repaired ${repairedCount}`,
+      )
+    const { totalItems, healthy, broken } = this.getIndexStatus(brandId)
+    return { brandId, driftedCount, repairedCount, totalItems, healthy, broken }
+  }
+
+  /** Indexes every file anew and drops the rows without one. An unreadable file keeps its old chunks. */
+  async reindex(folder: KnowledgeFolder) {
+    const { repo, indexer, signal } = this.#dependencies
+    if (!folder.has(ROOT))
+      return log.info(`[DocumentIndexer] Knowledge directory not found: ${folder.absolute(ROOT)}`)
+
+    // The rows are read first, so that a document created during the listing is not taken for a vanished one.
+    const rows = repo.list(folder.brandId)
+    const files = new Set(await folder.listFiles(ROOT, isTextIndexable))
+    for (const row of rows.filter(({ file_path }) => !files.has(file_path))) {
+      await nextTurn(undefined, { signal })
+      await indexer.forget(row)
+    }
+    const failed: string[] = []
+    for (const path of files) {
+      await nextTurn(undefined, { signal })
+      await indexer.reindexItemByPath(folder, path).catch(error => {
+        // Only errors of the file system name a system call. A failing database fails the rebuild.
+        if (!error.syscall) throw error
+        log.warn(`[DocumentIndexer] Pre-flight read failed for ${path}: ${error.message}`)
+        failed.push(path)
+      })
+    }
+    if (failed.length)
+      log.warn(
+        `[DocumentIndexer] reindex: ${failed.length} file(s) failed, old index preserved: ${failed.join(', ')}`,
+      )
+  }
+
+  getIndexStatus(brandId: string) {
+    const counts = { pending: 0, indexing: 0, completed: 0, failed: 0, skipped: 0 }
+    let totalItems = 0
+    for (const { status, count } of this.#dependencies.repo.countByIndexStatus(brandId)) {
+      counts[status] = count
+      totalItems += count
+    }
+    return { brandId, totalItems, ...counts, healthy: counts.completed, broken: counts.failed }
+  }
+}

@@ -1,0 +1,171 @@
+import * as fs from 'node:fs'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { replaceFile } from '../base/files'
+import { splitIntoChunks } from './chunks'
+import { FILE_LOCK_TIMEOUT_MS, FileLocks } from './file-locks'
+import { BRAND, OTHER_BRAND, openTestKnowledge, type TestKnowledge } from './testing'
+
+vi.mock('node:fs', { spy: true })
+
+let base: TestKnowledge
+beforeEach(() => void (base = openTestKnowledge()))
+afterEach(() => {
+  vi.useRealTimers()
+  return base.close()
+})
+
+const count = (table: string) => base.db.prepare(`SELECT count(*) FROM ${table}`).pluck().get()
+
+test.each([
+  ['', []],
+  ['a'.repeat(2500), [2000, 500]],
+  [`${'a'.repeat(2000)}\n`, [2001]],
+  [`${'a'.repeat(1000)}。${'a'.repeat(1500)}`, [2000, 501]],
+  [`${'a'.repeat(1001)}。${'a'.repeat(1500)}`, [1002, 1500]],
+  [`${'a'.repeat(1999)}😀`, [1999, 2]],
+])('chunk lengths of text %#', (text, lengths) => {
+  expect(splitIntoChunks(text).map(chunk => chunk.length)).toEqual(lengths)
+})
+
+test('operations on one file take turns, go on after a failure, and give up after the timeout', async () => {
+  vi.useFakeTimers()
+  const locks = new FileLocks()
+  const order: string[] = []
+  let fail = (_: Error) => {}
+  const first = locks
+    .withFileLock('a', () => new Promise((_, reject) => (fail = reject)))
+    .catch(() => 'failed')
+  const late = locks.withFileLock('a', () => order.push('late')).catch(error => error.code)
+  await locks.withFileLock('b', () => order.push('other file'))
+  await vi.advanceTimersByTimeAsync(FILE_LOCK_TIMEOUT_MS)
+  const third = locks.withFileLock('a', () => order.push('third'))
+  await vi.advanceTimersByTimeAsync(1)
+  expect([await late, order]).toEqual(['timeout', ['other file']])
+  fail(new Error())
+  await Promise.all([first, third])
+  expect(order).toEqual(['other file', 'third'])
+})
+
+describe('checking a brand', () => {
+  test('takes in new, changed and deleted files, and reads no file twice', async () => {
+    for (const name of ['changed', 'gone', 'touched']) await base.create(`${name}.md`, `${name} 原文`)
+    base.write('changed.md', '改写之后')
+    base.write('new.md', '改写之后')
+    base.write('.cache/hidden.md', '改写之后')
+    fs.rmSync(base.pathOf('gone.md'))
+    fs.utimesSync(base.pathOf('touched.md'), 1, 1)
+
+    const report = { driftedCount: 2, repairedCount: 2, totalItems: 4, healthy: 4, broken: 0 }
+    expect((await base.ask('verifyStartup')).data).toEqual({ brandId: BRAND, ...report })
+    expect([base.indexed('改写之后'), base.indexed('gone')]).toEqual([['changed.md', 'new.md'], []])
+    vi.mocked(fs.readFileSync).mockClear()
+    await base.ask('verifyStartup')
+    expect(fs.readFileSync).not.toHaveBeenCalled()
+  })
+
+  test('finishes a write that was cut off between the commit and the rename', async () => {
+    await base.create('a.md', '旧的文字')
+    // Neither the rename nor the clean-up happens, as in a killed process.
+    vi.mocked(fs.renameSync).mockImplementationOnce(() => {
+      throw new Error('killed')
+    })
+    vi.mocked(fs.rmSync).mockImplementationOnce(() => {})
+    const metadata = { itemType: 'generated', title: 'A' } as const
+    const write = base.knowledge.upsert({ brandId: BRAND, filePath: 'a.md', content: '新的文字', metadata })
+    await expect(write).rejects.toThrow('killed')
+    expect([base.read('a.md'), base.knowledge.get('a.md').index_status]).toEqual(['旧的文字', 'pending'])
+
+    await base.knowledge.watch(BRAND)
+    await expect.poll(() => base.read('a.md')).toBe('新的文字')
+    expect(base.knowledge.get('a.md')).toMatchObject({ index_status: 'completed', file_size: 12, title: 'A' })
+    expect(base.indexed('新的文字')).toEqual(['a.md'])
+  })
+
+  test('leaves an archived document out until it is restored', async () => {
+    await base.create('a.md', '归档的文字')
+    await base.knowledge.archive(BRAND, 'a.md')
+    expect((await base.ask('search', { query: '归档的' })).data).toEqual([])
+    await base.knowledge.restore(BRAND, 'knowledge/a.md')
+    expect(base.indexed('归档的')).toEqual(['a.md'])
+  })
+})
+
+test('a row with an old key is found, and gets the new key when it is written', async () => {
+  await base.create('a.md', '旧版本的文字')
+  base.db.exec(`BEGIN; PRAGMA defer_foreign_keys = ON;
+    UPDATE knowledge_items SET id = 'knowledge/a.md';
+    UPDATE knowledge_chunks SET knowledge_item_id = 'knowledge/a.md'; COMMIT`)
+  await base.create('a.md', '别家的文字', OTHER_BRAND)
+  expect((await base.ask('search', { query: '旧版本' })).data).toMatchObject([{ id: 'knowledge/a.md' }])
+  base.write('a.md', '新版本的文字。')
+  await base.ask('verifyStartup')
+  const keys = base.db.prepare('SELECT id FROM knowledge_items WHERE brand_id = ?').pluck().all(BRAND)
+  expect([keys, base.indexed('旧版本')]).toEqual([[`brands/${BRAND}/knowledge/a.md`], []])
+})
+
+test('a rebuild drops the rows of vanished files and keeps the chunks of an unreadable one', async () => {
+  await base.create('gone.md', '文档的文字')
+  await base.create('locked.md', '文档的文字')
+  fs.rmSync(base.pathOf('gone.md'))
+  vi.mocked(fs.readFileSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error('denied'), { code: 'EACCES', syscall: 'open' })
+  })
+  expect((await base.ask('rebuildIndex')).data).toEqual({ success: true })
+  expect([count('knowledge_items'), base.indexed('文档的')]).toEqual([1, ['locked.md']])
+  expect(base.knowledge.get('locked.md').index_status).toBe('failed')
+})
+
+test.each([
+  ['delete', {}, 0],
+  ['renameItem', { newTitle: 'b', newFileName: 'b' }, 100],
+])(
+  '%s of a long document that is still being indexed leaves a sound index',
+  async (action, input, chunks) => {
+    const creating = base.create('a.md', '长'.repeat(200_000))
+    await nextTurn()
+    expect(base.knowledge.get('a.md').index_status).toBe('indexing')
+    await Promise.all([creating, base.ask(action, { id: 'a.md', ...input })])
+    expect([count('knowledge_chunks'), base.knowledge.get('a.md').status]).toEqual([chunks, 'deleted'])
+  },
+)
+
+describe('watching', () => {
+  const reported = () => base.events.map(({ eventType, filename }) => `${eventType} ${filename}`)
+
+  test('indexes and reports every file of a burst, except temporary and hidden ones', async () => {
+    await base.create('reports/first.md', '')
+    await base.knowledge.watch(BRAND)
+    await base.ask('search', { query: '报告' })
+    for (const name of ['a.md.tmp', '.hidden/a.md', 'a.md~']) base.write(`reports/${name}`, '一批报告')
+    const names = Array.from({ length: 30 }, (_, i) => `reports/${i + 10}.md`)
+    for (const name of names) base.write(name, '一批报告')
+    await expect.poll(() => base.indexed('一批报告')).toEqual(names)
+    expect([...new Set(base.events.map(event => event.filename))].sort()).toEqual(
+      names.map(name => `knowledge/${name}`),
+    )
+  })
+
+  test('reports a replaced file as changed, and follows a deletion and a new file at its path', async () => {
+    await base.create('a.md', '第一稿')
+    await base.knowledge.watch(BRAND)
+    replaceFile(base.pathOf('a.md'), '第二稿')
+    await expect.poll(reported).toContain('change knowledge/a.md')
+    await expect.poll(() => base.indexed('第二稿')).toEqual(['a.md'])
+    expect(reported()).not.toContain('rename knowledge/a.md')
+
+    fs.rmSync(base.pathOf('a.md'))
+    await expect.poll(() => base.knowledge.get('a.md').status).toBe('deleted')
+    base.write('a.md', '第二稿')
+    await expect.poll(() => base.indexed('第二稿')).toEqual(['a.md'])
+  })
+
+  test('catches up on a brand when it is opened or searched', async () => {
+    await base.knowledge.watch(BRAND)
+    base.write('a.md', '定时任务的报告', OTHER_BRAND)
+    expect((await base.ask('search', { brandId: OTHER_BRAND, query: '定时任务' })).data).toHaveLength(1)
+    base.write('b.md', '定时任务的报告', OTHER_BRAND)
+    await base.knowledge.watch(OTHER_BRAND)
+    await expect.poll(() => base.indexed('定时任务', OTHER_BRAND)).toEqual(['a.md', 'b.md'])
+  })
+})

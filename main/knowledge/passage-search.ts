@@ -1,0 +1,62 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { errorMessage } from '../../common/error-message'
+import { log } from '../base/log'
+import type { KnowledgeRepo, PassageRow } from '../db/knowledge-repo'
+import { escapeRegExp } from './line-matcher'
+
+const SHORTEST_INDEXED_TERM = 3
+const CHUNKS_PER_SLICE = 1000
+const CONTEXT_LENGTH = 50
+const SNIPPET_LENGTH = 200
+
+/** One chunk that contains every term. The snippet has the terms between "<mark>" and "</mark>". */
+export type KnowledgeSearchHit = PassageRow & { snippet: string }
+
+/** Finds chunks by the trigram index, or by their text where the index cannot answer. Never fails. */
+export async function searchPassages(
+  repo: KnowledgeRepo,
+  brandId: string,
+  query: string,
+  limit = 20,
+): Promise<KnowledgeSearchHit[]> {
+  const terms = query.split(/\s+/).filter(Boolean)
+  if (!terms.length) return []
+  try {
+    const isIndexed = terms.every(term => term.length >= SHORTEST_INDEXED_TERM)
+    const hits = isIndexed ? repo.matchPassages(brandId, terms, limit) : []
+    if (hits.length) return hits
+  } catch (error) {
+    log.warn(`[DocumentIndexer] FTS5 search error: ${errorMessage(error)}`)
+  }
+  try {
+    const rows = await scanInSlices(repo, brandId, terms, limit)
+    return rows.map(row => ({ ...row, snippet: extractSnippet(row.content, terms, SNIPPET_LENGTH) }))
+  } catch (error) {
+    log.warn(`[DocumentIndexer] LIKE fallback search error: ${errorMessage(error)}`)
+    return []
+  }
+}
+
+/** Most Chinese words have two characters, so this scan is common and must not block the main process. */
+async function scanInSlices(repo: KnowledgeRepo, brandId: string, terms: string[], limit: number) {
+  const rows: PassageRow[] = []
+  for (let after = 0; rows.length < limit && after < repo.lastChunkNumber(); after += CHUNKS_PER_SLICE) {
+    rows.push(
+      ...repo.scanPassages(brandId, terms, { after, upTo: after + CHUNKS_PER_SLICE }, limit - rows.length),
+    )
+    await nextTurn()
+  }
+  return rows
+}
+
+/** Returns the text around the first term that occurs, with all terms marked. */
+export function extractSnippet(text: string, terms: string[], maxLength: number): string {
+  const patterns = terms.map(escapeRegExp)
+  const anchor = patterns.map(pattern => new RegExp(pattern, 'i').exec(text)).find(Boolean)
+  if (!anchor) return text.length <= maxLength ? text : `${text.slice(0, maxLength)}...`
+
+  const start = Math.max(0, anchor.index - CONTEXT_LENGTH)
+  const end = anchor.index + anchor[0].length + CONTEXT_LENGTH
+  const marked = text.slice(start, end).replace(new RegExp(patterns.join('|'), 'gi'), '<mark>$&</mark>')
+  return `${start > 0 ? '...' : ''}${marked}${end < text.length ? '...' : ''}`
+}

@@ -1,0 +1,132 @@
+import { rmSync } from 'node:fs'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { FileMatches, KnowledgeHit } from '../../common/knowledge-records'
+import { startScriptedModel, type Turn } from '../../service/testing-model'
+import { setActiveAccountId } from '../accounts/active-account'
+import { TokenStore } from '../accounts/token-store'
+import { extractSnippet } from './passage-search'
+import { BRAND, buildThreads, OTHER_BRAND, openTestKnowledge, type TestKnowledge } from './testing'
+
+let programDir: string
+let base: TestKnowledge
+beforeAll(async () => void (programDir = await buildThreads('main/knowledge/line-search-thread.ts')))
+afterAll(() => rmSync(programDir, { recursive: true }))
+beforeEach(() => void (base = openTestKnowledge({ programDir })))
+afterEach(() => {
+  vi.unstubAllEnvs()
+  return base.close()
+})
+
+const search = async (input: object): Promise<KnowledgeHit[]> => (await base.ask('search', input)).data
+const titles = async (input: object) => (await search(input)).map(hit => hit.title).join(' ')
+
+describe('full-text search', () => {
+  test.each([
+    [{ query: '反渗透' }, 'a b'],
+    [{ query: '滤芯　反渗透' }, 'a'],
+    [{ query: '滤芯' }, 'a c'],
+    [{ query: '"Pro"' }, 'b'],
+    [{ query: 'élan' }, 'c'],
+    [{ query: '反渗透', limit: 1 }, 'a'],
+    [{ query: '反渗透', limit: 0 }, ''],
+    [{ query: '反渗透', tags: ['产品'] }, ''],
+    [{ query: ' ' }, ''],
+  ])('%j finds "%s"', async (input, found) => {
+    await base.create('a.md', '反渗透滤芯，反渗透膜，反渗透')
+    await base.create('b.md', '型号 "pro" 使用反渗透技术')
+    await base.create('c.md', '更换滤芯 ÉLAN')
+    await base.create('d.md', '反渗透滤芯', OTHER_BRAND)
+    expect(await titles(input)).toBe(found)
+  })
+
+  test.each(['海拔三千米', '海拔'])('returns one result with the passage that holds %s', async query => {
+    const filler = '这是一句普通的话。'.repeat(300)
+    await base.create('long.md', `${filler}在海拔三千米处测试。${filler}又在海拔三千米处测试。${filler}`)
+    const hits = await search({ query })
+    expect(hits).toMatchObject([{ id: 'knowledge/long.md', content_snippet: expect.stringContaining(query) }])
+    expect(hits[0].content_snippet.length).toBeLessThanOrEqual(2000)
+  })
+
+  test('an excerpt marks its terms and shows where it was cut', () => {
+    expect(extractSnippet('A.b mark', ['a.b', 'mark'], 200)).toBe('<mark>A.b</mark> <mark>mark</mark>')
+    const side = 'x'.repeat(50)
+    expect(extractSnippet(`y${side}词${side}y`, ['词'], 200)).toBe(`...${side}<mark>词</mark>${side}...`)
+  })
+})
+
+describe('semantic search', () => {
+  const widened = '{"note":[],"keywords":["优势","卖点","特色"]}'
+
+  test.each<[string, Turn[], string]>([
+    ['follows the ranking', [widened, '{"ranked":[2,2,0,99,"1"]}'], 'c a'],
+    ['keeps keyword order when the ranking fails', [widened, 'no JSON'], 'a b c'],
+    ['searches the plain query when widening fails', [{ status: 500 }], 'a'],
+  ])('%s', async (_, script, found) => {
+    const model = await startScriptedModel(script, { asProxy: true })
+    vi.stubEnv('VELMORA_LLM_PROXY_URL', model.url)
+    const token = `x.${Buffer.from('{"exp":9999999999}').toString('base64url')}.x`
+    new TokenStore(base.userDataDir, 'owner').setAccessToken(token)
+    setActiveAccountId(base.userDataDir, 'owner')
+    for (const [name, text] of Object.entries({ c: '特色', b: '卖点', a: '优势' }))
+      await base.create(`${name}.md`, text)
+
+    expect(await titles({ query: '优势', semantic: true, runId: 'run' })).toBe(found)
+    expect(model.requests).toHaveLength(script.length)
+    expect(model.requests[0]).toMatchObject({
+      headers: { authorization: `Bearer ${token}` },
+      body: { temperature: 0.3, max_tokens: 200, velmora_run_id: 'run', velmora_brand_id: BRAND },
+    })
+    await model.stop()
+  })
+})
+
+describe('line search', () => {
+  const findLines = (input: object) => base.ask('globalSearch', input)
+  const neverEnding = { query: '(a+)+$', useRegex: true }
+
+  test('follows the rules of the query and marks the matches', async () => {
+    base.write('b/Notes.MD', 'concatenate\r\nCat-like cat\nx#tag y\n#tagged a.b axb')
+    base.write('a.txt', '品牌 cat')
+    for (const path of ['.hidden/a.md', 'a.pdf']) base.write(path, 'cat')
+    for (const [input, found] of [
+      [{ query: 'cat' }, 'a 1:3-6 Notes 1:3-6 2:0-3,9-12'],
+      [{ query: 'cat', limit: 2 }, 'a 1:3-6 Notes 1:3-6'],
+      [{ query: 'Cat', caseSensitive: true }, 'Notes 2:0-3'],
+      [{ query: 'cat', wholeWord: true }, 'a 1:3-6 Notes 2:0-3,9-12'],
+      [{ query: '#tag', wholeWord: true }, 'Notes 3:1-5'],
+      [{ query: '品牌 CAT' }, 'a 1:0-6'],
+      [{ query: 'a.b' }, 'Notes 4:8-11'],
+      [{ query: 'ate$|ax', useRegex: true }, 'Notes 1:8-11 4:12-14'],
+    ] as const) {
+      const files: FileMatches[] = (await findLines(input)).data.data
+      const lines = ({ matches }: FileMatches) =>
+        matches.map(({ lineNumber, marks }) => `${lineNumber}:${marks.map(mark => mark.join('-'))}`)
+      expect(files.flatMap(file => [file.title, ...lines(file)]).join(' ')).toBe(found)
+    }
+    const invalid = await findLines({ query: 'a)(b', useRegex: true })
+    expect(invalid.error).toMatchObject({ code: 'validation', message: 'INVALID_REGEX' })
+  })
+
+  test('ends a pattern that never finishes, and the next search works', async () => {
+    base.write('a.md', `${'a'.repeat(5000)}!`)
+    expect((await findLines(neverEnding)).error?.message).toBe('WorkerDeadlockError')
+    expect((await findLines({ query: '!' })).data.data).toHaveLength(1)
+  })
+
+  test('a newer search replaces a pending one, even one that holds the thread', async () => {
+    base.write('a.md', `${'a'.repeat(5000)}!`)
+    await findLines({ query: '!' })
+    const first = findLines(neverEnding)
+    await new Promise(resolve => setTimeout(resolve, 100))
+    const second = findLines({ query: '!' })
+    await first
+    expect((await second).data.data).toHaveLength(1)
+    const [replaced] = await Promise.all([findLines({ query: 'a' }), findLines({ query: 'b' })])
+    expect(replaced.data).toEqual({ success: false, aborted: true })
+  })
+
+  test('lets a slow search finish while it gives signs', async () => {
+    base.write('a.md', `${`${'a'.repeat(17)}!\n`.repeat(1500)}a`)
+    expect((await findLines(neverEnding)).data.data[0].matches).toMatchObject([{ lineNumber: 1501 }])
+  })
+})
