@@ -147,7 +147,7 @@ export function installChineseFonts() {
 export const installVirtualDisplay = () =>
   ['Xvfb', 'openbox', 'xdotool'].every(isInstalled) || installFromSystem('display')
 
-const sourceFolders = [
+export const sourceFolders = [
   'bridge',
   'common',
   'main',

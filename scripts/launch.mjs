@@ -1,0 +1,50 @@
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import {
+  buildIfChanged,
+  giveUp,
+  installBrowser,
+  installChineseFonts,
+  installPackages,
+  isInstalled,
+  root,
+} from './setup.mjs'
+import { startVirtualDisplay } from './virtual-display.mjs'
+
+/** Installs and builds what is missing. Returns the environment in which the application finds a display. */
+export async function prepareLaunch() {
+  const needsDisplay = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  if (needsDisplay && !isInstalled('Xvfb'))
+    giveUp(
+      'There is no display. Start in a desktop session, or install a virtual display (package "xvfb") first.',
+    )
+
+  installPackages()
+  installBrowser()
+  installChineseFonts()
+  await buildIfChanged()
+
+  const env = { ...process.env }
+  if (needsDisplay) {
+    env.DISPLAY = (await startVirtualDisplay()).display
+    console.log(`There is no screen: the window opens on the virtual display ${env.DISPLAY}`)
+  }
+  return env
+}
+
+/** Starts the built application with this script's arguments. */
+export const launch = env =>
+  spawn(
+    process.execPath,
+    ['--enable-source-maps', join(root, 'out/main/start.js'), ...process.argv.slice(2)],
+    {
+      stdio: 'inherit',
+      env,
+    },
+  )
+
+/** Passes a request to end on to the application. A terminal already sends its Ctrl+C to both processes. */
+export function forwardSignals(getApplication) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+    process.on(signal, () => process.stdin.isTTY || getApplication().kill(signal))
+}
