@@ -2,10 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
-import { afterAll, onTestFinished } from 'vitest'
+import { afterAll, onTestFinished, vi } from 'vitest'
 import type { AppWindow, IpcEvent } from '../../runtime/types'
 import { nodeProcess } from '../../scripts/build.mjs'
-import { temporaryFolder } from '../../service/testing'
+import { startTestModel, temporaryFolder } from '../../service/testing'
+import type { Script } from '../../service/testing-model'
+import { setActiveAccountId } from '../accounts/active-account'
+import { TokenStore } from '../accounts/token-store'
 import type { BrowserHost } from '../browser/browser-host'
 import { insertBrand, openTestDatabase } from '../db/testing'
 import { registerAgentRequests } from '../ipc/agent-requests'
@@ -76,6 +79,19 @@ export function startTestHost(options: Partial<Dependencies> & { workerPath: str
   }
 
   return { ...host, db, userDataDir, tracked, banners, window, openWindow, addBrand }
+}
+
+/** Starts the host with a signed-in account whose workers talk to a scripted model. */
+export async function startHostWithModel(options: Parameters<typeof startTestHost>[0], script?: Script) {
+  const model = await startTestModel(script, { asProxy: true })
+  vi.stubEnv('VELMORA_LLM_PROXY_URL', model.url)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const host = startTestHost(options)
+  const tokens = new TokenStore(host.userDataDir, 'account')
+  const claims = Buffer.from(JSON.stringify({ exp: Date.now() / 1000 + 3600 })).toString('base64url')
+  tokens.setAccessToken(`header.${claims}.signature`)
+  setActiveAccountId(host.userDataDir, 'account')
+  return { ...host, model, tokens }
 }
 
 export function isAlive(processId: number) {

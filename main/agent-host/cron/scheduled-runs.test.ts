@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest'
+import type { Turn } from '../../../service/testing-model'
+import { ChatIndexRepo } from '../../accounts/chat-index'
+import { BrandRepo } from '../../db/brand-repo'
+import { CronTaskRepo } from '../../db/cron-task-repo'
+import { buildWorker, startHostWithModel } from '../testing'
+
+const workerPath = await buildWorker('worker/start.ts')
+const endless = { text: '正在检查', holdUntil: new Promise(() => {}) }
+const slow = { timeout: 30_000 }
+
+async function setUp(...script: Turn[]) {
+  const host = await startHostWithModel({ workerPath }, script)
+  const { db, window, scheduledRuns, userDataDir } = host
+  const chats = () => new ChatIndexRepo(userDataDir, 'account').load()
+  const titleOf = (threadId: string) => chats().find(chat => chat.threadId === threadId)?.title
+  const phases = () => window.heard('cron:runPhaseChanged').map(({ threadId, phase }) => `${titleOf(threadId)} ${phase}`)
+
+  const addTask = (name: string, { brandId }: { brandId: string }, timeout_minutes = 30) =>
+    new CronTaskRepo(db).create({
+      brandId,
+      name,
+      prompt: `请${name}`,
+      task_type: 'prompt',
+      cron_expression: '* * * * *',
+      timeout_minutes,
+    }).id
+
+  /** Fires a new task and returns once its run has asked for the browser. */
+  async function fire(...task: Parameters<typeof addTask>) {
+    const outcome = scheduledRuns.executor.executeTask(addTask(...task))
+    await expect.poll(phases, slow).toContain(`${task[0]} queuing`)
+    return { outcome, threadId: chats()[0].threadId }
+  }
+  const untilAsked = (count: number) => expect.poll(() => host.model.requests.length, slow).toBe(count)
+  return { ...host, chats, phases, addTask, fire, untilAsked }
+}
+
+test('runs take the browser in the order of their arrival, and a failed run is not recorded as completed', async () => {
+  let finish = () => {}
+  const held = { text: '好', holdUntil: new Promise<void>(resolve => (finish = resolve)) }
+  const { addBrand, fire, phases, window, banners, chats, model } = await setUp(held, { status: 400 }, '好')
+  const [a, b] = [addBrand('甲'), addBrand('乙')]
+  const runs = [await fire('first', a), await fire('second', b), await fire('third', a)]
+  expect(await window.ask('browser:getOccupancy')).toMatchObject({ brandId: a.brandId, brandName: '甲' })
+  expect(await window.ask('cron:getRunPhase', runs[1])).toEqual({ phase: 'queuing' })
+
+  finish()
+  expect(await Promise.all(runs.map(run => run.outcome))).toEqual([
+    { status: 'completed' },
+    { status: 'failed', error: 'Agent 执行失败' },
+    { status: 'completed' },
+  ])
+  expect(phases().join()).toBe(
+    'first queuing,first running,second queuing,third queuing,first finished,second running,second finished,third running,third finished',
+  )
+  expect(banners).toEqual(['甲', null, '乙', null, '甲', null])
+  expect(window.heard('browser:occupancyChanged').map(owner => owner?.brandName ?? null)).toEqual(banners)
+  expect(chats().at(-1)).toMatchObject({ title: 'first', source: 'cron', brandId: a.brandId })
+  expect(JSON.stringify(model.requests[0].body.messages)).toContain('请first')
+  expect(await window.ask('cron:getRunPhase', runs[0])).toEqual({ phase: 'not_found' })
+})
+
+test("stopping or deleting a run, or its worker's death, passes the browser on", async () => {
+  const { addBrand, fire, phases, window, model, untilAsked, pool } = await setUp(endless, endless, '好')
+  const [a, b] = [addBrand('甲'), addBrand('乙')]
+  const running = await fire('running', a)
+  const [waiting, deleted] = [await fire('waiting', a), await fire('deleted', a)]
+  const [killed, last] = [await fire('killed', a), await fire('last', b)]
+  await untilAsked(1)
+
+  expect(await window.ask('cron:stopRun', waiting)).toEqual({ success: true, phase: 'queuing' })
+  await a.call('thread.delete', {}, { threadId: deleted.threadId })
+  expect(await window.ask('cron:stopRun', running)).toEqual({ success: true, phase: 'running' })
+  await model.requests[0].closed
+  await untilAsked(2)
+  process.kill((await pool.getOrCreateWorker(a)).supervisor.processId!, 'SIGKILL')
+
+  expect(await last.outcome).toEqual({ status: 'completed' })
+  for (const { outcome } of [running, waiting, deleted])
+    expect(await outcome).toEqual({ status: 'failed', error: '任务被用户停止' })
+  expect(await killed.outcome).toEqual({ status: 'failed', error: 'Worker 进程崩溃' })
+  expect(phases().slice(6).join()).toBe(
+    'waiting aborted,deleted aborted,running aborted,killed running,killed aborted,last running,last finished',
+  )
+  expect(model.requests).toHaveLength(3)
+  expect(await window.ask('cron:stopRun', last)).toEqual({ success: false, reason: 'not_found' })
+})
+
+test('a run whose time is up has stopped before the next one begins', async () => {
+  const { addBrand, fire, window, model } = await setUp(endless, '好')
+  const brand = addBrand('甲')
+  const slowRun = await fire('slow', brand, 0.1)
+  const [impatient, next] = [await fire('impatient', brand, 0.001), await fire('next', brand)]
+
+  expect(await impatient.outcome).toEqual({ status: 'timeout', error: '浏览器排队超时' })
+  expect(await slowRun.outcome).toEqual({ status: 'timeout', error: '执行超时（0.1分钟）' })
+  await model.requests[0].closed
+  expect(await next.outcome).toEqual({ status: 'completed' })
+  const position = (threadId: string, step: string) =>
+    window.events.findIndex(([, event]) => event?.threadId === threadId && (event.status ?? event.phase) === step)
+  expect(position(slowRun.threadId, 'completed')).toBeGreaterThan(0)
+  expect(position(slowRun.threadId, 'completed')).toBeLessThan(position(next.threadId, 'running'))
+})
+
+test('a skipped or signed-out run counts as failed', async () => {
+  const { addBrand, addTask, scheduledRuns, db, tokens, chats } = await setUp()
+  const execute = (id: string) => scheduledRuns.executor.executeTask(id)
+  const archived = addBrand('甲')
+  new BrandRepo(db).update(archived.brandId, { status: 'archived' })
+  for (const id of ['missing', addTask('skipped', archived)]) expect((await execute(id)).status).toBe('failed')
+
+  tokens.clearAccessToken()
+  expect(await execute(addTask('task', addBrand('乙')))).toEqual({ status: 'failed', error: '会话过期，请重新登录' })
+  expect(chats()).toEqual([])
+})

@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { CronTaskRepo } from '../../db/cron-task-repo'
+import { insertBrand, openTestDatabase } from '../../db/testing'
+import { ScheduledTasks } from '../scheduled-tasks'
+import { CronScheduler, type RunOutcome } from './scheduler'
+
+beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 0, 5, 9, 0, 30) }))
+afterEach(() => void vi.useRealTimers())
+const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * 60_000)
+
+function setUp(execute: () => Promise<RunOutcome | undefined> = async () => undefined) {
+  const db = openTestDatabase()
+  const brandId = insertBrand(db, 'brand')
+  const tasks = new CronTaskRepo(db)
+  const fired: string[] = []
+  const results: unknown[] = []
+  const scheduler = new CronScheduler({
+    tasks,
+    track: (name, properties) => void (name === 'sys_cron_task_complete' && results.push(properties)),
+    execute: id => {
+      fired.push(`${tasks.get(id).name} ${new Date().toTimeString().slice(0, 8)}`)
+      return execute()
+    },
+  })
+  const task = (name: string, cron_expression: string, fields?: object) =>
+    ({ brandId, name, task_type: 'prompt', cron_expression, ...fields }) as const
+  return { tasks, scheduler, fired, results, task }
+}
+
+test('restores the active tasks without making up missed times, and follows later changes', async () => {
+  const { tasks, scheduler, fired, task } = setUp()
+  tasks.create(task('missed', '0 9 * * *'))
+  tasks.create(task('paused', '* * * * *', { status: 'paused' }))
+  tasks.create(task('invalid', 'every minute'))
+  tasks.create(task('never', '0 0 31 2 *'))
+  const restored = tasks.create(task('restored', '* * * * *'))
+  scheduler.start()
+  await pass(1)
+
+  const edited = new ScheduledTasks(tasks, () => scheduler)
+  edited.update(restored.id, { status: 'paused' })
+  const created = edited.create(task('created', '2 * * * *'))
+  await pass(1)
+  edited.update(created.id, { cron_expression: '4 * * * *' })
+  await pass(2)
+  scheduler.stop()
+  await pass(60)
+  expect(fired).toEqual(['restored 09:01:00', 'created 09:02:00', 'created 09:04:00'])
+})
+
+test('drops fire times while a run is going, until its time is up', async () => {
+  const { tasks, scheduler, fired, results, task } = setUp(() => new Promise(() => {}))
+  const { id } = tasks.create(task('slow', '*/2 * * * *', { timeout_minutes: 3 }))
+  scheduler.start()
+  await pass(6)
+  expect(fired).toEqual(['slow 09:02:00', 'slow 09:06:00'])
+  expect(results).toMatchObject([{ task_id: id, brand_id: 'brand', status: 'timeout', error_message: '执行超时（3分钟）' }])
+  expect(tasks.get(id).last_run_at).toBe(new Date(2026, 0, 5, 9, 2).toISOString())
+})
+
+test.each([
+  [async () => undefined, { status: 'completed', error_message: undefined }],
+  [async () => ({ status: 'failed', error: 'skipped' }) as const, { status: 'failed', error_message: 'skipped' }],
+  [() => Promise.reject(new Error('broken')), { status: 'failed', error_message: 'broken' }],
+])('records how a run ended (%#)', async (execute, result) => {
+  const { tasks, scheduler, results, task } = setUp(execute)
+  scheduler.startTask(tasks.create(task('task', '* * * * *')))
+  await pass(1)
+  expect(results).toMatchObject([result])
+})

@@ -1,0 +1,90 @@
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { startPlatform } from '../../service/testing'
+import { getBrandDir } from '../base/user-data'
+import { buildWorker, startHostWithModel } from './testing'
+
+const workerPath = await buildWorker('worker/start.ts')
+const prompt = { input: { messages: [{ type: 'human', content: '你好' }] } }
+const codeOf = (call: Promise<unknown>) => call.then(() => 'ok').catch(({ code }) => code)
+
+test('without a channel to the main process the worker exits', () => {
+  expect(spawnSync(process.execPath, [workerPath]).status).toBe(1)
+})
+
+test('every refused call names its reason, and the worker goes on', async () => {
+  const { addBrand, pool } = await startHostWithModel({ workerPath })
+  const brand = addBrand('A')
+  const cases: [method: string, fields: object, code: string][] = [
+    ['state.fork', {}, 'unknown_method'],
+    ['constructor', {}, 'unknown_method'],
+    ['run.start', { type: 5 }, 'unknown_method'],
+    ['run.start', { threadId: [] }, 'invalid_params'],
+    ['state.update', { params: { values: 0 } }, 'invalid_params'],
+    ['state.update', { payload: { values: {}, asNode: 'nowhere' } }, 'state_update_failed'],
+    ['input.respond', { params: 5 }, 'resume_failed'],
+    ['subscription.subscribe', { streamId: 'unknown' }, 'stream_not_found'],
+    ['subscription.unsubscribe', {}, 'not_found'],
+    ['subscription.reconnect', {}, 'reconnect_failed'],
+    ['thread.delete', { threadId: '' }, 'invalid_params'],
+    ['thread.delete', { threadId: 'never existed' }, 'ok'],
+    ['state.listCheckpoints', { params: { limit: 'many' } }, 'ok'],
+    ['state.get', {}, 'ok'],
+  ]
+  for (const [method, fields, code] of cases)
+    expect([method, await codeOf(brand.call(method, undefined, fields))]).toEqual([method, code])
+
+  pool.sendCommand(brand, { type: 'Shutdown' })
+  expect(await codeOf(brand.call('thread.delete'))).toBe('persistence_not_available')
+})
+
+test('a worker whose agent cannot be built stays up and says so', async () => {
+  const { addBrand, pool, userDataDir, window } = await startHostWithModel({ workerPath })
+  const brand = addBrand('A')
+  const { supervisor } = await pool.getOrCreateWorker(brand)
+  const folder = getBrandDir(userDataDir, brand.brandId)
+  mkdirSync(dirname(folder), { recursive: true })
+  rmSync(folder, { recursive: true, force: true })
+  writeFileSync(folder, 'a file in place of the folder')
+  process.kill(supervisor.processId!, 'SIGKILL')
+
+  await expect.poll(() => window.heard('agent:app-event').at(-1).status, { timeout: 30_000 }).toBe('degraded')
+  expect(await codeOf(brand.call('state.get'))).toBe('runtime_not_ready')
+  expect(await codeOf(window.ask('agent-transport:open-stream', brand.worker))).toBe('runtime_not_ready')
+})
+
+test('deleting a thread ends its run first', async () => {
+  const endless = { text: '正在', holdUntil: new Promise(() => {}) }
+  const { addBrand, model } = await startHostWithModel({ workerPath }, [endless])
+  const { call } = addBrand('A')
+  await call('run.start', prompt)
+  await expect.poll(() => model.requests.length).toBe(1)
+  expect(await codeOf(call('state.update', { values: {} }))).toBe('run_active')
+
+  await call('thread.delete')
+  await model.requests[0].closed
+  expect(await call('state.listCheckpoints')).toEqual({ checkpoints: [] })
+})
+
+test('a run that needs a new token can be cancelled, and only an ended session signs the user out', async () => {
+  const { addBrand, model, tokens, window } = await startHostWithModel({ workerPath })
+  const brand = addBrand('A')
+  const refreshes: { destroy(): void }[] = []
+  vi.stubEnv('VELMORA_SERVICE_URL', await startPlatform((_, response) => refreshes.push(response)))
+  tokens.clearAccessToken()
+  tokens.setRefreshToken('refresh')
+
+  const cancelled = codeOf(brand.call('run.start', prompt))
+  await expect.poll(() => refreshes.length, { timeout: 30_000 }).toBe(1)
+  await window.ask('agent-transport:cancel-run', { ...brand.worker, threadId: 'thread' })
+  expect(await cancelled).toBe('aborted')
+
+  vi.stubEnv('VELMORA_SERVICE_URL', 'http://127.0.0.1:1')
+  refreshes[0].destroy()
+  expect(await codeOf(brand.call('run.start', prompt))).toBe('network_error')
+  tokens.clearRefreshToken()
+  expect(await codeOf(brand.call('run.start', prompt))).toBe('no_access_token')
+  expect(model.requests).toEqual([])
+})
