@@ -1,9 +1,8 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { mkdirSync, rmSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { startPlatform } from '../../service/testing'
-import { getBrandDir } from '../base/user-data'
+import { getStoreDbPath } from '../base/user-data'
 import { buildWorker, startHostWithModel } from './testing'
 
 const workerPath = await buildWorker('worker/start.ts')
@@ -44,10 +43,9 @@ test('a worker whose agent cannot be built stays up and says so', async () => {
   const { addBrand, pool, userDataDir, window } = await startHostWithModel({ workerPath })
   const brand = addBrand('A')
   const { supervisor } = await pool.getOrCreateWorker(brand)
-  const folder = getBrandDir(userDataDir, brand.brandId)
-  mkdirSync(dirname(folder), { recursive: true })
-  rmSync(folder, { recursive: true, force: true })
-  writeFileSync(folder, 'a file in place of the folder')
+  const store = getStoreDbPath(userDataDir, brand.accountId, brand.brandId)
+  rmSync(store)
+  mkdirSync(store)
   process.kill(supervisor.processId!, 'SIGKILL')
 
   await expect.poll(() => window.heard('agent:app-event').at(-1).status, { timeout: 30_000 }).toBe('degraded')

@@ -14,7 +14,8 @@ async function setUp(...script: Turn[]) {
   const { db, window, scheduledRuns, userDataDir } = host
   const chats = () => new ChatIndexRepo(userDataDir, 'account').load()
   const titleOf = (threadId: string) => chats().find(chat => chat.threadId === threadId)?.title
-  const phases = () => window.heard('cron:runPhaseChanged').map(({ threadId, phase }) => `${titleOf(threadId)} ${phase}`)
+  const phases = () =>
+    window.heard('cron:runPhaseChanged').map(({ threadId, phase }) => `${titleOf(threadId)} ${phase}`)
 
   const addTask = (name: string, { brandId }: { brandId: string }, timeout_minutes = 30) =>
     new CronTaskRepo(db).create({
@@ -98,7 +99,9 @@ test('a run whose time is up has stopped before the next one begins', async () =
   await model.requests[0].closed
   expect(await next.outcome).toEqual({ status: 'completed' })
   const position = (threadId: string, step: string) =>
-    window.events.findIndex(([, event]) => event?.threadId === threadId && (event.status ?? event.phase) === step)
+    window.events.findIndex(
+      ([, event]) => event?.threadId === threadId && (event.status ?? event.phase) === step,
+    )
   expect(position(slowRun.threadId, 'completed')).toBeGreaterThan(0)
   expect(position(slowRun.threadId, 'completed')).toBeLessThan(position(next.threadId, 'running'))
 })
@@ -108,9 +111,13 @@ test('a skipped or signed-out run counts as failed', async () => {
   const execute = (id: string) => scheduledRuns.executor.executeTask(id)
   const archived = addBrand('甲')
   new BrandRepo(db).update(archived.brandId, { status: 'archived' })
-  for (const id of ['missing', addTask('skipped', archived)]) expect((await execute(id)).status).toBe('failed')
+  for (const id of ['missing', addTask('skipped', archived)])
+    expect((await execute(id)).status).toBe('failed')
 
   tokens.clearAccessToken()
-  expect(await execute(addTask('task', addBrand('乙')))).toEqual({ status: 'failed', error: '会话过期，请重新登录' })
+  expect(await execute(addTask('task', addBrand('乙')))).toEqual({
+    status: 'failed',
+    error: '会话过期，请重新登录',
+  })
   expect(chats()).toEqual([])
 })

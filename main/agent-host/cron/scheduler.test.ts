@@ -54,13 +54,18 @@ test('drops fire times while a run is going, until its time is up', async () => 
   scheduler.start()
   await pass(6)
   expect(fired).toEqual(['slow 09:02:00', 'slow 09:06:00'])
-  expect(results).toMatchObject([{ task_id: id, brand_id: 'brand', status: 'timeout', error_message: '执行超时（3分钟）' }])
+  expect(results).toMatchObject([
+    { task_id: id, brand_id: 'brand', status: 'timeout', error_message: '执行超时（3分钟）' },
+  ])
   expect(tasks.get(id).last_run_at).toBe(new Date(2026, 0, 5, 9, 2).toISOString())
 })
 
 test.each([
   [async () => undefined, { status: 'completed', error_message: undefined }],
-  [async () => ({ status: 'failed', error: 'skipped' }) as const, { status: 'failed', error_message: 'skipped' }],
+  [
+    async () => ({ status: 'failed', error: 'skipped' }) as const,
+    { status: 'failed', error_message: 'skipped' },
+  ],
   [() => Promise.reject(new Error('broken')), { status: 'failed', error_message: 'broken' }],
 ])('records how a run ended (%#)', async (execute, result) => {
   const { tasks, scheduler, results, task } = setUp(execute)

@@ -17,11 +17,20 @@ test.each([
   ['browserStatus', {}, 'done'],
   ['browserClick', { ref: 'e1' }, 'ref 必须是来自 browser_snapshot 的数字字符串'],
   ['browserWait', { condition: 'text', value: ' ' }, '当 condition 为 "text" 时，value 必须是非空字符串'],
-  ['browserWait', { condition: 'time', value: '2s' }, '当 condition 为 "time" 时，value 必须是有效毫秒数字符串'],
+  [
+    'browserWait',
+    { condition: 'time', value: '2s' },
+    '当 condition 为 "time" 时，value 必须是有效毫秒数字符串',
+  ],
   ['cron:update', { task_id: '' }, 'task_id 不能为空; 至少需要提供一个需要更新的字段'],
   ['cron:update', { task_id: 'task', prompt: '' }, 'done'],
 ])('while a scheduled run holds the browser, %s %j gives %s', async (method, fields, reply) => {
   const request = { method, payload: { brandId: 'brand', ...fields } }
   const outcome = dispatch(worker, request, new AbortController().signal)
-  expect(await outcome.then(({ data }) => data, ({ message }) => message)).toContain(reply)
+  expect(
+    await outcome.then(
+      ({ data }) => data,
+      ({ message }) => message,
+    ),
+  ).toContain(reply)
 })

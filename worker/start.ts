@@ -1,0 +1,5 @@
+import './dom-matrix'
+import { main } from './main'
+import { createRuntimeService } from './runtime-service'
+
+await main(createRuntimeService)
