@@ -1,0 +1,195 @@
+// @vitest-environment jsdom
+import { fireEvent, screen, within } from '@testing-library/react'
+import { beforeEach, expect, test } from 'vitest'
+import { AppError } from '../../../common/app-error'
+import type { BrandOverview, MentionRecord } from '../../../common/insights'
+import {
+  after,
+  brandId,
+  changeFilter,
+  closeDialog,
+  dialog,
+  elapse,
+  eventsNamed,
+  fakeMain,
+  itemsOf,
+  press,
+  section,
+  show,
+  shownErrors,
+  sourcePage,
+  tableOf,
+} from '../testing'
+
+const { BrandInsight } = await import('./brand-insight')
+
+const day = (rate: number) => [{ date_time: '2025/01/02', rate }]
+const overviewOf = (count: number): BrandOverview => ({
+  ...{
+    ai_conversation_count: count,
+    brand_mentions: 1200,
+    brand_mention_rate: 25,
+    top_mind_rate: 12.5,
+    ai_recommend_rate: 50,
+  },
+  items: [
+    {
+      ...{ brand_or_product_name: '禾烛', brand_or_product_id: brandId },
+      ...{ brand_mentions: day(1200), brand_mention_rate: day(25), top_mind_rate: [], ai_recommend_rate: [] },
+    },
+  ],
+})
+const ranked = (own: number, other: number) => [
+  { name: '禾烛', rate: own, tag: true },
+  { name: '砚光', rate: other, tag: false },
+]
+const fail = () => {
+  throw new AppError('timeout', 'late')
+}
+
+let status: MentionRecord['analysis_status']
+let answerText: string
+beforeEach(() => {
+  status = null
+  answerText = '推荐禾烛'
+  fakeMain.handle({
+    'brand-indices:overview': () => overviewOf(4800),
+    'brand-indices:competitorCompar': () => ({
+      competitors: {
+        ...{ competitor_mentions: ranked(1200, 1200), competitor_mention_rate: ranked(25, 40) },
+        ...{ competitor_top_mind_rate: [], competitor_ai_recommend_rate: [] },
+      },
+    }),
+    'brand-indices:mentionRecords': ({ pageNo, pageSize }) => ({
+      items: ['甲', '乙'].map(id => ({
+        ...{ result_id: id, question: `问题${id}`, question_type: null, model: 'Kimi', date_time: 0 },
+        ...{ brand: '禾烛', keyword: '', alias: '', analysis_status: id === '甲' ? status : null },
+      })),
+      page_info: { total: 22, pageNo, pageSize },
+    }),
+    'brand-indices:answerDetail': ({ resultId }) => ({
+      ...{
+        question: `问题${resultId}`,
+        ai_answer: answerText,
+        platform: 'Kimi',
+        date_time: '2025-01-01T16:00:05Z',
+      },
+      ...{ product_name: '', keywords: '', alias: '', rank: 1, ref_count: 25, question_type: 0 },
+    }),
+    'brand-indices:relatedArticles': page => sourcePage(25, page),
+  })
+})
+
+const open = () => show(<BrandInsight brandId={brandId} />)
+const figures = () => section('品牌指数总览').textContent
+const rows = () => itemsOf(section('记录类型'))
+const requestCounts = () =>
+  (['overview', 'competitorCompar', 'mentionRecords'] as const).map(
+    name => fakeMain.calls(`brand-indices:${name}`).length,
+  )
+
+test('a card chooses the trend and the comparison without a request, and only rates have a percent sign', async () => {
+  await open()
+  expect(figures()).toContain('推荐类对话次数 4,800 次1,200品牌提及数25%品牌提及率12.5%')
+  expect(tableOf('品牌指标趋势图')).toEqual(['日期|禾烛', '1月 2|25%'])
+  expect(itemsOf(section('行业竞品对比'))).toEqual(['1砚光40%', '2禾烛25%'])
+
+  await press('button', '品牌提及数')
+  expect(tableOf('品牌指标趋势图')).toEqual(['日期|禾烛', '1月 2|1,200'])
+  expect(itemsOf(section('行业竞品对比'))).toEqual(['1禾烛1,200', '2砚光1,200'])
+  expect(requestCounts()).toEqual([1, 1, 1])
+})
+
+test('a new filter returns to page 1, and neither a late reply nor a failure replaces the figures', async () => {
+  await open()
+  await press('tab', '未提及记录')
+  await press('button', '2')
+  fakeMain.handle({
+    'brand-indices:overview': ({ platformCode }) =>
+      platformCode === 'kimi' ? after(2000, overviewOf(1)) : overviewOf(2),
+  })
+  await changeFilter({ brandInsightPlatformCode: 'kimi' })
+  await changeFilter({ brandInsightPlatformCode: 'qwen' })
+  await elapse(2000)
+  expect(figures()).toContain(' 2 次')
+  const requested = fakeMain
+    .calls('brand-indices:mentionRecords')
+    .map(call => `${call.platformCode} ${call.mentionType} ${call.pageNo}`)
+  expect(requested.slice(2)).toEqual(['undefined unmentioned 2', 'kimi unmentioned 1', 'qwen unmentioned 1'])
+
+  // The preset that is already lit moves the range to the present.
+  fakeMain.handle({ 'brand-indices:overview': fail, 'brand-indices:competitorCompar': fail })
+  const now = Math.floor(Date.now() / 1000)
+  await press('radio', '近 7 天')
+  expect(fakeMain.calls('brand-indices:overview').at(-1)).toMatchObject({
+    startTime: now - 7 * 86_400,
+    endTime: now,
+    questionType: 0,
+  })
+  expect(eventsNamed('workspace_brand_insight_time_range_change')).toEqual([{ brand_id: brandId, days: 7 }])
+  expect(figures()).toContain(' 2 次')
+  expect(section('行业竞品对比').textContent).toContain('暂无竞品对比数据')
+})
+
+test('a pending record is refreshed silently every 5 s, and the figures once more when its analysis ends', async () => {
+  status = 'pending'
+  await open()
+  expect(rows()[0]).toBe('问题甲推荐类 · Kimi · -待分析')
+  await elapse(10_000)
+  expect(requestCounts()).toEqual([1, 1, 3])
+  status = null
+  await elapse(5000)
+  await elapse(20_000)
+  expect(requestCounts()).toEqual([2, 2, 4])
+})
+
+test('sources load ten at a time near the end of their column, and a failed page is tried again', async () => {
+  await open()
+  await press('button', /问题甲/)
+  expect(dialog().textContent).toMatch(/2025-01-02 .*12:00:05.*共 25 篇/)
+  const column = within(dialog()).getByRole('list').parentElement!
+  const scroll = async () => {
+    fireEvent.scroll(column)
+    await elapse()
+    return itemsOf(column).length
+  }
+  expect(itemsOf(column)).toHaveLength(10)
+  fakeMain.handle({ 'brand-indices:relatedArticles': fail })
+  expect(await scroll()).toBe(10)
+  fakeMain.handle({ 'brand-indices:relatedArticles': page => sourcePage(25, page) })
+  expect([await scroll(), await scroll(), await scroll()]).toEqual([20, 25, 25])
+  expect(fakeMain.calls('brand-indices:relatedArticles').map(call => call.pageNo)).toEqual([1, 2, 2, 3])
+})
+
+test('a re-analysis continues while the dialog is closed or shows another answer', async () => {
+  fakeMain.handle({
+    'brand-indices:reanalyze': ({ resultId }) =>
+      after(3000, { success: true, resultId, isMentioned: true, rank: 1, sentiment: 2 } as const),
+  })
+  await open()
+  await press('button', /问题甲/)
+  await press('button', '重新分析')
+  await closeDialog()
+  expect(rows()[0]).toContain('分析中')
+  await press('button', /问题乙/)
+  expect(within(dialog()).getByRole('button', { name: '重新分析' })).toHaveProperty('disabled', false)
+  await closeDialog()
+  await press('button', /问题甲/)
+  expect(within(dialog()).getByRole('button', { name: '分析中...' })).toHaveProperty('disabled', true)
+
+  answerText = '新的结果'
+  await elapse(3000)
+  expect(dialog().textContent).toMatch(/重新分析.*新的结果/)
+  expect(rows()[0]).not.toContain('分析中')
+  expect(requestCounts()).toEqual([2, 2, 2])
+
+  fakeMain.handle({ 'brand-indices:reanalyze': fail })
+  await press('button', '重新分析')
+  expect(shownErrors()).toEqual(['操作超时', '重新分析失败，请重试'])
+})
+
+test('without a brand nothing is requested', async () => {
+  await show(<BrandInsight brandId="" />)
+  screen.getByText('暂无品牌数据')
+  expect(requestCounts()).toEqual([0, 0, 0])
+})

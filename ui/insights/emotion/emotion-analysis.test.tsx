@@ -1,0 +1,159 @@
+// @vitest-environment jsdom
+import { screen } from '@testing-library/react'
+import { beforeEach, expect, test } from 'vitest'
+import { AppError } from '../../../common/app-error'
+import {
+  brandId,
+  changeFilter,
+  closeDialog,
+  dialog,
+  eventsNamed,
+  fakeMain,
+  itemsOf,
+  numbersOnPage,
+  press,
+  section,
+  show,
+  shownErrors,
+  sourcePage,
+  tableOf,
+} from '../testing'
+
+const { EmotionAnalysis } = await import('./emotion-analysis')
+const { truncateName } = await import('./chart-data')
+
+const [JAN_1, JAN_2] = [1_735_660_800, 1_735_747_200]
+const scoreOn = (date_time: number, emotional_score: number) => ({
+  date_time,
+  emotional_score,
+  positive_rate: 0,
+  negative_rate: 0,
+})
+const shares = (positive: number, negative: number) => ({
+  positive,
+  negative,
+  neutral: 100 - positive - negative,
+})
+const evidence = {
+  platform: 'wenxin',
+  date_time: JAN_1,
+  quote_articles: 30,
+  positive_keywords: ['护眼'],
+  negative_keywords: [],
+}
+
+beforeEach(() =>
+  fakeMain.handle({
+    'emotion:overview': () => ({ ...shares(62.5, 10), emotional_score: 7, conversation_total_count: 12_345 }),
+    'emotion:exponentialTrend': ({ platformCode }) => ({
+      positive: { rate: 60, items: [{ date_time: JAN_1, rate: 60 }] },
+      negative: { rate: 10, items: [{ date_time: JAN_1, rate: 10 }] },
+      ...(platformCode === 'all' && {
+        platform_trends: [
+          { platform: 'kimi', items: [scoreOn(JAN_2, 8)] },
+          { platform: 'wenxin', items: [scoreOn(JAN_1, 6.5), scoreOn(JAN_2, 7)] },
+        ],
+      }),
+    }),
+    'emotion:keywordCloud': () => ({
+      positive_keywords: [{ keywords: '护眼', weight: 100 }],
+      negative_keywords: [],
+    }),
+    'emotion:platformCompare': () => ({ items: [{ platform: 'wenxin', ...shares(60, 10) }] }),
+    'emotion:competitorRank': () => ({
+      items: [
+        { name: '禾烛', tag: true, ...shares(50, 10) },
+        { name: '砚光', tag: false, ...shares(70, 0) },
+        { name: '朗书', tag: false, ...shares(50, 20) },
+      ],
+    }),
+    'emotion:answers': ({ emotionCategory, ...page }) => ({
+      item: numbersOnPage(12, page).map(number => ({
+        id: `${number}`,
+        question: `问题${emotionCategory}-${number}`,
+        title: '',
+        url: '',
+        summary: '',
+        ...evidence,
+      })),
+      page_info: { page_no: page.pageNo, page_size: page.pageSize, total_item_count: 12 },
+    }),
+    'emotion:answerDetail': ({ id }) => {
+      if (id !== '1') throw new AppError('not_found', id)
+      return { question: '哪个好', ai_answer: '推荐禾烛', product_name: '台灯', emotion: 2, ...evidence }
+    },
+    'emotion:relatedArticles': page => sourcePage(30, page),
+  }),
+)
+
+const open = () => show(<EmotionAnalysis brandId={brandId} />)
+const firstAnswer = () => itemsOf(section('情感回答'))[0]
+
+test('the trend shows scores for all platforms and shares for one, and a failing section keeps what it had', async () => {
+  await open()
+  expect(tableOf('品牌指标趋势图')).toEqual(['日期|Kimi|文心一言', '1月 1|-|6.5', '1月 2|8|7'])
+  expect(tableOf('各平台情感分布对比')).toEqual(['平台|正面|中性|负面', '文心一言|60%|30%|10%'])
+
+  fakeMain.handle({ 'emotion:overview': () => Promise.reject(new AppError('timeout', 'late')) })
+  await changeFilter({ emotionPlatformCode: 'kimi' })
+  expect(tableOf('品牌指标趋势图')).toEqual(['日期|正面|负面', '1月 1|60%|10%'])
+  expect(section('情感分析概览').textContent).toContain('12,345 次62.5%正面10%负面7 / 10情感评分')
+  expect(shownErrors()).toEqual(['操作超时'])
+})
+
+test('the answers follow the keyword cloud, and a new filter returns both to positive', async () => {
+  await open()
+  await press('tab', '中性情感回答')
+  await press('button', '3')
+  expect(firstAnswer()).toContain('问题1-11')
+  expect(tableOf('情感关键词云')).toEqual(['名称|占比', '护眼|100%'])
+
+  await press('radio', '负面')
+  expect(firstAnswer()).toContain('问题0-1文心一言')
+  screen.getByText('您的品牌未发现负面情感关键词')
+  expect(eventsNamed('workspace_emotion_analysis_answer_tab_click')).toEqual([
+    { brand_id: brandId, emotion_type: 'neutral' },
+  ])
+
+  await changeFilter({ emotionPlatformCode: 'kimi' })
+  expect(firstAnswer()).toContain('问题2-1文心一言')
+  screen.getByRole('radio', { name: '正面', checked: true })
+})
+
+test('the ranking sorts in both directions, and equal shares keep their order', async () => {
+  await open()
+  const order = () =>
+    tableOf('情感指数排行榜')
+      .slice(1)
+      .map(row => row.slice(0, 4))
+  expect(order()).toEqual(['1|禾烛', '2|砚光', '3|朗书'])
+  await press('button', '正面 ↕')
+  expect(order()).toEqual(['1|砚光', '2|禾烛', '3|朗书'])
+  await press('button', '正面 ↓')
+  expect(order()).toEqual(['1|禾烛', '2|朗书', '3|砚光'])
+  screen.getByRole('button', { name: '正面 ↑', pressed: true })
+  await press('button', '负面 ↕')
+  expect(order()).toEqual(['1|朗书', '2|禾烛', '3|砚光'])
+})
+
+test('an answer shows the badge of its list and all references, and leaves nothing when the next one fails', async () => {
+  await open()
+  await press('tab', '中性情感回答')
+  await press('button', /^问题1-1/)
+  expect(dialog().textContent).toMatch(
+    /文心一言 · 2025-01-01 00:00:00 · 中性.*护眼哪个好台灯推荐禾烛.*共 30 条/,
+  )
+  expect(itemsOf(dialog())).toHaveLength(30)
+  expect(itemsOf(dialog()).slice(0, 2)).toEqual(['知乎 · 2024/05/01文章1', '知乎 · 2025/01/01文章2'])
+
+  await closeDialog()
+  await press('button', /^问题1-2/)
+  expect(dialog().textContent).toBe('AI 回答详情暂无内容')
+})
+
+test.each([
+  ['一二三四五六', '一二三四五六'],
+  ['一二三四五六七', '一二三四五六...'],
+  ['abcdefghijk', 'abcdefghijk'],
+  ['abcdefghijkl', 'abcdefghijk...'],
+])('the ranking shows the name %s as %s', (name, shown) => expect(truncateName(name, 95)).toBe(shown))

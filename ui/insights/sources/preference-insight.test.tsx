@@ -1,0 +1,104 @@
+// @vitest-environment jsdom
+import { screen } from '@testing-library/react'
+import { beforeEach, expect, test } from 'vitest'
+import { AppError } from '../../../common/app-error'
+import {
+  after,
+  brandId,
+  changeFilter,
+  closeDialog,
+  dialog,
+  elapse,
+  eventsNamed,
+  fakeMain,
+  itemsOf,
+  numbersOnPage,
+  press,
+  section,
+  show,
+  tableOf,
+} from '../testing'
+
+const { PreferenceInsight } = await import('./preference-insight')
+
+const websites = ({ pageNo, pageSize }: { pageNo: number; pageSize: number }) => ({
+  items: numbersOnPage(35, { pageNo, pageSize }).map(number => ({
+    channel_id: `${number}`,
+    channel_name: `站点${number}`,
+    reference_count: 1200,
+    citation_count: 3,
+  })),
+  page_info: { total: 35, pageNo, pageSize },
+})
+
+beforeEach(() =>
+  fakeMain.handle({
+    'preference-indices:overview': () => ({
+      ...{ conversation_total_count: 40, content_channel_id_count: 35, ref_article_count: 1200 },
+      ...{ max_ref_article_count: 9, ref_website_count: 0 },
+    }),
+    'preference-indices:sourceDistribution': () => ({ items: [{ keyword: '知乎', weight: 62.5 }] }),
+    'preference-indices:websiteRank': websites,
+    'preference-indices:websiteDetail': ({ pageNo, pageSize }) =>
+      after(pageNo === 2 ? 2000 : 0, {
+        website_name: '',
+        items: numbersOnPage(25, { pageNo, pageSize }).map(number => ({
+          ...{ article_title: `文章${number}`, article_url: `https://a.cn/${number}`, article_content: '' },
+          ...{
+            channel: 'kimi',
+            reference_count: 2,
+            citation_count: 0,
+            date_time: 0,
+            is_match: number === 21,
+          },
+        })),
+        page_info: { total: 25, pageNo, pageSize },
+      }),
+  }),
+)
+
+const open = () => show(<PreferenceInsight brandId={brandId} />)
+
+test('the filter survives leaving the tab, and the data are loaded again', async () => {
+  const view = await open()
+  expect(section('偏好数据总览').textContent).toContain('40 次35引用信源数1,200引用文章数9单一文章最大引用数')
+  expect(tableOf('信源分布')).toEqual(['名称|占比', '知乎|62.5%'])
+  await press('radio', '近 30 天')
+  view.unmount()
+  await open()
+  screen.getByRole('radio', { name: '近 30 天', checked: true })
+  const [first, second, third] = fakeMain.calls('preference-indices:overview')
+  expect(Object.keys(first)).toEqual(['brandId', 'startTime', 'endTime'])
+  expect(third).toEqual(second)
+})
+
+test('positions continue across pages, and a page that failed can be requested again', async () => {
+  await open()
+  fakeMain.handle({ 'preference-indices:websiteRank': () => Promise.reject(new AppError('timeout', 'late')) })
+  await press('button', '3')
+  expect(itemsOf(section('信源引用排名'))[0]).toMatch(/^1站点1/)
+  fakeMain.handle({ 'preference-indices:websiteRank': websites })
+  await press('button', '3')
+  expect(itemsOf(section('信源引用排名'))[0]).toBe('21站点21信源引用次数 1,200引用文章数 3')
+  await press('button', /站点21/)
+  expect(eventsNamed('workspace_preference_insight_rank_item_click')).toMatchObject([{ rank_position: 21 }])
+})
+
+test("a website's articles stay on the page requested last, and a new filter closes them", async () => {
+  await open()
+  await press('button', /站点2/)
+  await press('button', '2', dialog())
+  await press('button', '3', dialog())
+  await elapse(2000)
+  expect(itemsOf(dialog()).slice(0, 2)).toEqual(['文章21Sorvent参考 2', '文章22参考 2'])
+  await press('link', '文章21')
+  await closeDialog()
+  expect(eventsNamed('workspace_preference_insight_close_detail')).toEqual([
+    { brand_id: brandId, channel_id: '2', article_viewed_count: 1 },
+  ])
+
+  await press('button', /站点3/)
+  expect(dialog().textContent).toContain('站点3共 25 篇文章文章1')
+  await changeFilter({ preferenceInsightQuestionType: 1 })
+  expect(screen.queryByRole('dialog')).toBeNull()
+})

@@ -1,0 +1,102 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import type { ReactElement } from 'react'
+import { toast } from 'sonner'
+import { afterEach, beforeEach, vi } from 'vitest'
+import type { RelatedArticlePage } from '../../common/insights'
+import type { AiPlatform } from '../../common/schemas/platforms'
+import { TooltipProvider } from '../kit/tooltip'
+import { createQueryClient } from '../requests/query-client'
+import { fakeMain } from '../testing-bridge'
+import { useWorkspaceStore } from '../workspace-store'
+
+export { fakeMain }
+export const brandId = '2c963f66-58cc-4372-a567-0e02b2c3d479'
+
+// jsdom has no layout, so charts are checked through their tables.
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    disconnect() {}
+  },
+)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(toast, 'error').mockClear()
+  useWorkspaceStore.setState(useWorkspaceStore.getInitialState())
+  fakeMain.handle({ 'platforms:list': () => [{ code: 'kimi', name: 'Kimi' } as AiPlatform] })
+})
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
+
+/** Advances the clock and lets replies, and the requests that follow from them, reach the screen. */
+export async function elapse(ms = 0) {
+  for (const step of [ms, 1, 1, 1]) await act(() => vi.advanceTimersByTimeAsync(step))
+}
+
+export const after = <T,>(ms: number, value: T) => new Promise<T>(resolve => setTimeout(resolve, ms, value))
+
+export async function show(page: ReactElement) {
+  const view = render(
+    <QueryClientProvider client={createQueryClient()}>
+      <TooltipProvider>{page}</TooltipProvider>
+    </QueryClientProvider>,
+  )
+  await elapse()
+  return view
+}
+
+export async function press(role: string, name: string | RegExp, area = document.body) {
+  fireEvent.click(within(area).getByRole(role, { name }))
+  await elapse()
+}
+
+export async function changeFilter(fields: Parameters<typeof useWorkspaceStore.setState>[0] | object) {
+  act(() => useWorkspaceStore.setState(fields))
+  await elapse()
+}
+
+export async function closeDialog() {
+  fireEvent.keyDown(dialog(), { key: 'Escape' })
+  await elapse()
+}
+
+export const section = (name: string) => screen.getByRole('region', { name, hidden: true })
+export const dialog = () => screen.getByRole('dialog')
+export const itemsOf = (area: HTMLElement) => [...area.querySelectorAll('li')].map(item => item.textContent)
+
+/** Returns the rows of a chart's table, including the header, with "|" between the cells. */
+export const tableOf = (name: string) =>
+  [...screen.getByRole<HTMLTableElement>('table', { name }).rows].map(row =>
+    [...row.cells].map(cell => cell.textContent).join('|'),
+  )
+
+export const shownErrors = () => vi.mocked(toast.error).mock.calls.map(([message]) => message)
+
+export const eventsNamed = (name: string) =>
+  fakeMain.calls('tracking:track').flatMap(event => (event.name === name ? [event.properties] : []))
+
+/** Returns the numbers, from 1, of the items on one page of a list. */
+export const numbersOnPage = (total: number, { pageNo, pageSize }: { pageNo: number; pageSize: number }) =>
+  Array.from({ length: total }, (_, index) => index + 1).slice((pageNo - 1) * pageSize, pageNo * pageSize)
+
+export const sourcePage = (
+  total: number,
+  page: { pageNo: number; pageSize: number },
+): RelatedArticlePage => ({
+  items: numbersOnPage(total, page).map(number => ({
+    title: `文章${number}`,
+    summary: '',
+    ref_url: `https://a.cn/${number}`,
+    source: '知乎',
+    keywords: [],
+    date_time: 1_735_660_800,
+    published_at: number === 1 ? '2024-05-01' : '3 天前',
+    is_match: false,
+  })),
+  page_info: { page_no: page.pageNo, page_size: page.pageSize, total_item_count: total },
+})
