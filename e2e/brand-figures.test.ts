@@ -87,6 +87,22 @@ test('a new user signs in, has the questions of a brand asked, and sees how the 
     { name: '禾烛', rate: 50, tag: true },
     { name: '朗书', rate: 20, tag: false },
   ])
+
+  // The dashboard's default range ends when the page was loaded, which may have been before midnight.
+  await page.locator('[data-tab=insight]').click()
+  await page.locator('::-p-text(近 15 天)').click()
+  const textOf = (title: string) => page.$eval(`section[aria-label=${title}]`, section => section.textContent)
+  await expect
+    .poll(() => textOf('品牌指数总览'))
+    .toContain('10 次5品牌提及数50%品牌提及率80%首位推荐率100%前三推荐率')
+  await expect.poll(() => textOf('行业竞品对比')).toContain('1砚光60%2禾烛50%3朗书20%')
+  await expect.poll(() => textOf('记录类型')).toContain('练习平台')
+
+  await page.locator('[aria-label^=查看问题详情]').click()
+  await page.locator('::-p-text(重新分析)').click()
+  await page.waitForSelector('[role=dialog] [aria-busy]')
+  await page.waitForSelector('[role=dialog] [aria-busy]', { hidden: true })
+  expect(await page.$('[data-sonner-toast][data-type=error]')).toBeNull()
   process.kill('SIGTERM')
   expect(await exited).toBe(0)
 }, 180_000)

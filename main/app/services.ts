@@ -2,6 +2,7 @@ import type { Application, AppWindow, Off } from '../../runtime/types'
 import type { ScheduledRuns } from '../agent-host/cron/scheduled-runs'
 import type { StreamRoutes } from '../agent-host/stream-routes'
 import type { AgentWorkerPool } from '../agent-host/worker-pool'
+import type { InsightReader } from '../analysis/insight-reader'
 import type { ProcessState } from '../base/process-state'
 import type { BrowserHost } from '../browser/browser-host'
 import type { PlatformSignIns } from '../browser/platform-sign-ins'
@@ -48,6 +49,7 @@ export interface Services {
   publishStatusChecker?: { checkAll(): Promise<unknown> }
   stopPublishStatusTimer?: Off
   stopAnalysisPoller?: Off
+  insightReader?: InsightReader
   knowledgeWatcher?: { close(): unknown }
   exportWindows?: { destroyAll(): void }
 }

@@ -20,6 +20,7 @@ const stops: Record<string, (services: Services) => unknown> = {
   'usage analytics': s => s.tracking.destroy(),
   'local service': s => s.localService?.stop(),
   'database backup': s => s.database.backupIfQuick(),
+  'dashboard queries': s => s.insightReader?.stop(),
   database: s => s.database.close(),
 }
 

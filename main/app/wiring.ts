@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { createAgentHost } from '../agent-host/agent-host'
 import { createAnalysis } from '../analysis/analysis'
+import { InsightReader } from '../analysis/insight-reader'
 import { sendToAllWindows } from '../base/window-events'
 import { createBrands } from '../brands/create-brands'
 import { PlatformSignIns } from '../browser/platform-sign-ins'
@@ -80,7 +81,8 @@ export function wireDataServices(services: Services) {
 
   const analysis = createAnalysis({ db, userDataDir })
   registerAnswerRequests(ipc, analysis.repositories)
-  registerInsightRequests(ipc, analysis)
+  services.insightReader = new InsightReader(join(application.appPath, 'out/main/insight-thread.js'), db.name)
+  registerInsightRequests(ipc, analysis, services.insightReader)
 
   const searches = createSearches({
     db,

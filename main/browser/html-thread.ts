@@ -1,5 +1,5 @@
 // Runs beside the main process's own work: a long page takes a second.
-import { type MessagePort, parentPort } from 'node:worker_threads'
+import { serveRequests } from '../base/serve-requests'
 import { htmlToMarkdown } from './html-to-markdown'
 import { type HtmlPreprocessConfig, preprocessHtml } from './preprocess-html'
 
@@ -14,12 +14,7 @@ export interface ConvertedHtml {
   markdown: string
 }
 
-parentPort!.on('message', ({ html, preprocess, reply }: Conversion & { reply: MessagePort }) => {
-  try {
-    const cleaned = preprocessHtml(html, preprocess)
-    reply.postMessage({ html: cleaned, markdown: htmlToMarkdown(cleaned) })
-  } catch (error) {
-    reply.postMessage({ error })
-  }
-  reply.close()
+serveRequests(({ html, preprocess }: Conversion): ConvertedHtml => {
+  const cleaned = preprocessHtml(html, preprocess)
+  return { html: cleaned, markdown: htmlToMarkdown(cleaned) }
 })

@@ -13,7 +13,9 @@ function setUp() {
   insertBrand(repositories.db, brandId)
   const { application, ask } = createTestApplication()
   registerAnswerRequests(application.ipc, repositories)
-  registerInsightRequests(application.ipc, analysis)
+  registerInsightRequests(application.ipc, analysis, {
+    read: () => Promise.reject(new Error('Not used here')),
+  })
   return { ask, productId: repositories.productRepo.create({ brand_id: brandId, name: '壶' }).id }
 }
 

@@ -1,17 +1,22 @@
 import { insightRequests } from '../../common/ipc/requests-insights'
 import type { IpcRegistry } from '../../runtime/types'
 import type { Analysis } from '../analysis/analysis'
+import type { InsightReader } from '../analysis/insight-reader'
 import { getSearchResultAnalysisService } from '../analysis/search-result-analysis-service'
 import { registerRequests } from './register'
 
 /** What the dashboards show. */
-export function registerInsightRequests(ipc: IpcRegistry, analysis: Analysis) {
-  const { brandInsights: brand, emotionInsights: emotion, sourceInsights: sources, indices } = analysis
+export function registerInsightRequests(
+  ipc: IpcRegistry,
+  analysis: Analysis,
+  reader: Pick<InsightReader, 'read'>,
+) {
+  const { brandInsights: brand, emotionInsights: emotion, indices } = analysis
 
   registerRequests(ipc, insightRequests, {
     'brand-indices:overview': query => brand.computeOverview(query),
     'brand-indices:competitorCompar': query => brand.computeCompetitorCompar(query),
-    'brand-indices:mentionRecords': query => brand.getMentionRecords(query),
+    'brand-indices:mentionRecords': query => reader.read('mentionRecords', query),
     'brand-indices:answerDetail': ({ resultId }) => brand.getAnswerDetail(resultId),
     'brand-indices:relatedArticles': ({ resultId, pageNo, pageSize }) =>
       brand.getRelatedArticles(resultId, pageNo, pageSize),
@@ -22,14 +27,14 @@ export function registerInsightRequests(ipc: IpcRegistry, analysis: Analysis) {
     'emotion:keywordCloud': query => emotion.getKeywordCloud(query),
     'emotion:platformCompare': query => emotion.getPlatformCompare(query),
     'emotion:competitorRank': query => emotion.getCompetitorRank(query),
-    'emotion:answers': query => emotion.getAnswers(query),
+    'emotion:answers': query => reader.read('emotionAnswers', query),
     'emotion:answerDetail': ({ id }) => emotion.getAnswerDetail(id),
     'emotion:relatedArticles': ({ id, pageNo, pageSize }) => emotion.getRelatedArticles(id, pageNo, pageSize),
 
-    'preference-indices:overview': query => sources.getOverview(query),
-    'preference-indices:sourceDistribution': query => sources.getSourceDistribution(query),
-    'preference-indices:websiteRank': query => sources.getWebsiteRank(query),
-    'preference-indices:websiteDetail': query => sources.getWebsiteDetail(query),
+    'preference-indices:overview': query => reader.read('sourceOverview', query),
+    'preference-indices:sourceDistribution': query => reader.read('sourceDistribution', query),
+    'preference-indices:websiteRank': query => reader.read('websiteRank', query),
+    'preference-indices:websiteDetail': query => reader.read('websiteDetail', query),
 
     'indices:backfill': () => indices.backfillIndices(),
   })

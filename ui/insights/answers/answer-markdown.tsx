@@ -15,6 +15,8 @@ const styles = [
   '[&_:is(th,td)]:min-w-20 [&_:is(th,td)]:border [&_:is(th,td,hr)]:border-border [&_:is(th,td)]:px-2.5 [&_:is(th,td)]:py-1.5',
 ]
 
+const SKIP_OFFSCREEN_LAYOUT = '*:[contain-intrinsic-block-size:auto_48px] *:[content-visibility:auto]'
+
 const components: Components = {
   a: ({ href, children }) =>
     href ? (
@@ -41,7 +43,7 @@ export function AnswerMarkdown({ markdown, className }: { markdown: string; clas
   // The first chunk shows at once; React parses the others in the background without blocking input.
   const shownCount = useDeferredValue(chunks.length, 1)
   return (
-    <div className={cn(styles, className)}>
+    <div className={cn(styles, chunks.length > 1 && SKIP_OFFSCREEN_LAYOUT, className)}>
       {chunks.slice(0, shownCount).map((chunk, index) => (
         <Chunk key={index} markdown={chunk} brandNames={brandNames} />
       ))}

@@ -1,4 +1,4 @@
-const CHUNK_LENGTH = 4000
+const CHUNK_LENGTH = 2000
 
 /** Returns the address to open, or undefined for anything that is not a web address. */
 export function toWebAddress(address: string) {

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useDeferredValue } from 'react'
 import { Waiting } from '../../kit/placeholders'
 import { text } from '../../texts'
 import { InsightEmptyState } from '../widgets'
@@ -40,7 +40,9 @@ export function ChartFrame({
   emptyText?: string
   children: ReactNode
 }) {
-  if (loading) return <Waiting text={t('bi.loading')} className="h-auto flex-1" />
+  // Drawing is slow, so it starts in the background after the rest of the page has been painted.
+  const isReady = useDeferredValue(!loading, false)
+  if (loading || !isReady) return <Waiting text={t('bi.loading')} className="h-auto flex-1" />
   if (!table.rows.length) return <InsightEmptyState title={emptyText} />
   return (
     <div className="relative flex-1">

@@ -7,6 +7,8 @@ import { formatChartDate, pivotChartData, type TrendRow, type TrendSeries } from
 
 const t = text('workspace')
 
+const MAX_DATE_LABELS = 10
+
 /** One filled line for each series. Callers memoize `series`, so the chart is drawn once for each change of data. */
 export const BrandTrendChart = memo(function BrandTrendChart({
   series,
@@ -28,6 +30,11 @@ export const BrandTrendChart = memo(function BrandTrendChart({
       ...values.map(value => (value === undefined ? '-' : formatValue(value))),
     ]),
   }
+  // The axis measures every label that it is offered, so it gets only a few, counted back from the last day.
+  const step = Math.ceil(rows.length / MAX_DATE_LABELS)
+  const labelledDates = rows
+    .map(({ date }) => date)
+    .filter((_, index) => (rows.length - 1 - index) % step === 0)
   // Around a constant value the automatic axis would reach impossible values such as 102%.
   const isFlat = new Set(series.flatMap(({ points }) => points.map(({ rate }) => rate))).size === 1
   const entriesOf = ({ values }: TrendRow) =>
@@ -48,6 +55,7 @@ export const BrandTrendChart = memo(function BrandTrendChart({
           <CartesianGrid vertical={false} {...GRID_STYLE} />
           <XAxis
             dataKey="date"
+            ticks={labelledDates}
             {...AXIS_STYLE}
             height={24}
             tickMargin={6}

@@ -1,0 +1,26 @@
+import { BrandIndexService } from './brand-index-service'
+import { EmotionService } from './emotion-service'
+import { PreferenceInsightService } from './preference-insight-service'
+import type { AnalysisRepositories } from './repositories'
+
+/** The dashboard queries whose time grows with the number of answers or of cited websites. */
+export function slowQueries(repositories: AnalysisRepositories) {
+  const brand = new BrandIndexService(repositories)
+  const emotion = new EmotionService(repositories)
+  const sources = new PreferenceInsightService(repositories)
+  return {
+    mentionRecords: brand.getMentionRecords.bind(brand),
+    emotionAnswers: emotion.getAnswers.bind(emotion),
+    sourceOverview: sources.getOverview.bind(sources),
+    sourceDistribution: sources.getSourceDistribution.bind(sources),
+    websiteRank: sources.getWebsiteRank.bind(sources),
+    websiteDetail: sources.getWebsiteDetail.bind(sources),
+  }
+}
+
+export type SlowQueries = ReturnType<typeof slowQueries>
+
+export interface SlowQueryRequest {
+  name: keyof SlowQueries
+  query: unknown
+}
