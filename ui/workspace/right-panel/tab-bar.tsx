@@ -94,7 +94,7 @@ function TabStrip() {
             role="tab"
             id={tabElementId(tab)}
             data-tab={tab}
-            data-onboarding={TAB_CONFIG[tab].tourTarget}
+            data-tour={TAB_CONFIG[tab].tourTarget}
             aria-selected={tab === activeTab}
             aria-controls={TAB_PANEL_ID}
             tabIndex={tab === activeTab ? 0 : -1}
