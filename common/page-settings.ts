@@ -1,3 +1,5 @@
+import type { chatSiteUrls } from './settings'
+
 /** What the window's page knows of the settings; the bridge sets it before the page's first script. */
 export interface PageSettings {
   /** Base address of the service: its API and, until the maker has another host for it, its web pages. */
@@ -6,6 +8,7 @@ export interface PageSettings {
   /** An unpackaged run. */
   isDevelopment: boolean
   platform: 'darwin' | 'win32' | 'linux'
+  chatSiteUrls: ReturnType<typeof chatSiteUrls>
 }
 
 declare global {

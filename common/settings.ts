@@ -31,6 +31,13 @@ const settings = {
     variable: 'VELMORA_PAYMENT_SANDBOX_DOMAIN',
     value: 'payment-sandbox.velmora.localhost',
   },
+  /** The chat sites behind the quick links of the browser tab. */
+  doubaoUrl: { variable: 'VELMORA_DOUBAO_URL', value: 'https://www.doubao.com' },
+  deepseekUrl: { variable: 'VELMORA_DEEPSEEK_URL', value: 'https://chat.deepseek.com' },
+  yuanbaoUrl: { variable: 'VELMORA_YUANBAO_URL', value: 'https://yuanbao.tencent.com' },
+  qwenUrl: { variable: 'VELMORA_QWEN_URL', value: 'https://www.tongyi.com' },
+  kimiUrl: { variable: 'VELMORA_KIMI_URL', value: 'https://www.kimi.com' },
+  yiyanUrl: { variable: 'VELMORA_YIYAN_URL', value: 'https://yiyan.baidu.com' },
 } as const
 
 /** The product's name in texts. */
@@ -43,3 +50,12 @@ export function setting(name: Setting, env: Record<string, string | undefined> =
     settings[name]
   return env[variable] || (canBeEmpty && env[variable] === '' ? '' : value)
 }
+
+export const chatSiteUrls = (env: Record<string, string | undefined>) => ({
+  doubao: setting('doubaoUrl', env),
+  deepseek: setting('deepseekUrl', env),
+  yuanbao: setting('yuanbaoUrl', env),
+  qwen: setting('qwenUrl', env),
+  kimi: setting('kimiUrl', env),
+  yiyan: setting('yiyanUrl', env),
+})

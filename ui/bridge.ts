@@ -5,6 +5,7 @@ import type {
   ElectronUrlFetchAPI,
 } from '../common/ipc/bridge-api'
 import type { PageSettings } from '../common/page-settings'
+import { chatSiteUrls } from '../common/settings'
 
 // The one place where the page touches what the bridge put into its global scope.
 const globals = globalThis as {
@@ -28,6 +29,7 @@ export const pageSettings: PageSettings = globals.velmoraSettings ?? {
   version: '',
   isDevelopment: true,
   platform: 'linux',
+  chatSiteUrls: chatSiteUrls({}),
 }
 
 /** The maker's web site: pages for people, opened in the system browser. */

@@ -8,6 +8,7 @@ import type { WindowEvents } from '../common/ipc/events'
 import type { Handlers, RequestRow } from '../common/ipc/request'
 import { type RequestChannel, type Requests, requests } from '../common/ipc/requests'
 import type { PageSettings } from '../common/page-settings'
+import { chatSiteUrls } from '../common/settings'
 
 type FakeHandlers = Partial<Handlers<Requests, void>>
 
@@ -63,6 +64,7 @@ export const fakeSettings = {
   version: '1.8.0',
   isDevelopment: true,
   platform: 'linux',
+  chatSiteUrls: chatSiteUrls({}),
 } as PageSettings
 
 Object.assign(globalThis, createBridgeApi({ invoke, on }, callForms), { velmoraSettings: fakeSettings })

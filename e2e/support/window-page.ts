@@ -6,6 +6,7 @@ import type { WindowEvents } from '../../common/ipc/events'
 import type { Handlers, RequestTable } from '../../common/ipc/request'
 import { requests } from '../../common/ipc/requests'
 import type { PageSettings } from '../../common/page-settings'
+import { chatSiteUrls } from '../../common/settings'
 import { registerRequests } from '../../main/ipc/register'
 import { contentPolicy } from '../../main/shell/content-policy'
 import { findBrowser } from '../../runtime/engine/find-browser.mjs'
@@ -85,7 +86,7 @@ async function openPage(
         pathOfDroppedFile: async () => '',
       }
     }
-    ${bridgeScript(bridge, { serviceUrl: '', version: '1.8.0', isDevelopment: false, platform: 'linux', ...settings })}`,
+    ${bridgeScript(bridge, { serviceUrl: '', version: '1.8.0', isDevelopment: false, platform: 'linux', chatSiteUrls: chatSiteUrls({}), ...settings })}`,
   )
 
   await page.setRequestInterception(true)

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { bridgeScript } from '../../common/ipc/bridge-script'
 import type { PageSettings } from '../../common/page-settings'
-import { setting } from '../../common/settings'
+import { chatSiteUrls, setting } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
 import { contentPolicy } from '../shell/content-policy'
 import { windowsWithBridge } from '../shell/deep-link'
@@ -63,6 +63,7 @@ async function readBridge({ appPath, version, isPackaged }: Application) {
     serviceUrl: setting('serviceUrl'),
     version,
     isDevelopment: !isPackaged,
+    chatSiteUrls: chatSiteUrls(process.env),
     platform: process.platform as PageSettings['platform'],
   }
   const bridge = await readFile(join(appPath, 'out/main/bridge.js'), 'utf8')

@@ -7,6 +7,7 @@ import { Html, html } from './html'
 import { markdownToHtml } from './markdown'
 import { logoImage, page, redirect, sharedAssets } from './page'
 import privacy from './privacy.md?raw'
+import support from './support.md?raw'
 import terms from './terms.md?raw'
 
 interface Dependencies {
@@ -22,6 +23,7 @@ export const siteRoutes = ({ sessions, brands, platforms, settingsPath }: Depend
   'GET /': () => redirect('/dashboard'),
   'GET /terms': () => documentPage('用户协议', terms),
   'GET /privacy': () => documentPage('隐私政策', privacy),
+  'GET /contact/support': () => documentPage('反馈与支持', support),
 
   'GET /dashboard': call => {
     const account = sessions.account(call)

@@ -4,23 +4,34 @@ import { Button, type ButtonProps } from '../kit/button'
 import { cn } from '../kit/cn'
 import { Input } from '../kit/field'
 import { IconButton } from '../kit/icon-button'
+import { MiddleDot } from '../kit/middle-dot'
 import { Waiting } from '../kit/placeholders'
 import { text } from '../texts'
+import { useTrackScreen } from '../usage/use-track-screen'
 import type { WindowBrowserState } from './browser-state'
 import { BrowserWelcome } from './browser-welcome'
+import { useBrowserKeys } from './use-browser-keys'
 import { useEmbeddedBrowser } from './use-embedded-browser'
 import { usePageArea } from './use-page-area'
 
 const t = text('workspace')
 
 /** The controls around the embedded page, which lies over the free area in their middle. */
-export function BrowserTab() {
-  const browser = useEmbeddedBrowser()
+export function BrowserTab({ brandId }: { brandId: string }) {
+  useTrackScreen('workspace_tab_browser')
+  const browser = useEmbeddedBrowser(brandId)
+  useBrowserKeys(browser.state, browser.release)
   const area = useRef<HTMLDivElement>(null)
   usePageArea(area)
   return (
     <div className="flex h-full flex-col">
       <Toolbar {...browser} />
+      {browser.state !== 'idle' && browser.occupyingBrand && (
+        <p role="status" className="flex shrink-0 items-center gap-2 bg-info-soft px-4 py-1.5 text-caption text-info">
+          <Dot />
+          {t('browser.otherBrandOccupying', { brand: browser.occupyingBrand })}
+        </p>
+      )}
       <div ref={area} className="min-h-0 flex-1">
         {browser.state === 'idle' && <BrowserWelcome onNavigate={browser.navigate} />}
         {browser.state === 'navigating' && <Waiting text={t('browser.status.navigating')} />}
@@ -155,8 +166,9 @@ function ControlButton({
 
 /** Says what goes on, and what the user may have to do. */
 function Footer(browser: Browser) {
+  const brand = browser.occupyingBrand
   const messages: Partial<Record<WindowBrowserState, [string, ReactNode]>> = {
-    locked: ['text-success', t('browser.agentOperating')],
+    locked: ['text-success', <>{t('browser.agentOperating')}{brand && <><MiddleDot />{t('browser.otherBrandOperating', { brand })}</>}</>],
     awaiting_takeover: ['text-warning', t('browser.takeoverPrompt', { reason: browser.reason ?? '' })],
     taken_over: ['text-warning', t('browser.releasePrompt')],
   }

@@ -1,16 +1,19 @@
 import { Globe, Sparkles } from 'lucide-react'
+import { pageSettings } from '../bridge'
 import { deepseekIcon, doubaoIcon, kimiIcon, qwenIcon, yiyanIcon, yuanbaoIcon } from '../kit/platform-logos'
 import { text } from '../texts'
 
 const t = text('workspace')
 
+const urls = pageSettings.chatSiteUrls
+
 const DEFAULT_QUICK_LINKS = [
-  { name: '豆包', url: 'https://www.doubao.com', icon: doubaoIcon },
-  { name: 'DeepSeek', url: 'https://chat.deepseek.com', icon: deepseekIcon },
-  { name: '腾讯元宝', url: 'https://yuanbao.tencent.com', icon: yuanbaoIcon },
-  { name: '通义千问', url: 'https://www.tongyi.com', icon: qwenIcon },
-  { name: 'Kimi', url: 'https://www.kimi.com', icon: kimiIcon },
-  { name: '文心一言', url: 'https://yiyan.baidu.com', icon: yiyanIcon },
+  { name: '豆包', url: urls.doubao, icon: doubaoIcon },
+  { name: 'DeepSeek', url: urls.deepseek, icon: deepseekIcon },
+  { name: '腾讯元宝', url: urls.yuanbao, icon: yuanbaoIcon },
+  { name: '通义千问', url: urls.qwen, icon: qwenIcon },
+  { name: 'Kimi', url: urls.kimi, icon: kimiIcon },
+  { name: '文心一言', url: urls.yiyan, icon: yiyanIcon },
 ]
 
 /** Stands where the page will be while none is open. */

@@ -1,22 +1,22 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import type { BrowserStatus } from '../../common/browser-status'
-import { browserAPI, isDesktopMode } from '../bridge'
+import { browserAPI } from '../bridge'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { useWorkspaceStore } from '../workspace-store'
-import { mapNativeStatus } from './browser-state'
-import { useBrowserViewportStore } from './viewport-store'
+import { useBrowserVisit } from './use-browser-visit'
+import { useOccupyingBrand } from './use-occupancy'
 
 const t = text('workspace')
 
 type PendingAction = 'navigate' | 'reload' | 'takeover' | 'release' | 'close'
 
 /** The address field, and what the user can do to the embedded page. */
-export function useEmbeddedBrowser() {
+export function useEmbeddedBrowser(brandId: string) {
   const announcedState = useWorkspaceStore(store => store.browserState)
   const url = useWorkspaceStore(store => store.browserUrl)
   const reason = useWorkspaceStore(store => store.browserTakeoverReason)
-  const brandId = useWorkspaceStore(store => store.currentBrand?.id)
+  const occupyingBrand = useOccupyingBrand(brandId)
+  const endVisit = useBrowserVisit(brandId)
   const [address, setAddress] = useState(url)
   const [error, setError] = useState<string>()
   const isTyping = useRef(false)
@@ -30,26 +30,14 @@ export function useEmbeddedBrowser() {
     setError(undefined)
   }, [])
 
-  useEffect(() => {
-    if (!isDesktopMode()) return
-    const store = useWorkspaceStore.getState()
-    const showAddress = ({ url }: { url: string }) => {
-      store.setBrowserUrl(url)
-      if (!isTyping.current) fill(url)
-    }
-    const showStatus = (status: BrowserStatus) => {
-      store.setBrowserState(mapNativeStatus(status.state, status.takeoverRequested))
-      store.setBrowserTakeoverReason(status.takeoverReason ?? null)
-      useBrowserViewportStore.setState({ viewportOverride: status.viewportOverride })
-      showAddress(status)
-    }
-    const stops = [browserAPI.onStatusChanged(showStatus), browserAPI.onNavigationChanged(showAddress)]
-    browserAPI
-      .getStatus()
-      .then(({ data }) => data && data.state !== 'idle' && showStatus(data))
-      .catch(error => console.error('[BrowserTab] The browser’s status could not be read:', error))
-    return () => stops.forEach(stop => stop())
-  }, [fill])
+  useEffect(
+    () =>
+      useWorkspaceStore.subscribe((now, before) => {
+        const hasChanged = now.browserUrl !== before.browserUrl || now.browserState !== before.browserState
+        if (hasChanged && !isTyping.current) fill(now.browserUrl)
+      }),
+    [fill],
+  )
 
   const end = (action: PendingAction) => setPending(now => (now === action ? undefined : now))
 
@@ -105,6 +93,7 @@ export function useEmbeddedBrowser() {
   return {
     state,
     reason,
+    occupyingBrand,
     address,
     error,
     pending,
@@ -132,6 +121,12 @@ export function useEmbeddedBrowser() {
         await browserAPI.release()
         tracker.track('browser_release', { brand_id: brandId, url })
       }),
-    close: () => act('close', () => browserAPI.close()),
+    close: () =>
+      act('close', async () => {
+        await browserAPI.close()
+        useWorkspaceStore.setState({ browserState: 'idle', browserUrl: '', browserTakeoverReason: null })
+        endVisit()
+        fill('')
+      }),
   }
 }

@@ -65,8 +65,8 @@ function TabStrip() {
     return () => cancelAnimationFrame(frame)
   }, [activeTab])
 
-  function selectByKey(event: KeyboardEvent) {
-    const index = tabOrder.indexOf(activeTab)
+  // Every tab is also a tab stop, because the browser tab blocks the arrow keys while automation runs.
+  function selectByKey(event: KeyboardEvent, index: number) {
     const target = { ArrowLeft: index - 1, ArrowRight: index + 1, Home: 0, End: -1 }[event.key]
     if (target === undefined) return
     event.preventDefault()
@@ -83,11 +83,10 @@ function TabStrip() {
         ref={strip}
         role="tablist"
         aria-label={t('rightPanelTabs')}
-        onKeyDown={selectByKey}
         {...stripHandlers}
         className="relative flex h-full cursor-grab scroll-px-8 overflow-x-auto select-none [scrollbar-width:none] active:cursor-grabbing"
       >
-        {tabOrder.map(tab => (
+        {tabOrder.map((tab, index) => (
           <button
             key={tab}
             type="button"
@@ -97,9 +96,9 @@ function TabStrip() {
             data-tour={TAB_CONFIG[tab].tourTarget}
             aria-selected={tab === activeTab}
             aria-controls={TAB_PANEL_ID}
-            tabIndex={tab === activeTab ? 0 : -1}
             title={t('longPressReorderHint')}
             onClick={() => selectTab(tab)}
+            onKeyDown={event => selectByKey(event, index)}
             className={cn(
               'relative flex shrink-0 items-center gap-1.5 rounded-control px-2.5 text-body-sm whitespace-nowrap -outline-offset-4 transition-colors',
               tab === activeTab

@@ -54,6 +54,7 @@ export const TAB_CONFIG: Record<TabId, TabConfig> = {
     label: t('tabs.cron'),
     icon: Clock,
     tourTarget: 'tab-cron',
+    load: async () => (await import('../../scheduled-tasks/cron-panel')).CronPanel,
   },
   browser: {
     label: t('tabs.browser'),

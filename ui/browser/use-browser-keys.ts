@@ -1,0 +1,31 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { WindowBrowserState } from './browser-state'
+
+const isTextField = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('input, textarea, [contenteditable=true]') !== null
+
+/**
+ * Keeps the window's shortcuts quiet while automation drives the page, and lets Escape hand a page back. Keys typed
+ * into the embedded page never arrive here.
+ */
+export function useBrowserKeys(state: WindowBrowserState, release: () => void) {
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    if (state === 'idle') return
+    if (state !== 'taken_over') {
+      if (!isTextField(event.target)) event.stopPropagation()
+    } else if (event.key === 'Escape' && !event.isComposing) {
+      event.stopPropagation()
+      event.preventDefault()
+      release()
+    } else if (event.key === 'k' && (event.ctrlKey || event.metaKey)) event.stopPropagation()
+  })
+
+  useEffect(() => {
+    const listeners = new AbortController()
+    document.addEventListener('keydown', event => handleKey(event), { capture: true, signal: listeners.signal })
+    return () => {
+      listeners.abort()
+      document.querySelector<HTMLElement>('web-view:focus-within')?.blur()
+    }
+  }, [])
+}

@@ -1,0 +1,86 @@
+import { Calendar, Clock, MessageSquare, Pencil, RefreshCw, Trash2, Zap } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { Button } from '../kit/button'
+import { cn } from '../kit/cn'
+import { IconButton } from '../kit/icon-button'
+import { Switch } from '../kit/switch'
+import { text } from '../texts'
+import { fieldsOf, formatCronToReadable, isStep } from './cron-expression'
+import type { CronTask } from './cron-tasks-api'
+import { TaskDetailModal } from './task-detail-modal'
+import type { TaskChanges } from './use-cron-tasks'
+
+const t = text('workspace')
+
+export function TaskItem({
+  task,
+  onUpdate,
+  onDelete,
+}: {
+  task: CronTask
+  onUpdate(changes: TaskChanges): Promise<boolean>
+  onDelete(): void
+}) {
+  const [isEditing, setIsEditing] = useState(false)
+  const isActive = task.status === 'active'
+  const typeName = t(`cron.taskTypes.${task.task_type}`, task.task_type)
+  return (
+    <li className={cn('flex h-14 items-center gap-2 border-b border-border', !isActive && 'text-muted-foreground')}>
+      <span role="img" aria-label={typeName} title={typeName}>
+        <MessageSquare className={cn('size-4', isActive && 'text-primary')} />
+      </span>
+      <span title={task.name} className={cn('min-w-0 flex-1 truncate', isActive && 'font-semibold')}>
+        {task.name}
+      </span>
+      <TaskScheduleCell expression={task.cron_expression} onOpenDetail={() => setIsEditing(true)} />
+      <Switch
+        className="mx-1"
+        aria-label={t(isActive ? 'cron.pauseTask' : 'cron.activateTask')}
+        checked={isActive}
+        onCheckedChange={() => onUpdate({ status: isActive ? 'paused' : 'active' })}
+      />
+      <div className="-mr-2 flex">
+        <IconButton label={t('cron.detail.editTask')} onClick={() => setIsEditing(true)}>
+          <Pencil />
+        </IconButton>
+        <IconButton
+          label={t(task.is_default ? 'cron.builtinTaskCannotDelete' : 'cron.deleteTask')}
+          disabled={task.is_default}
+          className="hover:text-destructive"
+          onClick={onDelete}
+        >
+          <Trash2 />
+        </IconButton>
+      </div>
+      {isEditing && <TaskDetailModal task={task} onSave={onUpdate} onClose={() => setIsEditing(false)} />}
+    </li>
+  )
+}
+
+function scheduleIcon(expression: string) {
+  const fields = fieldsOf(expression)
+  if (fields.length !== 5) return Clock
+  const [minute, hour, day, , weekday] = fields
+  if (day !== '*' || weekday !== '*') return Calendar
+  if (minute === '*' || isStep(minute)) return Zap
+  return isStep(hour) ? RefreshCw : Clock
+}
+
+function TaskScheduleCell({ expression, onOpenDetail }: { expression: string; onOpenDetail(): void }) {
+  const [Icon, readable] = useMemo(
+    () => [scheduleIcon(expression), formatCronToReadable(expression)] as const,
+    [expression],
+  )
+  return (
+    <Button
+      variant="secondary"
+      size="xs"
+      title={readable}
+      className="max-w-[40%] font-normal text-secondary-foreground"
+      onClick={onOpenDetail}
+    >
+      <Icon />
+      <span className="truncate">{readable}</span>
+    </Button>
+  )
+}
