@@ -1,84 +1,136 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { RefreshCw } from 'lucide-react'
-import { useState } from 'react'
-import { Navigate, useParams } from 'react-router'
+import { useCallback, useMemo, useState } from 'react'
+import { Navigate, useNavigate, useParams } from 'react-router'
 import { uuidForm } from '../../common/uuid'
-import { BrandLogo } from '../brands/brand-logo'
-import { pageSettings } from '../bridge'
+import { AddBrandDialog } from '../brands/add-brand-dialog'
+import { TakeoverDialog } from '../browser/takeover-dialog'
+import { useBrowserStatus } from '../browser/use-browser-status'
 import { WebviewLayers } from '../browser/webview-layers'
 import { Button } from '../kit/button'
-import { cn } from '../kit/cn'
-import { ErrorState, Skeleton } from '../kit/placeholders'
-import { SignedInAccount } from '../sign-in/signed-in-account'
+import { ConfirmDialog } from '../kit/confirm-dialog'
+import { ErrorState, Waiting } from '../kit/placeholders'
+import { useConfirm } from '../kit/use-confirm'
+import { SettingsDialog } from '../settings/settings-dialog'
+import { text } from '../texts'
+import { tracker } from '../usage/tracker'
+import { useTrackScreen } from '../usage/use-track-screen'
+import { useWorkspaceStore } from '../workspace-store'
+import { ChatPane } from './conversations/chat-pane'
+import { useBackgroundRunningThreadIds } from './conversations/use-running-threads'
+import { LeftNav } from './left-nav/left-nav'
 import { PaneLayout } from './panes/pane-layout'
 import { RightPanel } from './right-panel/right-panel'
-import { useBrand } from './use-brand'
+import { OnboardingGuide } from './tour/onboarding-guide'
+import { useRouteState } from './use-route-state'
+import { useWorkspaceData } from './use-workspace-data'
+import { createWorkspaceActions, type WorkspaceDialog } from './workspace-actions'
 
-/** The page of one brand. */
+const t = text('common')
+
+/** The page of one brand. It stays mounted when the brand changes, and with it the embedded browser. */
 export function BrandWorkspace() {
   const { brandId = '' } = useParams()
+  useBrowserStatus()
   if (!uuidForm.test(brandId)) return <Navigate to="/" replace />
   return (
     <>
       <WebviewLayers />
-      <Workspace key={brandId} brandId={brandId} />
+      <BrandWorkspaceContent brandId={brandId} />
+      <TakeoverDialog />
     </>
   )
 }
 
-function Workspace({ brandId }: { brandId: string }) {
-  const { brand, logo, error, reload } = useBrand(brandId)
-  const [isLeftOpen, setIsLeftOpen] = useState(true)
-  if (error?.code === 'not_found') return <Navigate to="/" replace />
+function BrandWorkspaceContent({ brandId }: { brandId: string }) {
+  useTrackScreen('brand_workspace')
+  const client = useQueryClient()
+  const navigate = useNavigate()
+  const brand = useWorkspaceStore(store => store.currentBrand)
+  const data = useWorkspaceData(brandId)
+  const { conversations, chats, activeChatId, isSending, isInitializing, isDataLoaded, brandError } = data
+  const { confirm, dialogProps } = useConfirm()
+  const [dialog, openDialog] = useState<WorkspaceDialog>()
+  const closeDialog = () => openDialog(undefined)
+  const actions = useMemo(
+    () => createWorkspaceActions({ client, conversations, confirm, navigate, openDialog }),
+    [client, conversations, confirm, navigate],
+  )
+  useRouteState(actions, isDataLoaded)
+
+  const runningThreads = useBackgroundRunningThreadIds()
+  const runningChatIds = useMemo(
+    () => new Set([...runningThreads.keys(), ...(isSending && activeChatId ? [activeChatId] : [])]),
+    [runningThreads, isSending, activeChatId],
+  )
+
+  const [isLeftNavOpen, setIsLeftNavOpen] = useState(true)
+  const collapseLeftNav = useCallback(() => setIsLeftNavOpen(false), [])
+  const expandLeftNav = useCallback(() => {
+    tracker.track('workspace_panel_toggle', { panel: 'left', action: 'expand' })
+    setIsLeftNavOpen(true)
+  }, [])
+
+  if (brandError?.code === 'not_found') return <Navigate to="/" replace />
+  if (brandError) return <LoadFailure message={brandError.message} onReload={data.reloadBrand} />
+  if (!brand) return <Waiting text={t('loadingBrand')} />
   return (
-    <PaneLayout
-      isLeftOpen={isLeftOpen}
-      onCollapseLeft={() => setIsLeftOpen(false)}
-      left={
-        <nav
-          className={cn(
-            'flex h-full flex-col',
-            // The window's own buttons lie over the page there.
-            pageSettings.platform === 'darwin' && 'pt-9',
-          )}
-        >
-          <h1 className="flex h-12 items-center gap-2.5 px-2.5">
-            {brand ? (
-              <>
-                {logo === undefined ? (
-                  <Skeleton className="size-8 rounded-control" />
-                ) : (
-                  <BrandLogo name={brand.name} logo={logo} />
-                )}
-                <span title={brand.name} className="min-w-0 truncate text-heading">
-                  {brand.name}
-                </span>
-              </>
-            ) : (
-              <>
-                <Skeleton className="size-8 rounded-control" />
-                <Skeleton className="w-24" />
-              </>
-            )}
-          </h1>
-          <SignedInAccount className="mt-auto" />
-        </nav>
-      }
-      chat={
-        error && (
-          <ErrorState
-            className="h-full"
-            title="品牌信息加载失败"
-            hint={error.message}
-            action={
-              <Button variant="outline" size="sm" onClick={reload}>
-                <RefreshCw />
-                重新加载
-              </Button>
-            }
+    <>
+      <PaneLayout
+        isLeftOpen={isLeftNavOpen}
+        onCollapseLeft={collapseLeftNav}
+        left={
+          <LeftNav
+            brand={brand}
+            chats={chats}
+            opportunities={data.opportunities}
+            activeChatId={activeChatId}
+            runningChatIds={runningChatIds}
+            isLoading={!isDataLoaded}
+            isInitializing={isInitializing}
+            isCreatingChat={data.isCreatingChat}
+            actions={actions}
+            onToggleCollapse={collapseLeftNav}
           />
-        )
-      }
-      right={<RightPanel brandId={brandId} onCreateTaskClick={() => {}} />}
-    />
+        }
+        chat={
+          <ChatPane
+            key={brandId}
+            conversations={conversations}
+            title={chats.find(chat => chat.threadId === activeChatId)?.title}
+            isRunningElsewhere={!!activeChatId && runningThreads.has(activeChatId)}
+            isRestoring={data.isRestoring}
+            isLeftNavOpen={isLeftNavOpen}
+            onExpandLeftNav={expandLeftNav}
+          />
+        }
+        right={<RightPanel brandId={brandId} onCreateTaskClick={actions.createTask} />}
+      />
+      {dialog?.type === 'settings' && <SettingsDialog initialMenu={dialog.section} onClose={closeDialog} />}
+      <AddBrandDialog
+        open={dialog?.type === 'add-brand'}
+        onOpenChange={closeDialog}
+        onBrandCreated={({ id }) => {
+          closeDialog()
+          navigate(`/brand/${id}`, { state: { pending_init_chat: true } })
+        }}
+      />
+      <ConfirmDialog {...dialogProps} />
+      <OnboardingGuide enabled={isDataLoaded && !isInitializing} onExpandLeftNav={expandLeftNav} />
+    </>
   )
 }
+
+const LoadFailure = ({ message, onReload }: { message: string; onReload(): void }) => (
+  <ErrorState
+    className="h-screen"
+    title="品牌信息加载失败"
+    hint={message}
+    action={
+      <Button variant="outline" size="sm" onClick={onReload}>
+        <RefreshCw />
+        重新加载
+      </Button>
+    }
+  />
+)

@@ -1,42 +1,32 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect } from 'react'
+import type { Brand } from '../../common/schemas/brands'
 import { brandLogosApi, brandsApi } from '../brands/brands-api'
-import { useAuth } from '../sign-in/auth-provider'
 import { useWorkspaceStore } from '../workspace-store'
-import { LocalWorkspaceStore, workspaceFileOf } from './workspace-file'
 
-/** Loads a brand, makes it the current one and remembers it for the next start. */
+const LOGO_CACHE_MS = 5 * 60_000
+
+/** Loads a brand and makes it the current one. The previous brand's record stays current until then. */
 export function useBrand(brandId: string) {
-  const accountId = useAuth().user?.id
-  const {
-    data: brand,
-    error,
-    refetch,
-  } = useQuery({
+  const { data: brand, error, refetch } = useQuery({
     queryKey: ['brand', brandId],
     queryFn: () => brandsApi.get(brandId),
-  })
-  const { data: logo } = useQuery({
-    queryKey: ['brand-logo', brandId],
-    queryFn: () => brandLogosApi.get(brandId).catch(() => null),
   })
 
   useEffect(() => {
     if (brand) useWorkspaceStore.getState().setCurrentBrand(brand)
   }, [brand])
+  useEffect(() => () => useWorkspaceStore.getState().setCurrentBrand(null), [])
 
-  useEffect(() => {
-    if (!accountId) return
-    new LocalWorkspaceStore(workspaceFileOf(accountId))
-      .setLastActiveBrandId(brandId)
-      .catch(error => console.error('Failed to save last active brandId:', error))
-  }, [accountId, brandId])
+  return { brand, error: error as (Error & { code?: string }) | null, reload: () => void refetch() }
+}
 
-  return {
-    brand,
-    /** Null when the brand has none, undefined while it is loading. */
-    logo: logo === null ? (brand?.logo_url ?? null) : logo,
-    error: error as (Error & { code?: string }) | null,
-    reload: () => void refetch(),
-  }
+/** Returns the logo stored on this computer, else the record's own. It is loaded again when the record changes. */
+export function useBrandLogo({ id, updated_at, logo_url }: Brand) {
+  const { data } = useQuery({
+    queryKey: ['brand-logo', id, updated_at],
+    queryFn: () => brandLogosApi.get(id).catch(() => null),
+    gcTime: LOGO_CACHE_MS,
+  })
+  return data ?? logo_url
 }

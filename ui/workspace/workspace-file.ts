@@ -1,5 +1,6 @@
 import { desktopAPI } from '../bridge'
 import { unwrapIpcResult } from '../requests/ipc-result'
+import { inTurn } from './in-turn'
 
 interface BrandWorkspaceEntry {
   brandId: string
@@ -15,9 +16,6 @@ interface WorkspaceFile {
 }
 
 export const workspaceFileOf = (accountId: string) => `accounts/${accountId}/workspace-store.json`
-
-/** The last change of each file; the next one waits for it, so that both last. */
-const lastChanges = new Map<string, Promise<unknown>>()
 
 /** What an account had open last: its brand, and the conversation of each. */
 export class LocalWorkspaceStore {
@@ -51,10 +49,6 @@ export class LocalWorkspaceStore {
 
   /** Nothing is written when the file could not be read. */
   private change(next: (file: WorkspaceFile) => WorkspaceFile): Promise<void> {
-    const change = (lastChanges.get(this.filePath) ?? Promise.resolve())
-      .catch(() => {})
-      .then(async () => this.save(next(await this.load())))
-    lastChanges.set(this.filePath, change)
-    return change
+    return inTurn(this.filePath, async () => this.save(next(await this.load())))
   }
 }

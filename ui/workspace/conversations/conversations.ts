@@ -1,0 +1,205 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { toast } from 'sonner'
+import { createStore } from 'zustand'
+import type { AgentStreamActions } from '../../chat/stream/use-agent-stream'
+import type { AgentAddress } from '../../chat/stream/worker-request'
+import { text } from '../../texts'
+import { tracker } from '../../usage/tracker'
+import { useWorkspaceStore } from '../../workspace-store'
+import { LocalWorkspaceStore, workspaceFileOf } from '../workspace-file'
+import { BrandChats } from './brand-chats'
+import { pendingInitialization } from './pending-initialization'
+
+const t = text('workspace')
+
+const INITIALIZATION_DELAY_MS = 2000
+const INITIALIZATION_MESSAGE: OutgoingMessage = { content: '请进行品牌初始化分析' }
+
+export interface OutgoingMessage {
+  content: string
+  /** The user wrote it, so it goes back into the composer when it cannot be sent. */
+  isTyped?: boolean
+  sourceContext?: { source_type: 'opportunity' | 'risk'; source_id: string }
+}
+
+interface State {
+  /** Null while the empty conversation shows. It gets a row with its first message. */
+  activeChatId: string | null
+  /** The user asked for the empty conversation, so no stored one is restored over it. */
+  isNewChat: boolean
+  isInitializing: boolean
+  isCreatingChat: boolean
+  /** A run that this page started streams into the active conversation. */
+  isSending: boolean
+  /** Waits for the active conversation to load. */
+  pendingMessage?: OutgoingMessage
+}
+
+/** Typed messages that came back after their brand was left, by brand id. */
+const unsentTexts = new Map<string, string>()
+
+/**
+ * Decides which of a brand's conversations is in view, and gets messages to it. Each opened brand has its own
+ * instance, so work that finishes after the user has left the brand cannot touch the next one.
+ */
+export class Conversations {
+  readonly agent: AgentAddress
+  readonly chats: BrandChats
+  readonly store
+  readonly #workspaceFile: LocalWorkspaceStore
+  #stream?: Pick<AgentStreamActions, 'send' | 'stop'>
+  #isOpen = false
+
+  constructor(client: QueryClient, agent: AgentAddress) {
+    this.agent = agent
+    this.chats = new BrandChats(client, agent)
+    this.#workspaceFile = new LocalWorkspaceStore(workspaceFileOf(agent.accountId))
+    this.store = createStore<State>()(() => ({
+      activeChatId: null,
+      isNewChat: false,
+      isInitializing: false,
+      isCreatingChat: false,
+      isSending: false,
+    }))
+  }
+
+  get state() {
+    return this.store.getState()
+  }
+
+  /** Called when the brand comes into view. Returns the function to call when it is left. */
+  open() {
+    const { brandId } = this.agent
+    this.#isOpen = true
+    this.store.setState({ isInitializing: pendingInitialization.has(brandId) })
+    useWorkspaceStore.getState().setComposerInitialMessage(unsentTexts.get(brandId) ?? null)
+    this.#workspaceFile
+      .setLastActiveBrandId(brandId)
+      .catch(error => console.error('Failed to save last active brandId:', error))
+    return () => {
+      this.#isOpen = false
+      this.dropPendingMessage()
+      if (this.state.isSending) this.#stream?.stop()
+    }
+  }
+
+  attachStream(stream: Pick<AgentStreamActions, 'send' | 'stop'>) {
+    this.#stream = stream
+  }
+
+  /** Shows a conversation, or the empty one for null. The message goes out once the conversation has loaded. */
+  show(threadId: string | null, pendingMessage?: OutgoingMessage) {
+    this.dropPendingMessage()
+    this.store.setState({ activeChatId: threadId, isNewChat: threadId === null, pendingMessage })
+    if (!this.#isOpen) this.dropPendingMessage()
+    else if (threadId) this.#workspaceFile.updateActiveThread(this.agent.brandId, threadId).catch(() => {})
+  }
+
+  /** Shows the conversation that was active last, unless one has been chosen or is being created. */
+  async restore() {
+    const threadId = await this.#lastActiveThread()
+    const { activeChatId, isNewChat, isCreatingChat, isInitializing } = this.state
+    if (threadId && !activeChatId && !isNewChat && !isCreatingChat && !isInitializing) this.show(threadId)
+  }
+
+  /** Asks for a new brand's first analysis. Returns the function that cancels the wait before it. */
+  initializeBrand() {
+    const start = async () => {
+      const threadId = (await this.#lastActiveThread()) ?? (await this.chats.create())
+      if (threadId) this.show(threadId, INITIALIZATION_MESSAGE)
+      this.store.setState({ isInitializing: false })
+    }
+    const timer = setTimeout(start, this.chats.list.length ? 0 : INITIALIZATION_DELAY_MS)
+    return () => clearTimeout(timer)
+  }
+
+  /** Creates a conversation for the message and shows it. Returns its thread id, or undefined on failure. */
+  async startWith(message: OutgoingMessage, title?: string) {
+    this.store.setState({ isCreatingChat: true })
+    const threadId = await this.chats.create(title)
+    if (threadId) {
+      if (message.isTyped) this.#trackSend(threadId, message)
+      this.show(threadId, message)
+    } else {
+      toast.error(t('workspaceToast.createChatFailed'))
+      this.#giveBack(message)
+    }
+    this.store.setState({ isCreatingChat: false })
+    return threadId
+  }
+
+  /** `isFirst` says that the active conversation holds no message yet. */
+  async send(message: OutgoingMessage, isFirst: boolean) {
+    const { content, sourceContext, isTyped } = message
+    const { activeChatId } = this.state
+    if (isTyped) {
+      unsentTexts.delete(this.agent.brandId)
+      useWorkspaceStore.getState().setComposerInitialMessage(null)
+    }
+    if (!activeChatId) return void (await this.startWith(message))
+
+    const runId = crypto.randomUUID()
+    if (isFirst && this.chats.find(activeChatId)?.isTitleGenerated)
+      void this.chats.generateTitle(activeChatId, content, runId)
+    this.#trackSend(activeChatId, message)
+    const wasReceived = await this.#stream!.send(content, sourceContext, runId).catch(error => {
+      console.error('Failed to send the message:', error)
+      toast.error(t('sendMessageFailed'))
+      return false
+    })
+    if (!wasReceived) this.#giveBack(message)
+  }
+
+  sendPendingMessage(isFirst: boolean) {
+    const message = this.#takePendingMessage()
+    if (message === INITIALIZATION_MESSAGE) pendingInitialization.delete(this.agent.brandId)
+    if (message) void this.send(message, isFirst)
+  }
+
+  dropPendingMessage() {
+    const message = this.#takePendingMessage()
+    if (message) this.#giveBack(message)
+  }
+
+  stop() {
+    const { activeChatId } = this.state
+    if (activeChatId)
+      tracker.track('workspace_chat_stop_click', { thread_id: activeChatId, brand_id: this.agent.brandId })
+    this.#stream?.stop()
+  }
+
+  async delete(threadId: string) {
+    const chat = this.chats.find(threadId)
+    if (!chat || !(await this.chats.delete(chat)) || this.state.activeChatId !== threadId) return
+    this.dropPendingMessage()
+    this.store.setState({ activeChatId: null })
+  }
+
+  async #lastActiveThread(): Promise<string | undefined> {
+    const stored = await this.#workspaceFile.getWorkspace(this.agent.brandId).catch(() => undefined)
+    return (this.chats.find(stored?.activeThreadId) ?? this.chats.list[0])?.threadId
+  }
+
+  #takePendingMessage() {
+    const { pendingMessage } = this.state
+    if (pendingMessage) this.store.setState({ pendingMessage: undefined })
+    return pendingMessage
+  }
+
+  #giveBack({ content, isTyped }: OutgoingMessage) {
+    if (!isTyped) return
+    if (this.#isOpen) useWorkspaceStore.getState().setComposerInitialMessage(content)
+    else unsentTexts.set(this.agent.brandId, content)
+  }
+
+  #trackSend(threadId: string, { content }: OutgoingMessage) {
+    const attachments = content.split('<attachment').length - 1
+    tracker.track('workspace_chat_send', {
+      thread_id: threadId,
+      brand_id: this.agent.brandId,
+      content_length: content.length,
+      has_attachments: attachments > 0,
+      attachment_count: attachments,
+    })
+  }
+}

@@ -1,0 +1,14 @@
+import { webSiteUrl } from '../bridge'
+
+export const getMediaDeliveryOrdersWebUrl = () => webSiteUrl('/dashboard/account/media-delivery')
+
+export const getMediaDeliveryOrderWebUrl = (orderId: string) =>
+  `${getMediaDeliveryOrdersWebUrl()}/${encodeURIComponent(orderId)}`
+
+/** The main process hands every new window of the page to the system browser. */
+const openInBrowser = (url: string) => void window.open(url, '_blank', 'noopener,noreferrer')
+
+export const openMediaDeliveryOrders = () => openInBrowser(getMediaDeliveryOrdersWebUrl())
+
+export const openMediaDeliveryOrderDetail = (orderId: string) =>
+  openInBrowser(getMediaDeliveryOrderWebUrl(orderId))

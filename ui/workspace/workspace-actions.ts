@@ -1,0 +1,144 @@
+import type { QueryClient } from '@tanstack/react-query'
+import type { NavigateFunction } from 'react-router'
+import { toast } from 'sonner'
+import { archivedBrandName } from '../../common/archived-brand-name'
+import { brandsApi } from '../brands/brands-api'
+import type { Confirm } from '../kit/use-confirm'
+import { cronTasksApi } from '../scheduled-tasks/cron-tasks-api'
+import type { SettingsSection } from '../settings/settings-dialog'
+import { text } from '../texts'
+import { tracker } from '../usage/tracker'
+import type { Conversations } from './conversations/conversations'
+import { followUpOf, opportunitiesApi, opportunitiesQuery } from './opportunities'
+
+const t = text('workspace', 'common')
+
+export type WorkspaceDialog = { type: 'settings'; section: SettingsSection } | { type: 'add-brand' }
+
+interface Dependencies {
+  client: QueryClient
+  conversations: Conversations
+  confirm: Confirm
+  navigate: NavigateFunction
+  openDialog(dialog: WorkspaceDialog): void
+}
+
+export type WorkspaceActions = ReturnType<typeof createWorkspaceActions>
+
+/** What the user can ask of the page, each with the question that comes before it. */
+export function createWorkspaceActions({ client, conversations, confirm, navigate, openDialog }: Dependencies) {
+  const { chats } = conversations
+  const { brandId } = conversations.agent
+  const { queryKey } = opportunitiesQuery(brandId)
+  const findOpportunity = (id: string) => client.getQueryData(queryKey)?.find(item => item.id === id)
+  const confirmLoss = (title: string, description: string, confirmLabel?: string) =>
+    confirm({ title, description, confirmLabel, variant: 'destructive' })
+
+  /** Resolves to whether the user may leave the active conversation. A streaming run is stopped first, if they agree. */
+  async function mayLeave(key: 'selectChat' | 'switchBrand' | 'createBrand' | 'goToSettings') {
+    if (!conversations.state.isSending) return true
+    const isConfirmed = await confirm({
+      title: t(`switchConfirm.title.${key}`),
+      description: t(`switchConfirm.body.${key}`),
+      cancelLabel: t(`switchConfirm.cancel.${key}`),
+      confirmLabel: t(`switchConfirm.confirm.${key}`),
+    })
+    if (isConfirmed) conversations.stop()
+    return isConfirmed
+  }
+
+  /** Null is the empty conversation. */
+  async function selectChat(threadId: string | null) {
+    if (threadId && threadId === conversations.state.activeChatId) return
+    if (await mayLeave('selectChat')) conversations.show(threadId)
+  }
+
+  /** Resolves to whether the change was stored. */
+  async function changeOpportunity(request: Promise<unknown>) {
+    try {
+      await request
+    } catch (error) {
+      console.error('Failed to change the opportunity:', error)
+      return false
+    }
+    await client.invalidateQueries({ queryKey })
+    return true
+  }
+
+  return {
+    selectChat,
+
+    renameChat: (threadId: string, title: string) => chats.rename(threadId, title),
+
+    async deleteChat(threadId: string) {
+      const name = chats.find(threadId)?.title
+      if (await confirmLoss(t('confirmDeleteChatTitle'), t('confirmDeleteChat', { name })))
+        await conversations.delete(threadId)
+    },
+
+    async createTask() {
+      tracker.track('workspace_cron_create_click', { brand_id: brandId })
+      if (conversations.state.isCreatingChat || !(await mayLeave('selectChat'))) return
+      await conversations.startWith({ content: '请帮我创建一个定时任务。' })
+    },
+
+    async followUpOpportunity(id: string) {
+      const item = findOpportunity(id)
+      if (!item) return
+      if (item.status === 'in_progress' && chats.find(item.chat_id)) return selectChat(item.chat_id)
+      if (!(await mayLeave('selectChat'))) return
+      const { message, title } = followUpOf(item)
+      const chat_id = await conversations.startWith(message, title)
+      if (chat_id && !(await changeOpportunity(opportunitiesApi.update(id, { status: 'in_progress', chat_id }))))
+        toast.error(t('workspaceToast.opportunityLinkFailed'))
+    },
+
+    completeOpportunity: (id: string) => changeOpportunity(opportunitiesApi.update(id, { status: 'completed' })),
+
+    async dismissOpportunity(id: string) {
+      const title = findOpportunity(id)?.title
+      if (title && (await confirmLoss(t('confirmDismissTitle'), t('confirmDismiss', { title }))))
+        await changeOpportunity(opportunitiesApi.update(id, { status: 'dismissed' }))
+    },
+
+    async deleteOpportunity(id: string) {
+      const title = findOpportunity(id)?.title
+      const question = t('confirmDeleteOpportunity', { title })
+      if (title && (await confirmLoss(t('confirmDeleteOpportunityTitle'), question)))
+        await changeOpportunity(opportunitiesApi.delete(id))
+    },
+
+    async openSettings(section: SettingsSection) {
+      if (await mayLeave('goToSettings')) openDialog({ type: 'settings', section })
+    },
+
+    async switchBrand(id: string) {
+      if (await mayLeave('switchBrand')) navigate(`/brand/${id}`)
+    },
+
+    async createBrand() {
+      if (await mayLeave('createBrand')) openDialog({ type: 'add-brand' })
+    },
+
+    async deleteBrand(id: string, name: string) {
+      const question = `此操作将永久删除品牌「${name}」及其所有数据，且不可恢复。请谨慎操作。`
+      if (!(await confirmLoss('删除品牌', question, '确认删除'))) return
+      try {
+        await archiveBrand(id)
+        void client.invalidateQueries({ queryKey: ['brands'] })
+        if (id !== brandId) return void toast.success('品牌已删除')
+        const [next] = await brandsApi.list()
+        navigate(next ? `/brand/${next.id}` : '/', { replace: true })
+      } catch (error) {
+        console.error('Failed to delete the brand:', error)
+        toast.error(t('workspaceToast.operationFailed'))
+      }
+    },
+  }
+}
+
+async function archiveBrand(id: string) {
+  const { name } = await brandsApi.get(id)
+  await brandsApi.update(id, { name: archivedBrandName(name), status: 'archived' })
+  await cronTasksApi.stopAllForBrand(id).catch(error => console.error('Failed to stop the tasks:', error))
+}
