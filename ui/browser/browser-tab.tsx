@@ -27,7 +27,10 @@ export function BrowserTab({ brandId }: { brandId: string }) {
     <div className="flex h-full flex-col">
       <Toolbar {...browser} />
       {browser.state !== 'idle' && browser.occupyingBrand && (
-        <p role="status" className="flex shrink-0 items-center gap-2 bg-info-soft px-4 py-1.5 text-caption text-info">
+        <p
+          role="status"
+          className="flex shrink-0 items-center gap-2 bg-info-soft px-4 py-1.5 text-caption text-info"
+        >
           <Dot />
           {t('browser.otherBrandOccupying', { brand: browser.occupyingBrand })}
         </p>
@@ -168,7 +171,18 @@ function ControlButton({
 function Footer(browser: Browser) {
   const brand = browser.occupyingBrand
   const messages: Partial<Record<WindowBrowserState, [string, ReactNode]>> = {
-    locked: ['text-success', <>{t('browser.agentOperating')}{brand && <><MiddleDot />{t('browser.otherBrandOperating', { brand })}</>}</>],
+    locked: [
+      'text-success',
+      <>
+        {t('browser.agentOperating')}
+        {brand && (
+          <>
+            <MiddleDot />
+            {t('browser.otherBrandOperating', { brand })}
+          </>
+        )}
+      </>,
+    ],
     awaiting_takeover: ['text-warning', t('browser.takeoverPrompt', { reason: browser.reason ?? '' })],
     taken_over: ['text-warning', t('browser.releasePrompt')],
   }

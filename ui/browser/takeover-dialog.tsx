@@ -1,13 +1,23 @@
 import { useId } from 'react'
 import { browserAPI } from '../bridge'
 import { Button } from '../kit/button'
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../kit/dialog'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../kit/dialog'
 import { StrongText, text } from '../texts'
 import { useWorkspaceStore } from '../workspace-store'
 
 const t = text('workspace')
 
-const DEFAULT_DESCRIPTION = t('browser.takeoverDialogDescription').replace(/「.*?」|".*?"/g, '<strong>$&</strong>')
+const DEFAULT_DESCRIPTION = t('browser.takeoverDialogDescription').replace(
+  /「.*?」|".*?"/g,
+  '<strong>$&</strong>',
+)
 
 const postpone = () => useWorkspaceStore.getState().setBrowserTakeoverDialogDismissed(true)
 

@@ -22,7 +22,10 @@ export function useBrowserKeys(state: WindowBrowserState, release: () => void) {
 
   useEffect(() => {
     const listeners = new AbortController()
-    document.addEventListener('keydown', event => handleKey(event), { capture: true, signal: listeners.signal })
+    document.addEventListener('keydown', event => handleKey(event), {
+      capture: true,
+      signal: listeners.signal,
+    })
     return () => {
       listeners.abort()
       document.querySelector<HTMLElement>('web-view:focus-within')?.blur()

@@ -96,7 +96,9 @@ export function readSchedule(expression: string): ScheduleValues {
   const values = parseCronExpression(expression)
   if (values.mode === 'custom') return values
   const written = generateCronExpression(values.mode, values)
-  const hasOneTime = fieldsOf(written).slice(0, 2).every(field => /^\d+$/.test(field))
+  const hasOneTime = fieldsOf(written)
+    .slice(0, 2)
+    .every(field => /^\d+$/.test(field))
   const hasInterval = values.mode === 'minute' || values.mode === 'hour'
   const isFaithful = (hasInterval || hasOneTime) && normalize(written) === normalize(expression)
   return isFaithful ? values : { ...DEFAULTS, mode: 'custom' }

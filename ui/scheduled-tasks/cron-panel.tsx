@@ -97,7 +97,10 @@ function GuardCard() {
         enabled ? 'border-primary/30 bg-primary-soft' : 'border-border bg-surface',
       )}
     >
-      <Sun aria-hidden className={cn('size-5 shrink-0', enabled ? 'text-primary' : 'text-muted-foreground')} />
+      <Sun
+        aria-hidden
+        className={cn('size-5 shrink-0', enabled ? 'text-primary' : 'text-muted-foreground')}
+      />
       <div className="min-w-0 flex-1">
         <p className="flex items-center gap-2 font-semibold">
           {t('cron.guardTitle')}

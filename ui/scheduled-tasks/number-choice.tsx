@@ -46,7 +46,9 @@ export function NumberField({ label, value, max, unit, error, onChange }: Number
         aria-errormessage={isInvalid ? `${id}-error` : undefined}
         // A number field reports "e", "." and "-" as an empty value, so they are refused before they are inserted.
         onBeforeInput={event => /\D/.test(event.data) && event.preventDefault()}
-        onChange={({ target }) => /^\d*$/.test(target.value) && onChange(target.value && Number(target.value))}
+        onChange={({ target }) =>
+          /^\d*$/.test(target.value) && onChange(target.value && Number(target.value))
+        }
         className="h-8 w-20 text-body-sm"
       />
       {unit}

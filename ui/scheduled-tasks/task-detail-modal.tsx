@@ -103,7 +103,10 @@ export function TaskDetailModal({
           </Field>
         </Section>
         <Section title={t('cron.detail.scheduleSection')}>
-          <ScheduleConfig value={form.cron_expression} onChange={cron_expression => edit({ cron_expression })} />
+          <ScheduleConfig
+            value={form.cron_expression}
+            onChange={cron_expression => edit({ cron_expression })}
+          />
         </Section>
         <Section title={t('cron.detail.metaSection')}>
           <NumberChoice

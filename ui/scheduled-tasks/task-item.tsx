@@ -25,7 +25,12 @@ export function TaskItem({
   const isActive = task.status === 'active'
   const typeName = t(`cron.taskTypes.${task.task_type}`, task.task_type)
   return (
-    <li className={cn('flex h-14 items-center gap-2 border-b border-border', !isActive && 'text-muted-foreground')}>
+    <li
+      className={cn(
+        'flex h-14 items-center gap-2 border-b border-border',
+        !isActive && 'text-muted-foreground',
+      )}
+    >
       <span role="img" aria-label={typeName} title={typeName}>
         <MessageSquare className={cn('size-4', isActive && 'text-primary')} />
       </span>

@@ -1,13 +1,4 @@
-import {
-  ArrowUp,
-  Bell,
-  ExternalLink,
-  FileText,
-  Globe,
-  MessageSquare,
-  RefreshCw,
-  Shield,
-} from 'lucide-react'
+import { ArrowUp, Bell, ExternalLink, FileText, Globe, MessageSquare, RefreshCw, Shield } from 'lucide-react'
 import logo from '../../common/logo.svg'
 import { pageSettings, webSiteUrl } from '../bridge'
 import { Button } from '../kit/button'

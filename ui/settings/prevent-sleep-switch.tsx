@@ -24,6 +24,11 @@ export function PreventSleepSwitch({ source }: { source?: string }) {
   }
 
   return (
-    <Switch aria-label={t('preventSystemSleep')} checked={enabled} disabled={loading} onCheckedChange={toggle} />
+    <Switch
+      aria-label={t('preventSystemSleep')}
+      checked={enabled}
+      disabled={loading}
+      onCheckedChange={toggle}
+    />
   )
 }

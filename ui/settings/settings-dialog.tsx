@@ -17,7 +17,8 @@ const MENU_ITEMS = {
 
 export type SettingsSection = keyof typeof MENU_ITEMS
 
-const itemStyles = 'flex h-9 items-center gap-2 rounded-control border border-transparent px-2.5 [&_svg]:size-4'
+const itemStyles =
+  'flex h-9 items-center gap-2 rounded-control border border-transparent px-2.5 [&_svg]:size-4'
 
 /** The settings. The dialog is open for as long as it is mounted. */
 export function SettingsDialog({ initialMenu, onClose }: { initialMenu: SettingsSection; onClose(): void }) {

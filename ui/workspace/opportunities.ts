@@ -7,7 +7,8 @@ type OpportunityChange = Parameters<typeof desktopAPI.opportunities.update>[1]
 
 /** A brand's opportunities and risks. A failure is shown, reported and thrown. */
 export const opportunitiesApi = {
-  listByBrand: async (brandId: string) => unwrapIpcResult(await desktopAPI.opportunities.listByBrand(brandId)),
+  listByBrand: async (brandId: string) =>
+    unwrapIpcResult(await desktopAPI.opportunities.listByBrand(brandId)),
   update: async (id: string, changes: OpportunityChange) =>
     unwrapIpcResult(await desktopAPI.opportunities.update(id, changes)),
   delete: async (id: string) => unwrapIpcResult(await desktopAPI.opportunities.delete(id)),
@@ -41,6 +42,9 @@ export function followUpOf({ id, type, title, description, priority, impact, sce
   ]
   return {
     title: mark + title,
-    message: { content: lines.filter(Boolean).join('\n'), sourceContext: { source_type: type, source_id: id } },
+    message: {
+      content: lines.filter(Boolean).join('\n'),
+      sourceContext: { source_type: type, source_id: id },
+    },
   }
 }

@@ -8,7 +8,11 @@ const LOGO_CACHE_MS = 5 * 60_000
 
 /** Loads a brand and makes it the current one. The previous brand's record stays current until then. */
 export function useBrand(brandId: string) {
-  const { data: brand, error, refetch } = useQuery({
+  const {
+    data: brand,
+    error,
+    refetch,
+  } = useQuery({
     queryKey: ['brand', brandId],
     queryFn: () => brandsApi.get(brandId),
   })

@@ -26,7 +26,13 @@ interface Dependencies {
 export type WorkspaceActions = ReturnType<typeof createWorkspaceActions>
 
 /** What the user can ask of the page, each with the question that comes before it. */
-export function createWorkspaceActions({ client, conversations, confirm, navigate, openDialog }: Dependencies) {
+export function createWorkspaceActions({
+  client,
+  conversations,
+  confirm,
+  navigate,
+  openDialog,
+}: Dependencies) {
   const { chats } = conversations
   const { brandId } = conversations.agent
   const { queryKey } = opportunitiesQuery(brandId)
@@ -89,11 +95,15 @@ export function createWorkspaceActions({ client, conversations, confirm, navigat
       if (!(await mayLeave('selectChat'))) return
       const { message, title } = followUpOf(item)
       const chat_id = await conversations.startWith(message, title)
-      if (chat_id && !(await changeOpportunity(opportunitiesApi.update(id, { status: 'in_progress', chat_id }))))
+      if (
+        chat_id &&
+        !(await changeOpportunity(opportunitiesApi.update(id, { status: 'in_progress', chat_id })))
+      )
         toast.error(t('workspaceToast.opportunityLinkFailed'))
     },
 
-    completeOpportunity: (id: string) => changeOpportunity(opportunitiesApi.update(id, { status: 'completed' })),
+    completeOpportunity: (id: string) =>
+      changeOpportunity(opportunitiesApi.update(id, { status: 'completed' })),
 
     async dismissOpportunity(id: string) {
       const title = findOpportunity(id)?.title

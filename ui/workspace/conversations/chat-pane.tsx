@@ -45,7 +45,14 @@ export const ChatPane = memo(function ChatPane(props: Props) {
   )
 })
 
-function Chat({ conversations, title, isRunningElsewhere, isRestoring, isLeftNavOpen, onExpandLeftNav }: Props) {
+function Chat({
+  conversations,
+  title,
+  isRunningElsewhere,
+  isRestoring,
+  isLeftNavOpen,
+  onExpandLeftNav,
+}: Props) {
   const { activeChatId, isInitializing, isCreatingChat, pendingMessage } = useStore(conversations.store)
   const { messages, toolCalls, subagents, interrupt, isLoading, error } = useAgentStreamState()
   const { rawStream, deleteMessagesFrom } = useAgentStreamActions()
@@ -57,14 +64,17 @@ function Chat({ conversations, title, isRunningElsewhere, isRestoring, isLeftNav
   // The handlers read the messages when they are called, so that they stay the same while an answer streams.
   const send = useCallback(
     (content: string) =>
-      void conversations.send({ content, isTyped: true }, rawStream.store.getSnapshot().messages.length === 0),
+      void conversations.send(
+        { content, isTyped: true },
+        rawStream.store.getSnapshot().messages.length === 0,
+      ),
     [conversations, rawStream],
   )
 
   const deleteFrom = useCallback(
     async (messageId: string) => {
-      const isDeleted = await deleteMessagesFrom(messageId, rawStream.store.getSnapshot().messages).catch(error =>
-        console.error('Failed to delete the message:', error),
+      const isDeleted = await deleteMessagesFrom(messageId, rawStream.store.getSnapshot().messages).catch(
+        error => console.error('Failed to delete the message:', error),
       )
       if (isDeleted) toast.success(t('workspaceToast.deleteMessageSuccess'))
       else toast.error(t('workspaceToast.deleteMessageFailed'))
@@ -136,8 +146,12 @@ function useStreamBinding(conversations: Conversations) {
 function useShownError(error: Error | undefined) {
   const { shown, lacksToken } = useMemo(() => {
     const decoded = decodeStructuredError(error)
-    const lacksToken = isNoAccessTokenError(decoded) || (isRecord(decoded) && decoded.code === 'no_access_token')
-    return { lacksToken, shown: lacksToken ? new AppError('network_error', t('ipcError.network_error')) : decoded }
+    const lacksToken =
+      isNoAccessTokenError(decoded) || (isRecord(decoded) && decoded.code === 'no_access_token')
+    return {
+      lacksToken,
+      shown: lacksToken ? new AppError('network_error', t('ipcError.network_error')) : decoded,
+    }
   }, [error])
 
   useEffect(() => {

@@ -6,7 +6,8 @@ import type { Conversations } from './conversations'
 
 const t = text('common')
 
-const logFailure = (error: unknown) => console.error('[CloseGuard] The main process could not be told:', error)
+const logFailure = (error: unknown) =>
+  console.error('[CloseGuard] The main process could not be told:', error)
 
 /** Holds back closing the window while a run streams. Returns the props of the dialog that asks the user. */
 export function useAppCloseGuard(conversations: Conversations, isSending: boolean) {

@@ -49,7 +49,8 @@ export function AccountMenu({
   const update = useAppUpdate()
   const name = user?.name || user?.phone
   const hasUpdateMark = update.status === 'downloading' || update.status === 'downloaded'
-  const signOut = () => logout().catch(error => console.error('[Auth] The service could not end the sign-in:', error))
+  const signOut = () =>
+    logout().catch(error => console.error('[Auth] The service could not end the sign-in:', error))
 
   return (
     <div className="relative mt-1 flex shrink-0 items-center">
@@ -62,7 +63,9 @@ export function AccountMenu({
               className={cn(rowStyles, 'h-10 text-body text-foreground', hasUpdateMark && 'pr-18')}
             >
               <CircleUserRound aria-hidden className="size-5! text-secondary-foreground" />
-              <span className={cn('truncate', hasUpdateMark && '@max-[200px]:sr-only')}>{maskPhone(name)}</span>
+              <span className={cn('truncate', hasUpdateMark && '@max-[200px]:sr-only')}>
+                {maskPhone(name)}
+              </span>
             </button>
           }
         />
@@ -96,7 +99,12 @@ export function AccountMenu({
         </MenuContent>
       </Menu>
       {update.status === 'downloading' && (
-        <span role="img" aria-label={t('update.downloadingProgress')} title={t('update.downloadingProgress')} className="absolute right-2.5">
+        <span
+          role="img"
+          aria-label={t('update.downloadingProgress')}
+          title={t('update.downloadingProgress')}
+          className="absolute right-2.5"
+        >
           <Download className="size-4 animate-pulse text-primary" />
         </span>
       )}
@@ -121,7 +129,9 @@ function UpdateItem({ status, percent, checking, checkForUpdates }: ReturnType<t
       disabled={isBusy}
       // With an update downloaded, this installs it.
       onSelect={keepingMenuOpen(checkForUpdates)}
-      className={cn(status === 'downloaded' && 'animate-pulse bg-success-soft text-success [&_svg]:text-success')}
+      className={cn(
+        status === 'downloaded' && 'animate-pulse bg-success-soft text-success [&_svg]:text-success',
+      )}
     >
       {isBusy ? <Spinner /> : <ArrowUp />}
       {labels[status] ?? t(checking ? 'update.checkingInline' : 'update.checkForUpdates')}

@@ -29,7 +29,11 @@ export function BrandSelector({
 }) {
   const [isOpen, setIsOpen] = useState(false)
   const [search, setSearch] = useState('')
-  const { data: brands = [], isPending, refetch } = useQuery({ queryKey: ['brands'], queryFn: brandsApi.list })
+  const {
+    data: brands = [],
+    isPending,
+    refetch,
+  } = useQuery({ queryKey: ['brands'], queryFn: brandsApi.list })
   const hasSearch = brands.length > MAX_BRANDS_WITHOUT_SEARCH
   const filter = hasSearch && search.trim() ? search.toLowerCase() : ''
   const shown = brands.filter(({ name }) => name.toLowerCase().includes(filter))
@@ -63,7 +67,11 @@ export function BrandSelector({
       <h1 className="flex">
         <PopoverTrigger
           render={
-            <button type="button" disabled={disabled} className={cn(rowStyles, 'h-12 w-auto max-w-full gap-2.5')}>
+            <button
+              type="button"
+              disabled={disabled}
+              className={cn(rowStyles, 'h-12 w-auto max-w-full gap-2.5')}
+            >
               <Logo brand={current} />
               <span title={current.name} className="truncate text-heading text-foreground">
                 {current.name}

@@ -20,7 +20,8 @@ const REDRAW_INTERVAL_MS = 60_000
 const BATCH_SIZE = 80
 
 export function ChatList(content: NavContent) {
-  const { chats, opportunities, activeChatId, runningChatIds, isLoading, isInitializing, isCreatingChat } = content
+  const { chats, opportunities, activeChatId, runningChatIds, isLoading, isInitializing, isCreatingChat } =
+    content
   const [shownCount, setShownCount] = useState(BATCH_SIZE)
   const [, redraw] = useReducer(minutes => minutes + 1, 0)
   useEffect(() => {

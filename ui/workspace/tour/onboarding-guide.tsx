@@ -8,7 +8,9 @@ const OPEN_DELAY_MS = 500
 
 /** The tour that introduces the workspace once per installation. */
 export function OnboardingGuide({ enabled, onExpandLeftNav }: { enabled: boolean; onExpandLeftNav(): void }) {
-  const [hasCompleted, setHasCompleted] = useState(() => localStorage.getItem(ONBOARDING_COMPLETED_KEY) === 'true')
+  const [hasCompleted, setHasCompleted] = useState(
+    () => localStorage.getItem(ONBOARDING_COMPLETED_KEY) === 'true',
+  )
   const [stepIndex, setStepIndex] = useState<number>()
   const mayOpen = enabled && !hasCompleted && stepIndex === undefined
 

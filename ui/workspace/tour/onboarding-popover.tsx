@@ -144,5 +144,7 @@ function Arrow({
     left: { left: '100%', top: y },
     right: { left: 0, top: y },
   }
-  return <span className="absolute size-3 -translate-1/2 rotate-45 bg-popover" style={places[adjustedPlacement]} />
+  return (
+    <span className="absolute size-3 -translate-1/2 rotate-45 bg-popover" style={places[adjustedPlacement]} />
+  )
 }
