@@ -17,6 +17,7 @@ test('the page stands in its tab: it opens, says why it fails, and comes back af
   const account = await service.signUp('owner')
   const { page, process, exited } = await desktop.open({ VELMORA_SERVICE_URL: service.url })
   await page.evaluate(async ({ accountId, access_token: token, refresh_token: refreshToken }) => {
+    localStorage.setItem('velmora_onboarding_completed', 'true')
     await electronAPI.auth.setSessionCredentials({ accountId, token, refreshToken })
     await electronAPI.brands.create({ name: '栗野露营' })
   }, account)

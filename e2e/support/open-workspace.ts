@@ -9,11 +9,11 @@ export async function openWorkspace(desktop: Desktop, service: Pick<RunningServi
     PATH: desktop.pathWithoutBrowser(),
   })
   const { page } = application
-  await page.evaluate(
-    ({ accountId, access_token: token, refresh_token: refreshToken }) =>
-      electronAPI.auth.setSessionCredentials({ accountId, token, refreshToken }),
-    account,
-  )
+  await page.evaluate(({ accountId, access_token: token, refresh_token: refreshToken }) => {
+    // The first-run tour would cover the page.
+    localStorage.setItem('velmora_onboarding_completed', 'true')
+    return electronAPI.auth.setSessionCredentials({ accountId, token, refreshToken })
+  }, account)
   await page.reload()
   await page.waitForSelector('[data-tab=insight]')
   return application

@@ -1,33 +1,23 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../common/app-error'
 import type { BrowserStatus } from '../../common/browser-status'
+import { fakeMain } from '../testing-bridge'
 
-const browser = vi.hoisted(() => {
-  const listeners: ((status: any) => void)[] = []
-  const api = {
-    getStatus: vi.fn(),
-    navigate: vi.fn(async () => ({})),
-    takeover: vi.fn(async () => ({})),
-    updateContainerBounds: vi.fn(async () => ({})),
-    onStatusChanged: (listener: () => void) => {
-      listeners.push(listener)
-      return () => {}
-    },
-    onNavigationChanged: () => () => {},
-  }
-  Object.assign(globalThis, {
-    electronBrowserAPI: api,
-    electronAPI: { tracking: { track: async () => ({}) } },
-    ResizeObserver: class {
-      observe() {}
-      disconnect() {}
-    },
-  })
-  return { ...api, listeners }
-})
 const { BrowserTab } = await import('./browser-tab')
+const { TakeoverDialog } = await import('./takeover-dialog')
+const { useBrowserStatus } = await import('./use-browser-status')
 const { TooltipProvider } = await import('../kit/tooltip')
+const { useWorkspaceStore } = await import('../workspace-store')
+
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    disconnect() {}
+  },
+)
 
 const open: BrowserStatus = {
   state: 'agent_control',
@@ -37,63 +27,112 @@ const open: BrowserStatus = {
   viewportOverride: null,
 }
 const announce = (status: Partial<BrowserStatus>) =>
-  browser.listeners.forEach(listener => listener({ ...open, ...status }))
-const show = (status: Partial<BrowserStatus>) => {
-  browser.getStatus.mockResolvedValue({ data: { ...open, ...status } })
-  render(
+  act(() => fakeMain.send('browser:statusChanged', { ...open, ...status }))
+
+function Page({ hasTab }: { hasTab: boolean }) {
+  useBrowserStatus()
+  return (
     <TooltipProvider>
-      <BrowserTab />
-    </TooltipProvider>,
+      {hasTab && <BrowserTab brandId="own" />}
+      <TakeoverDialog />
+    </TooltipProvider>
   )
 }
-const field = () => screen.getByLabelText('网址输入') as HTMLInputElement
-const enter = (address: string) => {
+
+async function show(status: Partial<BrowserStatus>, hasTab = true) {
+  fakeMain.handle({ 'browser:getStatus': () => ({ ...open, ...status }) })
+  await act(async () => void render(<Page hasTab={hasTab} />))
+}
+
+const field = () => screen.getByLabelText<HTMLInputElement>('网址输入')
+function enter(address: string) {
   fireEvent.change(field(), { target: { value: address } })
   fireEvent.keyDown(field(), { key: 'Enter' })
 }
 
 beforeEach(() => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  useWorkspaceStore.setState(useWorkspaceStore.getInitialState())
+  fakeMain.handle({
+    'browser:getOccupancy': () => null,
+    'browser:takeover': () => announce({ state: 'user_control' }),
+    'browser:release': () => announce({}),
+    'browser:close': () => {},
+  })
 })
-afterEach(() => {
-  cleanup()
-  vi.clearAllMocks()
-  browser.listeners.length = 0
-})
+afterEach(cleanup)
 
-test('a takeover that automation asks for shows its reason, also after the page was loaded anew', async () => {
-  show({ takeoverRequested: true, takeoverReason: '请完成验证' })
-  expect(await screen.findByText('请接管控制：请完成验证')).toBeTruthy()
-  fireEvent.click(screen.getAllByRole('button', { name: '接管控制' })[0])
-  expect(browser.takeover).toHaveBeenCalled()
-  announce({ state: 'user_control' })
-  expect((await screen.findAllByRole('button', { name: '交还 Agent' }))[0]).toBeTruthy()
+test('a takeover request opens its dialog without the panel, and a postponed one returns with the next', async () => {
+  useWorkspaceStore.setState({ isRightPanelOpen: false })
+  const request = { takeoverRequested: true, takeoverReason: '请完成验证' } as const
+  await show(request, false)
+  expect(screen.getByRole('dialog').textContent).toContain('请完成验证')
+
+  fireEvent.click(screen.getByText('暂不接管'))
+  announce(request)
+  expect(screen.queryByRole('dialog')).toBeNull()
+
+  announce({ ...request, takeoverReason: '请登录' })
+  fireEvent.click(screen.getByText('立即接管'))
+  await waitFor(() =>
+    expect(useWorkspaceStore.getState()).toMatchObject({ activeTab: 'browser', isRightPanelOpen: true }),
+  )
+  expect(screen.queryByRole('dialog')).toBeNull()
 })
 
 test('addresses are completed, refused when they are none of the web, and kept when they lead nowhere', async () => {
-  show({ state: 'idle' })
-  announce({ state: 'idle', url: '' })
+  fakeMain.handle({ 'browser:navigate': () => Promise.reject(new AppError('internal', '')) })
+  await show({ state: 'idle', url: '' })
   enter('file:///etc/passwd')
-  expect(await screen.findByText('不支持该协议，仅允许 http/https 地址')).toBeTruthy()
-  expect(browser.navigate).not.toHaveBeenCalled()
+  expect(screen.getByRole('alert').textContent).toBe('不支持该协议，仅允许 http/https 地址')
 
-  browser.navigate.mockResolvedValueOnce({ error: { code: 'internal', message: '' } })
   enter(' liye.example ')
-  expect(browser.navigate).toHaveBeenCalledWith({ url: 'https://liye.example' })
-  expect(await screen.findByText('网页无法打开，请检查网址和网络后重试')).toBeTruthy()
+  await screen.findByText('网页无法打开，请检查网址和网络后重试')
+  expect(fakeMain.calls('browser:navigate')).toEqual([{ url: 'https://liye.example' }])
   expect(field().value).toBe('https://liye.example')
 
-  announce({ state: 'idle', url: '' })
-  await waitFor(() => expect(screen.queryByRole('alert')).toBeNull())
+  announce({})
+  expect(screen.queryByRole('alert')).toBeNull()
 })
 
 test('a page that opens meanwhile leaves the address alone that is being typed', async () => {
-  show({})
-  await waitFor(() => expect(field().value).toBe(open.url))
+  await show({})
+  expect(field().value).toBe(open.url)
   fireEvent.change(field(), { target: { value: 'liye.exa' } })
   announce({ url: 'https://other.example/' })
   expect(field().value).toBe('liye.exa')
   fireEvent.blur(field())
   announce({ url: 'https://other.example/next' })
-  await waitFor(() => expect(field().value).toBe('https://other.example/next'))
+  expect(field().value).toBe('https://other.example/next')
+})
+
+test('only another brand that holds the browser is named', async () => {
+  const occupancy = { brandName: '禾烛', triggerSource: 'cron_job', phase: 'running' } as const
+  fakeMain.handle({ 'browser:getOccupancy': () => ({ ...occupancy, brandId: 'other' }) })
+  await show({})
+  expect(screen.getAllByText(/「禾烛」的定时任务/)).toHaveLength(2)
+  act(() => fakeMain.send('browser:occupancyChanged', { ...occupancy, brandId: 'own' }))
+  expect(screen.queryByText(/禾烛/)).toBeNull()
+})
+
+test('automation blocks keys except in text fields, and Escape hands a page back', async () => {
+  await show({})
+  const heard: string[] = []
+  document.body.onkeydown = ({ key }) => void heard.push(key)
+  fireEvent.keyDown(screen.getByRole('toolbar'), { key: 'a' })
+  fireEvent.keyDown(field(), { key: 'b' })
+  announce({ state: 'user_control' })
+  fireEvent.keyDown(screen.getByRole('toolbar'), { key: 'c' })
+  fireEvent.keyDown(screen.getByRole('toolbar'), { key: 'Escape' })
+  expect(heard).toEqual(['b', 'c'])
+  await screen.findByText('Agent 控制')
+})
+
+test('a visit is reported once, with its last address', async () => {
+  await show({})
+  fireEvent.click(screen.getByLabelText('关闭浏览器'))
+  await screen.findByText('内置浏览器')
+  cleanup()
+  expect(fakeMain.calls('tracking:track').filter(({ name }) => name === 'browser_close')).toMatchObject([
+    { properties: { brand_id: 'own', last_url: open.url } },
+  ])
 })

@@ -119,7 +119,7 @@ test('a brand diagnosed on the web site is offered until the offer is put off, a
     expect.objectContaining({ id: found, source: 'server_claim', website_urls: [diagnosed.website_url] }),
     expect.anything(),
   )
-  expect(await window.page.evaluate(() => history.state.usr)).toEqual({ pending_init_chat: true })
+  await shown('正在初始化品牌空间')
 })
 
 test.each([

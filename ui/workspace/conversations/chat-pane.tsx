@@ -1,4 +1,4 @@
-import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { memo, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { toast } from 'sonner'
 import { useStore } from 'zustand'
 import { decodeStructuredError, isNoAccessTokenError } from '../../chat/agent-errors'
@@ -61,26 +61,13 @@ function Chat({
   const shownError = useShownError(error)
   const closeDialog = useAppCloseGuard(conversations, isLoading)
 
-  // The handlers read the messages when they are called, so that they stay the same while an answer streams.
-  const send = useCallback(
-    (content: string) =>
-      void conversations.send(
-        { content, isTyped: true },
-        rawStream.store.getSnapshot().messages.length === 0,
-      ),
-    [conversations, rawStream],
-  )
-
-  const deleteFrom = useCallback(
-    async (messageId: string) => {
-      const isDeleted = await deleteMessagesFrom(messageId, rawStream.store.getSnapshot().messages).catch(
-        error => console.error('Failed to delete the message:', error),
-      )
-      if (isDeleted) toast.success(t('workspaceToast.deleteMessageSuccess'))
-      else toast.error(t('workspaceToast.deleteMessageFailed'))
-    },
-    [deleteMessagesFrom, rawStream],
-  )
+  async function deleteFrom(messageId: string) {
+    const isDeleted = await deleteMessagesFrom(messageId, messages).catch(error =>
+      console.error('Failed to delete the message:', error),
+    )
+    if (isDeleted) toast.success(t('workspaceToast.deleteMessageSuccess'))
+    else toast.error(t('workspaceToast.deleteMessageFailed'))
+  }
 
   return (
     <>
@@ -94,7 +81,7 @@ function Chat({
         interrupt={interrupt}
         stream={rawStream}
         error={shownError}
-        onSend={send}
+        onSend={content => conversations.send({ content, isTyped: true }, messages.length === 0)}
         onStop={() => conversations.stop()}
         onDeleteHumanMessage={deleteFrom}
         initialMessage={initialMessage}
