@@ -43,7 +43,11 @@ export class Brands {
 
   update(id: string, fields: z.output<typeof brandUpdateSchema>): Brand {
     const brand = this.dependencies.repo.update(id, fields)
-    if (fields.status === 'archived') void this.dependencies.sync.syncAll()
+    if (fields.status === 'archived') {
+      void this.dependencies.sync.syncAll()
+      // Its scheduled runs end with their workers and release the browser.
+      void this.dependencies.stopWorkers(id)
+    }
     return brand
   }
 

@@ -46,6 +46,7 @@ beforeEach(async () => {
     'workspace-store:write': () => {},
     'brands:list': () => brands,
     'brands:get': ({ id }) => brands.find(brand => brand.id === id)!,
+    'updates:getStatus': () => ({ status: 'idle' }),
     'brands:getLogo': () => null,
     'brands:create': vi.fn(fields => {
       brands.push(brandOf({ id: fields.id ?? newer, name: fields.name }))
