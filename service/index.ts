@@ -13,6 +13,8 @@ import { AnalysisJobs, analysisRoutes } from './analysis/jobs'
 import { openDatabase } from './database'
 import { type Fault, Misbehaviour } from './http/misbehaviour'
 import { createSiteServer, type ReceivedRequest, type Site } from './http/server'
+import { Keys } from './keys/keys'
+import { dashboardRoutes } from './pages/dashboard'
 import { errorPage } from './pages/page'
 import { siteRoutes } from './pages/site-pages'
 import { articleSiteRoutes } from './practice/article-site'
@@ -80,7 +82,9 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
   const practiceSessions = new WebSessions(db, accounts, now, 'practice_session')
   const codes = new SignInCodes(now)
   const brands = new Brands(db)
-  const manifest = new Manifest(settings, new PracticePlatform(() => urlOf(PRACTICE_HOST)))
+  const keys = new Keys(db, settings)
+  const practiceUrl = () => urlOf(PRACTICE_HOST)
+  const manifest = new Manifest(settings, new PracticePlatform(practiceUrl))
   const authenticate = authenticateWith(accounts, sessions)
 
   // The web session's cookie belongs to the host name of the sign-in, so every link must use that one.
@@ -90,13 +94,9 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
     errorPage,
     bodyLimits: proxyBodyLimits,
     routes: {
-      ...siteRoutes({
-        sessions: webSessions,
-        brands,
-        platforms: () => manifest.summary(),
-        settingsPath: settings.path,
-      }),
-      ...signInRoutes(accounts, webSessions, codes, options.applicationKey),
+      ...siteRoutes,
+      ...dashboardRoutes({ webSessions, sessions, brands, keys, settings, manifest, practiceUrl }),
+      ...signInRoutes(accounts, webSessions, codes, options.applicationKey, () => manifest.hasKey()),
       ...authRoutes(authenticate, sessions, codes, webSessions),
       ...brandRoutes(authenticate, brands),
       ...manifestRoutes(authenticate, manifest),
@@ -141,7 +141,7 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
 
   return {
     url: urlOf(MAIN_HOSTS[0]),
-    practiceUrl: urlOf(PRACTICE_HOST),
+    practiceUrl: practiceUrl(),
     async signUp(name, password = 'correct horse') {
       const { id } = await accounts.create(name, password)
       return { accountId: id, ...sessions.start(id) }

@@ -23,11 +23,16 @@ export function signInRoutes(
   sessions: WebSessions,
   codes: SignInCodes,
   applicationKey: string | undefined,
+  hasModelKey: () => boolean,
 ): Routes {
   const returnToApplication = (account: Account, { url }: Call, headers = {}) => {
     const { state, challenge } = bridgeRequest(url, applicationKey)
     const code = codes.issue(account.id, state, challenge)
-    return returnPage(`${APPLICATION_CALLBACK}?${new URLSearchParams({ code, state })}`, headers)
+    return returnPage(
+      `${APPLICATION_CALLBACK}?${new URLSearchParams({ code, state })}`,
+      headers,
+      hasModelKey(),
+    )
   }
 
   const submit = async (call: Call, finish: (account: Account, headers: OutgoingHttpHeaders) => Reply) => {
@@ -130,7 +135,7 @@ function signInPage({ url, creating, isFirst, name = '', error }: SignIn) {
   })
 }
 
-const returnPage = (address: string, headers: OutgoingHttpHeaders) =>
+const returnPage = (address: string, headers: OutgoingHttpHeaders, hasModelKey: boolean) =>
   page({
     title: '登录成功 · Sorvent',
     headers,
@@ -141,6 +146,7 @@ const returnPage = (address: string, headers: OutgoingHttpHeaders) =>
   <h1>登录成功</h1>
   <p class="secondary">正在回到 Sorvent。浏览器询问时，请允许打开应用</p>
   <div class="stack"><a class="button primary wide" href="${address}">打开 Sorvent</a></div>
+  ${!hasModelKey && html`<p class="hint">还没有填写 AI 平台的密钥，暂时只能练习。<a class="next" href="/dashboard" target="_blank">去填写密钥</a></p>`}
   <p class="muted foot">应用打开后，可以关闭这个页面</p>
 </div></main>`,
   })

@@ -4,30 +4,36 @@ import { findOpinions, isVerdictLabel, type Opinion } from './opinion-words'
 
 type NameFinder = (text: string) => Mention[]
 
-/** Whom the current part of the answer is about. */
+/** The products that the current section of the answer is about. */
 interface Topic {
   ids: string[]
   level: number
   isDescribed: boolean
 }
 
-/** Gives each opinion of an answer to the products that it is about, as a reader would. */
+/** Assigns each opinion in an answer to the products that it is about. */
 export function attributeOpinions(lines: AnswerLine[], findNames: NameFinder) {
   const opinions = new Map<string, Opinion[]>()
   let topic: Topic | undefined
   let lastNamed: string[] = []
+  let header: string[] | undefined
   for (const line of lines) {
+    const cells = line.cells?.map(cell => cell.normalize('NFKC'))
+    header = cells && (header ?? cells)
     const text = line.text.normalize('NFKC')
     const names = findNames(text)
     topic = topicAt(line, topic, names, lastNamed)
     lastNamed = names.length ? [names[0].id] : lastNamed
-    for (const [id, opinion] of opinionsIn(text, topic?.ids ?? [], findNames))
-      opinions.set(id, [...(opinions.get(id) ?? []), opinion])
+    const found =
+      cells && header
+        ? opinionsInRow(cells, header, findNames)
+        : opinionsIn(text, topic?.ids ?? [], findNames)
+    for (const [id, opinion] of found) opinions.set(id, [...(opinions.get(id) ?? []), opinion])
   }
   return opinions
 }
 
-/** Text that speaks of products in general, or of the choice as a whole, again. */
+/** Openings of a paragraph that returns to products in general or to the choice as a whole. */
 const conclusion =
   /^(总的来说|总体|总之|综上|综合|如果|若|建议|最后|以上|选购|购买|小结|结论|提示|注意|需要注意|希望|无论|不管)/
 
@@ -37,9 +43,9 @@ function topicAt(
   [first]: Mention[],
   lastNamed: string[],
 ): Topic | undefined {
-  if (line.isTableRow) return
+  if (line.cells) return
   if (line.level !== undefined) {
-    // What stands under a product's heading speaks of that product; the next heading of its rank doesn't.
+    // Everything under a product's heading is about that product, up to the next heading of the same level.
     if (!first && topic && line.level > topic.level) return topic
     const ids = first ? [first.id] : isVerdictLabel(line.text) ? lastNamed : []
     return { ids, level: line.level, isDescribed: false }
@@ -53,7 +59,7 @@ function topicAt(
 /** Under a heading, several paragraphs may follow; under a list item, one. */
 const isListItem = ({ level }: Topic) => level > 6
 
-/** Not where a number goes on, as in "1.2". */
+/** Punctuation inside a number, as in "1.2", doesn't end a clause. */
 const clauseEnd = /[。;!?]|[,.:](?!(?<=\d.)\d)/
 const others = /(?<!比|比较|相比)(其他|其它|别的|同类|杂牌|市面上)/
 
@@ -70,17 +76,34 @@ function* opinionsIn(text: string, topic: string[], findNames: NameFinder): Gene
   }
 }
 
+/** A cell is about the product that heads its column or, failing that, its row. */
+function* opinionsInRow(cells: string[], header: string[], findNames: NameFinder) {
+  const idsIn = (cell = '') => findNames(cell).map(({ id }) => id)
+  const rowIds = cells.map(idsIn).find(ids => ids.length) ?? []
+  const hasProductColumns = header.slice(1).some(cell => idsIn(cell).length)
+  for (const [i, cell] of cells.entries()) {
+    // "大" means nothing without its label "噪音".
+    const label = (hasProductColumns ? cells[0] : header[i]) ?? ''
+    const needsLabel = !findOpinions(cell).length && !findOpinions(label).length && !isVerdictLabel(label)
+    yield* opinionsIn(
+      needsLabel ? label + cell : cell,
+      hasProductColumns ? idsIn(header[i]) : rowIds,
+      findNames,
+    )
+  }
+}
+
 interface MentionGroup {
   ids: string[]
   start: number
 }
 
 const together = /^\s*(?:、|和|与|及|以及|或|\/|跟)\s*$/
-/** A name after these only measures the one that the clause is about. */
+/** A name after one of these words is only the point of comparison, not the subject. */
 const comparing =
   /(比|比起|相较于|较之|相比于|不如|不及|比不上|逊于|逊色于|优于|胜过|强于|好于|领先于|超过)\s*$/
 
-/** Whom a clause speaks of. Names that stand side by side ("A、B 和 C") share what is said of them. */
+/** Returns the subjects of a clause. Names in a list ("A、B 和 C") share what is said of them. */
 function groupMentions(clause: string, mentions: Mention[]): MentionGroup[] {
   const groups: MentionGroup[] = []
   let end = 0

@@ -11,9 +11,8 @@ export interface Mention {
 }
 
 const MIN_ALIAS_LENGTH = 2
-const latin = '[A-Za-z0-9]'
 
-/** Finds every place where a text names a candidate; where names overlap, the longest one stands. */
+/** Returns a function that finds every mention of a candidate. Where names overlap, the longest one wins. */
 export function nameFinder(candidates: readonly Candidate[]): (text: string) => Mention[] {
   const names = candidates.flatMap(({ id, name, aliases }) =>
     [name, ...aliases.filter(alias => alias.trim().length >= MIN_ALIAS_LENGTH)]
@@ -25,17 +24,47 @@ export function nameFinder(candidates: readonly Candidate[]): (text: string) => 
   names.sort((a, b) => b.text.length - a.text.length)
   const pattern = new RegExp(names.map(({ text }) => `(${patternOf(text)})`).join('|'), 'giu')
   return text =>
-    [...text.matchAll(pattern)].map(match => {
+    [...text.matchAll(pattern)].flatMap(match => {
       const { id } = names[match.findIndex((group, i) => i > 0 && group !== undefined) - 1]
-      return { id, start: match.index, end: match.index + match[0].length }
+      const [start, end] = [match.index, match.index + match[0].length]
+      const [before, after] = [text.slice(Math.max(0, start - 6), start), text.slice(end, end + 6)]
+      return isEverydayUse(before, match[0], after) ? [] : { id, start, end }
     })
 }
 
-/** Blanks may be left out or added where scripts meet; "Arc" is not part of "search". */
+const modelLine = '(?:pro|max|plus|ultra|mini|mate|find|note|reno)(?![a-z]{2})'
+
+/**
+ * Spaces are optional between letters, digits and other scripts. A Latin name can be followed directly by a
+ * model ("vivoX200"), but isn't found inside another word ("Arc" in "search") or number ("C3" in "C30").
+ */
 function patternOf(name: string) {
-  const pieces = name.match(/[A-Za-z0-9]+|[^A-Za-z0-9\s]+/g) ?? []
-  const body = pieces.map(piece => piece.replace(/[.*+?^${}()|[\]\\/-]/g, '\\$&')).join('\\s*')
-  const startsLatin = /^[A-Za-z0-9]/.test(name)
-  const endsLatin = /[A-Za-z0-9]$/.test(name)
-  return `${startsLatin ? `(?<!${latin})` : ''}${body}${endsLatin ? `(?!${latin})` : ''}`
+  const pieces = name.match(/[A-Za-z]+|\d+|[^A-Za-z\d\s]+/g) ?? []
+  const body = pieces.map(piece => piece.replace(/[.*+?^${}()|[\]\\/]/g, '\\$&')).join('\\s*')
+  const start = /^[a-z\d]/i.test(name) ? '(?<![a-z\\d])' : ''
+  const modelNumber = /\d$/.test(name) ? '' : '|[a-z]?\\d'
+  const end = /[a-z\d]$/i.test(name) ? `(?=$|[^a-z\\d]|${modelLine}${modelNumber})` : ''
+  return start + body + end
+}
+
+const segmenter = new Intl.Segmenter('zh', { granularity: 'word' })
+
+/** Words of one character that often precede a name, and that the dictionary then joins to it ("和美|的"). */
+const leadingWord = /^[和与跟同及或比像如选买用看是有在对从把被给但而的了]$/
+
+/** Brand names that are also common adjectives, and the contexts in which they are meant as adjectives. */
+const adjectives = ['理想', '完美', '得力', '自然', '安心', '经典', '健康', '放心']
+const beforeAdjective = /(很|最|更|较|挺|太|不|够|非常|十分|相当|并非|近乎|堪称|效果|表现)$/
+const afterAdjective =
+  /^(之选|选择|状态|情况|地|的(?!\s*[A-Za-z]|续航|售后|服务|价格|口碑|销量|质量|做工|产品|车|新|优|缺))/
+
+/** Tells whether the characters of a short Chinese name belong to ordinary words here. */
+function isEverydayUse(before: string, name: string, after: string) {
+  // Longer names hardly ever occur by accident.
+  if (!/^\p{Script=Han}{1,2}$/u.test(name)) return false
+  if (adjectives.includes(name) && (beforeAdjective.test(before) || afterAdjective.test(after))) return true
+  const { index, segment } = segmenter.segment(before + name + after).containing(before.length)!
+  // A word that begins inside the name proves nothing: the dictionary splits unknown names freely ("砚|光照").
+  if (index === before.length) return segment.length > name.length
+  return !leadingWord.test(before.slice(index))
 }

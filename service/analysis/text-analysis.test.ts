@@ -48,13 +48,50 @@ test.each<[text: string, expected: Record<string, number>]>([
   ['泉枳、澄杉和沅滤都很可靠。', { rival: POSITIVE, brand: POSITIVE, third: POSITIVE }],
   ['口碑好的泉枳适合大家庭；澄杉则被多次投诉，故障率高。', { rival: POSITIVE, brand: NEGATIVE }],
   ['澄杉比较常见。市面上其他品牌质量参差不齐。', { brand: NEUTRAL }],
+  ['澄杉不好。泉枳不太好，沅滤不是很好。', { brand: NEGATIVE, rival: NEGATIVE, third: NEGATIVE }],
+  ['澄杉不差，泉枳不贵，沅滤好不好不好说。', { brand: POSITIVE, rival: POSITIVE, third: NEUTRAL }],
+  ['不得不推荐澄杉。泉枳质量不怎么好。', { brand: POSITIVE, rival: NEGATIVE }],
+  ['澄杉太吵了。泉枳就是垃圾。沅滤不行，别买。', { brand: NEGATIVE, rival: NEGATIVE, third: NEGATIVE }],
+  ['澄杉一般装在垃圾处理器旁边。泉枳一般。', { brand: NEUTRAL, rival: NEGATIVE }],
+  [
+    '澄杉的功能有安全、定时、童锁。泉枳很安全。沅滤不安全。',
+    { brand: NEUTRAL, rival: POSITIVE, third: NEGATIVE },
+  ],
+  [
+    '| 项目 | 澄杉 | 泉枳 | 别家 |\n|---|---|---|---|\n| 噪音 | 小 | 大 | 大 |\n| 售后 | 及时 | | 敷衍 |',
+    { brand: POSITIVE, rival: NEGATIVE },
+  ],
   ['ChengShan C3 值得推荐', { brand: POSITIVE }],
   ['网站 chengshanshop 打不开，澄清一下', {}],
 ])('%s', (text, expected) => {
   expect(sentiments(text)).toEqual(expected)
 })
 
-test('what stands under a heading speaks of the product in it, until the next heading', () => {
+test.each([
+  '1. 澄杉很可靠\n来源：https://a.example/1\n2. 泉枳漏水',
+  '1. 澄杉很可靠\n来源：\n- 沅滤横评\n2. 泉枳漏水',
+  '- 澄杉很可靠\n- 来源：\n  - 沅滤横评\n- 泉枳漏水',
+  '澄杉很可靠。\n\n**来源：**\n\n[1] 横评\n\n[2] 沅滤横评\n\n泉枳漏水。',
+  '澄杉很可靠。\n## 参考资料\n沅滤横评\n## 补充\n泉枳漏水。',
+])('a list of sources is skipped, and the answer goes on after it: %j', content => {
+  expect(sentiments(content)).toEqual({ brand: POSITIVE, rival: NEGATIVE })
+})
+
+test.each([
+  ['理想', ['理想 L9 很好', '蔚来和理想都行', '理想的续航不错'], ['这是理想的选择', '效果不太理想']],
+  ['美的', ['美的空调', '和美的相比', '首选美的'], ['完美的体验', '很美的风景']],
+  ['小米', ['小米手机', '小米的售后'], ['喝小米粥']],
+  ['砚光', ['砚光照度高'], []],
+  ['iPhone', ['iPhone16', 'iphone 16', 'iPhonePro'], ['iPhoneography']],
+  ['vivo', ['vivoX200', '推荐vivo'], ['Vivobook 15']],
+  ['C3', ['C3Pro', '选 C3。'], ['C30']],
+  ['TP-Link', ['tp-link 路由器'], []],
+])('%s is named in %j, but not in %j', (name, naming, others) => {
+  const isNamed = (text: string) => analyse(text, [{ id: 'brand', name, aliases: [] }]).products.length > 0
+  expect([...naming, ...others].filter(isNamed)).toEqual(naming)
+})
+
+test('text under a heading is about the product in it, until the next heading', () => {
   const content =
     '1. **泉枳**\n出水快，做工扎实。\n\n2. **滤小白**\n漏水，投诉多。\n\n3. **澄杉**\n性价比高。'
   expect(sentiments(content)).toEqual({ rival: POSITIVE, brand: POSITIVE })

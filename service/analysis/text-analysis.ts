@@ -9,7 +9,7 @@ import type { JobRequest } from './requests'
 const SUMMARY_LENGTH = 200
 const KEYWORDS_PER_PRODUCT = 10
 
-/** Reads an answer without any model: who is named in which order, and what is said of them. */
+/** Analyses an answer without a model: which products it names, in which order, and what it says of them. */
 export function analyseText({ request, geo_context }: JobRequest): DeepAnalysisResult {
   const { products: candidates, keywords, sources } = request
   const lines = readAnswerLines(request.content)
@@ -44,10 +44,10 @@ function sentimentOf(opinions: Opinion[]) {
   }
 }
 
-/** The answer's opening, then the sentences that name somebody, as far as there is room. */
+/** Returns the first sentence and as many of the sentences that name a product as fit. */
 function summarise(lines: AnswerLine[], findNames: (text: string) => Mention[]) {
   const sentences = lines
-    .filter(({ isTableRow }) => !isTableRow)
+    .filter(({ cells }) => !cells)
     .flatMap(({ text }) => text.match(/[^。！？!?]+[。！？!?]*/g) ?? [])
   const telling = sentences.filter((sentence, i) => i === 0 || findNames(sentence).length > 0)
   let summary = ''

@@ -35,7 +35,7 @@ const ABILITIES = `我只会做两件事：为「${PRACTICE_BRAND}」准备竞�
 ${NEXT_STEPS}`
 
 const WHERE_FIGURES =
-  '回答正在后台分析，通常一两分钟后，就能在「AI 洞察」「AI 信源」和「AI 情感」里看到数据。'
+  '回答正在后台分析，每条约半分钟。两分钟左右就能在「AI 洞察」「AI 信源」和「AI 情感」里看到数据。'
 
 const SEARCH_TOOL = 'execute_platform_question_search'
 /** Prompts that mention "跟踪数据" ask for a report, not for the tracking. */

@@ -5,12 +5,6 @@ import { searchAccess } from '../providers/access'
 import { PROVIDERS } from '../providers/providers'
 import type { Settings } from '../settings'
 
-export interface PlatformStatus {
-  name: string
-  isActive: boolean
-  how: string
-}
-
 /** Which AI platforms the application can ask, and how. */
 export class Manifest {
   constructor(
@@ -39,14 +33,6 @@ export class Manifest {
       name: provider.name,
       execution_mode: 'server_api',
       is_active: searchAccess(values, provider).endpoint !== undefined,
-    }))
-  }
-
-  summary(): PlatformStatus[] {
-    return this.platforms().map(({ name, is_active, execution_mode }) => ({
-      name,
-      isActive: is_active,
-      how: execution_mode === 'browser' ? '网页提问' : '接口提问',
     }))
   }
 }

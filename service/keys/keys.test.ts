@@ -1,0 +1,92 @@
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { parseHTML } from 'linkedom'
+import { expect, test } from 'vitest'
+import { CITED, PROVIDER_KEY, startProvider } from '../providers/testing-providers'
+import { callApi, startPlatform, startTestService, temporaryFolder, writeServiceSettings } from '../testing'
+
+async function openDashboard(settings: Record<string, string>) {
+  const dataFolder = temporaryFolder()
+  writeServiceSettings(dataFolder, settings)
+  const service = await startTestService({ dataFolder })
+  const account = { name: 'lin', password: 'lamp on the desk' }
+  const { access_token: token } = await service.signUp(account.name, account.password)
+  const login = await fetch(`${service.url}/dashboard/login`, {
+    method: 'POST',
+    body: new URLSearchParams(account),
+    redirect: 'manual',
+  })
+  const cookie = login.headers.get('set-cookie')!.split(';')[0]
+  const visit = async (path = '', form?: Record<string, string>, headers = { cookie }) => {
+    const init = form && { method: 'POST', body: new URLSearchParams(form) }
+    const source = await (await fetch(`${service.url}/dashboard${path}`, { ...init, headers })).text()
+    const textOf = (selector: string) => parseHTML(source).document.querySelector(selector)?.textContent
+    return { source, textOf }
+  }
+  const active = async () => {
+    const { platforms } = (await callApi(service, 'v1/ai-platforms/manifest', { token })).data
+    return platforms.flatMap(({ code, is_active }: any) => (is_active ? code : []))
+  }
+  return { service, token, visit, active, file: join(dataFolder, 'settings.env') }
+}
+
+test('a key is tried, stored, used at once and never shown again; a refused one is not stored', async () => {
+  const { url } = await startProvider('qwen')
+  const { service, token, visit, active, file } = await openDashboard({ QWEN_URL: url })
+
+  const refused = await visit('/keys/qwen', { key: 'sk-wrong' })
+  expect(refused.textOf('#qwen .error')).toContain('拒绝了这个密钥，没有保存')
+  expect(refused.source + readFileSync(file, 'utf8')).not.toContain('sk-wrong')
+  expect(await active()).toEqual(['practice'])
+
+  const saved = await visit('/keys/qwen', { key: ` ${PROVIDER_KEY}\n` })
+  expect(saved.textOf('#qwen .chip')).toBe('已验证')
+  expect(saved.textOf('.uses')?.match(/使用「通义千问」的密钥付费/g)).toHaveLength(2)
+  expect(saved.source).not.toContain(PROVIDER_KEY)
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  expect(await active()).toEqual(['qwen'])
+
+  await visit('/keys/qwen', { key: 'sk-wrong' })
+  const search = await callApi(service, 'v1/ai-search/qwen/chat', { token, json: { query: '台灯？' } })
+  expect(search.data.sources).toMatchObject(CITED)
+
+  await visit('/keys/qwen/remove', {})
+  expect(readFileSync(file, 'utf8')).not.toContain(PROVIDER_KEY)
+  expect(await active()).toEqual(['practice'])
+})
+
+test('a key that cannot be tried is stored, and its row says so until a later check', async () => {
+  let isOnline = false
+  const url = await startPlatform((_, response) =>
+    isOnline ? response.writeHead(402).end('{"message":"No balance"}') : response.destroy(),
+  )
+  const { visit, active } = await openDashboard({ KIMI_URL: url })
+  await visit('/keys/kimi', { key: 'sk-offline' })
+  expect((await visit()).textOf('#kimi .outcome')).toMatch(/已保存，但没能验证：无法连接/)
+  expect(await active()).toEqual(['kimi'])
+  isOnline = true
+  expect((await visit('/keys/kimi/check', {})).textOf('#kimi .outcome')).toContain('No balance')
+})
+
+test('only a signed-in user can change a key, and nothing but the key', async () => {
+  const { service, token, visit, file } = await openDashboard({ KIMI_URL: 'http://127.0.0.1:1' })
+  const before = readFileSync(file, 'utf8')
+  await visit('/keys/kimi', { key: "x'\nKIMI_URL='https://evil.example" })
+  await visit('/keys/agent', { key: 'sk-key' })
+  await visit('/keys/kimi', { key: 'sk-key' }, { cookie: '' })
+  await callApi(service, 'v1/auth/logout', { token, json: {} })
+  await visit('/keys/kimi', { key: 'sk-key' })
+  expect(readFileSync(file, 'utf8')).toBe(before)
+})
+
+test.each([
+  [{ KIMI_OPTIONS: '{web_search}' }, 'KIMI_OPTIONS 不是有效的 JSON'],
+  [{ KIMI_URL: 'api.moonshot.cn' }, 'KIMI_URL 不是有效的网址'],
+  [{ KIMI_KEY: 'sk-密钥' }, 'KIMI_KEY 含有'],
+])('the bad entry %o turns off only its own platform', async (entry, reason) => {
+  const { visit, active } = await openDashboard({ KIMI_KEY: 'sk-a', YUANBAO_KEY: 'sk-b', ...entry })
+  expect(await active()).toEqual(['yuanbao'])
+  const { textOf } = await visit()
+  expect(textOf('#kimi .outcome')).toContain(reason)
+  expect(textOf('.uses')).toContain('腾讯元宝')
+})

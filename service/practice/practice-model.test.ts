@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest'
+import { defaultCronTasks } from '../../main/db/default-cron-tasks'
+import { callApi, startTestService } from '../testing'
+
+async function openPractice(settings: Record<string, string> = {}) {
+  const service = await startTestService({ settings })
+  const { accountId, access_token: token } = await service.signUp('lin')
+  for (const [brand_id, brand_name] of Object.entries({ practice: '禾烛', real: '澄杉' }))
+    service.putBrand(accountId, { brand_id, brand_name, status: 'active', website_url: null })
+  const ask = (messages: object[], velmora_brand_id = 'practice'): Promise<any> =>
+    callApi(service, 'v1/llm/chat/completions', { token, json: { messages, velmora_brand_id } })
+
+  /** Plays the agent: answers each tool call with the given result until the model replies with text. */
+  async function converse(texts: string[], results: Record<string, unknown> = {}) {
+    const messages: object[] = texts.map(content => ({ role: 'user', content }))
+    const calls = []
+    for (;;) {
+      const { message } = (await ask(messages)).choices[0]
+      if (!message.tool_calls) {
+        expect(message.content).toMatch(new RegExp(`练习模型.*不理解.*${service.url}/dashboard`))
+        return { calls, text: message.content as string }
+      }
+      messages.push(message)
+      for (const { id, function: call } of message.tool_calls) {
+        calls.push([call.name, JSON.parse(call.arguments)])
+        messages.push({ role: 'tool', tool_call_id: id, content: JSON.stringify(results[call.name]) })
+      }
+    }
+  }
+  return { ask, converse }
+}
+
+test('the first message stores competitors and three questions, unless the brand has questions', async () => {
+  const { converse } = await openPractice()
+  const first = (sync_domain_data: unknown, query_db_data: object[] = []) =>
+    converse(['请进行品牌初始化分析'], { query_db_data, sync_domain_data })
+
+  const { calls, text } = await first({ success: true })
+  expect(calls.slice(1)).toMatchObject([
+    ['sync_domain_data', { domain: 'brand_competitors', data: { competitors: [{ name: '砚光' }, {}] } }],
+    ['sync_domain_data', { domain: 'scenario_questions', data: { questions: [{}, {}, {}] } }],
+  ])
+  expect(text).toMatch(/保存了.*品牌配置.*开始跟踪/s)
+  expect((await first('同步失败: 磁盘已满')).text).toMatch(/^练习数据没有保存成功.*磁盘已满/)
+  expect((await first({ success: true }, [{ question_content: '台灯？' }])).calls).toHaveLength(1)
+})
+
+test.each([
+  [['你好', '开始跟踪'], { summary: '成功: 3', succeeded: 3 }, /^成功: 3.*AI 洞察/s],
+  [[defaultCronTasks[0].prompt], { summary: '未启用平台', succeeded: 0 }, /^未启用平台\s+这次没有得到回答/],
+  [['开始跟踪'], { success: false, error: '浏览器正忙' }, /^跟踪没有完成：浏览器正忙/],
+])("%j runs the question search and passes on the tool's own words", async (texts, result, expected) => {
+  const { converse } = await openPractice()
+  expect(await converse(texts, { execute_platform_question_search: result })).toEqual({
+    calls: [['execute_platform_question_search', {}]],
+    text: expect.stringMatching(expected),
+  })
+})
+
+test('anything else gets what it can do; other brands, or practice turned off, get no answer', async () => {
+  const { ask, converse } = await openPractice()
+  expect(await converse(['你好', defaultCronTasks[3].prompt])).toMatchObject({
+    calls: [],
+    text: expect.stringMatching(/^我只会做两件事/),
+  })
+  const hello = [{ role: 'user', content: '禾烛怎么样？' }]
+  const off = await openPractice({ PRACTICE: 'off' })
+  for (const reply of [await ask(hello, 'real'), await ask(hello, 'unknown'), await off.ask(hello)])
+    expect(reply).toMatchObject({ status: 400, code: 'LLM_NOT_CONFIGURED' })
+})
