@@ -39,14 +39,14 @@ export interface ServiceOptions {
   applicationKey?: string
   /** Origins of the application's window. */
   pageOrigins?: readonly string[]
-  /** Values that hold over those of the settings file. */
+  /** Values that override those of the settings file. */
   settings?: Record<string, string>
-  /** Hears of every request that reaches an endpoint. */
+  /** Called for every request that reaches an endpoint. */
   onRequest?(request: ReceivedRequest): void
   now?(): number
   accessTokenSeconds?: number
   aiSearchTimeoutMs?: number
-  /** How long the practice site takes for each few characters of an answer. */
+  /** The practice site's pause between two pieces of an answer. */
   practicePieceMs?: number
 }
 
@@ -55,11 +55,11 @@ export interface RunningService {
   readonly url: string
   /** Address of the practice chat site. */
   readonly practiceUrl: string
-  /** Makes an account and signs an application in, without the pages. */
+  /** Creates an account and returns its tokens, bypassing the sign-in pages. */
   signUp(name: string, password?: string): Promise<TokenPair & { accountId: string }>
   /** Puts a brand into an account's list, such as one that waits to be claimed. */
   putBrand(accountId: string, brand: ServiceBrand): void
-  /** Lets an endpoint fail, named as in "POST /api/v1/auth/refresh"; the result ends it. */
+  /** Injects a fault into a route such as "POST /api/v1/auth/refresh". Returns a function that removes it. */
   misbehave(route: string, fault: Fault): () => void
   /** Set when the database was found damaged at the start. */
   readonly recovery?: ServiceRecovery

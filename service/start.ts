@@ -26,7 +26,7 @@ try {
     applicationKey: process.env[APPLICATION_KEY_VARIABLE],
     pageOrigins: values['page-origin'],
   })
-  // The application decides when this process ends, not the terminal's Ctrl+C, which reaches both.
+  // Ctrl+C in a terminal reaches both processes, but the application decides when this one ends.
   if (process.send) process.on('SIGINT', () => {})
   process.once('disconnect', async () => {
     await service.stop()

@@ -7,14 +7,14 @@ import { onTestFinished } from 'vitest'
 import { type RunningService, type ServiceOptions, startService } from './index'
 import { type Script, type ScriptedModelOptions, startScriptedModel } from './testing-model'
 
-/** Removed after the test; outside of one, after whatever `later` waits for. */
+/** Creates a folder that is removed after the test, or by the hook passed as `later`. */
 export function temporaryFolder(later: (remove: () => void) => void = onTestFinished) {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-service-'))
   later(() => rmSync(folder, { recursive: true, force: true }))
   return folder
 }
 
-/** The real service on a free port, for the length of one test. */
+/** Starts the real service on a free port and stops it when the test ends. */
 export async function startTestService(options: Partial<ServiceOptions> = {}) {
   const service = await startService({ dataFolder: options.dataFolder ?? temporaryFolder(), ...options })
   onTestFinished(() => service.stop())
@@ -41,7 +41,7 @@ export interface ApiCall {
   headers?: Record<string, string>
 }
 
-/** Calls the API: with a body by POST, without one by GET. */
+/** Calls the API, with POST if there is a body and with GET otherwise. */
 export async function callApi({ url }: RunningService, path: string, { token, json, headers }: ApiCall = {}) {
   const response = await fetch(`${url}/api/${path}`, {
     method: json === undefined ? 'GET' : 'POST',
@@ -57,7 +57,7 @@ interface ApiReply {
   data: any
 }
 
-/** A small server of an AI platform; the result is the address to put into the settings. */
+/** Starts a server with a custom handler for one test. Returns the base address for the settings. */
 export async function startPlatform(answer: RequestListener) {
   const server = createServer(answer)
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))

@@ -1,6 +1,6 @@
 import type { AnalysisChannel } from '../../common/schemas/deep-analysis'
 
-/** Sites that AI platforms cite most, by registrable domain; others go by the name in their page titles. */
+/** The sites that AI platforms cite most, by registrable domain. Other sites are named after their page titles. */
 const siteNames: Record<string, string> = {
   'zhihu.com': '知乎',
   'xiaohongshu.com': '小红书',
@@ -28,10 +28,10 @@ const siteNames: Record<string, string> = {
   'thepaper.cn': '澎湃新闻',
 }
 
-/** "家长实测：6 款台灯 - 都市家居周刊" names its site at the end. */
+/** Matches the site's name at the end of a title such as "家长实测：6 款台灯 - 都市家居周刊". */
 const siteInTitle = /(?:\s[-–—|]\s|[_｜])([^-–—|_｜]{2,20})$/
 
-/** The sites behind an answer's sources, one for each host name. */
+/** Returns the sites of an answer's sources, one for each host name. */
 export function findChannels(sources: string[], titles: Record<string, string>): AnalysisChannel[] {
   const channels = new Map<string, AnalysisChannel>()
   for (const source of sources) {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { deepAnalysisResultSchema } from '../../common/schemas/deep-analysis'
 import type { RunningService } from '../index'
-import { callApi, startPlatform, startTestService } from '../testing'
+import { callApi, startPlatform, startTestModel, startTestService } from '../testing'
 
 const request = (idempotency_key: string, content = '砚光照度高，禾烛也不错。') => ({
   idempotency_key,
@@ -31,7 +31,7 @@ const poll = (service: RunningService, token: string, id: string) =>
     return reply
   }, 10_000)
 
-test('a job gives a result in the agreed form, to its own account, and once for each key', async () => {
+test('a job returns its result only to its own account, and is reused for the same key', async () => {
   const service = await startTestService()
   const { access_token: token } = await service.signUp('lin')
   const { data } = await submit(service, token, request('k1'))
@@ -54,7 +54,7 @@ test('a job gives a result in the agreed form, to its own account, and once for 
   expect((await callApi(service, 'v1/deep-analysis/jobs/none', { token })).status).toBe(404)
 })
 
-test("the user's own model does the analysis where one is set; a failed job starts anew", async () => {
+test('the configured model does the analysis, and a failed job is started again', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const findings = {
     summary: '两款台灯',
@@ -87,3 +87,21 @@ test("the user's own model does the analysis where one is set; a failed job star
     keywords: ['台灯'],
   })
 })
+
+test.each([
+  ['', '模型的摘要'],
+  ['local', '砚光照度高，禾烛也不错。'],
+])(
+  "a provider's key also pays for the analysis, unless it is set to local (%j)",
+  async (ANALYSIS, summary) => {
+    const model = await startTestModel([
+      '{"summary":"模型的摘要","products":[],"sentiments":[],"keywords":[]}',
+    ])
+    const service = await startTestService({
+      settings: { ANALYSIS, DEEPSEEK_URL: model.url, DEEPSEEK_KEY: model.settings.AGENT_KEY },
+    })
+    const { access_token: token } = await service.signUp('lin')
+    const { data } = await submit(service, token, request('k1'))
+    expect((await poll(service, token, data.job_id)).data.result.summary).toBe(summary)
+  },
+)

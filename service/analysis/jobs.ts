@@ -22,13 +22,16 @@ interface Job {
 
 const KEPT_DAYS = 7
 
-/** Analyses answers for the applications. Results are kept for some days; the answers themselves are not. */
+/** Analyses answers for the application. Results are kept for a week; the answers are not stored. */
 export class AnalysisJobs {
-  constructor(
-    private readonly db: Database,
-    private readonly settings: Settings,
-    private readonly now: () => number,
-  ) {
+  readonly #db: Database
+  readonly #settings: Settings
+  readonly #now: () => number
+
+  constructor(db: Database, settings: Settings, now: () => number) {
+    this.#db = db
+    this.#settings = settings
+    this.#now = now
     db.exec(`
       CREATE TABLE IF NOT EXISTS analysis_jobs (
         id TEXT PRIMARY KEY,
@@ -50,7 +53,7 @@ export class AnalysisJobs {
   }
 
   get(id: string): Job | undefined {
-    return this.db
+    return this.#db
       .prepare<[string], Job>(`
         SELECT id, account_id AS accountId, status, result, error_code AS errorCode, error_message AS errorMessage
         FROM analysis_jobs WHERE id = ?
@@ -58,10 +61,10 @@ export class AnalysisJobs {
       .get(id)
   }
 
-  /** The same key gives the same job, unless that one failed: then it starts anew. */
+  /** Returns the existing job with the same idempotency key, or starts a new one if there is none or it failed. */
   submit(accountId: string, request: JobRequest): { job: Job; reused: boolean } {
     const { idempotency_key: key } = request
-    const earlier = this.db
+    const earlier = this.#db
       .prepare<[string, string], string>(
         'SELECT id FROM analysis_jobs WHERE account_id = ? AND idempotency_key = ?',
       )
@@ -71,40 +74,40 @@ export class AnalysisJobs {
     if (known && known.status !== 'failed') return { job: known, reused: true }
 
     const id = randomUUID()
-    this.db
+    this.#db
       .prepare(`
         INSERT OR REPLACE INTO analysis_jobs (id, account_id, idempotency_key, created_at, status)
         VALUES (?, ?, ?, ?, 'running')
       `)
-      .run(id, accountId, key, this.now())
-    this.start(id, request)
+      .run(id, accountId, key, this.#now())
+    this.#start(id, request)
     return { job: this.get(id)!, reused: false }
   }
 
-  private start(id: string, request: JobRequest) {
+  #start(id: string, request: JobRequest) {
     const analyse = async () => {
-      const { endpoint, problem } = analysisAccess(this.settings.read())
+      const { endpoint, problem } = analysisAccess(this.#settings.read())
       if (problem) throw new Error(problem)
       return endpoint ? analyseWithModel(endpoint, request) : analyseText(request)
     }
-    // The service may have stopped in the meantime; the next start then fails the job.
+    // If the service has stopped in the meantime, its next start marks the job as failed.
     analyse().then(
-      result => this.db.open && this.succeed(id, result),
-      error => this.db.open && this.fail(id, error),
+      result => this.#db.open && this.#succeed(id, result),
+      error => this.#db.open && this.#fail(id, error),
     )
   }
 
-  private succeed(id: string, result: DeepAnalysisResult) {
-    this.db
+  #succeed(id: string, result: DeepAnalysisResult) {
+    this.#db
       .prepare("UPDATE analysis_jobs SET status = 'succeeded', result = ? WHERE id = ?")
       .run(JSON.stringify(result), id)
   }
 
-  private fail(id: string, error: unknown) {
+  #fail(id: string, error: unknown) {
     console.error('An analysis failed:', error)
     const keyRefused = error instanceof ModelError && error.isKeyRefused
     const code = keyRefused ? 'LLM_KEY_NOT_FOUND' : 'LLM_REQUEST_FAILED'
-    this.db
+    this.#db
       .prepare("UPDATE analysis_jobs SET status = 'failed', error_code = ?, error_message = ? WHERE id = ?")
       .run(code, errorMessage(error), id)
   }

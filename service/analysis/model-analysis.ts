@@ -26,7 +26,7 @@ const findingsSchema = z.object({
   keywords: z.array(z.string()),
 })
 
-/** Has the user's own model read the answer; what it says about anything but the candidates is left out. */
+/** Analyses an answer with the user's model. Findings about products that aren't candidates are dropped. */
 export async function analyseWithModel(
   endpoint: ChatEndpoint,
   { request, geo_context }: JobRequest,
@@ -38,7 +38,7 @@ export async function analyseWithModel(
     提问: geo_context?.question,
     回答: content,
   })
-  // Thinking makes every analysis several times slower and dearer. The user's own endpoint is left as it is set.
+  // Thinking would make every analysis slower and more expensive. The user's own endpoint is used as configured.
   const options = { ...(endpoint.provider && endpoint.thinkingOff), ...endpoint.options }
   const completion = await complete(
     { ...endpoint, options },
@@ -64,7 +64,7 @@ export async function analyseWithModel(
   }
 }
 
-/** Models like to wrap their JSON in a code block or a sentence. */
+/** Models often wrap their JSON in a code block or a sentence. */
 function readFindings(text: string) {
   try {
     return findingsSchema.parse(JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)))

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** What the application sends of one stored answer; fields that no analysis needs are dropped. */
+/** One stored answer as the application sends it. Fields that the analysis doesn't need are dropped. */
 export const analysisRequestSchema = z.object({
   content: z.string(),
   /** The brand itself first, then its competitors. */

@@ -2,21 +2,21 @@ import type { IncomingHttpHeaders, OutgoingHttpHeaders } from 'node:http'
 import { z } from 'zod'
 import { AppError } from '../../common/app-error'
 
-/** One request, its body read whole. */
+/** An incoming request with its complete body. */
 export interface Call {
   readonly url: URL
   readonly headers: IncomingHttpHeaders
-  /** The parts of the path that the route names with a colon. */
+  /** The values of the route's path parameters, such as ":id". */
   readonly params: Record<string, string>
   readonly body: Buffer
-  /** Aborted when the caller has gone away. */
+  /** Aborted when the caller disconnects or the reply has been sent. */
   readonly signal: AbortSignal
 }
 
 export interface Reply {
   status: number
   headers: OutgoingHttpHeaders
-  /** Pieces are sent as they come. */
+  /** An iterable is streamed piece by piece. */
   body: string | Buffer | AsyncIterable<string | Buffer>
 }
 
@@ -25,7 +25,7 @@ export type Handler = (call: Call) => Reply | Promise<Reply>
 /** Handlers by method and path, such as "GET /api/v1/deep-analysis/jobs/:id". */
 export type Routes = Record<string, Handler>
 
-/** A refusal that the caller is told about: status, code for programs, message for people. */
+/** An error that is sent to the caller, with an HTTP status, a code for programs and a message for people. */
 export class ServiceError extends AppError {
   override readonly name = 'ServiceError'
 
@@ -45,13 +45,13 @@ export const json = (status: number, value: unknown): Reply => ({
   body: JSON.stringify(value),
 })
 
-/** The form of every successful API reply. */
+/** Wraps data in the envelope of a successful API reply. */
 export const ok = (data: unknown) => json(200, { code: 200, message: 'ok', data })
 
 export const failure = ({ status, code, message, details }: ServiceError) =>
   json(status, { code, message, detail: details ?? null, data: null })
 
-/** The call's JSON body, checked; "validation" names the fields that don't fit. */
+/** Parses and validates the JSON body. Throws a "validation" error that names the invalid fields. */
 export function jsonBody<T>({ body }: Call, schema: z.ZodType<T>): T {
   let value: unknown
   try {

@@ -1,35 +1,35 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { failure, type Reply, ServiceError } from './call'
 
-/** How an endpoint fails on purpose. Without any field but `delayMs` it answers properly, only late. */
+/** An injected failure of an endpoint. With only `delayMs`, the endpoint replies normally but late. */
 export interface Fault {
   delayMs?: number
   /** Refuses with this status, `code` and `message`. */
   status?: number
   code?: string
   message?: string
-  /** Answers this text instead of its own reply. */
+  /** Sends this text instead of the handler's reply. */
   body?: string
-  /** Does its work, sends half of the reply and drops the connection. */
+  /** Runs the handler, sends half of its reply and drops the connection. */
   breakOff?: boolean
-  /** How many calls it lasts; otherwise until it is ended. */
+  /** The number of calls that fail. By default they fail until the fault is removed. */
   times?: number
 }
 
-/** Faults that tests set from inside the process; nothing reachable over HTTP can. */
+/** Faults that tests inject from inside the process. They cannot be set over HTTP. */
 export class Misbehaviour {
-  private readonly faults = new Map<string, Fault>()
+  readonly #faults = new Map<string, Fault>()
 
-  /** The route as its table names it, such as "GET /api/v1/brands". Returns the way to end it. */
+  /** Injects a fault into a route such as "GET /api/v1/brands". Returns a function that removes it. */
   set(route: string, fault: Fault) {
-    this.faults.set(route, { ...fault })
-    return () => void this.faults.delete(route)
+    this.#faults.set(route, { ...fault })
+    return () => void this.#faults.delete(route)
   }
 
   async around(route: string, handle: () => Reply | Promise<Reply>): Promise<Reply> {
-    const fault = this.faults.get(route)
+    const fault = this.#faults.get(route)
     if (!fault) return handle()
-    if (fault.times !== undefined && --fault.times <= 0) this.faults.delete(route)
+    if (fault.times !== undefined && --fault.times <= 0) this.#faults.delete(route)
 
     const { delayMs, status, code = 'injected', message = '测试用的故障', body, breakOff } = fault
     if (delayMs) await sleep(delayMs)

@@ -1,13 +1,13 @@
 import { type Handler, type Routes, ServiceError } from './call'
 
 export interface Found {
-  /** As the table names it. */
+  /** The route's key in the table. */
   route: string
   handler: Handler
   params: Record<string, string>
 }
 
-/** Finds the handler of a method and path; the first fitting row of the table counts. */
+/** Returns a function that finds the first route matching a method and path. */
 export function router(routes: Routes): (method: string, path: string) => Found | undefined {
   const rows = Object.entries(routes).map(([route, handler]) => {
     const [method, path] = route.split(' ')

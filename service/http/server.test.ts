@@ -12,7 +12,7 @@ const statusFor = (url: string, headers: Record<string, string>) =>
       .end(),
   )
 
-test('only its own names, its own pages and the window reach the service', async () => {
+test('requests with a foreign host name or origin are refused', async () => {
   const service = await startTestService({ pageOrigins: [pageOrigin] })
   const port = new URL(service.url).port
   const page = `${service.url}/terms`
@@ -35,7 +35,7 @@ test('only its own names, its own pages and the window reach the service', async
   if (outward) await expect(fetch(`http://${outward.address}:${port}/terms`)).rejects.toThrow()
 })
 
-test('the window is answered by name, with credentials, also when it is refused', async () => {
+test("the window's origin gets CORS headers with credentials, also on refusals", async () => {
   const service = await startTestService({ pageOrigins: [pageOrigin] })
   const headers = { Origin: pageOrigin }
   const preflight = await fetch(`${service.url}/api/v1/brands`, {
@@ -58,7 +58,7 @@ test('the window is answered by name, with credentials, also when it is refused'
   expect(await callApi(service, 'v1/nothing')).toMatchObject({ status: 404, code: 'not_found' })
 })
 
-test('tests can make an endpoint slow, refuse, break off or answer badly', async () => {
+test('tests can make an endpoint slow, refuse, or send an invalid reply', async () => {
   const service = await startTestService()
   const { access_token: token } = await service.signUp('lin')
   const me = () => callApi(service, 'v1/auth/me', { token })

@@ -10,12 +10,12 @@ export interface Site {
   routes: Routes
   /** The largest request body in bytes, for routes that need more than the default. */
   bodyLimits?: Record<string, number>
-  /** How a failure looks outside the API. */
+  /** Renders an error for paths outside the API. */
   errorPage(error: ServiceError): Reply
 }
 
 export interface ServerOptions {
-  /** By host name. Any other name is refused, so that no foreign one can be pointed at us. */
+  /** The sites by host name. Any other name is refused, which prevents DNS rebinding. */
   sites: ReadonlyMap<string, Site>
   /** Origins of the application's window, the only foreign pages that may call. */
   pageOrigins: readonly string[]
@@ -69,8 +69,8 @@ function addressOf({ url, headers }: IncomingMessage) {
 }
 
 /**
- * A page may call us when it is our own or the application's window; its origin is then answered by name. Any
- * other page is refused, also where its browser would hide the reply from it, since the call itself has effects.
+ * Allows requests from the service's own pages and from the application's window. Any other page is refused
+ * even if its browser would hide the reply, because the request itself has effects.
  */
 function allowOrigin(
   { headers }: IncomingMessage,

@@ -1,4 +1,4 @@
-// Runs in the sign-in pages: pale words around the card, in whole characters at any window size.
+// Runs in the sign-in pages and draws the pale text around the card, again after every resize.
 import { drawBackdrop } from '../../common/sign-in-backdrop'
 
 const backdrop = document.querySelector('.backdrop')!

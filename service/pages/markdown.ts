@@ -10,8 +10,8 @@ const inline = (text: string) =>
 const listItem = /^\s*(?:-|(\d+)\.) (.*)$/
 
 /**
- * The Markdown that our own texts use: headings, paragraphs, lists, bold and numbered citations. A text that is
- * still being written renders as far as it goes.
+ * Renders the Markdown that our own texts use: headings, paragraphs, lists, bold and numbered citations.
+ * Incomplete text is rendered too, so it can be called while an answer is streamed.
  */
 export function markdownToHtml(markdown: string): string {
   const blocks = markdown.trim().split(/\n{2,}/)
@@ -28,7 +28,7 @@ function blockToHtml(lines: string[]): string {
   const first = lines[0].match(listItem)
   if (!first) return `<p>${lines.map(inline).join('<br>')}</p>`
 
-  // A line that starts no item of its own continues the one before it.
+  // A line that doesn't start a list item continues the previous one.
   const items: string[] = []
   for (const line of lines) {
     const item = line.match(listItem)

@@ -4,7 +4,7 @@ import type { Reply, Routes, ServiceError } from '../http/call'
 import { type Html, html } from './html'
 import style from './style.css?raw'
 
-/** Only what this service sends may run, load or frame; forms go back to it. */
+/** Pages may load resources from, and submit forms to, this service only. They cannot be framed. */
 const CONTENT_POLICY = [
   "default-src 'none'",
   "script-src 'self'",
@@ -20,7 +20,7 @@ export interface Page {
   title: string
   icon?: string
   body: Html
-  /** Put into the head, such as a further style or script. */
+  /** Additional markup for the head, such as a style sheet or script. */
   head?: Html
   status?: number
   headers?: OutgoingHttpHeaders
@@ -47,7 +47,7 @@ ${body}
     headers: {
       'Content-Type': 'text/html; charset=utf-8',
       'Content-Security-Policy': CONTENT_POLICY,
-      // The browser then names our own origin with every form that comes back.
+      // With this policy the browser sends our origin with form posts, which the origin check needs.
       'Referrer-Policy': 'same-origin',
       'Cache-Control': 'no-store',
       ...headers,
@@ -62,7 +62,7 @@ export const redirect = (location: string, headers: OutgoingHttpHeaders = {}): R
   body: '',
 })
 
-/** A file that comes with the service. */
+/** Returns a handler that serves a bundled file. */
 export const asset = (type: string, body: string) => (): Reply => ({
   status: 200,
   headers: { 'Content-Type': `${type}; charset=utf-8`, 'Cache-Control': 'no-cache' },

@@ -5,7 +5,7 @@ import { markdownToHtml } from '../pages/markdown'
 import { page, sharedAssets } from '../pages/page'
 import { articles, publications } from './library'
 
-/** One of the invented publications, under a host name of its own as real sources are. */
+/** Serves one invented publication. Each has its own host name, as real sources do. */
 export function articleSiteRoutes(publication: string): Routes {
   const name = publications[publication]
   const own = articles.filter(article => article.publication === publication)

@@ -2,21 +2,25 @@ import { randomInt } from 'node:crypto'
 
 const SOLVED_FOR_MS = 10 * 60_000
 
-/** A picture of four digits that must be typed off; once solved, it stays away for a while. */
+/** A captcha of four digits. Once it is solved, it isn't shown again for a while. */
 export class Captcha {
-  private readonly expected = new Map<string, string>()
-  private readonly solvedAt = new Map<string, number>()
+  readonly #expected = new Map<string, string>()
+  readonly #solvedAt = new Map<string, number>()
 
-  constructor(private readonly now: () => number) {}
+  readonly #now: () => number
 
-  isSolved(accountId: string) {
-    return this.now() - (this.solvedAt.get(accountId) ?? -Infinity) < SOLVED_FOR_MS
+  constructor(now: () => number) {
+    this.#now = now
   }
 
-  /** A new picture; the one before no longer counts. */
+  isSolved(accountId: string) {
+    return this.#now() - (this.#solvedAt.get(accountId) ?? -Infinity) < SOLVED_FOR_MS
+  }
+
+  /** Returns a new picture and invalidates the previous one. */
   draw(accountId: string): string {
     const digits = Array.from({ length: 4 }, () => randomInt(10))
-    this.expected.set(accountId, digits.join(''))
+    this.#expected.set(accountId, digits.join(''))
     const glyphs = digits.map((digit, i) => {
       const place = `translate(${28 + i * 36} ${44 + randomInt(-6, 7)}) rotate(${randomInt(-24, 25)})`
       return `<text transform="${place}" text-anchor="middle">${digit}</text>`
@@ -34,9 +38,9 @@ export class Captcha {
   }
 
   solve(accountId: string, answer: string): boolean {
-    const right = answer.trim() === this.expected.get(accountId)
-    this.expected.delete(accountId)
-    if (right) this.solvedAt.set(accountId, this.now())
+    const right = answer.trim() === this.#expected.get(accountId)
+    this.#expected.delete(accountId)
+    if (right) this.#solvedAt.set(accountId, this.#now())
     return right
   }
 }

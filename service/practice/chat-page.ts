@@ -1,4 +1,4 @@
-// Runs in the chat page: the message box, the answer as it is written, and what can come in between.
+// Runs in the chat page: handles the message box, the streamed answer and obstacles such as the captcha.
 import { markdownToHtml } from '../pages/markdown'
 import type { ChatMessage, CitedPage } from './messages'
 
@@ -7,7 +7,7 @@ const composer = document.querySelector<HTMLFormElement>('#composer')!
 const box = document.querySelector<HTMLTextAreaElement>('#question')!
 const send = document.querySelector<HTMLButtonElement>('.send')!
 
-/** The page's own state decides what the box holds: a value put into it without an input event doesn't last. */
+/** The box is a controlled input, as on real sites: a value that is set without an input event is discarded. */
 let draft = ''
 let isAnswering = false
 

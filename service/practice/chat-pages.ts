@@ -19,7 +19,7 @@ const layout = (title: string, body: Html, status?: number) =>
     body,
   })
 
-/** Without an account the page looks the same, but sending leads to the sign-in. */
+/** A signed-out visitor sees the same page, but is sent to the sign-in when asking. */
 export const chatPage = (account: Account | undefined) =>
   layout(
     '练习平台',

@@ -26,7 +26,7 @@ interface Dependencies {
   sessions: WebSessions
   settings: Settings
   captcha: Captcha
-  /** How long writing one piece of an answer takes. */
+  /** The pause between two pieces of an answer. */
   pieceMs: number
   articleUrl(article: Article): string
 }
@@ -34,13 +34,13 @@ interface Dependencies {
 const PIECE = /[\s\S]{1,4}/g
 const THINKING_PIECES = 30
 
-/** Readable by the page, as such sites have it; says that somebody is signed in and nothing more. */
+/** A cookie that page scripts can read, as on real sites. It only tells that somebody is signed in. */
 const signedInMark = (seconds: number) => `practice_session_open=1; Max-Age=${seconds}; Path=/; SameSite=Lax`
 
 const questionSchema = z.object({ question: z.string().trim().min(1).max(4000) })
 const captchaSchema = z.object({ answer: z.string() })
 
-/** A chat site like those of AI platforms, to practise on: sign in, ask, watch the answer being written. */
+/** A practice chat site that behaves like an AI platform's, with a sign-in and streamed answers. */
 export function chatSiteRoutes(dependencies: Dependencies): Routes {
   const { accounts, sessions, captcha } = dependencies
   const signedIn =
@@ -92,7 +92,7 @@ const messageStream = (messages: Iterable<ChatMessage> | AsyncIterable<ChatMessa
   })(),
 })
 
-/** What can stand in the way of an answer; asked for in the question itself or by the service's settings. */
+/** Returns the obstacle that the question or the settings ask for, if any. */
 function obstacle(
   question: string,
   { id }: Account,

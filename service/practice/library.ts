@@ -41,14 +41,14 @@ const answers = read(
   import.meta.glob<string>('./answers/*.md', { query: '?raw', import: 'default', eager: true }),
 ).map(({ path, fields, text }) => ({
   path,
-  /** What the question must be about, and how it may ask for this answer rather than another on the subject. */
+  /** `words` match the question's subject, and `kind` chooses among several answers on that subject. */
   words: list(fields.words),
   kind: list(fields.kind),
   text,
   sources: list(fields.sources).map(id => articles.find(article => article.id === id)!),
 }))
 
-/** The answer that fits a question best; the general one when none is about its subject. */
+/** Returns the best matching answer, or the general one if none matches the question's subject. */
 export function answerTo(question: string): Answer {
   const hits = (words: string[]) => words.filter(word => question.includes(word)).length
   const fitting = answers

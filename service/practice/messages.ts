@@ -1,4 +1,4 @@
-/** What the server sends to the chat page while it answers, one JSON line each. */
+/** The messages that the server streams to the chat page, one JSON line each. */
 export type ChatMessage =
   | { type: 'text'; text: string }
   | { type: 'sources'; sources: CitedPage[] }

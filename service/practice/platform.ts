@@ -4,13 +4,17 @@ import logo from './logo.svg?raw'
 const CODE = 'practice'
 const icon = `data:image/svg+xml;base64,${Buffer.from(logo).toString('base64')}`
 
-/** The practice chat site as the manifest names it, with the steps that drive its page. */
+/** Describes the practice chat site for the manifest, with the workflow that drives its page. */
 export class PracticePlatform {
+  readonly #url: () => string
+
   /** `url` is known once the service listens. */
-  constructor(private readonly url: () => string) {}
+  constructor(url: () => string) {
+    this.#url = url
+  }
 
   describe(isActive: boolean) {
-    const url = this.url()
+    const url = this.#url()
     return {
       code: CODE,
       name: '练习平台',
@@ -80,7 +84,7 @@ function workflow(url: string) {
       },
     ],
   }
-  // Applications take a workflow again when its revision differs, so that follows from the content.
+  // The application updates a workflow when its revision changes, so the revision is a hash of the content.
   const digest = createHash('sha256').update(JSON.stringify(definition)).digest()
   return { ...definition, revision: digest.readUInt32BE() || 1 }
 }

@@ -26,7 +26,7 @@ afterAll(async () => {
   await service?.stop()
 })
 
-/** As the delivered workflow does it: text at the caret, then the Enter key alone. */
+/** Asks as the workflow does: inserts the text at the caret and presses Enter. */
 async function ask(question: string) {
   await page.goto(steps.open.params.url)
   await page.click(steps.write.params.selector)
@@ -36,7 +36,7 @@ async function ask(question: string) {
   await page.keyboard.press('Enter')
 }
 
-test('whoever wants an answer signs in with a real account first', async () => {
+test('asking requires signing in with a real account', async () => {
   await page.goto(service.practiceUrl)
   await Promise.all([page.waitForNavigation(), page.click('a[href="/login"]')])
   const submit = async (password: string) => {
@@ -82,7 +82,7 @@ test('an answer on the subject is written piece by piece and cites pages of othe
   expect(await page.$eval('.answer-text', text => text.textContent)).toContain('岚篷')
 })
 
-test("the box holds only what was typed, not a value set behind the page's back", async () => {
+test('the message box discards a value that is set without an input event', async () => {
   await page.goto(service.practiceUrl)
   await page.$eval('textarea#question', box => (box.value = '没有输入事件'))
   await page.focus('#question')
@@ -91,7 +91,7 @@ test("the box holds only what was typed, not a value set behind the page's back"
   expect(await page.$('.question')).toBeNull()
 })
 
-test('a captcha, a limit and a ban stand in the way when the question asks for them', async () => {
+test('a question can trigger a captcha, a rate limit or a ban', async () => {
   const notice = async (question: string) => {
     await ask(question)
     await page.waitForSelector('.notice')

@@ -16,7 +16,10 @@ const syncSchema = z.object({ brands: z.array(brandSchema) })
 
 /** The service's copy of each account's brand list. */
 export class Brands {
-  constructor(private readonly db: Database) {
+  readonly #db: Database
+
+  constructor(db: Database) {
+    this.#db = db
     db.exec(`
       CREATE TABLE IF NOT EXISTS brands (
         account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
@@ -32,7 +35,7 @@ export class Brands {
   }
 
   list(accountId: string): ServiceBrand[] {
-    return this.db
+    return this.#db
       .prepare<[string], ServiceBrand>(`
         SELECT brand_id, brand_name, status, website_url, analysis_status
         FROM brands WHERE account_id = ?
@@ -41,17 +44,17 @@ export class Brands {
       .all(accountId)
   }
 
-  /** The application sends its whole list: what it no longer names is gone, but for brands still to be claimed. */
+  /** Replaces the account's list. Brands that are still waiting to be claimed are kept. */
   replace(accountId: string, brands: ServiceBrand[]) {
-    this.db.transaction(() => {
-      this.db.prepare("DELETE FROM brands WHERE account_id = ? AND status != 'pending_claim'").run(accountId)
+    this.#db.transaction(() => {
+      this.#db.prepare("DELETE FROM brands WHERE account_id = ? AND status != 'pending_claim'").run(accountId)
       for (const [position, brand] of brands.entries()) this.put(accountId, brand, position)
     })()
   }
 
   put(accountId: string, brand: ServiceBrand, position = 0) {
     const { brand_id, brand_name, status, website_url, analysis_status = null } = brand
-    this.db
+    this.#db
       .prepare('INSERT OR REPLACE INTO brands VALUES (?, ?, ?, ?, ?, ?, ?)')
       .run(accountId, brand_id, position, brand_name, status, website_url, analysis_status)
   }

@@ -5,20 +5,23 @@ import { searchAccess } from '../providers/access'
 import { PROVIDERS } from '../providers/providers'
 import type { Settings } from '../settings'
 
-/** Which AI platforms the application can ask, and how. */
+/** Lists the AI platforms that the application can ask, and how it asks them. */
 export class Manifest {
-  constructor(
-    private readonly settings: Settings,
-    private readonly practice: PracticePlatform,
-  ) {}
+  readonly #settings: Settings
+  readonly #practice: PracticePlatform
+
+  constructor(settings: Settings, practice: PracticePlatform) {
+    this.#settings = settings
+    this.#practice = practice
+  }
 
   platforms() {
-    return [...this.#realPlatforms(), this.practice.describe(this.isPractising())]
+    return [...this.#realPlatforms(), this.#practice.describe(this.isPractising())]
   }
 
   /** Invented answers must not mix with real ones, unless the user wants them to. */
   isPractising() {
-    const { practice } = this.settings
+    const { practice } = this.#settings
     return practice === 'auto' ? !this.hasKey() : practice === 'on'
   }
 
@@ -27,7 +30,7 @@ export class Manifest {
   }
 
   #realPlatforms() {
-    const values = this.settings.read()
+    const values = this.#settings.read()
     return PROVIDERS.map(provider => ({
       code: provider.code,
       name: provider.name,

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { callApi, startTestService, temporaryFolder } from '../testing'
 
-test('a brand that waits to be claimed stays until the application names it', async () => {
+test('an unclaimed brand is kept until the application syncs it', async () => {
   const service = await startTestService()
   const { accountId, access_token: token } = await service.signUp('lin')
   const brand = (id: string, status = 'active') => ({

@@ -9,15 +9,17 @@ const eventSchema = z.object({
   payload: z.looseObject({ name: z.string().optional(), profileId: z.string() }),
 })
 
-/** Of each kind; older ones are dropped at the next start. */
+/** The number of reports kept of each kind. Older ones are deleted at the next start. */
 const KEPT_REPORTS = 10_000
 
-/** What applications report about themselves: failed workflow runs and usage events. */
+/** Stores the application's reports of failed workflow runs and its usage events. */
 export class Reports {
-  constructor(
-    private readonly db: Database,
-    private readonly now: () => number,
-  ) {
+  readonly #db: Database
+  readonly #now: () => number
+
+  constructor(db: Database, now: () => number) {
+    this.#db = db
+    this.#now = now
     db.exec(`
       CREATE TABLE IF NOT EXISTS reports (
         id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -36,11 +38,11 @@ export class Reports {
     for (const kind of ['workflow_failure', 'usage_event']) trim.run({ kind })
   }
 
-  /** A report that comes again under the same key is kept once. */
+  /** A report that is repeated with the same key is stored once. */
   add(kind: 'workflow_failure' | 'usage_event', content: unknown, key: string | null = null) {
-    this.db
+    this.#db
       .prepare('INSERT OR IGNORE INTO reports (kind, key, received_at, content) VALUES (?, ?, ?, ?)')
-      .run(kind, key, new Date(this.now()).toISOString(), JSON.stringify(content))
+      .run(kind, key, new Date(this.#now()).toISOString(), JSON.stringify(content))
   }
 }
 

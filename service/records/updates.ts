@@ -5,7 +5,7 @@ import { UPDATE_SERVER_PATH } from '../../common/update-feed'
 import { type Routes, ServiceError } from '../http/call'
 import type { Settings } from '../settings'
 
-/** The folder that a release writes, one folder for each system inside it. Where none is set, nothing is new. */
+/** Serves the release folder, which has one subfolder for each system. Without it there are no updates. */
 export const updateRoutes = (settings: Settings): Routes => ({
   [`GET ${UPDATE_SERVER_PATH}/:system/:file`]: async ({ params }) => {
     const folder = settings.updateFolder
