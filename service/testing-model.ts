@@ -17,6 +17,8 @@ export interface ScriptedReply {
   reasoning?: string | string[]
   /** The arguments are streamed in two pieces. A string is sent as it stands, so it can be invalid JSON. */
   toolCalls?: { name: string; args?: object | string; id?: string }[]
+  /** Streams the arguments in pieces of this length instead. */
+  argumentPieceLength?: number
   /** The pause between two pieces. */
   pauseMs?: number
   /** Sends the pieces, then keeps the reply open until this settles or the caller hangs up. */
@@ -118,6 +120,11 @@ function refuse(response: ServerResponse, reply: ScriptedReply, { asProxy }: Scr
 
 const listOf = (pieces: string | string[] = []) => [pieces].flat()
 
+const piecesOf = (text: string, length = Math.ceil(text.length / 2)) =>
+  Array.from({ length: Math.ceil(text.length / length) }, (_, at) =>
+    text.slice(at * length, (at + 1) * length),
+  )
+
 const toolCallsOf = ({ toolCalls = [] }: ScriptedReply) =>
   toolCalls.map(({ name, args = {}, id = `call_${randomUUID()}` }) => ({
     id,
@@ -168,8 +175,9 @@ async function sendPieces(response: ServerResponse, reply: ScriptedReply, reques
     ...listOf(reply.text).map(content => ({ content })),
     ...toolCallsOf(reply).flatMap(({ function: { name, arguments: args }, ...call }, index) => [
       { tool_calls: [{ index, ...call, function: { name, arguments: '' } }] },
-      { tool_calls: [{ index, function: { arguments: args.slice(0, args.length / 2) } }] },
-      { tool_calls: [{ index, function: { arguments: args.slice(args.length / 2) } }] },
+      ...piecesOf(args, reply.argumentPieceLength).map(piece => ({
+        tool_calls: [{ index, function: { arguments: piece } }],
+      })),
     ]),
   ]
 

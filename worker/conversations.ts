@@ -55,8 +55,9 @@ function assemble(dependencies: Dependencies, persistence: Persistence) {
     acquireSubAgentSlot: createLimiter('subAgentSlot', domainRequests, dependencies),
     sendMessage,
   })
+  const { checkpointer } = persistence
   const threads = new Threads(agent)
-  const sessions = new SessionManager({ agent, threads, persistence, streams, sendMessage })
+  const sessions = new SessionManager({ agent, threads, checkpointer, streams, sendMessage })
 
   return {
     startRun: (threadId: string, request: RunRequest) => sessions.startRun(threadId, request),
@@ -74,7 +75,7 @@ function assemble(dependencies: Dependencies, persistence: Persistence) {
     /** Ends the thread's run first, which would otherwise write the thread anew. */
     async deleteThread(threadId: string) {
       await sessions.stopRun(threadId)
-      await sessions.inTurn(threadId, () => persistence.checkpointer.deleteThread(threadId))
+      await sessions.inTurn(threadId, () => checkpointer.deleteThread(threadId))
     },
 
     generateTitle: ({ content, runId, brandId }: { content: string; runId: string; brandId: string }) =>

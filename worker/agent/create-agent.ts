@@ -10,6 +10,7 @@ import type { Acquire } from '../model/limiter'
 import type { Persistence } from '../persistence/persistence'
 import { createMessageTimeMiddleware } from './message-times'
 import { createPostPromptMiddleware } from './post-prompt'
+import { createSkillListMiddleware } from './skill-list'
 import { createSubAgentLimiterMiddleware } from './sub-agent-limiter'
 import { BRAND_ASSISTANT_SYSTEM_PROMPT } from './system-prompt'
 
@@ -37,12 +38,14 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
     tool => !!tool,
   )
 
+  const backend = createAgentFiles(folders)
+
   return createDeepAgent({
     name: `velmora-agent-${brandId}`,
     model,
     systemPrompt: BRAND_ASSISTANT_SYSTEM_PROMPT,
     tools: [...tools, ...providerTools],
-    backend: createAgentFiles(folders),
+    backend,
     skills: [SKILLS_ROUTE],
     interruptOn: {},
     checkpointer: persistence.checkpointer,
@@ -50,6 +53,7 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
     // Each checkpoint then stores only the new messages instead of the whole conversation.
     stateSchema: new StateSchema({ messages: MessagesDeltaValue }),
     middleware: [
+      createSkillListMiddleware(backend),
       createSubAgentLimiterMiddleware(acquireSubAgentSlot, sendMessage),
       createPostPromptMiddleware(),
       createMessageTimeMiddleware(),

@@ -6,7 +6,7 @@ import { type TriggerSource, toTriggerSource } from '../../common/agent/protocol
 import { untilAborted } from '../../common/until-aborted'
 import type { AgentGraph } from '../agent/create-agent'
 import { log } from '../log'
-import type { Persistence } from '../persistence/persistence'
+import type { Checkpointer } from '../persistence/checkpointer'
 import { fieldsOf, textOrUndefined } from '../records'
 import { type PendingInterrupt, RunOutput } from '../streams/run-output'
 import type { TransportStreams } from '../streams/transport-streams'
@@ -22,7 +22,7 @@ const SUBSCRIPTION_WAIT_MS = 500
 interface Dependencies {
   agent: AgentGraph
   threads: Threads
-  persistence: Persistence
+  checkpointer: Checkpointer
   streams: TransportStreams
   sendMessage: SendMessage
 }
@@ -213,7 +213,7 @@ export class SessionManager {
     if (interrupts.length > 0) return output.report('interrupted')
     output.report('completed')
     try {
-      const count = this.#dependencies.persistence.cleanupSubagentCheckpoints(threadId)
+      const count = this.#dependencies.checkpointer.cleanupSubagentCheckpoints(threadId)
       if (count > 0) log.debug(`[SessionManager] Removed ${count} checkpoint rows that are no longer needed`)
     } catch (error) {
       log.warn('[SessionManager] cleanupSubagentCheckpoints failed:', error)

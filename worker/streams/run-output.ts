@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { SendMessage, ThreadRunChanged } from '../../common/agent/messages'
 import type { ProtocolMethod } from '../../common/agent/protocol'
 import { fieldsOf, isRecord, textOrUndefined } from '../records'
@@ -32,6 +33,7 @@ interface Dependencies {
 export class RunOutput {
   readonly #dependencies: Dependencies
   readonly #messages = new StreamedMessages()
+  readonly #lastStates = new Map<string, Record<string, unknown>>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -39,7 +41,8 @@ export class RunOutput {
 
   onStreamChunk({ mode, data, namespace }: RunStreamChunk) {
     if (mode === 'messages') this.#onMessagePiece(data, namespace)
-    if (mode === 'values') this.#emit('values', namespace, () => [toWire(data)])
+    if (mode === 'values' && this.#isNewState(fieldsOf(data), namespace))
+      this.#emit('values', namespace, () => [toWire(data)])
     if (mode === 'tools') this.#emit('tools', namespace, () => [toToolEvent(data, namespace)])
     if (mode === 'updates')
       this.#emit('updates', namespace, () =>
@@ -63,6 +66,13 @@ export class RunOutput {
 
   getActiveMessages() {
     return this.#messages.active()
+  }
+
+  /** The runtime reports the whole conversation after every step, although most steps change nothing. */
+  #isNewState(state: Record<string, unknown>, namespace: string[]) {
+    const last = this.#lastStates.get(namespace.join('/'))
+    this.#lastStates.set(namespace.join('/'), state)
+    return !isDeepStrictEqual(state, last)
   }
 
   #onMessagePiece(data: unknown, namespace: string[]) {

@@ -1,8 +1,8 @@
 import type { ProtocolEvent, ProtocolMethod } from '../../common/agent/protocol'
 import type { StreamedMessage } from './streamed-messages'
 
-/** Every update of a tool call repeats all its arguments. Above this length, updates become rarer. */
-const SMALL_ARGUMENTS_LENGTH = 4096
+/** Every update of a tool call repeats all its arguments. Above this size, updates become rarer. */
+const SMALL_ARGUMENT_BYTES = 4096
 const ARGUMENTS_GROWTH = 1.5
 
 const TEXT_KINDS = ['reasoning', 'text'] as const
@@ -13,7 +13,7 @@ interface Progress {
   blocks: (string | number)[]
   pieces: Record<(typeof TEXT_KINDS)[number], number>
   toolCallCount: number
-  argumentsLength: number
+  argumentBytes: number
 }
 
 /** Turns a run's output into the numbered events of one stream. */
@@ -44,8 +44,8 @@ export class StreamAdapter {
       const delta = { type: `${kind}-delta`, [kind]: added }
       this.#emitFor(message, { event: 'content-block-delta', index: progress.blocks.indexOf(kind), delta })
     }
-    const length = message.argumentsLength
-    const isDue = length <= SMALL_ARGUMENTS_LENGTH || length >= progress.argumentsLength * ARGUMENTS_GROWTH
+    const bytes = message.argumentBytes
+    const isDue = bytes <= SMALL_ARGUMENT_BYTES || bytes >= progress.argumentBytes * ARGUMENTS_GROWTH
     if (isDue) this.#updateToolCalls(message, progress)
   }
 
@@ -68,15 +68,15 @@ export class StreamAdapter {
     const { id, role, toolCallId } = message
     const tool_calls = message.toolCallCount ? message.toolCalls() : undefined
     this.#emitFor(message, { event: 'message-start', id, role, tool_call_id: toolCallId, tool_calls })
-    const progress = { blocks: [], pieces: { reasoning: 0, text: 0 }, toolCallCount: 0, argumentsLength: 0 }
+    const progress = { blocks: [], pieces: { reasoning: 0, text: 0 }, toolCallCount: 0, argumentBytes: 0 }
     this.#open.set(message, progress)
     return progress
   }
 
   #updateToolCalls(message: StreamedMessage, progress: Progress) {
-    const { toolCallCount, argumentsLength } = message
-    if (toolCallCount === progress.toolCallCount && argumentsLength === progress.argumentsLength) return
-    Object.assign(progress, { toolCallCount, argumentsLength })
+    const { toolCallCount, argumentBytes } = message
+    if (toolCallCount === progress.toolCallCount && argumentBytes === progress.argumentBytes) return
+    Object.assign(progress, { toolCallCount, argumentBytes })
     for (const [position, call] of message.toolCalls().entries()) {
       if (!progress.blocks.includes(position)) progress.blocks.push(position)
       const index = progress.blocks.indexOf(position)

@@ -18,6 +18,7 @@ interface GrowingToolCall {
   id?: string
   name?: string
   argsJson: string
+  argsBytes: number
 }
 
 function textsOf(content: unknown): string[] {
@@ -82,8 +83,8 @@ export class StreamedMessage {
     return this.#toolCalls.length
   }
 
-  get argumentsLength() {
-    return this.#toolCalls.reduce((length, call) => length + call.argsJson.length, 0)
+  get argumentBytes() {
+    return this.#toolCalls.reduce((bytes, call) => bytes + call.argsBytes, 0)
   }
 
   #extendCall({ index, id, name, args }: Fields) {
@@ -91,17 +92,20 @@ export class StreamedMessage {
     let call = this.#toolCalls.findLast(
       known => known.index === index && (!id || !known.id || known.id === id),
     )
-    if (!call) this.#toolCalls.push((call = { index, argsJson: '' }))
+    if (!call) this.#toolCalls.push((call = { index, argsJson: '', argsBytes: 0 }))
     call.id ||= id
     call.name ||= name
     call.argsJson += args ?? ''
+    call.argsBytes += Buffer.byteLength(args ?? '')
   }
 
   #replaceCall({ id, name, args }: Fields) {
+    const argsJson = JSON.stringify(fieldsOf(args))
     const call = {
       id: textOrUndefined(id),
       name: textOrUndefined(name),
-      argsJson: JSON.stringify(fieldsOf(args)),
+      argsJson,
+      argsBytes: Buffer.byteLength(argsJson),
     }
     const position = this.#toolCalls.findIndex(known => known.id === call.id)
     this.#toolCalls[position < 0 ? this.#toolCalls.length : position] = call

@@ -1,0 +1,82 @@
+import type { RunnableConfig } from '@langchain/core/runnables'
+import type { DeltaChannelHistory } from '@langchain/langgraph-checkpoint'
+import { SqliteSaver } from '@langchain/langgraph-checkpoint-sqlite'
+import type { Database } from 'better-sqlite3'
+
+// The root's writes to "messages" must stay: the message list is rebuilt from them.
+const CLEANUP = [
+  `DELETE FROM checkpoints WHERE thread_id = ? AND checkpoint_ns LIKE 'tools:%'`,
+  `DELETE FROM writes WHERE thread_id = ?
+     AND (checkpoint_ns LIKE 'tools:%' OR (checkpoint_ns = '' AND channel = '__pregel_tasks'))`,
+]
+
+/** The ancestors of a checkpoint, oldest first, back to the nearest one that holds the channel's whole value. */
+const ANCESTORS = `
+  WITH RECURSIVE chain (id, parent, depth, is_seed) AS (
+    SELECT checkpoint_id, parent_checkpoint_id, 0, 0 FROM checkpoints
+    WHERE thread_id = :thread AND checkpoint_ns = :namespace AND checkpoint_id = :checkpoint
+    UNION ALL
+    SELECT checkpoint_id, parent_checkpoint_id, depth + 1,
+      json_type(CAST(checkpoint AS TEXT), '$.channel_values.' || json_quote(:channel)) IS NOT NULL
+    FROM chain JOIN checkpoints ON thread_id = :thread AND checkpoint_ns = :namespace AND checkpoint_id = parent
+    WHERE NOT is_seed
+  )
+  SELECT id, is_seed, task_id, type, CAST(value AS TEXT) AS value
+  FROM chain
+  LEFT JOIN writes ON thread_id = :thread AND checkpoint_ns = :namespace AND checkpoint_id = id AND channel = :channel
+  WHERE depth > 0 AND (is_seed OR task_id IS NOT NULL)
+  ORDER BY depth DESC, task_id, idx
+`
+
+interface AncestorRow {
+  id: string
+  is_seed: number
+  task_id: string | null
+  type: string
+  value: string
+}
+
+/** Stores every step of every conversation. */
+export class Checkpointer extends SqliteSaver {
+  constructor(db: Database) {
+    super(db)
+    // The library creates its tables on the first read or write, but not before it deletes a thread.
+    this.setup()
+  }
+
+  /** Deletes what only an unfinished run needs, and returns the number of deleted rows. */
+  cleanupSubagentCheckpoints(threadId: string): number {
+    return this.db.transaction(() =>
+      CLEANUP.reduce((count, sql) => count + this.db.prepare(sql).run(threadId).changes, 0),
+    )()
+  }
+
+  /**
+   * Returns the writes from which the message list is rebuilt at every read of a thread. The inherited method
+   * decodes each earlier checkpoint on the way, which delays every answer in a long conversation by seconds.
+   */
+  override async getDeltaChannelHistory({
+    config,
+    channels,
+  }: {
+    config: RunnableConfig
+    channels: string[]
+  }) {
+    const { thread_id, checkpoint_ns = '', checkpoint_id } = config.configurable ?? {}
+    if (!checkpoint_id) return super.getDeltaChannelHistory({ config, channels })
+    const histories: Record<string, DeltaChannelHistory> = {}
+    for (const channel of channels) {
+      const rows = this.db
+        .prepare<object, AncestorRow>(ANCESTORS)
+        .all({ thread: thread_id, namespace: checkpoint_ns, checkpoint: checkpoint_id, channel })
+      const history: DeltaChannelHistory = (histories[channel] = { writes: [] })
+      for (const { task_id, type, value } of rows)
+        if (task_id !== null)
+          history.writes.push([task_id, channel, await this.serde.loadsTyped(type, value)])
+      if (!rows[0]?.is_seed) continue
+      const seed = await this.get({ configurable: { thread_id, checkpoint_ns, checkpoint_id: rows[0].id } })
+      history.seed = seed?.channel_values[channel]
+    }
+    return histories
+  }
+}
