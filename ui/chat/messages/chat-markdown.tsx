@@ -2,18 +2,18 @@ import { memo, useMemo } from 'react'
 import Markdown, { type Components, defaultUrlTransform, type Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { cn } from '../../kit/cn'
-import { remarkChineseStrong } from '../../kit/remark-chinese-strong'
+import { remarkAnswer, splitMarkdown } from '../../kit/markdown-parsing'
 import { LinkRenderer } from '../files/link-renderer'
-import { splitIntoSections } from './markdown-sections'
 
 const options: Options = {
   // A single tilde marks a range in Chinese, as in "3~5 天".
-  remarkPlugins: [[remarkGfm, { singleTilde: false }], remarkChineseStrong],
+  remarkPlugins: [[remarkGfm, { singleTilde: false }], remarkAnswer],
   remarkRehypeOptions: { footnoteLabel: '脚注', footnoteBackLabel: '返回正文' },
   // `LinkRenderer` decides which links are safe.
   urlTransform: (url, attribute) => (attribute === 'href' ? url : defaultUrlTransform(url)),
 }
 
+// While an answer streams, only its last section changes and is parsed again.
 const Section = memo(({ text, components }: { text: string; components: Components }) => (
   <Markdown {...options} components={components}>
     {text}
@@ -47,7 +47,7 @@ export const ChatMarkdown = memo(function ChatMarkdown({
   )
   return (
     <div className={cn('markdown', className)}>
-      {splitIntoSections(text).map((section, index) => (
+      {splitMarkdown(text).map((section, index) => (
         <Section key={index} text={section} components={components} />
       ))}
     </div>

@@ -9,7 +9,8 @@ export interface ToolEvent {
   tool_name?: string
   input?: unknown
   output?: unknown
-  error?: unknown
+  /** Why the call failed. */
+  message?: string
 }
 
 /** The tool calls and sub-agents of a thread's runs, as the stream reports them. */
@@ -19,7 +20,7 @@ export class ToolActivity {
   /** The "task" call to which the first segment of a namespace belongs. */
   readonly #taskIds = new Map<string, string>()
 
-  apply({ event, tool_call_id: id, tool_name, input, output, error }: ToolEvent, namespace: string[]) {
+  apply({ event, tool_call_id: id, tool_name, input, output, message }: ToolEvent, namespace: string[]) {
     // Deeper namespaces hold a sub-agent's own calls.
     if (!id || namespace.length > 1) return
     if (event === 'tool-started') {
@@ -37,7 +38,7 @@ export class ToolActivity {
       this.#updateSubagent(id, { status: 'complete', output })
     } else if (event === 'tool-error') {
       this.#finish(id, 'error')
-      this.#updateSubagent(id, { status: 'error', error: asText(isRecord(error) ? error.message : error) })
+      this.#updateSubagent(id, { status: 'error', error: message })
     }
   }
 

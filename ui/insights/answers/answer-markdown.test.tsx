@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import type { Brand } from '../../../common/schemas/brands'
 import { show } from '../testing'
-import { splitMarkdown } from './markdown-text'
+import { splitMarkdown } from '../../kit/markdown-parsing'
 
 const { AnswerMarkdown } = await import('./answer-markdown')
 const { useWorkspaceStore } = await import('../../workspace-store')

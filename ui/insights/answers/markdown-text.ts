@@ -1,30 +1,7 @@
-const CHUNK_LENGTH = 2000
-
 /** Returns the address to open, or undefined for anything that is not a web address. */
 export function toWebAddress(address: string) {
   if (address.startsWith('//')) return `https:${address}`
   return /^https?:\/\//i.test(address) ? address : undefined
-}
-
-/**
- * Splits long Markdown between top-level blocks into chunks that can be parsed one at a time. Text with link or
- * footnote definitions stays whole, because those apply to the entire document.
- */
-export function splitMarkdown(markdown: string): string[] {
-  if (/^ {0,3}\[[^\]\n]+\]:/m.test(markdown)) return [markdown]
-  const chunks = ['']
-  let openFence: string | undefined
-  let followsBlankLine = false
-  for (const line of markdown.split('\n')) {
-    const startsBlock = followsBlankLine && !openFence && /^(?![-*+]\s|\d+[.)]\s)\S/.test(line)
-    if (startsBlock && chunks.at(-1)!.length > CHUNK_LENGTH) chunks.push('')
-    chunks[chunks.length - 1] += `${line}\n`
-
-    if (!openFence) openFence = /^\s*(`{3,}(?!.*`)|~{3,})/.exec(line)?.[1]
-    else if (line.trim().startsWith(openFence) && /^[`~]+$/.test(line.trim())) openFence = undefined
-    followsBlankLine = !line.trim()
-  }
-  return chunks
 }
 
 /** Removes the most common Markdown marks from the start of an answer, for showing it as a line of plain text. */
@@ -33,36 +10,3 @@ export const stripMarkdown = (markdown: string) =>
     .replace(/^\s*(#{1,6}\s|[-*+>]\s|[-|: ]{3,}$)/gm, '')
     .replace(/!?\[([^\]]*)\]\([^)]*\)?/g, '$1')
     .replace(/\*\*|`/g, '')
-
-interface Node {
-  type: string
-  value?: string
-  children?: Node[]
-  data?: { hName: string }
-}
-
-/** Replaces what the pattern's one group captures in every text of the tree with an element of the given tag. */
-function wrapMatches(node: Node, pattern: RegExp, tag: string) {
-  node.children &&= node.children.flatMap((child): Node[] => {
-    wrapMatches(child, pattern, tag)
-    if (child.type !== 'text') return [child]
-    return child.value!.split(pattern).map((value, index) => {
-      const text = { type: 'text', value }
-      return index % 2 ? { type: 'emphasis', data: { hName: tag }, children: [text] } : text
-    })
-  })
-}
-
-function convertLineBreaks(node: Node) {
-  if (node.type === 'html' && /^<br\s*\/?>$/i.test(node.value!)) node.type = 'break'
-  node.children?.forEach(convertLineBreaks)
-}
-
-/** A remark plugin that marks the brand's names and repairs two things that AI answers often contain. */
-export const remarkAnswer = (brandNames: RegExp | undefined) => (tree: Node) => {
-  // CommonMark does not end bold text between punctuation and a letter, as in "**优点：**光线柔和".
-  wrapMatches(tree, /\*\*([^*\s][^*\n]*)\*\*/, 'strong')
-  // A <br> is the only way to break a line inside a table cell.
-  convertLineBreaks(tree)
-  if (brandNames) wrapMatches(tree, brandNames, 'mark')
-}

@@ -1,0 +1,232 @@
+// @vitest-environment jsdom
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Brand } from '../../common/schemas/brands'
+import { fakeMain } from '../testing-bridge'
+import type { ChatAreaProps } from './chat-area'
+import type { ChatMessage } from './message'
+
+const { ChatArea } = await import('./chat-area')
+const { TooltipProvider } = await import('../kit/tooltip')
+const { createQueryClient } = await import('../requests/query-client')
+const { useWorkspaceStore } = await import('../workspace-store')
+
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+)
+const brandId = crypto.randomUUID()
+
+beforeEach(() => {
+  useWorkspaceStore.setState({ currentBrand: { id: brandId } as Brand, knowledgeItemId: null })
+  fakeMain.handle({ 'cron:getRunPhase': () => ({ phase: 'not_found' }), 'knowledge:getTree': () => [] })
+})
+afterEach(cleanup)
+
+function show(initial: Partial<ChatAreaProps>) {
+  const onSend = vi.fn()
+  const client = createQueryClient()
+  const view = (props: Partial<ChatAreaProps>) => (
+    <QueryClientProvider client={client}>
+      <TooltipProvider>
+        <ChatArea
+          activeChatId="t1"
+          title="周报"
+          messages={[]}
+          isSending={false}
+          onSend={onSend}
+          {...initial}
+          {...props}
+        />
+      </TooltipProvider>
+    </QueryClientProvider>
+  )
+  const { rerender } = render(view({}))
+  return { onSend, update: (props: Partial<ChatAreaProps>) => rerender(view(props)) }
+}
+
+const button = (name: string | RegExp) => screen.getByRole('button', { name })
+const press = (name: string | RegExp) => fireEvent.click(button(name))
+const tracked = (name: string) =>
+  fakeMain.calls('tracking:track').flatMap(call => (call.name === name ? [call.properties] : []))
+
+const question: ChatMessage = { id: 'q', type: 'human', content: [{ type: 'text', text: '问题' }] }
+const answer = (content: string): ChatMessage => ({ id: 'a', type: 'ai', content })
+const step = (id: string, name: string, args: object): ChatMessage => ({
+  id,
+  type: 'ai',
+  content: '',
+  tool_calls: [{ id: `call-${id}`, name, args }],
+})
+const resultOf = (id: string): ChatMessage => ({ type: 'tool', content: '好', tool_call_id: `call-${id}` })
+
+test('an empty conversation offers commands that send at once, but not while it loads', () => {
+  const { onSend, update } = show({})
+  press('品牌初始化分析')
+  expect(onSend).toHaveBeenCalledWith('请进行品牌初始化分析')
+  update({ isSwitchingChat: true })
+  expect(screen.queryByText('品牌初始化分析')).toBeNull()
+})
+
+test.each([
+  { key: 'Enter', value: ' 月报 ', titles: ['月报'] },
+  { key: 'blur', value: '月报', titles: ['月报'] },
+  { key: 'Escape', value: '月报', titles: [] },
+  { key: 'Enter', value: '  ', titles: [] },
+])('editing the title to "$value" and ending with $key saves $titles', ({ key, value, titles }) => {
+  const onUpdateTitle = vi.fn()
+  show({ onUpdateTitle })
+  press('周报')
+  const field = screen.getByLabelText('重命名')
+  fireEvent.change(field, { target: { value } })
+  if (key === 'blur') fireEvent.blur(field)
+  else fireEvent.keyDown(field, { key })
+  expect(onUpdateTitle.mock.calls.flat()).toEqual(titles)
+  expect(field.isConnected).toBe(false)
+})
+
+test('an error can be retried, and stays dismissed until another one comes', () => {
+  const { onSend, update } = show({ messages: [question], error: { code: 'ENOTFOUND', message: '' } })
+  press('重试')
+  expect(onSend).toHaveBeenCalledWith('问题')
+  press('取消')
+  update({ title: '别的' })
+  expect(screen.queryByRole('alert')).toBeNull()
+  update({ error: new Error('timeout') })
+  expect(screen.getByRole('alert').textContent).toContain('Agent 运行出错')
+})
+
+test('a scheduled run that waits for the browser can be stopped', async () => {
+  fakeMain.handle({
+    'cron:getRunPhase': () => ({ phase: 'queuing' }),
+    'cron:stopRun': ({ threadId }) => {
+      fakeMain.send('cron:runPhaseChanged', { threadId, phase: 'aborted' })
+      fakeMain.send('cron:runPhaseChanged', { threadId: 'other', phase: 'queuing' })
+      return { success: true, phase: 'queuing' }
+    },
+  })
+  show({})
+  fireEvent.click(await screen.findByText('停止任务'))
+  await waitFor(() => expect(screen.queryByText('等待浏览器空闲中…')).toBeNull())
+})
+
+test('only web and knowledge links of an answer lead anywhere, and its HTML stays text', () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null)
+  const links = '[网页](https://a.cn) [文件](knowledge/brands/甲/a.md#L3) [电话](tel:1) [别处](reports/a.md)'
+  const attacks =
+    '[脚本](javascript:alert(1)) [磁盘](file:///brands/b/knowledge/a.md) <img src=x onerror=alert(1)>'
+  show({ messages: [answer(`${links} ${attacks}`)] })
+  expect(screen.getAllByRole('link').map(link => link.textContent)).toEqual(['网页', '文件', '电话'])
+  expect(document.querySelector('.markdown img')).toBeNull()
+
+  fireEvent.click(screen.getByText('网页'))
+  expect(open).toHaveBeenCalledWith('https://a.cn', '_blank', 'noopener,noreferrer')
+  fireEvent.click(screen.getByText('文件'))
+  expect(useWorkspaceStore.getState()).toMatchObject({
+    knowledgeItemId: 'brands/甲/a.md',
+    editorScrollTarget: 'L3',
+  })
+})
+
+test('steps name their skill or file, and a finished one opens a knowledge file', () => {
+  const skill = step('1', 'read_file', { file_path: '/skills/brand-profiler/SKILL.md' })
+  const steps = [skill, resultOf('1'), step('2', 'read_file', { file_path: '/knowledge/50%25 #1.md' })]
+  const { update } = show({ messages: steps, isSending: true })
+  press('已调用工具 2 次')
+  expect(screen.getByText('加载技能：brand-profiler')).toBeTruthy()
+  expect(screen.queryByLabelText('查看文件')).toBeNull()
+
+  update({ messages: [...steps, resultOf('2')] })
+  press('查看文件')
+  expect(useWorkspaceStore.getState().knowledgeItemId).toBe('50%25 #1.md')
+})
+
+test('only the newest to-do list is open, and the counts of a row never shrink', () => {
+  const todos = (id: string, status: string) =>
+    step(id, 'write_todos', { todos: [{ content: `事项${id}`, status }] })
+  const first = todos('1', 'pending')
+  const { update } = show({ messages: [first, todos('2', 'completed')] })
+  press('已调用工具 2 次')
+  expect(screen.getAllByRole('listitem').map(item => item.textContent)).toEqual(['事项2'])
+  press(/^1\/1/)
+  expect(screen.queryByRole('listitem')).toBeNull()
+
+  update({ messages: [first] })
+  expect(button('已调用工具 2 次')).toBeTruthy()
+})
+
+test('a sub-agent keeps its output when the stream loses it, and is not shown as done', () => {
+  const subagents = new Map([['call-1', { status: 'running' as const, output: '写到**一半**' }]])
+  const { update } = show({ messages: [step('1', 'task', { description: '# 竞品对照 详细' })], subagents })
+  press('已调用工具 1 次')
+  press(/子代理.*竞品对照/)
+  update({ subagents: new Map() })
+  expect(screen.getByText('一半').tagName).toBe('STRONG')
+  expect(screen.getByLabelText('等待中')).toBeTruthy()
+})
+
+test('an answer can be rated and asked for again', () => {
+  const { onSend } = show({ messages: [question, answer('回答')] })
+  for (const name of ['赞', '赞', '赞', '踩', '重新生成']) press(name)
+  const actions = tracked('message_feedback').map(event => event?.action)
+  expect(actions).toEqual(['like', 'cancel_like', 'like', 'cancel_like', 'dislike'])
+  expect(localStorage.getItem('message-feedback:a')).toBe('dislike')
+  expect(onSend).toHaveBeenCalledWith('问题')
+})
+
+test('deleting a message first tells what goes with it', () => {
+  const onDeleteHumanMessage = vi.fn()
+  const messages = [question, step('1', 'ls', {}), resultOf('1'), answer('回答'), { ...question, id: 'next' }]
+  show({ messages, onDeleteHumanMessage })
+  fireEvent.click(screen.getAllByLabelText('删除')[0])
+  expect(screen.getByRole('dialog').textContent).toContain('用户消息 1 条AI 消息 2 条工具消息 1 条')
+  press('确认删除')
+  expect(onDeleteHumanMessage).toHaveBeenCalledWith('q')
+})
+
+test('an approval sends one decision per action, and shows again when that fails', async () => {
+  const respond = vi.fn().mockRejectedValue(new Error('lost'))
+  const actions = [
+    { name: 'execute', args: { command: 'ls -l' } },
+    { name: 'publish', args: { id: 1 } },
+  ]
+  show({ interrupt: { id: 'i1', value: { actions }, namespace: ['n'] }, stream: { respond } })
+  expect(screen.getByRole('alert').textContent).toContain('执行命令ls -lpublish{\n  "id": 1\n}')
+  press('批准')
+  expect(screen.queryByRole('alert')).toBeNull()
+  const decision = { type: 'approve', message: '批准执行' }
+  expect(respond).toHaveBeenCalledWith(
+    { decisions: [decision, decision] },
+    { interruptId: 'i1', namespace: ['n'] },
+  )
+  await screen.findByText('需要人工确认')
+})
+
+test('a text that is handed back fills only an empty composer, and another brand empties it', () => {
+  const { update } = show({ initialMessage: '<b>原文</b>' })
+  const editor = screen.getByRole('textbox')
+  update({ initialMessage: '后来的' })
+  expect(editor.textContent).toBe('<b>原文</b>')
+  act(() => useWorkspaceStore.setState({ currentBrand: { id: crypto.randomUUID() } as Brand }))
+  expect(editor.textContent).toBe('')
+})
+
+test('chips from other screens are sent each with its own path and content', async () => {
+  const { onSend } = show({})
+  const insert = useWorkspaceStore.getState().insertChipToComposer!
+  await act(async () => {
+    insert({ name: 'overview.md', path: 'knowledge/profile/overview.md', kind: 'file' })
+    insert({ name: 'a.md#L1', path: 'knowledge/x/a.md#L1', kind: 'text', content: '甲 $&' })
+    insert({ name: 'a.md#L1', path: 'knowledge/y/a.md#L1', kind: 'text', content: '乙' })
+  })
+  press('发送')
+  expect(onSend).toHaveBeenCalledWith(
+    '<attachment path="knowledge/profile/overview.md">[文件: 品牌概述]</attachment>' +
+      '<attachment path="knowledge/x/a.md#L1">甲 $&</attachment><attachment path="knowledge/y/a.md#L1">乙</attachment>',
+  )
+})

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { formatAttachmentTag, parseInlineAttachments } from '../attachments'
+import { escapePath, isUnderKnowledge, qualifyPath } from './file-paths'
+
+test.each([
+  ['knowledge/a.md', true],
+  ['/knowledge', true],
+  ['/brands/b1/knowledge/x.md', true],
+  ['C:\\data\\brands\\b1\\knowledge\\x.md', true],
+  ['/knowledge/brands/acme/x.md', true],
+  ['/brands/b1/reports/x.md', false],
+  ['knowledgebase/a.md', false],
+  ['/brands/b1', false],
+])('%s lies in the knowledge folder: %s', (path, expected) => {
+  expect(isUnderKnowledge(path)).toBe(expected)
+})
+
+test.each([
+  ['knowledge/a.md#L3', 'b1', '/brands/b1/knowledge/a.md#L3'],
+  ['/knowledge/brands/acme/x.md', 'b1', '/brands/b1/knowledge/brands/acme/x.md'],
+  ['/brands/b2/knowledge/a.md', 'b1', '/brands/b2/knowledge/a.md'],
+  ['knowledge/a.md', undefined, 'knowledge/a.md'],
+])('qualifies %s for the brand %s', (path, brandId, expected) => {
+  expect(qualifyPath(path, brandId)).toBe(expected)
+})
+
+test.each([
+  ['knowledge/reports/a.md#L3-5', 'a.md#L3-5', false],
+  ['knowledge/profile/overview.md', '品牌概述.md', false],
+  ['knowledge/materials', 'materials', true],
+  ['knowledge/100%.md', '100%.md', false],
+  [escapePath('knowledge/"<50%25>" #L1'), '"<50%25>" #L1', true],
+])('an attachment at %s shows as the chip %s', (path, name, isDirectory) => {
+  expect(parseInlineAttachments(`看${formatAttachmentTag(path, '引用\n</attachment>里面')}后`)).toMatchObject(
+    [{ content: '看' }, { name, path, isDirectory }, { content: '后' }],
+  )
+})
+
+test('a tag with another attribute stays text', () => {
+  const content = '<attachment path="a.md" size="1">x</attachment>'
+  expect(parseInlineAttachments(content)).toEqual([{ type: 'text', content }])
+})
