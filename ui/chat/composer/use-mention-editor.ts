@@ -4,7 +4,7 @@ import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
 import { UndoRedo } from '@tiptap/extensions'
 import { type Editor, useEditor, useEditorState } from '@tiptap/react'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { getSystemFileDisplayName } from '../../../common/knowledge'
 import { tracker } from '../../usage/tracker'
 import { type ComposerChip, useWorkspaceStore } from '../../workspace-store'
@@ -52,8 +52,15 @@ export function useMentionEditor({
     }),
   })
 
+  const hadFocus = useRef(false)
   useEffect(() => {
-    if (!editor.isDestroyed) editor.setEditable(!disabled, false)
+    if (editor.isDestroyed) return
+    // A read-only editor loses the focus. It gets it back, so that the user can go on typing.
+    if (disabled) hadFocus.current ||= editor.isFocused
+    editor.setEditable(!disabled, false)
+    if (disabled) return
+    if (hadFocus.current && document.activeElement === document.body) editor.commands.focus()
+    hadFocus.current = false
   }, [editor, disabled])
 
   useEffect(() => {
