@@ -62,7 +62,12 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
   } = props
   useTrackScreen('workspace_chat')
   const [dismissedError, setDismissedError] = useState<unknown>()
-  const { scroller, scrollToBottom, scrollHandlers } = useAutoScroll({ activeChatId, messages, isSending })
+  const { scroller, scrollToBottom, scrollHandlers } = useAutoScroll({
+    activeChatId,
+    messages,
+    isSending,
+    notice: error ?? interrupt,
+  })
 
   // The rows get functions that stay the same, even when the page passes new ones for every streamed word.
   const latest = useRef(props)

@@ -5,6 +5,7 @@ import { Spinner } from '../kit/spinner'
 import { useCronRunQueuing } from '../scheduled-tasks/use-cron-run-queuing'
 import { text } from '../texts'
 import { getFriendlyAgentError } from './agent-errors'
+import { TextWithLinks } from './files/link-renderer'
 
 const t = text('workspace', 'common')
 
@@ -48,7 +49,7 @@ export const ErrorBar = ({
     <div className="min-w-0 flex-1">
       <h3 className="font-semibold text-destructive">{t('agent.errorTitle')}</h3>
       <p className="mt-0.5 text-body-sm text-secondary-foreground wrap-anywhere">
-        {getFriendlyAgentError(error)}
+        <TextWithLinks text={getFriendlyAgentError(error)} />
       </p>
       <Button variant="outline" size="sm" className="mt-2.5 bg-card" onClick={onRetry}>
         <RotateCw />

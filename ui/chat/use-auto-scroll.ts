@@ -8,10 +8,13 @@ export function useAutoScroll({
   activeChatId,
   messages,
   isSending,
+  notice,
 }: {
   activeChatId?: string | null
   messages: ChatMessage[]
   isSending: boolean
+  /** What shows below the messages: an error or a request for approval. */
+  notice: unknown
 }) {
   const scroller = useRef<HTMLDivElement>(null)
   const isFollowing = useRef(true)
@@ -39,7 +42,6 @@ export function useAutoScroll({
     if (deltaY < 0 && currentTarget.scrollTop > 0 && !scrollsInnerArea) isFollowing.current = false
   }
 
-  // Runs after every render of the chat area, because errors and approval cards also add to the end.
   useLayoutEffect(() => {
     // The event of the user's last scroll may not have arrived yet.
     onScroll()
@@ -48,7 +50,11 @@ export function useAutoScroll({
     const isOpening = activeChatId !== seen.current.activeChatId || seen.current.count === 0
     seen.current = { activeChatId, count: messages.length }
     if (messages.length > 0 && (isOpening || isNewTurn || isFollowing.current)) scrollToBottom()
-  })
+  }, [activeChatId, messages, isSending, onScroll, scrollToBottom])
+
+  useLayoutEffect(() => {
+    if (notice && isFollowing.current) scrollToBottom()
+  }, [notice, scrollToBottom])
 
   // The view shrinks when the composer grows or the pane narrows.
   useEffect(() => {

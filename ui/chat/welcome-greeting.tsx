@@ -10,7 +10,7 @@ const t = text('workspace')
 
 /** Fills an empty conversation and offers the quick commands. */
 export const WelcomeGreeting = ({ onSend }: { onSend?(text: string): void }) => (
-  <div className="mx-auto my-auto w-full max-w-120 pb-4">
+  <div className="mx-auto my-auto w-full max-w-110 pb-4">
     <h2 className="text-heading @xs:text-display-sm">
       <Sparkles className="mr-2 inline size-[1em] align-[-0.12em] text-primary" />
       {t('welcomeTitle')}
@@ -18,7 +18,7 @@ export const WelcomeGreeting = ({ onSend }: { onSend?(text: string): void }) => 
         {t('beta')}
       </Badge>
     </h2>
-    <p className="mt-3 text-secondary-foreground">{t('welcomeDesc')}</p>
+    <p className="mt-3 text-pretty text-secondary-foreground">{t('welcomeDesc')}</p>
     <div className="mt-5 flex flex-wrap gap-2">
       {CHAT_SUGGESTIONS.map(({ key, Icon, label, prompt }) => (
         <Button

@@ -160,7 +160,7 @@ export const Composer = memo(function Composer({
           )}
         </div>
       </div>
-      <p className="truncate py-2 text-center text-caption text-muted-foreground">{t('composer.hint')}</p>
+      <p className="py-2 text-center text-balance text-caption text-muted-foreground">{t('composer.hint')}</p>
     </div>
   )
 })

@@ -43,13 +43,13 @@ export function OptionList({
           role="option"
           tabIndex={-1}
           aria-selected={index === selectedIndex}
-          className="flex h-8 w-full items-center gap-2 rounded-chip px-2.5 text-left text-body-sm aria-selected:bg-elevated [&>svg]:shrink-0"
+          className="flex h-8 w-full items-center gap-2 rounded-chip px-2.5 text-left text-body-sm [text-autospace:no-autospace] aria-selected:bg-elevated [&>svg]:shrink-0"
           onMouseMove={() => onSelect(index)}
           onClick={option.choose}
         >
           {option.icon}
           <span className="truncate">{option.label}</span>
-          <span className="ml-auto shrink-[99] truncate text-caption text-muted-foreground">
+          <span className="flex-1 truncate text-right text-caption text-muted-foreground">
             {option.detail}
           </span>
         </button>

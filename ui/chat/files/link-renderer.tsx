@@ -7,8 +7,11 @@ import { openBrandPath } from './file-references'
 
 type Link = { kind: 'external' | 'anchor' | 'system' | 'knowledge'; target: string }
 
+/** Where a link stands, for its usage event. */
+type LinkSource = { messageId?: string; activeChatId?: string | null }
+
 /** Returns what a link leads to, or nothing when it must not be followed. */
-export function classifyLink(href: string, brandId: string | undefined): Link | undefined {
+function classifyLink(href: string, brandId: string | undefined): Link | undefined {
   if (/^(https?:)?\/\//i.test(href)) return { kind: 'external', target: href }
   if (href.startsWith('#')) return { kind: 'anchor', target: href }
   if (/^(mailto|tel):/i.test(href)) return { kind: 'system', target: href }
@@ -24,7 +27,7 @@ export function LinkRenderer({
   activeChatId,
   children,
   ...props
-}: ComponentProps<'a'> & { messageId?: string; activeChatId?: string | null }) {
+}: ComponentProps<'a'> & LinkSource) {
   const brandId = useWorkspaceStore(store => store.currentBrand?.id)
   const link = classifyLink(href, brandId)
   if (!link) return children
@@ -48,6 +51,23 @@ export function LinkRenderer({
     </a>
   )
 }
+
+/** Shows plain text with its web addresses as links. An address ends at the next white space. */
+export const TextWithLinks = ({ text, ...source }: { text: string } & LinkSource) =>
+  text.split(/(https?:\/\/\S+)/).map((part, index) =>
+    index % 2 ? (
+      <LinkRenderer
+        key={index}
+        href={part}
+        className="text-primary underline-offset-3 hover:underline"
+        {...source}
+      >
+        {part}
+      </LinkRenderer>
+    ) : (
+      part
+    ),
+  )
 
 /** Looks only inside the link's own text, because the footnotes of different answers have the same ids. */
 function scrollToAnchor(link: HTMLElement, id: string) {

@@ -1,12 +1,12 @@
 import { Trash2 } from 'lucide-react'
-import { Fragment, memo, useState } from 'react'
+import { memo, useState } from 'react'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { parseInlineAttachments } from '../attachments'
 import { useChatActions } from '../chat-context'
 import { messageProperties } from '../chat-usage'
 import { FileChip } from '../files/file-chip'
-import { LinkRenderer } from '../files/link-renderer'
+import { TextWithLinks } from '../files/link-renderer'
 import { type ChatMessage, deletionRange, extractTextContent } from '../message'
 import { DeleteConfirmDialog } from './delete-confirm-dialog'
 import { ActionButton, CopyButton, revealOnHover, useMessageTime } from './row-footer'
@@ -36,13 +36,16 @@ export const HumanMessage = memo(function HumanMessage({
               isDirectory={segment.isDirectory}
               threadId={activeChatId}
               messageId={message.id}
-              className="mx-1 first:ml-0 last:mr-0"
+              className="mx-1 max-w-[calc(100%-8px)]"
             />
           ) : (
             segment.content.trim() && (
-              <Fragment key={index}>
-                {renderTextWithLinks(segment.content, message.id, activeChatId)}
-              </Fragment>
+              <TextWithLinks
+                key={index}
+                text={segment.content}
+                messageId={message.id}
+                activeChatId={activeChatId}
+              />
             )
           ),
         )}
@@ -59,23 +62,6 @@ export const HumanMessage = memo(function HumanMessage({
     </div>
   )
 })
-
-const renderTextWithLinks = (text: string, messageId?: string, activeChatId?: string | null) =>
-  text.split(/(https?:\/\/\S+)/).map((part, index) =>
-    index % 2 ? (
-      <LinkRenderer
-        key={index}
-        href={part}
-        messageId={messageId}
-        activeChatId={activeChatId}
-        className="text-primary underline-offset-3 hover:underline"
-      >
-        {part}
-      </LinkRenderer>
-    ) : (
-      part
-    ),
-  )
 
 function DeleteButton({ message }: { message: ChatMessage }) {
   const { activeChatId, getMessages, onDeleteHumanMessage } = useChatActions()

@@ -67,8 +67,9 @@ test('a run that was started elsewhere shows, without counting as loading', asyn
   worker.emit('lifecycle', { event: 'started' })
   worker.write('answer', ['定时'])
   await chat.shows('定时')
-  expect(chat.state().isLoading).toBe(false)
-  worker.emit('lifecycle', { event: 'completed' })
+  expect(chat.state()).toMatchObject({ isLoading: false, isStreaming: true })
+  act(() => worker.emit('lifecycle', { event: 'completed' }))
+  expect(chat.state().isStreaming).toBe(false)
   expect(fakeMain.calls('browser:close')).toEqual([])
 })
 

@@ -35,6 +35,8 @@ export interface ThreadState {
   subagents: ReadonlyMap<string, SubagentEntry>
   /** A run that this page started is in flight, and no interrupt is pending. */
   isLoading: boolean
+  /** A run is sending events, wherever it was started; also one that began before the page was loaded. */
+  isStreaming: boolean
   isThreadLoading: boolean
   streamThreadId: string
   error: Error | undefined

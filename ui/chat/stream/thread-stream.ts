@@ -41,6 +41,7 @@ export class ThreadStream {
   #hydration?: Promise<void>
   #isHydrated = false
   #isAttached = false
+  #isStreaming = false
   #run?: LocalRun
   #error?: Error
 
@@ -90,7 +91,7 @@ export class ThreadStream {
 
   /** Ends the loading state at once. Cancelling the run in the worker is a request of its own. */
   stop() {
-    if (this.#run) this.#endRun()
+    if (this.#run || this.#isStreaming) this.#endRun()
   }
 
   /** Removes messages from the saved state. Returns whether they are gone. */
@@ -120,8 +121,11 @@ export class ThreadStream {
 
   /** Subscribes before it reads the state, so that no step of a run falls between the two. */
   #hydrate() {
-    const subscribed = this.#connect().catch(error => console.warn('[ThreadStream] Not subscribed:', error))
+    const subscribed = this.#connect().catch(error => {
+      if (this.#isAttached) console.warn('[ThreadStream] Not subscribed:', error)
+    })
     this.#hydration ??= subscribed.then(async () => {
+      if (!this.#isAttached) return void (this.#hydration = undefined)
       const state = await this.#dependencies.threads.getState(this.#dependencies.threadId)
       if (state) this.#content.hydrate(state)
       this.#isHydrated = true
@@ -149,7 +153,7 @@ export class ThreadStream {
       onEvent: event => this.#receive(event),
       onClosed: () => {
         this.#connection = undefined
-        if (this.#run) this.#endRun(streamClosedError())
+        if (this.#run || this.#isStreaming) this.#endRun(streamClosedError())
       },
     })
     return { transport, subscribed: Promise.all(filters.map(filter => transport.subscribe(filter))) }
@@ -190,6 +194,7 @@ export class ThreadStream {
       if (namespace.length === 0) this.#applyLifecycle(data as { event: string; error?: string })
       return
     }
+    if (event.method === 'messages' || event.method === 'tools') this.#isStreaming = true
     this.#content.apply(event)
     this.store.publishSoon()
   }
@@ -209,6 +214,7 @@ export class ThreadStream {
   #endRun(error?: Error) {
     this.#run?.onEnd()
     this.#run = undefined
+    this.#isStreaming = false
     this.#error = error ?? this.#error
     this.#content.endRun()
     this.store.publishNow()
@@ -224,6 +230,7 @@ export class ThreadStream {
       interrupts,
       interrupt: interrupts[0],
       isLoading: !!this.#run && interrupts.length === 0,
+      isStreaming: this.#isHydrated && this.#isStreaming,
       isThreadLoading: !this.#isHydrated,
       streamThreadId: this.#dependencies.threadId,
       error: this.#isHydrated ? this.#error : undefined,

@@ -40,7 +40,7 @@ export function ToolCallBlock({ toolCall, messageId }: { toolCall: ResolvedToolC
       {filePath && (
         <span
           title={filePath}
-          className="max-w-50 shrink-[99] truncate text-muted-foreground underline-offset-3 [text-autospace:no-autospace] group-hover/file:text-primary group-hover/file:underline"
+          className="max-w-50 flex-1 truncate text-muted-foreground underline-offset-3 [text-autospace:no-autospace] group-hover/file:text-primary group-hover/file:underline"
         >
           {filePath.split('/').pop() || filePath}
         </span>

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest'
 import type { Brand } from '../../../common/schemas/brands'
-import { show } from '../testing'
 import { splitMarkdown } from '../../kit/markdown-parsing'
+import { show } from '../testing'
 
 const { AnswerMarkdown } = await import('./answer-markdown')
 const { useWorkspaceStore } = await import('../../workspace-store')

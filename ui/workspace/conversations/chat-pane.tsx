@@ -54,7 +54,7 @@ function Chat({
   onExpandLeftNav,
 }: Props) {
   const { activeChatId, isInitializing, isCreatingChat, pendingMessage } = useStore(conversations.store)
-  const { messages, toolCalls, subagents, interrupt, isLoading, error } = useAgentStreamState()
+  const { messages, toolCalls, subagents, interrupt, isLoading, isStreaming, error } = useAgentStreamState()
   const { rawStream, deleteMessagesFrom } = useAgentStreamActions()
   const initialMessage = useWorkspaceStore(store => store.composerInitialMessage)
   const isReady = useStreamBinding(conversations)
@@ -85,7 +85,7 @@ function Chat({
         onStop={() => conversations.stop()}
         onDeleteHumanMessage={deleteFrom}
         initialMessage={initialMessage}
-        isSending={isLoading || isRunningElsewhere}
+        isSending={isLoading || isStreaming || isRunningElsewhere}
         isSwitchingChat={activeChatId ? !isReady || !!pendingMessage : isRestoring}
         isCreatingChat={isCreatingChat}
         isInitializing={isInitializing}
