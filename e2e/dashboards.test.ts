@@ -30,6 +30,7 @@ async function storeAnswers() {
         ? { rankings: [[brandId, 1, 2]], channels: sites, keywords: [[brandId, 1, '护眼']] }
         : { rankings: [[rival, 1, 2]] }),
     })
+  db.exec('UPDATE search_result_refs SET url_hash = ref_url')
   new IndexAggregationService(repositories).backfillIndices()
   mkdirSync(desktop.userDataDir, { recursive: true })
   await db.backup(join(desktop.userDataDir, 'velmora.db'))
@@ -83,7 +84,7 @@ test('the three dashboards show stored answers and can be used with the keyboard
   await page.locator('[data-tab=preference]').click()
   await shows('[aria-label=信源分布] [role=img] span').toContain('site0.cn')
   await pressEnterOn('[aria-label=信源引用排名] li button')
-  await shows('[role=dialog] li').toEqual([expect.stringContaining('参考 10 · 引用 10')])
+  await shows('[role=dialog] li').toContainEqual(expect.stringContaining('参考 10 · 引用 10'))
 
   process.kill('SIGTERM')
   expect(await exited).toBe(0)

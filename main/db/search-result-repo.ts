@@ -112,11 +112,12 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   }
 
   getAnswerDetail(id: string): AnswerDetail | null {
+    // The plus makes SQLite use the index by answer; the index by product holds every mention of the brand.
     const row = this.prepare(
       `SELECT id, result_content, result_summary, sentiment, question, question_type, platform_code,
         completed_at, hit_keywords, hit_alias,
         (SELECT rank FROM search_result_prods
-          WHERE search_result_id = search_results.id AND product_id = brand_id) AS rank,
+          WHERE search_result_id = search_results.id AND +product_id = brand_id) AS rank,
         (SELECT count(*) FROM search_result_refs WHERE search_result_id = search_results.id) AS ref_count
       FROM search_results WHERE id = ?`,
     ).get(id)
@@ -127,7 +128,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   getFirstProductName(id: string): string | null {
     const row = this.prepare(
       `SELECT product_name FROM search_result_prods JOIN search_results ON search_results.id = search_result_id
-      WHERE search_result_id = ? AND search_result_prods.product_id = brand_id`,
+      WHERE search_result_id = ? AND +search_result_prods.product_id = brand_id`,
     ).get(id)
     return (row?.product_name ?? null) as string | null
   }
