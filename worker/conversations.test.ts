@@ -99,6 +99,22 @@ describe('a run', () => {
     )
   })
 
+  test('does not run a tool call that was cut off, and says what is wrong with bad arguments', async () => {
+    const { agent, transcript } = await start([
+      {
+        toolCalls: [{ name: 'write_file', args: '{"file_path":"/a.md","content":"半篇' }],
+        finishReason: 'length',
+      },
+      { toolCalls: [{ name: 'write_file', args: { file_path: 3 } }] },
+      '好',
+    ])
+    await agent.prompt('写').completion
+    expect((await transcript()).join()).toMatch(
+      /tool: Error: 输出达到了长度上限.*tool: Error: .*file_path.*ai: 好$/s,
+    )
+    expect(existsSync(join(agent.folder, 'brand/a.md'))).toBe(false)
+  })
+
   test('lists the skills, and shows a screenshot to the model but not to the window', async () => {
     const read = (file_path: string) => ({ name: 'read_file', args: { file_path } })
     const { model, agent } = await start([

@@ -8,6 +8,7 @@ import type { SendMessage } from '../../common/agent/messages'
 import { type AgentFolders, createAgentFiles, SKILLS_ROUTE } from '../files/agent-files'
 import type { Acquire } from '../model/limiter'
 import type { Persistence } from '../persistence/persistence'
+import { createFaultyToolCallMiddleware } from './faulty-tool-calls'
 import { createMessageTimeMiddleware } from './message-times'
 import { createPostPromptMiddleware } from './post-prompt'
 import { createSkillListMiddleware } from './skill-list'
@@ -58,6 +59,7 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
       createPostPromptMiddleware(),
       createMessageTimeMiddleware(),
       toolRetryMiddleware({ maxRetries: 0, onFailure: 'continue' }),
+      createFaultyToolCallMiddleware(),
     ],
   }) as unknown as AgentGraph
 }
