@@ -5,7 +5,9 @@ const CUT_OFF = '输出达到了长度上限，这次调用的参数不完整，
 
 /** The client completes arguments that end too early, so half an article would be saved as a whole one. */
 function isCutOff(reply: AIMessage | undefined, callId: string): boolean {
-  const json = reply?.additional_kwargs.tool_calls?.find(({ id }) => id === callId)?.function.arguments?.trim()
+  const json = reply?.additional_kwargs.tool_calls
+    ?.find(({ id }) => id === callId)
+    ?.function.arguments?.trim()
   return !!json && !json.endsWith('}')
 }
 
