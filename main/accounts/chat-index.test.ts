@@ -47,3 +47,16 @@ test('a file that is no JSON is kept beside the new one', () => {
   const [kept] = readdirSync(dirname(file)).filter(name => name !== 'chat-index.json')
   expect(readFileSync(`${dirname(file)}/${kept}`, 'utf8')).toBe('[{"threadId":')
 })
+
+test('runs that are added between the reads and writes of a window all survive, with every field', () => {
+  const expected: object[] = []
+  for (let change = 0; change < 200; change++) {
+    const entries = index.read(window, file) as object[]
+    if (change % 4 === 0) expected.push(run(`run ${change}`))
+    const added = { ...chat(`chat ${change}`), lastRunId: 'run', isTitleGenerated: true }
+    index.write(window, file, [added, ...entries])
+    expected.push(added)
+  }
+  expect(repo.load()).toHaveLength(250)
+  expect(repo.load()).toEqual(expect.arrayContaining(expected))
+})
