@@ -1,4 +1,4 @@
-import { type ReactNode, useDeferredValue } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { Waiting } from '../../kit/placeholders'
 import { text } from '../../texts'
 import { InsightEmptyState } from '../widgets'
@@ -40,14 +40,12 @@ export function ChartFrame({
   emptyText?: string
   children: ReactNode
 }) {
-  // Drawing is slow, so it starts in the background after the rest of the page has been painted.
-  const isReady = useDeferredValue(!loading, false)
-  if (loading || !isReady) return <Waiting text={t('bi.loading')} className="h-auto flex-1" />
+  if (loading) return <Waiting text={t('bi.loading')} className="h-auto flex-1" />
   if (!table.rows.length) return <InsightEmptyState title={emptyText} />
   return (
     <div className="relative flex-1">
       <div role="img" aria-label={label} className="absolute inset-0 select-none **:outline-none">
-        {children}
+        <InTurn>{children}</InTurn>
       </div>
       {/* Outside the image, whose children screen readers skip. */}
       <div className="sr-only">
@@ -55,6 +53,20 @@ export function ChartFrame({
       </div>
     </div>
   )
+}
+
+let lastTurn: Promise<unknown> = Promise.resolve()
+
+/** Mounts one chart per frame. Each takes tens of milliseconds, and several at once would hold up input. */
+function InTurn({ children }: { children: ReactNode }) {
+  const [hasTurn, setHasTurn] = useState(false)
+  useEffect(() => {
+    lastTurn = lastTurn.then(() => {
+      setHasTurn(true)
+      return new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
+    })
+  }, [])
+  return hasTurn && children
 }
 
 // biome-ignore-start lint/suspicious/noArrayIndexKey: cells have no identity besides their position
