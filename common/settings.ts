@@ -22,6 +22,8 @@ const settings = {
   analyticsClientSecret: { variable: 'VELMORA_ANALYTICS_CLIENT_SECRET', value: '' },
   /** Keys the hash under which people appear in analytics. */
   analyticsSalt: { variable: 'VELMORA_ANALYTICS_SALT', value: '' },
+  /** Base address of the optional service that parses scanned documents. Empty: there is none. */
+  remoteParserUrl: { variable: 'VELMORA_REMOTE_PARSER_URL', value: '' },
   webFontStyleOrigin: { variable: 'VELMORA_FONT_STYLE_ORIGIN', value: 'https://fonts.velmora.localhost' },
   webFontFileOrigin: { variable: 'VELMORA_FONT_FILE_ORIGIN', value: 'https://font-files.velmora.localhost' },
   /** The payment provider's domains: pages that the checkout shows may come from any host below them. */

@@ -140,7 +140,7 @@ test('dialogs: a message, chosen and dropped files, a place to save', async () =
   const saved = ask('dialog', ['saveFile', { name: '新报告.md' }])
   await shownWindow().toMatch(/Save/)
   await desktop.press('alt+s')
-  expect(await saved).toBe(join(desktop.folder, 'Downloads', '新报告.md'))
+  expect(await saved).toEqual({ path: join(desktop.folder, 'Downloads', '新报告.md'), isEmptied: true })
 })
 
 declare global {

@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { Session } from './engine/protocol'
 import { chooseFolder } from './folder-dialog'
+import { chooseSavePath } from './save-dialog'
 import type { AppWindow, Dialogs, FileFilter } from './types'
 import type { MessageDialog } from './window/message-dialog'
 import type { OwnPage } from './window/page'
@@ -28,7 +29,12 @@ export function createDialogs({ pageOf, openMessageWindow }: DialogHosts): Dialo
       return dirname(file)
     },
 
-    saveFile: (parent, { name }) => askWhereToSave(pageOf(parent), name),
+    async saveFile(parent, { name, filters }) {
+      const chosen = await chooseSavePath(parent, name, filters)
+      const isEmptied = chosen === undefined
+      const path = isEmptied ? await askWhereToSave(pageOf(parent), name) : chosen
+      return path ? { path, isEmptied } : null
+    },
 
     async message(parent, options) {
       const window = parent ?? (await openMessageWindow(options.title ?? ''))

@@ -6,9 +6,9 @@ export interface Command {
 }
 
 /** Runs a program of the system to its end and answers what it printed; rejects when it is missing or fails. */
-export function run({ program, args }: Command, env = process.env): Promise<string> {
+export function run({ program, args }: Command, env = process.env, signal?: AbortSignal): Promise<string> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], env, windowsHide: true })
+    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], env, signal, windowsHide: true })
     let output = ''
     let complaint = ''
     child.stdout.on('data', chunk => (output += chunk))

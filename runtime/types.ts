@@ -310,6 +310,12 @@ export interface Partition {
   onCookieChanged(listener: (e: { cookie: Cookie; removed: boolean }) => void): Off
 }
 
+export interface SaveTarget {
+  path: string
+  /** The system has no save dialog of its own, and the engine's has already put an empty file at the path. */
+  isEmptied: boolean
+}
+
 export interface FileFilter {
   name: string
   /** Without the dot; ["*"] for all. */
@@ -321,7 +327,7 @@ export interface Dialogs {
   openFiles(parent: AppWindow, options: { many?: boolean; filters?: FileFilter[] }): Promise<string[]>
   openFolder(parent: AppWindow): Promise<string | null>
   /** Asks where to save; the caller writes the file. */
-  saveFile(parent: AppWindow, options: { name: string; filters?: FileFilter[] }): Promise<string | null>
+  saveFile(parent: AppWindow, options: { name: string; filters?: FileFilter[] }): Promise<SaveTarget | null>
   message(
     parent: AppWindow | undefined,
     options: {

@@ -24,11 +24,31 @@ export const uiConfig = {
   build: { outDir: join(root, 'dist'), emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
 }
 
+/** The PDF library loads a native canvas package in order to draw. We only read text, so empty classes do. */
+const pdfWithoutCanvas = {
+  name: 'pdf-without-canvas',
+  transform: {
+    filter: { id: /pdfjs-dist.legacy.build.pdf\.mjs$/ },
+    handler: code => ({
+      code: code.replaceAll(
+        'require("@napi-rs/canvas")',
+        '{ DOMMatrix: class { scaleSelf() { return this } translateSelf() { return this } }, ImageData: class {}, Path2D: class {} }',
+      ),
+      map: null,
+    }),
+  },
+}
+
+/** The DOCX converter tries several ways to import a package, of which only one can exist. */
+function skipKnownWarning(warning, warn) {
+  if (warning.code !== 'IMPORT_IS_UNDEFINED' || !warning.message.includes('html-to-docx')) warn(warning)
+}
+
 /** One Node process: everything bundled but the native module, which stays beside its binary. */
 export const nodeProcess = (entry, outDir, file) => ({
   ...quiet,
   root,
-  plugins: [pageScripts()],
+  plugins: [pageScripts(), pdfWithoutCanvas],
   build: {
     ssr: join(root, entry),
     outDir: resolve(root, outDir),
@@ -36,7 +56,10 @@ export const nodeProcess = (entry, outDir, file) => ({
     target: 'node20',
     minify: false,
     sourcemap: true,
-    rollupOptions: { output: { entryFileNames: file, chunkFileNames: 'chunks/[name]-[hash].js' } },
+    rollupOptions: {
+      onwarn: skipKnownWarning,
+      output: { entryFileNames: file, chunkFileNames: 'chunks/[name]-[hash].js' },
+    },
   },
   ssr: { noExternal: true, external: nativeModules },
   // Decided here, so that no user's application writes down what its steps saw.
@@ -93,6 +116,7 @@ export async function buildProcesses() {
     ),
     // Beside the main script, where the runtime looks for the desktop's icon of the application.
     cp(join(root, 'common/logo.svg'), join(root, 'out/main/icon.svg')),
+    cp(join(root, 'node_modules/pdfjs-dist/cmaps'), join(root, 'out/main/cmaps'), { recursive: true }),
     cp(join(root, 'main/db/migrations'), join(root, 'out/main/db/migrations'), { recursive: true }),
     // The worker looks for the skill files beside its script.
     existsSync(skills) && cp(skills, join(root, 'out/worker/skills'), { recursive: true }),

@@ -3,17 +3,6 @@
  * here when it gets its handler. The tests fail for any other channel without a handler.
  */
 export const pendingChannels = [
-  // Import and export
-  'dialog:exportDocument',
-  'knowledge:cancelImportUrl',
-  'knowledge:importBatch',
-  'knowledge:importFile',
-  'knowledge:importUrl',
-  'remote:poll',
-  'remote:upload',
-  'urlfetch:failure',
-  'urlfetch:register',
-
   // Publish records
   'article-publishes:batchGetMediaCounts',
   'article-publishes:checkMediaDuplicate',

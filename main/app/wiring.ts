@@ -1,23 +1,28 @@
 // Creates the domains' services and registers their request handlers. No other folder creates services.
 import { join } from 'node:path'
+import { setting } from '../../common/settings'
 import { createAgentHost } from '../agent-host/agent-host'
 import { createAnalysis } from '../analysis/analysis'
 import { InsightReader } from '../analysis/insight-reader'
-import { sendToAllWindows } from '../base/window-events'
+import { type Broadcast, sendToAllWindows } from '../base/window-events'
 import { createBrands } from '../brands/create-brands'
 import { PlatformSignIns } from '../browser/platform-sign-ins'
+import { createDocumentExport } from '../export/document-export'
 import { registerAccountRequests } from '../ipc/account-requests'
 import { registerAgentRequests } from '../ipc/agent-requests'
 import { registerAnswerRequests } from '../ipc/answer-requests'
 import { registerBrandRequests } from '../ipc/brand-requests'
 import { registerBrowserRequests, registerInAppBrowserRequests } from '../ipc/browser-requests'
 import { registerDialogRequests } from '../ipc/dialog-requests'
+import { registerExportRequests } from '../ipc/export-requests'
 import { registerFileRequests } from '../ipc/file-requests'
+import { registerImportRequests, registerRemoteParserRequests } from '../ipc/import-requests'
 import { registerInsightRequests } from '../ipc/insight-requests'
 import { registerKnowledgeRequests } from '../ipc/knowledge-requests'
 import { registerSearchRequests } from '../ipc/search-requests'
 import { registerSystemRequests } from '../ipc/system-requests'
 import { registerWindowRequests } from '../ipc/window-requests'
+import { createImports } from '../knowledge/import/imports'
 import { createKnowledge } from '../knowledge/knowledge'
 import { createSearches } from '../search/searches'
 import { DiskSpaceMonitorService } from '../system/free-space'
@@ -58,6 +63,15 @@ export function wireShellServices(services: Services) {
   registerDialogRequests(application, userDataDir)
   registerInAppBrowserRequests(application)
   registerBrowserRequests(application, getBrowserHost)
+  registerRemoteParserRequests(application.ipc, setting('remoteParserUrl').trim())
+
+  const documentExport = createDocumentExport({
+    userDataDir,
+    programDir: join(application.appPath, 'out/main'),
+    printToPdf: (html, signal) => application.printToPdf(html, signal),
+  })
+  services.exportWindows = documentExport
+  registerExportRequests(application, documentExport)
 
   const signIns = new PlatformSignIns()
   signIns.watch(application.partition, change => sendToAllWindows(application, 'browser:authChanged', change))
@@ -70,6 +84,8 @@ export function wireDataServices(services: Services) {
   const { ipc } = application
   const db = services.database.getInstance()
   const getBrowserHost = () => services.browserHost
+  const programDir = join(application.appPath, 'out/main')
+  const broadcast: Broadcast = (event, value) => sendToAllWindows(application, event, value)
 
   const { brands, tasks, sync } = createBrands({
     db,
@@ -97,12 +113,16 @@ export function wireDataServices(services: Services) {
   const knowledge = createKnowledge({
     db,
     userDataDir,
-    programDir: join(application.appPath, 'out/main'),
-    broadcast: (event, value) => sendToAllWindows(application, event, value),
+    programDir,
+    broadcast,
     trackSslAnomaly: (error, domain) => tracking.trackSslAnomalyIfAny(error, domain),
   })
   services.knowledgeWatcher = knowledge
   registerKnowledgeRequests(ipc, knowledge)
+  registerImportRequests(
+    ipc,
+    createImports({ knowledge, programDir, webViews: application.webViews, broadcast }),
+  )
 
   const agents = createAgentHost({
     db,
@@ -110,7 +130,7 @@ export function wireDataServices(services: Services) {
     workerPath: join(application.appPath, 'out/worker/start.js'),
     isPackaged: application.isPackaged,
     track: tracking.track,
-    broadcast: (event, value) => sendToAllWindows(application, event, value),
+    broadcast,
     domainHandlers: {},
     getBrowserHost,
     pushBrands: () => void sync.syncAll(),

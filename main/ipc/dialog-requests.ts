@@ -5,6 +5,7 @@ import type { Application } from '../../runtime/types'
 import { replaceByCopy, statIfThere } from '../base/files'
 import { log } from '../base/log'
 import { resolveLocalPath } from '../base/path-guards'
+import { saveFailure } from '../base/save-target'
 import { registerDialogSelectedPath } from './dialog-files'
 import { registerRequests } from './register'
 
@@ -42,15 +43,18 @@ export function registerDialogRequests(application: Application, userDataDir: st
     'dialog:saveFile': async ({ sourcePath, defaultName }, { sender }) => {
       const source = resolveLocalPath(userDataDir, sourcePath)
       const filters = [{ name: 'All Files', extensions: ['*'] }]
-      const filePath = await dialogs.saveFile(sender, { name: defaultName, filters })
-      if (!filePath) return { canceled: true }
+      const target = await dialogs.saveFile(sender, { name: defaultName, filters })
+      if (!target) return { canceled: true }
       try {
-        await replaceByCopy(filePath, source)
+        await replaceByCopy(target.path, source)
       } catch (error) {
         log.error('[KB] saveFile copy failed:', error)
-        throw new AppError('io_error', '保存文件失败', { error: (error as Error).message })
+        throw saveFailure(
+          target,
+          new AppError('io_error', '保存文件失败', { error: (error as Error).message }),
+        )
       }
-      return { canceled: false, filePath }
+      return { canceled: false, filePath: target.path }
     },
   })
 }

@@ -1,3 +1,4 @@
+import { escapeHtml } from '../../common/escape-html'
 import { APP_NAME } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
 import toolbarScript from './in-app-browser-toolbar.ts?page-script'
@@ -15,9 +16,6 @@ export function openInAppBrowser(
     content: { kind: 'page', html: BROWSER_NAV_HTML.replace('{{URL}}', () => escapeHtml(url)) },
   })
 }
-
-const characterReferences: Record<string, string> = { '&': '&amp;', '"': '&quot;', '<': '&lt;', '>': '&gt;' }
-const escapeHtml = (text: string) => text.replace(/[&"<>]/g, character => characterReferences[character])
 
 const icon = (path: string) =>
   `<svg width="20" height="20" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2"

@@ -1,18 +1,11 @@
+import { escapeHtml } from '../../common/escape-html'
+
 /** Markup that is safe to send: everything put into it was escaped or is markup itself. */
 export class Html {
   constructor(readonly text: string) {}
 }
 
 type Value = Html | string | number | false | null | undefined | readonly Value[]
-
-const entities: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, character => entities[character])
 
 const render = (value: Value): string => {
   if (value instanceof Html) return value.text

@@ -1,4 +1,4 @@
-import { escapeHtml } from './html'
+import { escapeHtml } from '../../common/escape-html'
 
 const marks: [RegExp, string][] = [
   [/\*\*(.+?)\*\*/g, '<strong>$1</strong>'],

@@ -1,0 +1,92 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import mammoth from 'mammoth'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Application } from '../../runtime/types'
+import { buildThreads } from '../knowledge/testing'
+import { createDocumentExport } from './document-export'
+import { markdownToHtml } from './markdown-to-html'
+
+const LOGO = readFileSync('ui/kit/platform-logos/kimi.png')
+let folder: string
+let knowledgeDir: string
+
+beforeAll(async () => {
+  folder = await buildThreads('main/export/print-page-thread.ts', 'main/export/docx-thread.ts')
+  knowledgeDir = join(folder, '.materials/brands/brand/knowledge')
+  mkdirSync(join(knowledgeDir, 'materials'), { recursive: true })
+  for (const path of ['materials/标志.png', '../private.png']) writeFileSync(join(knowledgeDir, path), LOGO)
+})
+afterAll(() => rmSync(folder, { recursive: true }))
+
+const start = (printToPdf: Application['printToPdf']) =>
+  createDocumentExport({ userDataDir: folder, programDir: folder, printToPdf })
+const request = (format: 'pdf' | 'docx', markdown = '正文') =>
+  ({ markdown, format, fileName: 'a.b.MD', brandId: 'brand', title: '标题' }) as const
+const cancel = async () => null
+
+test.each([
+  ['![](materials/标志.png)', `<img src="data:image/png;base64,${LOGO.toString('base64')}" alt="">`],
+  ['![](materials/missing.png)', '<img src="materials/missing.png" alt="">'],
+  ['![](https://a.cn/a.png)', '<img src="https://a.cn/a.png" alt="">'],
+  ['![](../private.png)', '<img src="" alt="">'],
+  ['![](%2E%2E/private.png)', '<img src="" alt="">'],
+  ['![](/etc/a.png) ![](//a.cn/a.png)', '<img src="" alt=""> <img src="" alt="">'],
+  ['![](file:///etc/a.png)', '<img alt="">'],
+  ['`src="../private.png"`', '<code>src="../private.png"</code>'],
+  ['a<script>alert(1)</script><b onclick="x()">b</b>', 'a<b>b</b>'],
+])('%s becomes safe HTML', (markdown, html) => {
+  expect(markdownToHtml(markdown, knowledgeDir)).toBe(`<p>${html}</p>`)
+})
+
+test('a Word file holds the text, the table and the pictures that can be read', async () => {
+  const path = join(folder, 'out.docx')
+  const ask = vi.fn(async () => ({ path, isEmptied: false }))
+  const pictures = `![](materials/标志.png) ![](missing.png) ![](${join(knowledgeDir, '../private.png')})`
+  const markdown = `# 净水器\n\n|型号|\n|-|\n|A1|\n\n${pictures}\n\n结尾`
+  const result = await start(vi.fn()).executeDocumentExport(request('docx', markdown), ask)
+
+  expect(ask).toHaveBeenCalledWith({ name: 'a.b.docx', filters: [{ name: 'Word', extensions: ['docx'] }] })
+  expect(result).toMatchObject({ canceled: false, filePath: path, byteSize: readFileSync(path).length })
+  const { value: html } = await mammoth.convertToHtml({ path })
+  expect(html).toMatch(/^<h1>净水器<\/h1><table>.*A1.*<\/table>.*结尾<\/p>$/)
+  expect(html.match(/<img/g)).toHaveLength(1)
+})
+
+test('PDFs print one after the other while a Word export passes them, and quitting ends them', async () => {
+  const signals: AbortSignal[] = []
+  let finishPrint = () => {}
+  const exports = start((_, signal) => {
+    signals.push(signal!)
+    return new Promise(resolve => (finishPrint = () => resolve(new Uint8Array(1))))
+  })
+  const pdfs = [1, 2].map(() =>
+    exports.executeDocumentExport(request('pdf'), cancel).catch(error => error.code),
+  )
+  await expect.poll(() => signals.length).toBe(1)
+  expect(await exports.executeDocumentExport(request('docx', ''), cancel)).toMatchObject({ canceled: true })
+  expect(signals).toHaveLength(1)
+  finishPrint()
+  await expect.poll(() => signals.length).toBe(2)
+  exports.destroyAll()
+  expect(await Promise.all(pdfs)).toEqual(
+    expect.arrayContaining(['aborted', expect.objectContaining({ canceled: true })]),
+  )
+  expect(signals[1].aborted).toBe(true)
+})
+
+test.each([
+  [false, '文件写入失败', true],
+  [true, '文件写入失败。如果该位置原来有同名文件，它已不存在', false],
+])('a failed write tells what became of the older file (emptied: %s)', async (isEmptied, message, isKept) => {
+  const path = join(folder, 'older.pdf')
+  writeFileSync(path, isEmptied ? '' : 'older')
+  // The file system refuses this as content, after the path has been chosen.
+  const unwritable = { length: 1 } as Uint8Array
+  const exporting = start(async () => unwritable).executeDocumentExport(request('pdf'), async () => ({
+    path,
+    isEmptied,
+  }))
+  await expect(exporting).rejects.toMatchObject({ code: 'io_error', message })
+  expect(existsSync(path) && readFileSync(path, 'utf8') === 'older').toBe(isKept)
+})

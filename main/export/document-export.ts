@@ -1,0 +1,119 @@
+import { join } from 'node:path'
+import type { z } from 'zod'
+import { AppError } from '../../common/app-error'
+import type { exportSchema } from '../../common/ipc/requests-knowledge'
+import type { DocumentExportResult } from '../../common/knowledge-records'
+import { untilAborted } from '../../common/until-aborted'
+import type { Application, Dialogs, SaveTarget } from '../../runtime/types'
+import { AsyncSemaphore } from '../base/async-semaphore'
+import { replaceFile } from '../base/files'
+import { saveFailure } from '../base/save-target'
+import { runJob } from '../base/thread-job'
+import { getBrandDir } from '../base/user-data'
+import type { convertToDocx } from './docx-thread'
+import type { buildPrintPage } from './print-page-thread'
+
+const STEP_TIMEOUT_MS = 60_000
+const SEMAPHORE_OWNER = 'document-export'
+
+const FORMATS = {
+  // Printing is three steps in one call: loading, waiting for pictures and fonts, and the print itself.
+  pdf: { label: 'PDF', filterName: 'PDF', timeoutMs: 3 * STEP_TIMEOUT_MS },
+  docx: { label: 'DOCX', filterName: 'Word', timeoutMs: STEP_TIMEOUT_MS },
+}
+
+interface Dependencies {
+  userDataDir: string
+  /** The folder of the built threads; `out/main` in the application. */
+  programDir: string
+  printToPdf: Application['printToPdf']
+}
+
+type AskWhereToSave = (options: Parameters<Dialogs['saveFile']>[1]) => Promise<SaveTarget | null>
+
+export type DocumentExport = ReturnType<typeof createDocumentExport>
+
+/** Exports Markdown documents as PDF and Word files. */
+export function createDocumentExport({ userDataDir, programDir, printToPdf }: Dependencies) {
+  const quit = new AbortController()
+  const printing = new AsyncSemaphore(1)
+
+  /** Runs one conversion within its format's time limit, and stops it when that passes or the application quits. */
+  async function convert(format: keyof typeof FORMATS, work: (signal: AbortSignal) => Promise<Uint8Array>) {
+    const { label, timeoutMs } = FORMATS[format]
+    quit.signal.throwIfAborted()
+    const stop = new AbortController()
+    const timer = setTimeout(() => stop.abort(new AppError('timeout', `${label} 导出超时`)), timeoutMs)
+    const stopAtQuit = () => stop.abort(quit.signal.reason)
+    quit.signal.addEventListener('abort', stopAtQuit)
+    try {
+      const bytes = await untilAborted(work(stop.signal), stop.signal)
+      if (!bytes.length) throw new AppError('io_error', `${label} 生成结果为空`)
+      return bytes
+    } catch (error) {
+      throw error instanceof AppError
+        ? error
+        : new AppError('io_error', `${label} 导出失败`, { error: String(error) })
+    } finally {
+      clearTimeout(timer)
+      quit.signal.removeEventListener('abort', stopAtQuit)
+    }
+  }
+
+  async function exportToPdf(page: string) {
+    await printing.acquire(SEMAPHORE_OWNER)
+    try {
+      return await convert('pdf', signal => printToPdf(page, signal))
+    } finally {
+      printing.release(SEMAPHORE_OWNER)
+    }
+  }
+
+  const exportToDocx = (page: string, title: string) =>
+    convert('docx', signal =>
+      runJob<typeof convertToDocx>(join(programDir, 'docx-thread.js'), { page, title }, signal),
+    )
+
+  return {
+    /** Converts first and asks afterwards, so that the file can be written as soon as a path is chosen. */
+    async executeDocumentExport(
+      { markdown, format, fileName, brandId, title }: z.output<typeof exportSchema>,
+      askWhereToSave: AskWhereToSave,
+    ): Promise<DocumentExportResult> {
+      const startedAt = Date.now()
+      const knowledgeDir = join(getBrandDir(userDataDir, brandId), 'knowledge')
+      const script = join(programDir, 'print-page-thread.js')
+      const page = await runJob<typeof buildPrintPage>(script, { markdown, title, knowledgeDir }, quit.signal)
+      const bytes = await (format === 'pdf' ? exportToPdf(page) : exportToDocx(page, title))
+
+      const target = await askWhereToSave({
+        name: `${fileName.replace(/\.(md|markdown|txt)$/i, '')}.${format}`,
+        filters: [{ name: FORMATS[format].filterName, extensions: [format] }],
+      })
+      if (!target) return { canceled: true, durationMs: Date.now() - startedAt }
+      try {
+        replaceFile(target.path, bytes)
+      } catch (error) {
+        throw saveFailure(target, mapWriteFileError(error))
+      }
+      return {
+        canceled: false,
+        filePath: target.path,
+        byteSize: bytes.length,
+        durationMs: Date.now() - startedAt,
+      }
+    },
+
+    /** Ends the conversions in progress and refuses new ones. */
+    destroyAll: () => quit.abort(new AppError('aborted', '导出已取消')),
+  }
+}
+
+export function mapWriteFileError(error: unknown): AppError {
+  if (error instanceof AppError) return error
+  const { code } = error as NodeJS.ErrnoException
+  if (code === 'ENOSPC') return new AppError('disk_full', '磁盘空间不足，无法保存文件')
+  if (code === 'EACCES')
+    return new AppError('io_error', '文件写入权限不足，请检查保存路径权限', { type: 'permission_denied' })
+  return new AppError('io_error', '文件写入失败', { error: String(error) })
+}

@@ -1,0 +1,77 @@
+import { readFileSync } from 'node:fs'
+import { extname, join } from 'node:path'
+import type { Element, Root } from 'hast'
+import rehypeRaw from 'rehype-raw'
+import rehypeSanitize, { defaultSchema } from 'rehype-sanitize'
+import rehypeStringify from 'rehype-stringify'
+import remarkGfm from 'remark-gfm'
+import remarkParse from 'remark-parse'
+import remarkRehype from 'remark-rehype'
+import { unified } from 'unified'
+import { AppError } from '../../common/app-error'
+import { errorMessage } from '../../common/error-message'
+import { assertWithinRoot } from '../base/path-guards'
+
+const MIME_BY_EXT: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.svg': 'image/svg+xml',
+  '.webp': 'image/webp',
+  '.bmp': 'image/bmp',
+  '.ico': 'image/x-icon',
+}
+
+const sanitizeSchema = {
+  ...defaultSchema,
+  // Footnote ids have the prefix already; a second one would break their links.
+  clobberPrefix: '',
+  strip: ['script', 'style'],
+  attributes: { ...defaultSchema.attributes, code: ['className'] },
+  protocols: { ...defaultSchema.protocols, src: ['data', 'http', 'https'] },
+}
+
+/** Returns sanitized HTML in which the pictures of the knowledge folder are embedded. */
+export function markdownToHtml(markdown: string, knowledgeDir: string): string {
+  try {
+    return unified()
+      .use(remarkParse)
+      .use(remarkGfm)
+      .use(remarkRehype, { allowDangerousHtml: true, footnoteLabel: '脚注' })
+      .use(rehypeRaw)
+      .use(rehypeSanitize, sanitizeSchema)
+      .use(() => (tree: Root) => resolveImagePaths(tree, knowledgeDir))
+      .use(rehypeStringify)
+      .processSync(markdown)
+      .toString()
+  } catch (error) {
+    throw new AppError('parse_failed', 'Markdown 解析失败', { error: errorMessage(error) })
+  }
+}
+
+function resolveImagePaths(parent: Root | Element, knowledgeDir: string) {
+  for (const node of parent.children) {
+    if (node.type !== 'element') continue
+    const { src } = node.properties
+    if (node.tagName === 'img' && typeof src === 'string')
+      node.properties.src = resolveSource(src, knowledgeDir)
+    resolveImagePaths(node, knowledgeDir)
+  }
+}
+
+/** A source outside the knowledge folder is emptied. One that cannot be read stays as it is. */
+function resolveSource(source: string, knowledgeDir: string): string {
+  if (/^(data|https?):/.test(source)) return source
+  if (/^[/\\]/.test(source)) return ''
+  // The conversion from Markdown percent-encodes Chinese file names.
+  for (const decode of [String, decodeURIComponent])
+    try {
+      const file = assertWithinRoot(knowledgeDir, join(knowledgeDir, decode(source)))
+      const type = MIME_BY_EXT[extname(file).toLowerCase()] ?? 'application/octet-stream'
+      return `data:${type};base64,${readFileSync(file, 'base64')}`
+    } catch (error) {
+      if (error instanceof AppError && decode === decodeURIComponent) return ''
+    }
+  return source
+}

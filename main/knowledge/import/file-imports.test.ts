@@ -1,0 +1,114 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { utils, write } from '@e965/xlsx'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { LIMITS } from '../../../common/limits'
+import { registerDialogSelectedPath } from '../../ipc/dialog-files'
+import { registerImportRequests } from '../../ipc/import-requests'
+import { buildThreads, openTestKnowledge, type TestKnowledge } from '../testing'
+import { createImports } from './imports'
+import { parseDocument } from './parsers'
+import { chinesePdf, wordDocument } from './testing-documents'
+
+vi.mock('node:fs/promises', { spy: true })
+
+let programDir: string
+let base: TestKnowledge
+beforeAll(async () => {
+  programDir = await buildThreads('main/knowledge/import/parse-thread.ts')
+  symlinkSync(resolve('node_modules/pdfjs-dist/cmaps'), join(programDir, 'cmaps'), 'junction')
+})
+afterAll(() => rmSync(programDir, { recursive: true }))
+beforeEach(() => {
+  base = openTestKnowledge({ programDir })
+  const outside = { programDir, webViews: { get: () => undefined }, broadcast() {} }
+  registerImportRequests(base.application.ipc, createImports({ knowledge: base.knowledge, ...outside }))
+  mkdirSync(base.pathOf('materials'), { recursive: true })
+})
+afterEach(() => base.close())
+
+/** Writes a file outside the knowledge base and lets the user choose it. */
+function choose(name: string, content: string | Uint8Array) {
+  const path = join(base.userDataDir, name)
+  writeFileSync(path, content)
+  registerDialogSelectedPath(path)
+  return path
+}
+const importFile = (filePath: string) => base.ask('importFile', { filePath })
+const stored = () => readdirSync(base.pathOf('materials')).sort()
+const report = chinesePdf([['第一页介绍公司的历史和团队。'], ['第二页讲净⽔器的⻓效滤芯。']])
+
+test('a PDF is kept beside its text, once per choice and under a free name', async () => {
+  const path = choose('report.pdf', report)
+  const item = { id: 'materials/_parsed_report.pdf.md', item_type: 'file', title: 'report' }
+  expect((await importFile(path)).data).toMatchObject(item)
+  expect((await importFile(path)).error?.message).toBe('File was not selected via dialog')
+  await importFile(choose('report.pdf', report))
+  rmSync(base.pathOf('materials/report_1.pdf'))
+  await importFile(choose('report.pdf', report))
+
+  const companions = ['_parsed_report.pdf.md', '_parsed_report_1.pdf.md', '_parsed_report_2.pdf.md']
+  expect(stored()).toEqual([...companions, 'report.pdf', 'report_2.pdf'])
+  expect(readFileSync(base.pathOf('materials/report.pdf'))).toEqual(report)
+  expect(base.indexed('净水器的长效滤芯')).toEqual(companions.map(name => `materials/${name}`))
+})
+
+test('a Word document becomes Markdown without its pictures', async () => {
+  const picture = `<img src="data:image/png;base64,${readFileSync('ui/kit/platform-logos/kimi.png', 'base64')}">`
+  await importFile(choose('手册.docx', await wordDocument(`<h1>安装</h1><p>先关闭阀门。</p>${picture}`)))
+  expect(base.read('materials/_parsed_手册.docx.md')).toBe('# 安装\n\n先关闭阀门。')
+})
+
+test.each([
+  ['UTF-8', Buffer.from('\ufeff净水器')],
+  ['GBK', Buffer.from('bebbcbaec6f7', 'hex')],
+  ['UTF-16 LE', Buffer.from('\ufeff净水器', 'utf16le')],
+  ['UTF-16 BE', Buffer.from('\ufeff净水器', 'utf16le').swap16()],
+])('a text in %s is stored as UTF-8', async (_, bytes) => {
+  expect((await importFile(choose('Notes.TXT', bytes))).data.id).toBe('materials/Notes.txt')
+  expect(base.read('materials/Notes.txt')).toBe('净水器')
+})
+
+test('a batch reports each failure, stores nothing for it and goes on', async () => {
+  const stamps = ['Page 1 of 3 2024-05-06 12:30 file:///C:/scan.png', '扫描件_0001.jpg (1200x800) 1 / 3']
+  const filePaths = [
+    choose('scan.pdf', chinesePdf([stamps, stamps, stamps])),
+    choose('large.txt', Buffer.alloc(LIMITS.MAX_FILE_SIZE + 1)),
+    choose('broken.pdf', 'no PDF'),
+    choose('a.md', '# 好文档'),
+  ]
+  const { data } = await base.ask('importBatch', { filePaths })
+  expect(data.results).toMatchObject([
+    { fileName: 'a.md', status: 'success', itemId: 'materials/a.md' },
+    {
+      status: 'failed',
+      error: { code: 'parse_failed', details: { fileName: 'scan.pdf', type: 'scanned_pdf' } },
+    },
+    { error: { code: 'file_too_large', details: { limitMB: 20, fileSize: LIMITS.MAX_FILE_SIZE + 1 } } },
+    { error: { code: 'internal', message: expect.stringMatching(/^PDF 解析失败: Invalid PDF/) } },
+  ])
+  expect(data.failedTasks[0].context).toEqual({ filePath: filePaths[0] })
+  expect(stored()).toEqual(['a.md'])
+  const outside = await base.ask('importBatch', { filePaths, targetDirPath: '../x' })
+  expect(outside.error?.message).toBe('Path traversal not allowed')
+})
+
+test('a full disk leaves neither the document nor its companion', async () => {
+  vi.mocked(writeFile)
+    .mockImplementationOnce(async path => writeFileSync(path as string, report))
+    .mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC' }))
+  expect((await importFile(choose('report.pdf', report))).error?.code).toBe('disk_full')
+  expect(stored()).toEqual([])
+})
+
+test('a workbook becomes one table per sheet', async () => {
+  const book = utils.book_new()
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['型号'], [' '], ['a|b\nc', 12]]), '价格')
+  utils.book_append_sheet(book, utils.aoa_to_sheet([]), '空')
+  const filePath = choose('a.xlsx', write(book, { type: 'buffer' }))
+  expect(await parseDocument({ filePath, cMapsDir: '' })).toEqual({
+    content: '## 价格\n\n| 型号 |  |\n| --- | --- |\n| a\\|b c | 12 |\n\n## 空\n\n*（空工作表）*',
+    metadata: { sheetNames: ['价格', '空'] },
+  })
+})

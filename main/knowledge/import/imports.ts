@@ -1,0 +1,84 @@
+import { join } from 'node:path'
+import { AppError } from '../../../common/app-error'
+import type { KnowledgeItem } from '../../../common/schemas/knowledge-items'
+import type { WebViewRegistry } from '../../../runtime/types'
+import { runJob } from '../../base/thread-job'
+import type { Broadcast } from '../../base/window-events'
+import { HtmlConverter } from '../../browser/html-converter'
+import { PageScripts } from '../../browser/page-scripts'
+import { complete, summarize } from '../item-records'
+import type { Knowledge } from '../knowledge'
+import { ImportQueue } from './import-queue'
+import { generateUrlFilename, normalizeUrl, validateUrl } from './page-address'
+import type { parseDocument } from './parsers'
+import { storeUnderFreeName } from './store-files'
+import { UrlFetchBrowser } from './url-fetch-browser'
+
+const DEFAULT_FOLDER = 'materials'
+
+interface Dependencies {
+  knowledge: Pick<Knowledge, 'folderOf' | 'indexer'>
+  /** The folder of the built threads, page scripts and character maps; `out/main` in the application. */
+  programDir: string
+  webViews: WebViewRegistry
+  broadcast: Broadcast
+}
+
+interface UrlImport {
+  brandId: string
+  url: string
+  targetDirPath?: string
+  /** Lets the window cancel the fetch. */
+  requestId?: string
+}
+
+export type Imports = ReturnType<typeof createImports>
+
+/** Brings local files and web pages into a brand's knowledge base. */
+export function createImports({
+  knowledge: { folderOf, indexer },
+  programDir,
+  webViews,
+  broadcast,
+}: Dependencies) {
+  const scripts = new PageScripts(join(programDir, 'browser-scripts'))
+  const fetches = new UrlFetchBrowser({ webViews, scripts, broadcast })
+  const converter = new HtmlConverter(join(programDir, 'html-thread.js'))
+  const cMapsDir = join(programDir, 'cmaps')
+  const parse = (filePath: string) =>
+    runJob<typeof parseDocument>(join(programDir, 'parse-thread.js'), { filePath, cMapsDir })
+
+  return {
+    fetches,
+
+    /** Returns a new queue for one request. Throws when the target lies outside the knowledge folder. */
+    queueFor(brandId: string, targetDirPath?: string) {
+      const folder = folderOf(brandId)
+      const directory = folder.resolveFolder(targetDirPath || DEFAULT_FOLDER)
+      return new ImportQueue({ folder, directory, indexer, parse })
+    },
+
+    /** Saves the main text of a page as a Markdown document. */
+    async importUrl({
+      brandId,
+      url,
+      targetDirPath = DEFAULT_FOLDER,
+      requestId,
+    }: UrlImport): Promise<KnowledgeItem> {
+      const folder = folderOf(brandId)
+      const directory = folder.resolveFolder(targetDirPath)
+      validateUrl(url)
+      const address = normalizeUrl(url)
+      const page = await fetches.fetchArticle(address, requestId)
+      const content = (await converter.convert(page.html)).markdown.trim()
+      if (!content) throw new AppError('internal', '未能从该网页提取到正文内容')
+
+      const naming = { base: generateUrlFilename(url), extension: '.md' }
+      const path = `${directory}/${await storeUnderFreeName(folder, directory, naming, [{ content }])}`
+      await indexer.reindexItemByPath(folder, path)
+      const title = page.title.trim() || new URL(page.url || address).hostname
+      const item = complete(summarize(brandId, path, { item_type: 'url', title }))
+      return { ...item, source_url: address, canonical_url: address }
+    },
+  }
+}

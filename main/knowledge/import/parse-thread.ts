@@ -1,0 +1,4 @@
+import { serveJob } from '../../base/thread-job'
+import { parseDocument } from './parsers'
+
+serveJob(parseDocument)

@@ -1,0 +1,33 @@
+import { readFile } from 'node:fs/promises'
+import type { ParseRequest, ParseResult } from './parsers'
+import { cleanPdfTextForScannerDetection, NeedsRemoteParseError, replaceRadicals } from './pdf-text'
+
+const LEAST_CHARACTERS_PER_PAGE = 10
+
+export async function parsePdf({ filePath, cMapsDir }: ParseRequest): Promise<ParseResult> {
+  // Once its worker module is loaded, the library runs it in this thread instead of looking for its file.
+  // @ts-expect-error The module has no type declarations.
+  await import('pdfjs-dist/legacy/build/pdf.worker.mjs')
+  const { getDocument, VerbosityLevel } = await import('pdfjs-dist/legacy/build/pdf.mjs')
+  const pdf = await getDocument({
+    data: new Uint8Array(await readFile(filePath)),
+    cMapUrl: `${cMapsDir}/`,
+    isEvalSupported: false,
+    verbosity: VerbosityLevel.ERRORS,
+  }).promise
+
+  const pageCount = pdf.numPages
+  const pages: string[] = []
+  for (let number = 1; number <= pageCount; number++) {
+    const { items } = await (await pdf.getPage(number)).getTextContent()
+    pages.push(items.map(item => ('str' in item ? item.str : '')).join(' '))
+  }
+  const content = replaceRadicals(pages.join('\n\n').trim())
+
+  const { length } = cleanPdfTextForScannerDetection(content)
+  if (length < LEAST_CHARACTERS_PER_PAGE * pageCount) {
+    const message = `PDF 可能为扫描版（共 ${pageCount} 页，有效提取 ${length} 字符），需要远程 OCR 解析。`
+    throw new NeedsRemoteParseError(filePath, 'pdf_ocr', pageCount, message)
+  }
+  return { content, metadata: { pageCount } }
+}

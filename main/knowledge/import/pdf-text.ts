@@ -1,0 +1,47 @@
+import { AppError } from '../../../common/app-error'
+
+/** The document has no usable text and would need the remote parse service. */
+export class NeedsRemoteParseError extends AppError {
+  override readonly name = 'NeedsRemoteParseError'
+
+  constructor(
+    readonly filePath: string,
+    readonly parseType: string,
+    readonly pageCount: number,
+    message = `PDF requires remote '${parseType}' parsing`,
+  ) {
+    super('parse_failed', message, { filePath, reason: message, parseType, pageCount })
+  }
+}
+
+/** What scanning and printing tools stamp on every page, in the order of removal. */
+const STAMPS = [
+  /(?:fi\s*le|https?)\s*:\/\/\/\S*/gi,
+  /https?:\/\/\S*/gi,
+  /(?<!\S)\S*\.(?:png|jpe?g|gif|webp|svg|pdf|bmp)\S*/gi,
+  /[([]\d+\s*[×x*]\s*\d+[)\]]/gi,
+  /\d{4}[-/.\s]\d{1,2}[-/.\s]\d{1,2}/g,
+  /\d{1,2}:\d{2}(?::\d{2})?/g,
+  /\bpage\s*\d+\s*of\s*\d+/gi,
+  /\bpage\s*\d+/gi,
+  /\b\d+\s*\/\s*\d+\b/g,
+  /\s/g,
+]
+
+/** Returns the text that counts when deciding whether a PDF is a scan. */
+export const cleanPdfTextForScannerDetection = (text: string) =>
+  STAMPS.reduce((rest, stamp) => rest.replace(stamp, ''), text)
+
+/** Unicode does not normalize these radicals. Each is followed by the character that it looks like. */
+const SUPPLEMENT_RADICALS = new Map(
+  '⺠民 ⻄西 ⻅见 ⻆角 ⻉贝 ⻋车 ⻓长 ⻔门 ⻘青 ⻙韦 ⻚页 ⻛风 ⻜飞 ⻝食 ⻢马 ⻣骨 ⻤鬼 ⻥鱼 ⻦鸟 ⻧卤 ⻨麦 ⻩黄 ⻬齐 ⻮齿 ⻰龙 ⻳龟 ⼾户'
+    .split(' ')
+    .map(([radical, character]) => [radical, character]),
+)
+
+/**
+ * Fonts use one glyph for a radical and for the character that looks the same, and many PDF writers then record the
+ * radical. No search would find such words.
+ */
+export const replaceRadicals = (text: string) =>
+  text.replace(/[\u2e80-\u2fd5]/g, radical => SUPPLEMENT_RADICALS.get(radical) ?? radical.normalize('NFKC'))

@@ -1,0 +1,41 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { renameWithRetry } from '../../base/files'
+import { findFreeName, type KnowledgeFolder } from '../folder'
+
+export interface NewFile {
+  content: string | Uint8Array
+  /** Derives the file's name from the chosen one; by default it is the chosen name itself. */
+  nameFrom?(name: string): string
+}
+
+/**
+ * Writes files that belong together under the first name that is free for all of them, and returns that name.
+ * They are complete before any gets its name, so a full disk leaves nothing behind.
+ */
+export async function storeUnderFreeName(
+  folder: KnowledgeFolder,
+  directory: string,
+  { first, base, extension }: { first?: string; base: string; extension: string },
+  files: NewFile[],
+): Promise<string> {
+  const pathOf = (name: string, file?: NewFile) => `${directory}/${file?.nameFrom?.(name) ?? name}`
+  const written = files.map(() => folder.absolute(pathOf(`.tmp-${randomUUID()}`)))
+  await mkdir(folder.absolute(directory), { recursive: true })
+  try {
+    for (const [i, { content }] of files.entries()) await writeFile(written[i], content, { flush: true })
+
+    // Nothing is awaited from here on, so two imports cannot choose the same name.
+    const isTaken = (name: string) => files.some(file => folder.has(pathOf(name, file)))
+    const name = findFreeName(first ?? base + extension, n => `${base}_${n}${extension}`, isTaken)
+    for (const [i, file] of files.entries()) {
+      const target = folder.absolute(pathOf(name, file))
+      renameWithRetry(written[i], target)
+      written[i] = target
+    }
+    return name
+  } catch (error) {
+    await Promise.all(written.map(path => rm(path, { force: true })))
+    throw error
+  }
+}
