@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { ParseRequest, ParseResult } from './parsers'
-import { cleanPdfTextForScannerDetection, NeedsRemoteParseError, replaceRadicals } from './pdf-text'
+import { cleanPdfTextForScannerDetection, joinTextItems, NeedsRemoteParseError, replaceRadicals } from './pdf-text'
 
 const LEAST_CHARACTERS_PER_PAGE = 10
 
@@ -20,7 +20,7 @@ export async function parsePdf({ filePath, cMapsDir }: ParseRequest): Promise<Pa
   const pages: string[] = []
   for (let number = 1; number <= pageCount; number++) {
     const { items } = await (await pdf.getPage(number)).getTextContent()
-    pages.push(items.map(item => ('str' in item ? item.str : '')).join(' '))
+    pages.push(joinTextItems(items.filter(item => 'str' in item)))
   }
   const content = replaceRadicals(pages.join('\n\n').trim())
 

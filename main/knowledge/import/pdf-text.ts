@@ -45,3 +45,19 @@ const SUPPLEMENT_RADICALS = new Map(
  */
 export const replaceRadicals = (text: string) =>
   text.replace(/[\u2e80-\u2fd5]/g, radical => SUPPLEMENT_RADICALS.get(radical) ?? radical.normalize('NFKC'))
+
+const CHINESE = /[\p{Script=Han}\u3001-\u303f\uff01-\uff5e]/u
+
+/**
+ * Joins a page's text items with spaces, except next to Chinese text within a line. Every change of font starts a
+ * new item, in some PDFs at every character, and real gaps arrive as items of their own.
+ */
+export function joinTextItems(items: { str: string; hasEOL: boolean }[]): string {
+  return items
+    .map(({ str, hasEOL }, i) => {
+      const next = items[i + 1]?.str
+      const continues = !hasEOL && next !== '' && CHINESE.test(str.slice(-1) + (next?.[0] ?? ''))
+      return next === undefined || continues ? str : `${str} `
+    })
+    .join('')
+}
