@@ -79,10 +79,14 @@ afterAll(() => {
 async function importFiles(...files: string[]) {
   const drop = await page.evaluateHandle(() => ({
     paths: new Promise<string[]>(resolve => {
-      addEventListener('dragover', event => event.preventDefault(), true)
-      const pathsOf = ({ dataTransfer }: DragEvent) =>
-        Promise.all([...dataTransfer!.files].map(electronAPI.localfiles.getPathFromDrag))
-      addEventListener('drop', event => resolve(pathsOf(event)), { once: true, capture: true })
+      // An element of our own, since a drop is lost when the screen replaces its target meanwhile.
+      const target = document.body.appendChild(document.createElement('div'))
+      target.style.cssText = 'position: fixed; inset: 0; z-index: 9999; pointer-events: auto'
+      target.ondragover = event => event.preventDefault()
+      target.ondrop = ({ dataTransfer }) => {
+        resolve(Promise.all([...dataTransfer!.files].map(electronAPI.localfiles.getPathFromDrag)))
+        target.remove()
+      }
     }),
   }))
   const session = await page.createCDPSession()

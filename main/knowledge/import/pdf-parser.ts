@@ -1,6 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import type { ParseRequest, ParseResult } from './parsers'
-import { cleanPdfTextForScannerDetection, joinTextItems, NeedsRemoteParseError, replaceRadicals } from './pdf-text'
+import {
+  cleanPdfTextForScannerDetection,
+  joinTextItems,
+  NeedsRemoteParseError,
+  replaceRadicals,
+} from './pdf-text'
 
 const LEAST_CHARACTERS_PER_PAGE = 10
 
