@@ -1,4 +1,5 @@
 // The whole application. Its agent, who asks the AI platforms, is played by the test; answers are analysed at once.
+import { AppError } from '../../common/app-error'
 import { getSearchResultAnalysisService } from '../../main/analysis/search-result-analysis-service'
 import type { Services } from '../../main/app/services'
 import { answer } from '../../main/ipc/ipc-envelope'
@@ -8,6 +9,10 @@ const { application, searches } = (await started) as Services
 
 const timing = { throttleDelayMs: () => 10 }
 application.ipc.handle('agent-transport:request', (_, request: any) =>
-  answer('agent-transport:request', () => searches!.questionSearch.search(request, undefined, timing)),
+  answer('agent-transport:request', () => {
+    // The workspace's own calls name a method and must not start searches.
+    if (request.type) throw new AppError('runtime_not_ready', 'Runtime 未就绪')
+    return searches!.questionSearch.search(request, undefined, timing)
+  }),
 )
 setInterval(() => getSearchResultAnalysisService().processNext(), 100).unref()
