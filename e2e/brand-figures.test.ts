@@ -34,6 +34,8 @@ test('a new user signs in, has the questions of a brand asked, and sees how the 
   })
   const env = { VELMORA_SERVICE_URL: service.url, PATH: desktop.pathWithoutBrowser() }
   const { page, process, exited } = await desktop.open(env)
+  // The first-run tour would cover the dashboards.
+  await page.evaluate(() => localStorage.setItem('velmora_onboarding_completed', 'true'))
 
   await (await page.waitForSelector('button'))!.click()
   const activeWindow = () => desktop.xdotool('getactivewindow', 'getwindowname')
