@@ -15,7 +15,8 @@ export function allowedOrigins(isDevelopment: boolean): string[] {
 }
 
 export function isAllowed(url: string, origins: string[]): boolean {
-  return URL.canParse(url) && origins.includes(new URL(url).origin)
+  // A "blob:" address has the origin of the page that made it.
+  return /^https?:/i.test(url) && URL.canParse(url) && origins.includes(new URL(url).origin)
 }
 
 /** Keeps the window on its own pages; links that ask for a window of their own open in the system browser. */

@@ -17,6 +17,7 @@ test.each([
   ['http://localhost:1420/', false, true],
   ['http://localhost:1421/', false, false],
   ['file:///etc/passwd', false, false],
+  ['blob:https://app.velmora.localhost/1', false, false],
   ['no address', false, false],
 ])('the window may go to %s: packaged %s, in development %s', (url, packaged, development) => {
   expect([isAllowed(url, allowedOrigins(false)), isAllowed(url, allowedOrigins(true))]).toEqual([

@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
-import { openProfile, type ProfileSettings } from './profile'
+import { openProfile, type ProfileSettings, writeSettings } from './profile'
 import { Connection } from './protocol'
 import { engineSwitches, type Switches, toArguments } from './switches'
 
@@ -15,6 +16,8 @@ export interface LaunchOptions {
   switches?: Switches
   /** What the engine's own settings file must say before the start. */
   settings?: ProfileSettings
+  /** The same for the settings that apply to the whole engine. */
+  localState?: object
   crashDumpsPath?: string
 }
 
@@ -43,6 +46,7 @@ const switchesOfKind = {
 
 export async function launchEngine(options: LaunchOptions): Promise<Engine> {
   const profileFolder = await openProfile(options.profileFolder, options.settings)
+  if (options.localState) await writeSettings(join(profileFolder, 'Local State'), options.localState)
   const switches = engineSwitches({
     'user-data-dir': profileFolder,
     ...switchesOfKind[options.kind],

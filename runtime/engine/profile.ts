@@ -39,7 +39,7 @@ export async function openProfile(folder: string, settings: ProfileSettings = {}
   return folder
 }
 
-async function writeSettings(file: string, settings: ProfileSettings) {
+export async function writeSettings(file: string, settings: ProfileSettings) {
   const before = await readFile(file, 'utf8')
     .then(JSON.parse)
     .catch(() => ({}))

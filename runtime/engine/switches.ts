@@ -8,6 +8,10 @@ const nowhere = 'https://nowhere.localhost/'
 
 const common: Switches = {
   'remote-debugging-pipe': true,
+  // On Windows, Chrome restarts itself when run as administrator and Edge for its compatibility layer. Both would lose
+  // the pipes.
+  'do-not-de-elevate': true,
+  'edge-skip-compat-layer-relaunch': true,
   'no-first-run': true,
   'no-default-browser-check': true,
   // Keeps the browser's bars and bubbles off our pages: about switches, a crash, missing keys.

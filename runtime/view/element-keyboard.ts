@@ -31,7 +31,10 @@ const pressOf = (type: KeyPress['type'], event: KeyboardEvent): KeyPress => {
 const isWriting = ({ isComposing, keyCode }: KeyboardEvent) => isComposing || keyCode === 229 || keyCode === 0
 
 const isPaste = (event: KeyboardEvent) =>
-  event.code === 'KeyV' && (isMac ? event.metaKey : event.ctrlKey) && !event.altKey
+  !event.altKey &&
+  (event.key === 'Insert'
+    ? event.shiftKey && !event.ctrlKey
+    : event.code === 'KeyV' && (isMac ? event.metaKey : event.ctrlKey))
 
 /** An unseen field takes the keys: the only place where the user's input method and clipboard work. */
 export class Keyboard {

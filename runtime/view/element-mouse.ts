@@ -1,7 +1,7 @@
 import { modifiersOf } from './element-keyboard'
 import type { FromElement, MouseAction } from './messages'
 
-const buttons = ['left', 'middle', 'right', 'back', 'forward'] as const
+const buttons = ['left', 'middle', 'right'] as const
 const actions = { mousemove: 'mouseMoved', mousedown: 'mousePressed', mouseup: 'mouseReleased' } as const
 const lineHeight = 40
 const outside = { x: -1, y: -1 }
@@ -25,11 +25,11 @@ export class Mouse {
 
   #act(type: MouseAction['type'], event: MouseEvent, { x, y } = { x: event.offsetX, y: event.offsetY }) {
     event.preventDefault()
+    // The back and forward buttons would lead to the blank start page, or take the page away from automation.
+    if (type !== 'mouseMoved' && event.button >= buttons.length) return
     if (type === 'mousePressed') this.onPress()
     const button =
-      type === 'mouseMoved'
-        ? buttons.find((_, i) => event.buttons & [1, 4, 2, 8, 16][i])
-        : buttons[event.button]
+      type === 'mouseMoved' ? buttons.find((_, i) => event.buttons & [1, 4, 2][i]) : buttons[event.button]
     this.tell({
       type: 'mouse',
       action: {

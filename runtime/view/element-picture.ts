@@ -14,8 +14,8 @@ export class PictureCanvas {
     this.#ratio = ratio
     canvas.width = Math.round(width * ratio)
     canvas.height = Math.round(height * ratio)
-    canvas.style.width = `${width}px`
-    canvas.style.height = `${height}px`
+    canvas.style.width = `${canvas.width / ratio}px`
+    canvas.style.height = `${canvas.height / ratio}px`
     this.#context.fillStyle = '#fff'
     this.#context.fillRect(0, 0, canvas.width, canvas.height)
     // Until the page has found its new size.
@@ -41,14 +41,14 @@ export class PictureCanvas {
   #put({ box, kind }: Picture, image: ImageBitmap) {
     const ratio = this.#ratio
     const context = this.#context
-    const width = box.width * ratio
-    const height = box.height * ratio
+    const width = deviceLength(box.width * ratio, image.width)
+    const height = deviceLength(box.height * ratio, image.height)
     if (kind !== 'patch' && (width < this.canvas.width || height < this.canvas.height)) {
       // A page that was made narrower than its view.
       context.fillRect(width, 0, this.canvas.width, this.canvas.height)
       context.fillRect(0, height, this.canvas.width, this.canvas.height)
     }
-    context.drawImage(image, box.x * ratio, box.y * ratio, width, height)
+    context.drawImage(image, Math.round(box.x * ratio), Math.round(box.y * ratio), width, height)
   }
 
   #copy() {
@@ -57,3 +57,7 @@ export class PictureCanvas {
     return copy
   }
 }
+
+/** Stretching an image by a fraction of a pixel would blur all of it. */
+const deviceLength = (wanted: number, ofImage: number) =>
+  Math.abs(wanted - ofImage) < 1 ? ofImage : Math.round(wanted)

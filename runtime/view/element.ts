@@ -1,9 +1,9 @@
 // Defines `<web-view>` in a page of ours: a picture of a page that another engine draws, and the hands to use it.
 import { PAGE_ORIGIN } from '../types'
 import type { RuntimePage } from '../window/private-channel'
-import { ChoicePopup } from './element-choices'
 import { Keyboard } from './element-keyboard'
 import { Mouse } from './element-mouse'
+import { Pickers, pickerStyle } from './element-pickers'
 import { PictureCanvas } from './element-picture'
 import { watchVisibility } from './element-visibility'
 import {
@@ -30,8 +30,9 @@ const style = `
   :host { display: block; position: relative; overflow: hidden; outline: none; contain: strict }
   :host([hidden]) { display: none }
   canvas { position: absolute; inset: 0; touch-action: none; user-select: none }
-  textarea, select { position: absolute; opacity: 0; pointer-events: none; border: 0; padding: 0; margin: 0 }
+  textarea, select, input { position: absolute; opacity: 0; pointer-events: none; border: 0; padding: 0; margin: 0 }
   textarea { width: 1px; resize: none; overflow: hidden; white-space: pre }
+  ${pickerStyle}
 `
 
 class WebViewElement extends HTMLElement {
@@ -42,7 +43,7 @@ class WebViewElement extends HTMLElement {
   #number = 0
   readonly #picture = new PictureCanvas()
   readonly #keyboard = new Keyboard(message => this.#tell(message))
-  readonly #choices = new ChoicePopup(index => this.#tell({ type: 'choose', index }))
+  readonly #pickers = new Pickers(value => this.#tell({ type: 'pick', value }))
   readonly #mouse = new Mouse(this.#picture.canvas, message => this.#tell(message))
   #stopWatching: (() => void)[] = []
   #size: ViewSize | undefined
@@ -53,7 +54,7 @@ class WebViewElement extends HTMLElement {
     const sheet = new CSSStyleSheet()
     sheet.replaceSync(style)
     root.adoptedStyleSheets = [sheet]
-    root.append(this.#picture.canvas, this.#keyboard.field, this.#choices.select)
+    root.append(this.#picture.canvas, this.#keyboard.field, ...this.#pickers.elements)
     this.#mouse.onPress = () => this.#keyboard.focus()
   }
 
@@ -141,8 +142,8 @@ class WebViewElement extends HTMLElement {
       case 'copied':
         this.#keyboard.copy(message.content)
         break
-      case 'choices':
-        this.#choices.open(message.list)
+      case 'picker':
+        this.#pickers.show(message.picker)
     }
   }
 
@@ -164,7 +165,12 @@ class WebViewElement extends HTMLElement {
 
   #currentSize(): ViewSize {
     const { clientWidth, clientHeight } = this
-    return { width: Math.max(1, clientWidth), height: Math.max(1, clientHeight), ratio: devicePixelRatio }
+    return {
+      width: Math.max(1, clientWidth),
+      height: Math.max(1, clientHeight),
+      ratio: devicePixelRatio,
+      screen: { width: screen.width, height: screen.height },
+    }
   }
 
   #measure() {

@@ -8,6 +8,8 @@ import { AddressWindow, addressPage } from './address-window'
 import { PageClipboard } from './clipboard'
 import elementScript from './element.ts?page-script'
 import { ElementHost } from './element-host'
+import { EngineScreen } from './engine-screen'
+import { viewEngineSettings, viewEngineState, viewEngineSwitches } from './engine-settings'
 import type { ToElement, ViewSize } from './messages'
 import { PageEngine } from './page-engine'
 import { EngineWebView } from './web-view'
@@ -25,6 +27,9 @@ class WebViewEngine implements ViewEngine {
   readonly #engine = new PageEngine(
     () => this.#launch(),
     async engine => {
+      this.#screen = new EngineScreen(engine.connection.browser, () => {
+        for (const view of this.#views.values()) view.applySize().catch(() => {})
+      })
       // Nobody copies anything before the first page is there.
       this.#clipboard.start(engine)
       await this.partition.start(engine.ownPage)
@@ -32,6 +37,7 @@ class WebViewEngine implements ViewEngine {
   )
   /** What the running engine's pages send by themselves. */
   #userAgent = ''
+  #screen!: EngineScreen
 
   readonly partition = new CookiePartition(async () => (await this.#engine.start()).ownPage)
   readonly webViews: WebViewRegistry = { get: id => this.#views.get(id) }
@@ -71,6 +77,7 @@ class WebViewEngine implements ViewEngine {
       onCertificateError,
       openFiles: options => openFiles(host, options),
       fillClipboard: content => this.#clipboard.write(content),
+      matchScreen: size => this.#screen.match(size),
       onCookies: () => this.partition.mayHaveChanged(),
     })
     this.#views.set(view.id, view)
@@ -88,7 +95,9 @@ class WebViewEngine implements ViewEngine {
       browser,
       profileFolder,
       crashDumpsPath,
-      switches: { ...switches, 'user-agent': this.#userAgent, 'mute-audio': true },
+      switches: { ...switches, ...viewEngineSwitches, 'user-agent': this.#userAgent },
+      settings: viewEngineSettings,
+      localState: viewEngineState,
     })
   }
 }

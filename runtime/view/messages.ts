@@ -1,9 +1,12 @@
 /// <reference lib="es2026.typedarrays" />
 /** What the runtime and its scripts in pages say to each other about web views. Lengths are CSS pixels. */
 
-export interface Box {
+export interface Point {
   x: number
   y: number
+}
+
+export interface Box extends Point {
   width: number
   height: number
 }
@@ -13,6 +16,8 @@ export interface ViewSize {
   height: number
   /** Device pixels for a CSS pixel, where the window is. */
   ratio: number
+  /** The size of the screen that shows the window. */
+  screen: { width: number; height: number }
 }
 
 export interface KeyPress {
@@ -31,7 +36,7 @@ export interface MouseAction {
   type: 'mouseMoved' | 'mousePressed' | 'mouseReleased'
   x: number
   y: number
-  button: 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward'
+  button: 'none' | 'left' | 'middle' | 'right'
   buttons: number
   clickCount: number
   modifiers: number
@@ -71,7 +76,7 @@ export type FromElement =
   /** Whether anybody can see the element. */
   | { type: 'seen'; isSeen: boolean }
   | { type: 'focus'; hasFocus: boolean }
-  | { type: 'choose'; index: number }
+  | { type: 'pick'; value: string }
   | { type: 'load'; url: string }
   | { type: 'step'; step: 'goBack' | 'goForward' | 'reload' | 'stop' }
 
@@ -90,11 +95,12 @@ export interface PageState {
   canGoForward: boolean
 }
 
-export interface ChoiceList {
-  box: Box
-  options: { label: string; group?: string; isDisabled: boolean }[]
-  selected: number
-}
+/** A pop-up that belongs to the form control at `box`. */
+export type Picker = { box: Box } & (
+  | { kind: 'options'; options: { label: string; group?: string; isDisabled: boolean }[]; selected: number }
+  | { kind: 'input'; attributes: Record<'type' | 'min' | 'max' | 'step' | 'value', string> }
+  | { kind: 'suggestions'; values: string[] }
+)
 
 /** The runtime to a `<web-view>` element. */
 export type ToElement =
@@ -105,7 +111,7 @@ export type ToElement =
   /** Where text is entered: an input method shows its suggestions there. */
   | { type: 'caret'; box: Box }
   | { type: 'copied'; content: ClipboardContent }
-  | { type: 'choices'; list: ChoiceList }
+  | { type: 'picker'; picker: Picker | null }
 
 /** Every element has a number of its own in its page. */
 export type ElementMessage = { element: number; message: FromElement }
@@ -133,7 +139,12 @@ export interface PageReport {
   cursor?: string
   /** Null when no field has the focus. */
   field?: Field | null
-  choices?: ChoiceList
+  /** Null closes the suggestions. */
+  picker?: Picker | null
+  /** Where a mouse button was pressed, in the document's own coordinates. */
+  press?: Point
+  /** An address that the document tried to go to, but that is not a web page. */
+  refusedUrl?: string
   /** A script of the page changed cookies; what responses change shows in their headers. */
   hasNewCookies?: true
 }

@@ -1,9 +1,11 @@
 // Runs in a world of its own beside a foreign page: the page shares its document with it, but sees none of this.
-import type { Box, ChoiceList, PageReport } from './messages'
+import { watchPickers } from './companion-pickers'
+import type { Box, PageReport } from './messages'
+
+export { pick } from './companion-pickers'
 
 let report: PageReport = {}
 let deliver: (() => void) | undefined
-let list: HTMLSelectElement | undefined
 const last: Record<string, string> = {}
 
 /** Resolves as soon as there is something new. */
@@ -17,18 +19,16 @@ export async function nextReport(): Promise<PageReport> {
   return news
 }
 
-function tell<K extends keyof PageReport>(key: K, value: PageReport[K]) {
-  const text = JSON.stringify(value)
-  if (last[key] === text) return
-  last[key] = text
+function send<K extends keyof PageReport>(key: K, value: PageReport[K]) {
   report[key] = value
   deliver?.()
 }
 
-export function choose(index: number) {
-  if (!list || list.selectedIndex === index) return
-  list.selectedIndex = index
-  for (const type of ['input', 'change']) list.dispatchEvent(new Event(type, { bubbles: true }))
+function sendIfChanged<K extends keyof PageReport>(key: K, value: PageReport[K]) {
+  const text = JSON.stringify(value)
+  if (last[key] === text) return
+  last[key] = text
+  send(key, value)
 }
 
 const drawing = new CSSStyleSheet()
@@ -60,14 +60,14 @@ const innermostFocus = () => {
 const isField = (element: HTMLElement) =>
   element.isContentEditable || /^(INPUT|TEXTAREA|SELECT|IFRAME)$/.test(element.tagName)
 
-function tellField() {
+function reportField() {
   const element = innermostFocus()
-  if (!element || !isField(element)) return tell('field', null)
+  if (!element || !isField(element)) return sendIfChanged('field', null)
   const box = boxOf(element.getBoundingClientRect())
   const selection = element.isContentEditable ? getSelection() : null
   const { scrollHeight, clientHeight, scrollWidth, clientWidth } = document.scrollingElement ?? element
   const caret = selection?.rangeCount ? selection.getRangeAt(0).getBoundingClientRect() : undefined
-  tell('field', {
+  sendIfChanged('field', {
     box,
     caret: caret?.height ? boxOf(caret) : { ...box, width: 0 },
     isOnScrollingPage: scrollHeight > clientHeight || scrollWidth > clientWidth,
@@ -80,7 +80,7 @@ function fieldMayHaveMoved() {
   isFieldDue = true
   queueMicrotask(() => {
     isFieldDue = false
-    tellField()
+    reportField()
   })
 }
 
@@ -102,39 +102,27 @@ function cursorAt(event: MouseEvent): string {
   return isOnText ? 'text' : 'default'
 }
 
-/** The engine would open the list as a window of its own, which nobody sees: the user's window shows it instead. */
-function showChoices(event: MouseEvent) {
-  const select = event.composedPath()[0]
-  if (!(select instanceof HTMLSelectElement) || select.multiple || select.size > 1) return
-  if (event.defaultPrevented || event.button !== 0 || select.disabled) return
+/** These navigations make no request that the runtime could intercept, so they are cancelled where they start. */
+function refuseForeignScheme(event: NavigateEvent) {
+  const { url, sameDocument } = event.destination
+  const allowed = window === top ? /^(https?:|about:blank)/ : /^(https?|about|blob|data):/
+  if (allowed.test(url) || sameDocument || !event.cancelable || event.downloadRequest !== null) return
   event.preventDefault()
-  select.focus()
-  list = select
-  const choices: ChoiceList = {
-    box: boxOf(select.getBoundingClientRect()),
-    selected: select.selectedIndex,
-    options: [...select.options].map(({ label, disabled, parentElement }) => ({
-      label,
-      group: parentElement instanceof HTMLOptGroupElement ? parentElement.label : undefined,
-      isDisabled: disabled || (parentElement instanceof HTMLOptGroupElement && parentElement.disabled),
-    })),
-  }
-  last.choices = ''
-  tell('choices', choices)
+  send('refusedUrl', url)
 }
 
-function tellHead() {
-  tell('title', document.title)
+function reportHead() {
+  sendIfChanged('title', document.title)
   const links = document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i]')
   const icons = [...links].map(link => link.href).filter(Boolean)
   if (!icons.length && location.protocol.startsWith('http')) icons.push(`${location.origin}/favicon.ico`)
-  tell('icons', icons)
+  sendIfChanged('icons', icons)
 }
 
 function watchHead() {
-  tellHead()
+  reportHead()
   if (document.head)
-    new MutationObserver(tellHead).observe(document.head, {
+    new MutationObserver(reportHead).observe(document.head, {
       childList: true,
       subtree: true,
       characterData: true,
@@ -142,18 +130,20 @@ function watchHead() {
     })
 }
 
-if (document.readyState === 'loading')
-  document.addEventListener('DOMContentLoaded', watchHead, { once: true })
-else watchHead()
 document.adoptedStyleSheets.push(drawing)
-addEventListener('mousemove', event => tell('cursor', cursorAt(event)), { capture: true, passive: true })
-addEventListener('mousedown', showChoices)
-for (const type of ['focusin', 'focusout', 'input', 'scroll', 'resize'])
-  addEventListener(type, fieldMayHaveMoved, { capture: true, passive: true })
-document.addEventListener('selectionchange', fieldMayHaveMoved)
-fieldMayHaveMoved()
-// Only there on secure pages.
-globalThis.cookieStore?.addEventListener('change', () => {
-  last.hasNewCookies = ''
-  tell('hasNewCookies', true)
-})
+globalThis.navigation?.addEventListener('navigate', refuseForeignScheme)
+const early = { capture: true, passive: true }
+addEventListener('mousemove', event => sendIfChanged('cursor', cursorAt(event)), early)
+// Another frame may have changed the cursor in the meantime.
+addEventListener('mouseover', () => delete last.cursor, early)
+addEventListener('mousedown', e => e.isTrusted && send('press', { x: e.clientX, y: e.clientY }), early)
+watchPickers(picker => send('picker', picker))
+// The cookie store exists only on secure pages.
+globalThis.cookieStore?.addEventListener('change', () => send('hasNewCookies', true))
+if (window === top) {
+  document.addEventListener('DOMContentLoaded', watchHead, { once: true })
+  for (const type of ['focusin', 'focusout', 'input', 'scroll', 'resize'])
+    addEventListener(type, fieldMayHaveMoved, early)
+  document.addEventListener('selectionchange', fieldMayHaveMoved)
+  send('field', null)
+}

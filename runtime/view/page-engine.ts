@@ -98,6 +98,7 @@ export class PageEngine {
       this.#pages.delete(targetId)
     })
     await Promise.all([
+      browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       browser.send('Target.setDiscoverTargets', { discover: true, filter: pages }),
       browser.send('Target.setAutoAttach', {
         autoAttach: true,

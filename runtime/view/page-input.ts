@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
-import type { ClipboardContent, KeyPress, MouseAction, UserAction, WheelTurn } from './messages'
+import type { ClipboardContent, KeyPress, MouseAction, Point, UserAction, WheelTurn } from './messages'
 import type { PageStream } from './page-stream'
 import { SmoothScroll } from './smooth-scroll'
 
@@ -31,6 +31,7 @@ const consequenceMs = 3000
 
 /** Gives a page what the user does in its picture, in the order in which it was done. */
 export class PageInput {
+  lastPress: Point = { x: 0, y: 0 }
   #usedAt = 0
   #sent: Promise<unknown> = Promise.resolve()
   /** The page has got what was typed last, and its picture is being taken. */
@@ -59,6 +60,7 @@ export class PageInput {
   act(action: UserAction) {
     if (action.type === 'wheel') return this.#scroll.turn(action.turn)
     if (action.type === 'mouse' && action.action.type === 'mouseMoved') return this.#moves.send(action.action)
+    if (action.type === 'mouse' && action.action.type === 'mousePressed') this.lastPress = action.action
     this.#usedAt = Date.now()
     this.#sent = this.#sent.then(() => this.#send(action)).catch(() => {})
   }

@@ -67,7 +67,6 @@ export class PageLoads {
     session.on('Page.loadEventFired', () => void this.#finish())
     session.on('Page.frameRequestedNavigation', ofMainFrame(this.#requested))
     session.on('Page.windowOpen', ({ url }) => events.emit('newWindow', { url }))
-    session.on('Fetch.requestPaused', request => void this.#decide(request).catch(() => {}))
     session.on('Network.loadingFailed', ({ requestId, errorText, type }) => {
       if (type === 'Document') this.#errorTexts.set(requestId, errorText)
     })
@@ -77,6 +76,29 @@ export class PageLoads {
   async prepare() {
     const { entries } = await this.session.send('Page.getNavigationHistory')
     this.#startEntryId = entries[0]?.id
+  }
+
+  /** Holds every document of the session's frames before it is requested and again before it is shown. */
+  intercept(session: Session) {
+    session.on('Fetch.requestPaused', request => {
+      const { requestId } = request
+      const reply = this.#mayContinue(request)
+        ? session.send('Fetch.continueRequest', { requestId })
+        : // With any other reason an error page would replace the current one.
+          session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      reply.catch(() => {})
+    })
+    session.on('Fetch.authRequired', ({ requestId }) => {
+      const authChallengeResponse = { response: 'CancelAuth' } as const
+      session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {})
+    })
+    return session.send('Fetch.enable', {
+      handleAuthRequests: true,
+      patterns: [
+        { resourceType: 'Document', requestStage: 'Request' },
+        { resourceType: 'Document', requestStage: 'Response' },
+      ],
+    })
   }
 
   get canGoBack() {
@@ -167,6 +189,8 @@ export class PageLoads {
   }
 
   async #navigated({ url, urlFragment = '', unreachableUrl, loaderId }: Protocol.Page.Frame) {
+    // A sandboxed page or a frame of another site can get past the companion script.
+    if (url.startsWith('blob:')) this.session.send('Page.navigate', { url: 'about:blank' }).catch(() => {})
     this.#showsError = unreachableUrl !== undefined
     this.#document = this.#showsError ? 'finished' : 'loading'
     this.url = unreachableUrl ?? url + urlFragment
@@ -223,31 +247,17 @@ export class PageLoads {
     if (!this.events.ask('willNavigate', { url })) this.#refusedUrl = withoutFragment(url)
   }
 
-  async #decide({
-    requestId,
-    request,
-    frameId,
-    resourceType,
-    ...response
-  }: Protocol.Fetch.RequestPausedEvent) {
-    const isMainDocument = frameId === this.mainFrameId && resourceType === 'Document'
-    if (isMainDocument) this.isAwaitingServer = !response.responseStatusCode && !response.responseErrorReason
-    if (isMainDocument && !this.#mayGoOn(request.url, response))
-      // The one reason at which the page stays as it is.
-      return this.session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    return this.session.send('Fetch.continueRequest', { requestId })
-  }
+  #mayContinue({ request, frameId, ...response }: Protocol.Fetch.RequestPausedEvent): boolean {
+    const { responseStatusCode = 0, responseHeaders, responseErrorReason } = response
+    const isMainFrame = frameId === this.mainFrameId
+    if (isMainFrame) this.isAwaitingServer = !responseStatusCode && !responseErrorReason
+    if (!responseStatusCode) return !isMainFrame || withoutFragment(request.url) !== this.#refusedUrl
 
-  #mayGoOn(
-    url: string,
-    { responseStatusCode = 0, responseHeaders }: Partial<Protocol.Fetch.RequestPausedEvent>,
-  ): boolean {
-    if (!responseStatusCode) return withoutFragment(url) !== this.#refusedUrl
     const location = responseHeaders?.find(({ name }) => name.toLowerCase() === 'location')?.value
-    if (responseStatusCode < 300 || responseStatusCode > 399 || !location) return true
-    return (
-      !URL.canParse(location, url) || this.events.ask('willRedirect', { url: new URL(location, url).href })
-    )
+    const isRedirect = responseStatusCode >= 300 && responseStatusCode <= 399
+    if (!isRedirect || !location || !URL.canParse(location, request.url)) return true
+    const url = new URL(location, request.url).href
+    return (!isMainFrame || this.events.ask('willRedirect', { url })) && /^https?:/.test(url)
   }
 
   #hasCome = (load: Load | undefined) =>

@@ -1,53 +1,88 @@
 import type { Session } from '../engine/protocol'
-import type { PageReport } from './messages'
+import type { PageReport, Point } from './messages'
 import companion from './page-companion.ts?page-script'
 
 const worldName = 'velmora'
 
-/** Keeps a companion script beside every document of a page and hands on what it reports. */
+/** The companion script of one document. */
+interface Companion {
+  session: Session
+  contextId: number
+}
+
+export interface PageReportsDependencies {
+  mainFrameId: string
+  /** Where the user last pressed a mouse button in the view. */
+  lastPress(): Point
+  onReport(report: PageReport): void
+}
+
+/** Runs the companion script in every document of a page, frames included, and passes on its reports. */
 export class PageReports {
-  #contextId = 0
+  readonly #dependencies: PageReportsDependencies
+  readonly #companions = new Set<Companion>()
+  /** The document whose control opened a picker last. */
+  #picking: Companion | undefined
   #hasFocus = false
 
-  constructor(
-    private readonly session: Session,
-    private readonly mainFrameId: string,
-    private readonly onReport: (report: PageReport) => void,
-  ) {
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === mainFrameId) void this.#follow().catch(() => {})
-    })
+  constructor(dependencies: PageReportsDependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Must be called for each session before it loads a document. */
+  prepare(session: Session) {
+    session.on('Page.frameNavigated', ({ frame }) => void this.#follow(session, frame.id).catch(() => {}))
+    return session.send('Page.addScriptToEvaluateOnNewDocument', { source: companion, worldName })
   }
 
   setFocus(hasFocus: boolean) {
     this.#hasFocus = hasFocus
-    this.#call(`setFocus(${hasFocus})`).catch(() => {})
+    for (const companion of this.#companions) call(companion, `setFocus(${hasFocus})`).catch(() => {})
   }
 
-  choose(index: number) {
-    this.#call(`choose(${index})`).catch(() => {})
+  pick(value: string) {
+    if (this.#picking) call(this.#picking, `pick(${JSON.stringify(value)})`).catch(() => {})
   }
 
-  /** Ends by itself with the document. */
-  async #follow() {
-    const { executionContextId } = await this.session.send('Page.createIsolatedWorld', {
-      frameId: this.mainFrameId,
-      worldName,
-    })
-    this.#contextId = executionContextId
-    await this.session.send('Runtime.evaluate', { contextId: executionContextId, expression: companion })
-    await this.#call(`setFocus(${this.#hasFocus})`)
-    while (this.#contextId === executionContextId) this.onReport(await this.#call('nextReport()'))
+  /** Rejects when the document is gone. */
+  async #follow(session: Session, frameId: string) {
+    const { mainFrameId, lastPress, onReport } = this.#dependencies
+    const world = await session.send('Page.createIsolatedWorld', { frameId, worldName })
+    const companion = { session, contextId: world.executionContextId }
+    // A frame cannot see where it lies in the view, but a click is known in both coordinate systems.
+    let origin: Point = { x: 0, y: 0 }
+    this.#companions.add(companion)
+    try {
+      await call(companion, `setFocus(${this.#hasFocus})`)
+      while (true) {
+        const { press, picker, ...report }: PageReport = await call(companion, 'nextReport()')
+        const isMain = frameId === mainFrameId
+        if (press && !isMain) origin = { x: lastPress().x - press.x, y: lastPress().y - press.y }
+        if (picker) {
+          this.#picking = companion
+          picker.box.x += origin.x
+          picker.box.y += origin.y
+        }
+        const { cursor, hasNewCookies } = report
+        onReport({
+          ...(isMain ? report : { cursor, hasNewCookies }),
+          picker: companion === this.#picking ? picker : undefined,
+        })
+      }
+    } finally {
+      this.#companions.delete(companion)
+      if (companion === this.#picking) onReport({ picker: null })
+    }
   }
+}
 
-  async #call(expression: string): Promise<any> {
-    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
-      contextId: this.#contextId,
-      expression: `pageScript.${expression}`,
-      awaitPromise: true,
-      returnByValue: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value
-  }
+async function call({ session, contextId }: Companion, expression: string): Promise<any> {
+  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    contextId,
+    expression: `pageScript.${expression}`,
+    awaitPromise: true,
+    returnByValue: true,
+  })
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+  return result.value
 }

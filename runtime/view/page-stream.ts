@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
-import type { Box, Field, ViewSize } from './messages'
+import type { Box, Field } from './messages'
 import type { TakenPicture } from './picture-queue'
 
 /** A moving page needs no more; at rest it is drawn without loss. */
@@ -19,7 +19,9 @@ const maxPatchArea = 400_000
 /** Sends pictures of a page: every change while it moves, a sharp one at rest, and what a key has typed at once. */
 export class PageStream {
   /** The view's own size; a debugger may give the page another one. */
-  size: ViewSize = { width: 0, height: 0, ratio: 1 }
+  #size = { width: 0, height: 0, ratio: 1 }
+  /** Set where the engine's screen cannot take the window's pixel ratio. */
+  emulatedRatio: number | undefined
   /** The field that has the focus: where the next key will show. */
   field: Field | null = null
   #isOn = false
@@ -44,6 +46,18 @@ export class PageStream {
     private readonly show: (picture: TakenPicture) => void,
   ) {
     session.on('Page.screencastFrame', frame => this.#receive(frame))
+  }
+
+  get size() {
+    return this.#size
+  }
+
+  set size(size: Size & { ratio: number }) {
+    const hasNewLimit = this.#isOn && Math.max(size.ratio, this.#size.ratio) > 1
+    this.#size = size
+    if (!hasNewLimit) return
+    this.setOn(false)
+    this.setOn(true)
   }
 
   setOn(isOn: boolean) {
@@ -77,10 +91,13 @@ export class PageStream {
 
   async #start() {
     try {
-      await this.session.send('Page.startScreencast', { format: 'jpeg', quality })
+      // Frames of a moving page stay at CSS size: encoding every device pixel would halve their rate.
+      const { width, height, ratio } = this.#size
+      const limit = ratio > 1 ? { maxWidth: width, maxHeight: height } : {}
+      await this.session.send('Page.startScreencast', { format: 'jpeg', quality, ...limit })
       if (!this.#isOn || this.#lastFrame) return
       // A page that just came to rest may send no frame at all.
-      this.#frameSize = { width: this.size.width, height: this.size.height }
+      this.#frameSize = { width, height }
       this.#restLater()
     } catch (error) {
       // For a moment there is no page: one is making way for another site's.
@@ -166,12 +183,12 @@ export class PageStream {
   }
 
   #isOfPicture({ width, height }: Size) {
-    const { ratio } = this.size
+    const ratio = this.emulatedRatio ?? 1
     const inPage = { width: width / ratio, height: height / ratio }
     const parts = this.#patchedBox ? [this.#patchedBox] : []
     return (
       parts.some(part => hasSize(part, { width, height }) || hasSize(part, inPage)) ||
-      (ratio !== 1 && hasSize(this.size, inPage))
+      (ratio !== 1 && hasSize(this.#size, inPage))
     )
   }
 
@@ -197,7 +214,8 @@ export class PageStream {
 }
 
 type Size = Pick<Box, 'width' | 'height'>
-const hasSize = (a: Size, b: Size) => a.width === b.width && a.height === b.height
+/** At a fractional display scale the engine rounds sizes to whole device pixels. */
+const hasSize = (a: Size, b: Size) => Math.abs(a.width - b.width) < 1 && Math.abs(a.height - b.height) < 1
 
 function whole({ x, y, width, height }: Box): Box {
   const left = Math.floor(x)

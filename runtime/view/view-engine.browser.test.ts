@@ -56,7 +56,8 @@ afterAll(async () => {
 })
 
 /** Opens a view as an element in a window's page does. */
-async function openView(url = 'about:blank', size = { width: 900, height: 600, ratio: 1 }) {
+async function openView(url = 'about:blank', ratio = 1) {
+  const size = { width: 900, height: 600, ratio, screen: { width: 1366, height: 768 } }
   let toRuntime!: (message: ElementMessage) => void
   let received = (_: RuntimeMessage) => {}
   const page: PageHost = {
@@ -165,7 +166,7 @@ test('a page whose script never ends can be left', async () => {
 })
 
 test('a debugger changes the page only while it is attached', async () => {
-  const view = await openView(`${base}/end`, { width: 900, height: 600, ratio: 2 })
+  const view = await openView(`${base}/end`, 2)
   await next(view, 'didFinishLoad')
   const size = '[innerWidth, innerHeight, devicePixelRatio].join()'
   const reasons: string[] = []

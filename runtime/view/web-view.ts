@@ -1,14 +1,17 @@
 import { PageDebugger } from '../debugger'
 import { Emitter } from '../emitter'
+import type { Session } from '../engine/protocol'
 import { certificateFailureIn } from '../load-failure'
 import type { Off, WebView, WebViewEvents } from '../types'
 import type { Box, ClipboardContent, FromElement, PageReport, ToElement, ViewSize } from './messages'
 import type { EnginePage } from './page-engine'
+import { prepareEveryProcess } from './page-frames'
 import { PageInput } from './page-input'
 import { PageLoads } from './page-loads'
 import { PageReports } from './page-reports'
 import { PageStream } from './page-stream'
 import { PictureQueue } from './picture-queue'
+import refusePasskeys from './refuse-passkeys.ts?page-script'
 import { watchResponsiveness } from './responsiveness'
 
 export interface ViewSurroundings {
@@ -20,6 +23,8 @@ export interface ViewSurroundings {
   onCertificateError(e: { url: string; error: string }): void
   /** The page's cookies may be others now. */
   onCookies(): void
+  /** Returns false if the engine's screen cannot take the view's pixel ratio. */
+  matchScreen(size: ViewSize): Promise<boolean>
 }
 
 /** Which events the element repeats for its page, under which names. */
@@ -59,8 +64,12 @@ export class EngineWebView implements WebView {
       picture => this.pictures.add(picture),
     )
     this.#input = new PageInput(session, this.#stream, surroundings.fillClipboard)
-    this.#reports = new PageReports(session, targetId, report => this.#reported(report))
-    this.debugger = new PageDebugger(connection, targetId, () => this.#setRatio().catch(() => {}))
+    this.#reports = new PageReports({
+      mainFrameId: targetId,
+      lastPress: () => this.#input.lastPress,
+      onReport: report => this.#reported(report),
+    })
+    this.debugger = new PageDebugger(connection, targetId, () => this.#emulateRatio().catch(() => {}))
     this.#stopWatching = watchResponsiveness(
       session,
       () => this.#loads.isAwaitingServer,
@@ -72,7 +81,6 @@ export class EngineWebView implements WebView {
       // Nobody sees a dialog; the one that guards unsaved work must not hold the page either.
       session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(() => {})
     })
-    session.on('Page.fileChooserOpened', e => void this.#chooseFiles(e).catch(() => {}))
     session.on('Log.entryAdded', ({ entry }) => {
       const error = certificateFailureIn(entry.text)
       if (error) surroundings.onCertificateError({ url: entry.url ?? '', error })
@@ -88,25 +96,28 @@ export class EngineWebView implements WebView {
 
   /** Must be done before the first load. */
   async prepare(size: ViewSize, userAgent: string | undefined) {
-    const { session } = this.page
-    const documents = { resourceType: 'Document' } as const
+    const { connection, session } = this.page
     await Promise.all([
-      session.send('Page.enable'),
+      prepareEveryProcess(connection, session, session => this.#prepareProcess(session)),
       session.send('Log.enable'),
       // Nobody reads the answers of requests: keep none of them.
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
-      session.send('Fetch.enable', {
-        patterns: [
-          { ...documents, requestStage: 'Request' },
-          { ...documents, requestStage: 'Response' },
-        ],
-      }),
       // The page counts as the one in front, whatever the other views do; a pop-up that is closed again doesn't hide it.
       session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
-      session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
       this.#loads.prepare(),
       this.#resize(size),
+    ])
+  }
+
+  #prepareProcess(session: Session) {
+    session.on('Page.fileChooserOpened', e => void this.#chooseFiles(session, e).catch(() => {}))
+    return Promise.all([
+      session.send('Page.enable'),
+      session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: refusePasskeys }),
+      this.#loads.intercept(session),
+      this.#reports.prepare(session),
     ])
   }
 
@@ -182,8 +193,8 @@ export class EngineWebView implements WebView {
         return this.#stream.setOn(message.isSeen)
       case 'focus':
         return this.#reports.setFocus(message.hasFocus)
-      case 'choose':
-        return this.#reports.choose(message.index)
+      case 'pick':
+        return this.#reports.pick(message.value)
       case 'load':
         return this.load(message.url)
       case 'step':
@@ -193,11 +204,12 @@ export class EngineWebView implements WebView {
     }
   }
 
-  #reported({ field, cursor, choices, hasNewCookies, ...head }: PageReport) {
+  #reported({ field, cursor, picker, refusedUrl, hasNewCookies, ...head }: PageReport) {
     if (hasNewCookies) this.surroundings.onCookies()
     this.#loads.setHead(head)
     if (cursor) this.surroundings.show({ type: 'cursor', cursor })
-    if (choices && this.#input.isInUse) this.surroundings.show({ type: 'choices', list: choices })
+    if (refusedUrl) this.#events.ask('willNavigate', { url: refusedUrl })
+    if (picker === null || (picker && this.#input.isInUse)) this.surroundings.show({ type: 'picker', picker })
     if (field === undefined) return
     this.#stream.field = field
     if (field) this.surroundings.show({ type: 'caret', box: field.caret })
@@ -212,25 +224,32 @@ export class EngineWebView implements WebView {
   }
 
   async #resize(size: ViewSize) {
-    const hasNewRatio = size.ratio !== this.#stream.size.ratio
     this.#stream.size = size
-    const { connection, windowId } = this.page
-    const { width, height } = size
-    await connection.browser.send('Browser.setContentsSize', { windowId, width, height })
-    if (hasNewRatio) await this.#setRatio()
+    const emulatedRatio = (await this.surroundings.matchScreen(size)) ? undefined : size.ratio
+    await this.applySize()
+    if (emulatedRatio === this.#stream.emulatedRatio) return
+    this.#stream.emulatedRatio = emulatedRatio
+    await this.#emulateRatio()
   }
 
-  /** Pictures at rest have the window's pixels. The page's size is left to its browser window and to debuggers. */
-  async #setRatio() {
+  async applySize() {
+    const { connection, windowId } = this.page
+    const { width, height } = this.#stream.size
+    await connection.browser.send('Browser.setContentsSize', { windowId, width, height })
+  }
+
+  /** Overrides only the ratio: the page's size is left to its browser window and to debuggers. */
+  async #emulateRatio() {
     const { session } = this.page
+    const deviceScaleFactor = this.#stream.emulatedRatio
     await session.send('Emulation.clearDeviceMetricsOverride')
-    if (this.#stream.size.ratio === 1) return
-    await session.send('Emulation.setDeviceMetricsOverride', {
-      width: 0,
-      height: 0,
-      deviceScaleFactor: this.#stream.size.ratio,
-      mobile: false,
-    })
+    if (deviceScaleFactor)
+      await session.send('Emulation.setDeviceMetricsOverride', {
+        width: 0,
+        height: 0,
+        deviceScaleFactor,
+        mobile: false,
+      })
   }
 
   /** The engine counts an area of a picture from the top of the document. */
@@ -239,9 +258,9 @@ export class EngineWebView implements WebView {
     return { x: x + cssVisualViewport.pageX, y: y + cssVisualViewport.pageY }
   }
 
-  async #chooseFiles({ mode, backendNodeId }: { mode: string; backendNodeId?: number }) {
+  async #chooseFiles(session: Session, { mode, backendNodeId }: { mode: string; backendNodeId?: number }) {
     if (!this.#input.isInUse || !backendNodeId) return
     const files = await this.surroundings.openFiles({ many: mode === 'selectMultiple' })
-    if (files.length) await this.page.session.send('DOM.setFileInputFiles', { files, backendNodeId })
+    if (files.length) await session.send('DOM.setFileInputFiles', { files, backendNodeId })
   }
 }

@@ -13,7 +13,7 @@ test.each([
     on: 'Linux and Windows',
     isMac: false,
     browser:
-      'ctrl+n ctrl+W ctrl+1 ctrl+f ctrl+Tab ctrl+shift+I ctrl+shift+C F5 F12 alt+ArrowLeft alt+d shift+Escape BrowserBack',
+      'ctrl+n ctrl+W ctrl+1 ctrl+f ctrl+u ctrl+Tab ctrl+shift+I ctrl+shift+C F5 F12 alt+ArrowLeft alt+d shift+Escape BrowserBack',
   },
   { on: 'macOS', isMac: true, browser: 'cmd+n cmd+T cmd+1 cmd+f cmd+alt+i cmd+shift+C ctrl+Tab F12' },
   {

@@ -1,12 +1,12 @@
 // A page of ours is an application, not a browser tab: the engine's own shortcuts, menu and links do nothing here.
 
 const editingKeys = new Set([
-  ...'abcivuxyz+-=0',
+  ...'abcivxyz+-=0',
   ...['Backspace', 'Delete', 'Insert', 'Enter', 'Home', 'End', ' ', 'Control', 'Shift', 'Alt', 'Meta'],
   ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'],
 ])
 const editingKeysWithShift = new Set([...editingKeys, '_', ')'])
-for (const key of ['a', 'b', 'c', 'i', 'u', 'Delete']) editingKeysWithShift.delete(key)
+for (const key of ['a', 'b', 'c', 'i', 'Delete']) editingKeysWithShift.delete(key)
 /** macOS: quit, hide, minimise, close and the other windows belong to the system. */
 const macKeys = new Set([...'qhmw`,'])
 

@@ -145,7 +145,8 @@ function watchWindow(send: (message: FromPage) => void) {
 
   navigation?.addEventListener('navigate', event => {
     const { url } = event.destination
-    if (/^(https?|blob):/.test(url) || !event.cancelable || event.destination.sameDocument) return
+    const isDownload = url.startsWith('blob:') && event.downloadRequest !== null
+    if (/^https?:/.test(url) || isDownload || !event.cancelable || event.destination.sameDocument) return
     event.preventDefault()
     send({ type: 'leave', url })
   })

@@ -22,10 +22,14 @@ interface Area extends Size {
 /** The window manager tells a new state a moment after the page has felt it. */
 const readingDelaysMs = [0, 150]
 const resizeEndMs = 400
+/** On Linux the window manager draws its title bar and borders outside the bounds, and does not report their size. */
+const frame = process.platform === 'linux' ? { top: 44, side: 6 } : { top: 0, side: 0 }
 
 /** A window on the screen: its place, its least size and whether it is minimised or maximised. */
 export class WindowFrame {
   state: State = 'normal'
+  /** Never larger than what fits on the screen. */
+  #minimum: Size = { width: 0, height: 0 }
   #isGone = false
   #resizeEnd: NodeJS.Timeout | undefined
 
@@ -37,6 +41,8 @@ export class WindowFrame {
   ) {}
 
   async centreIn(free: Area) {
+    const { minWidth = 0, minHeight = 0 } = this.size
+    this.#minimum = centred({ width: minWidth, height: minHeight }, free)
     await this.#set(centred(this.size, free))
   }
 
@@ -69,7 +75,7 @@ export class WindowFrame {
   /** The engine knows no least size: a window that was drawn smaller grows back when the user lets go. */
   #keepLeastSize({ width = 0, height = 0 }: Protocol.Browser.Bounds) {
     clearTimeout(this.#resizeEnd)
-    const { minWidth = 0, minHeight = 0 } = this.size
+    const { width: minWidth, height: minHeight } = this.#minimum
     if (this.state !== 'normal' || (width >= minWidth && height >= minHeight)) return
     const grown = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) }
     this.#resizeEnd = setTimeout(() => void this.#set(grown), resizeEndMs)
@@ -81,12 +87,13 @@ export class WindowFrame {
   }
 }
 
-/** In the middle of the screen's free area, and never larger than that. */
+/** Returns bounds in the middle of the screen's free area, shrunk so that the window fits with its frame. */
 export function centred(size: Size, free: Area): Area {
-  const width = Math.min(size.width, free.width)
-  const height = Math.min(size.height, free.height)
-  const left = free.left + Math.floor((free.width - width) / 2)
-  const top = free.top + Math.floor((free.height - height) / 2)
+  const room = { width: free.width - 2 * frame.side, height: free.height - frame.top - frame.side }
+  const width = Math.min(size.width, room.width)
+  const height = Math.min(size.height, room.height)
+  const left = free.left + frame.side + Math.floor((room.width - width) / 2)
+  const top = free.top + frame.top + Math.floor((room.height - height) / 2)
   return { left, top, width, height }
 }
 

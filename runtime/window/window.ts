@@ -11,6 +11,8 @@ import { WindowFrame } from './window-frame'
 /** Answers a request of the window's page; rejects where no handler is registered. */
 export type RequestHandler = (window: AppWindow, channel: string, value: unknown) => Promise<unknown>
 
+const crashMemoryMs = 60_000
+
 let lastId = 0
 
 export class EngineWindow implements AppWindow {
@@ -29,6 +31,7 @@ export class EngineWindow implements AppWindow {
   #isReplacing = false
   /** The empty page that a window starts with loads too. */
   #hasLeftStartPage = false
+  #crashTimes: number[] = []
 
   private constructor(
     private readonly browser: Session,
@@ -142,7 +145,10 @@ export class EngineWindow implements AppWindow {
   suppressContextMenu() {}
 
   readonly #target: TargetListener = {
-    crashed: e => this.#events.emit('pageGone', e),
+    crashed: e => {
+      this.#events.emit('pageGone', e)
+      this.#reloadAfterCrash()
+    },
     strayWindow: url => this.#reportNewWindow(url),
     closed: () => this.#closed(),
     engineGone: ({ code, signal }) => {
@@ -152,6 +158,14 @@ export class EngineWindow implements AppWindow {
       })
       this.#closed()
     },
+  }
+
+  /** The first reload is immediate; a page that keeps crashing is given longer and longer pauses. */
+  #reloadAfterCrash() {
+    const now = performance.now()
+    this.#crashTimes = [...this.#crashTimes.filter(time => now - time < crashMemoryMs), now]
+    const pauseMs = (2 ** (this.#crashTimes.length - 1) - 1) * 1000
+    setTimeout(() => this.isDestroyed || this.reload().catch(() => {}), pauseMs).unref()
   }
 
   #closed() {
@@ -166,7 +180,15 @@ export class EngineWindow implements AppWindow {
     const { session } = this
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.targetId || frame.url.startsWith('data:')) return
+      // A frame of another site can send the window there without the page script seeing it.
+      if (
+        frame.url.startsWith('blob:') &&
+        !this.#events.ask('willNavigate', { url: frame.url, isRedirect: false })
+      )
+        return void this.load(this.url).catch(() => {})
       this.url = frame.url + (frame.urlFragment ?? '')
+      // Otherwise the mouse's back button would lead to the empty start page.
+      if (!this.#hasLeftStartPage) this.#forgetHistory()
       this.#hasLeftStartPage = true
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -235,6 +257,13 @@ export class EngineWindow implements AppWindow {
       case 'close':
         this.close()
     }
+  }
+
+  /** The engine refuses while the new document is not yet active. */
+  #forgetHistory() {
+    this.session.send('Page.resetNavigationHistory').catch(() => {
+      if (!this.session.isDetached) setTimeout(() => this.#forgetHistory(), 50).unref()
+    })
   }
 
   #reportNewWindow(url: string) {

@@ -1,0 +1,40 @@
+import type { Switches } from '../engine/switches'
+
+// Nobody sees this engine's own dialogs, and a page takes no input while one is open. Everything that would open one
+// is therefore refused here, for every frame at once.
+
+const BLOCK = 2
+const choosers = ['usb', 'serial', 'hid', 'bluetooth', 'file_system_read', 'file_system_write']
+
+/** Written to the profile's preferences before the engine starts. */
+export const viewEngineSettings = {
+  // Any other scheme would ask to open a native application, or open one without asking ("mailto:").
+  policy: {
+    url_blocklist: ['*'],
+    url_allowlist: ['http', 'https', 'about', 'blob', 'data', 'chrome-extension'].map(name => `${name}://*`),
+  },
+  printing: { enabled: false },
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  profile: {
+    // Login forms often lie in a frame of another site, which needs its cookies.
+    cookie_controls_mode: 0,
+    default_content_setting_values: Object.fromEntries(choosers.map(name => [`${name}_guard`, BLOCK])),
+  },
+}
+
+/** Written to the settings that the engine keeps for all profiles. */
+export const viewEngineState = {
+  // Leaves out the schemes that always ask for a password. Company proxies use the other two without asking.
+  auth: { schemes: 'ntlm,negotiate' },
+}
+
+export const viewEngineSwitches: Switches = {
+  'mute-audio': true,
+  'deny-permission-prompts': true,
+  'disable-blink-features': 'GetDisplayMedia,WebShare',
+  // A headless engine reports no pointer, so menus that open on hover would stay closed.
+  'blink-settings': 'primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
+  // Applies until a view reports the real screen.
+  'screen-info': '{1920x1080}',
+}
