@@ -25,11 +25,14 @@ const pages: Record<string, string> = {
   '/other': '<title>另一页</title><p>另一页的内容</p>',
 }
 const requests: string[] = []
-const site = createServer(({ url, headers }, response) => {
+let releaseHeldRequests: () => void
+const released = new Promise<void>(resolve => (releaseHeldRequests = resolve))
+const site = createServer(async ({ url, headers }, response) => {
   requests.push(`${url} ${headers.cookie ?? ''}`.trim())
   if (url === '/ask') response.setHeader('set-cookie', 'login=yes; max-age=1000')
   response.setHeader('content-type', 'text/html; charset=utf-8')
-  setTimeout(() => response.end(pages[url!]), url === '/slow' ? 600 : 0)
+  if (url === '/held') await released
+  response.end(pages[url!])
 })
 const program = await buildProgram('embedded-page')
 const desktop = useDesktop(program)
@@ -147,12 +150,20 @@ test('a viewport asked for lasts from page to page, and ends while the user hold
 })
 
 test('two waits for a quiet network at once each see every request', async () => {
-  await inPage('{ setTimeout(() => fetch("/slow"), 300) }')
-  const waits = [400, 5000].map(timeout => browser.agentWait('networkidle', '', timeout))
-  expect(await Promise.all(waits)).toEqual([
-    { success: false, error: '网络未在 400ms 内完全静默（当前待收包请求数: 1）' },
-    { success: true },
-  ])
+  // Overlapping requests keep the network busy, however late the waits begin, until the test stops them.
+  await inPage('{ busy = setInterval(() => fetch("/held", { cache: "no-store" }), 50) }')
+  let isLongWaitOver = false
+  const long = browser.agentWait('networkidle', '', 30_000).finally(() => (isLongWaitOver = true))
+  expect(await browser.agentWait('networkidle', '', 2000)).toEqual({
+    success: false,
+    error: expect.stringMatching(/^网络未在 2000ms 内完全静默（当前待收包请求数: [1-9]\d*）$/),
+  })
+  await inPage('clearInterval(busy)')
+  expect(isLongWaitOver).toBe(false)
+
+  // The long wait must still hear of the requests' ends after the short one has stopped listening.
+  releaseHeldRequests()
+  expect(await long).toEqual({ success: true })
 })
 
 test('in a minimised window a wait still looks every 100 ms', async () => {

@@ -37,6 +37,7 @@ test('without a system browser a sign-in and a page with a toolbar open in windo
   const address = () => page.$eval('#url-input', input => (input as HTMLInputElement).value)
   await expect.poll(address, slow).toBe(`${SITE}/first?a=%22%3Cb%3E%22&c=1`)
 
+  await expect.poll(() => page.title(), slow).toBe('/first')
   await page.click('#content', { offset: { x: 20, y: 20 } })
   await expect.poll(address, slow).toBe(`${SITE}/second`)
   await expect.poll(() => page.title(), slow).toBe('/second')

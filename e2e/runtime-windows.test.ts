@@ -50,13 +50,14 @@ test('keys, links and menus of a browser do nothing; the page still has its own'
     addEventListener('keydown', e => seen.push(`${e.key} ${e.defaultPrevented}`))
     addEventListener('contextmenu', e => seen.push(`menu ${e.defaultPrevented}`))
   })
-  await desktop.press('ctrl+n', 'ctrl+t', 'F12', 'ctrl+p', 'q', 'x')
+  await desktop.press('ctrl+n', 'ctrl+t', 'F12', 'ctrl+p', 'ctrl+u', 'q', 'x')
   await page.click('#target', { button: 'right' })
   await page.click('#site')
   await page.click('#mail')
   await page.click('#blank')
   await page.click('#site', { button: 'middle' })
   await page.evaluate(() => open('https://script.test/'))
+  await page.evaluate(() => location.assign(URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))))
 
   await toldEvents().toEqual([
     'willNavigate https://other.test/page',
@@ -64,10 +65,13 @@ test('keys, links and menus of a browser do nothing; the page still has its own'
     'newWindow https://blank.test/',
     'newWindow https://other.test/page',
     'newWindow https://script.test/',
+    expect.stringMatching(/^willNavigate blob:/),
   ])
+  // With a second entry the mouse's back button would lead to the empty start page.
+  expect(await page.evaluate(() => history.length)).toBe(1)
   const keys = await page.evaluate(() => seen)
   expect(keys.filter(key => !/^(Control|Shift)/.test(key))).toEqual(
-    ['n', 't', 'F12', 'p', 'x', 'menu'].map(key => `${key} false`),
+    ['n', 't', 'F12', 'p', 'u', 'x', 'menu'].map(key => `${key} false`),
   )
   expect(browser.targets().filter(target => target.type() === 'page')).toHaveLength(1)
 })
@@ -98,6 +102,7 @@ test('a crashed page is told and comes back; after the end of its engine a new w
   const session = await page.createCDPSession()
   session.send('Page.crash').catch(() => {})
   await toldEvents().toContainEqual(expect.stringMatching(/^pageGone crashed \d+$/))
+  await toldEvents().toContain('reloaded')
 
   const isEngine = (command: string) => /remote-debugging-pipe/.test(command) && !/--type=/.test(command)
   const engine = desktop.processes().find(id => isEngine(desktop.commandOf(id)))

@@ -55,6 +55,7 @@ async function open(): Promise<AppWindow> {
     tell('close')
     if (holdsClose) event.preventDefault()
   })
+  window.on('pageGone', () => window.on('didFinishLoad', () => tell('reloaded')))
   window.swallowKeys([{ key: 'q' }])
   return window
 }

@@ -141,8 +141,8 @@ export interface PageReport {
   field?: Field | null
   /** Null closes the suggestions. */
   picker?: Picker | null
-  /** Where a mouse button was pressed, in the document's own coordinates. */
-  press?: Point
+  /** Where a mouse button was pressed, in the document's own coordinates, and the document's size. */
+  press?: Box
   /** An address that the document tried to go to, but that is not a web page. */
   refusedUrl?: string
   /** A script of the page changed cookies; what responses change shows in their headers. */

@@ -136,7 +136,11 @@ const early = { capture: true, passive: true }
 addEventListener('mousemove', event => sendIfChanged('cursor', cursorAt(event)), early)
 // Another frame may have changed the cursor in the meantime.
 addEventListener('mouseover', () => delete last.cursor, early)
-addEventListener('mousedown', e => e.isTrusted && send('press', { x: e.clientX, y: e.clientY }), early)
+addEventListener(
+  'mousedown',
+  e => e.isTrusted && send('press', { x: e.clientX, y: e.clientY, width: innerWidth, height: innerHeight }),
+  early,
+)
 watchPickers(picker => send('picker', picker))
 // The cookie store exists only on secure pages.
 globalThis.cookieStore?.addEventListener('change', () => send('hasNewCookies', true))

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
-import type { ClipboardContent, KeyPress, MouseAction, Point, UserAction, WheelTurn } from './messages'
+import type { Box, ClipboardContent, KeyPress, MouseAction, Point, UserAction, WheelTurn } from './messages'
 import type { PageStream } from './page-stream'
 import { SmoothScroll } from './smooth-scroll'
 
@@ -32,6 +32,8 @@ const consequenceMs = 3000
 /** Gives a page what the user does in its picture, in the order in which it was done. */
 export class PageInput {
   lastPress: Point = { x: 0, y: 0 }
+  /** Set while a mouse button is held. */
+  #drag: { within?: Box } | undefined
   #usedAt = 0
   #sent: Promise<unknown> = Promise.resolve()
   /** The page has got what was typed last, and its picture is being taken. */
@@ -57,12 +59,31 @@ export class PageInput {
     return Date.now() - this.#usedAt < consequenceMs
   }
 
+  /** The engine sends each event to the frame under it, so a drag that leaves a frame of another site would break off. */
+  confineDrag(box: Box) {
+    if (this.#drag) this.#drag.within = box
+  }
+
   act(action: UserAction) {
+    if (action.type === 'mouse') action = { type: 'mouse', action: this.#trackDrag(action.action) }
     if (action.type === 'wheel') return this.#scroll.turn(action.turn)
     if (action.type === 'mouse' && action.action.type === 'mouseMoved') return this.#moves.send(action.action)
-    if (action.type === 'mouse' && action.action.type === 'mousePressed') this.lastPress = action.action
     this.#usedAt = Date.now()
     this.#sent = this.#sent.then(() => this.#send(action)).catch(() => {})
+  }
+
+  #trackDrag(action: MouseAction): MouseAction {
+    const box = this.#drag?.within
+    if (action.type === 'mousePressed') {
+      this.lastPress = action
+      this.#drag = {}
+      return action
+    }
+    if (!action.buttons) this.#drag = undefined
+    if (!box) return action
+    const clamp = (value: number, start: number, length: number) =>
+      Math.min(Math.max(value, start + 1), start + length - 2)
+    return { ...action, x: clamp(action.x, box.x, box.width), y: clamp(action.y, box.y, box.height) }
   }
 
   /** Resolves when the action is on its way; the next one need not wait for what it does. */

@@ -1,5 +1,5 @@
 import type { Session } from '../engine/protocol'
-import type { PageReport, Point } from './messages'
+import type { Box, PageReport, Point } from './messages'
 import companion from './page-companion.ts?page-script'
 
 const worldName = 'velmora'
@@ -12,8 +12,11 @@ interface Companion {
 
 export interface PageReportsDependencies {
   mainFrameId: string
+  mainSession: Session
   /** Where the user last pressed a mouse button in the view. */
   lastPress(): Point
+  /** The user pressed a button in a frame of another process, which covers this part of the view. */
+  onPressInFrame(box: Box): void
   onReport(report: PageReport): void
 }
 
@@ -46,7 +49,7 @@ export class PageReports {
 
   /** Rejects when the document is gone. */
   async #follow(session: Session, frameId: string) {
-    const { mainFrameId, lastPress, onReport } = this.#dependencies
+    const { mainFrameId, mainSession, lastPress, onPressInFrame, onReport } = this.#dependencies
     const world = await session.send('Page.createIsolatedWorld', { frameId, worldName })
     const companion = { session, contextId: world.executionContextId }
     // A frame cannot see where it lies in the view, but a click is known in both coordinate systems.
@@ -58,6 +61,7 @@ export class PageReports {
         const { press, picker, ...report }: PageReport = await call(companion, 'nextReport()')
         const isMain = frameId === mainFrameId
         if (press && !isMain) origin = { x: lastPress().x - press.x, y: lastPress().y - press.y }
+        if (press && session !== mainSession) onPressInFrame({ ...press, ...origin })
         if (picker) {
           this.#picking = companion
           picker.box.x += origin.x

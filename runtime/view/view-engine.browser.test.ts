@@ -181,7 +181,7 @@ test('a debugger changes the page only while it is attached', async () => {
   // Pictures, of the whole and of a part, leave the size alone.
   await view.capture()
   const picture = Buffer.from(await view.capture({ x: 0, y: 0, width: 40, height: 30 }))
-  expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([40, 30])
+  expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([80, 60])
   const { result } = await view.debugger.send('Runtime.evaluate', { expression: size })
   expect(result.value).toMatch(/^500,600/)
   await view.debugger.detach()

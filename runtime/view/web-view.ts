@@ -66,6 +66,8 @@ export class EngineWebView implements WebView {
     this.#input = new PageInput(session, this.#stream, surroundings.fillClipboard)
     this.#reports = new PageReports({
       mainFrameId: targetId,
+      mainSession: session,
+      onPressInFrame: box => this.#input.confineDrag(box),
       lastPress: () => this.#input.lastPress,
       onReport: report => this.#reported(report),
     })
