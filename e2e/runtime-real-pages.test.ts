@@ -39,6 +39,7 @@ const pages: Record<string, string> = {
     <script>
       const report = () => top.postMessage([area.value, phone.value, slider.value, city.value, document.cookie].join(), '*')
       onload = oninput = report
+      phone.onfocus = () => top.postMessage('focused', '*')
     </script>`,
 }
 const replies: Record<string, [number, Record<string, string>]> = {
@@ -130,9 +131,7 @@ test('a login form in a frame of another site is filled in and stays signed in a
   await load('/login')
   await form().toBe('+86,,0,,')
   // Clicks reach the frame only once it has been drawn.
-  await expect
-    .poll(() => page.mouse.click(150, 100).then(() => inView('document.activeElement.tagName')))
-    .toBe('IFRAME')
+  await expect.poll(() => page.mouse.click(150, 100).then(() => inView('form'))).toBe('focused')
   await page.keyboard.type('138')
   await form().toBe('+86,138,0,,')
 
