@@ -1,7 +1,8 @@
 // What an agent worker can ask the main process to do. A schema drops the fields that it does not name.
 import { z } from 'zod'
 import { cronCreatePayloadSchema } from '../schemas/cron-tasks'
-import { urlText } from '../schemas/forms'
+import { unixSeconds, urlText } from '../schemas/forms'
+import { findWaitValueFault, MAX_WAIT_MS, MIN_WAIT_MS, WAIT_CONDITIONS } from './browser-wait'
 import type { TriggerSource } from './protocol'
 
 export const READ_DOMAINS = [
@@ -34,21 +35,25 @@ export const WRITE_DOMAINS = [
   'brand_competitors',
 ] as const
 
-export const queryFilterSchema = z
-  .object({
-    /** Unix seconds. */
-    startTime: z.number(),
-    endTime: z.number(),
-    platformCode: z.string(),
-    /** 0 for the brand's questions, 1 for its products' questions. */
-    questionType: z.int().min(0).max(1),
-    /** 0 negative, 1 neutral, 2 positive. */
-    emotionCategory: z.int().min(0).max(2),
-    pageNo: z.int().min(1),
-    pageSize: z.int().min(1),
-    sortBy: z.enum(['reference_count', 'last_referenced_at', 'created_at']),
-  })
-  .partial()
+export type ReadDomain = (typeof READ_DOMAINS)[number]
+export type WriteDomain = (typeof WRITE_DOMAINS)[number]
+
+/** The descriptions are read by the model. Models often send null for a field that they mean to leave out. */
+export const queryFilterSchema = z.object({
+  startTime: unixSeconds.nullish().describe('开始时间，Unix 秒（不是毫秒）；默认为现在往前 30 天'),
+  endTime: unixSeconds.nullish().describe('结束时间，Unix 秒（不是毫秒）；默认为现在'),
+  platformCode: z.string().nullish().describe('AI 平台编码，如 deepseek；默认 all（全部平台）'),
+  questionType: z.int().min(0).max(1).nullish().describe('0 品牌级问题（默认），1 产品级问题'),
+  emotionCategory: z.int().min(0).max(2).nullish().describe('0 负面，1 中性，2 正面；emotion_answers 必填'),
+  pageNo: z.int().min(1).max(1_000_000).nullish().describe('页码，从 1 开始'),
+  pageSize: z.int().min(1).nullish().describe('每页条数'),
+  sortBy: z
+    .enum(['reference_count', 'last_referenced_at', 'created_at'])
+    .nullish()
+    .describe('article_publishes 的排序字段，默认 reference_count'),
+})
+
+export type QueryFilter = z.output<typeof queryFilterSchema>
 
 const filled = z.string().min(1)
 const brandId = filled.max(36)
@@ -56,20 +61,14 @@ const ref = z.string().regex(/^\d+$/, 'ref 必须是来自 browser_snapshot 的�
 
 const browserWait = z
   .object({
-    condition: z.enum(['time', 'load', 'networkidle', 'selector', 'text']),
+    condition: z.enum(WAIT_CONDITIONS),
     value: z.string().max(500).optional(),
-    timeout: z.number().min(1000).max(60_000).optional(),
+    timeout: z.number().min(MIN_WAIT_MS).max(MAX_WAIT_MS).optional(),
     brandId,
   })
-  .superRefine(({ condition, value }, context) => {
-    const refuse = (wanted: string) =>
-      context.addIssue({
-        code: 'custom',
-        message: `当 condition 为 "${condition}" 时，value 必须是${wanted}`,
-      })
-    if ((condition === 'selector' || condition === 'text') && !value?.trim()) refuse('非空字符串')
-    if (condition === 'time' && value !== undefined && !Number.isFinite(Number(value)))
-      refuse('有效毫秒数字符串')
+  .superRefine((wait, context) => {
+    const message = findWaitValueFault(wait)
+    if (message) context.addIssue({ code: 'custom', message })
   })
 
 const cronUpdate = cronCreatePayloadSchema
@@ -117,7 +116,7 @@ const gatedBrowserSchemas = {
 export const BROWSER_METHODS: ReadonlySet<string> = new Set(Object.keys(gatedBrowserSchemas))
 
 export const payloadSchemas = {
-  queryDbData: z.object({ domain: z.enum(READ_DOMAINS), filter: queryFilterSchema.optional() }),
+  queryDbData: z.object({ domain: z.enum(READ_DOMAINS), filter: queryFilterSchema.nullish() }),
   syncDomainData: z.object({ domain: z.enum(WRITE_DOMAINS), data: z.unknown().optional() }),
   knowledgeSearch: z.object({
     brandId,
@@ -183,3 +182,7 @@ export interface AcquireReply {
   activeCount: number
   pendingCount: number
 }
+
+export type ScreenshotReply =
+  | { success: true; screenshot_path: string; screenshot_base64: string; width: number; height: number }
+  | { success: false; error: string }

@@ -1,11 +1,8 @@
 import { z } from 'zod'
 import type * as Insight from '../insights'
+import { unixSeconds } from '../schemas/forms'
 import { brandId, nothing } from './guards'
 import { request } from './request'
-
-/** A window is walked through day by day: nobody may ask for a million years. */
-const YEAR_2100 = 4_102_444_800
-const unixSeconds = z.number().min(0).max(YEAR_2100)
 
 const inWindow = z.object({
   brandId,

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { type StoredRecord, updateForm, urlMessage, urlText } from './forms'
 
 /** How far the agent's first analysis of the brand has come. */
-const workflowStatus = z.enum(['init', 'analyzing', 'analysis_completed', 'analysis_failed'])
+export const workflowStatus = z.enum(['init', 'analyzing', 'analysis_completed', 'analysis_failed'])
 const brandStatus = z.enum(['active', 'archived'])
 
 export const brandCreateSchema = z.object({

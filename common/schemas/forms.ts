@@ -12,6 +12,10 @@ export const urlText = (message?: string) => z.string().refine(text => URL.canPa
 
 export const urlMessage = '请输入有效的网址'
 
+/** A time window is walked through day by day, so its bounds are limited. */
+const YEAR_2100 = 4_102_444_800
+export const unixSeconds = z.number().min(0).max(YEAR_2100)
+
 type WithoutDefault<Field> = Field extends z.ZodDefault<infer Inner> ? Inner : Field
 type UpdateShape<Shape> = { [Name in keyof Shape]: z.ZodOptional<WithoutDefault<Shape[Name]> & z.ZodType> }
 

@@ -1,10 +1,10 @@
 import { z } from 'zod'
 import { type StoredRecord, updateForm } from './forms'
 
-const opportunityType = z.enum(['opportunity', 'risk'])
+export const opportunityType = z.enum(['opportunity', 'risk'])
 export const opportunityStatusSchema = z.enum(['new', 'in_progress', 'completed', 'dismissed'])
 
-const opportunityMetadata = z.looseObject({
+export const opportunityMetadata = z.looseObject({
   scene: z.string().nullish(),
   problem_type: z.string().nullish(),
   priority: z.enum(['P0', 'P1', 'P2', 'P3']).nullish(),

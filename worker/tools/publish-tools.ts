@@ -1,0 +1,60 @@
+import { z } from 'zod'
+import { defineTool } from './define-tool'
+
+interface PublishResult {
+  platformCode: string
+  success: boolean
+  publishUrl?: string
+  error?: { message: string }
+  imageFailures?: unknown[]
+}
+
+interface PublishPlatform {
+  code: string
+  name: string
+  loginUrl: string
+  supported: boolean
+}
+
+export const publishArticle = defineTool({
+  name: 'publish_article',
+  description:
+    '把知识库中的一篇 Markdown 文章一步发布到一个或多个内容平台（掘金、知乎、CSDN 等）。它复用内置浏览器中的登录状态，不需要传递 Cookie；文章里的图片（外站图片和本地图片）会上传到各平台自己的图床。一个平台失败不影响其他平台。结果给出每个平台的发布链接或失败原因。',
+  schema: z.object({
+    filePath: z.string().describe('文件相对于品牌知识库目录的路径，如 brand-intro.md'),
+    platforms: z.array(z.string()).describe('平台编码列表，如 ["juejin", "zhihu"]'),
+  }),
+  async call(args, { send, brandId }) {
+    const payload = { ...args, brandId, options: { publishDirectly: true } }
+    const results = await send<PublishResult[]>('platformPublish:publish', payload)
+    if (!results.length) return '投放完成，但未返回任何平台结果。'
+    const succeeded = results.filter(({ success }) => success).length
+    return `${results.map(describeResult).join('\n')}\n\n合计：${succeeded}/${results.length} 个平台发布成功。`
+  },
+  describeFailure: message => `投放失败: ${message}`,
+})
+
+function describeResult({ platformCode, success, publishUrl, error, imageFailures }: PublishResult) {
+  const outcome = success
+    ? `✅ 成功 — ${publishUrl ? `发布链接 ${publishUrl}` : '已发布'}`
+    : `❌ 失败 — ${error?.message || '未知错误'}`
+  const images = imageFailures?.length ? `（${imageFailures.length} 张图片未上传）` : ''
+  return `- ${platformCode}: ${outcome}${images}`
+}
+
+export const listPublishPlatforms = defineTool({
+  name: 'list_publish_platforms',
+  description:
+    '列出可以发布文章的内容平台，包括平台编码、名称、登录页地址和是否可用。请在调用 publish_article 之前用它确认平台编码。',
+  schema: z.object({}).describe('无入参'),
+  async call(_, { send }) {
+    const platforms = await send<PublishPlatform[]>('platformPublish:listPlatforms', {})
+    if (!platforms.length) return '当前未注册任何投放平台。'
+    const lines = platforms.map(
+      ({ name, code, supported, loginUrl }) =>
+        `- **${name}** (\`${code}\`) — ${supported ? '可用' : '不可用'}，登录页 ${loginUrl}`,
+    )
+    return `已注册 ${platforms.length} 个投放平台：\n${lines.join('\n')}`
+  },
+  describeFailure: message => `获取平台列表失败: ${message}`,
+})

@@ -1,0 +1,65 @@
+import { z } from 'zod'
+import { defineTool } from './define-tool'
+
+const refusal = (error: string, code: string) => JSON.stringify({ success: false, error, code })
+const describeFailure = (message: string) => refusal(message, 'DB_ERROR')
+
+export const createScheduledTask = defineTool({
+  name: 'create_scheduled_task',
+  description: `为当前品牌创建一个定时任务。请根据用户的话为任务起名并确定执行时间。
+cron_expression 必须是标准的 5 段表达式（分 时 日 月 周），由你根据用户的话生成，例如：
+- 每周一 09:00：0 9 * * 1
+- 每天 14:00：0 14 * * *
+- 每两小时：0 */2 * * *
+用户给的时间不明确时（例如只说“下午”，或没有说星期几），先问清楚再创建。
+用这个工具创建的任务每次最多运行 30 分钟，到时会被终止。对于问答搜索这类耗时更长的工作，请在创建后告诉用户：到「定时任务」中打开该任务的编辑对话框，调高超时时间。`,
+  schema: z.object({
+    description: z.string().describe('用户对任务的完整描述，最多 500 个字符'),
+    cron_expression: z.string().describe('标准的 5 段 cron 表达式：分 时 日 月 周'),
+    task_name: z.string().optional().describe('任务名称，最多 200 个字符；不传则使用 description'),
+    prompt: z.string().optional().describe('任务每次执行的提示词；不传则使用 description'),
+  }),
+  async call({ description, cron_expression, task_name: name = description, prompt = description }, run) {
+    const task = await run.send('cron:create', {
+      brandId: run.brandId,
+      name,
+      description,
+      task_type: 'prompt',
+      prompt,
+      cron_expression,
+      status: 'active',
+    })
+    return JSON.stringify({ success: true, task, message: `定时任务「${name}」已创建` })
+  },
+  describeFailure,
+})
+
+export const updateScheduledTask = defineTool({
+  name: 'update_scheduled_task',
+  description:
+    '修改 task_id 指定的已有定时任务：名称、执行时间（cron 表达式）、提示词和状态。只传需要修改的字段，其余字段保持不变。',
+  schema: z.object({
+    task_id: z.string().describe('要修改的任务的 id'),
+    name: z.string().min(1).max(200).optional().describe('新的任务名称'),
+    cron_expression: z.string().min(1).max(100).optional().describe('新的 5 段 cron 表达式：分 时 日 月 周'),
+    prompt: z.string().optional().describe('新的提示词'),
+    status: z
+      .enum(['active', 'paused', 'deleted'])
+      .optional()
+      .describe('active 启用，paused 暂停，deleted 删除'),
+  }),
+  async call({ task_id, ...changes }, { send, brandId }) {
+    if (Object.values(changes).every(value => value === undefined))
+      return refusal(
+        '至少需要提供一个需要更新的字段（name / cron_expression / prompt / status）',
+        'NO_UPDATES',
+      )
+    const task = await send('cron:update', { brandId, task_id, ...changes })
+    return JSON.stringify({
+      success: true,
+      task,
+      message: `定时任务「${changes.name ?? '(名称未变)'}」已更新`,
+    })
+  },
+  describeFailure,
+})
