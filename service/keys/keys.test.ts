@@ -11,12 +11,12 @@ async function openDashboard(settings: Record<string, string>) {
   const service = await startTestService({ dataFolder })
   const account = { name: 'lin', password: 'lamp on the desk' }
   const { access_token: token } = await service.signUp(account.name, account.password)
-  const login = await fetch(`${service.url}/dashboard/login`, {
-    method: 'POST',
-    body: new URLSearchParams(account),
-    redirect: 'manual',
-  })
-  const cookie = login.headers.get('set-cookie')!.split(';')[0]
+  const logIn = async () => {
+    const form = { method: 'POST', body: new URLSearchParams(account) }
+    const { headers } = await fetch(`${service.url}/dashboard/login`, { ...form, redirect: 'manual' })
+    return headers.get('set-cookie')!.split(';')[0]
+  }
+  const cookie = await logIn()
   const visit = async (path = '', form?: Record<string, string>, headers = { cookie }) => {
     const init = form && { method: 'POST', body: new URLSearchParams(form) }
     const source = await (await fetch(`${service.url}/dashboard${path}`, { ...init, headers })).text()
@@ -27,7 +27,7 @@ async function openDashboard(settings: Record<string, string>) {
     const { platforms } = (await callApi(service, 'v1/ai-platforms/manifest', { token })).data
     return platforms.flatMap(({ code, is_active }: any) => (is_active ? code : []))
   }
-  return { service, token, visit, active, file: join(dataFolder, 'settings.env') }
+  return { service, token, logIn, visit, active, file: join(dataFolder, 'settings.env') }
 }
 
 test('a key is tried, stored, used at once and never shown again; a refused one is not stored', async () => {
@@ -69,13 +69,14 @@ test('a key that cannot be tried is stored, and its row says so until a later ch
 })
 
 test('only a signed-in user can change a key, and nothing but the key', async () => {
-  const { service, token, visit, file } = await openDashboard({ KIMI_URL: 'http://127.0.0.1:1' })
+  const { service, token, logIn, visit, file } = await openDashboard({ KIMI_URL: 'http://127.0.0.1:1' })
   const before = readFileSync(file, 'utf8')
   await visit('/keys/kimi', { key: "x'\nKIMI_URL='https://evil.example" })
   await visit('/keys/agent', { key: 'sk-key' })
   await visit('/keys/kimi', { key: 'sk-key' }, { cookie: '' })
   await callApi(service, 'v1/auth/logout', { token, json: {} })
-  await visit('/keys/kimi', { key: 'sk-key' })
+  const { source } = await visit('/keys/kimi', { key: 'sk-key' }, { cookie: await logIn() })
+  expect(source).toContain('请先在 Sorvent 里登录')
   expect(readFileSync(file, 'utf8')).toBe(before)
 })
 
