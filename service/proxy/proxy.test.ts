@@ -89,6 +89,14 @@ test.each([
   expect(error.message).not.toContain('sk-key')
 })
 
+test('tool calls reach the client from a server that names no role', async () => {
+  const delta = { tool_calls: [{ index: 0, id: 'c', function: { name: 'ls', arguments: '{}' } }] }
+  const body = `data: ${JSON.stringify({ choices: [{ delta, finish_reason: 'tool_calls' }] })}`
+  const url = await startPlatform((_, response) => response.end(body))
+  const { client } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
+  expect((await streamed(client)).reply.tool_calls).toMatchObject([{ name: 'ls' }])
+})
+
 test('the request is made plain, with the model and options of the settings', async () => {
   const model = await startTestModel(() => '好')
   const { ask } = await openProxy({ ...model.settings, AGENT_OPTIONS: '{"top_p":0.5}' })

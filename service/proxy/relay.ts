@@ -10,7 +10,11 @@ import type { Reasonings } from './reasoning-memory'
 interface Chunk {
   error?: unknown
   choices?: {
-    delta?: { reasoning_content?: string | null; tool_calls?: { id?: string | null }[] | null }
+    delta?: {
+      role?: string | null
+      reasoning_content?: string | null
+      tool_calls?: { id?: string | null }[] | null
+    }
     finish_reason?: string | null
   }[]
 }
@@ -61,6 +65,8 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
       break
     }
     const { delta, finish_reason } = chunk.choices?.[0] ?? {}
+    // Without a role the agent's client doesn't read the pieces as an assistant's and drops their tool calls.
+    if (delta) delta.role ||= 'assistant'
     reasoning += delta?.reasoning_content ?? ''
     toolCallIds.push(...(delta?.tool_calls ?? []).flatMap(call => call.id || []))
     isFinished ||= Boolean(finish_reason)
