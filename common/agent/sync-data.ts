@@ -1,4 +1,4 @@
-// The forms of the data that the agent may write. The worker checks them, and the main process relies on that.
+// The forms of the data that the agent may write.
 import { z } from 'zod'
 import { workflowStatus } from '../schemas/brands'
 import { urlText } from '../schemas/forms'
@@ -101,11 +101,3 @@ export const listDomains = {
   brand_products: { member: 'products', item: brandProductItemSchema },
   brand_competitors: { member: 'competitors', item: competitorItemSchema },
 } as const
-
-type Records = typeof recordDomains
-type Lists = typeof listDomains
-
-/** The checked data of each domain. */
-export type SyncData = { [Domain in keyof Records]: z.output<Records[Domain]> } & {
-  [Domain in keyof Lists]: Record<Lists[Domain]['member'], z.output<Lists[Domain]['item']>[]>
-}

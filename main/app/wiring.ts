@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { setting } from '../../common/settings'
 import { createAgentHost } from '../agent-host/agent-host'
+import { createToolHandlers } from '../agent-host/domain/tool-handlers'
 import { createAnalysis } from '../analysis/analysis'
 import { InsightReader } from '../analysis/insight-reader'
 import { type Broadcast, sendToAllWindows } from '../base/window-events'
@@ -131,7 +132,20 @@ export function wireDataServices(services: Services) {
     isPackaged: application.isPackaged,
     track: tracking.track,
     broadcast,
-    domainHandlers: {},
+    domainHandlers: createToolHandlers({
+      db,
+      userDataDir,
+      auditLogger: services.auditLogger,
+      track: tracking.track,
+      analysis,
+      insightReader: services.insightReader,
+      knowledge,
+      tasks,
+      searches,
+      listArticlePublishes() {
+        throw new Error('发布记录尚不可用')
+      },
+    }),
     getBrowserHost,
     pushBrands: () => void sync.syncAll(),
   })

@@ -134,9 +134,9 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   }
 
   /** Shows the address whatever the page is doing; the way for every caller. */
-  async ensureOpen(url: string) {
+  async ensureOpen(url: string, signal?: AbortSignal) {
     await this.#closing
-    return this.#loads.ensureOpen(url)
+    return this.#loads.ensureOpen(url, signal)
   }
 
   stop() {
@@ -236,20 +236,20 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     return this.#actions.extract(selector, preprocess)
   }
 
-  agentClick(ref: string) {
-    return this.#actions.click(ref)
+  agentClick(ref: string, signal?: AbortSignal) {
+    return this.#actions.click(ref, signal)
   }
 
   agentScroll(direction: 'up' | 'down', amount = 500) {
     return this.#actions.scroll(direction, amount)
   }
 
-  agentType(ref: string, text: string, mode: TypeMode = 'replace') {
-    return this.#actions.type(ref, text, mode)
+  agentType(ref: string, text: string, mode: TypeMode = 'replace', signal?: AbortSignal) {
+    return this.#actions.type(ref, text, mode, signal)
   }
 
-  agentPressKey(key: string, ref?: string) {
-    return this.#actions.pressKey(key, ref)
+  agentPressKey(key: string, ref?: string, signal?: AbortSignal) {
+    return this.#actions.pressKey(key, ref, signal)
   }
 
   agentWait(condition: string, value?: string, timeout?: number): Promise<WaitResult> {

@@ -18,20 +18,23 @@ export async function ensureBrowserReady(
   triggerSource?: TriggerSource,
   signal?: AbortSignal,
 ): Promise<void> {
-  if (browser.getState() === 'opening') {
-    log.info('[BrowserReadiness] The page is still loading')
-    const waitMs = BROWSER_OPEN_TIMEOUT_MS
-    await waitForState(
-      browser,
-      ['agent_control', 'user_control', 'idle'],
-      waitMs,
-      new AppError('timeout', '等待浏览器加载超时', { timeoutMs: waitMs }),
-      signal,
-    )
-  }
+  await waitWhileOpening(browser, signal)
   if (browser.getState() !== 'user_control') return
   if (triggerSource !== 'cron_job') throw new AppError('validation', '用户正在接管浏览器，无法执行后台任务')
   await waitForHandBack(browser, signal)
+}
+
+export async function waitWhileOpening(browser: WatchedBrowser, signal?: AbortSignal) {
+  if (browser.getState() !== 'opening') return
+  log.info('[BrowserReadiness] The page is still loading')
+  const waitMs = BROWSER_OPEN_TIMEOUT_MS
+  await waitForState(
+    browser,
+    ['agent_control', 'user_control', 'idle'],
+    waitMs,
+    new AppError('timeout', '等待浏览器加载超时', { timeoutMs: waitMs }),
+    signal,
+  )
 }
 
 export async function waitForHandBack(browser: WatchedBrowser, signal?: AbortSignal) {

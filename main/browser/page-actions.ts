@@ -61,10 +61,10 @@ export class PageActions {
     )
   }
 
-  click(ref: string) {
+  click(ref: string, signal?: AbortSignal) {
     return this.measure(
       'browser_cdp_click',
-      () => this.#input.click(ref),
+      () => this.#input.click(ref, signal),
       (result, error) => ({
         new_tab_opened: result?.newTabOpened,
         error_code: error instanceof AppError ? error.code : undefined,
@@ -80,10 +80,10 @@ export class PageActions {
     )
   }
 
-  type(ref: string, text: string, mode: TypeMode) {
+  type(ref: string, text: string, mode: TypeMode, signal?: AbortSignal) {
     return this.measure(
       'browser_cdp_type',
-      () => this.#input.type(ref, text, mode),
+      () => this.#input.type(ref, text, mode, signal),
       result => ({
         text_length: text.length,
         mode,
@@ -93,10 +93,10 @@ export class PageActions {
     )
   }
 
-  pressKey(key: string, ref?: string) {
+  pressKey(key: string, ref?: string, signal?: AbortSignal) {
     return this.measure(
       'browser_cdp_press_key',
-      () => this.#input.pressKey(key, ref),
+      () => this.#input.pressKey(key, ref, signal),
       () => ({ key, has_target_ref: !!ref }),
     )
   }

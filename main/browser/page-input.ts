@@ -11,14 +11,17 @@ export interface ClickResult {
   navigationOccurred: boolean
 }
 
-/** Real mouse and keyboard input for elements of the latest snapshot. The pauses are those of a quick hand. */
+/**
+ * Real mouse and keyboard input for elements of the latest snapshot. The pauses are those of a quick hand. After an
+ * abort no further input begins, but a button or key that is down is still released.
+ */
 export class PageInput {
   constructor(
     private readonly page: EmbeddedPage,
     private readonly overlay: Overlay,
   ) {}
 
-  async click(ref: string): Promise<ClickResult> {
+  async click(ref: string, signal?: AbortSignal): Promise<ClickResult> {
     await this.page.run('click-scroll', { ref })
     await delay(100)
     const wantedWindows: string[] = []
@@ -30,6 +33,7 @@ export class PageInput {
       await this.overlay.lift(async () => {
         await this.#mouse('mouseMoved', point)
         await delay(20)
+        signal?.throwIfAborted()
         await this.#mouse('mousePressed', point)
         await delay(50)
         await this.#mouse('mouseReleased', point)
@@ -43,27 +47,31 @@ export class PageInput {
     return { success: true, newTabOpened, navigationOccurred: !newTabOpened }
   }
 
-  async type(ref: string, text: string, mode: TypeMode): Promise<TypeResult> {
+  async type(ref: string, text: string, mode: TypeMode, signal?: AbortSignal): Promise<TypeResult> {
     const point = await this.#pointOf(ref)
     await this.overlay.lift(async () => {
+      signal?.throwIfAborted()
       await this.#mouse('mousePressed', point)
       await this.#mouse('mouseReleased', point)
     })
     await delay(100)
+    signal?.throwIfAborted()
     const clearing =
       mode === 'replace'
         ? await selectOldText(this.page)
         : { replaceDegraded: false, replaceFallback: 'none' as const }
+    signal?.throwIfAborted()
     await this.page.sendCdpCommand('Input.insertText', { text })
     return { mode, ...clearing }
   }
 
-  async pressKey(key: string, ref?: string): Promise<{ success: true }> {
+  async pressKey(key: string, ref?: string, signal?: AbortSignal): Promise<{ success: true }> {
     if (ref) {
       if (!(await this.page.run('focus-element', { ref })))
         throw new AppError('validation', 'Element not found', { elementRef: ref })
       await delay(30)
     }
+    signal?.throwIfAborted()
     const keyCode = key === 'Enter' ? 13 : 0
     const press = { key, code: key, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode }
     await this.page.sendCdpCommand('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })

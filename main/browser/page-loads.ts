@@ -1,6 +1,7 @@
 import { AppError } from '../../common/app-error'
 import type { BrowserState, BrowserStatus } from '../../common/browser-status'
 import { errorMessage } from '../../common/error-message'
+import { untilAborted } from '../../common/until-aborted'
 import type { Track } from '../../common/usage-events'
 import type { LoadFailure, Off, WebView } from '../../runtime/types'
 import { log } from '../base/log'
@@ -47,16 +48,16 @@ export class PageLoads {
     ]
   }
 
-  async open(url: string) {
+  async open(url: string, signal?: AbortSignal) {
     const { page, broadcast } = this.host
     const report = this.#reportsOf('open', url)
     this.host.track('browser_open_start', { url })
     page.requireState('idle')
     report.requireAllowed()
-    const { view, load } = await this.#beginWithView()
+    const { view, load } = await this.#beginWithView(signal)
     await report.outcomeOf(async visit => {
       try {
-        await view.load(url)
+        await this.#loadUntilAborted(view, url, signal)
       } catch (error) {
         if (!visit.aborted && load === this.#load) {
           page.state = 'idle'
@@ -71,7 +72,7 @@ export class PageLoads {
     })
   }
 
-  async navigate(url: string) {
+  async navigate(url: string, signal?: AbortSignal) {
     const { page, broadcast } = this.host
     const report = this.#reportsOf('navigate', url)
     this.host.track('browser_navigate_start', { url, from_state: page.state })
@@ -81,7 +82,7 @@ export class PageLoads {
     const load = this.#begin()
     await report.outcomeOf(async visit => {
       try {
-        await page.requireView().load(url)
+        await this.#loadUntilAborted(page.requireView(), url, signal)
       } catch (error) {
         if (!visit.aborted && load === this.#load) {
           this.#restore(load)
@@ -95,14 +96,18 @@ export class PageLoads {
   }
 
   /** Waits for others that are taking the page somewhere, and then goes on from there; but a closed page stays closed. */
-  async ensureOpen(url: string) {
+  async ensureOpen(url: string, signal?: AbortSignal) {
     const { page } = this.host
-    while (this.#awaitingView) await this.#awaitingView.catch(() => {})
-    if (page.state === 'idle') return this.open(url)
+    while (this.#awaitingView)
+      await untilAborted(
+        this.#awaitingView.catch(() => {}),
+        signal,
+      )
+    if (page.state === 'idle') return this.open(url, signal)
     const { visit } = page
     while (page.state === 'opening') {
       const load = this.#load!
-      const end = await nextLoadEnd(page.view, LOAD_TIMEOUT_MS)
+      const end = await untilAborted(nextLoadEnd(page.view, LOAD_TIMEOUT_MS), signal)
       if (typeof end === 'object')
         throw new AppError('browser_navigation_failed', `页面加载失败: ${end.code} - ${end.description}`, {
           errorCode: end.code,
@@ -111,7 +116,8 @@ export class PageLoads {
       this.#restore(load)
     }
     visit.throwIfAborted()
-    return this.navigate(url)
+    signal?.throwIfAborted()
+    return this.navigate(url, signal)
   }
 
   /** What still waits for the last page must not hold the next one. */
@@ -119,8 +125,18 @@ export class PageLoads {
     this.#equipping = Promise.resolve()
   }
 
-  async #beginWithView() {
-    this.#awaitingView = this.host.page.viewReady()
+  async #loadUntilAborted(view: WebView, url: string, signal?: AbortSignal) {
+    const load = this.#load
+    try {
+      await untilAborted(view.load(url), signal)
+    } catch (error) {
+      if (signal?.aborted && load === this.#load && !view.isDestroyed) view.stop()
+      throw error
+    }
+  }
+
+  async #beginWithView(signal?: AbortSignal) {
+    this.#awaitingView = untilAborted(this.host.page.viewReady(), signal)
     try {
       const view = await this.#awaitingView
       this.host.page.requireState('idle')

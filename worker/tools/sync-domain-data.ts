@@ -9,7 +9,7 @@ export const syncDomainData = defineTool({
 - brand_identity：{ aliases, keywords, website_urls?, industry? }
 - brand_analysis_status：{ workflow_status }，取值为 init、analyzing、analysis_completed 或 analysis_failed
 - opportunities：{ opportunities: [{ type, title, description, … }] }，type 和 title 都相同的记录会被更新
-- scenario_questions：{ questions: [{ question_content, id?, … }] }，带已有 id 的问题会被更新，其余的会新增
+- scenario_questions：{ questions: [{ question_content, id?, … }] }，带已有 id 的问题会被更新，其余的会新增；新增的问题不能与已有问题重复，否则整次同步失败
 - brand_products：{ products: [{ name, description, … }] }，同名的产品会被更新
 - brand_competitors：{ competitors: [{ name, description, … }] }，同名的竞品会被更新
 列表中不合规的条目会被忽略并写入 warnings，请修正后重新同步这些条目。`,

@@ -3,6 +3,11 @@ import type { DataDomain, WorkerIdentity } from '../../../common/agent/messages'
 import type { TriggerSource } from '../../../common/agent/protocol'
 import type { BrowserHost } from '../../browser/browser-host'
 
+/** The security log. */
+export interface AuditLog {
+  log(type: string, details: Record<string, unknown>): void
+}
+
 /** What a handler knows about its request. Services are passed to the function that creates the handler. */
 export interface DomainContext {
   worker: WorkerIdentity

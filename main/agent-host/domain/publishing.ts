@@ -1,0 +1,27 @@
+import type { AuditLog, DomainHandlers } from './handlers'
+
+export interface PublishDependencies {
+  auditLogger: AuditLog
+  publishing: {
+    listPlatforms(): Promise<unknown[]>
+    publishFromKnowledge(request: {
+      brandId: string
+      filePath: string
+      platforms: string[]
+      options: { publishDirectly?: boolean }
+      signal: AbortSignal
+    }): Promise<unknown[]>
+  }
+}
+
+/** Creates the methods that publish an article on the user's own accounts. They do not use the embedded page. */
+export function createPublishHandlers({ auditLogger, publishing }: PublishDependencies) {
+  return {
+    async 'platformPublish:publish'({ options = { publishDirectly: true }, ...article }, { signal }) {
+      auditLogger.log('platformPublish:publish', article)
+      return { data: await publishing.publishFromKnowledge({ ...article, options, signal }) }
+    },
+
+    'platformPublish:listPlatforms': async () => ({ data: await publishing.listPlatforms() }),
+  } satisfies DomainHandlers
+}

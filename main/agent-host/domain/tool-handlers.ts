@@ -1,0 +1,21 @@
+import { type BrowserDependencies, createBrowserHandlers } from './browser'
+import type { DomainHandlers } from './handlers'
+import { createQueryHandlers, type QueryDependencies } from './queries'
+import { createSearchHandlers, type SearchDependencies } from './searches'
+import { createSyncHandlers, type SyncDependencies } from './syncs'
+import { createTaskHandlers, type TaskDependencies } from './tasks'
+
+export type Dependencies = BrowserDependencies &
+  QueryDependencies &
+  SyncDependencies &
+  SearchDependencies &
+  TaskDependencies
+
+/** Creates the main process's side of the agent's tools. */
+export const createToolHandlers = (dependencies: Dependencies): DomainHandlers => ({
+  ...createBrowserHandlers(dependencies),
+  ...createQueryHandlers(dependencies),
+  ...createSyncHandlers(dependencies),
+  ...createSearchHandlers(dependencies),
+  ...createTaskHandlers(dependencies),
+})
