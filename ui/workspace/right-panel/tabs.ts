@@ -26,6 +26,7 @@ export const TAB_CONFIG: Record<TabId, TabConfig> = {
     label: t('tabs.knowledge'),
     icon: FileText,
     tourTarget: 'tab-knowledge',
+    load: async () => (await import('../../knowledge/knowledge-base-manager')).KnowledgeBaseManager,
   },
   insight: {
     label: t('tabs.insight'),

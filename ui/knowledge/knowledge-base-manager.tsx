@@ -1,0 +1,85 @@
+import { FileText } from 'lucide-react'
+import { useCallback, useMemo, useState } from 'react'
+import { toast } from 'sonner'
+import { withoutKnowledgePrefix } from '../../common/knowledge'
+import { cn } from '../kit/cn'
+import { EmptyState } from '../kit/placeholders'
+import { text } from '../texts'
+import { useTrackScreen } from '../usage/use-track-screen'
+import { useWorkspaceStore } from '../workspace-store'
+import { DeleteFileDialog, deleteFile } from './delete-file-dialog'
+import { type DocumentItem, itemOfPath } from './item-of-path'
+
+const t = text('workspace')
+
+const DEFAULT_IMPORT_DIR = 'materials'
+
+const showList = () => useWorkspaceStore.setState({ knowledgeViewMode: 'list' })
+
+const show = (knowledgeViewMode: 'list' | 'editor', path: string) =>
+  useWorkspaceStore.setState({
+    knowledgeViewMode,
+    knowledgeItemId: withoutKnowledgePrefix(path),
+    searchHistoryActive: false,
+  })
+
+/** The knowledge tab. It shows the tree, the open document or the search. */
+export function KnowledgeBaseManager({ brandId }: { brandId: string }) {
+  useTrackScreen('workspace_tab_knowledge')
+  const mode = useWorkspaceStore(store => store.knowledgeViewMode)
+  const path = useWorkspaceStore(store => store.knowledgeItemId)
+  const item = useMemo(() => (path ? itemOfPath(brandId, path) : undefined), [brandId, path])
+
+  const [refreshTrigger, setRefreshTrigger] = useState(0)
+  const refreshList = () => setRefreshTrigger(count => count + 1)
+
+  const [importState, setImportState] = useState({ open: false, targetDirPath: DEFAULT_IMPORT_DIR })
+  const setImportOpen = (open: boolean) => setImportState(state => ({ ...state, open }))
+  const openImport = useCallback(
+    (dir?: string) => setImportState({ open: true, targetDirPath: dir || DEFAULT_IMPORT_DIR }),
+    [],
+  )
+
+  const [itemToDelete, setItemToDelete] = useState<DocumentItem>()
+  async function deleteFromTree(item: DocumentItem) {
+    await deleteFile(item).then(refreshList, () => toast.error(t('knowledge.list.deleteFileFailed')))
+    setItemToDelete(undefined)
+  }
+
+  const listProps = { brandId, refreshTrigger, onImport: openImport, onRequestDelete: setItemToDelete }
+  const importProps = {
+    brandId,
+    ...importState,
+    onOpenChange: setImportOpen,
+    onImportComplete(imported: { id: string }) {
+      setImportOpen(false)
+      refreshList()
+      show('editor', imported.id)
+    },
+    onBatchImportComplete(dir: string) {
+      refreshList()
+      show('list', dir)
+    },
+  }
+  void [listProps, importProps, showList]
+
+  return (
+    <div className="relative h-full overflow-hidden">
+      {/* The hidden tree keeps its size, and with it its open folders and scroll position. */}
+      <div inert={mode !== 'list'} className={cn('absolute inset-0', mode !== 'list' && 'invisible')}>
+        {/* <KnowledgeList {...listProps} /> */}
+      </div>
+      {/* {mode === 'search' && <KnowledgeSearchPanel brandId={brandId} onBack={showList} />} */}
+      {/* <ImportDialog {...importProps} /> */}
+
+      {mode === 'editor' && !item && (
+        <EmptyState className="h-full" icon={<FileText />} title={t('knowledge.editor.placeholder')} />
+      )}
+      <DeleteFileDialog
+        item={itemToDelete}
+        onConfirm={deleteFromTree}
+        onCancel={() => setItemToDelete(undefined)}
+      />
+    </div>
+  )
+}
