@@ -1,0 +1,82 @@
+import { toast } from 'sonner'
+import { computeDocId } from '../../common/doc-id'
+import { withKnowledgePrefix } from '../../common/knowledge'
+import { desktopAPI } from '../bridge'
+import { text } from '../texts'
+
+const t = text('workspace')
+
+const MAX_TITLE_LENGTH = 200
+const MAX_CONTENT_LENGTH = 200_000
+
+export interface PublishKnowledgeFile {
+  brandId: string
+  /** Relative to the brand's knowledge folder, without "knowledge/" in front. */
+  filePath: string
+  /** May be empty. */
+  title: string
+}
+
+export interface ArticleSource {
+  knowledgeFile?: PublishKnowledgeFile | null
+  /** The text that the opener already holds. Without it, the file is read. */
+  initialContent?: string | null
+  /** Saves the opener's pending edits. */
+  onFlushSave?(): Promise<unknown>
+}
+
+export interface PreparedArticle {
+  brandId: string
+  filePath: string
+  docId: string
+  articleTitle: string
+  articleContent: string
+}
+
+/** Returns the article for a paid placement. If there is none, shows the reason and returns undefined. */
+export async function prepareArticle(source: ArticleSource): Promise<PreparedArticle | undefined> {
+  const { knowledgeFile } = source
+  if (!knowledgeFile) return void toast.error(t('mediaDelivery.error.noFileSelected'))
+  const { brandId, filePath, title } = knowledgeFile
+  if (!brandId || !filePath) return void toast.error(t('mediaDelivery.error.invalidDocInfo'))
+  try {
+    await flushEdits(source)
+    const articleContent = source.initialContent || (await readArticle(knowledgeFile))
+    if (articleContent === undefined) return void toast.error(t('mediaDelivery.error.readFailed'))
+    const articleTitle = (title || deriveTitle(articleContent, filePath)).trim()
+    const problem = findProblem(articleTitle, articleContent)
+    if (problem) return void toast.warning(problem)
+    return { brandId, filePath, docId: await computeDocId(filePath), articleTitle, articleContent }
+  } catch (error) {
+    console.error('[PublishFlow] Failed to prepare the article:', error)
+    toast.error(t('mediaDelivery.error.prepareFailed'))
+  }
+}
+
+/** Logs a failure instead of throwing, so that publishing can go on. */
+export async function flushEdits({ onFlushSave }: ArticleSource) {
+  try {
+    await onFlushSave?.()
+  } catch (error) {
+    console.warn('[PublishFlow] Failed to save pending edits:', error)
+  }
+}
+
+async function readArticle({ brandId, filePath }: PublishKnowledgeFile) {
+  const { data } = await desktopAPI.localfiles.readText(`/brands/${brandId}/${withKnowledgePrefix(filePath)}`)
+  return data
+}
+
+function deriveTitle(content: string, filePath: string) {
+  const fileName = filePath.split('/').at(-1) || '未命名文档'
+  return /^#\s+(.+)/m.exec(content)?.[1] ?? fileName.replace(/\.md$/, '')
+}
+
+function findProblem(title: string, content: string) {
+  if (!title) return t('mediaDelivery.validation.emptyTitle')
+  if (title.length > MAX_TITLE_LENGTH)
+    return t('mediaDelivery.validation.titleTooLong', { length: title.length })
+  if (!content.trim()) return t('mediaDelivery.validation.emptyContent')
+  if (content.length > MAX_CONTENT_LENGTH)
+    return t('mediaDelivery.validation.contentTooLong', { length: content.length })
+}

@@ -1,0 +1,13 @@
+import { PublishModeSelectDialog } from './publish-mode-select-dialog'
+import { type PublishFlowProps, usePublishFlow } from './use-publish-flow'
+
+export function PublishFlow(props: PublishFlowProps) {
+  const flow = usePublishFlow(props)
+  return (
+    <>
+      <PublishModeSelectDialog {...flow.modeSelect} />
+      {/* flow.workbench && <MediaSelectionWorkbenchModal key={flow.workbenchGeneration} {...flow.workbench} /> */}
+      {/* flow.checkout && <PublishCheckoutDialog {...flow.checkout} /> */}
+    </>
+  )
+}

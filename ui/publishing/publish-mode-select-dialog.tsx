@@ -1,0 +1,95 @@
+import { ArrowRight, Check, Newspaper, UserRound } from 'lucide-react'
+import {
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+} from '../kit/dialog'
+import { Spinner } from '../kit/spinner'
+import { text } from '../texts'
+
+const t = text('workspace')
+
+const icons = { direct: UserRound, thirdParty: Newspaper }
+
+export function PublishModeSelectDialog({
+  open,
+  isPreparing,
+  onClose,
+  onSelectDirectPublish,
+  onSelectThirdPartyPublish,
+}: {
+  open: boolean
+  /** The article is being prepared for a paid placement. */
+  isPreparing: boolean
+  onClose(): void
+  onSelectDirectPublish(): void
+  onSelectThirdPartyPublish(): void
+}) {
+  return (
+    <Dialog open={open} onClose={onClose} className="max-w-180">
+      <DialogHeader>
+        <DialogTitle>{t('mediaDelivery.modeSelect.title')}</DialogTitle>
+        <DialogDescription className="mt-1">{t('mediaDelivery.modeSelect.desc')}</DialogDescription>
+        <DialogClose />
+      </DialogHeader>
+      <DialogContent className="grid grid-cols-2 gap-4 pb-6">
+        <ModeCard mode="direct" disabled={isPreparing} onSelect={onSelectDirectPublish} />
+        <ModeCard
+          mode="thirdParty"
+          disabled={isPreparing}
+          busy={isPreparing}
+          onSelect={onSelectThirdPartyPublish}
+        />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function ModeCard({
+  mode,
+  disabled,
+  busy,
+  onSelect,
+}: {
+  mode: keyof typeof icons
+  disabled: boolean
+  busy?: boolean
+  onSelect(): void
+}) {
+  const Icon = icons[mode]
+  const key = `mediaDelivery.modeSelect.${mode}` as const
+  return (
+    <button
+      type="button"
+      data-autofocus={mode === 'direct' || undefined}
+      aria-disabled={disabled}
+      onClick={disabled ? undefined : onSelect}
+      className="group flex flex-col rounded-card border border-border p-5 text-left transition-colors hover:border-primary hover:bg-primary-soft/40"
+    >
+      <span className="flex size-10 items-center justify-center rounded-control bg-elevated text-secondary-foreground">
+        <Icon className="size-5" />
+      </span>
+      <span className="mt-4 text-heading">{t(`${key}Title`)}</span>
+      <span className="mt-1 min-h-10 text-body-sm text-secondary-foreground">{t(`${key}Desc`)}</span>
+      <span className="mt-3 mb-5 flex flex-col gap-2 border-t border-border pt-4">
+        {[t(`${key}Feature1`), t(`${key}Feature2`)].map(feature => (
+          <span key={feature} className="flex gap-2 text-caption text-muted-foreground">
+            <Check className="mt-0.5 size-3.5 shrink-0" />
+            {feature}
+          </span>
+        ))}
+      </span>
+      <span className="mt-auto flex items-center gap-1 text-body font-semibold text-primary">
+        {t(`${key}Btn`)}
+        {busy ? (
+          <Spinner className="size-4" />
+        ) : (
+          <ArrowRight className="size-4 transition-transform group-hover:translate-x-0.5" />
+        )}
+      </span>
+    </button>
+  )
+}

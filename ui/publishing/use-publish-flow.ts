@@ -1,0 +1,67 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState } from 'react'
+import type {
+  CheckoutPayload,
+  MediaSelectionWorkbenchProps,
+  PublishCheckoutProps,
+} from './media/checkout-payload'
+import { type ArticleSource, type PreparedArticle, prepareArticle } from './prepare-article'
+
+export interface PublishFlowProps extends ArticleSource {
+  onOpenChange(open: boolean): void
+}
+
+type FlowState =
+  | { step: 'mode_select' | 'direct_publish' }
+  | { step: 'selection'; article: PreparedArticle; priceUpdates?: Record<string, string> }
+  | { step: 'checkout'; article: PreparedArticle; payload: CheckoutPayload }
+
+/** Returns the props of each dialog of the flow. A dialog that does not belong to the current step gets none. */
+export function usePublishFlow({ onOpenChange, ...source }: PublishFlowProps) {
+  const [state, setState] = useState<FlowState>({ step: 'mode_select' })
+  const [workbenchGeneration, setWorkbenchGeneration] = useState(0)
+  const backToModes = () => setState({ step: 'mode_select' })
+  const preparation = useMutation({
+    mutationFn: () => prepareArticle(source),
+    onSuccess: article => article && setState({ step: 'selection', article }),
+  })
+
+  const modeSelect = {
+    open: state.step === 'mode_select',
+    isPreparing: preparation.isPending,
+    onClose: () => onOpenChange(false),
+    onSelectDirectPublish: () => setState({ step: 'direct_publish' }),
+    onSelectThirdPartyPublish: () => preparation.mutate(),
+  }
+
+  const { knowledgeFile } = source
+  const directPublish =
+    state.step === 'direct_publish' ? { open: true, onOpenChange: backToModes, knowledgeFile } : undefined
+
+  const workbench: MediaSelectionWorkbenchProps | undefined =
+    'article' in state
+      ? {
+          open: true,
+          ...state.article,
+          priceUpdates: state.step === 'selection' ? state.priceUpdates : undefined,
+          onClose: backToModes,
+          onProceedToCheckout: payload => setState({ step: 'checkout', article: state.article, payload }),
+        }
+      : undefined
+
+  const checkout: PublishCheckoutProps | undefined =
+    state.step === 'checkout'
+      ? {
+          open: true,
+          onOpenChange,
+          checkoutPayload: state.payload,
+          onBackToSelection: ({ items }) => {
+            const priceUpdates = Object.fromEntries(items.map(({ code, price }) => [code, price]))
+            setState({ step: 'selection', article: state.article, priceUpdates })
+          },
+          onPaymentSuccess: () => setWorkbenchGeneration(generation => generation + 1),
+        }
+      : undefined
+
+  return { modeSelect, directPublish, workbench, workbenchGeneration, checkout }
+}
