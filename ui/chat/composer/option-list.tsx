@@ -37,7 +37,7 @@ export function OptionList({
     >
       {options.map((option, index) => (
         <button
-          key={option.key}
+          key={index}
           id={`${id}-${index}`}
           type="button"
           role="option"

@@ -15,7 +15,6 @@ import { trackMention } from './use-mention-editor'
 
 /** A row of the list that opens for an "@" or a "/". */
 export interface Option {
-  key: string
   icon: ReactNode
   label: string
   detail?: string
@@ -39,8 +38,7 @@ export function useOptions(editor: Editor, query: TriggerQuery | null): Option[]
     editor.chain().focus().insertContentAt(range, content).run()
 
   if (trigger === '/')
-    return filterSuggestions(searchText).map(({ key, Icon, label, prompt }) => ({
-      key,
+    return filterSuggestions(searchText).map(({ Icon, label, prompt }) => ({
       icon: <Icon className="size-4 text-muted-foreground" />,
       label,
       choose: () => insert(toInlineContent(prompt)),
@@ -49,13 +47,11 @@ export function useOptions(editor: Editor, query: TriggerQuery | null): Option[]
   const shortcuts = filter === 'all' && !searchText ? MENTION_SHORTCUT_OPTIONS : []
   return [
     ...shortcuts.map(({ label, prefix, Icon }) => ({
-      key: prefix,
       icon: <Icon className="size-4 text-muted-foreground" />,
       label,
       choose: () => insert(toInlineContent(`@${prefix}`)),
     })),
     ...searchMentions(items, filter, searchText).map(item => ({
-      key: item.path,
       icon: (
         <KnowledgeFileIcon fileName={item.path} isDirectory={item.kind === 'dir'} isSystem={item.isSystem} />
       ),

@@ -13,11 +13,13 @@ const options: Options = {
   urlTransform: (url, attribute) => (attribute === 'href' ? url : defaultUrlTransform(url)),
 }
 
-// While an answer streams, only its last section changes and is parsed again.
+// While an answer streams, only its last section changes and is parsed and laid out again.
 const Section = memo(({ text, components }: { text: string; components: Components }) => (
-  <Markdown {...options} components={components}>
-    {text}
-  </Markdown>
+  <div className="markdown-section">
+    <Markdown {...options} components={components}>
+      {text}
+    </Markdown>
+  </div>
 ))
 
 /** Renders a text of the agent. Raw HTML in it shows as text. */

@@ -14,7 +14,7 @@ const t = text('workspace')
 const COPIED_MS = 1500
 
 export const revealOnHover =
-  'opacity-0 transition-opacity group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100'
+  'opacity-0 transition-opacity group-hover/row:opacity-100 has-focus-visible:opacity-100'
 
 /** Returns how long ago the message was written, and a function that brings this text up to date. */
 export function useMessageTime({ additional_kwargs }: ChatMessage) {
