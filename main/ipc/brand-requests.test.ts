@@ -62,6 +62,7 @@ test('a new brand tracks no platform yet, and its active tasks run at once', asy
   expect(await failure('brands:create', { name: 'water' })).toBe('constraint 品牌名称已存在')
   await ask('brands:update', { id, data: { status: 'archived' } })
   expect((await ask('brands:list')).data).toEqual([])
+  expect(events).toEqual(['workers stopped'])
   for (let i = 2; i < 10; i++) await create({ name: `${i}` })
   expect(await failure('brands:create', { name: 'one more' })).toBe(
     'validation Rate limit exceeded for brands:create',

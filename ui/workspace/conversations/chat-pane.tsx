@@ -85,7 +85,8 @@ function Chat({
         onStop={() => conversations.stop()}
         onDeleteHumanMessage={deleteFrom}
         initialMessage={initialMessage}
-        isSending={isLoading || isStreaming || isRunningElsewhere}
+        // A waiting message counts too, so that a second one cannot overtake it.
+        isSending={isLoading || isStreaming || isRunningElsewhere || !!pendingMessage}
         isSwitchingChat={activeChatId ? !isReady || !!pendingMessage : isRestoring}
         isCreatingChat={isCreatingChat}
         isInitializing={isInitializing}

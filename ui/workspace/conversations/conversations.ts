@@ -73,6 +73,7 @@ export class Conversations {
     this.#isOpen = true
     this.store.setState({ isInitializing: pendingInitialization.has(brandId) })
     useWorkspaceStore.getState().setComposerInitialMessage(unsentTexts.get(brandId) ?? null)
+    unsentTexts.delete(brandId)
     this.#workspaceFile
       .setLastActiveBrandId(brandId)
       .catch(error => console.error('Failed to save last active brandId:', error))
@@ -132,10 +133,7 @@ export class Conversations {
   async send(message: OutgoingMessage, isFirst: boolean) {
     const { content, sourceContext, isTyped } = message
     const { activeChatId } = this.state
-    if (isTyped) {
-      unsentTexts.delete(this.agent.brandId)
-      useWorkspaceStore.getState().setComposerInitialMessage(null)
-    }
+    if (isTyped) useWorkspaceStore.getState().setComposerInitialMessage(null)
     if (!activeChatId) return void (await this.startWith(message))
 
     const runId = crypto.randomUUID()
@@ -165,6 +163,7 @@ export class Conversations {
     const { activeChatId } = this.state
     if (activeChatId)
       tracker.track('workspace_chat_stop_click', { thread_id: activeChatId, brand_id: this.agent.brandId })
+    this.dropPendingMessage()
     this.#stream?.stop()
   }
 

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { cronFieldsEqual, formatCronToReadable, parseCronExpression, readSchedule } from './cron-expression'
+
+test.each([
+  // The expression, how it is parsed, whether the editor can show it that way, and its readable text.
+  ['* * * * *', { mode: 'minute', minuteInterval: 1 }, true, '每分钟'],
+  ['*/1 * * * *', { mode: 'minute', minuteInterval: 1 }, true, '每1分钟'],
+  ['*/0 * * * *', { mode: 'minute', minuteInterval: 5 }, false, '每0分钟'],
+  ['0 */5 * * *', { mode: 'hour', hourInterval: 5 }, true, '每5小时'],
+  ['0 15 * * *', { mode: 'daily', dailyTime: '15:00' }, true, '每天 15:00'],
+  ['0  9 * * *', { mode: 'daily', dailyTime: '09:00' }, true, '0  9 * * *'],
+  ['0 9,18 * * *', { mode: 'daily' }, false, '每天 9,18:00'],
+  ['30 10 * * 5,1', { mode: 'weekly', weeklyDays: [5, 1], weeklyTime: '10:30' }, true, '周五、周一 10:30'],
+  ['0 14 * * 1', { mode: 'weekly', weeklyDays: [1] }, true, '周一 14:00'],
+  ['0 9 * * 1-5', { mode: 'weekly', weeklyDays: [1] }, false, '周一至周五 09:00'],
+  ['0 9 * * 7', { mode: 'weekly', weeklyDays: [1] }, false, '0 9 * * 7'],
+  ['5 8 15 * *', { mode: 'monthly', monthlyDay: 15, monthlyTime: '08:05' }, true, '每月15日 08:05'],
+  ['0 9 1,15 * *', { mode: 'monthly', monthlyDay: 1 }, false, '每月1,15日 09:00'],
+  ['0 9 1 6 *', { mode: 'monthly', monthlyDay: 1 }, false, '每月1日 09:00'],
+  ['0 9 */3 * *', { mode: 'custom' }, false, '每隔3天 09:00'],
+  ['0 9 1 * 1-5', { mode: 'custom' }, false, '周一至周五 09:00'],
+  ['', { mode: 'daily', dailyTime: '09:00' }, false, ''],
+])('"%s" is parsed as %o', (expression, values, isEditable, readable) => {
+  expect(parseCronExpression(expression)).toMatchObject(values)
+  expect(readSchedule(expression).mode).toBe(isEditable ? values.mode : 'custom')
+  expect(formatCronToReadable(expression)).toBe(readable)
+})
+
+test.each([
+  ['00 09 * * 1,3', ' 0 9 * * 1,03', true],
+  ['0 9 * * 1-5', '0 9 * * 1', true],
+  ['0 9 * * 1,3', '0 9 * * 1', false],
+  ['*/5 * * * *', '*/10 * * * *', false],
+])('"%s" equals "%s": %s', (first, second, isEqual) => {
+  expect(cronFieldsEqual(first, second)).toBe(isEqual)
+})

@@ -1,0 +1,380 @@
+// @vitest-environment jsdom
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import { createMemoryRouter, RouterProvider } from 'react-router'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { AppError } from '../../common/app-error'
+import type { ChatIndexEntry } from '../../common/chat-index'
+import type { Brand } from '../../common/schemas/brands'
+import type { Opportunity } from '../../common/schemas/opportunities'
+import type { ChatAreaProps } from '../chat/chat-area'
+import { fakeWorker } from '../chat/stream/testing-worker'
+import { fakeMain } from '../testing-bridge'
+
+// The chat's view and the tabs have tests of their own. Here the chat only records what the page gives it.
+let chat: ChatAreaProps
+vi.mock('../chat/chat-area', () => ({ ChatArea: (props: ChatAreaProps) => void (chat = props) }))
+vi.mock('./right-panel/right-panel', () => ({ RightPanel: () => null }))
+vi.mock('../sign-in/auth-provider', () => ({ useAuth: () => ({ user: { id: 'a', name: '林晚舟' } }) }))
+vi.stubGlobal('matchMedia', () => ({ addEventListener() {}, removeEventListener() {} }))
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+)
+
+const { BrandWorkspace } = await import('./brand-workspace')
+const { ThemeProvider, ToasterWithTheme } = await import('../app/theme')
+const { useUpdateStore } = await import('../app/update-store')
+const { TooltipProvider } = await import('../kit/tooltip')
+const { createQueryClient } = await import('../requests/query-client')
+
+const [first, second] = [crypto.randomUUID(), crypto.randomUUID()]
+let brands: Brand[]
+let rows: ChatIndexEntry[]
+let opportunities: Opportunity[]
+let workspaceFile: unknown
+let worker: ReturnType<typeof fakeWorker>
+let router: ReturnType<typeof createMemoryRouter>
+
+function row(title: string, minutesAgo: number, fields: Partial<ChatIndexEntry> = {}): ChatIndexEntry {
+  const time = new Date(Date.now() - minutesAgo * 60_000).toISOString()
+  return {
+    threadId: title,
+    title,
+    brandId: first,
+    source: 'user',
+    createdAt: time,
+    updatedAt: time,
+    ...fields,
+  }
+}
+const opportunity = (title: string, fields: Partial<Opportunity> = {}) =>
+  ({
+    id: title,
+    title,
+    brand_id: first,
+    type: 'opportunity',
+    status: 'new',
+    created_at: '2026',
+    ...fields,
+  }) as Opportunity
+
+beforeEach(() => {
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  localStorage.clear()
+  localStorage.setItem('velmora_onboarding_completed', 'true')
+  brands = [{ id: first, name: '禾烛' } as Brand, { id: second, name: '栗野' } as Brand]
+  rows = [row('旧对话', 30), row('近对话', 5), row('栗野的对话', 1, { brandId: second })]
+  opportunities = []
+  workspaceFile = {}
+  worker = fakeWorker()
+  const nothing = () => {}
+  fakeMain.handle({
+    'brands:list': () => brands,
+    'brands:get': ({ id }) => brands.find(brand => brand.id === id)!,
+    'brands:getLogo': () => null,
+    'brands:watch': nothing,
+    'brands:unwatch': nothing,
+    'chat-index:read': () => structuredClone(rows),
+    'chat-index:write': ({ data }) => void (rows = data as ChatIndexEntry[]),
+    'workspace-store:read': () => workspaceFile,
+    'workspace-store:write': ({ data }) => void (workspaceFile = data),
+    'opportunities:listByBrand': ({ brandId }) =>
+      structuredClone(opportunities.filter(o => o.brand_id === brandId)),
+    'opportunities:update': ({ id, data }) => Object.assign(opportunities.find(o => o.id === id)!, data),
+    'agent-transport:generate-title': () => ({ title: '生成的标题' }),
+    'window:setAgentRunning': nothing,
+  })
+})
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
+
+const pass = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms))
+
+async function open(state?: object) {
+  const routes = [{ path: '/brand/:brandId', element: <BrandWorkspace /> }]
+  router = createMemoryRouter(routes, { initialEntries: [{ pathname: `/brand/${first}`, state }] })
+  render(
+    <ThemeProvider>
+      <TooltipProvider>
+        <QueryClientProvider client={createQueryClient()}>
+          <RouterProvider router={router} />
+        </QueryClientProvider>
+      </TooltipProvider>
+      <ToasterWithTheme />
+    </ThemeProvider>,
+    { reactStrictMode: true },
+  )
+  await settle()
+}
+
+/** Lets a chain of requests, renders and effects run to its end. */
+async function settle() {
+  for (let i = 0; i < 5; i++) await pass(20)
+}
+async function run(action: () => unknown) {
+  act(() => void action())
+  await settle()
+}
+const goTo = (brandId: string, state?: object) => run(() => router.navigate(`/brand/${brandId}`, { state }))
+const click = (text: string) => run(() => fireEvent.click(screen.getByText(text)))
+const rowAction = (title: string, label: string) =>
+  run(() => fireEvent.click(within(screen.getByText(title).closest('li')!).getByLabelText(label)))
+const send = (text: string) => run(() => chat.onSend(text))
+const listed = (list: string) =>
+  within(screen.getByRole('list', { name: list }))
+    .queryAllByRole('listitem')
+    .map(item => item.textContent)
+const sent = () => worker.calls('run.start').map(({ params }) => params.input.messages[0].content)
+const activeRow = () => rows.find(({ threadId }) => threadId === chat.activeChatId)
+
+/** Keeps every conversation loading until the returned function is called. */
+function holdLoading() {
+  let release = () => {}
+  const held = new Promise<void>(resolve => (release = resolve))
+  worker.methods['state.get'] = () => held.then(() => worker.stateOf([]))
+  return () => run(release)
+}
+
+describe('opening a brand', () => {
+  test('restores the conversation of last time, and relative times move on', async () => {
+    workspaceFile = { workspaces: { [first]: { activeThreadId: '旧对话' } } }
+    await open()
+    expect([chat.title, listed('对话')]).toEqual(['旧对话', ['近对话5 分钟前', '旧对话30 分钟前']])
+    await pass(60_000)
+    expect(listed('对话')[0]).toBe('近对话6 分钟前')
+  })
+
+  test('a new brand is initialised once, also when it is left during the wait', async () => {
+    rows = []
+    await open({ pending_init_chat: true })
+    expect(chat.isInitializing).toBe(true)
+    await goTo(second)
+    await pass(3000)
+    await goTo(first)
+    expect([rows, sent()]).toEqual([[], []])
+    await pass(2000)
+    await settle()
+    await goTo(second)
+    await goTo(first)
+    await pass(3000)
+    expect(sent()).toEqual(['请进行品牌初始化分析'])
+    expect(rows).toMatchObject([{ brandId: first, title: '生成的标题', isTitleGenerated: false }])
+  })
+
+  test('late replies for the previous brand neither show nor are stored, and a route action waits', async () => {
+    opportunities = [opportunity('栗野的机会', { brand_id: second })]
+    await open()
+    await click('新对话')
+    let release = () => {}
+    const held = new Promise<void>(resolve => (release = resolve))
+    fakeMain.handle({ 'chat-index:read': () => held.then(() => structuredClone(rows)) })
+    await send('给禾烛的话')
+    await goTo(second, { pendingWorkspaceAction: { type: 'click_opportunity_risk', id: '栗野的机会' } })
+    expect(listed('对话')).toEqual([])
+
+    await run(release)
+    expect(listed('对话')).toEqual(['【跟进】栗野的机会', '栗野的对话1 分钟前'])
+    expect(worker.calls('run.start')).toMatchObject([{ brandId: second }])
+    expect(workspaceFile).toMatchObject({
+      lastActiveBrandId: second,
+      workspaces: { [first]: { activeThreadId: '近对话' } },
+    })
+    expect(chat.initialMessage).toBeNull()
+    await goTo(first)
+    expect(chat.initialMessage).toBe('给禾烛的话')
+  })
+})
+
+describe('a first message', () => {
+  beforeEach(async () => {
+    await open()
+    await click('新对话')
+  })
+
+  test('waits for its conversation, and a title typed meanwhile outlasts the generated one', async () => {
+    let generate = (_: { title: string }) => {}
+    fakeMain.handle({ 'agent-transport:generate-title': () => new Promise(resolve => (generate = resolve)) })
+    const load = holdLoading()
+    await send('你好')
+    expect([sent(), chat.isSwitchingChat]).toEqual([[], true])
+    await load()
+    expect(worker.calls('run.start')).toMatchObject([{ threadId: rows[0].threadId, brandId: first }])
+
+    const timestamp = Date.now() + 5000
+    await run(() => {
+      chat.onUpdateTitle!('我的标题')
+      worker.emit('values', {
+        messages: [{ id: 'm', type: 'ai', content: '', additional_kwargs: { timestamp } }],
+      })
+    })
+    await run(() => generate({ title: '生成的标题' }))
+    expect(activeRow()).toMatchObject({ title: '我的标题', updatedAt: new Date(timestamp).toISOString() })
+  })
+
+  const fail = () => Promise.reject(new AppError('internal', 'failed'))
+  test.each([
+    ['its row cannot be written', () => fakeMain.handle({ 'chat-index:write': fail }), undefined],
+    ['the agent cannot start', () => fakeMain.handle({ 'agent-transport:open-stream': fail }), undefined],
+    ['another conversation is opened first', holdLoading, '旧对话'],
+  ])('goes back into the composer when %s', async (_, prepare, other) => {
+    prepare()
+    await send('别丢了')
+    if (other) await click(other)
+    expect([chat.initialMessage, sent()]).toEqual(['别丢了', []])
+  })
+
+  test.each([
+    ['is still stored', 'refresh', 0],
+    ['is gone', null, 1],
+  ])('that fails for want of an access token, when the refresh token %s', async (_, token, signOuts) => {
+    fakeMain.handle({ 'auth:getRefreshToken': () => token, 'auth:clearRefreshToken': () => {} })
+    await send('你好')
+    await run(() =>
+      worker.emit('lifecycle', { event: 'failed', error: 'AGENT_RUNTIME::AppError::no_access_token::过期' }),
+    )
+    expect(chat.error).toMatchObject({ code: 'network_error' })
+    expect(fakeMain.calls('auth:clearRefreshToken')).toHaveLength(signOuts)
+  })
+})
+
+describe('runs', () => {
+  test('switching away from a streaming run asks first and stops it', async () => {
+    await open()
+    await send('你好')
+    await click('旧对话')
+    await click('取消切换')
+    expect([chat.title, chat.isSending]).toEqual(['近对话', true])
+    await click('旧对话')
+    await click('终止任务并切换')
+    expect([chat.title, chat.isSending]).toEqual(['旧对话', false])
+    expect(fakeMain.calls('agent-transport:cancel-run')).toMatchObject([{ threadId: '近对话' }])
+  })
+
+  test('a conversation counts as running until its latest run ends', async () => {
+    await open()
+    const report = (runId: string, status: 'started' | 'completed') =>
+      run(() =>
+        fakeMain.send('agent:app-event', { type: 'ThreadRunChanged', threadId: '近对话', runId, status }),
+      )
+    await report('old', 'started')
+    await report('new', 'started')
+    await report('old', 'completed')
+    expect(chat.isSending).toBe(true)
+    await report('new', 'completed')
+    expect(chat.isSending).toBe(false)
+  })
+
+  test('deleting a scheduled run’s conversation stops the run and shows the next one', async () => {
+    rows.unshift(row('早报', 0, { source: 'cron' }))
+    fakeMain.handle({ 'cron:stopRun': () => ({ success: true, phase: 'queuing' }) })
+    worker.methods['thread.delete'] = () => Promise.reject(new AppError('internal', 'refused'))
+    await open()
+    await rowAction('早报', '删除')
+    await click('确认')
+    expect(fakeMain.calls('cron:stopRun')).toEqual([{ threadId: '早报' }])
+    expect([chat.title, rows.length]).toEqual(['近对话', 3])
+  })
+})
+
+describe('the navigation', () => {
+  test('renames in place; Escape and a blank title change nothing, and unknown keys survive', async () => {
+    rows[0].lastRunId = 'kept'
+    await open()
+    for (const [value, key] of [
+      ['丢弃', 'Escape'],
+      ['  ', 'Enter'],
+      [' 新名字 ', 'Enter'],
+    ]) {
+      await rowAction('旧对话', '重命名')
+      const field = screen.getByRole('textbox')
+      fireEvent.change(field, { target: { value } })
+      await run(() => fireEvent.keyDown(field, { key }))
+    }
+    expect(rows[0]).toMatchObject({ title: '新名字', lastRunId: 'kept' })
+    expect(fakeMain.calls('chat-index:write')).toHaveLength(1)
+  })
+
+  test('lists five open opportunities by urgency, and follows one up only once', async () => {
+    opportunities = [
+      opportunity('无优先级'),
+      opportunity('完成的', { status: 'completed' }),
+      ...(['P3', 'P2', 'P1'] as const).map(priority => opportunity(priority, { priority })),
+      opportunity('榜单', { priority: 'P0', description: '缺少台灯', impact: 'high' }),
+      opportunity('进行中', { status: 'in_progress' }),
+    ]
+    await open()
+    expect(listed('机会')).toEqual(['进行中', '榜单', 'P1', 'P2', 'P3'])
+    await click('榜单')
+    await click('跟进机会')
+    expect(sent()).toEqual(['跟进机会：榜单\n描述：缺少台灯\n优先级：P0\n影响程度：high'])
+    expect(worker.calls('run.start')[0].params.config.configurable).toMatchObject({
+      source_type: 'opportunity',
+      source_id: '榜单',
+    })
+    expect(opportunities[5]).toMatchObject({ status: 'in_progress', chat_id: chat.activeChatId })
+
+    await run(() => worker.emit('lifecycle', { event: 'completed' }))
+    await click('旧对话')
+    await click('榜单')
+    await click('查看跟进')
+    expect([chat.title, sent().length]).toEqual(['【跟进】榜单', 1])
+  })
+
+  test('the search for brands stops filtering when its field is hidden', async () => {
+    brands.push(...['Alpha', 'b', 'c', 'd'].map(name => ({ id: crypto.randomUUID(), name }) as Brand))
+    const names = () => within(screen.getByRole('dialog')).getAllByRole('listitem').length
+    await open()
+    await click('禾烛')
+    fireEvent.change(screen.getByLabelText('搜索品牌...'), { target: { value: 'ALP' } })
+    expect(names()).toBe(1)
+    await run(() => fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' }))
+    brands = brands.slice(0, 5)
+    await click('禾烛')
+    expect(names()).toBe(5)
+  })
+
+  const openAccountMenu = () => run(() => fireEvent.keyDown(screen.getByText('林晚舟'), { key: 'Enter' }))
+
+  test('a downloaded update installs from the account menu', async () => {
+    fakeMain.handle({ 'updates:restartAndInstall': () => {} })
+    await open()
+    act(() => useUpdateStore.setState({ status: 'downloaded' }))
+    await openAccountMenu()
+    await click('重启完成更新')
+    expect(fakeMain.calls('updates:restartAndInstall')).toHaveLength(1)
+  })
+
+  test('the settings report a failed sync, and the keep-awake switch follows the main process', async () => {
+    fakeMain.handle({
+      'workflow:syncNow': () => ({ ok: true, synced: 0, skipped: 0, error: 'backoff' }),
+      'powersave:getEnabled': () => ({ enabled: true }),
+      'powersave:setEnabled': () => Promise.reject(new AppError('internal', 'refused')),
+    })
+    await open()
+    await openAccountMenu()
+    await click('通用设置')
+    await run(() => fireEvent.click(screen.getByRole('button', { name: '同步搜索脚本' })))
+    await waitFor(() => screen.getByText('同步失败，请检查网络后重试'))
+    await run(() => fireEvent.click(screen.getByLabelText('保持系统唤醒')))
+    expect(fakeMain.calls('powersave:setEnabled')).toEqual([{ enabled: false }])
+    expect(screen.getByLabelText('保持系统唤醒').getAttribute('aria-checked')).toBe('true')
+  })
+})
+
+test('the tour opens after half a second, and Escape ends it for good', async () => {
+  localStorage.clear()
+  await open()
+  await pass(500)
+  await run(() => fireEvent.keyDown(screen.getByText('1 / 8'), { key: 'Escape' }))
+  cleanup()
+  await open()
+  await pass(1000)
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
