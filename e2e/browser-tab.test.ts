@@ -60,6 +60,24 @@ test('the page stands in its tab: it opens, says why it fails, and comes back af
     state: 'agent_control',
     title: 'site',
   })
+
+  // The page follows its tab when the panel is maximised, and lives on behind other tabs.
+  const inPage = async (expression: string) => {
+    const request = { method: 'Runtime.evaluate', params: { expression } }
+    const { data } = await page.evaluate(request => electronBrowserAPI.cdpCommand(request), request)
+    return (data as { result: { value: unknown } }).result.value
+  }
+  const viewWidth = () => page.$eval('web-view', view => view.getBoundingClientRect().width)
+  await inPage('window.mark = 1')
+  await page.click('[aria-label=最大化右侧面板]')
+  await expect.poll(viewWidth).toBeGreaterThan(900)
+  await page.click('[aria-label=还原右侧面板]')
+  await page.locator('[data-tab=cron]').click()
+  await expect.poll(place).toBe('out of sight')
+  await page.locator('[data-tab=browser]').click()
+  await expect.poll(place).toBe('in its tab')
+  expect([await viewWidth(), await inPage('window.mark')]).toEqual([498, 1])
+
   process.kill('SIGTERM')
   expect(await exited).toBe(0)
   site.close()

@@ -207,13 +207,10 @@ test('an approval sends one decision per action, and shows again when that fails
   await screen.findByText('需要人工确认')
 })
 
-test('a text that is handed back fills only an empty composer, and another brand empties it', () => {
+test('a text that is handed back goes in front of the draft', () => {
   const { update } = show({ initialMessage: '<b>原文</b>' })
-  const editor = screen.getByRole('textbox')
   update({ initialMessage: '后来的' })
-  expect(editor.textContent).toBe('<b>原文</b>')
-  act(() => useWorkspaceStore.setState({ currentBrand: { id: crypto.randomUUID() } as Brand }))
-  expect(editor.textContent).toBe('')
+  expect(screen.getByRole('textbox').textContent).toBe('后来的<b>原文</b>')
 })
 
 test('chips from other screens are sent each with its own path and content', async () => {

@@ -211,7 +211,7 @@ describe('a first message', () => {
     await run(() => {
       chat.onUpdateTitle!('我的标题')
       worker.emit('values', {
-        messages: [{ id: 'm', type: 'ai', content: '', additional_kwargs: { timestamp } }],
+        messages: [...chat.messages, { id: 'm', type: 'ai', content: '', additional_kwargs: { timestamp } }],
       })
     })
     await run(() => generate({ title: '生成的标题' }))

@@ -43,7 +43,7 @@ export const Composer = memo(function Composer({
   onStop?(): void
   isSending: boolean
   disabled?: boolean
-  /** Put into the input when that is empty. */
+  /** Put into the input, in front of any draft. */
   initialMessage?: string | null
   placeholder?: string
 }) {

@@ -64,10 +64,14 @@ export function useMentionEditor({
   }, [editor, disabled])
 
   useEffect(() => {
-    if (editor.isDestroyed || !initialMessage?.trim() || toMessage(editor.state.doc)) return
+    if (editor.isDestroyed || !initialMessage?.trim()) return
+    const draft = toMessage(editor.state.doc)
+    if (draft.includes(initialMessage)) return
+    // What the user has typed since stays, below the text that came back.
+    const returned = { type: 'paragraph', content: toInlineContent(initialMessage) }
     editor.commands.setContent({
       type: 'doc',
-      content: [{ type: 'paragraph', content: toInlineContent(initialMessage) }],
+      content: [returned, ...(draft ? editor.getJSON().content : [])],
     })
     setQuery(null)
   }, [editor, initialMessage])
@@ -75,14 +79,7 @@ export function useMentionEditor({
   useEffect(() => {
     const { setInsertChipToComposer } = useWorkspaceStore.getState()
     setInsertChipToComposer(chip => insertExternalChip(editor, chip))
-    // A draft may mention files that the next brand does not have.
-    const unsubscribe = useWorkspaceStore.subscribe(({ currentBrand }, { currentBrand: previous }) => {
-      if (previous && previous.id !== currentBrand?.id) editor.commands.clearContent()
-    })
-    return () => {
-      unsubscribe()
-      setInsertChipToComposer(null)
-    }
+    return () => setInsertChipToComposer(null)
   }, [editor])
 
   return { editor, query, closeQuery: () => setQuery(null), ...content }
