@@ -6,7 +6,7 @@ import type { Page } from 'puppeteer-core'
 import { Desktop } from '../e2e/support/desktop'
 import { openWorkspace } from '../e2e/support/open-workspace'
 import { getChatIndexPath } from '../main/base/user-data'
-import { OpportunityRepo } from '../main/db/opportunity-repo'
+import { GeoOpportunitiesRepo } from '../main/db/geo-opportunities-repo'
 import { insertBrand } from '../main/db/testing'
 import { PAGE_ORIGIN } from '../runtime/types'
 import { startService } from '../service'
@@ -31,7 +31,7 @@ export default async function useWorkspace() {
     for (const [index, brand_id] of BRAND_IDS.entries()) {
       insertBrand(db, brand_id, `品牌${index}`)
       for (let i = 0; i < OPPORTUNITIES; i++)
-        new OpportunityRepo(db).create({ brand_id, type: 'opportunity', title: `机会${i}` })
+        new GeoOpportunitiesRepo(db).create({ brand_id, type: 'opportunity', title: `机会${i}` })
     }
     db.close()
 
