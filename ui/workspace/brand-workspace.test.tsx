@@ -151,6 +151,13 @@ describe('opening a brand', () => {
     expect(listed('对话')[0]).toBe('近对话6 分钟前')
   })
 
+  test('shows what the agent adds afterwards', async () => {
+    await open()
+    rows.unshift(row('早报', 0))
+    await run(() => fakeMain.send('agent:app-event', { type: 'DomainDataSynced', domain: 'chats' }))
+    expect([chat.title, listed('对话')[0]]).toEqual(['近对话', '早报刚刚'])
+  })
+
   test('a new brand is initialised once, also when it is left during the wait', async () => {
     rows = []
     await open({ pending_init_chat: true })
