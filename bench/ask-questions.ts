@@ -45,6 +45,7 @@ export default async function askQuestions() {
     clientVersion: '',
     track() {},
     getBrowserHost: () => undefined,
+    linkCitations: async () => {},
   })
   workflowSync.applyManifest(PLATFORMS.map(code => ({ code, execution_mode: 'server_api', is_active: true })))
   new BrandRepo(db).create({ name: '净泉', enabled_platforms: PLATFORMS }, { id: 'brand' })

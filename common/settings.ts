@@ -33,6 +33,8 @@ const settings = {
     variable: 'VELMORA_PAYMENT_SANDBOX_DOMAIN',
     value: 'payment-sandbox.velmora.localhost',
   },
+  /** Serves the mobile article pages of 今日头条, whose titles show whether an article is online. */
+  toutiaoMobileHost: { variable: 'VELMORA_TOUTIAO_MOBILE_HOST', value: 'm.toutiao.com' },
   /** The chat sites behind the quick links of the browser tab. */
   doubaoUrl: { variable: 'VELMORA_DOUBAO_URL', value: 'https://www.doubao.com' },
   deepseekUrl: { variable: 'VELMORA_DEEPSEEK_URL', value: 'https://chat.deepseek.com' },

@@ -97,6 +97,16 @@ function matchTitle(published: Text, reference: Text, rootDomain: string): Title
   return { isMatch: true, confidence }
 }
 
+const keyOf = (cleaned: string) => cleaned.slice(0, SHORTEST_CUT_OFF_TITLE)
+
+/** Returns a key for looking up titles: a reference's title can only match if `referenceKeys` has this key. */
+function publishedKey(title: Text, rootDomain: string): string {
+  const segments = filterDomainNoise(splitSegments(title), rootDomain).map(cleanSegment)
+  return keyOf(segments.sort((a, b) => b.length - a.length)[0] ?? '')
+}
+
+const referenceKeys = (title: Text) => splitSegments(title).map(cleanSegment).map(keyOf)
+
 /** Compares the titles of a published article and of a cited page of the same site. */
 export const TitleNormalizer = {
   splitSegments,
@@ -105,4 +115,6 @@ export const TitleNormalizer = {
   filterDomainNoise,
   meetsEntropyThreshold,
   matchTitle,
+  publishedKey,
+  referenceKeys,
 }

@@ -14,6 +14,8 @@ import { openDatabase } from './database'
 import { type Fault, Misbehaviour } from './http/misbehaviour'
 import { createSiteServer, type ReceivedRequest, type Site } from './http/server'
 import { Keys } from './keys/keys'
+import { orderRoutes } from './media-delivery/order-routes'
+import { type NewOrder, type Order, Orders } from './media-delivery/orders'
 import { dashboardRoutes } from './pages/dashboard'
 import { errorPage } from './pages/page'
 import { siteRoutes } from './pages/site-pages'
@@ -59,6 +61,8 @@ export interface RunningService {
   signUp(name: string, password?: string): Promise<TokenPair & { accountId: string }>
   /** Puts a brand into an account's list, such as one that waits to be claimed. */
   putBrand(accountId: string, brand: ServiceBrand): void
+  /** Gives an account a paid order, bypassing the checkout. */
+  putOrder(accountId: string, order: NewOrder): Order
   /** Injects a fault into a route such as "POST /api/v1/auth/refresh". Returns a function that removes it. */
   misbehave(route: string, fault: Fault): () => void
   /** Set when the database was found damaged at the start. */
@@ -85,6 +89,8 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
   const keys = new Keys(db, settings)
   const practiceUrl = () => urlOf(PRACTICE_HOST)
   const manifest = new Manifest(settings, new PracticePlatform(practiceUrl))
+  const publicationUrl = (publication: string) => urlOf(`${publication}.localhost`)
+  const orders = new Orders({ db, settings, now, publicationUrl })
   const authenticate = authenticateWith(accounts, sessions)
 
   // The web session's cookie belongs to the host name of the sign-in, so every link must use that one.
@@ -104,6 +110,7 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
       ...aiSearchRoutes(authenticate, settings, aiSearchTimeoutMs),
       ...analysisRoutes(authenticate, new AnalysisJobs(db, settings, now)),
       ...proxyRoutes({ authenticate, settings, brands, manifest, keysUrl }),
+      ...orderRoutes(authenticate, webSessions, orders),
       ...updateRoutes(settings),
     },
   }
@@ -115,14 +122,14 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
       settings,
       captcha: new Captcha(now),
       pieceMs: practicePieceMs,
-      articleUrl: ({ publication, slug }) => `${urlOf(`${publication}.localhost`)}/${slug}`,
+      articleUrl: ({ publication, slug }) => `${publicationUrl(publication)}/${slug}`,
     }),
   }
   const sites = new Map<string, Site>([
     ...MAIN_HOSTS.map(host => [host, main] as const),
     [PRACTICE_HOST, practice],
     ...Object.keys(publications).map(
-      name => [`${name}.localhost`, { errorPage, routes: articleSiteRoutes(name) }] as const,
+      name => [`${name}.localhost`, { errorPage, routes: articleSiteRoutes(name, orders) }] as const,
     ),
   ])
 
@@ -147,6 +154,7 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
       return { accountId: id, ...sessions.start(id) }
     },
     putBrand: (accountId, brand) => brands.put(accountId, brand),
+    putOrder: (accountId, order) => orders.create(accountId, order),
     misbehave(route, fault) {
       if (!(route in main.routes) && !(route in practice.routes))
         throw new Error(`No endpoint is named ${route}`)

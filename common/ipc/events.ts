@@ -1,5 +1,6 @@
 import type { AgentAppEvent, StreamMessage } from '../agent/messages'
 import type { BrowserOccupancyInfo, BrowserStatus } from '../browser-status'
+import type { PublishStatusChange } from '../publish-records'
 import type { DiskSpaceStatus, UpdateStatus } from './requests-system'
 
 export type RunPhase = 'queuing' | 'running' | 'finished' | 'aborted'
@@ -19,22 +20,9 @@ export interface WindowEvents {
   'urlfetch:mount': { requestId: string; url: string }
   'urlfetch:unmount': { requestId: string }
   'brand-files:changed': { brandId: string; eventType: 'rename' | 'change'; filename: string }
-  'media-delivery:status-changed': MediaDeliveryChange[]
+  'media-delivery:status-changed': PublishStatusChange[]
   'cron:runPhaseChanged': { threadId: string; phase: RunPhase }
   'agent:app-event': AgentAppEvent
   'agent-transport:stream-chunk': StreamMessage
   'platformPublish:progress': Record<string, unknown>
-}
-
-export interface MediaDeliveryChange {
-  id: string
-  brandId: string
-  orderId: string
-  orderNo: string
-  articleTitle: string
-  mediaName: string
-  oldStatus: string
-  newStatus: string
-  failureMessage?: string
-  publishUrl?: string
 }

@@ -3,19 +3,6 @@
  * here when it gets its handler. The tests fail for any other channel without a handler.
  */
 export const pendingChannels = [
-  // Publish records
-  'article-publishes:batchGetMediaCounts',
-  'article-publishes:checkMediaDuplicate',
-  'article-publishes:checkPendingReview',
-  'article-publishes:countByPublisherAndDoc',
-  'article-publishes:create',
-  'article-publishes:delete',
-  'article-publishes:listByBrand',
-  'article-publishes:listByPublisherAndDoc',
-  'article-publishes:update',
-  'media-delivery:init-fulfillment',
-  'media-delivery:sync-orders',
-
   // Publishing on own accounts
   'platformPublish:checkAuth',
   'platformPublish:listPlatforms',

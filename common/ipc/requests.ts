@@ -6,6 +6,7 @@ import { browserRequests } from './requests-browser'
 import { brandWatchRequests, fileRequests } from './requests-files'
 import { insightRequests } from './requests-insights'
 import { exportRequests, importRequests, knowledgeRequests, remoteParserRequests } from './requests-knowledge'
+import { publishRecordRequests } from './requests-publish-records'
 import { searchRequests } from './requests-search'
 import { systemRequests } from './requests-system'
 import { dialogRequests, windowRequests } from './requests-window'
@@ -26,6 +27,7 @@ export const requests = {
   ...scheduledRunRequests,
   ...answerRequests,
   ...insightRequests,
+  ...publishRecordRequests,
   ...browserRequests,
   ...searchRequests,
   ...agentRequests,

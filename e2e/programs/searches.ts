@@ -53,6 +53,7 @@ const { platformSearch, questionSearch, workflowSync } = createSearches({
   clientVersion: application.version,
   track,
   getBrowserHost: () => browserHost,
+  linkCitations: async () => {},
 })
 await workflowSync.syncAll()
 const timing = { throttleDelayMs: () => 10 }

@@ -1,3 +1,4 @@
+import { PublishRecordLists } from '../db/publish-record-lists'
 import { BrandIndexService } from './brand-index-service'
 import { EmotionService } from './emotion-service'
 import { PreferenceInsightService } from './preference-insight-service'
@@ -8,6 +9,7 @@ export function slowQueries(repositories: AnalysisRepositories) {
   const brand = new BrandIndexService(repositories)
   const emotion = new EmotionService(repositories)
   const sources = new PreferenceInsightService(repositories)
+  const records = new PublishRecordLists(repositories.db)
   return {
     mentionRecords: brand.getMentionRecords.bind(brand),
     emotionAnswers: emotion.getAnswers.bind(emotion),
@@ -15,6 +17,7 @@ export function slowQueries(repositories: AnalysisRepositories) {
     sourceDistribution: sources.getSourceDistribution.bind(sources),
     websiteRank: sources.getWebsiteRank.bind(sources),
     websiteDetail: sources.getWebsiteDetail.bind(sources),
+    publishRecords: records.listByBrand.bind(records),
   }
 }
 

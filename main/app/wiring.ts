@@ -20,11 +20,13 @@ import { registerFileRequests } from '../ipc/file-requests'
 import { registerImportRequests, registerRemoteParserRequests } from '../ipc/import-requests'
 import { registerInsightRequests } from '../ipc/insight-requests'
 import { registerKnowledgeRequests } from '../ipc/knowledge-requests'
+import { registerPublishRecordRequests } from '../ipc/publish-record-requests'
 import { registerSearchRequests } from '../ipc/search-requests'
 import { registerSystemRequests } from '../ipc/system-requests'
 import { registerWindowRequests } from '../ipc/window-requests'
 import { createImports } from '../knowledge/import/imports'
 import { createKnowledge } from '../knowledge/knowledge'
+import { createPublishRecords } from '../publishing/records/publish-records'
 import { createSearches } from '../search/searches'
 import { DiskSpaceMonitorService } from '../system/free-space'
 import { PowerSaveBlockerManager } from '../system/keep-awake'
@@ -101,12 +103,17 @@ export function wireDataServices(services: Services) {
   services.insightReader = new InsightReader(join(application.appPath, 'out/main/insight-thread.js'), db.name)
   registerInsightRequests(ipc, analysis, services.insightReader)
 
+  const records = createPublishRecords({ db, userDataDir, broadcast })
+  services.publishStatusChecker = records.checker
+  registerPublishRecordRequests(ipc, records, services.insightReader)
+
   const searches = createSearches({
     db,
     userDataDir,
     clientVersion: application.version,
     track: tracking.track,
     getBrowserHost,
+    linkCitations: async answerId => records.matcher.linkNewSearchResultRefs(answerId),
   })
   services.searches = searches
   registerSearchRequests(application, searches)
@@ -142,9 +149,7 @@ export function wireDataServices(services: Services) {
       knowledge,
       tasks,
       searches,
-      listArticlePublishes() {
-        throw new Error('发布记录尚不可用')
-      },
+      listArticlePublishes: query => records.service.listByBrand(query),
     }),
     getBrowserHost,
     pushBrands: () => void sync.syncAll(),
@@ -157,5 +162,6 @@ export function wireDataServices(services: Services) {
   return function startBackgroundWork() {
     services.stopAnalysisPoller = analysis.start()
     void sync.syncAll()
+    setImmediate(() => void records.migrateIfDue())
   }
 }

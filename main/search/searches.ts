@@ -23,10 +23,19 @@ interface Dependencies {
   track: TrackingManager['track']
   /** Returns the current window's host; every new main window has a new one. */
   getBrowserHost(): BrowserHost | undefined
+  /** Looks for the brand's own articles among the references of a stored answer. */
+  linkCitations(searchResultId: string): Promise<unknown>
 }
 
 /** Creates the services that ask AI platforms. The page and the account are looked up when a search begins. */
-export function createSearches({ db, userDataDir, clientVersion, track, getBrowserHost }: Dependencies) {
+export function createSearches({
+  db,
+  userDataDir,
+  clientVersion,
+  track,
+  getBrowserHost,
+  linkCitations,
+}: Dependencies) {
   const lock = new BrowserLock()
   const getAccountId = () => getActiveAccountId(userDataDir)
   const workflowSync = new WorkflowSyncService(db, { userDataDir, getAccountId })
@@ -68,6 +77,7 @@ export function createSearches({ db, userDataDir, clientVersion, track, getBrows
       lock,
       getBrowser,
       getAccountId,
+      linkCitations,
     }),
   }
 }

@@ -41,6 +41,7 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
       clientVersion: '1.8.0',
       track() {},
       getBrowserHost: () => services.browserHost,
+      linkCitations: async () => {},
     }),
   }
 }

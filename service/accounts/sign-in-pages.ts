@@ -61,8 +61,8 @@ export function signInRoutes(
   return {
     'GET /backdrop.js': asset('text/javascript', backdrop),
 
-    'GET /dashboard/login': call => (sessions.account(call) ? redirect('/dashboard') : askWho(call)),
-    'POST /dashboard/login': call => submit(call, (_, headers) => redirect('/dashboard', headers)),
+    'GET /dashboard/login': call => (sessions.account(call) ? redirect(nextPage(call)) : askWho(call)),
+    'POST /dashboard/login': call => submit(call, (_, headers) => redirect(nextPage(call), headers)),
 
     'GET /dashboard/login/desktop-bridge': call => {
       bridgeRequest(call.url, applicationKey)
@@ -73,6 +73,12 @@ export function signInRoutes(
       return submit(call, (account, headers) => returnToApplication(account, call, headers))
     },
   }
+}
+
+/** Returns the page that asked for the sign-in. Only dashboard paths count, so a link cannot lead elsewhere. */
+function nextPage({ url }: Call) {
+  const next = url.searchParams.get('next') ?? ''
+  return /^\/dashboard\/account\/[\w/-]+$/.test(next) ? next : '/dashboard'
 }
 
 const mayCreate = ({ pathname }: URL) => pathname.endsWith('/desktop-bridge')

@@ -10,9 +10,10 @@ import { findProvider, PROVIDERS, type Provider } from '../providers/providers'
 import type { Brands, ServiceBrand } from '../records/brands'
 import type { Manifest } from '../records/manifest'
 import type { Settings } from '../settings'
+import { accountPage } from './account-page'
 import forms from './forms.ts?page-script'
 import { type Html, html } from './html'
-import { asset, logoImage, page, redirect } from './page'
+import { asset, redirect } from './page'
 
 interface Dependencies {
   webSessions: WebSessions
@@ -75,17 +76,13 @@ export function dashboardRoutes(dependencies: Dependencies): Routes {
   }
 }
 
-const dashboard = (account: Account, sections: Html[], status: number) =>
-  page({
-    title: '我的账户 · Sorvent',
+const dashboard = (account: Account, content: Html[], status: number) =>
+  accountPage({
+    account,
+    title: '我的账户',
+    content,
     status,
     head: html`<script type="module" src="/forms.js"></script>`,
-    body: html`<header class="top">
-  ${logoImage}<span class="name">Sorvent</span>
-  <span class="secondary">${account.name}</span>
-  <form method="post" action="/dashboard/logout"><button class="button">退出登录</button></form>
-</header>
-<main class="sheet">${sections}</main>`,
   })
 
 function platformSections({ keys, settings, manifest, practiceUrl }: Dependencies, refusal?: Refusal) {

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { toast } from 'sonner'
-import type { MediaDeliveryChange } from '../../common/ipc/events'
+import type { PublishStatusChange } from '../../common/publish-records'
 import { desktopAPI, isDesktopMode } from '../bridge'
 import { useWorkspaceStore } from '../workspace-store'
 
@@ -12,7 +12,7 @@ export function useMediaDeliveryNotification() {
   }, [])
 }
 
-function show(change: MediaDeliveryChange) {
+function show(change: PublishStatusChange) {
   const { mediaName, articleTitle, failureMessage } = change
   const isOpenBrand = useWorkspaceStore.getState().currentBrand?.id === change.brandId
   const action = (label: string) =>
@@ -35,7 +35,7 @@ function show(change: MediaDeliveryChange) {
 }
 
 /** Leads from wherever the user is to the article in the list of published ones. */
-function showPublishRecord({ id, articleTitle }: MediaDeliveryChange) {
+function showPublishRecord({ id, articleTitle }: PublishStatusChange) {
   window.dispatchEvent(new Event('close-publish-flow'))
   const workspace = useWorkspaceStore.getState()
   workspace.setActiveTab('preference')

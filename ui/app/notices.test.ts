@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { MediaDeliveryChange } from '../../common/ipc/events'
 import type { DiskSpaceStatus, UpdateStatus } from '../../common/ipc/requests-system'
+import type { PublishStatusChange } from '../../common/publish-records'
 import type { Brand } from '../../common/schemas/brands'
 import { fakeMain } from '../testing-bridge'
 
@@ -106,7 +106,7 @@ test('a publication of the open brand leads to its record, that of another brand
     brandId: 'b1',
     articleTitle: '台灯怎么选',
     mediaName: '晨读',
-  } as MediaDeliveryChange
+  } as PublishStatusChange
   fakeMain.send('media-delivery:status-changed', [
     { ...change, newStatus: 'pending' },
     { ...change, newStatus: 'published' },

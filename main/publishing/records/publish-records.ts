@@ -1,0 +1,41 @@
+import type { Database } from 'better-sqlite3'
+import { log } from '../../base/log'
+import type { Broadcast } from '../../base/window-events'
+import { GeoArticlePublishesRepo } from '../../db/geo-article-publishes-repo'
+import { ArticlePublishService } from './article-publish-service'
+import { ArticleCitationMatcher } from './citation-matcher'
+import { MediaDeliverySyncClient } from './order-sync-client'
+import { PublishStatusChecker } from './status-checker'
+
+export type PublishRecords = ReturnType<typeof createPublishRecords>
+
+interface Dependencies {
+  db: Database
+  userDataDir: string
+  broadcast: Broadcast
+}
+
+/** Creates the services that record published articles, follow them until they are online and count their citations. */
+export function createPublishRecords({ db, userDataDir, broadcast }: Dependencies) {
+  const matcher = new ArticleCitationMatcher(db)
+  const service = new ArticlePublishService(db, matcher)
+  const checker = new PublishStatusChecker({
+    records: new GeoArticlePublishesRepo(db),
+    service,
+    syncClient: new MediaDeliverySyncClient(userDataDir),
+    broadcast,
+  })
+  return {
+    matcher,
+    service,
+    checker,
+    /** Logs a failure instead of throwing; the migration then runs again at the next start. */
+    async migrateIfDue() {
+      try {
+        if (matcher.shouldMigrate()) await matcher.migrateAll()
+      } catch (error) {
+        log.error('[ArticleCitationMatcher] Migration failed:', error)
+      }
+    },
+  }
+}
