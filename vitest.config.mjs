@@ -2,10 +2,17 @@ import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 import { pageScripts } from './scripts/page-scripts.mjs'
 import { RetryReporter } from './scripts/retry-reporter.mjs'
+import { skippedTests } from './scripts/skipped-tests.mjs'
 
 // Tests that open a browser take several processors each: few at a time, and after the others.
 const withBrowser = ['e2e/**/*.test.ts', '**/*.browser.test.ts']
-const exclude = ['node_modules/**', 'out/**', 'dist/**', 'release/**']
+const exclude = [
+  'node_modules/**',
+  'out/**',
+  'dist/**',
+  'release/**',
+  ...skippedTests().flatMap(({ files }) => files),
+]
 
 export default defineConfig({
   plugins: [react(), pageScripts()],

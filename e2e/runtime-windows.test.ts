@@ -1,6 +1,8 @@
+import { spawn } from 'node:child_process'
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { findBrowser } from '../runtime/engine/find-browser.mjs'
 import { buildProgram } from './support/build-program'
 import { useDesktop } from './support/use-desktop'
 
@@ -9,9 +11,9 @@ const desktop = useDesktop(program)
 afterAll(() => rmSync(dirname(program), { recursive: true }))
 
 let application: Awaited<ReturnType<typeof desktop.open>>
-const start = async () => {
+const start = async (env = {}) => {
   // A locale that every system has: without one the engine can't read Chinese file names.
-  application = await desktop.open({ LANG: 'C.UTF-8' })
+  application = await desktop.open({ LANG: 'C.UTF-8', ...env })
   return application
 }
 const ask = (channel: string, value?: unknown) =>
@@ -112,7 +114,7 @@ test('a crashed page is told and comes back; after the end of its engine a new w
 })
 
 test('dialogs: a message, chosen and dropped files, a place to save', async () => {
-  const { page } = await start()
+  const { page } = await start({ PATH: desktop.pathWithout('zenity', 'kdialog') })
   const [typed, file] = ['report.md', '报告.md'].map(name => join(desktop.folder, name))
   for (const path of [typed, file]) writeFileSync(path, '# 报告')
   const message = ask('dialog', [
@@ -146,6 +148,20 @@ test('dialogs: a message, chosen and dropped files, a place to save', async () =
   await shownWindow().toMatch(/Save/)
   await desktop.press('alt+s')
   expect(await saved).toEqual({ path: join(desktop.folder, 'Downloads', '新报告.md'), isEmptied: true })
+})
+
+test('the system’s own file dialog is preferred; an address that another program hands to the engine is reported', async () => {
+  const tools = desktop.pathWithout('zenity')
+  writeFileSync(join(tools, 'zenity'), '#!/bin/sh\nprintf "/a b.md\\n/报告.md\\n"', { mode: 0o755 })
+  await start({ PATH: tools })
+  expect(await ask('dialog', ['openFiles', { many: true }])).toEqual(['/a b.md', '/报告.md'])
+
+  const profile = join(desktop.userDataDir, 'engines/window')
+  spawn(findBrowser()!, ['--no-sandbox', `--user-data-dir=${profile}`, 'http://stray.localhost/'], {
+    env: { ...process.env, DISPLAY: desktop.display },
+    stdio: 'ignore',
+  })
+  await toldEvents().toContain('strayAddress http://stray.localhost/')
 })
 
 declare global {

@@ -1,6 +1,6 @@
 import { createApplication } from '../runtime'
 import type { Application } from '../runtime/types'
-import { MAIN_WINDOW_SIZE, openMainWindow, reopenOnActivation } from './app/main-window'
+import { EMPTY_MAIN_WINDOW, openMainWindow, reopenOnActivation } from './app/main-window'
 import { prepareProcess, startServiceIfNoneIsSet } from './app/prepare-process'
 import { startScheduledWork } from './app/scheduled-work'
 import type { Services } from './app/services'
@@ -33,7 +33,7 @@ async function start(application: Application) {
 
   await openDebuggingPort(application, tracking)
   // The main window shows at once, unless a small one will first say that the start takes long.
-  const firstWindow = isDatabaseLarge(userDataDir) ? undefined : MAIN_WINDOW_SIZE
+  const firstWindow = isDatabaseLarge(userDataDir) ? undefined : EMPTY_MAIN_WINDOW
   await Promise.all([application.whenReady(firstWindow), startServiceIfNoneIsSet(services)])
   wireSystemServices(services)
   wireShellServices(services)

@@ -2,7 +2,7 @@ import type { Server } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { createDialogs, openFiles } from './dialogs'
+import { createDialogs } from './dialogs'
 import { blockDisplaySleep } from './display-sleep'
 import { Emitter } from './emitter'
 import { findBrowser } from './engine/find-browser.mjs'
@@ -13,16 +13,21 @@ import { relaunchAfterExit } from './relaunch'
 import { registerScheme } from './scheme'
 import { shell } from './shell'
 import { takeInstanceLock } from './single-instance'
-import { type Application, type ApplicationEvents, type IpcRegistry, PAGE_ORIGIN } from './types'
+import {
+  type Application,
+  type ApplicationEvents,
+  type FirstWindow,
+  type IpcRegistry,
+  PAGE_ORIGIN,
+} from './types'
 import { createViewEngine } from './view'
 import type { ViewEngine } from './view-engine'
 import { onWakeUp } from './wake-up'
-import { startPage, windowEngineSettings } from './window/engine-settings'
+import { windowEngineSettings } from './window/engine-settings'
 import { contentOf } from './window/file-contents'
-import type { OwnPage } from './window/page'
+import { StartPage } from './window/start-page'
 import type { RequestHandler } from './window/window'
 import { WindowEngine } from './window/window-engine'
-import type { Size } from './window/window-frame'
 import { Windows } from './window/windows'
 
 /** More than an engine that hangs is given before it is killed: it would outlive this process. */
@@ -39,7 +44,9 @@ class DesktopApplication implements Application {
   readonly isPackaged = this.#identity.isPackaged
   readonly defaultUserDataPath = userDataPathFor(this.name)
   readonly #browser = findBrowser()
-  readonly #startPage = startPage(this.#identity.displayName)
+  readonly #startPage = new StartPage(this.#identity.displayName, () =>
+    join(this.#userDataPath, 'engines', 'background'),
+  )
 
   #userDataPath = this.defaultUserDataPath
   #switches: Switches = { class: this.name }
@@ -49,9 +56,11 @@ class DesktopApplication implements Application {
 
   readonly #events = new Emitter<ApplicationEvents>()
   readonly #handlers = new Map<string, Parameters<IpcRegistry['handle']>[1]>()
-  readonly #windowEngine = new WindowEngine(this.#startPage, (switches, firstWindow) =>
-    this.#launchWindowEngine(switches, firstWindow),
-  )
+  readonly #windowEngine = new WindowEngine({
+    startPage: () => this.#startPage.html,
+    launch: (switches, firstWindow) => this.#launchWindowEngine(switches, firstWindow),
+    onStrayAddress: url => this.#reportStrayAddress(url),
+  })
   #lazyViews: ViewEngine | undefined
   #instanceLock: Server | undefined
   #isQuitting = false
@@ -70,6 +79,7 @@ class DesktopApplication implements Application {
     userAgent: () => this.#userAgent,
     onCertificateError: e => this.#events.emit('certificateError', e),
     onFileDropped: e => this.#events.emit('fileDropped', e),
+    onBackground: color => this.#startPage.rememberBackground(color),
     onAllClosed: () => {
       if (this.#isQuitting || this.#isExiting) return
       this.#events.emit(this.#windowEngine.hasLostWindows ? 'activate' : 'allWindowsClosed')
@@ -132,7 +142,8 @@ class DesktopApplication implements Application {
     this.#switches = mergeSwitches(this.#switches, { [name]: value ?? true })
   }
 
-  async whenReady(firstWindow?: Size) {
+  async whenReady(firstWindow?: FirstWindow) {
+    if (firstWindow?.background) this.#startPage.defaultBackground = firstWindow.background
     await this.#windowEngine.start(firstWindow)
   }
 
@@ -201,6 +212,10 @@ class DesktopApplication implements Application {
     return handler({ sender: window }, value)
   }
 
+  #reportStrayAddress(url: string) {
+    if (/^https?:/.test(url)) this.#events.emit('strayAddress', { url })
+  }
+
   get #views() {
     // A port serves one engine: the one whose windows people see.
     const { 'remote-debugging-port': _, ...switches } = this.#switches
@@ -210,8 +225,8 @@ class DesktopApplication implements Application {
       switches,
       crashDumpsPath: this.crashDumpsPath,
       userAgent: () => this.userAgent,
-      // Pages of ours are the only hosts of web views.
-      openFiles: (parent, options) => openFiles(parent as OwnPage, options),
+      openFiles: (page, options) => this.dialogs.openFiles(this.windows.windowOf(page), options),
+      onStrayAddress: url => this.#reportStrayAddress(url),
       onCertificateError: e => this.#events.emit('certificateError', e),
     })
     return this.#lazyViews
@@ -226,15 +241,20 @@ class DesktopApplication implements Application {
 
   #profile = (engine: 'window' | 'view') => join(this.#userDataPath, 'engines', engine)
 
-  async #launchWindowEngine(switches: Switches, firstWindow?: Size) {
+  async #launchWindowEngine(switches: Switches, firstWindow?: FirstWindow) {
     if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
       throw new Error('没有可用的显示器：环境变量 DISPLAY 和 WAYLAND_DISPLAY 都没有设置。')
     const engine = await launchEngine({
       kind: 'window',
       browser: this.#installedBrowser,
       profileFolder: this.#profile('window'),
-      switches: { ...this.#switches, ...switches },
-      settings: windowEngineSettings(this.#startPage, firstWindow),
+      // Until its page has a title, the first window would be named after the start page's address.
+      switches: {
+        ...this.#switches,
+        ...switches,
+        ...(firstWindow?.title && { 'window-name': firstWindow.title }),
+      },
+      settings: windowEngineSettings(this.#startPage.html, firstWindow),
       crashDumpsPath: this.#reportsCrashes ? this.crashDumpsPath : undefined,
     })
     const { browser } = engine.connection

@@ -1,8 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { Session } from './engine/protocol'
-import { chooseFolder } from './folder-dialog'
-import { chooseSavePath } from './save-dialog'
+import { chooseFiles, chooseFolder, chooseSavePath } from './system-dialogs'
 import type { AppWindow, Dialogs, FileFilter } from './types'
 import type { MessageDialog } from './window/message-dialog'
 import type { OwnPage } from './window/page'
@@ -17,10 +16,12 @@ let lastMessageId = 0
 
 export function createDialogs({ pageOf, openMessageWindow }: DialogHosts): Dialogs {
   return {
-    openFiles: (parent, options) => openFiles(pageOf(parent), options),
+    async openFiles(parent, { many = false, filters = [] }) {
+      return (await chooseFiles(parent, many, filters)) ?? askEngineForFiles(pageOf(parent), many, filters)
+    },
 
     async openFolder(parent) {
-      const folder = await chooseFolder()
+      const folder = await chooseFolder(parent)
       if (folder !== undefined) return folder
       // The last resort: a file saved in the folder tells where it is.
       const file = await askWhereToSave(pageOf(parent), '选择此文件夹')
@@ -51,10 +52,7 @@ export function createDialogs({ pageOf, openMessageWindow }: DialogHosts): Dialo
   }
 }
 
-export async function openFiles(
-  page: OwnPage,
-  { many = false, filters = [] }: { many?: boolean; filters?: FileFilter[] },
-): Promise<string[]> {
+async function askEngineForFiles(page: OwnPage, many: boolean, filters: FileFilter[]): Promise<string[]> {
   const files = await page.call('chooseFiles', { many, accept: acceptedTypes(filters) })
   if (!files.objectId) return []
   const { result } = await page.session.send('Runtime.getProperties', {

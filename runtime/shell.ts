@@ -48,7 +48,9 @@ export const shell: Shell = {
     await access(path)
     // Explorer shows the file and still reports a failure.
     if (process.platform === 'win32')
-      await run({ program: 'explorer', args: [`/select,${path}`] }).catch(() => {})
+      await run({ program: 'explorer', args: [`/select,"${path}"`], windowsVerbatimArguments: true }).catch(
+        () => {},
+      )
     else await runFirstThatWorks((revealers[process.platform] ?? revealers.linux!)(path))
   },
 }

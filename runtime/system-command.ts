@@ -3,15 +3,27 @@ import { spawn } from 'node:child_process'
 export interface Command {
   program: string
   args: string[]
+  /** Passes the arguments to a Windows program without quoting them. */
+  windowsVerbatimArguments?: boolean
 }
 
 /** Runs a program of the system to its end and answers what it printed; rejects when it is missing or fails. */
-export function run({ program, args }: Command, env = process.env, signal?: AbortSignal): Promise<string> {
+export function run(
+  { program, args, ...options }: Command,
+  env = process.env,
+  signal?: AbortSignal,
+): Promise<string> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], env, signal, windowsHide: true })
+    const child = spawn(program, args, {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env,
+      signal,
+      windowsHide: true,
+      ...options,
+    })
     let output = ''
     let complaint = ''
-    child.stdout.on('data', chunk => (output += chunk))
+    child.stdout.setEncoding('utf8').on('data', chunk => (output += chunk))
     child.stderr.on('data', chunk => (complaint += chunk))
     child.on('error', reject)
     child.on('close', code => {

@@ -30,7 +30,18 @@ export interface ApplicationEvents {
   certificateError: { url: string; error: string }
   /** The page asked for the path of a dropped file. The engine supplied the path, so the page cannot forge it. */
   fileDropped: { path: string }
+  /** macOS took an engine for the user's browser and gave it an address. The engine does not show it. */
+  strayAddress: { url: string }
   resume: undefined
+}
+
+export interface FirstWindow {
+  width: number
+  height: number
+  /** Fixes the window's title for its whole life. */
+  title?: string
+  /** A color in the form "rgb(r, g, b)". Later starts use the background that the page had last. */
+  background?: string
 }
 
 export interface Application {
@@ -57,7 +68,7 @@ export interface Application {
    * Finds the engine and starts it; rejects with a message for people when there is none or no display. With a size, an
    * empty window shows at once and becomes the first one that is opened.
    */
-  whenReady(firstWindow?: { width: number; height: number }): Promise<void>
+  whenReady(firstWindow?: FirstWindow): Promise<void>
 
   /** False when another instance on the same user-data folder holds the lock; it then got our arguments. */
   requestSingleInstanceLock(): Promise<boolean>
@@ -171,6 +182,7 @@ export interface WindowEvents {
   didFailLoad: LoadFailure
   titleUpdated: { title: string }
   fileDropped: ApplicationEvents['fileDropped']
+  backgroundChanged: { color: string }
   /** The page's process is gone. `reload` brings the page back. */
   pageGone: { reason: string; exitCode: number }
 }

@@ -13,6 +13,7 @@ export interface ViewEngineOptions {
   userAgent(): string
   /** A page in a web view asks its user for files; the page of ours that shows the view is the parent. */
   openFiles(parent: PageHost, options: { many: boolean }): Promise<string[]>
+  onStrayAddress(url: string): void
   onCertificateError(e: ApplicationEvents['certificateError']): void
 }
 

@@ -5,6 +5,7 @@ import {
   giveUp,
   installBrowser,
   installChineseFonts,
+  installFileDialogs,
   installPackages,
   isInstalled,
   root,
@@ -22,6 +23,7 @@ export async function prepareLaunch() {
   installPackages()
   installBrowser()
   installChineseFonts()
+  installFileDialogs()
   await buildIfChanged()
 
   const env = { ...process.env }

@@ -61,11 +61,21 @@ export async function assembleRelease(folder, version) {
   await cp(process.execPath, join(folder, node), { dereference: true })
   const launcher = join(folder, isWindows ? `${displayName}.cmd` : displayName.toLowerCase())
   const script = isWindows
-    ? `@start "" /min "%~dp0${node}" "%~dp0${main}" %*\r\n`
+    ? windowsLauncher(node, main)
     : `#!/bin/sh\nfolder=$(dirname "$(readlink -f "$0")")\nexec "$folder/${node}" "$folder/${main}" "$@"\n`
   await writeFile(launcher, script)
   await chmod(launcher, 0o755)
 }
+
+/** Starts Node.js with a hidden console. The paths travel as variables, so that PowerShell never parses them. */
+const windowsLauncher = (node, main) =>
+  [
+    '@setlocal',
+    `@set "LAUNCH_PROGRAM=%~dp0${node}"`,
+    `@set LAUNCH_ARGUMENTS="%~dp0${main}" %*`,
+    '@powershell -NoProfile -Command "Start-Process -WindowStyle Hidden $env:LAUNCH_PROGRAM $env:LAUNCH_ARGUMENTS"',
+    '',
+  ].join('\r\n')
 
 /** The module and what it needs to run, without the sources from which it was compiled. */
 async function copyModule(name, from, modules) {

@@ -16,6 +16,7 @@ const managers = [
     env: ['DEBIAN_FRONTEND=noninteractive'],
     packages: {
       browser: ['chromium'],
+      dialogs: ['zenity'],
       fonts: ['fonts-noto-cjk'],
       display: ['xvfb', 'openbox', 'xdotool'],
       compiler: ['build-essential', 'python3'],
@@ -26,6 +27,7 @@ const managers = [
     install: ['install', '--assumeyes'],
     packages: {
       browser: ['chromium'],
+      dialogs: ['zenity'],
       fonts: ['google-noto-sans-cjk-fonts'],
       display: ['xorg-x11-server-Xvfb', 'openbox', 'xdotool'],
       compiler: ['gcc-c++', 'make', 'python3'],
@@ -36,6 +38,7 @@ const managers = [
     install: ['-Sy', '--noconfirm', '--needed'],
     packages: {
       browser: ['chromium'],
+      dialogs: ['zenity'],
       fonts: ['noto-fonts-cjk'],
       display: ['xorg-server-xvfb', 'openbox', 'xdotool'],
       compiler: ['base-devel', 'python'],
@@ -122,6 +125,12 @@ export function installPackages() {
   if (failure !== undefined && !hasCompiler && installFromSystem('compiler')) failure = install()
   if (failure === undefined) return
   console.error(failure)
+  if (process.platform !== 'linux' && Number.parseInt(process.versions.node, 10) < 22)
+    giveUp(
+      'The npm packages could not be installed. On Windows and macOS, install Node.js 22 or newer and try again: the database module has no ready binary for older versions.',
+    )
+  if (process.platform !== 'linux')
+    giveUp('The npm packages could not be installed. Check the network connection and try again.')
   giveUp('The npm packages could not be installed; some need a C++ compiler, "make" and "python3".')
 }
 
@@ -141,6 +150,13 @@ export function installChineseFonts() {
   const { stdout } = spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' })
   if (!stdout?.trim() && !installFromSystem('fonts'))
     console.warn('No font with Chinese characters found; install one, such as "Noto Sans CJK".')
+}
+
+/** Without such a program the engine's file dialogs are used, which ignore Enter and empty a file when saving over it. */
+export function installFileDialogs() {
+  const isLinuxDesktop = process.platform === 'linux' && process.env.XDG_CURRENT_DESKTOP
+  if (isLinuxDesktop && !['zenity', 'kdialog'].some(isInstalled) && !installFromSystem('dialogs'))
+    console.warn('File dialogs work better with "zenity" or "kdialog" installed.')
 }
 
 /** For tests: a screen nobody sees, a window manager, and keys and clicks from outside. */

@@ -11,6 +11,7 @@ import {
   installVirtualDisplay,
   root,
 } from './setup.mjs'
+import { skippedTests } from './skipped-tests.mjs'
 import { startVirtualDisplay } from './virtual-display.mjs'
 
 installPackages()
@@ -30,4 +31,6 @@ const run = (...args) => spawnSync(process.execPath, args, { cwd: root, stdio: '
 const checked = run(join(root, 'scripts/check.mjs'))
 await buildIfChanged()
 const tested = run(join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...process.argv.slice(2))
+for (const { reason, files } of skippedTests())
+  console.warn(`Skipped ${files.length} test files because ${reason}:\n  ${files.join('\n  ')}`)
 process.exit(checked || tested)

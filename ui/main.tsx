@@ -7,10 +7,11 @@ import { App } from './app/app'
 import { GlobalErrorBoundary } from './app/global-error-boundary'
 import { setupGlobalRoutingGuard } from './app/link-guard'
 import { keepSelectAllInFields } from './app/select-all'
-import { ThemeProvider, ToasterWithTheme } from './app/theme'
+import { applyStoredTheme, ThemeProvider, ToasterWithTheme } from './app/theme'
 import { captureWindowErrors } from './app/window-errors'
 import { TooltipProvider } from './kit/tooltip'
 
+applyStoredTheme()
 setupGlobalRoutingGuard()
 keepSelectAllInFields()
 captureWindowErrors()

@@ -61,6 +61,7 @@ async function open(): Promise<AppWindow> {
 }
 
 application.on('fileDropped', e => tell('fileDropped', e))
+application.on('strayAddress', e => tell('strayAddress', e))
 application.on('allWindowsClosed', () => application.quit())
 application.on('activate', () => void open().then(() => tell('opened again')))
 await application.whenReady({ width: 900, height: 600 })

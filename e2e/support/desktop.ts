@@ -1,6 +1,15 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -133,6 +142,18 @@ export class Desktop {
     mkdirSync(tools, { recursive: true })
     writeFileSync(join(tools, 'xdg-open'), '#!/bin/sh\nexit 3', { mode: 0o755 })
     return `${tools}:${process.env.PATH}`
+  }
+
+  /** Returns a value for PATH in which the given programs are not installed. */
+  pathWithout(...programs: string[]) {
+    const links = mkdtempSync(join(this.folder, 'path-'))
+    const seen = new Set(programs)
+    for (const folder of process.env.PATH!.split(':').filter(existsSync))
+      for (const name of readdirSync(folder).filter(name => !seen.has(name))) {
+        seen.add(name)
+        symlinkSync(join(folder, name), join(links, name))
+      }
+    return links
   }
 
   /** Presses keys as the keyboard does, in the window that has the focus. */

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { bridgeScript } from '../../common/ipc/bridge-script'
 import type { PageSettings } from '../../common/page-settings'
-import { chatSiteUrls, setting } from '../../common/settings'
+import { APP_NAME, chatSiteUrls, setting } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
 import { contentPolicy } from '../shell/content-policy'
 import { windowsWithBridge } from '../shell/deep-link'
@@ -12,7 +12,9 @@ import { reportWindowUse } from '../shell/window-reports'
 import { initBrowserHost } from './init-browser-host'
 import type { Services } from './services'
 
-export const MAIN_WINDOW_SIZE = { width: 1440, height: 900 }
+const MAIN_WINDOW_SIZE = { width: 1440, height: 900 }
+/** What shows while the application starts. The color is the light theme's page background. */
+export const EMPTY_MAIN_WINDOW = { ...MAIN_WINDOW_SIZE, title: APP_NAME, background: 'rgb(237, 241, 241)' }
 
 /** Opens the one window whose page is the application's user interface, with the guards around it. */
 export async function openMainWindow(services: Services): Promise<AppWindow> {

@@ -6,7 +6,7 @@ import { StoredSessions } from '../accounts/stored-sessions'
 import { resolveAccountPath } from '../base/path-guards'
 import { readStoredJson, writeStoredJson } from '../base/stored-json'
 import { AUTH_CALLBACK, dispatchAuthCallback, windowsWithBridge } from '../shell/deep-link'
-import { openExternalWithFallback } from '../shell/in-app-window'
+import { openExternalWithFallback, openInAppWindow } from '../shell/in-app-window'
 import type { LocalService } from '../shell/local-service'
 import { registerRequests } from './register'
 
@@ -37,7 +37,9 @@ export function registerAccountRequests(
       if (codeChallenge) query.set('code_challenge', codeChallenge)
       if (codeChallenge && localService) query.set('proof', localService.signInProof(codeChallenge))
       const url = `${loginPageUrl}/desktop-bridge?${query}&prompt=select_account`
-      await openExternalWithFallback(application, url, {
+      // macOS may take our own engine for the system browser and hand the sign-in page to it.
+      const open = process.platform === 'darwin' ? openInAppWindow : openExternalWithFallback
+      await open(application, url, {
         onSignIn: (code, state) => dispatchAuthCallback(code, state, windowsWithBridge(application)),
       })
       return { state }

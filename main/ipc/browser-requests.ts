@@ -49,6 +49,7 @@ export function registerBrowserRequests(
 
 /** Windows that show a web site under a toolbar. */
 export function registerInAppBrowserRequests(application: Application) {
+  application.on('strayAddress', ({ url }) => void openInAppBrowser(application, url))
   registerRequests(application.ipc, pick(browserRequests, 'browser:openWindow', 'browser:closeWindow'), {
     'browser:openWindow': async ({ url, title }) => {
       if (!URL.canParse(url)) throw new AppError('validation', `无效的 URL: ${url}`)

@@ -34,6 +34,7 @@ class WebViewEngine implements ViewEngine {
       this.#clipboard.start(engine)
       await this.partition.start(engine.ownPage)
     },
+    url => this.options.onStrayAddress(url),
   )
   /** What the running engine's pages send by themselves. */
   #userAgent = ''

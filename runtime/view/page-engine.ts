@@ -35,6 +35,7 @@ export class PageEngine {
   constructor(
     private readonly launch: () => Promise<Engine>,
     private readonly prepare: (engine: RunningEngine) => Promise<unknown>,
+    private readonly onStrayAddress: (url: string) => void,
   ) {}
 
   start(): Promise<RunningEngine> {
@@ -129,6 +130,7 @@ export class PageEngine {
       // Not even its address is to be asked for.
       session.send('Fetch.enable', {}).catch(() => {})
       connection.browser.send('Target.closeTarget', { targetId }).catch(() => {})
+      if (process.platform === 'darwin' && !openerId && !openerFrameId) this.onStrayAddress(url)
     }
     // Left waiting, it would hold the pages that share its process.
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {})

@@ -20,6 +20,7 @@ const start = () =>
     crashDumpsPath: join(profileFolder, 'dumps'),
     userAgent: () => 'Mozilla/5.0 Trial',
     openFiles: async () => [],
+    onStrayAddress() {},
     onCertificateError() {},
   })
 

@@ -1,12 +1,5 @@
 import { centred, type Size } from './window-frame'
 
-/**
- * The page that every window starts with, as markup; the first real page loads sooner after it than after
- * "about:blank". It has the application's name, and is dark where the desktop is.
- */
-export const startPage = (title: string) =>
-  `<title>${title}</title><meta name=color-scheme content="light dark">`
-
 const settings = {
   download: { prompt_for_download: true },
   // The switch against this feature no longer keeps its offer off our pages.
@@ -26,8 +19,12 @@ export const windowEngineSettings = (startPage: string, firstWindow?: Size) => (
   const browser = { custom_chrome_frame: false }
   if (!firstWindow) return { ...settings, browser }
   const placementName = `_text/html,${startPage}`
-  const noted = before.browser?.app_window_placement?.[placementName]
-  const screen = noted?.work_area_right
+  const placements = before.browser?.app_window_placement ?? {}
+  // The name changes with the start page's color.
+  const noted = [placements[placementName], ...Object.values<any>(placements)].find(
+    entry => entry?.work_area_right,
+  )
+  const screen = noted
     ? {
         left: noted.work_area_left,
         top: noted.work_area_top,

@@ -6,6 +6,7 @@ export type FromPage =
   /** Focus, size or visibility may have changed. */
   | { type: 'state'; hasFocus: boolean }
   | { type: 'title'; title: string }
+  | { type: 'background'; color: string }
   | { type: 'new-window'; url: string }
   /** A link or script wants to leave for an address that no request would show. */
   | { type: 'leave'; url: string }

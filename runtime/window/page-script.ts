@@ -143,6 +143,14 @@ function watchWindow(send: (message: FromPage) => void) {
     })
   })
 
+  const reportBackground = () =>
+    send({ type: 'background', color: getComputedStyle(document.body).backgroundColor })
+  addEventListener('load', () => {
+    reportBackground()
+    // Pages switch their theme by a class of the root element.
+    new MutationObserver(reportBackground).observe(document.documentElement, { attributeFilter: ['class'] })
+  })
+
   navigation?.addEventListener('navigate', event => {
     const { url } = event.destination
     const isDownload = url.startsWith('blob:') && event.downloadRequest !== null

@@ -3,7 +3,7 @@ import { readlink } from 'node:fs/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Engine, EngineExit } from '../engine/launch'
 import { engineSwitches, type Switches, toArguments } from '../engine/switches'
-import type { Size } from './window-frame'
+import type { FirstWindow } from '../types'
 
 /** What happens to one of the engine's pages as the engine itself sees it. */
 export interface TargetListener {
@@ -13,6 +13,13 @@ export interface TargetListener {
   closed(): void
   /** The engine ended, and the page with it, though nobody had asked it to. */
   engineGone(exit: EngineExit): void
+}
+
+export interface WindowEngineDependencies {
+  startPage(): string
+  launch(switches: Switches, firstWindow?: FirstWindow): Promise<Engine>
+  /** Another program made the engine open a page, which has been closed again. */
+  onStrayAddress(url: string): void
 }
 
 const windowTimeoutMs = 15_000
@@ -36,13 +43,14 @@ export class WindowEngine {
   /** Set while a window that nobody has asked for yet stands open. */
   #firstWindow: Promise<string> | undefined
 
-  constructor(
-    private readonly startPage: string,
-    private readonly launch: (switches: Switches, firstWindow?: Size) => Promise<Engine>,
-  ) {}
+  readonly #dependencies: WindowEngineDependencies
+
+  constructor(dependencies: WindowEngineDependencies) {
+    this.#dependencies = dependencies
+  }
 
   get #newWindow(): Switches {
-    return { app: `data:text/html,${this.startPage}` }
+    return { app: `data:text/html,${this.#dependencies.startPage()}` }
   }
 
   get isStarted() {
@@ -50,7 +58,7 @@ export class WindowEngine {
   }
 
   /** With a size an empty window shows at once; whoever opens the first window gets it. */
-  start(firstWindow?: Size): Promise<Engine> {
+  start(firstWindow?: FirstWindow): Promise<Engine> {
     this.#engine ??= this.#start(firstWindow)
     return this.#engine
   }
@@ -76,11 +84,11 @@ export class WindowEngine {
     void this.#engine?.then(engine => engine.kill()).catch(() => {})
   }
 
-  async #start(firstWindow?: Size): Promise<Engine> {
+  async #start(firstWindow?: FirstWindow): Promise<Engine> {
     this.hasLostWindows = false
     if (firstWindow) this.#firstWindow = this.#nextWindow()
     try {
-      const engine = await this.launch(
+      const engine = await this.#dependencies.launch(
         firstWindow ? this.#newWindow : { 'no-startup-window': true },
         firstWindow,
       )
@@ -159,6 +167,7 @@ export class WindowEngine {
     if (url.startsWith('data:') && !openerId && this.#expected) return this.#expected(targetId)
     engine.connection.browser.send('Target.closeTarget', { targetId }).catch(() => {})
     if (openerId) this.#targets.get(openerId)?.strayWindow(url)
+    else this.#dependencies.onStrayAddress(url)
   }
 }
 

@@ -247,6 +247,9 @@ export class EngineWindow implements AppWindow {
         this.title = message.title
         this.#events.emit('titleUpdated', { title: message.title })
         break
+      case 'background':
+        this.#events.emit('backgroundChanged', { color: message.color })
+        break
       case 'new-window':
         this.#reportNewWindow(message.url)
         break

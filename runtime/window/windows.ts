@@ -21,6 +21,7 @@ interface WindowsOptions {
   userAgent(): string | undefined
   onCertificateError(e: ApplicationEvents['certificateError']): void
   onFileDropped(e: ApplicationEvents['fileDropped']): void
+  onBackground(color: string): void
   onAllClosed(): void
 }
 
@@ -45,6 +46,7 @@ export class Windows implements WindowRegistry {
     if (window.isDestroyed) return shown
     this.#open.set(shown, window)
     window.on('fileDropped', this.options.onFileDropped)
+    if (window.hasBridge) window.on('backgroundChanged', ({ color }) => this.options.onBackground(color))
     window.on('closed', () => {
       this.#open.delete(shown)
       // The window's own listeners hear of it first.
@@ -61,6 +63,11 @@ export class Windows implements WindowRegistry {
     const page = this.#open.get(window)?.page
     if (!page) throw new Error('The window is closed')
     return page
+  }
+
+  windowOf(page: PageHost): AppWindow {
+    for (const [shown, window] of this.#open) if (window.page === page) return shown
+    throw new Error('The window is closed')
   }
 
   /** Asks each window; false when one stays open. */

@@ -43,17 +43,25 @@ function watchSystem(onChange: () => void) {
   return () => darkSystem.removeEventListener('change', onChange)
 }
 
+function applyTheme(resolvedTheme: 'light' | 'dark') {
+  const { classList } = document.documentElement
+  classList.remove('light', 'dark')
+  classList.add(resolvedTheme)
+}
+
+/** Called before the first paint, which may come before React's first render. */
+export function applyStoredTheme() {
+  const theme = storedTheme()
+  applyTheme(theme !== 'system' ? theme : darkSystem.matches ? 'dark' : 'light')
+}
+
 export function ThemeProvider({ children }: { children: ReactNode }) {
   const [theme, setTheme] = useState(storedTheme)
   const systemIsDark = useSyncExternalStore(watchSystem, () => darkSystem.matches)
   const systemTheme = systemIsDark ? 'dark' : 'light'
   const resolvedTheme = theme === 'system' ? systemTheme : theme
 
-  useLayoutEffect(() => {
-    const { classList } = document.documentElement
-    classList.remove('light', 'dark')
-    classList.add(resolvedTheme)
-  }, [resolvedTheme])
+  useLayoutEffect(() => applyTheme(resolvedTheme), [resolvedTheme])
 
   useEffect(() => localStorage.setItem(STORAGE_KEY, theme), [theme])
 
