@@ -10,7 +10,7 @@ const api = createBridgeApi(host, callForms)
 api.electronAPI.localfiles.getPathFromDrag = host.pathOfDroppedFile
 for (const [name, value] of Object.entries(api)) Object.defineProperty(globalThis, name, { value })
 
-// The page's console goes to the daily log as well.
+// Copies the page's console output to the daily log.
 for (const [method, level] of [
   ['error', 'error'],
   ['warn', 'warn'],

@@ -32,7 +32,7 @@ const inView = (expression: string) =>
   application.page.evaluate((id, expression) => host.invoke('evaluate', [id, expression]), id, expression)
 const seenInView = (expression: string) => expect.poll(() => inView(expression), patient)
 const events = () => application.output().trim().split('\n')
-/** The colour that the window shows at a place. */
+/** Returns the color that the window shows at a point. */
 const colourAt = async (x: number, y: number) => {
   const image = await application.page.screenshot({ clip: { x, y, width: 1, height: 1 }, encoding: 'base64' })
   return application.page.evaluate(async image => {
@@ -54,7 +54,7 @@ test('a page in a window is seen, clicked, scrolled, typed into in Chinese, copi
   await keyboard.send('Input.imeSetComposition', { text: 'jing', selectionStart: 4, selectionEnd: 4 })
   await seenInView('field.value').toBe('a>b jing')
   await keyboard.send('Input.insertText', { text: '净水器' })
-  // As a screen keyboard or a remote desktop types what no key stands for.
+  // An on-screen keyboard or a remote desktop sends text without a key code.
   await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', text: 'é' })
   await seenInView('field.value').toBe('a>b 净水器é')
 
@@ -73,7 +73,7 @@ test('a page in a window is seen, clicked, scrolled, typed into in Chinese, copi
   await inView('scrollTo(0, 0)')
 })
 
-test('a refused pop-up is told, and the page goes on, also while its window is minimised', async () => {
+test('a denied pop-up is reported, and the page keeps running, even while its window is minimised', async () => {
   const { page } = application
   await page.mouse.click(50, 140)
   await expect.poll(events, patient).toContainEqual(expect.stringMatching(/^newWindow .*\/pop-up$/))
@@ -85,7 +85,7 @@ test('a refused pop-up is told, and the page goes on, also while its window is m
   await expect.poll(() => inView('count'), patient).toBeGreaterThan(before + 5)
 })
 
-test('a window on a foreign address can be stopped when it is sent on', async () => {
+test('a redirect in a window on an external address can be cancelled', async () => {
   await application.page.evaluate(() => host.invoke('open address'))
   await expect.poll(events, patient).toContain('willNavigate velmora://auth/callback?code=7 true')
   await expect.poll(() => application.page.evaluate(() => host.invoke('count views')), patient).toBe(1)

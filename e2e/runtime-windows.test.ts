@@ -12,7 +12,7 @@ afterAll(() => rmSync(dirname(program), { recursive: true }))
 
 let application: Awaited<ReturnType<typeof desktop.open>>
 const start = async (env = {}) => {
-  // A locale that every system has: without one the engine can't read Chinese file names.
+  // Without an installed UTF-8 locale the engine cannot read Chinese file names.
   application = await desktop.open({ LANG: 'C.UTF-8', ...env })
   return application
 }
@@ -45,7 +45,7 @@ test('the bridge is there before the first script, and carries values, failures 
   expect(await page.title()).toBe('试验')
 })
 
-test('keys, links and menus of a browser do nothing; the page still has its own', async () => {
+test('browser shortcuts, links and menus do nothing, but the page still receives the events', async () => {
   const { page, browser } = await start()
   await page.evaluate(() => {
     seen = []
@@ -78,7 +78,7 @@ test('keys, links and menus of a browser do nothing; the page still has its own'
   expect(browser.targets().filter(target => target.type() === 'page')).toHaveLength(1)
 })
 
-test('the window tells its state, keeps its least size and closes only when nobody holds it', async () => {
+test('the window reports its state, keeps its minimum size and closes unless a listener cancels', async () => {
   const { page, exited } = await start()
   const steps = ['minimize', 'restore', 'maximize', 'minimize', 'restore', 'unmaximize']
   for (const [index, step] of steps.entries()) {
@@ -99,7 +99,7 @@ test('the window tells its state, keeps its least size and closes only when nobo
   expect(existsSync(join(desktop.userDataDir, 'engines/window/SingletonLock'))).toBe(false)
 })
 
-test('a crashed page is told and comes back; after the end of its engine a new window opens', async () => {
+test('a crashed page is reported and reloaded; a new window opens after the engine has died', async () => {
   const { page } = await start()
   const session = await page.createCDPSession()
   session.send('Page.crash').catch(() => {})

@@ -30,10 +30,10 @@ import type { RequestHandler } from './window/window'
 import { WindowEngine } from './window/window-engine'
 import { Windows } from './window/windows'
 
-/** More than an engine that hangs is given before it is killed: it would outlive this process. */
+/** Longer than the time after which a hung engine is killed, so that no engine outlives this process. */
 const engineEndTimeoutMs = 6000
 
-/** Makes the one application object of this process. */
+/** Creates the application object. Call it once per process. */
 export const createApplication = (): Application => new DesktopApplication()
 
 class DesktopApplication implements Application {
@@ -74,7 +74,7 @@ class DesktopApplication implements Application {
   }
   readonly windows = new Windows({
     engine: this.#windowEngine,
-    onRequest: (window, channel, value) => this.#answer(window, channel, value),
+    onRequest: (window, channel, value) => this.#handleRequest(window, channel, value),
     views: () => this.#views,
     userAgent: () => this.#userAgent,
     onCertificateError: e => this.#events.emit('certificateError', e),
@@ -177,7 +177,7 @@ class DesktopApplication implements Application {
   exit(code = 0) {
     if (this.#isExiting) return
     this.#isExiting = true
-    // The engines write what their pages stored; one that hangs has to go without.
+    // Gives the engines time to save their pages' storage, but does not wait forever for a hung one.
     const ended = Promise.allSettled([this.#windowEngine.close(), this.#lazyViews?.close()])
     void Promise.race([ended, delay(engineEndTimeoutMs)]).then(() => process.exit(code))
   }
@@ -206,7 +206,7 @@ class DesktopApplication implements Application {
     return this.#views.printToPdf(html, signal)
   }
 
-  #answer: RequestHandler = async (window, channel, value) => {
+  #handleRequest: RequestHandler = async (window, channel, value) => {
     const handler = this.#handlers.get(channel)
     if (!handler) throw new Error(`No handler for "${channel}"`)
     return handler({ sender: window }, value)
@@ -217,7 +217,7 @@ class DesktopApplication implements Application {
   }
 
   get #views() {
-    // A port serves one engine: the one whose windows people see.
+    // Only one engine can listen on the debugging port, and that is the window engine.
     const { 'remote-debugging-port': _, ...switches } = this.#switches
     this.#lazyViews ??= createViewEngine({
       browser: this.#installedBrowser,
@@ -260,7 +260,7 @@ class DesktopApplication implements Application {
     const { browser } = engine.connection
     const { userAgent } = await browser.send('Browser.getVersion')
     this.#engineUserAgent = userAgent
-    // What every page of an ordinary desktop application may do; the service may listen on this computer.
+    // Grants what a desktop application's page expects, including access to a service on this computer.
     for (const name of permissions)
       browser
         .send('Browser.setPermission', { permission: { name }, setting: 'granted', origin: PAGE_ORIGIN })

@@ -7,19 +7,22 @@ interface DebuggerEvents {
   detach: { reason: string }
 }
 
-/** A session of its own on the page: what it changes ends with it, and the page's pictures go on. */
+/** Uses a separate session, so its overrides end when it detaches and the view keeps streaming. */
 export class PageDebugger implements Debugger {
   readonly #events = new Emitter<DebuggerEvents>()
   /** Set while attached. */
   session: Session | undefined
   #attaching: Promise<void> | undefined
+  readonly #connection: Connection
+  readonly #targetId: string
+  /** Called after a detach, because the engine then also drops the overrides of other sessions. */
+  readonly #restore: () => Promise<void>
 
-  constructor(
-    private readonly connection: Connection,
-    private readonly targetId: string,
-    /** The engine forgets what others had set on the page too. */
-    private readonly restore: () => Promise<void>,
-  ) {}
+  constructor(connection: Connection, targetId: string, restore: () => Promise<void>) {
+    this.#connection = connection
+    this.#targetId = targetId
+    this.#restore = restore
+  }
 
   get isAttached() {
     return this.session !== undefined
@@ -37,7 +40,7 @@ export class PageDebugger implements Debugger {
     if (!session) return
     this.#ended('detached')
     await session.detach()
-    await this.restore()
+    await this.#restore()
   }
 
   async send<R = any>(method: string, params?: object): Promise<R> {
@@ -55,7 +58,7 @@ export class PageDebugger implements Debugger {
 
   async #attach() {
     if (this.session) return
-    const session = await this.connection.attach(this.targetId)
+    const session = await this.#connection.attach(this.#targetId)
     session.onEveryEvent((method, params) => this.#events.emit('event', { method, params }))
     session.onDetached(() => session === this.session && this.#ended('target closed'))
     this.session = session

@@ -6,15 +6,15 @@ import type { AppWindow, Dialogs, FileFilter } from './types'
 import type { MessageDialog } from './window/message-dialog'
 import type { OwnPage } from './window/page'
 
-export interface DialogHosts {
+export interface DialogDependencies {
   pageOf(window: AppWindow): OwnPage
-  /** A small window for a message that no window asks. */
+  /** Opens a small window for a message that has no parent window. */
   openMessageWindow(title: string): Promise<AppWindow>
 }
 
 let lastMessageId = 0
 
-export function createDialogs({ pageOf, openMessageWindow }: DialogHosts): Dialogs {
+export function createDialogs({ pageOf, openMessageWindow }: DialogDependencies): Dialogs {
   return {
     async openFiles(parent, { many = false, filters = [] }) {
       return (await chooseFiles(parent, many, filters)) ?? askEngineForFiles(pageOf(parent), many, filters)
@@ -23,7 +23,7 @@ export function createDialogs({ pageOf, openMessageWindow }: DialogHosts): Dialo
     async openFolder(parent) {
       const folder = await chooseFolder(parent)
       if (folder !== undefined) return folder
-      // The last resort: a file saved in the folder tells where it is.
+      // As a last resort, the user saves a placeholder file, whose path names the folder.
       const file = await askWhereToSave(pageOf(parent), '选择此文件夹')
       if (!file) return null
       await rm(file, { force: true })
@@ -63,13 +63,13 @@ async function askEngineForFiles(page: OwnPage, many: boolean, filters: FileFilt
   return Promise.all(entries.map(({ value }) => page.pathOf(value!)))
 }
 
-/** One filter that takes every file makes the others pointless. */
+/** Returns the value of an `accept` attribute. It is empty if any filter accepts all files. */
 export function acceptedTypes(filters: FileFilter[]): string {
   const extensions = filters.flatMap(filter => filter.extensions)
   return extensions.includes('*') ? '' : extensions.map(extension => `.${extension}`).join()
 }
 
-/** The engine asks only for downloads: an empty one is saved and tells the path. */
+/** The engine shows a save dialog only for downloads, so this downloads an empty file and returns its path. */
 async function askWhereToSave(page: OwnPage, name: string): Promise<string | null> {
   const { browser } = page
   await browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true })

@@ -3,13 +3,13 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Command } from './system-command'
 import type { Off } from './types'
 
-/** Each keeps the display awake for as long as its last argument, a program that waits for its input's end, runs. */
+/** Each command keeps the display awake until its standard input is closed. */
 const blockers = (reason: string): Command[] => {
   if (process.platform === 'darwin') return [{ program: 'caffeinate', args: ['-di', 'cat'] }]
   if (process.platform === 'win32')
     return [{ program: 'powershell', args: ['-NoProfile', '-Command', windows] }]
   return [
-    // GNOME minds only its own session manager, other desktops the system's login manager.
+    // GNOME only respects its own session manager; other desktops use systemd.
     { program: 'gnome-session-inhibit', args: ['--inhibit', 'idle:suspend', '--reason', reason, 'cat'] },
     {
       program: 'systemd-inhibit',
@@ -25,7 +25,7 @@ $null = [Console]::In.ReadToEnd()`
 
 const failsWithinMs = 300
 
-/** The blocking programs end with their input, so they never outlive this process. */
+/** The helper programs exit when their input closes, so they never outlive this process. */
 export async function blockDisplaySleep(reason: string): Promise<Off> {
   const started = await Promise.all(
     blockers(reason).map(async ({ program, args }) => {

@@ -1,6 +1,6 @@
 import type { Cancellable, Off } from './types'
 
-/** What the sender gives: nothing for an event without a value or with nothing but its cancelling. */
+/** The arguments of `emit`: none if the event has no value other than `preventDefault`. */
 type Given<Events, E extends keyof Events> = Events[E] extends undefined
   ? []
   : Events[E] extends Cancellable
@@ -23,14 +23,14 @@ export class Emitter<Events> {
       try {
         listener(value)
       } catch (error) {
-        // The process hears of it; the other listeners are not to blame.
+        // Rethrown as an uncaught error, so that the remaining listeners still run.
         queueMicrotask(() => {
           throw error
         })
       }
   }
 
-  /** Answers false when a listener cancelled the event. */
+  /** Returns false if a listener cancelled the event. */
   ask<E extends keyof Events>(event: E, ...[value]: Given<Events, E>): boolean {
     let isCancelled = false
     const cancellable = {

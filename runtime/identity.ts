@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 
-/** Written by `npm run release` into the application folder, and by nothing else. */
+/** Only `npm run release` writes this file into the application folder. */
 const releaseMark = 'release.json'
 
 export interface Identity {
@@ -14,7 +14,7 @@ export interface Identity {
   isPackaged: boolean
 }
 
-/** What the nearest package.json above the main script says. */
+/** Reads the nearest package.json above the main script. */
 export function readIdentity(mainScript: string): Identity {
   let appPath = dirname(mainScript)
   while (!existsSync(join(appPath, 'package.json'))) {
@@ -39,7 +39,7 @@ const systems: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'Windows NT 10.0; Win64; x64',
 }
 
-/** What the engine will call itself, known before it runs. */
+/** Predicts the engine's user agent before the engine has started. */
 export function expectedUserAgent(browser: string | undefined, profileFolder: string): string {
   const major = (browser && browserVersion(browser, profileFolder))?.split('.')[0] ?? '0'
   const system = systems[process.platform] ?? 'X11; Linux x86_64'
@@ -51,10 +51,10 @@ function browserVersion(browser: string, profileFolder: string): string | undefi
   try {
     return readFileSync(join(profileFolder, 'Last Version'), 'utf8').match(version)?.[0]
   } catch {
-    // The first start: nothing has run on this profile.
+    // The file does not exist before the first start.
   }
   try {
-    // On Windows the question would open the browser; there the version names a folder beside it.
+    // On Windows `--version` would open the browser, but a folder next to the executable is named after the version.
     return process.platform === 'win32'
       ? readdirSync(dirname(browser)).find(name => version.test(name))
       : execFileSync(browser, ['--version'], { encoding: 'utf8', stdio: 'pipe' }).match(version)?.[0]

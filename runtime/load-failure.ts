@@ -60,7 +60,7 @@ const codes: Record<string, number> = {
   CONTENT_LENGTH_MISMATCH: -354,
 }
 
-/** Reads the engine's text for a network error, such as "net::ERR_NAME_NOT_RESOLVED". */
+/** Parses the engine's text for a network error, such as "net::ERR_NAME_NOT_RESOLVED". */
 export function loadFailure(errorText: string, url: string, isMainFrame = true): LoadFailure {
   const description = errorText.replace(/^net::/, '')
   return { code: codes[description.replace(/^ERR_/, '')] ?? codes.FAILED, description, url, isMainFrame }
@@ -71,5 +71,5 @@ export function loadError(failure: LoadFailure): LoadError {
   return Object.assign(new Error(message), { failure })
 }
 
-/** The certificate error that the engine's text speaks of, if any. */
+/** Returns the certificate error named in a log message, if any. */
 export const certificateFailureIn = (text: string) => text.match(/net::(ERR_CERT\w+)/)?.[1]

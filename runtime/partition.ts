@@ -7,21 +7,22 @@ interface CookieEvents {
   changed: { cookie: Cookie; removed: boolean }
 }
 
-/** A page sets its cookies in bursts. */
+/** Pages set cookies in bursts, so the comparison waits a moment. */
 const checkDelayMs = 100
 
 export class CookiePartition implements Partition {
   readonly #events = new Emitter<CookieEvents>()
   #known = new Map<string, Cookie>()
   #timer: NodeJS.Timeout | undefined
+  /** Returns a page of the partition's engine, starting the engine if necessary. */
+  readonly #page: () => Promise<Session>
 
-  constructor(
-    /** A page of the partition's engine, which starts the engine if need be. */
-    private readonly page: () => Promise<Session>,
-  ) {}
+  constructor(page: () => Promise<Session>) {
+    this.#page = page
+  }
 
   async cookies(url?: string): Promise<Cookie[]> {
-    const page = await this.page()
+    const page = await this.#page()
     const { cookies } = url
       ? await page.send('Network.getCookies', { urls: [url] })
       : await page.send('Storage.getCookies', {})
@@ -29,7 +30,7 @@ export class CookiePartition implements Partition {
   }
 
   async setCookie(cookie: Cookie) {
-    await (await this.page()).send('Storage.setCookies', { cookies: [cookie] })
+    await (await this.#page()).send('Storage.setCookies', { cookies: [cookie] })
     this.mayHaveChanged()
   }
 
@@ -37,12 +38,12 @@ export class CookiePartition implements Partition {
     return this.#events.on('changed', listener)
   }
 
-  /** The engine tells of no change; but it tells what may have caused one. */
+  /** The engine has no event for cookie changes, so callers report anything that may have caused one. */
   mayHaveChanged() {
     this.#timer ??= setTimeout(() => void this.#compare().catch(() => {}), checkDelayMs).unref()
   }
 
-  /** What was there before the first page opened is no change. */
+  /** Records the existing cookies, so that they are not reported as changes. */
   async start(page: Session) {
     const { cookies } = await page.send('Storage.getCookies', {})
     this.#known = byIdentity(cookies.map(toCookie))

@@ -4,7 +4,7 @@ import type { PageEngine } from './view/page-engine'
 const address = 'https://print.velmora.localhost/'
 const a4 = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 }
 
-/** Resolves when fonts and pictures are there, or will not come. */
+/** Resolves when all fonts and images have loaded or failed. */
 const whenComplete = `Promise.all([
   document.fonts.ready,
   ...Array.from(document.images, image => image.decode().catch(() => {})),

@@ -21,7 +21,7 @@ beforeAll(async () => {
 })
 afterAll(() => rmSync(dir, { recursive: true }))
 
-/** A program in a folder of its own that notes its name and, when it is the first, starts itself anew. */
+/** Writes a program that logs its name and arguments and then runs `call`. */
 function writeProgram(folder: string, name: string, call: string) {
   mkdirSync(folder, { recursive: true })
   writeFileSync(
@@ -37,9 +37,9 @@ function writeProgram(folder: string, name: string, call: string) {
 
 test.each([
   { what: 'the same program', replacement: false, next: 'old' },
-  { what: 'the program that takes its place', replacement: true, next: 'new' },
+  { what: 'the replacement', replacement: true, next: 'new' },
 ])(
-  'after the exit $what starts, with the environment and arguments of old',
+  'starts $what after the exit, with the original environment and arguments',
   async ({ replacement, next }) => {
     const root = join(dir, next)
     const [app, staged, notes] = ['app', 'staged', 'notes'].map(name => join(root, name))

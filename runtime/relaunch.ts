@@ -3,15 +3,15 @@ import { copyFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-/** What this process was given. Start-up adds to it what the next start must find out anew. */
+/** The original environment. Start-up adds variables that the next start must not inherit. */
 const environment = { ...process.env }
 
 /**
- * Starts the application anew once this process is gone. `replacement` is a folder that takes the place of `appPath`
- * in between; when it can't, the application starts as it was.
+ * Restarts the application after this process has exited. If `replacement` is given, that folder replaces `appPath`
+ * first; if this fails, the old version starts.
  */
 export function relaunchAfterExit(appPath: string, replacement?: string) {
-  // A link that this process was started with has been dealt with.
+  // Drops deep links, which have been handled already.
   const args = [...process.execArgv, ...process.argv.slice(1).filter(arg => !/^\w+:\/\//.test(arg))]
   const order: RelaunchOrder = {
     pid: process.pid,
@@ -30,7 +30,7 @@ export function relaunchAfterExit(appPath: string, replacement?: string) {
   waiter.unref()
 }
 
-/** Windows moves no folder from which a program runs. */
+/** Windows cannot move a folder that contains a running program, so a copy of Node.js is used. */
 function waitingProgram(replacement?: string) {
   if (!replacement || process.platform !== 'win32') return process.execPath
   const copy = join(tmpdir(), 'velmora-relaunch.exe')
@@ -47,7 +47,7 @@ interface RelaunchOrder {
   cwd: string
 }
 
-/** Runs as the text of a process of its own: it may use nothing from outside. */
+/** Runs from its source text in a separate process, so it must not refer to anything outside itself. */
 function waitAndStart({ pid, appPath, replacement, program, args, cwd }: RelaunchOrder) {
   const { existsSync, renameSync, rmSync } = process.getBuiltinModule('node:fs')
   const { spawn } = process.getBuiltinModule('node:child_process')
@@ -67,7 +67,7 @@ function waitAndStart({ pid, appPath, replacement, program, args, cwd }: Relaunc
       return true
     }
   }
-  // Windows frees the files of a process a moment after its end.
+  // Windows releases a process's files only a moment after it exits.
   const move = (from: string, to: string) =>
     until(() => {
       try {
@@ -78,7 +78,7 @@ function waitAndStart({ pid, appPath, replacement, program, args, cwd }: Relaunc
       }
     })
 
-  // The other end of the pipe closes with the process, however it ends.
+  // The pipe closes when the application exits, even if it crashes.
   process.stdin.resume().on('close', async () => {
     await until(isGone)
     if (replacement && existsSync(replacement)) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { desktopEntry } from './scheme'
 
-test('a path with blanks and signs survives both readings of a desktop entry', () => {
+test('escapes spaces and special characters in a desktop entry', () => {
   const entry = desktopEntry({
     scheme: 'trial',
     name: 'Trial',

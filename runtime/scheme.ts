@@ -5,17 +5,17 @@ import { run } from './system-command'
 
 export interface SchemeHandler {
   scheme: string
-  /** "VelMora", by which the desktop knows the windows too. */
+  /** The internal name, which is also the window class. */
   name: string
   displayName: string
-  /** The program with its arguments; the opened link follows. */
+  /** The program and its arguments. The opened link is appended. */
   command: string[]
   icon: string
-  /** A folder of the application that lasts. */
+  /** A permanent folder of the application. */
   folder: string
 }
 
-/** Makes the application open the scheme's links: each starts it again with the link as the last argument. */
+/** Registers the application for the scheme's links. Each link starts it with the link as the last argument. */
 export function registerScheme(handler: SchemeHandler): Promise<void> {
   if (process.platform === 'darwin') return registerOnMac(handler)
   if (process.platform === 'win32') return registerOnWindows(handler)
@@ -25,14 +25,14 @@ export function registerScheme(handler: SchemeHandler): Promise<void> {
 export function desktopEntry({ scheme, name, displayName, command, icon }: SchemeHandler): string {
   const quoted = command.map(part => {
     const text = part.replaceAll('%', '%%')
-    // Simple openers take quotation marks for a part of the name.
+    // Quotes only where necessary, because simple launchers treat the quotes as part of the name.
     return /^[\w@%+=:,./-]+$/.test(text) ? text : `"${text.replace(/["`$\\]/g, '\\$&')}"`
   })
   return [
     '[Desktop Entry]',
     'Type=Application',
     `Name=${displayName}`,
-    // The file's own escapes come on top of those of the command line.
+    // Backslashes are escaped once for the command line and once more for the file format.
     `Exec=${quoted.join(' ').replaceAll('\\', '\\\\')} %u`,
     `Icon=${icon}`,
     `StartupWMClass=${name}`,
@@ -69,7 +69,7 @@ async function registerOnWindows({ scheme, displayName, command }: SchemeHandler
 const launchServices =
   '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister'
 
-/** Only a bundle can be a handler there: a small one passes the link on. */
+/** On macOS only a bundle can handle a scheme, so this creates a small one that forwards the link. */
 async function registerOnMac({ scheme, displayName, command, folder }: SchemeHandler) {
   const bundle = join(folder, `${displayName}.app`)
   const quoted = command.map(part => `'${part.replaceAll("'", `'\\''`)}'`).join(' ')

@@ -11,7 +11,7 @@ const openers: Partial<Record<NodeJS.Platform, (target: string) => Command>> = {
 const open = (target: string) =>
   run((openers[process.platform] ?? (target => ({ program: 'xdg-open', args: [target] })))(target))
 
-/** The file manager with the file selected; where none can, its folder. */
+/** Commands that show a file in the file manager. The fallback opens its folder. */
 const revealers: Partial<Record<NodeJS.Platform, (path: string) => Command[]>> = {
   darwin: path => [{ program: 'open', args: ['-R', path] }],
   linux: path => [
@@ -33,7 +33,7 @@ const revealers: Partial<Record<NodeJS.Platform, (path: string) => Command[]>> =
 
 export const shell: Shell = {
   async openExternal(url) {
-    // Parsed first: the programs below would take other texts for options or files.
+    // Parsing first ensures that the system's programs cannot mistake the text for an option or a file.
     const { protocol, href } = new URL(url)
     if (protocol === 'file:') throw new Error('Files are opened by their path')
     await open(href)
@@ -46,7 +46,7 @@ export const shell: Shell = {
 
   async showInFolder(path) {
     await access(path)
-    // Explorer shows the file and still reports a failure.
+    // Explorer exits with an error code even on success, and it understands quotes only around the path.
     if (process.platform === 'win32')
       await run({ program: 'explorer', args: [`/select,"${path}"`], windowsVerbatimArguments: true }).catch(
         () => {},

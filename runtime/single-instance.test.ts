@@ -11,22 +11,25 @@ afterAll(() => rmSync(root, { recursive: true }))
 test.each([
   { where: 'a short path', folder: join(root, 'short') },
   { where: 'a path longer than a socket may have', folder: join(root, 'long'.repeat(40)) },
-])('of many starts at once on $where one gets the lock and hears the others', async ({ folder }) => {
-  const heard: string[] = []
-  const starts = ['a', '数据', 'c', 'd', 'e']
-  const locks = await Promise.all(
-    starts.map(name => takeInstanceLock(folder, name, said => heard.push(said))),
-  )
-  const [first, ...more] = locks.filter(lock => lock !== undefined)
-  expect(more).toEqual([])
-  const others = starts.filter((_, index) => !locks[index])
-  await expect.poll(() => heard.sort()).toEqual(others.sort())
+])(
+  'one of several simultaneous starts on $where gets the lock and receives the other messages',
+  async ({ folder }) => {
+    const heard: string[] = []
+    const starts = ['a', '数据', 'c', 'd', 'e']
+    const locks = await Promise.all(
+      starts.map(name => takeInstanceLock(folder, name, said => heard.push(said))),
+    )
+    const [first, ...more] = locks.filter(lock => lock !== undefined)
+    expect(more).toEqual([])
+    const others = starts.filter((_, index) => !locks[index])
+    await expect.poll(() => heard.sort()).toEqual(others.sort())
 
-  await new Promise(done => first.close(done))
-  expect(existsSync(folder) ? readdirSync(folder) : []).toEqual([])
-  const next = await takeInstanceLock(folder, 'f', () => {})
-  next!.close()
-})
+    await new Promise(done => first.close(done))
+    expect(existsSync(folder) ? readdirSync(folder) : []).toEqual([])
+    const next = await takeInstanceLock(folder, 'f', () => {})
+    next!.close()
+  },
+)
 
 test('a lock whose process was killed is free', async () => {
   const folder = join(root, 'killed')
@@ -37,9 +40,6 @@ test('a lock whose process was killed is free', async () => {
   lock!.close()
 })
 
-test.runIf(process.platform === 'linux')(
-  'a folder that nobody can write to is told, not waited for',
-  async () => {
-    await expect(takeInstanceLock('/proc', '', () => {})).rejects.toThrow('/proc/instance.starting')
-  },
-)
+test.runIf(process.platform === 'linux')('rejects for an unwritable folder instead of waiting', async () => {
+  await expect(takeInstanceLock('/proc', '', () => {})).rejects.toThrow('/proc/instance.starting')
+})

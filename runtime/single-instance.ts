@@ -11,8 +11,8 @@ const longestSocketPath = 100
 const takeoverTimeoutMs = 3000
 
 /**
- * Answers the held lock, or undefined when another instance on the same folder holds it; that one then got `message`.
- * The lock is a socket: it can't outlive its process, and it hears the later starts.
+ * Returns the lock, or undefined if another instance holds it; that instance then receives `message`. The lock is a
+ * socket, so it cannot outlive its process.
  */
 export async function takeInstanceLock(
   folder: string,
@@ -24,7 +24,7 @@ export async function takeInstanceLock(
   const guard = join(folder, 'instance.starting')
   while (true) {
     if (await handOver(address, message)) return undefined
-    // Of two first starts at the same moment one goes ahead; the other then finds it listening.
+    // If two instances start at once, only one creates the guard folder. The other then finds it listening.
     const mayTakeOver = await mkdir(guard).then(
       () => true,
       error => {
@@ -41,7 +41,7 @@ export async function takeInstanceLock(
       }
     }
     const started = await stat(guard).catch(() => undefined)
-    // The clock may have been set back since.
+    // The difference can be negative if the clock was set back.
     if (started && Math.abs(Date.now() - started.mtimeMs) > takeoverTimeoutMs)
       await rm(guard, { recursive: true, force: true })
     await delay(20)

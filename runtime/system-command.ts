@@ -7,7 +7,7 @@ export interface Command {
   windowsVerbatimArguments?: boolean
 }
 
-/** Runs a program of the system to its end and answers what it printed; rejects when it is missing or fails. */
+/** Runs a system program and returns its output. Rejects if the program is missing or fails. */
 export function run(
   { program, args, ...options }: Command,
   env = process.env,
@@ -33,7 +33,7 @@ export function run(
   })
 }
 
-/** Tries one after the other; rejects with the last failure when none of them works. */
+/** Tries the commands in order. Rejects with the last error if all of them fail. */
 export async function runFirstThatWorks(commands: Command[]): Promise<string> {
   let failure: unknown = new Error('This system offers no program for it')
   for (const command of commands)

@@ -1,32 +1,28 @@
 /**
- * What the rest of the application sees of the desktop runtime. Nothing outside this folder knows which
- * engine draws the windows, nor how.
+ * The public interface of the desktop runtime. Code outside this folder does not know which engine draws the windows.
  */
 export type Off = () => void
 
-/** Where the window's own pages live; the same at every start, so that what they store lasts. */
+/** The origin of the window's own pages. It never changes, so their storage persists. */
 export const PAGE_ORIGIN = 'https://app.velmora.localhost'
 
-/** An event whose default a listener can cancel while it runs (not later). */
+/** An event that a listener can cancel, but only synchronously. */
 export interface Cancellable {
   preventDefault(): void
 }
 
 export interface ApplicationEvents {
-  /** Every request to quit; cancel it to stay. After an uncancelled one the process exits with code 0. */
+  /** Emitted for every quit request. Unless it is cancelled, the process exits with code 0. */
   beforeQuit: Cancellable
   allWindowsClosed: undefined
-  /**
-   * The application should show a window: a later start was handed over to this instance, or the engine that drew the
-   * windows ended by itself.
-   */
+  /** The application should show a window: it was started a second time, or the window engine exited unexpectedly. */
   activate: undefined
   /**
-   * A later start of the application ended at the single-instance lock; these were its arguments. Opened links of a
-   * registered scheme arrive here too, on every system.
+   * Another instance was started with these arguments and has exited. Links of a registered scheme also arrive this
+   * way.
    */
   secondInstance: { argv: string[] }
-  /** Web content met a certificate that is not trusted. The load has failed already; nothing can accept it. */
+  /** A page met an untrusted certificate. The load has already failed and cannot be allowed. */
   certificateError: { url: string; error: string }
   /** The page asked for the path of a dropped file. The engine supplied the path, so the page cannot forge it. */
   fileDropped: { path: string }
@@ -45,7 +41,7 @@ export interface FirstWindow {
 }
 
 export interface Application {
-  /** "VelMora": the name in identifiers and folders. */
+  /** The name used in identifiers and folders ("VelMora"). */
   readonly name: string
   readonly version: string
   /** True only when running from an archive that `npm run release` made. */
@@ -54,7 +50,7 @@ export interface Application {
   readonly appPath: string
   /** The platform's per-user folder for this application; never changes. */
   readonly defaultUserDataPath: string
-  /** Everything that lasts lies here. Settable until the first window or web view is opened. */
+  /** The folder for all persistent data. It can be set until the first window or web view opens. */
   userDataPath: string
   /** Sent by every web page and web request that starts after it was set. */
   userAgent: string
@@ -62,27 +58,27 @@ export interface Application {
   readonly crashDumpsPath: string
   startCrashReporter(): void
 
-  /** Engine switches, such as ("lang", "zh-CN"); take effect when set before `whenReady` resolves. */
+  /** Adds an engine switch, such as ("lang", "zh-CN"). Must be called before `whenReady`. */
   appendSwitch(name: string, value?: string): void
   /**
-   * Finds the engine and starts it; rejects with a message for people when there is none or no display. With a size, an
-   * empty window shows at once and becomes the first one that is opened.
+   * Starts the window engine. Rejects with a message for the user if there is no browser or no display. With
+   * `firstWindow`, an empty window shows at once and is reused by the first `windows.open`.
    */
   whenReady(firstWindow?: FirstWindow): Promise<void>
 
-  /** False when another instance on the same user-data folder holds the lock; it then got our arguments. */
+  /** Returns false if another instance uses the same user-data folder. That instance receives our arguments. */
   requestSingleInstanceLock(): Promise<boolean>
   /** Makes this application the system's handler of `scheme:` links. */
   registerScheme(scheme: string): Promise<boolean>
 
-  /** Asks to quit: beforeQuit may cancel, then every window's close guard, then the process exits. */
+  /** Requests a quit. `beforeQuit` listeners and each window's `close` listeners can cancel it. */
   quit(): void
   /**
-   * Starts the application anew once this process has exited; `replacement` is a folder that takes the place of
-   * `appPath` before (see relaunch.ts). Call `quit` or `exit` afterwards.
+   * Restarts the application after this process has exited. The folder `replacement` replaces `appPath` first. Call
+   * `quit` or `exit` afterwards.
    */
   relaunch(replacement?: string): void
-  /** Ends at once, with the engines, without asking anybody. */
+  /** Closes the engines and exits. It cannot be cancelled. */
   exit(code?: number): void
 
   isOnline(): boolean
@@ -98,17 +94,17 @@ export interface Application {
   readonly shell: Shell
   /** The one persistent partition, "persist:velmora". */
   readonly partition: Partition
-  /** Loads self-contained HTML in a page that nobody sees and prints it (A4, backgrounds, the page's own margins). */
+  /** Prints self-contained HTML in a hidden page, on A4 with backgrounds and the page's own margins. */
   printToPdf(html: string, signal?: AbortSignal): Promise<Uint8Array>
 }
 
-/** Request channels: one value in, one promise out. A channel without a handler rejects in the page. */
+/** Handlers for the page's requests. A request on a channel without a handler rejects in the page. */
 export interface IpcRegistry {
   handle(channel: string, handler: (event: IpcEvent, value: unknown) => unknown): void
   isHandled(channel: string): boolean
   /**
-   * A text for an answer, which reaches the page as the file's content in a data URL. Large files take a fraction of
-   * the time that their content would: the page reads them from the disk itself.
+   * Returns a placeholder for a reply, which the page receives as a data URL with the file's content. This is much
+   * faster for large files, because the page reads them from disk itself.
    */
   contentOf(path: string, type: string): string
 }
@@ -119,7 +115,7 @@ export interface IpcEvent {
 
 export interface WindowRegistry {
   open(options: WindowOptions): Promise<AppWindow>
-  /** Windows that are not destroyed, oldest first. */
+  /** Returns the open windows, oldest first. */
   all(): AppWindow[]
   focused(): AppWindow | undefined
 }
@@ -129,22 +125,22 @@ export interface WindowOptions {
   height: number
   minWidth?: number
   minHeight?: number
-  /** Overrides the page's own title. */
+  /** Used while the page has no title of its own. */
   title?: string
   content:
     | {
         /**
-         * The window's own pages, served by `serve` from the application's origin, with the bridge.
-         * `bridge` is a script that runs before the page's first one; it finds the global `runtimeHost` (BridgeHost).
+         * The application's pages, served by `serve` from its own origin. The `bridge` script runs before the page's
+         * scripts and can use the global `runtimeHost` (BridgeHost).
          */
         kind: 'application'
         path: string
         serve(path: string): Promise<ServedFile | undefined>
         bridge: string
-        /** A development page server to load instead; its origin then counts as the application's own. */
+        /** A development server to load instead. Its origin is then trusted like the application's own. */
         devUrl?: string
       }
-    /** A foreign address in the persistent partition, without bridge. Its navigations can be cancelled. */
+    /** An external site in the persistent partition, without the bridge. Its navigations can be cancelled. */
     | { kind: 'address'; url: string }
     /** A small page of our own without bridge that may hold web views (`<web-view>`). */
     | { kind: 'page'; html: string }
@@ -156,11 +152,11 @@ export interface ServedFile {
   headers?: Record<string, string>
 }
 
-/** What the bridge script finds as the global `runtimeHost`; it is gone before the page's first script. */
+/** Available to the bridge script as `runtimeHost`. The page's own scripts cannot reach it. */
 export interface BridgeHost {
   invoke(channel: string, value?: unknown): Promise<unknown>
   on(channel: string, listener: (value: unknown) => void): Off
-  /** The absolute path of a file that the user dropped onto the page, '' for any other File object. */
+  /** Returns the absolute path of a dropped file, or '' for a File that does not come from disk. */
   pathOfDroppedFile(file: File): Promise<string>
 }
 
@@ -174,16 +170,16 @@ export interface WindowEvents {
   restore: undefined
   focus: undefined
   blur: undefined
-  /** The page wants to leave (a link, a form, a script). `isRedirect`: the server sends it on. */
+  /** The page is about to navigate, by a link, a form, a script or a server redirect. */
   willNavigate: { url: string; isRedirect: boolean } & Cancellable
-  /** The page asked for a new window. It is always denied; open the address yourself where that is wanted. */
+  /** The page asked for a new window. This is always denied; a listener may open the address itself. */
   newWindow: { url: string }
   didFinishLoad: undefined
   didFailLoad: LoadFailure
   titleUpdated: { title: string }
   fileDropped: ApplicationEvents['fileDropped']
   backgroundChanged: { color: string }
-  /** The page's process is gone. `reload` brings the page back. */
+  /** The page's process has died. The window reloads the page unless the whole engine is gone. */
   pageGone: { reason: string; exitCode: number }
 }
 
@@ -198,7 +194,7 @@ export interface KeyPattern {
 export interface AppWindow {
   readonly id: number
   readonly isDestroyed: boolean
-  /** True for windows with a bridge: those that can answer. */
+  /** True if the window's page can send requests and receive events. */
   readonly hasBridge: boolean
   readonly url: string
   readonly title: string
@@ -220,28 +216,28 @@ export interface AppWindow {
   maximize(): void
   unmaximize(): void
   restore(): void
-  /** Keys that the page never sees. An absent modifier matches either way. */
+  /** Hides these keys from the page. A modifier that is left out matches both states. */
   swallowKeys(patterns: KeyPattern[]): void
   suppressContextMenu(): void
   on<E extends keyof WindowEvents>(event: E, listener: (e: WindowEvents[E]) => void): Off
 }
 
 export interface LoadFailure {
-  /** As in Chromium's list of network errors: -3 aborted, -105 name not resolved, … */
+  /** Chromium's network error code, such as -3 (aborted) or -105 (name not resolved). */
   code: number
-  /** "ERR_NAME_NOT_RESOLVED" */
+  /** For example "ERR_NAME_NOT_RESOLVED". */
   description: string
   url: string
   isMainFrame: boolean
 }
 
-/** Rejection of `load`: `failure` tells what happened. */
+/** The error with which `load` rejects. */
 export interface LoadError extends Error {
   readonly failure: LoadFailure
 }
 
 export interface WebViewRegistry {
-  /** The view of that id while it exists. Pages learn a view's id from their `<web-view>` element. */
+  /** Returns the view with this id while it exists. Pages get the id from their `<web-view>` element. */
   get(id: number): WebView | undefined
 }
 
@@ -251,7 +247,7 @@ export interface WebViewEvents {
   didNavigateInPage: { url: string }
   /** A navigation that the page itself starts, by a link or a script. */
   willNavigate: { url: string } & Cancellable
-  /** The server sends the page on to another address. */
+  /** The server redirects the page. */
   willRedirect: { url: string } & Cancellable
   titleUpdated: { title: string }
   iconUpdated: { icons: string[] }
@@ -274,8 +270,8 @@ export interface WebView {
   /** The main frame is loading. */
   readonly isLoading: boolean
   /**
-   * Resolves when the page has loaded, the one that it sends itself on to included; rejects with a LoadError, whose code
-   * is -3 when `stop` or another load came between.
+   * Resolves when the page has loaded, following any redirects. Rejects with a LoadError, whose code is -3 if `stop`
+   * or another load interrupted it.
    */
   load(url: string): Promise<void>
   stop(): void
@@ -285,9 +281,9 @@ export interface WebView {
   goBack(): void
   goForward(): void
   clearHistory(): Promise<void>
-  /** Web views play no sound yet, muted or not. */
+  /** Has no effect, because web views never play sound. */
   setMuted(muted: boolean): void
-  /** A PNG of what the view shows, or the part of it in CSS pixels. */
+  /** Returns a PNG screenshot in device pixels. `area` is given in CSS pixels. */
   capture(area?: { x: number; y: number; width: number; height: number }): Promise<Uint8Array>
   readonly debugger: Debugger
   on<E extends keyof WebViewEvents>(event: E, listener: (e: WebViewEvents[E]) => void): Off
@@ -316,7 +312,7 @@ export interface Cookie {
 }
 
 export interface Partition {
-  /** All cookies, or those that a request to the URL would carry. HTTP-only ones included. */
+  /** Returns all cookies, or those that a request to the URL would send. HTTP-only cookies are included. */
   cookies(url?: string): Promise<Cookie[]>
   setCookie(cookie: Cookie): Promise<void>
   onCookieChanged(listener: (e: { cookie: Cookie; removed: boolean }) => void): Off
@@ -334,7 +330,7 @@ export interface FileFilter {
   extensions: string[]
 }
 
-/** Native dialogs, children of the window that asks. Cancelling gives an empty list, null or the cancel button. */
+/** Dialogs that belong to a window. Cancelling returns an empty list, null or the cancel button's index. */
 export interface Dialogs {
   openFiles(parent: AppWindow, options: { many?: boolean; filters?: FileFilter[] }): Promise<string[]>
   openFolder(parent: AppWindow): Promise<string | null>
@@ -357,7 +353,7 @@ export interface Dialogs {
 }
 
 export interface Shell {
-  /** Each rejects when the system could not do it. */
+  /** Each method rejects if the system could not carry it out. */
   openExternal(url: string): Promise<void>
   openPath(path: string): Promise<void>
   showInFolder(path: string): Promise<void>

@@ -2,33 +2,33 @@ import type { Switches } from './engine/switches'
 import type { ApplicationEvents, AppWindow, Partition, WebViewRegistry } from './types'
 import type { PageHost } from './window/private-channel'
 
-/** What the application hands to `createViewEngine` (view/index.ts); called once, when the first window opens. */
-export interface ViewEngineOptions {
+/** The dependencies of `createViewEngine`. */
+export interface ViewEngineDependencies {
   browser: string
   /** The folder of the persistent partition. */
   profileFolder: string
   switches: Switches
   crashDumpsPath: string
-  /** Asked whenever a page opens: it may change. */
+  /** Called for each new page, because the value can change. */
   userAgent(): string
-  /** A page in a web view asks its user for files; the page of ours that shows the view is the parent. */
+  /** Shows a file dialog for a page in a web view. `parent` is the page that contains the view. */
   openFiles(parent: PageHost, options: { many: boolean }): Promise<string[]>
   onStrayAddress(url: string): void
   onCertificateError(e: ApplicationEvents['certificateError']): void
 }
 
-/** What the application gets: everything that shows foreign pages. The engine itself starts at the first use. */
+/** Everything that shows external pages. The engine starts on first use. */
 export interface ViewEngine {
   readonly webViews: WebViewRegistry
   readonly partition: Partition
   printToPdf(html: string, signal?: AbortSignal): Promise<Uint8Array>
-  /** Gives a page of ours the `<web-view>` element. Resolves before the page loads. */
+  /** Defines the `<web-view>` element in one of our pages. Must be called before the page loads. */
   equip(page: PageHost): Promise<void>
-  /** The page of a window that shows one foreign address: a web view that fills it. */
+  /** Returns the HTML of a page that is filled by a web view of the address. */
   addressPage(url: string): string
-  /** The window with that page, seen as a window of the address: its URL, loads, navigations and new windows. */
+  /** Wraps a window that shows `addressPage`, so that its URL and navigation events are those of the web view. */
   addressWindow(window: AppWindow, page: PageHost): AppWindow
-  /** Ends the engine in order: the partition's cookies and storage are written. */
+  /** Closes the engine gracefully, so that cookies and storage are saved. */
   close(): Promise<void>
   kill(): void
 }

@@ -3,7 +3,7 @@ import type { Off } from './types'
 const tickMs = 5000
 const sleptAtLeastMs = 30_000
 
-/** A sleeping computer runs no timers: a long gap between two ticks is the sleep. */
+/** Detects waking from sleep by a long gap between two timer ticks. */
 export function onWakeUp(listener: () => void): Off {
   let last = Date.now()
   const timer = setInterval(() => {

@@ -1,4 +1,4 @@
-// Prints the figures of bench/*.ts beside their yardsticks. `npm run bench` runs all of them, `npm run bench NAME` those
+// Runs the benchmarks in bench/ and prints each result next to its baseline. `npm run bench NAME` runs only those
 // whose name contains NAME.
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'

@@ -1,4 +1,4 @@
-// Builds the application: `dist/` holds the window's pages, `out/` the Node processes with the files they read.
+// Builds the application: the window's pages go to `dist/`, the Node processes and their data files to `out/`.
 import { existsSync } from 'node:fs'
 import { cp, readdir, rm } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
@@ -7,7 +7,7 @@ import react from '@vitejs/plugin-react'
 import { build } from 'vite'
 import { callableScript, pageScripts, root } from './page-scripts.mjs'
 
-/** What no bundle can hold; it stays in node_modules and goes into a release from there. */
+/** Native modules cannot be bundled. They stay in node_modules and are copied into a release. */
 export const nativeModules = ['better-sqlite3']
 
 const diagnosticSwitch = 'process.env.ENABLE_Q_SEARCH_DIAGNOSTIC_LOG'
@@ -53,7 +53,7 @@ function skipKnownWarning(warning, warn) {
   if (warning.code !== 'IMPORT_IS_UNDEFINED' || !warning.message.includes('html-to-docx')) warn(warning)
 }
 
-/** One Node process: everything bundled but the native module, which stays beside its binary. */
+/** Returns the build configuration of one Node process, with everything bundled except the native modules. */
 export const nodeProcess = (entry, outDir, file) => ({
   ...quiet,
   root,
@@ -71,11 +71,11 @@ export const nodeProcess = (entry, outDir, file) => ({
     },
   },
   ssr: { noExternal: true, external: nativeModules },
-  // Decided here, so that no user's application writes down what its steps saw.
+  // Fixed at build time, so that the diagnostic log cannot be switched on in a release.
   define: { [diagnosticSwitch]: JSON.stringify(process.env.ENABLE_Q_SEARCH_DIAGNOSTIC_LOG ?? '') },
 })
 
-/** A script for pages: one self-contained file that runs in the page's global scope. */
+/** Returns the build configuration of a self-contained script that runs in a page's global scope. */
 const pageScript = (entry, outDir, file, name) => ({
   ...quiet,
   root,
@@ -123,7 +123,7 @@ export async function buildProcesses() {
         plugins: [callableScript()],
       }),
     ),
-    // Beside the main script, where the runtime looks for the desktop's icon of the application.
+    // The runtime expects the desktop icon next to the main script.
     cp(join(root, 'common/logo.svg'), join(root, 'out/main/icon.svg')),
     cp(join(root, 'node_modules/pdfjs-dist/cmaps'), join(root, 'out/main/cmaps'), { recursive: true }),
     cp(join(root, 'main/db/migrations'), join(root, 'out/main/db/migrations'), { recursive: true }),

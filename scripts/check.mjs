@@ -1,4 +1,4 @@
-// Types, lint and format, import lines; all at once, each with its own output. `--fix` repairs what it can.
+// Checks types, lint, formatting and imports in parallel. `--fix` repairs what it can.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { root } from './page-scripts.mjs'

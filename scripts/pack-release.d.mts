@@ -1,12 +1,12 @@
 export function packRelease(options: {
-  /** The folder that an update server can serve; inside it each system has one of its own. */
+  /** The folder for the update server. Each system gets a subfolder. */
   out: string
-  /** Default: the project's own. */
+  /** Defaults to the version in package.json. */
   version?: string
   notes?: string
-  /** From 1, the quickest, to 9, the smallest. */
+  /** The gzip level, from 1 (fastest) to 9 (smallest). */
   compression?: number
 }): Promise<{ archive: string; size: number }>
 
-/** Makes the folder, such as an installation has it. */
+/** Creates the application folder as it is installed. */
 export function assembleRelease(folder: string, version: string): Promise<void>

@@ -1,4 +1,4 @@
-// Packs what was built, with the Node.js that runs it, into an archive, and writes the feed file beside it.
+// Packs the built application and Node.js into an archive, and writes the update feed next to it.
 import { spawn } from 'node:child_process'
 import { createHash, createPrivateKey, sign } from 'node:crypto'
 import { createWriteStream, existsSync } from 'node:fs'
@@ -13,7 +13,7 @@ import { root } from './page-scripts.mjs'
 
 const source = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'))
 
-/** Answers where the archive lies and how large it is. */
+/** Returns the archive's path and size. */
 export async function packRelease({ out, version = source.version, notes, compression }) {
   const { module: feeds } = await runnerImport(join(root, 'common/update-feed.ts'), {
     configFile: false,
@@ -36,7 +36,7 @@ export async function packRelease({ out, version = source.version, notes, compre
     }
     await writeJson(join(staging, feeds.UPDATE_FEED_FILE), feed)
 
-    // The feed comes last: it never names an archive that isn't there.
+    // The feed is moved last, so that it never names a missing archive.
     for (const name of [archive, feeds.UPDATE_FEED_FILE])
       await rename(join(staging, name), join(folder, name))
     return { archive: join(folder, archive), size: packed.size }
@@ -45,7 +45,7 @@ export async function packRelease({ out, version = source.version, notes, compre
   }
 }
 
-/** The application folder as it runs on a user's computer. */
+/** Creates the application folder as it is installed on a user's computer. */
 export async function assembleRelease(folder, version) {
   const { name, productName, displayName, type, main } = source
   for (const part of ['out', 'dist']) await cp(join(root, part), join(folder, part), { recursive: true })
@@ -53,7 +53,7 @@ export async function assembleRelease(folder, version) {
     await cp(join(root, '.env.production'), join(folder, '.env.production'))
   for (const module of nativeModules) await copyModule(module, root, join(folder, 'node_modules'))
   await writeJson(join(folder, 'package.json'), { name, productName, displayName, version, type, main })
-  // Its presence makes the application a packaged one.
+  // This file marks the application as packaged.
   await writeJson(join(folder, 'release.json'), { version, packedAt: new Date().toISOString() })
 
   const isWindows = process.platform === 'win32'
@@ -77,7 +77,7 @@ const windowsLauncher = (node, main) =>
     '',
   ].join('\r\n')
 
-/** The module and what it needs to run, without the sources from which it was compiled. */
+/** Copies a module and its run-time dependencies, without C++ sources and build files. */
 async function copyModule(name, from, modules) {
   const require = createRequire(join(from, 'package.json'))
   const folder = dirname(require.resolve(`${name}/package.json`))

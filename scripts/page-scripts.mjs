@@ -35,8 +35,8 @@ export function pageScripts() {
 }
 
 /**
- * For scripts that the main process calls in visited pages: the file is one function expression that takes the
- * arguments of the module's default export and answers its result. A module without exports runs by itself.
+ * Turns a script for visited pages into one function expression that calls the module's default export. A module
+ * without exports is left as it is.
  */
 export const callableScript = () => ({
   name: 'callable-script',

@@ -1,4 +1,4 @@
-// Brings a fresh clone to where the application can run. Uses Node's own modules only, and does nothing the second time.
+// Installs and builds what a fresh clone needs. It uses only Node's own modules and does nothing the second time.
 import { execFileSync, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
@@ -7,7 +7,7 @@ import { findBrowser } from '../runtime/engine/find-browser.mjs'
 
 export const root = dirname(import.meta.dirname)
 
-/** What the system's package managers call the things we need. */
+/** The package names for each system package manager. */
 const managers = [
   {
     program: 'apt-get',
@@ -49,13 +49,13 @@ const managers = [
 export const isInstalled = program =>
   (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, program)))
 
-/** Ends the set-up with one line that says what to do. */
+/** Exits with a one-line instruction for the user. */
 export function giveUp(line) {
   console.error(line)
   process.exit(1)
 }
 
-/** Runs a program without showing what it prints; `output` tells why it failed. */
+/** Runs a program silently. `output` explains a failure. */
 function run(program, args, env = {}) {
   const { status, stdout, stderr, error } = spawnSync(program, args, {
     cwd: root,
@@ -67,7 +67,7 @@ function run(program, args, env = {}) {
   return { hasWorked: status === 0, output: `${stdout ?? ''}${stderr ?? ''}${error ?? ''}`.trim() }
 }
 
-/** Installs with the system's package manager, as root or where `sudo` lets us. */
+/** Installs with the system's package manager. Needs root or `sudo`. */
 function installFromSystem(thing) {
   const manager = process.platform === 'linux' && managers.find(({ program }) => isInstalled(program))
   if (!manager) return false
@@ -89,7 +89,7 @@ function installFromSystem(thing) {
 
 const readPackages = file => JSON.parse(readFileSync(join(root, file), 'utf8')).packages
 
-/** npm notes what it installed: every package of the lock file must be there in its version. */
+/** Compares npm's record of the installed packages with the lock file. */
 function arePackagesInstalled() {
   if (!existsSync(join(root, 'node_modules/.package-lock.json'))) return false
   const installed = readPackages('node_modules/.package-lock.json')
@@ -98,7 +98,7 @@ function arePackagesInstalled() {
   )
 }
 
-/** The database's module is compiled where no ready one can be had. */
+/** The database module must be compiled if no prebuilt binary is available. */
 function isDatabaseModuleBuilt() {
   try {
     execFileSync(process.execPath, ['-e', 'new (require("better-sqlite3"))(":memory:")'], {
@@ -114,7 +114,7 @@ function isDatabaseModuleBuilt() {
 export function installPackages() {
   if (arePackagesInstalled()) return
   console.log('Installing the packages of package-lock.json …')
-  // What is there already and fits stays: the database's module takes a minute to compile.
+  // `npm install` keeps existing packages, which saves a minute of compiling the database module.
   const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
   const install = () => {
     const { hasWorked, output } = run('npm', [command, '--no-audit', '--no-fund'])
@@ -144,7 +144,7 @@ export function installBrowser() {
   )
 }
 
-/** Without them Chinese texts are empty boxes. Their lack is no reason to stop. */
+/** Without these fonts Chinese text shows as empty boxes. A failure only prints a warning. */
 export function installChineseFonts() {
   if (process.platform !== 'linux') return
   const { stdout } = spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' })
@@ -159,7 +159,7 @@ export function installFileDialogs() {
     console.warn('File dialogs work better with "zenity" or "kdialog" installed.')
 }
 
-/** For tests: a screen nobody sees, a window manager, and keys and clicks from outside. */
+/** Installs what the tests need: a virtual display, a window manager and a tool that sends keys and clicks. */
 export const installVirtualDisplay = () =>
   ['Xvfb', 'openbox', 'xdotool'].every(isInstalled) || installFromSystem('display')
 

@@ -1,5 +1,5 @@
-// Types, lint and import lines, then the unit and end-to-end tests; on a fresh clone installs what they need first.
-// `npm test NAME` runs only the test files whose path contains the name.
+// Runs the checks and then the unit and end-to-end tests, installing what they need first. `npm test NAME` runs only
+// the test files whose path contains NAME.
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import {
@@ -20,7 +20,7 @@ installChineseFonts()
 
 const env = { ...process.env }
 if (process.platform === 'linux') {
-  // Also where there is a screen: the windows of the tests would take its focus.
+  // A virtual display is used even if there is a real one, where the test windows would steal the focus.
   if (!installVirtualDisplay())
     giveUp('The tests need a virtual display: install "xvfb", "openbox" and "xdotool".')
   env.DISPLAY = (await startVirtualDisplay()).display

@@ -1,8 +1,8 @@
-// A display that nobody sees, for tests and for computers without a screen.
+// A virtual X display, for tests and for computers without a screen.
 import { spawn } from 'node:child_process'
 import { isInstalled } from './setup.mjs'
 
-/** Answers the name for DISPLAY and a function that ends the display. */
+/** Returns the value for DISPLAY and a function that stops the display. */
 export async function startVirtualDisplay() {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],

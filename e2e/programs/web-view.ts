@@ -1,5 +1,5 @@
-// A small application whose window holds a web view on a site of its own. Requests reach the view; its events are
-// printed, one line each.
+// A test application whose window holds a web view on a local site. Requests control the view, and its events are
+// printed one per line.
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { createApplication, type WebViewEvents } from '../../runtime'

@@ -1,5 +1,4 @@
-// A small application on the desktop runtime. Its page calls the runtime through requests; what happens to the window
-// is printed, one line an event.
+// A test application whose page calls the runtime through requests. Window events are printed one per line.
 import { type AppWindow, createApplication, type WindowEvents } from '../../runtime'
 
 const html = `<!doctype html><meta charset="utf-8"><title>试验</title>

@@ -1,4 +1,4 @@
-/** The installed Chromium-family browser, or the one that VELMORA_BROWSER names. */
+/** Returns the path of the browser named by VELMORA_BROWSER, or else of an installed Chromium-family browser. */
 export function findBrowser(
   env?: Record<string, string | undefined>,
   platform?: NodeJS.Platform,

@@ -1,4 +1,4 @@
-// Plain JavaScript: set-up looks for the browser too, before anything is installed or built.
+// This file is plain JavaScript because the setup script imports it before anything is built.
 import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 

@@ -7,14 +7,14 @@ import { Connection } from './protocol'
 import { engineSwitches, type Switches, toArguments } from './switches'
 
 export interface LaunchOptions {
-  /** The browser's program file. */
+  /** The path of the browser's executable. */
   browser: string
-  /** The visible engine that draws the application's windows, or the one that draws web views unseen. */
+  /** The visible engine draws the application's windows; the headless one draws web views. */
   kind: 'window' | 'view'
   profileFolder: string
-  /** Joined with those that every engine gets. */
+  /** Merged with the switches that every engine gets. */
   switches?: Switches
-  /** What the engine's own settings file must say before the start. */
+  /** Written to the profile's preferences before the start. */
   settings?: ProfileSettings
   /** The same for the settings that apply to the whole engine. */
   localState?: object
@@ -31,7 +31,7 @@ export interface Engine {
   readonly process: ChildProcess
   readonly profileFolder: string
   readonly exited: Promise<EngineExit>
-  /** Lets the engine write its profile and end; resolves when the process is gone. */
+  /** Closes the engine gracefully, so that it saves its profile. Resolves when the process has exited. */
   close(): Promise<void>
   kill(): void
 }
@@ -40,7 +40,7 @@ const closingTimeoutMs = 5000
 
 const switchesOfKind = {
   window: { 'enable-features': 'NetworkServiceInProcess2' },
-  // A page that is kept for the way back would return as it was left, overlays of automation included.
+  // The back/forward cache would restore a page with stale automation overlays.
   view: { headless: 'new', 'disable-features': 'BackForwardCache' },
 } satisfies Record<LaunchOptions['kind'], Switches>
 
@@ -58,13 +58,14 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
     {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumpsPath },
-      // Ctrl+C in a terminal reaches the application alone, which then closes its engines in order.
+      // In its own process group the engine does not get the terminal's Ctrl+C, so the application can close it
+      // gracefully.
       detached: process.platform !== 'win32',
     },
   )
-  let lastWords = ''
+  let errorOutput = ''
   child.stderr!.on('data', chunk => {
-    lastWords = (lastWords + chunk).slice(-2000)
+    errorOutput = (errorOutput + chunk).slice(-2000)
   })
   const exited = new Promise<EngineExit>((resolve, reject) =>
     child.on('exit', (code, signal) => resolve({ code, signal })).on('error', reject),
@@ -73,11 +74,11 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
   const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable)
   const failed = exited.then(({ code, signal }) => {
     throw new Error(
-      `The browser ${options.browser} ended at its start (${signal ?? code}).\n${lastWords.trim()}`,
+      `The browser ${options.browser} ended at its start (${signal ?? code}).\n${errorOutput.trim()}`,
     )
   })
   failed.catch(() => {})
-  // A broken pipe is no more than the sign of an early end: the exit tells why.
+  // A broken pipe only means that the engine exited early. The exit error has the useful message.
   await Promise.race([connection.browser.send('Browser.getVersion').catch(() => failed), failed])
 
   const kill = () => void child.kill('SIGKILL')

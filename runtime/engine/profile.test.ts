@@ -14,15 +14,15 @@ afterEach(() => {
 })
 
 test.each([
-  { of: 'a computer that was renamed since', host: 'old-name', left: [] },
-  { of: 'this computer, which the engine judges itself', host: hostname(), left: ['SingletonLock'] },
+  { of: 'a renamed computer is removed', host: 'old-name', left: [] },
+  { of: 'this computer is left to the engine', host: hostname(), left: ['SingletonLock'] },
 ])('the lock of $of', async ({ host, left }) => {
   symlinkSync(`${host}-12345`, join(folder, 'SingletonLock'))
   expect(await openProfile(folder)).toBe(folder)
   expect(readdirSync(folder)).toEqual(left)
 })
 
-test('beside an engine that answers another folder is used; settings join those that are there', async () => {
+test('uses another folder while an engine runs, and merges settings into the existing ones', async () => {
   const socket = join(folder, 'socket')
   const engine = createServer().listen(socket)
   symlinkSync(socket, join(folder, 'SingletonSocket'))

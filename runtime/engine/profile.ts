@@ -4,12 +4,12 @@ import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
-/** What the engine's own settings file must say; a function gets what it says now. */
+/** Preferences to merge into the profile. A function receives the current preferences. */
 export type ProfileSettings = object | ((before: any) => object)
 
 const lockFiles = ['SingletonLock', 'SingletonSocket', 'SingletonCookie']
 
-const answers = (socketPath: string) =>
+const isListening = (socketPath: string) =>
   new Promise<boolean>(resolve => {
     const socket = connect(socketPath)
     socket.on('connect', () => resolve(true)).on('error', () => resolve(false))
@@ -19,19 +19,19 @@ const answers = (socketPath: string) =>
 
 async function isInUse(folder: string) {
   const socket = await readlink(join(folder, 'SingletonSocket')).catch(() => undefined)
-  return socket !== undefined && (await answers(socket))
+  return socket !== undefined && (await isListening(socket))
 }
 
 /**
- * Makes the folder ready for an engine and answers the folder to use. An engine that still ends after its
- * application died is waited for; beside one that stays (a second instance on the same data) another is used.
+ * Prepares a profile and returns the folder to use. Waits briefly for an engine that is still exiting. If the profile
+ * stays in use, a second folder is used.
  */
 export async function openProfile(folder: string, settings: ProfileSettings = {}): Promise<string> {
   for (let tries = 0; await isInUse(folder); tries++) {
     if (tries === 20) return openProfile(`${folder}-2`, settings)
     await delay(50)
   }
-  // The engine never takes over a lock with another host name, as a renamed computer leaves it.
+  // The engine refuses to start if the lock has another host name, which happens after the computer is renamed.
   const lock = await readlink(join(folder, 'SingletonLock')).catch(() => undefined)
   if (lock && lock.replace(/-\d+$/, '') !== hostname())
     await Promise.all(lockFiles.map(name => rm(join(folder, name), { force: true })))

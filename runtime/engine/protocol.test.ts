@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream'
 import { expect, test } from 'vitest'
 import { Connection } from './protocol'
 
-/** An engine of which the test plays the other end. */
+/** Opens a connection on which the test plays the engine. */
 function open() {
   const fromEngine = new PassThrough()
   const toEngine = new PassThrough()
@@ -16,7 +16,7 @@ function open() {
   return { connection: new Connection(fromEngine, toEngine), fromEngine, sent, say }
 }
 
-test('messages arrive whole however the pipe cuts them, and one that follows an answer finds its listener', async () => {
+test('reassembles split messages, and delivers an event to a listener added after the preceding reply', async () => {
   const { connection, fromEngine } = open()
   const titles: string[] = []
   const ready = connection.browser
@@ -29,7 +29,7 @@ test('messages arrive whole however the pipe cuts them, and one that follows an 
   await expect.poll(() => titles).toEqual(['智谱清言'])
 })
 
-test('a refused command names itself, the reason and the place that sent it', async () => {
+test('the error of a rejected command names the command, the reason and the caller', async () => {
   const { connection, say } = open()
   const failure = connection.browser.send('Target.closeTarget', { targetId: 'x' }).catch(e => e)
   say({ id: 1, error: { code: -32602, message: 'No target with given id found' } })
@@ -39,7 +39,7 @@ test('a refused command names itself, the reason and the place that sent it', as
   expect(error.stack.split('\n')[1]).toContain('protocol.test.ts')
 })
 
-test('what waits on a page ends with the page, what waits on the engine ends with the engine', async () => {
+test('pending commands reject when their page or the engine is gone', async () => {
   const { connection, fromEngine, say } = open()
   const attaching = connection.attach('page')
   say(

@@ -16,10 +16,10 @@ interface Message {
   error?: { code: number; message: string }
 }
 
-/** An engine refused a command, or is gone. Its stack leads to where the command was sent. */
+/** The engine rejected a command or has exited. The stack trace points to where the command was sent. */
 export class ProtocolError extends Error {
   override readonly name = 'ProtocolError'
-  /** The engine's error code; 0 when the connection or the session ended before an answer. */
+  /** The engine's error code, or 0 if the connection or session ended before the reply. */
   code = 0
 
   constructor(readonly method: string) {
@@ -41,9 +41,9 @@ interface Pending {
   error: ProtocolError
 }
 
-/** Speaks to one engine over its pair of pipes: JSON messages, each ended by a NUL byte. */
+/** Talks to one engine over its pair of pipes, in NUL-terminated JSON messages. */
 export class Connection {
-  /** The engine as a whole: targets, browser windows, storage. */
+  /** The session for browser-wide commands: targets, windows and storage. */
   readonly browser: Session
   readonly #sessions = new Map<string, Session>()
   readonly #closedListeners = new Set<() => void>()
@@ -52,16 +52,15 @@ export class Connection {
   #unfinished: Buffer[] = []
   #received: string[] = []
   #isDispatching = false
+  readonly #toEngine: Writable
 
-  constructor(
-    fromEngine: Readable,
-    private readonly toEngine: Writable,
-  ) {
+  constructor(fromEngine: Readable, toEngine: Writable) {
+    this.#toEngine = toEngine
     this.browser = new Session(this, '')
     this.#sessions.set('', this.browser)
     fromEngine.on('data', (chunk: Buffer) => this.#receive(chunk))
     fromEngine.on('close', () => this.#close())
-    // A dead engine breaks the pipe while we write; 'close' tells the rest.
+    // Writing to an engine that has died fails with a broken pipe.
     fromEngine.on('error', () => this.#close())
     toEngine.on('error', () => this.#close())
   }
@@ -75,7 +74,7 @@ export class Connection {
     return this.session(sessionId)
   }
 
-  /** The session of an id that the engine has announced, as automatic attaching does. */
+  /** Returns a session that the engine has announced, for example through auto-attach. */
   session(id: string): Session {
     const session = this.#sessions.get(id)
     if (!session) throw new Error(`The engine has no session ${id}`)
@@ -87,10 +86,10 @@ export class Connection {
     return () => this.#closedListeners.delete(listener)
   }
 
-  /** For sessions only. */
+  /** Internal: called by `Session`. */
   write(sessionId: string, method: string, params: object | undefined): number {
     const id = ++this.#lastId
-    this.toEngine.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`)
+    this.#toEngine.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`)
     return id
   }
 
@@ -106,7 +105,7 @@ export class Connection {
     if (!this.#isDispatching) this.#dispatchNext()
   }
 
-  /** One message a task: whoever awaited an answer can subscribe before the next message is delivered. */
+  /** Dispatches one message per task, so that code awaiting a reply can subscribe before the next message arrives. */
   #dispatchNext = () => {
     const text = this.#received.shift()
     this.#isDispatching = text !== undefined
@@ -139,18 +138,21 @@ export class Connection {
   }
 }
 
-/** One attachment to a page, a worker or (`connection.browser`) to the engine itself. */
+/** A protocol session with a page, a worker or the browser itself. */
 export class Session {
   readonly #pending = new Map<number, Pending>()
   readonly #listeners = new Map<string, Set<(params: any) => void>>()
   readonly #everyEventListeners = new Set<(method: string, params: any) => void>()
   readonly #detachedListeners = new Set<() => void>()
   #endReason: string | undefined
+  readonly #connection: Connection
 
   constructor(
-    private readonly connection: Connection,
+    connection: Connection,
     readonly id: string,
-  ) {}
+  ) {
+    this.#connection = connection
+  }
 
   get isDetached() {
     return this.#endReason !== undefined
@@ -160,7 +162,7 @@ export class Session {
     return this.sendAny(method, params, this.send)
   }
 
-  /** For commands that are known only at run time. */
+  /** Sends a command whose name is known only at run time. */
   sendAny<R = any>(
     method: string,
     params?: object,
@@ -170,7 +172,7 @@ export class Session {
     Error.captureStackTrace(error, caller)
     if (this.#endReason) return Promise.reject(error.because(this.#endReason))
     return new Promise((resolve, reject) => {
-      this.#pending.set(this.connection.write(this.id, method, params), { resolve, reject, error })
+      this.#pending.set(this.#connection.write(this.id, method, params), { resolve, reject, error })
     })
   }
 
@@ -185,7 +187,7 @@ export class Session {
     return () => this.#everyEventListeners.delete(listener)
   }
 
-  /** Called once, however the attachment ends: by `detach`, with its page or with the engine. */
+  /** The listener is called once, whether the session ends by `detach`, with its page or with the engine. */
   onDetached(listener: () => void): Off {
     this.#detachedListeners.add(listener)
     return () => this.#detachedListeners.delete(listener)
@@ -193,10 +195,10 @@ export class Session {
 
   async detach(): Promise<void> {
     if (!this.isDetached)
-      await this.connection.browser.send('Target.detachFromTarget', { sessionId: this.id })
+      await this.#connection.browser.send('Target.detachFromTarget', { sessionId: this.id })
   }
 
-  /** For the connection only. */
+  /** Internal: called by `Connection`. */
   receive({ id, method, params, result, error }: Message) {
     if (method) {
       for (const listener of [...(this.#listeners.get(method) ?? [])]) listener(params)
@@ -209,7 +211,7 @@ export class Session {
     else pending?.resolve(result)
   }
 
-  /** For the connection only. */
+  /** Internal: called by `Connection`. */
   end(reason: string) {
     if (this.isDetached) return
     this.#endReason = reason

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { mergeSwitches, toArguments } from './switches'
 
-test('feature lists are joined, other values replaced, languages stripped of the weights the engine adds', () => {
+test('joins feature lists, replaces other values and strips quality values from languages', () => {
   const merged = mergeSwitches(
     { 'disable-features': 'A,B', lang: 'en', headless: true },
     { 'disable-features': 'C', lang: 'zh-CN', 'accept-lang': 'zh-CN,zh;q=0.9,en;q=0.8' },

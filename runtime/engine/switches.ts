@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 
-/** Engine switches by name, without the dashes; `true` for one without a value. */
+/** Command-line switches by name, without dashes. `true` stands for a switch without a value. */
 export type Switches = Record<string, string | true>
 
-/** Where the browser's own errands go: a name of this computer at which nothing listens. */
+/** The browser's background requests go to this local address, where nothing listens. */
 const nowhere = 'https://nowhere.localhost/'
 
 const common: Switches = {
@@ -14,7 +14,7 @@ const common: Switches = {
   'edge-skip-compat-layer-relaunch': true,
   'no-first-run': true,
   'no-default-browser-check': true,
-  // Keeps the browser's bars and bubbles off our pages: about switches, a crash, missing keys.
+  // Hides the browser's warning bars about switches, crashes and missing API keys.
   'test-type': true,
   'disable-background-networking': true,
   'disable-component-update': true,
@@ -34,16 +34,16 @@ const common: Switches = {
     'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,SpareRendererForSitePerProcess,Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying',
 }
 
-/** The engine saves 50 MB when it needn't imitate a graphics card. */
+/** Saves 50 MB by not emulating a graphics card. */
 const withoutGraphicsCard: Switches = { 'disable-gpu': true, 'disable-software-rasterizer': true }
 const hasGraphicsCard = () => process.platform !== 'linux' || existsSync('/dev/dri') || existsSync('/dev/dxg')
 
-/** Root has no sandbox to run in. */
+/** The engine's sandbox does not work for root. */
 const asRoot: Switches = { 'no-sandbox': true }
 
 const lists = new Set(['disable-features', 'enable-features'])
 
-/** The engine heeds only the last of two equal switches: feature lists are joined, other values replaced. */
+/** The engine uses only the last of two equal switches, so feature lists are joined. Other values are replaced. */
 export function mergeSwitches(...all: Switches[]): Switches {
   const merged: Switches = {}
   for (const [name, value] of all.flatMap(Object.entries))
@@ -52,7 +52,7 @@ export function mergeSwitches(...all: Switches[]): Switches {
   return merged
 }
 
-/** The engine adds the weights to a list of languages itself; given ones would become part of the names. */
+/** The engine adds quality values to the language list itself and would treat ours as part of the names. */
 const withoutWeights = (languages: string) => languages.replace(/;q=[\d.]+/g, '')
 
 export const toArguments = (switches: Switches) =>

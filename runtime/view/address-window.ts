@@ -1,7 +1,7 @@
 import { Emitter } from '../emitter'
 import type { AppWindow, KeyPattern, Off, WebView, WindowEvents } from '../types'
 
-/** The page of a window that shows one address: a web view that fills it and gives the window its title. */
+/** Returns the HTML of a page that is filled by a web view and takes over its title. */
 export const addressPage = (url: string) => `<!doctype html>
 <html lang="zh-CN">
 <style>html, body, web-view { height: 100%; margin: 0 }</style>
@@ -12,7 +12,7 @@ export const addressPage = (url: string) => `<!doctype html>
   view.focus()
 </script>`
 
-/** These events tell of the address shown, not of the page of ours that holds its view. */
+/** These events come from the web view instead of the page that contains it. */
 const ofAddress = new Set<keyof WindowEvents>([
   'willNavigate',
   'newWindow',
@@ -22,13 +22,16 @@ const ofAddress = new Set<keyof WindowEvents>([
   'pageGone',
 ])
 
-/** A window whose page is the one in its web view. */
+/** A window that presents its web view's page as its own. */
 export class AddressWindow implements AppWindow {
   readonly hasBridge = false
   readonly #events = new Emitter<WindowEvents>()
   #view: WebView | undefined
+  readonly #window: AppWindow
 
-  constructor(private readonly window: AppWindow) {}
+  constructor(window: AppWindow) {
+    this.#window = window
+  }
 
   /** Called before the view loads anything. */
   show(view: WebView) {
@@ -50,7 +53,7 @@ export class AddressWindow implements AppWindow {
   }
 
   on<E extends keyof WindowEvents>(event: E, listener: (e: WindowEvents[E]) => void): Off {
-    return ofAddress.has(event) ? this.#events.on(event, listener) : this.window.on(event, listener)
+    return ofAddress.has(event) ? this.#events.on(event, listener) : this.#window.on(event, listener)
   }
 
   get url() {
@@ -58,7 +61,7 @@ export class AddressWindow implements AppWindow {
   }
 
   get title() {
-    return this.#view?.title || this.window.title
+    return this.#view?.title || this.#window.title
   }
 
   get isLoading() {
@@ -74,37 +77,37 @@ export class AddressWindow implements AppWindow {
   }
 
   get id() {
-    return this.window.id
+    return this.#window.id
   }
 
   get isDestroyed() {
-    return this.window.isDestroyed
+    return this.#window.isDestroyed
   }
 
   get isFocused() {
-    return this.window.isFocused
+    return this.#window.isFocused
   }
 
   get isMinimized() {
-    return this.window.isMinimized
+    return this.#window.isMinimized
   }
 
   get isMaximized() {
-    return this.window.isMaximized
+    return this.#window.isMaximized
   }
 
   get isFullScreen() {
-    return this.window.isFullScreen
+    return this.#window.isFullScreen
   }
 
   send() {}
-  close = () => this.window.close()
-  destroy = () => this.window.destroy()
-  focus = () => this.window.focus()
-  minimize = () => this.window.minimize()
-  maximize = () => this.window.maximize()
-  unmaximize = () => this.window.unmaximize()
-  restore = () => this.window.restore()
-  swallowKeys = (patterns: KeyPattern[]) => this.window.swallowKeys(patterns)
-  suppressContextMenu = () => this.window.suppressContextMenu()
+  close = () => this.#window.close()
+  destroy = () => this.#window.destroy()
+  focus = () => this.#window.focus()
+  minimize = () => this.#window.minimize()
+  maximize = () => this.#window.maximize()
+  unmaximize = () => this.#window.unmaximize()
+  restore = () => this.#window.restore()
+  swallowKeys = (patterns: KeyPattern[]) => this.#window.swallowKeys(patterns)
+  suppressContextMenu = () => this.#window.suppressContextMenu()
 }

@@ -1,6 +1,6 @@
 import type { ClipboardContent } from './messages'
 
-/** For scripts in pages. */
+/** Works only inside a page. */
 export function toClipboardItem({ text, html, image }: ClipboardContent): ClipboardItem {
   const blobs: Record<string, Blob> = {}
   const add = (type: string, part: BlobPart | undefined) => {

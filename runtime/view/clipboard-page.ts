@@ -1,9 +1,9 @@
-// Runs in a page of ours beside the foreign ones: only a page can reach the engine's clipboard.
+// Runs in a helper page of the view engine, because only a page can access that engine's clipboard.
 import { toClipboardItem } from './clipboard-item'
 import type { ClipboardContent } from './messages'
 
 let ownChanges = 0
-/** A page may have copied something before this one was there. */
+/** Starts as true, because a page may have copied something before this helper loaded. */
 let hasNews = true
 let tell = () => {}
 
@@ -15,7 +15,7 @@ navigator.clipboard.addEventListener('clipboardchange', () => {
   }
 })
 
-/** Resolves with what a page has copied. */
+/** Resolves with the next content that a page copies. */
 export async function nextCopy(): Promise<ClipboardContent> {
   if (!hasNews)
     await new Promise<void>(resolve => {

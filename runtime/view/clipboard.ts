@@ -8,17 +8,20 @@ import type { RunningEngine } from './page-engine'
 const origin = 'https://clipboard.velmora.localhost'
 const retryMs = 500
 
-/** The clipboard of the engine for foreign pages, which is not the user's. Only a page can reach it. */
+/** The view engine's clipboard, which is separate from the user's. */
 export class PageClipboard {
   #page: Promise<Session> | undefined
+  readonly #onCopied: (content: ClipboardContent) => void
 
-  constructor(private readonly onCopied: (content: ClipboardContent) => void) {}
+  constructor(onCopied: (content: ClipboardContent) => void) {
+    this.#onCopied = onCopied
+  }
 
   start(engine: RunningEngine) {
     this.#page = this.#open(engine)
     this.#page.then(
       page => this.#listen(page),
-      () => {}, // The engine has ended; `write` tells whoever wants to paste.
+      () => {}, // The engine has exited. `write` reports this to its caller.
     )
   }
 
@@ -42,9 +45,9 @@ export class PageClipboard {
     while (!page.isDetached)
       try {
         const content: ClipboardContent = await call(page, 'pageScript.nextCopy()')
-        if (Object.keys(content).length) this.onCopied(content)
+        if (Object.keys(content).length) this.#onCopied(content)
       } catch {
-        // The engine ended, or what was copied is of no kind that can be read.
+        // The engine has exited, or the copied content has an unreadable type.
         await delay(retryMs)
       }
   }

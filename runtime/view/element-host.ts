@@ -12,30 +12,29 @@ import {
 } from './messages'
 import type { EngineWebView } from './web-view'
 
-/** While its files change, the page may come from a server of its own. */
+/** In development the page comes from another origin and needs these headers. */
 const forPageServer = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Expose-Headers': pictureHeader,
 }
 
 type Open = Extract<FromElement, { type: 'open' }>
-/** Makes a view that has not loaded anything yet. */
+/** Creates a view that has not loaded anything yet. */
 type OpenView = (size: ViewSize, show: (message: ToElement) => void) => Promise<EngineWebView>
 
-/** The `<web-view>` elements of one page of ours, each with its view. */
+/** Connects the `<web-view>` elements of one page with their views. */
 export class ElementHost {
   readonly #views = new Map<number, Promise<EngineWebView>>()
   readonly #channel: PrivateChannel
-  /** Gets every view before it loads its first page. */
+  /** Called with each view before it loads its first page. */
   onView = (_view: EngineWebView) => {}
+  readonly #openView: OpenView
 
-  constructor(
-    page: PageHost,
-    private readonly openView: OpenView,
-  ) {
+  constructor(page: PageHost, openView: OpenView) {
+    this.#openView = openView
     this.#channel = page.privateChannel(elementChannel)
     this.#channel.on((message: ElementMessage) => void this.#receive(message))
-    page.answerRequests(picturePath, path => this.#nextPicture(Number(path.slice(picturePath.length))))
+    page.serveRequests(picturePath, path => this.#nextPicture(Number(path.slice(picturePath.length))))
     page.onDocumentGone(() => {
       for (const element of this.#views.keys()) void this.#close(element)
     })
@@ -45,7 +44,7 @@ export class ElementHost {
     if (message.type === 'open') return this.#open(element, message)
     if (message.type === 'close') return this.#close(element)
     const view = await this.#views.get(element)
-    // The page may be gone meanwhile, and of failed loads it tells by itself.
+    // Errors are ignored: the page may have closed, and failed loads are reported as events.
     await view?.receive(message).catch(() => {})
   }
 
@@ -61,7 +60,7 @@ export class ElementHost {
 
   async #open(element: number, { url, size }: Open) {
     const show = (message: ToElement) => this.#channel.send({ element, message } satisfies RuntimeMessage)
-    const opening = this.openView(size, show)
+    const opening = this.#openView(size, show)
     this.#views.set(element, opening)
     const view = await opening
     if (!this.#views.has(element)) return

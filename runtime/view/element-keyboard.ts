@@ -6,7 +6,7 @@ export const modifiersOf = (event: KeyboardEvent | MouseEvent) =>
 
 const isMac = navigator.platform.startsWith('Mac')
 
-/** What the key types; shortcuts type nothing, but AltGr reports Ctrl and Alt and does type. */
+/** Returns the text that a key types. Shortcuts type nothing, but AltGr, which also reports Ctrl and Alt, does. */
 function typedBy(event: KeyboardEvent): string | undefined {
   if (event.key === 'Enter') return '\r'
   const isShortcut = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
@@ -27,7 +27,7 @@ const pressOf = (type: KeyPress['type'], event: KeyboardEvent): KeyPress => {
   }
 }
 
-/** The text comes to the field by itself: from an input method (229) or a key that no keyboard has (0). */
+/** True if the text arrives as an input event instead: from an input method (229) or a virtual key (0). */
 const isWriting = ({ isComposing, keyCode }: KeyboardEvent) => isComposing || keyCode === 229 || keyCode === 0
 
 const isPaste = (event: KeyboardEvent) =>
@@ -36,27 +36,29 @@ const isPaste = (event: KeyboardEvent) =>
     ? event.shiftKey && !event.ctrlKey
     : event.code === 'KeyV' && (isMac ? event.metaKey : event.ctrlKey))
 
-/** An unseen field takes the keys: the only place where the user's input method and clipboard work. */
+/** Receives keys in an invisible text field, because input methods and pasting work only in a real field. */
 export class Keyboard {
   readonly field = document.createElement('textarea')
   #paste: KeyPress | undefined
   #isComposing = false
+  readonly #send: (message: FromElement) => void
 
-  constructor(private readonly tell: (message: FromElement) => void) {
+  constructor(send: (message: FromElement) => void) {
+    this.#send = send
     const { field } = this
     field.autocomplete = 'off'
     field.spellcheck = false
     field.ariaHidden = 'true'
     field.addEventListener('focus', () => {
       active = this
-      tell({ type: 'focus', hasFocus: true })
+      send({ type: 'focus', hasFocus: true })
     })
     field.addEventListener('blur', () => {
       if (active === this) active = undefined
-      tell({ type: 'focus', hasFocus: false })
+      send({ type: 'focus', hasFocus: false })
     })
     field.addEventListener('compositionupdate', ({ data }) =>
-      tell({ type: 'compose', text: data, caret: data.length }),
+      send({ type: 'compose', text: data, caret: data.length }),
     )
     field.addEventListener('compositionstart', () => {
       this.#isComposing = true
@@ -64,14 +66,14 @@ export class Keyboard {
     field.addEventListener('compositionend', ({ data }) => {
       this.#isComposing = false
       field.value = ''
-      tell({ type: 'insert', text: data })
+      send({ type: 'insert', text: data })
     })
     field.addEventListener('input', event => {
-      // Ordinary keys never get here: this comes from an emoji panel, dictation or a screen keyboard.
+      // This input comes from an emoji panel, dictation or an on-screen keyboard. Ordinary keys never get here.
       const { isComposing, inputType, data } = event as InputEvent
       if (isComposing || inputType === 'insertCompositionText') return
       field.value = ''
-      if (data) tell({ type: 'insert', text: data })
+      if (data) send({ type: 'insert', text: data })
     })
     field.addEventListener('paste', event => {
       event.preventDefault()
@@ -80,7 +82,7 @@ export class Keyboard {
     })
   }
 
-  /** A click takes the keys; it also ends a composition, whose text stays where it was begun. */
+  /** Takes the keyboard focus. A running composition is committed first, so that its text stays where it began. */
   focus() {
     if (this.#isComposing) this.field.blur()
     this.field.focus({ preventScroll: true })
@@ -97,7 +99,7 @@ export class Keyboard {
   }
 
   copy(content: ClipboardContent) {
-    // Refused when the user has left the window meanwhile.
+    // The write is refused if the window has lost the focus in the meantime.
     navigator.clipboard.write([toClipboardItem(content)]).catch(() => {})
   }
 
@@ -109,11 +111,11 @@ export class Keyboard {
       return
     }
     event.preventDefault()
-    this.tell({ type: 'key', press })
+    this.#send({ type: 'key', press })
   }
 
   up(event: KeyboardEvent) {
-    if (!isWriting(event)) this.tell({ type: 'key', press: pressOf('up', event) })
+    if (!isWriting(event)) this.#send({ type: 'key', press: pressOf('up', event) })
   }
 
   async #pasted(data: DataTransfer) {
@@ -123,13 +125,13 @@ export class Keyboard {
     const textOf = (type: string) => (data.types.includes(type) ? data.getData(type) : undefined)
     const content: ClipboardContent = { text: textOf('text/plain'), html: textOf('text/html') }
     if (image) content.image = new Uint8Array(await image.arrayBuffer()).toBase64()
-    this.tell({ type: 'paste', content, press })
+    this.#send({ type: 'paste', content, press })
   }
 }
 
 let active: Keyboard | undefined
 
-// The first listener of the page, ahead of all shortcuts: what is typed into a view is the view's alone.
+// These listeners are registered before the page's own, so keys typed into a view never trigger the page's shortcuts.
 for (const type of ['keydown', 'keypress', 'keyup'] as const)
   addEventListener(
     type,

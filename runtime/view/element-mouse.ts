@@ -6,18 +6,17 @@ const actions = { mousemove: 'mouseMoved', mousedown: 'mousePressed', mouseup: '
 const lineHeight = 40
 const outside = { x: -1, y: -1 }
 
-/** Hands on what the mouse does on the picture, and beyond it while a button is held. */
+/** Forwards mouse events on the canvas, and outside it while a button is held. */
 export class Mouse {
   onPress = () => {}
+  readonly #send: (message: FromElement) => void
 
-  constructor(
-    canvas: HTMLCanvasElement,
-    private readonly tell: (message: FromElement) => void,
-  ) {
+  constructor(canvas: HTMLCanvasElement, send: (message: FromElement) => void) {
+    this.#send = send
     canvas.addEventListener('pointerdown', event => canvas.setPointerCapture(event.pointerId))
     for (const [type, action] of Object.entries(actions) as [keyof typeof actions, MouseAction['type']][])
       canvas.addEventListener(type, event => this.#act(action, event))
-    // What lies under the pointer would stay marked.
+    // Without this move the last element would keep its hover state.
     canvas.addEventListener('mouseleave', event => event.buttons || this.#act('mouseMoved', event, outside))
     canvas.addEventListener('wheel', event => this.#turn(event), { passive: false })
     canvas.addEventListener('contextmenu', event => event.preventDefault())
@@ -30,7 +29,7 @@ export class Mouse {
     if (type === 'mousePressed') this.onPress()
     const button =
       type === 'mouseMoved' ? buttons.find((_, i) => event.buttons & [1, 4, 2][i]) : buttons[event.button]
-    this.tell({
+    this.#send({
       type: 'mouse',
       action: {
         type,
@@ -47,7 +46,7 @@ export class Mouse {
   #turn(event: WheelEvent) {
     event.preventDefault()
     const unit = [1, lineHeight, innerHeight][event.deltaMode]
-    this.tell({
+    this.#send({
       type: 'wheel',
       turn: {
         x: event.offsetX,

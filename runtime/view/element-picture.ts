@@ -18,7 +18,7 @@ export class PictureCanvas {
     canvas.style.height = `${canvas.height / ratio}px`
     this.#context.fillStyle = '#fff'
     this.#context.fillRect(0, 0, canvas.width, canvas.height)
-    // Until the page has found its new size.
+    // Keeps the old picture until one of the new size arrives.
     if (before) this.#context.drawImage(before, 0, 0)
   }
 
@@ -44,7 +44,7 @@ export class PictureCanvas {
     const width = deviceLength(box.width * ratio, image.width)
     const height = deviceLength(box.height * ratio, image.height)
     if (kind !== 'patch' && (width < this.canvas.width || height < this.canvas.height)) {
-      // A page that was made narrower than its view.
+      // A debugger has made the page smaller than its view, so the rest is cleared.
       context.fillRect(width, 0, this.canvas.width, this.canvas.height)
       context.fillRect(0, height, this.canvas.width, this.canvas.height)
     }

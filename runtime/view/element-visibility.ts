@@ -1,10 +1,10 @@
 type Stop = () => void
 
-/** Nothing tells how much of a partly covered view can be seen. */
+/** No event reports changes in what covers a view, so this is polled. */
 const checkMs = 250
 const samplesPerSide = 3
 
-/** Tells whether anybody can see the element: it is in sight, the window is shown, and nothing opaque lies over it. */
+/** Reports whether the element is visible: in the viewport of a shown window and not hidden by anything opaque. */
 export function watchVisibility(element: HTMLElement, onChange: (isSeen: boolean) => void): Stop {
   let isSeen = false
   let isInSight = false
@@ -47,7 +47,7 @@ function isCovered(element: HTMLElement): boolean {
 function isCoveredAt(element: HTMLElement, x: number, y: number): boolean {
   const fromTop = document.elementsFromPoint(x, y)
   const depth = fromTop.indexOf(element)
-  // An element that takes no pointer is not found: it lies under all others, or they are transparent.
+  // An element with `pointer-events: none` is not in the list, so all others except its ancestors count as above it.
   const above = depth === -1 ? fromTop.filter(other => !other.contains(element)) : fromTop.slice(0, depth)
   return fromTop.length === 0 || above.some(isOpaque)
 }

@@ -1,4 +1,4 @@
-// Defines `<web-view>` in a page of ours: a picture of a page that another engine draws, and the hands to use it.
+// Defines the `<web-view>` element, which shows pictures of a page in the view engine and forwards input to it.
 import { PAGE_ORIGIN } from '../types'
 import type { RuntimePage } from '../window/private-channel'
 import { Keyboard } from './element-keyboard'
@@ -42,9 +42,9 @@ class WebViewElement extends HTMLElement {
   #state: PageState = { url: 'about:blank', title: '', canGoBack: false, canGoForward: false }
   #number = 0
   readonly #picture = new PictureCanvas()
-  readonly #keyboard = new Keyboard(message => this.#tell(message))
-  readonly #pickers = new Pickers(value => this.#tell({ type: 'pick', value }))
-  readonly #mouse = new Mouse(this.#picture.canvas, message => this.#tell(message))
+  readonly #keyboard = new Keyboard(message => this.#send(message))
+  readonly #pickers = new Pickers(value => this.#send({ type: 'pick', value }))
+  readonly #mouse = new Mouse(this.#picture.canvas, message => this.#send(message))
   #stopWatching: (() => void)[] = []
   #size: ViewSize | undefined
 
@@ -75,18 +75,18 @@ class WebViewElement extends HTMLElement {
   getTitle = () => this.#state.title
   canGoBack = () => this.#state.canGoBack
   canGoForward = () => this.#state.canGoForward
-  loadURL = (url: string) => this.#tell({ type: 'load', url })
-  goBack = () => this.#tell({ type: 'step', step: 'goBack' })
-  goForward = () => this.#tell({ type: 'step', step: 'goForward' })
-  reload = () => this.#tell({ type: 'step', step: 'reload' })
-  stop = () => this.#tell({ type: 'step', step: 'stop' })
+  loadURL = (url: string) => this.#send({ type: 'load', url })
+  goBack = () => this.#send({ type: 'step', step: 'goBack' })
+  goForward = () => this.#send({ type: 'step', step: 'goForward' })
+  reload = () => this.#send({ type: 'step', step: 'reload' })
+  stop = () => this.#send({ type: 'step', step: 'stop' })
 
   override blur() {
     this.#keyboard.field.blur()
   }
 
   connectedCallback() {
-    // Moved within the page: the view goes on.
+    // The element was only moved within the page and keeps its view.
     if (this.#number) return
     this.#number = ++lastNumber
     connected.set(this.#number, this)
@@ -97,18 +97,18 @@ class WebViewElement extends HTMLElement {
     this.#stopWatching = [
       () => observer.disconnect(),
       () => removeEventListener('resize', measure),
-      watchVisibility(this, isSeen => this.#tell({ type: 'seen', isSeen })),
+      watchVisibility(this, isSeen => this.#send({ type: 'seen', isSeen })),
     ]
     this.#size = this.#currentSize()
     this.#picture.resize(this.#size)
-    this.#tell({ type: 'open', url: this.src, size: this.#size })
+    this.#send({ type: 'open', url: this.src, size: this.#size })
   }
 
   disconnectedCallback() {
     queueMicrotask(() => {
       if (this.isConnected || !this.#number) return
       for (const stop of this.#stopWatching) stop()
-      this.#tell({ type: 'close' })
+      this.#send({ type: 'close' })
       connected.delete(this.#number)
       this.#number = 0
       this.#viewId = 0
@@ -123,7 +123,7 @@ class WebViewElement extends HTMLElement {
     switch (message.type) {
       case 'opened':
         this.#viewId = message.id
-        // Fails when the view ends.
+        // Rejects when the view is closed.
         this.#watch(this.#number).catch(() => {})
         this.#dispatch('view-ready', { id: message.id })
         break
@@ -147,11 +147,11 @@ class WebViewElement extends HTMLElement {
     }
   }
 
-  /** There is always one request waiting for the next picture. */
+  /** Long-polls for pictures. */
   async #watch(number: number) {
     while (this.#number === number) {
-      const answer = await fetch(PAGE_ORIGIN + picturePath + number)
-      this.#picture.draw(JSON.parse(answer.headers.get(pictureHeader)!), await answer.blob())
+      const reply = await fetch(PAGE_ORIGIN + picturePath + number)
+      this.#picture.draw(JSON.parse(reply.headers.get(pictureHeader)!), await reply.blob())
     }
   }
 
@@ -159,7 +159,7 @@ class WebViewElement extends HTMLElement {
     this.dispatchEvent(new CustomEvent(name, { detail }))
   }
 
-  #tell(message: FromElement) {
+  #send(message: FromElement) {
     if (this.#number) channel.send({ element: this.#number, message } satisfies ElementMessage)
   }
 
@@ -175,11 +175,11 @@ class WebViewElement extends HTMLElement {
 
   #measure() {
     const size = this.#currentSize()
-    // A box without area is hidden; the page keeps the size that it had.
+    // An element without area is hidden, so its page keeps the previous size.
     if (!this.clientWidth || !this.clientHeight || JSON.stringify(size) === JSON.stringify(this.#size)) return
     this.#size = size
     this.#picture.resize(size)
-    this.#tell({ type: 'resize', size })
+    this.#send({ type: 'resize', size })
   }
 }
 

@@ -2,7 +2,7 @@ import { launchEngine } from '../engine/launch'
 import { CookiePartition } from '../partition'
 import { printToPdf } from '../print'
 import type { AppWindow, WebViewRegistry } from '../types'
-import type { ViewEngine, ViewEngineOptions } from '../view-engine'
+import type { ViewEngine, ViewEngineDependencies } from '../view-engine'
 import type { PageHost } from '../window/private-channel'
 import { AddressWindow, addressPage } from './address-window'
 import { PageClipboard } from './clipboard'
@@ -14,7 +14,8 @@ import type { ToElement, ViewSize } from './messages'
 import { PageEngine } from './page-engine'
 import { EngineWebView } from './web-view'
 
-export const createViewEngine = (options: ViewEngineOptions): ViewEngine => new WebViewEngine(options)
+export const createViewEngine = (dependencies: ViewEngineDependencies): ViewEngine =>
+  new WebViewEngine(dependencies)
 
 let lastId = 0
 
@@ -30,20 +31,23 @@ class WebViewEngine implements ViewEngine {
       this.#screen = new EngineScreen(engine.connection.browser, () => {
         for (const view of this.#views.values()) view.applySize().catch(() => {})
       })
-      // Nobody copies anything before the first page is there.
+      // Not awaited, because nothing can be copied before the first page has loaded.
       this.#clipboard.start(engine)
       await this.partition.start(engine.ownPage)
     },
-    url => this.options.onStrayAddress(url),
+    url => this.#dependencies.onStrayAddress(url),
   )
-  /** What the running engine's pages send by themselves. */
+  /** The user agent that the running engine was started with. */
   #userAgent = ''
   #screen!: EngineScreen
 
   readonly partition = new CookiePartition(async () => (await this.#engine.start()).ownPage)
   readonly webViews: WebViewRegistry = { get: id => this.#views.get(id) }
+  readonly #dependencies: ViewEngineDependencies
 
-  constructor(private readonly options: ViewEngineOptions) {}
+  constructor(dependencies: ViewEngineDependencies) {
+    this.#dependencies = dependencies
+  }
 
   printToPdf(html: string, signal?: AbortSignal) {
     return printToPdf(this.#engine, html, signal)
@@ -72,7 +76,7 @@ class WebViewEngine implements ViewEngine {
 
   async #openView(host: PageHost, size: ViewSize, show: (message: ToElement) => void) {
     const page = await this.#engine.open()
-    const { openFiles, userAgent, onCertificateError } = this.options
+    const { openFiles, userAgent, onCertificateError } = this.#dependencies
     const view = new EngineWebView(++lastId, page, {
       show,
       onCertificateError,
@@ -89,7 +93,7 @@ class WebViewEngine implements ViewEngine {
   }
 
   #launch() {
-    const { browser, profileFolder, switches, crashDumpsPath, userAgent } = this.options
+    const { browser, profileFolder, switches, crashDumpsPath, userAgent } = this.#dependencies
     this.#userAgent = userAgent()
     return launchEngine({
       kind: 'view',

@@ -1,5 +1,5 @@
 /// <reference lib="es2026.typedarrays" />
-/** What the runtime and its scripts in pages say to each other about web views. Lengths are CSS pixels. */
+/** The messages about web views between the runtime and its page scripts. Lengths are in CSS pixels. */
 
 export interface Point {
   x: number
@@ -14,7 +14,7 @@ export interface Box extends Point {
 export interface ViewSize {
   width: number
   height: number
-  /** Device pixels for a CSS pixel, where the window is. */
+  /** The window's device pixel ratio. */
   ratio: number
   /** The size of the screen that shows the window. */
   screen: { width: number; height: number }
@@ -57,7 +57,7 @@ export interface ClipboardContent {
   image?: string
 }
 
-/** What the user does in a view. */
+/** User input in a view. */
 export type UserAction =
   | { type: 'mouse'; action: MouseAction }
   | { type: 'wheel'; turn: WheelTurn }
@@ -67,24 +67,24 @@ export type UserAction =
   | { type: 'insert'; text: string }
   | { type: 'paste'; content: ClipboardContent; press: KeyPress }
 
-/** A `<web-view>` element to the runtime. */
+/** Messages from a `<web-view>` element to the runtime. */
 export type FromElement =
   | UserAction
   | { type: 'open'; url: string; size: ViewSize }
   | { type: 'close' }
   | { type: 'resize'; size: ViewSize }
-  /** Whether anybody can see the element. */
+  /** Whether the element is visible to the user. */
   | { type: 'seen'; isSeen: boolean }
   | { type: 'focus'; hasFocus: boolean }
   | { type: 'pick'; value: string }
   | { type: 'load'; url: string }
   | { type: 'step'; step: 'goBack' | 'goForward' | 'reload' | 'stop' }
 
-/** A picture of the page or of a part of it, and its place in the view. */
+/** Describes a picture: a frame of the stream, a patch of the focused field, or a lossless screenshot at rest. */
 export interface Picture {
   box: Box
   kind: 'frame' | 'patch' | 'rest'
-  /** The frame was taken before the last patch, which stays on top of it. */
+  /** The frame is older than the last patch, which must be drawn over it again. */
   isBehindPatch?: boolean
 }
 
@@ -102,37 +102,37 @@ export type Picker = { box: Box } & (
   | { kind: 'suggestions'; values: string[] }
 )
 
-/** The runtime to a `<web-view>` element. */
+/** Messages from the runtime to a `<web-view>` element. */
 export type ToElement =
   | { type: 'opened'; id: number }
   | { type: 'state'; state: PageState }
   | { type: 'event'; name: string; detail: unknown }
   | { type: 'cursor'; cursor: string }
-  /** Where text is entered: an input method shows its suggestions there. */
+  /** The caret's position, where an input method shows its candidates. */
   | { type: 'caret'; box: Box }
   | { type: 'copied'; content: ClipboardContent }
   | { type: 'picker'; picker: Picker | null }
 
-/** Every element has a number of its own in its page. */
+/** `element` identifies the element within its page. */
 export type ElementMessage = { element: number; message: FromElement }
 export type RuntimeMessage = { element: number; message: ToElement }
 
 export const elementChannel = 'web-view'
 
-/** Under this path and its number an element fetches the next picture of its view; a header describes it. */
+/** An element fetches its next picture from this path followed by its number. The header describes the picture. */
 export const picturePath = '/web-view-pictures/'
 export const pictureHeader = 'Web-View-Picture'
 
-/** Where text is being entered. */
+/** The focused input field. */
 export interface Field {
-  /** The part of it that can be seen. */
+  /** The visible part of the field. */
   box: Box
   caret: Box
   /** The document itself can be scrolled, not just parts of it. */
   isOnScrollingPage: boolean
 }
 
-/** What the script beside a foreign page tells when it has changed. */
+/** The changes that the companion script reports about its document. */
 export interface PageReport {
   title?: string
   icons?: string[]
@@ -145,6 +145,6 @@ export interface PageReport {
   press?: Box
   /** An address that the document tried to go to, but that is not a web page. */
   refusedUrl?: string
-  /** A script of the page changed cookies; what responses change shows in their headers. */
+  /** A script changed cookies. Changes by responses are detected from their headers. */
   hasNewCookies?: true
 }

@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
 
-/** Shows HTML of ours under an address that exists nowhere else; resolves when it has loaded. */
+/** Loads our own HTML under an intercepted address. Resolves when it has loaded. */
 export async function openOwnPage(
   session: Session,
   url: string,
@@ -19,13 +19,13 @@ export async function openOwnPage(
       .catch(() => {})
   })
   const loaded = new Promise<void>((resolve, reject) => {
-    // The blank page before it has a load event too, which may come late.
+    // The initial blank page also fires a load event, which may arrive late.
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.url === url) session.on('Page.loadEventFired', () => resolve())
     })
     session.onDetached(() => reject(new Error('The page is gone')))
   })
-  // A navigation that begins before this is answered loses events.
+  // These commands must complete first, or events of the navigation are lost.
   await Promise.all([
     session.send('Page.enable'),
     session.send('Fetch.enable', { patterns: [{ urlPattern: url }] }),

@@ -1,4 +1,4 @@
-// Runs in a world of its own beside a foreign page: the page shares its document with it, but sees none of this.
+// Runs in an isolated world in every document of an external page. It shares the DOM, but the page cannot see it.
 import { watchPickers } from './companion-pickers'
 import type { Box, PageReport } from './messages'
 
@@ -8,7 +8,7 @@ let report: PageReport = {}
 let deliver: (() => void) | undefined
 const last: Record<string, string> = {}
 
-/** Resolves as soon as there is something new. */
+/** Resolves as soon as there is something to report. */
 export async function nextReport(): Promise<PageReport> {
   if (!Object.keys(report).length)
     await new Promise<void>(resolve => {
@@ -33,7 +33,7 @@ function sendIfChanged<K extends keyof PageReport>(key: K, value: PageReport[K])
 
 const drawing = new CSSStyleSheet()
 
-/** A caret that blinks would draw the page anew twice a second; none is due while the user works elsewhere. */
+/** Stops the caret from blinking, which would cause two frames a second, and hides it while the view has no focus. */
 export function setFocus(hasFocus: boolean) {
   drawing.replaceSync(
     hasFocus ? '* { caret-animation: manual }' : '* { caret-color: transparent !important }',
@@ -84,7 +84,7 @@ function fieldMayHaveMoved() {
   })
 }
 
-/** "auto" leaves the choice to the browser, which shows a text cursor above text. */
+/** Returns the cursor under the pointer. For "auto" it imitates the browser, which shows a text cursor over text. */
 function cursorAt(event: MouseEvent): string {
   const element = event.composedPath()[0]
   if (!(element instanceof Element)) return 'default'

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../engine/launch'
 import type { Connection, Session } from '../engine/protocol'
 
-/** What happens to a page that the page itself cannot tell. */
+/** Events about a page that only the browser session reports. */
 export interface PageListener {
   crashed(e: { reason: string; exitCode: number }): void
   closed(): void
@@ -12,31 +12,35 @@ export interface EnginePage {
   connection: Connection
   session: Session
   targetId: string
-  /** Each page has an unseen browser window of its own, whose size is the page's. */
+  /** Each page has its own headless window, which determines its size. */
   windowId: number
 }
 
 export interface RunningEngine extends Engine {
-  /** The empty page that the engine starts with: it keeps the engine alive and answers for no web view. */
+  /** The engine's initial page. It keeps the engine alive and belongs to no web view. */
   ownPage: Session
 }
 
 const blank = 'about:blank'
 const pages = [{ type: 'page' }]
 
-/**
- * The engine that draws foreign pages, which nobody sees but through their pictures. It starts when the first page
- * is asked for, and again after it has died.
- */
+/** The headless engine that renders external pages. It starts on first use, and again after it has died. */
 export class PageEngine {
   readonly #pages = new Map<string, PageListener>()
   #engine: Promise<RunningEngine> | undefined
+  readonly #launch: () => Promise<Engine>
+  readonly #prepare: (engine: RunningEngine) => Promise<unknown>
+  readonly #onStrayAddress: (url: string) => void
 
   constructor(
-    private readonly launch: () => Promise<Engine>,
-    private readonly prepare: (engine: RunningEngine) => Promise<unknown>,
-    private readonly onStrayAddress: (url: string) => void,
-  ) {}
+    launch: () => Promise<Engine>,
+    prepare: (engine: RunningEngine) => Promise<unknown>,
+    onStrayAddress: (url: string) => void,
+  ) {
+    this.#launch = launch
+    this.#prepare = prepare
+    this.#onStrayAddress = onStrayAddress
+  }
 
   start(): Promise<RunningEngine> {
     this.#engine ??= this.#start().catch(error => {
@@ -73,13 +77,13 @@ export class PageEngine {
   }
 
   async #start(): Promise<RunningEngine> {
-    const engine = await this.launch()
+    const engine = await this.#launch()
     void engine.exited.then(({ code, signal }) => this.#ended(signal ? 'killed' : 'ended', code ?? -1))
     try {
       return await this.#takeCharge(engine)
     } catch (error) {
       engine.kill()
-      // The next start must not take its end for its own.
+      // Waits for the exit, so that it is not mistaken for the exit of the next engine.
       await engine.exited
       throw error
     }
@@ -107,7 +111,7 @@ export class PageEngine {
         flatten: true,
         filter: pages,
       }),
-      this.prepare(running),
+      this.#prepare(running),
     ])
     return running
   }
@@ -122,17 +126,17 @@ export class PageEngine {
     }
   }
 
-  /** Every new page waits here before it does anything. Those that pages open are closed again. */
+  /** Every new page is paused here before it runs. Pop-ups are closed. */
   #created(connection: Connection, { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent) {
     const session = connection.session(sessionId)
     const { targetId, openerId, openerFrameId, url } = targetInfo
     if (openerId || openerFrameId || url !== blank) {
-      // Not even its address is to be asked for.
+      // Holds back all requests, so that the pop-up's address is never fetched.
       session.send('Fetch.enable', {}).catch(() => {})
       connection.browser.send('Target.closeTarget', { targetId }).catch(() => {})
-      if (process.platform === 'darwin' && !openerId && !openerFrameId) this.onStrayAddress(url)
+      if (process.platform === 'darwin' && !openerId && !openerFrameId) this.#onStrayAddress(url)
     }
-    // Left waiting, it would hold the pages that share its process.
+    // A page that stays paused would block the other pages in its process.
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {})
   }
 }

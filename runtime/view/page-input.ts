@@ -10,7 +10,7 @@ const shift = 8
 const numberPad = 3
 const commandKey = process.platform === 'darwin' ? meta : control
 
-/** What the engine does only when told by name: its keyboard shortcuts belong to a menu that nobody sees. */
+/** A headless engine has no menu to handle these shortcuts, so the editing commands are sent explicitly. */
 const editingCommands: Record<string, string> = {
   KeyA: 'selectAll',
   KeyC: 'copy',
@@ -26,17 +26,17 @@ function editingCommand({ code, modifiers }: KeyPress): string | undefined {
   return editingCommands[code]
 }
 
-/** What a hand's work may still cause, such as a file dialog or a copy, comes within this time. */
+/** A file dialog or a copy within this time after user input counts as caused by the user. */
 const consequenceMs = 3000
 
-/** Gives a page what the user does in its picture, in the order in which it was done. */
+/** Forwards the user's input to a page, in order. */
 export class PageInput {
   lastPress: Point = { x: 0, y: 0 }
   /** Set while a mouse button is held. */
   #drag: { within?: Box } | undefined
   #usedAt = 0
   #sent: Promise<unknown> = Promise.resolve()
-  /** The page has got what was typed last, and its picture is being taken. */
+  /** Resolves when the page has received the last key and the screenshot of its field has begun. */
   #typed: Promise<unknown> = Promise.resolve()
   readonly #moves = new Latest<MouseAction>(
     action => this.#sendWhole(action),
@@ -47,14 +47,21 @@ export class PageInput {
     (before, next) => ({ ...next, deltaX: before.deltaX + next.deltaX, deltaY: before.deltaY + next.deltaY }),
   )
   readonly #scroll = new SmoothScroll(turn => this.#turns.send(turn))
+  readonly #session: Session
+  readonly #stream: PageStream
+  readonly #fillClipboard: (content: ClipboardContent) => Promise<void>
 
   constructor(
-    private readonly session: Session,
-    private readonly stream: PageStream,
-    private readonly fillClipboard: (content: ClipboardContent) => Promise<void>,
-  ) {}
+    session: Session,
+    stream: PageStream,
+    fillClipboard: (content: ClipboardContent) => Promise<void>,
+  ) {
+    this.#session = session
+    this.#stream = stream
+    this.#fillClipboard = fillClipboard
+  }
 
-  /** Whether the user has just done something here. */
+  /** True if the user has clicked or typed in this view recently. */
   get isInUse() {
     return Date.now() - this.#usedAt < consequenceMs
   }
@@ -86,27 +93,27 @@ export class PageInput {
     return { ...action, x: clamp(action.x, box.x, box.width), y: clamp(action.y, box.y, box.height) }
   }
 
-  /** Resolves when the action is on its way; the next one need not wait for what it does. */
+  /** Resolves when the action has been sent, without waiting for the page to handle it. */
   async #send(action: Exclude<UserAction, { type: 'wheel' }>) {
     if (action.type === 'mouse') await this.#typed
-    await this.stream.whole()
-    if (action.type === 'paste') await this.fillClipboard(action.content)
+    await this.#stream.whole()
+    if (action.type === 'paste') await this.#fillClipboard(action.content)
     this.#moves.flush()
     this.#turns.flush()
     const types = action.type !== 'mouse' && !(action.type === 'key' && action.press.type === 'up')
-    if (types) this.stream.holdFrames()
+    if (types) this.#stream.holdFrames()
     const done = this.#dispatch(action).catch(() => {})
-    if (types) this.#typed = done.then(() => void this.stream.showField())
+    if (types) this.#typed = done.then(() => void this.#stream.showField())
   }
 
-  /** Sends at once when it can, so that nothing overtakes it. */
+  /** Sends synchronously unless a patch is being captured, so that later events cannot overtake it. */
   async #sendWhole(event: Protocol.Input.DispatchMouseEventRequest) {
-    if (this.stream.isInPart) await this.stream.whole()
-    await this.session.send('Input.dispatchMouseEvent', event)
+    if (this.#stream.isInPart) await this.#stream.whole()
+    await this.#session.send('Input.dispatchMouseEvent', event)
   }
 
   #dispatch(action: Exclude<UserAction, { type: 'wheel' }>): Promise<unknown> {
-    const { session } = this
+    const session = this.#session
     switch (action.type) {
       case 'mouse':
         return session.send('Input.dispatchMouseEvent', action.action)
@@ -116,13 +123,13 @@ export class PageInput {
       case 'compose':
         return this.#compose(action.text, action.caret)
       case 'insert':
-        // An empty composition is a cancelled one.
+        // Empty text means that the composition was cancelled.
         return action.text ? session.send('Input.insertText', { text: action.text }) : this.#compose('', 0)
     }
   }
 
   #compose(text: string, caret: number) {
-    return this.session.send('Input.imeSetComposition', { text, selectionStart: caret, selectionEnd: caret })
+    return this.#session.send('Input.imeSetComposition', { text, selectionStart: caret, selectionEnd: caret })
   }
 }
 
@@ -144,22 +151,24 @@ function keyEvent(press: KeyPress): Protocol.Input.DispatchKeyEventRequest {
   }
 }
 
-/** Sends one at a time; what comes meanwhile is merged, so that a slow page never falls behind the hand. */
+/** Sends one value at a time and merges those that arrive meanwhile, so that a slow page builds up no backlog. */
 class Latest<T> {
   #isBusy = false
   #next: T | undefined
+  readonly #dispatch: (value: T) => Promise<unknown>
+  readonly #merge: (before: T, next: T) => T
 
-  constructor(
-    private readonly dispatch: (value: T) => Promise<unknown>,
-    private readonly merge: (before: T, next: T) => T,
-  ) {}
+  constructor(dispatch: (value: T) => Promise<unknown>, merge: (before: T, next: T) => T) {
+    this.#dispatch = dispatch
+    this.#merge = merge
+  }
 
   send(value: T) {
-    this.#next = this.#next ? this.merge(this.#next, value) : value
+    this.#next = this.#next ? this.#merge(this.#next, value) : value
     if (!this.#isBusy) this.#dispatchNext()
   }
 
-  /** What comes after must not overtake. */
+  /** Sends the waiting value now, so that the next event cannot overtake it. */
   flush() {
     if (this.#next) this.#dispatchNext()
   }
@@ -172,6 +181,6 @@ class Latest<T> {
       this.#isBusy = false
       if (this.#next) this.#dispatchNext()
     }
-    this.dispatch(value).then(done, done)
+    this.#dispatch(value).then(done, done)
   }
 }

@@ -5,12 +5,12 @@ import { loadError, loadFailure } from '../load-failure'
 import type { LoadFailure, WebViewEvents } from '../types'
 import { endHungScript } from './responsiveness'
 
-/** What `load` waits for. */
+/** A pending call of `load`. */
 interface Load {
   url: string
-  /** The navigation that it started, once the engine has named it. */
+  /** The loader id of its navigation, once the engine has returned it. */
   navigation?: string
-  /** The documents that came since; those before its own belong to what went on then. */
+  /** The loader ids of the documents committed since the call. Those before its own belong to earlier navigations. */
   documents: string[]
   resolve(): void
   reject(error: Error): void
@@ -18,34 +18,37 @@ interface Load {
 
 const withoutFragment = (url: string) => url.replace(/#.*/, '')
 
-/** Follows one page from address to address, and takes it there. */
+/** Navigates a page and tracks its address, title, history and loading state. */
 export class PageLoads {
   url = 'about:blank'
   title = ''
   icons: string[] = []
   isLoading = false
-  /** The next document has been asked for, and nothing of it has come. */
+  /** True while the next document has been requested and no response has arrived. */
   isAwaitingServer = false
   #history: Protocol.Page.NavigationEntry[] = []
   #position = 0
-  /** Every page starts blank; that is no place to go back to. */
+  /** The history entry of the initial blank page, which is hidden from the back button. */
   #startEntryId: number | undefined
   #load: Load | undefined
-  /** The address to which a listener did not let the page go. */
+  /** The address of the navigation that a listener has cancelled. */
   #refusedUrl: string | undefined
-  /** Instead of a document that could not be loaded, the engine shows a page of its own about it. */
+  /** True while the engine shows its error page. */
   #showsError = false
   #document: 'loading' | 'finishing' | 'finished' | 'gone' = 'finished'
-  /** Why the latest documents did not come, by the id of their navigation. */
+  /** The errors of recent document requests, by loader id. */
   readonly #errorTexts = new Map<string, string>()
   #reportedFailure: string | undefined
+  readonly #session: Session
+  readonly #mainFrameId: string
+  readonly #events: Emitter<WebViewEvents>
+  readonly #onChange: () => void
 
-  constructor(
-    private readonly session: Session,
-    private readonly mainFrameId: string,
-    private readonly events: Emitter<WebViewEvents>,
-    private readonly onChange: () => void,
-  ) {
+  constructor(session: Session, mainFrameId: string, events: Emitter<WebViewEvents>, onChange: () => void) {
+    this.#session = session
+    this.#mainFrameId = mainFrameId
+    this.#events = events
+    this.#onChange = onChange
     const ofMainFrame =
       <E extends { frameId: string }>(listener: (e: E) => void) =>
       (e: E) =>
@@ -72,9 +75,9 @@ export class PageLoads {
     })
   }
 
-  /** Must be done before the first load. */
+  /** Must be called before the first load. */
   async prepare() {
-    const { entries } = await this.session.send('Page.getNavigationHistory')
+    const { entries } = await this.#session.send('Page.getNavigationHistory')
     this.#startEntryId = entries[0]?.id
   }
 
@@ -109,7 +112,7 @@ export class PageLoads {
     return this.#position < this.#history.length - 1
   }
 
-  /** Resolves when the page has loaded, by whatever detours; rejects when it fails or another load takes its place. */
+  /** Resolves when the page has loaded, following any redirects. Rejects if it fails or another load replaces it. */
   load(url: string): Promise<void> {
     this.#abort()
     return new Promise((resolve, reject) => {
@@ -119,24 +122,24 @@ export class PageLoads {
   }
 
   stop() {
-    this.session.send('Page.stopLoading').catch(() => {})
+    this.#session.send('Page.stopLoading').catch(() => {})
     this.#abort()
   }
 
   async reload() {
     await this.#letGo()
-    this.session.send('Page.reload').catch(() => {})
+    this.#session.send('Page.reload').catch(() => {})
   }
 
   async step(distance: 1 | -1) {
     const entry = this.#history[this.#position + distance]
     if (!entry) return
     await this.#letGo()
-    this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(() => {})
+    this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(() => {})
   }
 
   async clearHistory() {
-    await this.session.send('Page.resetNavigationHistory')
+    await this.#session.send('Page.resetNavigationHistory')
     await this.#readHistory()
   }
 
@@ -144,12 +147,12 @@ export class PageLoads {
     if (this.#showsError) return
     if (icons) {
       this.icons = icons
-      if (icons.length) this.events.emit('iconUpdated', { icons })
+      if (icons.length) this.#events.emit('iconUpdated', { icons })
     }
     if (title !== undefined) this.#setTitle(title)
   }
 
-  /** The page's process or the page itself is gone. */
+  /** Called when the page has crashed or closed. */
   ended() {
     this.isLoading = false
     this.isAwaitingServer = false
@@ -158,7 +161,7 @@ export class PageLoads {
   }
 
   async #letGo() {
-    if (!this.isAwaitingServer && this.#document !== 'gone') await endHungScript(this.session)
+    if (!this.isAwaitingServer && this.#document !== 'gone') await endHungScript(this.#session)
   }
 
   async #start(load: Load) {
@@ -166,12 +169,12 @@ export class PageLoads {
     await this.#letGo()
     if (load !== this.#load) return
     try {
-      const { errorText, loaderId } = await this.session.send('Page.navigate', { url })
+      const { errorText, loaderId } = await this.#session.send('Page.navigate', { url })
       load.navigation = loaderId
-      // Where the page's process died, the engine tells that right after this answer.
+      // If the page has crashed, that event follows this reply. One more round trip lets it arrive first.
       if (errorText === 'net::ERR_ABORTED') await this.#readHistory()
       if (errorText) this.#fail(loadFailure(errorText, url), loaderId, load)
-      // Without a new document it was a step within the page.
+      // Without a loader id the navigation stayed within the document.
       else if (loaderId) this.#settle()
       else load.resolve()
     } catch (error) {
@@ -184,20 +187,20 @@ export class PageLoads {
     this.isLoading = isLoading
     if (isLoading) return
     this.isAwaitingServer = false
-    // A page that stops itself has no load event.
+    // A page that stops its own loading fires no load event.
     void this.#finish()
   }
 
   async #navigated({ url, urlFragment = '', unreachableUrl, loaderId }: Protocol.Page.Frame) {
     // A sandboxed page or a frame of another site can get past the companion script.
-    if (url.startsWith('blob:')) this.session.send('Page.navigate', { url: 'about:blank' }).catch(() => {})
+    if (url.startsWith('blob:')) this.#session.send('Page.navigate', { url: 'about:blank' }).catch(() => {})
     this.#showsError = unreachableUrl !== undefined
     this.#document = this.#showsError ? 'finished' : 'loading'
     this.url = unreachableUrl ?? url + urlFragment
     this.title = ''
     this.icons = []
     this.#load?.documents.push(loaderId)
-    if (unreachableUrl === undefined) this.events.emit('didNavigate', { url: this.url })
+    if (unreachableUrl === undefined) this.#events.emit('didNavigate', { url: this.url })
     else {
       const failure = loadFailure(this.#errorTexts.get(loaderId) ?? 'ERR_FAILED', this.url)
       this.#fail(failure, loaderId, this.#hasCome(this.#load) ? this.#load : undefined)
@@ -208,48 +211,51 @@ export class PageLoads {
 
   async #navigatedWithin(url: string) {
     this.url = url
-    this.events.emit('didNavigateInPage', { url })
+    this.#events.emit('didNavigateInPage', { url })
     await this.#readHistory()
   }
 
   async #finish() {
     if (this.#document !== 'loading') return
     this.#document = 'finishing'
-    // Listeners will ask for the title.
+    // Reads the title first, because listeners will ask for it.
     await this.#readHistory()
     if (this.#document !== 'finishing') return
     this.#document = 'finished'
-    this.events.emit('didFinishLoad')
+    this.#events.emit('didFinishLoad')
     this.#settle()
   }
 
   async #readHistory() {
-    const history = await this.session.send('Page.getNavigationHistory').catch(() => undefined)
+    const history = await this.#session.send('Page.getNavigationHistory').catch(() => undefined)
     if (!history) return
     const entry = history.entries[history.currentIndex]
     this.#history = history.entries.filter(({ id }) => id !== this.#startEntryId)
     this.#position = this.#history.indexOf(entry)
     if (entry?.title && entry.url === this.url && !this.#showsError) this.#setTitle(entry.title)
-    this.onChange()
+    this.#onChange()
   }
 
   #setTitle(title: string) {
     if (title === this.title) return
     this.title = title
-    this.events.emit('titleUpdated', { title })
-    this.onChange()
+    this.#events.emit('titleUpdated', { title })
+    this.#onChange()
   }
 
-  /** The page wants to leave: the only place where it can be held back before anything is sent. */
+  /**
+   * Asks the listeners when the page starts a navigation. A cancelled one is aborted when its request is intercepted.
+   */
   #requested = ({ url, disposition }: Protocol.Page.FrameRequestedNavigationEvent) => {
-    if (disposition === 'newTab' || disposition === 'newWindow') return this.events.emit('newWindow', { url })
+    if (disposition === 'newTab' || disposition === 'newWindow')
+      return this.#events.emit('newWindow', { url })
     this.#refusedUrl = undefined
-    if (!this.events.ask('willNavigate', { url })) this.#refusedUrl = withoutFragment(url)
+    if (!this.#events.ask('willNavigate', { url })) this.#refusedUrl = withoutFragment(url)
   }
 
   #mayContinue({ request, frameId, ...response }: Protocol.Fetch.RequestPausedEvent): boolean {
     const { responseStatusCode = 0, responseHeaders, responseErrorReason } = response
-    const isMainFrame = frameId === this.mainFrameId
+    const isMainFrame = frameId === this.#mainFrameId
     if (isMainFrame) this.isAwaitingServer = !responseStatusCode && !responseErrorReason
     if (!responseStatusCode) return !isMainFrame || withoutFragment(request.url) !== this.#refusedUrl
 
@@ -257,7 +263,7 @@ export class PageLoads {
     const isRedirect = responseStatusCode >= 300 && responseStatusCode <= 399
     if (!isRedirect || !location || !URL.canParse(location, request.url)) return true
     const url = new URL(location, request.url).href
-    return (!isMainFrame || this.events.ask('willRedirect', { url })) && /^https?:/.test(url)
+    return (!isMainFrame || this.#events.ask('willRedirect', { url })) && /^https?:/.test(url)
   }
 
   #hasCome = (load: Load | undefined) =>
@@ -275,10 +281,10 @@ export class PageLoads {
     load?.reject(loadError(loadFailure('ERR_ABORTED', load.url)))
   }
 
-  /** `load` and the page that the engine shows instead both tell of one failure. */
+  /** Reports a failure once, although both the reply to `load` and the error page announce it. */
   #fail(failure: LoadFailure, navigation: string | undefined, load: Load | undefined) {
     if (load && load === this.#load) this.#load = undefined
-    if (!navigation || navigation !== this.#reportedFailure) this.events.emit('didFailLoad', failure)
+    if (!navigation || navigation !== this.#reportedFailure) this.#events.emit('didFailLoad', failure)
     this.#reportedFailure = navigation
     load?.reject(loadError(failure))
   }

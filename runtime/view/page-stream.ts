@@ -4,47 +4,55 @@ import type { Session } from '../engine/protocol'
 import type { Box, Field } from './messages'
 import type { TakenPicture } from './picture-queue'
 
-/** A moving page needs no more; at rest it is drawn without loss. */
+/** The JPEG quality of a moving page. At rest a lossless screenshot follows. */
 const quality = 80
 const patchQuality = 90
 /** The page counts as at rest this long after its last frame. */
 const restMs = 150
-/** Between two keys, a picture of the whole would hold up that of the next key. */
+/** The screenshot at rest waits this long after a key, because it would delay the picture of the next key. */
 const typingMs = 1000
-/** Who types without a pause misses the rest of the page for no longer than this. */
+/** During continuous typing, frames of the whole page are held back for at most this long. */
 const maxHeldMs = 500
-/** A field as large as this gains nothing over the next frame. */
+/** For a larger field a patch is no faster than the next frame. */
 const maxPatchArea = 400_000
 
-/** Sends pictures of a page: every change while it moves, a sharp one at rest, and what a key has typed at once. */
+/**
+ * Streams pictures of a page: frames while it moves, a sharp screenshot at rest, and a quick patch of the focused
+ * field after each key.
+ */
 export class PageStream {
   /** The view's own size; a debugger may give the page another one. */
   #size = { width: 0, height: 0, ratio: 1 }
   /** Set where the engine's screen cannot take the window's pixel ratio. */
   emulatedRatio: number | undefined
-  /** The field that has the focus: where the next key will show. */
+  /** The focused field, where the next key will appear. */
   field: Field | null = null
   #isOn = false
   #isHeld = false
   #heldTimer: NodeJS.Timeout | undefined
-  /** When the first frame was held back that nobody has seen since; 0 if there is none. */
+  /** The time since which frames have been held back, or 0. */
   #heldSince = 0
   #lastFrame = ''
   #restTimer: NodeJS.Timeout | undefined
-  /** While the engine takes a picture of a part, it shows nothing but that part to everybody. */
+  /** Set while a patch is being captured. The engine shrinks the page to the patch during that time. */
   #patch: { isStale: boolean; done: Promise<void> } | undefined
   #patchedAt = 0
   #typedAt = 0
   #patchedBox: Box | undefined
-  #photographs = 0
+  #screenshots = 0
   #frameSize = { width: 0, height: 0 }
+  readonly #session: Session
+  /**
+   * Returns the session for screenshots. It must be the one that overrides the page's size, or the override is
+   * lost.
+   */
+  readonly #camera: () => Session
+  readonly #show: (picture: TakenPicture) => void
 
-  constructor(
-    private readonly session: Session,
-    /** The session that gave the page its size: a picture taken by another would take that away. */
-    private readonly camera: () => Session,
-    private readonly show: (picture: TakenPicture) => void,
-  ) {
+  constructor(session: Session, camera: () => Session, show: (picture: TakenPicture) => void) {
+    this.#session = session
+    this.#camera = camera
+    this.#show = show
     session.on('Page.screencastFrame', frame => this.#receive(frame))
   }
 
@@ -67,18 +75,18 @@ export class PageStream {
     this.#lastFrame = ''
     this.#isHeld = false
     if (isOn) void this.#start()
-    else this.session.send('Page.stopScreencast').catch(() => {})
+    else this.#session.send('Page.stopScreencast').catch(() => {})
   }
 
-  /** To be called before something is typed: a frame of the whole page would hold up the picture of the field. */
+  /** Pauses the stream before a key is sent, because encoding a whole frame would delay the patch. */
   holdFrames() {
     this.#typedAt = Date.now()
     if (this.#isHeld || !this.#fieldBox()) return
     this.#heldSince ||= this.#typedAt
     if (this.#typedAt - this.#heldSince > maxHeldMs) return
     this.#isHeld = true
-    this.session.send('Page.stopScreencast').catch(() => {})
-    // A hung page may never say that it has got the key.
+    this.#session.send('Page.stopScreencast').catch(() => {})
+    // A hung page may never acknowledge the key.
     this.#heldTimer = setTimeout(() => this.#releaseFrames(), maxHeldMs)
   }
 
@@ -94,20 +102,20 @@ export class PageStream {
       // Frames of a moving page stay at CSS size: encoding every device pixel would halve their rate.
       const { width, height, ratio } = this.#size
       const limit = ratio > 1 ? { maxWidth: width, maxHeight: height } : {}
-      await this.session.send('Page.startScreencast', { format: 'jpeg', quality, ...limit })
+      await this.#session.send('Page.startScreencast', { format: 'jpeg', quality, ...limit })
       if (!this.#isOn || this.#lastFrame) return
       // A page that just came to rest may send no frame at all.
       this.#frameSize = { width, height }
       this.#restLater()
     } catch (error) {
-      // For a moment there is no page: one is making way for another site's.
+      // There is briefly no active page during a navigation to another site.
       if (!String(error).includes('active page')) return
       await delay(restMs)
       if (this.#isOn && !this.#isHeld) await this.#start()
     }
   }
 
-  /** Shows what was typed before the next frame can: a small picture is made faster than a large one. */
+  /** Captures a patch of the focused field, which shows the typed text sooner than the next frame. */
   async showField(): Promise<void> {
     if (this.#patch) {
       this.#patch.isStale = true
@@ -124,17 +132,17 @@ export class PageStream {
     this.#releaseFrames()
   }
 
-  /** The part of the view that a picture of its own is worth. */
+  /** Returns the area for a patch, or undefined if a patch is not possible or not worthwhile. */
   #fieldBox() {
-    // While it takes a picture of a part, the engine scrolls as if the page were no larger than that.
-    if (!this.#isOn || !this.field || this.field.isOnScrollingPage || this.#photographs) return
-    if (this.camera() !== this.session) return
+    // A patch would disturb the scroll position, because the engine briefly shrinks the page to capture it.
+    if (!this.#isOn || !this.field || this.field.isOnScrollingPage || this.#screenshots) return
+    if (this.#camera() !== this.#session) return
     const box = whole(this.field.box)
     const area = box.width * box.height
     return area && area <= maxPatchArea && !hasSize(box, this.#frameSize) ? box : undefined
   }
 
-  /** The page has the size of a part of it for a moment: what is done meanwhile would go astray. */
+  /** True while the page is shrunk to a patch. Mouse events would miss their target then. */
   get isInPart() {
     return this.#patch !== undefined
   }
@@ -143,15 +151,15 @@ export class PageStream {
     while (this.#patch) await this.#patch.done
   }
 
-  /** A picture for others than the window. */
-  async photograph(clip?: Protocol.Page.Viewport): Promise<Uint8Array> {
-    this.#photographs++
+  /** Takes a screenshot for a caller of `capture`. */
+  async screenshot(clip?: Protocol.Page.Viewport): Promise<Uint8Array> {
+    this.#screenshots++
     try {
       await this.whole()
-      const { data } = await this.camera().send('Page.captureScreenshot', { format: 'png', clip })
+      const { data } = await this.#camera().send('Page.captureScreenshot', { format: 'png', clip })
       return Buffer.from(data, 'base64')
     } finally {
-      this.#photographs--
+      this.#screenshots--
     }
   }
 
@@ -159,26 +167,26 @@ export class PageStream {
     this.#patchedBox = box
     const takenAt = Date.now() / 1000
     const clip = { ...box, scale: 1 }
-    const picture = await this.session
+    const picture = await this.#session
       .send('Page.captureScreenshot', { format: 'jpeg', quality: patchQuality, clip })
       .catch(() => undefined)
     this.#patchedAt = takenAt
     if (!picture || !this.#isOn) return
-    this.show({ kind: 'patch', data: picture.data, box })
-    // What else the key changed comes with the next frame; there is not always one.
+    this.#show({ kind: 'patch', data: picture.data, box })
+    // The key may have changed more than the field, and a frame does not always follow.
     this.#restLater()
   }
 
   #receive({ sessionId, data, metadata }: Protocol.Page.ScreencastFrameEvent) {
-    this.session.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
+    this.#session.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
     const { deviceWidth: width, deviceHeight: height, timestamp = 0 } = metadata
-    // Taking a picture makes the engine send it as a frame too, and then the frame before once more.
+    // A screenshot also arrives as a frame, followed by a repeat of the previous frame. Both are dropped.
     if (!this.#isOn || this.#isOfPicture({ width, height }) || data === this.#lastFrame) return
     this.#heldSince = 0
     this.#lastFrame = data
     this.#frameSize = { width, height }
     const isBehindPatch = timestamp < this.#patchedAt
-    this.show({ kind: 'frame', data, box: { x: 0, y: 0, width, height }, isBehindPatch })
+    this.#show({ kind: 'frame', data, box: { x: 0, y: 0, width, height }, isBehindPatch })
     this.#restLater()
   }
 
@@ -197,13 +205,14 @@ export class PageStream {
     const startedAt = Date.now() / 1000
     const picture = this.#patch
       ? undefined
-      : await this.camera()
+      : await this.#camera()
           .send('Page.captureScreenshot', { format: 'png' })
           .catch(() => undefined)
     if (!this.#isOn || frame !== this.#lastFrame) return
-    // A key came between: the picture may show no more than its field.
+    // If a patch was captured meanwhile, the screenshot may show only the field and is taken again.
     if (this.#patch || this.#patchedAt > startedAt) this.#restLater()
-    else if (picture) this.show({ kind: 'rest', data: picture.data, box: { x: 0, y: 0, ...this.#frameSize } })
+    else if (picture)
+      this.#show({ kind: 'rest', data: picture.data, box: { x: 0, y: 0, ...this.#frameSize } })
   }
 
   #restLater() {

@@ -5,7 +5,7 @@ export interface TakenPicture extends Picture {
   data: string
 }
 
-/** Pictures that the window has not fetched yet. A slow window misses those that newer ones cover. */
+/** Pictures that the window has not fetched yet. A newer picture replaces those that it covers. */
 export class PictureQueue {
   #waiting: TakenPicture[] = []
   #fetch: { resolve(picture: TakenPicture): void; reject(error: Error): void } | undefined

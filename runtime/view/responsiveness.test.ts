@@ -4,7 +4,7 @@ import { watchResponsiveness } from './responsiveness'
 
 afterEach(() => void vi.useRealTimers())
 
-test('a page counts as hung while it leaves a question unanswered, and not while its server does', async () => {
+test('a page that does not reply to a ping counts as hung, unless it is waiting for its server', async () => {
   vi.useFakeTimers()
   let answer = () => {}
   const send = vi.fn(() => new Promise<void>(resolve => (answer = resolve)))

@@ -7,15 +7,15 @@ const patienceMs = 5000
 const partingMs = 1000
 
 const ask = (session: Session) =>
-  // A refusal is a sign of life too: the page is just being replaced.
+  // An error reply also shows that the page is alive; it is just navigating.
   session.send('Runtime.evaluate', { expression: '0' }).then(
     () => {},
     () => {},
   )
 
 /**
- * Asks a page again and again for a sign of life; reports when it stays silent and when it speaks again. The engine
- * passes no question on while it waits for a server's answer: that silence is not the page's.
+ * Pings a page regularly and reports when it stops and resumes replying. Time spent waiting for a server does not
+ * count, because the engine holds back commands then.
  */
 export function watchResponsiveness(
   session: Session,
@@ -44,7 +44,7 @@ export function watchResponsiveness(
   }
 }
 
-/** A script that never ends would keep the page from leaving, and can't be ended once the page is on its way. */
+/** An endless script would block a navigation, and it cannot be terminated once the navigation has begun. */
 export async function endHungScript(session: Session) {
   const isHung = await Promise.race([ask(session), delay(partingMs, true, { ref: false })])
   if (isHung) session.send('Runtime.terminateExecution').catch(() => {})

@@ -1,20 +1,23 @@
 import type { WheelTurn } from './messages'
 
-/** A touchpad sends smaller ones, already smooth. */
+/** Smaller deltas come from a touchpad and are already smooth. */
 const notch = 50
 const stepMs = 16
-/** The part of the way left that one step goes. */
+/** The share of the remaining distance that each step covers. */
 const stepShare = 0.3
 
-/** The notches of a wheel become a glide, as in any other window; the engine would jump. */
+/** Animates mouse wheel steps, which the headless engine would apply as jumps. */
 export class SmoothScroll {
   #left: WheelTurn | undefined
   #timer: NodeJS.Timeout | undefined
+  readonly #move: (turn: WheelTurn) => void
 
-  constructor(private readonly move: (turn: WheelTurn) => void) {}
+  constructor(move: (turn: WheelTurn) => void) {
+    this.#move = move
+  }
 
   turn(turn: WheelTurn) {
-    if (!this.#left && Math.max(Math.abs(turn.deltaX), Math.abs(turn.deltaY)) < notch) return this.move(turn)
+    if (!this.#left && Math.max(Math.abs(turn.deltaX), Math.abs(turn.deltaY)) < notch) return this.#move(turn)
     const { deltaX = 0, deltaY = 0 } = this.#left ?? {}
     this.#left = { ...turn, deltaX: deltaX + turn.deltaX, deltaY: deltaY + turn.deltaY }
     if (!this.#timer) this.#step()
@@ -23,7 +26,7 @@ export class SmoothScroll {
   #step() {
     const { deltaX, deltaY, ...place } = this.#left!
     const step = { deltaX: stepOf(deltaX), deltaY: stepOf(deltaY) }
-    this.move({ ...place, ...step })
+    this.#move({ ...place, ...step })
     const left = { deltaX: deltaX - step.deltaX, deltaY: deltaY - step.deltaY }
     const isDone = !left.deltaX && !left.deltaY
     this.#left = isDone ? undefined : { ...place, ...left }

@@ -56,14 +56,14 @@ afterAll(async () => {
   rmSync(profileFolder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-/** Opens a view as an element in a window's page does. */
+/** Opens a view the way a `<web-view>` element does. */
 async function openView(url = 'about:blank', ratio = 1) {
   const size = { width: 900, height: 600, ratio, screen: { width: 1366, height: 768 } }
   let toRuntime!: (message: ElementMessage) => void
   let received = (_: RuntimeMessage) => {}
   const page: PageHost = {
     addScript: async () => {},
-    answerRequests() {},
+    serveRequests() {},
     onDocumentGone: () => () => {},
     privateChannel: () => ({
       send: value => received(value as RuntimeMessage),
@@ -101,7 +101,7 @@ async function evaluate(view: WebView, expression: string) {
   return result.value
 }
 
-test('a load ends with the page that it leads to, or says why not', async () => {
+test('a load follows redirects, or rejects with the reason', async () => {
   const view = await openView()
   await view.load(`${base}/detour`)
   expect([view.url, view.title, view.isLoading, view.canGoBack()]).toEqual([
@@ -131,7 +131,7 @@ test('a load ends with the page that it leads to, or says why not', async () => 
   expect(view.title).toBe('answered false')
 })
 
-test('a page goes where its listeners let it, and opens no windows', async () => {
+test('listeners can cancel navigations, and pop-ups are denied', async () => {
   const view = await openView()
   await view.load(`${base}/links`)
   const stop = view.on('willNavigate', e => e.preventDefault())
@@ -179,7 +179,7 @@ test('a debugger changes the page only while it is attached', async () => {
     deviceScaleFactor: 0,
     mobile: false,
   })
-  // Pictures, of the whole and of a part, leave the size alone.
+  // Screenshots must not reset the overridden size.
   await view.capture()
   const picture = Buffer.from(await view.capture({ x: 0, y: 0, width: 40, height: 30 }))
   expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([80, 60])
@@ -193,7 +193,7 @@ test('a debugger changes the page only while it is attached', async () => {
   expect([sharp.readUInt32BE(16), sharp.readUInt32BE(20)]).toEqual([1800, 1200])
 })
 
-test('a dead page is told and loads again; the end of the engine ends its views, and a new one starts', async () => {
+test('a crashed page is reported and can load again; a killed engine destroys its views and restarts', async () => {
   const view = await openView(`${base}/end`)
   await next(view, 'didFinishLoad')
   const crashed = next(view, 'crashed')
@@ -208,7 +208,7 @@ test('a dead page is told and loads again; the end of the engine ends its views,
   requested.length = 0
   const slow = view.load(`${base}/silence`).catch(() => order.push('not loaded'))
   await expect.poll(() => requested).toContain('/silence')
-  // The engine holds back commands to a page on its way.
+  // `Page.crash` cannot be used here, because the engine holds back commands during a navigation.
   const pages = execFileSync('pgrep', ['-f', `type=renderer.*${profileFolder}`], { encoding: 'utf8' })
   for (const id of pages.trim().split('\n')) process.kill(Number(id), 'SIGKILL')
   await slow
@@ -222,7 +222,7 @@ test('a dead page is told and loads again; the end of the engine ends its views,
   await replacement.load(`${base}/end`)
 })
 
-test('cookies tell their changes and last until the next start', async () => {
+test('cookie changes are reported, and cookies survive a restart', async () => {
   const view = await openView()
   const changes: string[] = []
   engine.partition.onCookieChanged(({ cookie, removed }) =>
@@ -238,7 +238,7 @@ test('cookies tell their changes and last until the next start', async () => {
   expect(await engine.partition.cookies('https://other.test/')).toEqual([])
 })
 
-test('HTML is printed on A4 without its scripts; an abort ends the work', async () => {
+test('HTML is printed on A4 without its scripts; an abort cancels the printing', async () => {
   const html = `<style>@page { margin: 2cm } p { break-after: page }</style><p>第一页<p>第二页
     <script>document.body.remove()</script>`
   const pdf = Buffer.from(await engine.printToPdf(html)).toString('latin1')

@@ -14,20 +14,20 @@ import { PictureQueue } from './picture-queue'
 import refusePasskeys from './refuse-passkeys.ts?page-script'
 import { watchResponsiveness } from './responsiveness'
 
-export interface ViewSurroundings {
-  /** Reaches the element that shows the view. */
+export interface WebViewDependencies {
+  /** Sends a message to the view's element. */
   show(message: ToElement): void
   openFiles(options: { many: boolean }): Promise<string[]>
-  /** For what is pasted next. */
+  /** Writes to the engine's clipboard before a paste. */
   fillClipboard(content: ClipboardContent): Promise<void>
   onCertificateError(e: { url: string; error: string }): void
-  /** The page's cookies may be others now. */
+  /** Called when the page's cookies may have changed. */
   onCookies(): void
   /** Returns false if the engine's screen cannot take the view's pixel ratio. */
   matchScreen(size: ViewSize): Promise<boolean>
 }
 
-/** Which events the element repeats for its page, under which names. */
+/** The events that the element dispatches in its page, with their DOM names. */
 const elementEvents = {
   domReady: 'dom-ready',
   didNavigate: 'did-navigate',
@@ -50,12 +50,16 @@ export class EngineWebView implements WebView {
   readonly #input: PageInput
   readonly #reports: PageReports
   readonly #stopWatching: Off
+  readonly #page: EnginePage
+  readonly #dependencies: WebViewDependencies
 
   constructor(
     readonly id: number,
-    private readonly page: EnginePage,
-    private readonly surroundings: ViewSurroundings,
+    page: EnginePage,
+    dependencies: WebViewDependencies,
   ) {
+    this.#page = page
+    this.#dependencies = dependencies
     const { session, connection, targetId } = page
     this.#loads = new PageLoads(session, targetId, this.#events, () => this.#showState())
     this.#stream = new PageStream(
@@ -63,7 +67,7 @@ export class EngineWebView implements WebView {
       () => this.debugger.session ?? session,
       picture => this.pictures.add(picture),
     )
-    this.#input = new PageInput(session, this.#stream, surroundings.fillClipboard)
+    this.#input = new PageInput(session, this.#stream, dependencies.fillClipboard)
     this.#reports = new PageReports({
       mainFrameId: targetId,
       mainSession: session,
@@ -78,33 +82,33 @@ export class EngineWebView implements WebView {
       isResponsive => this.#events.emit(isResponsive ? 'responsive' : 'unresponsive'),
     )
     for (const [event, name] of Object.entries(elementEvents) as [keyof typeof elementEvents, string][])
-      this.#events.on(event, detail => surroundings.show({ type: 'event', name, detail }))
+      this.#events.on(event, detail => dependencies.show({ type: 'event', name, detail }))
     session.on('Page.javascriptDialogOpening', ({ type }) => {
-      // Nobody sees a dialog; the one that guards unsaved work must not hold the page either.
+      // Nobody can see the page's dialogs, so they are dismissed. "Leave this page?" is accepted.
       session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(() => {})
     })
     session.on('Log.entryAdded', ({ entry }) => {
       const error = certificateFailureIn(entry.text)
-      if (error) surroundings.onCertificateError({ url: entry.url ?? '', error })
+      if (error) dependencies.onCertificateError({ url: entry.url ?? '', error })
     })
     session.on('Network.responseReceivedExtraInfo', ({ headers }) => {
-      if ('set-cookie' in headers || 'Set-Cookie' in headers) surroundings.onCookies()
+      if ('set-cookie' in headers || 'Set-Cookie' in headers) dependencies.onCookies()
     })
-    this.#events.on('didFinishLoad', surroundings.onCookies)
+    this.#events.on('didFinishLoad', dependencies.onCookies)
     this.#events.on('didFailLoad', ({ url, description }) => {
-      if (description.startsWith('ERR_CERT')) surroundings.onCertificateError({ url, error: description })
+      if (description.startsWith('ERR_CERT')) dependencies.onCertificateError({ url, error: description })
     })
   }
 
-  /** Must be done before the first load. */
+  /** Must be called before the first load. */
   async prepare(size: ViewSize, userAgent: string | undefined) {
-    const { connection, session } = this.page
+    const { connection, session } = this.#page
     await Promise.all([
       prepareEveryProcess(connection, session, session => this.#prepareProcess(session)),
       session.send('Log.enable'),
-      // Nobody reads the answers of requests: keep none of them.
+      // Response bodies are never read, so none are buffered.
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
-      // The page counts as the one in front, whatever the other views do; a pop-up that is closed again doesn't hide it.
+      // Keeps the page focused and visible, whatever other views and pop-ups do.
       session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
       this.#loads.prepare(),
@@ -156,12 +160,14 @@ export class EngineWebView implements WebView {
   setMuted() {}
 
   async capture(area?: Box): Promise<Uint8Array> {
-    return this.#stream.photograph(area && { ...area, ...(await this.#scrolledBy(area)), scale: 1 })
+    return this.#stream.screenshot(area && { ...area, ...(await this.#scrolledBy(area)), scale: 1 })
   }
 
   destroy() {
     if (this.isDestroyed) return
-    this.page.connection.browser.send('Target.closeTarget', { targetId: this.page.targetId }).catch(() => {})
+    this.#page.connection.browser
+      .send('Target.closeTarget', { targetId: this.#page.targetId })
+      .catch(() => {})
     this.closed()
   }
 
@@ -179,9 +185,9 @@ export class EngineWebView implements WebView {
     this.#events.emit('crashed', e)
   }
 
-  /** Some page has copied something; it was this one if the user has just worked in it. */
+  /** Passes copied content on to the user's clipboard, but only if the user has just worked in this view. */
   copied(content: ClipboardContent) {
-    if (this.#input.isInUse) this.surroundings.show({ type: 'copied', content })
+    if (this.#input.isInUse) this.#dependencies.show({ type: 'copied', content })
   }
 
   async receive(message: FromElement) {
@@ -207,19 +213,20 @@ export class EngineWebView implements WebView {
   }
 
   #reported({ field, cursor, picker, refusedUrl, hasNewCookies, ...head }: PageReport) {
-    if (hasNewCookies) this.surroundings.onCookies()
+    if (hasNewCookies) this.#dependencies.onCookies()
     this.#loads.setHead(head)
-    if (cursor) this.surroundings.show({ type: 'cursor', cursor })
+    if (cursor) this.#dependencies.show({ type: 'cursor', cursor })
     if (refusedUrl) this.#events.ask('willNavigate', { url: refusedUrl })
-    if (picker === null || (picker && this.#input.isInUse)) this.surroundings.show({ type: 'picker', picker })
+    if (picker === null || (picker && this.#input.isInUse))
+      this.#dependencies.show({ type: 'picker', picker })
     if (field === undefined) return
     this.#stream.field = field
-    if (field) this.surroundings.show({ type: 'caret', box: field.caret })
+    if (field) this.#dependencies.show({ type: 'caret', box: field.caret })
   }
 
   #showState() {
     const { url, title } = this
-    this.surroundings.show({
+    this.#dependencies.show({
       type: 'state',
       state: { url, title, canGoBack: this.canGoBack(), canGoForward: this.canGoForward() },
     })
@@ -227,7 +234,7 @@ export class EngineWebView implements WebView {
 
   async #resize(size: ViewSize) {
     this.#stream.size = size
-    const emulatedRatio = (await this.surroundings.matchScreen(size)) ? undefined : size.ratio
+    const emulatedRatio = (await this.#dependencies.matchScreen(size)) ? undefined : size.ratio
     await this.applySize()
     if (emulatedRatio === this.#stream.emulatedRatio) return
     this.#stream.emulatedRatio = emulatedRatio
@@ -235,14 +242,14 @@ export class EngineWebView implements WebView {
   }
 
   async applySize() {
-    const { connection, windowId } = this.page
+    const { connection, windowId } = this.#page
     const { width, height } = this.#stream.size
     await connection.browser.send('Browser.setContentsSize', { windowId, width, height })
   }
 
   /** Overrides only the ratio: the page's size is left to its browser window and to debuggers. */
   async #emulateRatio() {
-    const { session } = this.page
+    const { session } = this.#page
     const deviceScaleFactor = this.#stream.emulatedRatio
     await session.send('Emulation.clearDeviceMetricsOverride')
     if (deviceScaleFactor)
@@ -254,15 +261,15 @@ export class EngineWebView implements WebView {
       })
   }
 
-  /** The engine counts an area of a picture from the top of the document. */
+  /** The engine measures a screenshot's area from the top of the document, not of the viewport. */
   async #scrolledBy({ x, y }: Box) {
-    const { cssVisualViewport } = await this.page.session.send('Page.getLayoutMetrics')
+    const { cssVisualViewport } = await this.#page.session.send('Page.getLayoutMetrics')
     return { x: x + cssVisualViewport.pageX, y: y + cssVisualViewport.pageY }
   }
 
   async #chooseFiles(session: Session, { mode, backendNodeId }: { mode: string; backendNodeId?: number }) {
     if (!this.#input.isInUse || !backendNodeId) return
-    const files = await this.surroundings.openFiles({ many: mode === 'selectMultiple' })
+    const files = await this.#dependencies.openFiles({ many: mode === 'selectMultiple' })
     if (files.length) await session.send('DOM.setFileInputFiles', { files, backendNodeId })
   }
 }

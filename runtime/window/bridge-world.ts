@@ -1,5 +1,5 @@
-// Runs in a world of its own beside the page's: it shares the document with the page, but no objects. Only this
-// world can speak to the runtime; an element that no document holds carries the messages between the two.
+// Runs in an isolated world that shares the page's DOM but none of its objects. Only this world can call the runtime;
+// a detached element carries messages between the two worlds.
 import { portEvent } from './messages'
 
 declare const velmoraToRuntime: (message: string) => void
@@ -8,11 +8,11 @@ export interface BridgeWorld {
   toPage(message: string): void
   takeFile(id: number): File | undefined
   chooseFiles(options: { many: boolean; accept: string }): Promise<File[]>
-  /** For a file of which the runtime knows the path. */
+  /** Creates an input that the runtime then fills with a file. */
   openFileInput(name: string): HTMLInputElement
-  /** Reads the file that the input of this name holds by then. */
+  /** Reads the file of the named input and passes its content to the page. */
   giveContentToPage(name: string, type: string): Promise<void>
-  /** Saves an empty file, which makes the engine ask where to; answers the download's address. */
+  /** Downloads an empty file, which opens the engine's save dialog. Returns the download's address. */
   askWhereToSave(name: string): string
 }
 

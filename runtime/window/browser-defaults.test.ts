@@ -22,7 +22,7 @@ test.each([
     page: 'a Enter Escape Tab ctrl+a ctrl+C ctrl+shift+V ctrl+shift+Z ctrl+ArrowLeft ctrl+shift+End ctrl+b ctrl+alt+q shift+F10',
   },
   { on: 'macOS', isMac: true, page: 'cmd+c cmd+q cmd+w cmd+h alt+q ctrl+a cmd+ArrowLeft cmd+shift+z' },
-])('on $on: keys for the browser $browser, for the page $page', ({ isMac, browser = '', page = '' }) => {
+])('on $on, blocks [$browser] and allows [$page]', ({ isMac, browser = '', page = '' }) => {
   const taken = (keys: string) => keys.split(' ').filter(key => key && isBrowserShortcut(press(key), isMac))
   expect(taken(browser)).toEqual(browser.split(' ').filter(Boolean))
   expect(taken(page)).toEqual([])

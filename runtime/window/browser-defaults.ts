@@ -1,4 +1,4 @@
-// A page of ours is an application, not a browser tab: the engine's own shortcuts, menu and links do nothing here.
+// Disables the browser's own shortcuts, context menu and new-tab links, so that our pages behave like an application.
 
 const editingKeys = new Set([
   ...'abcivxyz+-=0',
@@ -7,12 +7,12 @@ const editingKeys = new Set([
 ])
 const editingKeysWithShift = new Set([...editingKeys, '_', ')'])
 for (const key of ['a', 'b', 'c', 'i', 'Delete']) editingKeysWithShift.delete(key)
-/** macOS: quit, hide, minimise, close and the other windows belong to the system. */
+/** On macOS these shortcuts (quit, hide, minimise, close and so on) belong to the system. */
 const macKeys = new Set([...'qhmw`,'])
 
 type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'shiftKey' | 'altKey' | 'metaKey'>
 
-/** Would the engine take the key for a command of its own (a new tab, the developer tools, printing)? */
+/** Returns true if the key would trigger a browser command, such as a new tab, the developer tools or printing. */
 export function isBrowserShortcut(event: Key, isMac: boolean): boolean {
   const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
   if (/^F\d+$/.test(key)) return !(key === 'F10' && event.shiftKey)
@@ -20,13 +20,13 @@ export function isBrowserShortcut(event: Key, isMac: boolean): boolean {
   if (/^(Browser|Launch)/.test(key)) return true
   const command = isMac ? event.metaKey : event.ctrlKey
   if (isMac && command && macKeys.has(key)) return false
-  // AltGr and the Mac's Option type characters.
+  // AltGr and the Mac's Option key type characters, so they are left alone.
   if (event.altKey) return command ? isMac : !isMac && /^([a-z]|Arrow.*|Home)$/.test(key)
   if (isMac && event.ctrlKey) return key === 'Tab'
   return command && !(event.shiftKey ? editingKeysWithShift : editingKeys).has(key)
 }
 
-/** Takes the engine's part off an event; the page still gets it and sees whether its own code prevented it. */
+/** Prevents the browser's default action. To the page, the event still looks as if nobody had prevented it. */
 function keepFromEngine(event: Event) {
   event.preventDefault()
   let isPrevented = false
@@ -43,7 +43,7 @@ function keepFromEngine(event: Event) {
 const linkOf = (event: Event) =>
   event.composedPath().find((node): node is HTMLAnchorElement => node instanceof HTMLAnchorElement)
 
-/** Listens after everybody else: what the page itself does with the event comes first. */
+/** Registers a listener that runs after all of the page's own. */
 function listenLast<Type extends keyof WindowEventMap>(
   type: Type,
   listener: (e: WindowEventMap[Type]) => void,
@@ -71,7 +71,7 @@ export function takeBrowserDefaultsAway(openWindow: (url: string) => void) {
   listenLast('click', openLink)
   listenLast('auxclick', openLink)
 
-  // A file or link that nobody in the page takes would replace the page.
+  // A dropped file or link that the page does not handle would replace the page.
   const refuse = (event: DragEvent) => {
     const isForPage = event.defaultPrevented || !event.dataTransfer?.types.some(isLeaving)
     if (isForPage) return

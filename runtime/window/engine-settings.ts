@@ -2,20 +2,20 @@ import { centred, type Size } from './window-frame'
 
 const settings = {
   download: { prompt_for_download: true },
-  // The switch against this feature no longer keeps its offer off our pages.
+  // Disabling the feature by a switch does not suppress the translation offer.
   translate: { enabled: false },
-  // The note that a download is done would hang from a toolbar that isn't there.
+  // The download bubble belongs to a toolbar that our windows do not have.
   download_bubble: { partial_view_enabled: false },
 }
 
 const usualScreen = { left: 0, top: 0, width: 1440, height: 900 }
 
 /**
- * What the engine's settings file must say before the start. A window that opens with the engine takes its place from
- * there: the middle of the screen, whose size the engine noted when it last closed a window.
+ * Returns the preferences to write before the start. They center the first window in the work area that the engine
+ * recorded when it last closed a window.
  */
 export const windowEngineSettings = (startPage: string, firstWindow?: Size) => (before: any) => {
-  // The system's own title bar, without the browser's menu in it.
+  // Uses the system's title bar, which has no browser menu.
   const browser = { custom_chrome_frame: false }
   if (!firstWindow) return { ...settings, browser }
   const placementName = `_text/html,${startPage}`

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 
 export interface NamedFile {
-  /** Stands for the content in an answer until the page has it. */
+  /** The placeholder that stands for the content in a reply. */
   name: string
   path: string
   type: string

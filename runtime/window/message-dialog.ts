@@ -1,4 +1,4 @@
-// Draws message boxes over the window's page. Runs in our pages and owns nothing of them but one element at a time.
+// Runs in our pages and shows message boxes over them.
 import type { RuntimePage } from './private-channel'
 
 declare const runtimePage: RuntimePage
@@ -39,7 +39,7 @@ const styles = `
 const channel = runtimePage.channel('message-dialog')
 channel.on((options: MessageDialog) => show(options, button => channel.send({ id: options.id, button })))
 
-function show(options: MessageDialog, answer: (button: number) => void) {
+function show(options: MessageDialog, reply: (button: number) => void) {
   const host = document.createElement('div')
   const root = host.attachShadow({ mode: 'closed' })
   const sheet = new CSSStyleSheet()
@@ -55,7 +55,7 @@ function show(options: MessageDialog, answer: (button: number) => void) {
 
   const finish = (button: number) => {
     host.remove()
-    answer(button)
+    reply(button)
   }
   const footer = element('footer')
   const buttons = options.buttons.map((text, index) => {
@@ -69,7 +69,7 @@ function show(options: MessageDialog, answer: (button: number) => void) {
     event.preventDefault()
     finish(options.cancelButton)
   })
-  // The page below hears no keys while the question is open.
+  // The page must not receive keys while the dialog is open.
   dialog.addEventListener('keydown', event => event.stopPropagation())
 
   root.append(dialog)

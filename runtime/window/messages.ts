@@ -1,4 +1,4 @@
-/** What the scripts in our pages say to the runtime. */
+/** Messages from the scripts in our pages to the runtime. */
 export type FromPage =
   | { type: 'request'; id: number; channel: string; value?: unknown }
   | { type: 'private'; channel: string; value?: unknown }
@@ -8,18 +8,18 @@ export type FromPage =
   | { type: 'title'; title: string }
   | { type: 'background'; color: string }
   | { type: 'new-window'; url: string }
-  /** A link or script wants to leave for an address that no request would show. */
+  /** The page tried to navigate to an address that makes no request the runtime could intercept. */
   | { type: 'leave'; url: string }
   | { type: 'close' }
 
-/** What the runtime says to them. */
+/** Messages from the runtime to those scripts. */
 export type ToPage =
-  | { type: 'answer'; id: number; value?: unknown; error?: string }
+  | { type: 'reply'; id: number; value?: unknown; error?: string }
   | { type: 'event'; channel: string; value?: unknown }
   | { type: 'private'; channel: string; value?: unknown }
 
-/** The event by which the script in the page's world gets the element that carries messages between the worlds. */
+/** This event hands the element that carries messages between the worlds to the page's world. */
 export const portEvent = 'velmora-port'
-/** The function that only the bridge world has. */
+/** The name of the binding that only the bridge world can call. */
 export const toRuntime = 'velmoraToRuntime'
 export const bridgeWorld = 'bridge'

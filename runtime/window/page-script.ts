@@ -6,7 +6,7 @@ import type { RuntimePage } from './private-channel'
 
 type Listener = (value: any) => void
 
-/** Answers what the scripts after it get; nothing in frames and on pages that are not ours. */
+/** Returns the objects for the bridge and the runtime's other scripts, or undefined in frames and on external pages. */
 export function startPage(ownOrigins: string[]) {
   const waiting: FromPage[] = []
   let port: HTMLInputElement | undefined
@@ -66,7 +66,7 @@ export function startPage(ownOrigins: string[]) {
     on: (channel, listener) => events.add(channel, listener),
     pathOfDroppedFile: file =>
       ask(id => {
-        // Files can't travel as text, but the element between the worlds can hold one.
+        // A File cannot be sent as text, but the input element shared by both worlds can hold one.
         const transfer = new DataTransfer()
         transfer.items.add(file)
         port!.files = transfer.files
@@ -105,7 +105,7 @@ class Listeners {
   }
 }
 
-/** Contents of files that arrive before the answers which name them. */
+/** Holds file contents until the reply with their placeholder arrives. */
 class FileContents {
   readonly #byName = new Map<string, string>()
 
@@ -113,7 +113,7 @@ class FileContents {
     this.#byName.set(name, content)
   }
 
-  /** For JSON.parse: puts each content where its name stands. */
+  /** A JSON.parse reviver that replaces each placeholder with its content. */
   fill = (_: string, value: unknown) => {
     const content = this.#byName.get(value as string)
     if (content === undefined) return value
@@ -122,10 +122,10 @@ class FileContents {
   }
 }
 
-/** Reports what the engine has no events for: focus, size, minimising, and addresses that only programs open. */
+/** Reports what the engine has no events for: focus, size, title, background and navigations without a request. */
 function watchWindow(send: (message: FromPage) => void) {
   const report = () => send({ type: 'state', hasFocus: document.hasFocus() })
-  // Focus that moves into a frame leaves the document for a moment.
+  // The report is deferred, because the document briefly loses the focus when it moves into a frame.
   const reportSoon = () => setTimeout(report)
   for (const event of ['focus', 'blur', 'resize', 'pageshow']) addEventListener(event, reportSoon)
   document.addEventListener('visibilitychange', reportSoon)
@@ -160,7 +160,7 @@ function watchWindow(send: (message: FromPage) => void) {
   })
 }
 
-/** The engine asks before it closes a window only when the page wants to be asked. */
+/** The runtime can cancel the closing of a window only if the page prevents `beforeunload`. */
 function keepClosingCancellable() {
   let isNavigating = false
   navigation?.addEventListener('navigate', () => {

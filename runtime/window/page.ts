@@ -6,46 +6,52 @@ import bridgeWorldScript from './bridge-world.ts?page-script'
 import { type NamedFile, readDataUrl, takeFilesNamedIn } from './file-contents'
 import { bridgeWorld, type FromPage, type ToPage, toRuntime } from './messages'
 import pageScript from './page-script.ts?page-script'
-import type { PageAnswer, PageHost, PrivateChannel } from './private-channel'
+import type { PageHost, PageResponse, PrivateChannel } from './private-channel'
 
 export interface PageContent {
   serve(path: string): Promise<ServedFile | undefined>
-  /** Runs before the page's first script and finds `runtimeHost`. */
+  /** A script that runs before the page's own and can use `runtimeHost`. */
   bridge?: string
-  /** A page server's address whose origin counts as our own. */
+  /** The address of a development server whose origin is trusted like our own. */
   devUrl?: string
 }
 
-/** Our pages open no windows by themselves: the engine refuses and reports each try. */
+/** This policy blocks pop-ups. The engine still reports each attempt. */
 const withoutPopups =
   'sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-pointer-lock allow-top-navigation'
 
-/** The window may show a page of the service too; such a page has no bridge, but its window lives on. */
+/** A page of the service has no bridge, but its window still needs these messages. */
 const reportsOfAnyPage = new Set<FromPage['type']>(['state', 'title', 'new-window'])
 
-/** One page of ours in a window: its content, the scripts that run before its own, and the messages both ways. */
+/** One of our pages in a window: serves its content, injects scripts and carries messages both ways. */
 export class OwnPage implements PageHost {
   readonly #scripts: string[] = []
   readonly #channels = new Map<string, Set<(value: any) => void>>()
-  readonly #answers = new Map<string, (path: string) => Promise<PageAnswer>>()
+  readonly #responders = new Map<string, (path: string) => Promise<PageResponse>>()
   readonly #goneListeners = new Set<() => void>()
   readonly #ownOrigins: string[]
   #world: { id: number; isOurs: boolean } | undefined
+  readonly #content: PageContent
+  readonly #onMessage: (message: FromPage, reply: (value: ToPage) => void) => void
+  /** Called before a document replaces the page. Returns false to keep the page. */
+  readonly #mayLoad: (request: Protocol.Fetch.RequestPausedEvent) => boolean
 
   constructor(
     readonly browser: Session,
     readonly session: Session,
-    /** The main frame's id is the target's. */
+    /** Equal to the target id. */
     readonly mainFrameId: string,
-    private readonly content: PageContent,
-    private readonly onMessage: (message: FromPage, answer: (value: ToPage) => void) => void,
-    /** Asked before a document replaces the page; false keeps the page. */
-    private readonly mayLoad: (request: Protocol.Fetch.RequestPausedEvent) => boolean,
+    content: PageContent,
+    onMessage: (message: FromPage, reply: (value: ToPage) => void) => void,
+    mayLoad: (request: Protocol.Fetch.RequestPausedEvent) => boolean,
   ) {
+    this.#content = content
+    this.#onMessage = onMessage
+    this.#mayLoad = mayLoad
     this.#ownOrigins = [PAGE_ORIGIN, ...(content.devUrl ? [new URL(content.devUrl).origin] : [])]
   }
 
-  /** Must be done before the page loads. */
+  /** Must be called before the page loads. */
   prepare(): Promise<unknown> {
     const { session } = this
     session.on('Runtime.executionContextCreated', ({ context }) => {
@@ -61,7 +67,7 @@ export class OwnPage implements PageHost {
     session.on('Runtime.bindingCalled', ({ executionContextId, payload }) =>
       this.#receive(executionContextId, JSON.parse(payload)),
     )
-    session.on('Fetch.requestPaused', request => void this.#answer(request).catch(() => {}))
+    session.on('Fetch.requestPaused', request => void this.#handleRequest(request).catch(() => {}))
     const ownDocuments = this.#ownOrigins.slice(1).map(origin => ({
       urlPattern: `${origin}/*`,
       resourceType: 'Document' as const,
@@ -98,8 +104,8 @@ export class OwnPage implements PageHost {
     }
   }
 
-  answerRequests(prefix: string, answer: (path: string) => Promise<PageAnswer>) {
-    this.#answers.set(prefix, answer)
+  serveRequests(prefix: string, reply: (path: string) => Promise<PageResponse>) {
+    this.#responders.set(prefix, reply)
   }
 
   onDocumentGone(listener: () => void): Off {
@@ -111,7 +117,7 @@ export class OwnPage implements PageHost {
     if (this.#world?.isOurs) this.#sendText(this.#world.id, JSON.stringify(message))
   }
 
-  /** Calls a function of the bridge world as if the user had just clicked. */
+  /** Calls a function of the bridge world with a user gesture. */
   async call<F extends keyof BridgeWorld>(name: F, ...args: Parameters<BridgeWorld[F]>) {
     if (!this.#world?.isOurs) throw new Error('The page has not loaded')
     const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
@@ -129,11 +135,11 @@ export class OwnPage implements PageHost {
     try {
       return (await this.session.send('DOM.getFileInfo', { objectId: file.objectId })).path
     } catch {
-      return '' // made by a script, not from the disk
+      return '' // The file was created by a script.
     }
   }
 
-  /** A click that nobody makes: the engine lets only pages that were used ask before they close. */
+  /** Simulates a user gesture, without which the engine ignores `beforeunload`. */
   async touch() {
     await this.session.send('Runtime.evaluate', { expression: '0', userGesture: true })
   }
@@ -150,7 +156,7 @@ export class OwnPage implements PageHost {
       const ours = pageScript.startPage(${JSON.stringify(this.#ownOrigins)})
       if (!ours) return
       { const { runtimePage } = ours\n${this.#scripts.map(isolated).join('\n')} }
-      ${this.content.bridge ? `{ const { runtimeHost } = ours\n${isolated(this.content.bridge)} }` : ''}`)
+      ${this.#content.bridge ? `{ const { runtimeHost } = ours\n${isolated(this.#content.bridge)} }` : ''}`)
   }
 
   #receive(contextId: number, message: FromPage) {
@@ -160,15 +166,15 @@ export class OwnPage implements PageHost {
     if (message.type === 'private')
       for (const listener of [...(this.#channels.get(message.channel) ?? [])]) listener(message.value)
     else
-      this.onMessage(message, answer => {
-        this.#sendAnswer(contextId, answer).catch(error =>
-          this.#sendText(contextId, JSON.stringify({ ...answer, error: String(error) })),
+      this.#onMessage(message, reply => {
+        this.#sendReply(contextId, reply).catch(error =>
+          this.#sendText(contextId, JSON.stringify({ ...reply, error: String(error) })),
         )
       })
   }
 
-  async #sendAnswer(contextId: number, answer: ToPage) {
-    let text = JSON.stringify(answer)
+  async #sendReply(contextId: number, reply: ToPage) {
+    let text = JSON.stringify(reply)
     for (const file of takeFilesNamedIn(text))
       try {
         await this.#lend(file)
@@ -180,7 +186,7 @@ export class OwnPage implements PageHost {
     this.#sendText(contextId, text)
   }
 
-  /** The page reads the file from the disk itself. */
+  /** Lets the page read the file from disk itself. */
   async #lend({ name, path, type }: NamedFile) {
     const { objectId } = await this.call('openFileInput', name)
     await this.session.send('DOM.setFileInputFiles', { files: [path], objectId })
@@ -189,7 +195,7 @@ export class OwnPage implements PageHost {
 
   #sendText(contextId: number, text: string) {
     const expression = `toPage(${JSON.stringify(text)})`
-    // The page may have left meanwhile.
+    // The page may have navigated away in the meantime.
     this.session.send('Runtime.evaluate', { contextId, expression }).catch(() => {})
   }
 
@@ -199,7 +205,7 @@ export class OwnPage implements PageHost {
     for (const listener of [...this.#goneListeners]) listener()
   }
 
-  async #answer(request: Protocol.Fetch.RequestPausedEvent) {
+  async #handleRequest(request: Protocol.Fetch.RequestPausedEvent) {
     const { requestId, resourceType, frameId, responseStatusCode, responseHeaders } = request
     const { session } = this
     if (responseStatusCode)
@@ -212,15 +218,15 @@ export class OwnPage implements PageHost {
         ],
       })
     const url = new URL(request.request.url)
-    // What the page made itself: such a document is a download.
+    // A blob request is a download, because the page script cancels blob navigations.
     if (url.protocol === 'blob:') return session.send('Fetch.continueRequest', { requestId })
-    if (resourceType === 'Document' && frameId === this.mainFrameId && !this.mayLoad(request))
-      // The one reason at which the page stays as it is.
+    if (resourceType === 'Document' && frameId === this.mainFrameId && !this.#mayLoad(request))
+      // With any other reason an error page would replace the current one.
       return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     if (url.origin !== PAGE_ORIGIN) return session.send('Fetch.continueRequest', { requestId })
-    const prefix = [...this.#answers.keys()].find(prefix => url.pathname.startsWith(prefix))
-    if (prefix) return this.#answerScript(requestId, this.#answers.get(prefix)!(url.pathname))
-    const file = await this.content.serve(decodeURIComponent(url.pathname)).catch(() => undefined)
+    const prefix = [...this.#responders.keys()].find(prefix => url.pathname.startsWith(prefix))
+    if (prefix) return this.#respondToScript(requestId, this.#responders.get(prefix)!(url.pathname))
+    const file = await this.#content.serve(decodeURIComponent(url.pathname)).catch(() => undefined)
     return session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: file ? 200 : 404,
@@ -229,9 +235,9 @@ export class OwnPage implements PageHost {
     })
   }
 
-  async #answerScript(requestId: string, answer: Promise<PageAnswer>) {
+  async #respondToScript(requestId: string, reply: Promise<PageResponse>) {
     try {
-      const { body, headers } = await answer
+      const { body, headers } = await reply
       const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }))
       await this.session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body })
     } catch {

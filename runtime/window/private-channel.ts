@@ -1,36 +1,36 @@
 import type { Off } from '../types'
 
-/** One named channel between the runtime and its own script in a page; neither the page nor its bridge sees it. */
+/** A named channel between the runtime and its own page script. Neither the page nor the bridge can use it. */
 export interface PrivateChannel {
-  /** Reaches the page's listener; lost when the page has none or has not loaded yet. */
+  /** Sends to the page's listener. The value is lost if the page has none or has not loaded yet. */
   send(value: unknown): void
   on(listener: (value: any) => void): Off
 }
 
-/** A page of ours (never a foreign one): where the runtime puts scripts of its own. */
+/** One of our own pages, into which the runtime can inject scripts. */
 export interface PageHost {
   /**
-   * Runs the script in every document of the page before the page's own first script. It finds the constant
-   * `runtimePage` (RuntimePage). Call it before the page loads.
+   * Runs the script in every document before the page's own scripts. It can use the constant `runtimePage`
+   * (RuntimePage). Must be called before the page loads.
    */
   addScript(source: string): Promise<void>
   privateChannel(name: string): PrivateChannel
   /**
-   * Answers requests of the page's scripts to addresses under PAGE_ORIGIN + prefix, each when there is something to
-   * answer: the fastest way into the page for large content.
+   * Serves the page's requests below PAGE_ORIGIN + prefix. This is the fastest way to get large content into the
+   * page.
    */
-  answerRequests(prefix: string, answer: (path: string) => Promise<PageAnswer>): void
-  /** The document was replaced or its process is gone: nothing of it exists any more. */
+  serveRequests(prefix: string, reply: (path: string) => Promise<PageResponse>): void
+  /** The listener is called when the document has been replaced or its process has died. */
   onDocumentGone(listener: () => void): Off
 }
 
-export interface PageAnswer {
+export interface PageResponse {
   /** In base64. */
   body: string
   headers: Record<string, string>
 }
 
-/** What the runtime's own page scripts find as the constant `runtimePage`. */
+/** Available to the runtime's own page scripts as `runtimePage`. */
 export interface RuntimePage {
   channel(name: string): PageChannel
 }

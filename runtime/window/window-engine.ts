@@ -5,13 +5,13 @@ import type { Engine, EngineExit } from '../engine/launch'
 import { engineSwitches, type Switches, toArguments } from '../engine/switches'
 import type { FirstWindow } from '../types'
 
-/** What happens to one of the engine's pages as the engine itself sees it. */
+/** Events about a window's page that only the browser session reports. */
 export interface TargetListener {
   crashed(e: { reason: string; exitCode: number }): void
-  /** A browser window that the page opened past all guards; it has been closed. */
+  /** The page opened a browser window despite the guards. It has been closed. */
   strayWindow(url: string): void
   closed(): void
-  /** The engine ended, and the page with it, though nobody had asked it to. */
+  /** The engine exited unexpectedly. */
   engineGone(exit: EngineExit): void
 }
 
@@ -23,24 +23,24 @@ export interface WindowEngineDependencies {
 }
 
 const windowTimeoutMs = 15_000
-/** An engine that ends twice within this time would only end again. */
+/** An engine that dies twice within this time is not restarted. */
 const failureMemoryMs = 60_000
 
 /**
- * The engine that draws the application's windows. It starts with an empty one or none; others open when the browser is started
- * again on the same profile, which hands over to the running engine.
+ * The engine that draws the application's windows. Further windows are opened by starting the browser again on the
+ * same profile, which hands the request to the running engine.
  */
 export class WindowEngine {
   readonly #targets = new Map<string, TargetListener>()
   #engine: Promise<Engine> | undefined
   #isClosing = false
   #lastFailure = Number.NEGATIVE_INFINITY
-  /** The last windows were lost with the engine, which may be started anew. */
+  /** True if the engine died with open windows and may be restarted. */
   hasLostWindows = false
   #opening: Promise<unknown> = Promise.resolve()
   #expected: ((targetId: string) => void) | undefined
 
-  /** Set while a window that nobody has asked for yet stands open. */
+  /** The empty first window, until `openTarget` takes it. */
   #firstWindow: Promise<string> | undefined
 
   readonly #dependencies: WindowEngineDependencies
@@ -57,13 +57,13 @@ export class WindowEngine {
     return this.#engine !== undefined
   }
 
-  /** With a size an empty window shows at once; whoever opens the first window gets it. */
+  /** With `firstWindow` an empty window shows at once, and the first `openTarget` returns it. */
   start(firstWindow?: FirstWindow): Promise<Engine> {
     this.#engine ??= this.#start(firstWindow)
     return this.#engine
   }
 
-  /** Opens an empty window. One at a time: a new page is known only by being the next. */
+  /** Opens an empty window. Calls are queued, because a new page can be identified only by its order. */
   openTarget(): Promise<{ engine: Engine; targetId: string }> {
     const opened = this.#opening.then(() => this.#openTarget())
     this.#opening = opened.catch(() => {})
@@ -112,7 +112,7 @@ export class WindowEngine {
     }
   }
 
-  /** The engine also ends by itself when its last window has closed; the next window starts it again. */
+  /** The engine also exits when its last window closes. The next window starts it again. */
   #gone(exit: EngineExit) {
     this.#engine = undefined
     this.#firstWindow = undefined
@@ -151,7 +151,7 @@ export class WindowEngine {
       clearTimeout(timer)
       this.#expected = undefined
     }
-    // The engine was just ending with its last window. Nobody may be left to talk to: start anew.
+    // The engine was exiting after its last window had closed, so a new one is started.
     messenger?.kill()
     return this.#openTarget()
   }
@@ -171,10 +171,10 @@ export class WindowEngine {
   }
 }
 
-/** Starts the browser again on the same profile: it tells the running engine to open a window, and ends. */
+/** Starts a second browser process on the same profile, which asks the running engine for a window and exits. */
 async function askForWindow(engine: Engine, newWindow: Switches) {
   const program = await readlink(`/proc/${engine.process.pid}/exe`).catch(() => engine.process.spawnfile)
   const switches = engineSwitches({ 'user-data-dir': engine.profileFolder, ...newWindow })
-  // When the engine dies just now, this becomes a browser itself: with pipes it ends with this process.
+  // If the engine dies right now, this process becomes a full browser. The pipes make it exit with the application.
   return spawn(program, toArguments(switches), { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
 }

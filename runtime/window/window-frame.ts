@@ -19,34 +19,38 @@ interface Area extends Size {
   top: number
 }
 
-/** The window manager tells a new state a moment after the page has felt it. */
+/** The window manager reports a new state shortly after the page notices it. */
 const readingDelaysMs = [0, 150]
 const resizeEndMs = 400
 /** On Linux the window manager draws its title bar and borders outside the bounds, and does not report their size. */
 const frame = process.platform === 'linux' ? { top: 44, side: 6 } : { top: 0, side: 0 }
 
-/** A window on the screen: its place, its least size and whether it is minimised or maximised. */
+/** Manages a window's position, minimum size and minimised or maximised state. */
 export class WindowFrame {
   state: State = 'normal'
   /** Never larger than what fits on the screen. */
   #minimum: Size = { width: 0, height: 0 }
   #isGone = false
   #resizeEnd: NodeJS.Timeout | undefined
+  readonly #browser: Session
+  readonly #windowId: number
+  readonly #size: FrameSize
+  readonly #onEvent: (event: StateEvent) => void
 
-  constructor(
-    private readonly browser: Session,
-    private readonly windowId: number,
-    private readonly size: FrameSize,
-    private readonly onEvent: (event: StateEvent) => void,
-  ) {}
-
-  async centreIn(free: Area) {
-    const { minWidth = 0, minHeight = 0 } = this.size
-    this.#minimum = centred({ width: minWidth, height: minHeight }, free)
-    await this.#set(centred(this.size, free))
+  constructor(browser: Session, windowId: number, size: FrameSize, onEvent: (event: StateEvent) => void) {
+    this.#browser = browser
+    this.#windowId = windowId
+    this.#size = size
+    this.#onEvent = onEvent
   }
 
-  /** "normal" brings a minimised window back as it was, maximised or not. */
+  async centreIn(free: Area) {
+    const { minWidth = 0, minHeight = 0 } = this.#size
+    this.#minimum = centred({ width: minWidth, height: minHeight }, free)
+    await this.#set(centred(this.#size, free))
+  }
+
+  /** "normal" restores a minimised window to its previous state, which may be maximised. */
   async setState(windowState: State) {
     await this.#set({ windowState })
     await this.#read()
@@ -62,18 +66,19 @@ export class WindowFrame {
   }
 
   async #read() {
-    const { browser, windowId } = this
-    const answer = await browser.send('Browser.getWindowBounds', { windowId }).catch(() => undefined)
-    if (!answer || this.#isGone) return
+    const browser = this.#browser
+    const windowId = this.#windowId
+    const reply = await browser.send('Browser.getWindowBounds', { windowId }).catch(() => undefined)
+    if (!reply || this.#isGone) return
     const before = this.state
-    this.state = answer.bounds.windowState ?? 'normal'
+    this.state = reply.bounds.windowState ?? 'normal'
     const event = stateEvent(before, this.state)
-    if (event) this.onEvent(event)
-    this.#keepLeastSize(answer.bounds)
+    if (event) this.#onEvent(event)
+    this.#keepMinimumSize(reply.bounds)
   }
 
-  /** The engine knows no least size: a window that was drawn smaller grows back when the user lets go. */
-  #keepLeastSize({ width = 0, height = 0 }: Protocol.Browser.Bounds) {
+  /** The engine has no minimum size, so a window that is too small grows back when the resizing ends. */
+  #keepMinimumSize({ width = 0, height = 0 }: Protocol.Browser.Bounds) {
     clearTimeout(this.#resizeEnd)
     const { width: minWidth, height: minHeight } = this.#minimum
     if (this.state !== 'normal' || (width >= minWidth && height >= minHeight)) return
@@ -82,7 +87,8 @@ export class WindowFrame {
   }
 
   async #set(bounds: Protocol.Browser.Bounds) {
-    const { browser, windowId } = this
+    const browser = this.#browser
+    const windowId = this.#windowId
     await browser.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {})
   }
 }

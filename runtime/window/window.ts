@@ -8,7 +8,7 @@ import { OwnPage, type PageContent } from './page'
 import type { TargetListener, WindowEngine } from './window-engine'
 import { WindowFrame } from './window-frame'
 
-/** Answers a request of the window's page; rejects where no handler is registered. */
+/** Handles a request from the window's page. Rejects if the channel has no handler. */
 export type RequestHandler = (window: AppWindow, channel: string, value: unknown) => Promise<unknown>
 
 const crashMemoryMs = 60_000
@@ -27,22 +27,30 @@ export class EngineWindow implements AppWindow {
   readonly #events = new Emitter<WindowEvents>()
   readonly #frame: WindowFrame
   #swallowedKeys: KeyPattern[] = []
-  /** The runtime itself replaces the page: no question, no navigation of the page's own. */
+  /** True while the runtime itself replaces the page. The close and navigation listeners are not asked then. */
   #isReplacing = false
-  /** The empty page that a window starts with loads too. */
+  /** Used to ignore the load events of the start page. */
   #hasLeftStartPage = false
   #crashTimes: number[] = []
+  readonly #browser: Session
+  readonly #session: Session
+  readonly #targetId: string
+  readonly #onRequest: RequestHandler
 
   private constructor(
-    private readonly browser: Session,
-    private readonly session: Session,
-    private readonly targetId: string,
+    browser: Session,
+    session: Session,
+    targetId: string,
     windowId: number,
     size: WindowOptions,
     startUrl: string,
     content: PageContent,
-    private readonly onRequest: RequestHandler,
+    onRequest: RequestHandler,
   ) {
+    this.#browser = browser
+    this.#session = session
+    this.#targetId = targetId
+    this.#onRequest = onRequest
     this.url = startUrl
     this.hasBridge = content.bridge !== undefined
     this.#frame = new WindowFrame(browser, windowId, size, event => this.#events.emit(event))
@@ -51,7 +59,7 @@ export class EngineWindow implements AppWindow {
     )
   }
 
-  /** Opens the window and begins to load its page; `equip` may add scripts before. */
+  /** Opens the window and starts loading its page. `equip` can add scripts first. */
   static async open(
     engine: WindowEngine,
     size: WindowOptions,
@@ -71,7 +79,7 @@ export class EngineWindow implements AppWindow {
     window.#watch()
     await equip(window)
     await Promise.all([window.page.prepare(), window.#centre()])
-    // Whoever opens the window gets it before the first event of its page.
+    // Not awaited, so that the caller can subscribe before the page's first event.
     window.load(url).catch(() => {})
     return window
   }
@@ -97,7 +105,7 @@ export class EngineWindow implements AppWindow {
   }
 
   async load(url: string) {
-    const { errorText } = await this.#replace(() => this.session.send('Page.navigate', { url }))
+    const { errorText } = await this.#replace(() => this.#session.send('Page.navigate', { url }))
     if (errorText) {
       const failure = loadFailure(errorText, url)
       this.#events.emit('didFailLoad', failure)
@@ -108,13 +116,13 @@ export class EngineWindow implements AppWindow {
 
   async reload() {
     await this.#replace(async () => {
-      // Answered before the page is asked to leave.
-      await this.session.send('Page.reload')
+      // The reply comes before the `beforeunload` dialog, so the load is awaited here too.
+      await this.#session.send('Page.reload')
       await this.#nextLoad()
     })
   }
 
-  /** Answers false when the window stays. */
+  /** Returns false if a listener keeps the window open. */
   close(): boolean {
     if (this.isDestroyed) return true
     if (!this.#events.ask('close')) return false
@@ -124,11 +132,11 @@ export class EngineWindow implements AppWindow {
 
   destroy() {
     if (!this.isDestroyed)
-      this.browser.send('Target.closeTarget', { targetId: this.targetId }).catch(() => {})
+      this.#browser.send('Target.closeTarget', { targetId: this.#targetId }).catch(() => {})
   }
 
   focus() {
-    this.session.send('Page.bringToFront').catch(() => {})
+    this.#session.send('Page.bringToFront').catch(() => {})
   }
 
   minimize = () => void this.#frame.setState('minimized')
@@ -138,10 +146,10 @@ export class EngineWindow implements AppWindow {
 
   swallowKeys(patterns: KeyPattern[]) {
     this.#swallowedKeys = patterns
-    this.#tellSwallowedKeys()
+    this.#sendSwallowedKeys()
   }
 
-  /** Our pages never show the engine's menu; their own menus stay. */
+  /** Nothing to do, because our pages never show the browser's context menu. */
   suppressContextMenu() {}
 
   readonly #target: TargetListener = {
@@ -177,9 +185,9 @@ export class EngineWindow implements AppWindow {
   }
 
   #watch() {
-    const { session } = this
+    const session = this.#session
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id !== this.targetId || frame.url.startsWith('data:')) return
+      if (frame.id !== this.#targetId || frame.url.startsWith('data:')) return
       // A frame of another site can send the window there without the page script seeing it.
       if (
         frame.url.startsWith('blob:') &&
@@ -192,20 +200,20 @@ export class EngineWindow implements AppWindow {
       this.#hasLeftStartPage = true
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === this.targetId) this.url = url
+      if (frameId === this.#targetId) this.url = url
     })
     session.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId === this.targetId) this.isLoading = true
+      if (frameId === this.#targetId) this.isLoading = true
     })
-    // A step within the document begins like a load, but ends without its event.
+    // A navigation within the document starts like a load but fires no load event.
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === this.targetId && this.#hasLeftStartPage) this.isLoading = false
+      if (frameId === this.#targetId && this.#hasLeftStartPage) this.isLoading = false
     })
     session.on('Page.loadEventFired', () => {
       if (!this.#hasLeftStartPage) return
       this.isLoading = false
       this.page.touch().catch(() => {})
-      this.#tellSwallowedKeys()
+      this.#sendSwallowedKeys()
       this.#events.emit('didFinishLoad')
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => {
@@ -213,7 +221,7 @@ export class EngineWindow implements AppWindow {
       const accept = this.#isReplacing || this.#events.ask('close')
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
     })
-    // The engine itself refuses these, and tells it only in the page's log.
+    // The engine blocks "file:" navigations itself and reports them only in the log.
     session.on('Log.entryAdded', ({ entry }) => {
       const url = /^Not allowed to load local resource: (.+)/.exec(entry.text)?.[1]
       if (url) this.#events.ask('willNavigate', { url, isRedirect: false })
@@ -221,12 +229,12 @@ export class EngineWindow implements AppWindow {
     session.on('Page.windowOpen', ({ url }) => this.#reportNewWindow(url))
   }
 
-  #receive = (message: FromPage, answer: (message: ToPage) => void) => {
+  #receive = (message: FromPage, reply: (message: ToPage) => void) => {
     switch (message.type) {
       case 'request':
-        this.onRequest(this, message.channel, message.value).then(
-          value => answer({ type: 'answer', id: message.id, value }),
-          error => answer({ type: 'answer', id: message.id, error: error?.message ?? String(error) }),
+        this.#onRequest(this, message.channel, message.value).then(
+          value => reply({ type: 'reply', id: message.id, value }),
+          error => reply({ type: 'reply', id: message.id, error: error?.message ?? String(error) }),
         )
         break
       case 'dropped-file':
@@ -236,7 +244,7 @@ export class EngineWindow implements AppWindow {
           .catch(() => '')
           .then(path => {
             if (path) this.#events.emit('fileDropped', { path })
-            answer({ type: 'answer', id: message.id, value: path })
+            reply({ type: 'reply', id: message.id, value: path })
           })
         break
       case 'state':
@@ -255,7 +263,7 @@ export class EngineWindow implements AppWindow {
         break
       case 'leave':
         if (this.#events.ask('willNavigate', { url: message.url, isRedirect: false }))
-          this.session.send('Page.navigate', { url: message.url }).catch(() => {})
+          this.#session.send('Page.navigate', { url: message.url }).catch(() => {})
         break
       case 'close':
         this.close()
@@ -264,8 +272,8 @@ export class EngineWindow implements AppWindow {
 
   /** The engine refuses while the new document is not yet active. */
   #forgetHistory() {
-    this.session.send('Page.resetNavigationHistory').catch(() => {
-      if (!this.session.isDetached) setTimeout(() => this.#forgetHistory(), 50).unref()
+    this.#session.send('Page.resetNavigationHistory').catch(() => {
+      if (!this.#session.isDetached) setTimeout(() => this.#forgetHistory(), 50).unref()
     })
   }
 
@@ -302,7 +310,7 @@ export class EngineWindow implements AppWindow {
     })
   }
 
-  #tellSwallowedKeys() {
+  #sendSwallowedKeys() {
     this.page.privateChannel('swallowed-keys').send(this.#swallowedKeys)
   }
 
@@ -313,7 +321,7 @@ export class EngineWindow implements AppWindow {
   }
 
   async #centre() {
-    const { result } = await this.session.send('Runtime.evaluate', {
+    const { result } = await this.#session.send('Runtime.evaluate', {
       expression:
         '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
       returnByValue: true,

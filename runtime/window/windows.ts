@@ -13,11 +13,11 @@ import type { PageHost } from './private-channel'
 import { EngineWindow, type RequestHandler } from './window'
 import type { WindowEngine } from './window-engine'
 
-interface WindowsOptions {
+interface WindowsDependencies {
   engine: WindowEngine
   onRequest: RequestHandler
   views(): ViewEngine
-  /** What pages shall send instead of the engine's own. */
+  /** Returns the user agent to send, or undefined for the engine's default. */
   userAgent(): string | undefined
   onCertificateError(e: ApplicationEvents['certificateError']): void
   onFileDropped(e: ApplicationEvents['fileDropped']): void
@@ -28,29 +28,35 @@ interface WindowsOptions {
 /** The application's open windows. */
 export class Windows implements WindowRegistry {
   readonly #open = new Map<AppWindow, EngineWindow>()
+  readonly #dependencies: WindowsDependencies
 
-  constructor(private readonly options: WindowsOptions) {}
+  constructor(dependencies: WindowsDependencies) {
+    this.#dependencies = dependencies
+  }
 
   async open(options: WindowOptions): Promise<AppWindow> {
     const { url, content } = this.#contentOf(options)
     const window = await EngineWindow.open(
-      this.options.engine,
+      this.#dependencies.engine,
       options,
       url,
       content,
-      this.options.onRequest,
+      this.#dependencies.onRequest,
       ({ page }) => this.#equip(page, options.title),
     )
     const shown =
-      options.content.kind === 'address' ? this.options.views().addressWindow(window, window.page) : window
+      options.content.kind === 'address'
+        ? this.#dependencies.views().addressWindow(window, window.page)
+        : window
     if (window.isDestroyed) return shown
     this.#open.set(shown, window)
-    window.on('fileDropped', this.options.onFileDropped)
-    if (window.hasBridge) window.on('backgroundChanged', ({ color }) => this.options.onBackground(color))
+    window.on('fileDropped', this.#dependencies.onFileDropped)
+    if (window.hasBridge)
+      window.on('backgroundChanged', ({ color }) => this.#dependencies.onBackground(color))
     window.on('closed', () => {
       this.#open.delete(shown)
-      // The window's own listeners hear of it first.
-      setImmediate(() => this.#open.size || this.options.onAllClosed())
+      // Deferred, so that the window's own listeners run first.
+      setImmediate(() => this.#open.size || this.#dependencies.onAllClosed())
     })
     return shown
   }
@@ -70,14 +76,14 @@ export class Windows implements WindowRegistry {
     throw new Error('The window is closed')
   }
 
-  /** Asks each window; false when one stays open. */
+  /** Asks each window to close. Returns false if one stays open. */
   closeAll(): boolean {
     return [...this.#open.values()].every(window => window.close())
   }
 
   #contentOf({ content }: WindowOptions): { url: string; content: PageContent } {
     if (content.kind === 'application') return { url: content.devUrl ?? PAGE_ORIGIN + content.path, content }
-    const html = content.kind === 'page' ? content.html : this.options.views().addressPage(content.url)
+    const html = content.kind === 'page' ? content.html : this.#dependencies.views().addressPage(content.url)
     const serve = async (path: string) =>
       path === '/window' ? { body: html, type: 'text/html; charset=utf-8' } : undefined
     return { url: `${PAGE_ORIGIN}/window`, content: { serve } }
@@ -86,9 +92,9 @@ export class Windows implements WindowRegistry {
   async #equip(page: OwnPage, title: string | undefined) {
     page.session.on('Log.entryAdded', ({ entry }) => {
       const error = certificateFailureIn(entry.text)
-      if (error) this.options.onCertificateError({ url: entry.url ?? '', error })
+      if (error) this.#dependencies.onCertificateError({ url: entry.url ?? '', error })
     })
-    const userAgent = this.options.userAgent()
+    const userAgent = this.#dependencies.userAgent()
     const host: PageHost = page
     await Promise.all([
       host.addScript(messageDialogScript),
@@ -96,7 +102,7 @@ export class Windows implements WindowRegistry {
         host.addScript(
           `addEventListener('DOMContentLoaded', () => { document.title ||= ${JSON.stringify(title)} })`,
         ),
-      this.options.views().equip(page),
+      this.#dependencies.views().equip(page),
       userAgent && page.session.send('Emulation.setUserAgentOverride', { userAgent }),
     ])
   }
