@@ -79,7 +79,7 @@ class DesktopApplication implements Application {
     userAgent: () => this.#userAgent,
     onCertificateError: e => this.#events.emit('certificateError', e),
     onFileDropped: e => this.#events.emit('fileDropped', e),
-    onBackground: color => this.#startPage.rememberBackground(color),
+    startPage: this.#startPage,
     onAllClosed: () => {
       if (this.#isQuitting || this.#isExiting) return
       this.#events.emit(this.#windowEngine.hasLostWindows ? 'activate' : 'allWindowsClosed')
@@ -248,12 +248,7 @@ class DesktopApplication implements Application {
       kind: 'window',
       browser: this.#installedBrowser,
       profileFolder: this.#profile('window'),
-      // Until its page has a title, the first window would be named after the start page's address.
-      switches: {
-        ...this.#switches,
-        ...switches,
-        ...(firstWindow?.title && { 'window-name': firstWindow.title }),
-      },
+      switches: { ...this.#switches, ...switches },
       settings: windowEngineSettings(this.#startPage.html, firstWindow),
       crashDumpsPath: this.#reportsCrashes ? this.crashDumpsPath : undefined,
     })

@@ -34,8 +34,6 @@ export interface ApplicationEvents {
 export interface FirstWindow {
   width: number
   height: number
-  /** Fixes the window's title for its whole life. */
-  title?: string
   /** A color in the form "rgb(r, g, b)". Later starts use the background that the page had last. */
   background?: string
 }

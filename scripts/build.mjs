@@ -16,20 +16,11 @@ const skills = join(root, 'main/skills')
 
 const quiet = { configFile: false, logLevel: 'warn' }
 
-/** The script sets the theme, so an earlier paint would flash the wrong one. Vite drops the attribute from the source. */
-const paintAfterScript = {
-  name: 'paint-after-script',
-  transformIndexHtml: {
-    order: 'post',
-    handler: html => html.replace('<script type="module"', '$& blocking="render"'),
-  },
-}
-
 export const uiConfig = {
   ...quiet,
   root: join(root, 'ui'),
   base: './',
-  plugins: [react(), tailwind(), paintAfterScript],
+  plugins: [react(), tailwind()],
   build: { outDir: join(root, 'dist'), emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
 }
 

@@ -14,7 +14,7 @@ import type { Services } from './services'
 
 const MAIN_WINDOW_SIZE = { width: 1440, height: 900 }
 /** What shows while the application starts. The color is the light theme's page background. */
-export const EMPTY_MAIN_WINDOW = { ...MAIN_WINDOW_SIZE, title: APP_NAME, background: 'rgb(237, 241, 241)' }
+export const EMPTY_MAIN_WINDOW = { ...MAIN_WINDOW_SIZE, background: 'rgb(237, 241, 241)' }
 
 /** Opens the one window whose page is the application's user interface, with the guards around it. */
 export async function openMainWindow(services: Services): Promise<AppWindow> {

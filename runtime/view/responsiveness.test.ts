@@ -6,8 +6,8 @@ afterEach(() => void vi.useRealTimers())
 
 test('a page that does not reply to a ping counts as hung, unless it is waiting for its server', async () => {
   vi.useFakeTimers()
-  let answer = () => {}
-  const send = vi.fn(() => new Promise<void>(resolve => (answer = resolve)))
+  let reply = () => {}
+  const send = vi.fn(() => new Promise<void>(resolve => (reply = resolve)))
   const told: boolean[] = []
   let isAwaitingServer = false
   const stop = watchResponsiveness(
@@ -17,10 +17,10 @@ test('a page that does not reply to a ping counts as hung, unless it is waiting 
   )
 
   await vi.advanceTimersByTimeAsync(7900)
-  answer()
+  reply()
   await vi.advanceTimersByTimeAsync(8100)
   expect(told).toEqual([false])
-  answer()
+  reply()
   await vi.advanceTimersByTimeAsync(0)
   expect(told).toEqual([false, true])
 

@@ -18,9 +18,12 @@ export class StartPage {
     this.#backgroundFile = backgroundFile
   }
 
+  get background() {
+    return this.#storedBackground() ?? this.defaultBackground
+  }
+
   get html() {
-    const background = this.#storedBackground() ?? this.defaultBackground
-    return `<title>${this.#title}</title><html style="background:${background}">`
+    return `<title>${this.#title}</title><html style="background:${this.background}">`
   }
 
   rememberBackground(color: string) {

@@ -1,3 +1,4 @@
+import type { Session } from '../engine/protocol'
 import { certificateFailureIn } from '../load-failure'
 import {
   type ApplicationEvents,
@@ -10,6 +11,7 @@ import type { ViewEngine } from '../view-engine'
 import messageDialogScript from './message-dialog.ts?page-script'
 import type { OwnPage, PageContent } from './page'
 import type { PageHost } from './private-channel'
+import type { StartPage } from './start-page'
 import { EngineWindow, type RequestHandler } from './window'
 import type { WindowEngine } from './window-engine'
 
@@ -21,7 +23,7 @@ interface WindowsDependencies {
   userAgent(): string | undefined
   onCertificateError(e: ApplicationEvents['certificateError']): void
   onFileDropped(e: ApplicationEvents['fileDropped']): void
-  onBackground(color: string): void
+  startPage: StartPage
   onAllClosed(): void
 }
 
@@ -52,7 +54,7 @@ export class Windows implements WindowRegistry {
     this.#open.set(shown, window)
     window.on('fileDropped', this.#dependencies.onFileDropped)
     if (window.hasBridge)
-      window.on('backgroundChanged', ({ color }) => this.#dependencies.onBackground(color))
+      window.on('backgroundChanged', ({ color }) => this.#dependencies.startPage.rememberBackground(color))
     window.on('closed', () => {
       this.#open.delete(shown)
       // Deferred, so that the window's own listeners run first.
@@ -97,6 +99,7 @@ export class Windows implements WindowRegistry {
     const userAgent = this.#dependencies.userAgent()
     const host: PageHost = page
     await Promise.all([
+      keepBackgroundUntilLoaded(page.session, this.#dependencies.startPage.background),
       host.addScript(messageDialogScript),
       title &&
         host.addScript(
@@ -106,4 +109,19 @@ export class Windows implements WindowRegistry {
       userAgent && page.session.send('Emulation.setUserAgentOverride', { userAgent }),
     ])
   }
+}
+
+/** Otherwise the window turns white between the start page and the first paint of the real page. */
+async function keepBackgroundUntilLoaded(session: Session, background: string) {
+  const [r, g, b] = background.match(/\d+/g)?.map(Number) ?? []
+  if (b === undefined) return
+  const stop = session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.url.startsWith('data:')) return
+    stop()
+    const stopWaiting = session.on('Page.loadEventFired', () => {
+      stopWaiting()
+      session.send('Emulation.setDefaultBackgroundColorOverride', {}).catch(() => {})
+    })
+  })
+  await session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } })
 }

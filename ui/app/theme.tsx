@@ -49,7 +49,7 @@ function applyTheme(resolvedTheme: 'light' | 'dark') {
   classList.add(resolvedTheme)
 }
 
-/** Called before the first paint, which may come before React's first render. */
+/** Sets the theme before React's first render, which may come after the first paint. */
 export function applyStoredTheme() {
   const theme = storedTheme()
   applyTheme(theme !== 'system' ? theme : darkSystem.matches ? 'dark' : 'light')
