@@ -1,7 +1,7 @@
 import type { BaseChatModel } from '@langchain/core/language_models/chat_models'
 import type { StructuredToolInterface } from '@langchain/core/tools'
 import { type CompiledGraph, MessagesDeltaValue, StateSchema } from '@langchain/langgraph'
-import { createDeepAgent } from 'deepagents'
+import { createDeepAgent, GENERAL_PURPOSE_SUBAGENT, type SubAgent } from 'deepagents'
 import { toolRetryMiddleware } from 'langchain'
 import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { SendMessage } from '../../common/agent/messages'
@@ -9,6 +9,7 @@ import { type AgentFolders, createAgentFiles, SKILLS_ROUTE } from '../files/agen
 import type { Acquire } from '../model/limiter'
 import type { Persistence } from '../persistence/persistence'
 import { createFaultyToolCallMiddleware } from './faulty-tool-calls'
+import { createFileToolsMiddleware } from './file-tools'
 import { createMessageTimeMiddleware } from './message-times'
 import { createPostPromptMiddleware } from './post-prompt'
 import { createSkillListMiddleware } from './skill-list'
@@ -40,21 +41,30 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
   )
 
   const backend = createAgentFiles(folders)
+  const abilities = { model, tools: [...tools, ...providerTools], skills: [SKILLS_ROUTE] }
+  const libraryReplacements = [createSkillListMiddleware(backend), createFileToolsMiddleware(backend)]
 
   return createDeepAgent({
     name: `velmora-agent-${brandId}`,
-    model,
+    ...abilities,
     systemPrompt: BRAND_ASSISTANT_SYSTEM_PROMPT,
-    tools: [...tools, ...providerTools],
     backend,
-    skills: [SKILLS_ROUTE],
+    // The library's own general-purpose sub-agent would end at its first faulty tool call.
+    subagents: [
+      {
+        ...GENERAL_PURPOSE_SUBAGENT,
+        ...abilities,
+        tools: abilities.tools as SubAgent['tools'],
+        middleware: [...libraryReplacements, createFaultyToolCallMiddleware()],
+      },
+    ],
     interruptOn: {},
     checkpointer: persistence.checkpointer,
     store: persistence.store,
     // Each checkpoint then stores only the new messages instead of the whole conversation.
     stateSchema: new StateSchema({ messages: MessagesDeltaValue }),
     middleware: [
-      createSkillListMiddleware(backend),
+      ...libraryReplacements,
       createSubAgentLimiterMiddleware(acquireSubAgentSlot, sendMessage),
       createPostPromptMiddleware(),
       createMessageTimeMiddleware(),

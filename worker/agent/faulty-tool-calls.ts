@@ -2,25 +2,45 @@ import { AIMessage, ToolMessage } from '@langchain/core/messages'
 import { createMiddleware, ToolInvocationError } from 'langchain'
 
 const CUT_OFF = '输出达到了长度上限，这次调用的参数不完整，因此没有执行。请把内容分成几次较短的调用。'
+const NOT_JSON = '这次调用的参数不是有效的 JSON 对象，因此没有执行。请按工具的参数格式重新调用。'
 
-/** The client completes arguments that end too early, so half an article would be saved as a whole one. */
-function isCutOff(reply: AIMessage | undefined, callId: string): boolean {
-  const json = reply?.additional_kwargs.tool_calls
+/** The client sets aside calls whose arguments it cannot parse, and an answer without calls ends the run. */
+function withUnparsedCalls(answer: AIMessage): AIMessage {
+  const { id, name, content, additional_kwargs, response_metadata, usage_metadata } = answer
+  const { tool_calls = [], invalid_tool_calls = [] } = answer
+  const unparsed = invalid_tool_calls.flatMap(({ id, name }) => (id && name ? { id, name, args: {} } : []))
+  if (!unparsed.length) return answer
+  // A streamed message would derive its calls from the raw pieces again, so a plain one takes its place.
+  return new AIMessage({
+    ...{ id, name, content, additional_kwargs, response_metadata, usage_metadata, invalid_tool_calls },
+    tool_calls: [...tool_calls, ...unparsed],
+  })
+}
+
+function findFault(answer: AIMessage | undefined, callId: string): string | undefined {
+  if (answer?.invalid_tool_calls?.some(({ id }) => id === callId)) return NOT_JSON
+  // The client completes arguments that end too early, so half an article would be saved as a whole one.
+  const json = answer?.additional_kwargs.tool_calls
     ?.find(({ id }) => id === callId)
     ?.function.arguments?.trim()
-  return !!json && !json.endsWith('}')
+  if (json && !json.endsWith('}')) return CUT_OFF
 }
 
 /** Tells the model what is wrong with a tool call, so that it can correct the call. */
 export const createFaultyToolCallMiddleware = () =>
   createMiddleware({
     name: 'FaultyToolCallMiddleware',
+    wrapModelCall: async (request, handler) => {
+      const answer = await handler(request)
+      return AIMessage.isInstance(answer) ? withUnparsedCalls(answer) : answer
+    },
     wrapToolCall: async (request, handler) => {
       const { id = '', name } = request.toolCall
       const refuse = (reason: string) =>
         new ToolMessage({ tool_call_id: id, name, status: 'error', content: `Error: ${reason}` })
 
-      if (isCutOff(request.state.messages.findLast(AIMessage.isInstance), id)) return refuse(CUT_OFF)
+      const fault = findFault(request.state.messages.findLast(AIMessage.isInstance), id)
+      if (fault) return refuse(fault)
       try {
         return await handler(request)
       } catch (error) {

@@ -13,6 +13,9 @@ import { defineTool } from './define-tool'
 /** Leaves time for the reply of a wait that used all of its own time. */
 const REPLY_MARGIN_MS = 2000
 
+/** The model gets only the first lines of a longer result, and the HTML of most real pages alone is longer. */
+const LONGEST_INLINE_RESULT = 80_000
+
 const formatToolError = (message: string) => JSON.stringify({ error: true, message })
 
 /** Defines a tool that sends its arguments to the main process and returns the reply as JSON. */
@@ -128,10 +131,16 @@ function describeWait({ condition, value, timeout }: BrowserWait, { success, err
   return { success, message: warning ? `等待完成（提示: ${warning}）` : `条件已满足 ${wanted}` }
 }
 
-const extract = browserTool('browserExtract', {
+const extract = defineTool({
   name: 'browser_extract',
   description: '提取当前页面的正文，以 Markdown 返回。用于收集信息和阅读页面内容。',
   schema: noArguments,
+  async call(_, { send, brandId, triggerSource }) {
+    const page = await send<object>('browserExtract', { brandId, triggerSource })
+    const whole = JSON.stringify(page)
+    return whole.length <= LONGEST_INLINE_RESULT ? whole : JSON.stringify({ ...page, html: undefined })
+  },
+  describeFailure: formatToolError,
 })
 
 const evaluate = browserTool('browserEvaluate', {
