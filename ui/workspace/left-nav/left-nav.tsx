@@ -66,7 +66,7 @@ export const LeftNav = memo(function LeftNav({
         </button>
         <OpportunitySection type="opportunity" {...content} />
         <OpportunitySection type="risk" {...content} />
-        <ChatList key={brand.id} {...content} />
+        <ChatList key={content.chats[0]?.brandId} {...content} />
         <AccountMenu disabled={isInitializing} onSettingsClick={actions.openSettings} />
       </div>
     </nav>
