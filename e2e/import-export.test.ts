@@ -28,6 +28,7 @@ const pages: Record<string, () => string> = {
   '/framed': () => `<p></p><iframe src="${origin.replace('127.0.0.1', 'localhost')}/text"></iframe><script>
     new Worker('/worker')
     fetch('/text').then(reply => reply.text()).then(text => document.querySelector('p').append(text))</script>`,
+  '/broken': () => '<script>onload = () => setTimeout(() => location = "http://127.0.0.1:1/")</script>跳转',
   '/text': () => '后来加载的文字',
 }
 const site = createServer((request, response) => {
@@ -131,6 +132,7 @@ test('pages are saved as they end up, each with its own text', async () => {
   expect(textOf(replaced)).toMatch(/^## 价格\n\n\| 型号 *\|\n\| --- \|\n\| A1 *\|$/)
   expect(textOf(framed)).toBe('后来加载的文字')
   expect(await search('后来加载')).toHaveLength(1)
+  expect((await importUrl('/broken')).error?.message).toMatch(/^无法打开该网页：ERR_/)
 })
 
 test('cancelling during the load leaves no file and no view', async () => {

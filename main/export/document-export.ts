@@ -69,10 +69,8 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
     }
   }
 
-  const exportToDocx = (page: string, title: string) =>
-    convert('docx', signal =>
-      runJob<typeof convertToDocx>(join(programDir, 'docx-thread.js'), { page, title }, signal),
-    )
+  const exportToDocx = (page: string) =>
+    convert('docx', signal => runJob<typeof convertToDocx>(join(programDir, 'docx-thread.js'), page, signal))
 
   return {
     /** Converts first and asks afterwards, so that the file can be written as soon as a path is chosen. */
@@ -84,7 +82,7 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
       const knowledgeDir = join(getBrandDir(userDataDir, brandId), 'knowledge')
       const script = join(programDir, 'print-page-thread.js')
       const page = await runJob<typeof buildPrintPage>(script, { markdown, title, knowledgeDir }, quit.signal)
-      const bytes = await (format === 'pdf' ? exportToPdf(page) : exportToDocx(page, title))
+      const bytes = await (format === 'pdf' ? exportToPdf(page) : exportToDocx(page))
 
       const target = await askWhereToSave({
         name: `${fileName.replace(/\.(md|markdown|txt)$/i, '')}.${format}`,

@@ -1,9 +1,22 @@
 import htmlToDocx from '@turbodocx/html-to-docx'
 import { serveJob } from '../base/thread-job'
 
-export async function convertToDocx({ page, title }: { page: string; title: string }): Promise<Uint8Array> {
-  const document = await htmlToDocx(page, null, {
-    title,
+/**
+ * The converter ignores the style sheet and `em`, and makes a single paragraph of a code block or a quotation. Line
+ * breaks would not help there, because it writes them as invalid XML.
+ */
+const withInlineLayout = (page: string) =>
+  page
+    .replaceAll('<table>', '<table border="1" style="border-collapse: collapse">')
+    .replace(/<pre>.*?<\/pre>/gs, block => block.replace(/\n(?!<\/code>)/g, '</code></pre><pre><code>'))
+    .replace(/<blockquote>.*?<\/blockquote>/gs, quote =>
+      quote.replaceAll('<p>', '<p style="margin-left: 24px">'),
+    )
+    .replace(/<\/?blockquote>/g, '')
+    .replace(/<(\/?)em>/g, '<$1i>')
+
+export async function convertToDocx(page: string): Promise<Uint8Array> {
+  const document = await htmlToDocx(withInlineLayout(page), null, {
     pageSize: { width: 12_240, height: 15_840 },
     margins: { top: 1440, bottom: 1440, left: 1800, right: 1800, header: 720, footer: 720, gutter: 0 },
     font: 'Times New Roman',

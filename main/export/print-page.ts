@@ -13,7 +13,8 @@ const STYLE = `
   h1 { font-size: 22px; }
   h2 { font-size: 18px; }
   h3 { font-size: 16px; }
-  table { border-collapse: collapse; width: 100%; margin: 1em 0; }
+  /* Half of a collapsed border lies outside the table and would be cut off at the margin. */
+  table { border-collapse: collapse; width: calc(100% - 1px); margin: 1em 0; }
   tr { break-inside: avoid; }
   th, td { border: 1px solid #ddd; padding: 6px 10px; overflow-wrap: anywhere; }
   th { background: #f6f8fa; }

@@ -1,5 +1,5 @@
 // Searches the lines of a brand's files. It runs in a thread because a user's pattern may never finish.
-import { readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs'
 import { posix } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
@@ -10,7 +10,7 @@ import { KnowledgeFolder, ROOT } from './folder'
 import { createLineMatcher, type LineQuery } from './line-matcher'
 
 const SIGN_INTERVAL_MS = 25
-const FILES_READ_AT_ONCE = 16
+const FILES_READ_AT_ONCE = 64
 
 export interface LineSearchOptions extends LineQuery {
   brandId: string
@@ -78,10 +78,7 @@ async function search(folder: KnowledgeFolder, options: LineSearchOptions, signa
   for (let first = 0; first < files.length && remaining > 0; first += FILES_READ_AT_ONCE) {
     signal.throwIfAborted()
     const batch = files.slice(first, first + FILES_READ_AT_ONCE)
-    // A file that has vanished or cannot be read has no lines.
-    const contents = await Promise.all(
-      batch.map(path => readFile(folder.absolute(path)).catch(() => undefined)),
-    )
+    const contents = await Promise.all(batch.map(path => readIfPossible(folder.absolute(path))))
     for (const [index, filePath] of batch.entries()) {
       const bytes = contents[index]
       if (!bytes || !matcher.mayMatch(bytes)) continue
@@ -92,3 +89,7 @@ async function search(folder: KnowledgeFolder, options: LineSearchOptions, signa
   }
   return results
 }
+
+/** The callback form is markedly faster than the promise form for many small files. */
+const readIfPossible = (file: string) =>
+  new Promise<Buffer | undefined>(resolve => readFile(file, (_, bytes) => resolve(bytes)))

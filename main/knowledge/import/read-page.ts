@@ -28,6 +28,10 @@ export async function readPage(view: WebView, url: string, extractScript: string
       ended.abort(new AppError('browser_crashed', '网页渲染进程异常退出'))
     }),
     view.on('destroyed', () => ended.abort(viewGone())),
+    // The page may send itself on to an address that fails, and the engine then shows its own page about that.
+    view.on('didFailLoad', failure => {
+      if (failure.isMainFrame && failure.code !== ERR_ABORTED) ended.abort(cannotOpen(failure.description))
+    }),
     view.debugger.onEvent((method, params) => tracker.handle(method, params)),
   ]
   let timer: NodeJS.Timeout | undefined
@@ -79,7 +83,5 @@ async function extractArticle(view: WebView, script: string): Promise<ExtractedH
     })
   if (typeof result?.value !== 'object' || !result.value) throw extractionFailed()
   const { url, title = '', html = '' }: Partial<ExtractedHtml> = result.value
-  // The page sent itself on to an address that failed, and the engine shows its own page about that.
-  if (url?.startsWith('chrome-error:')) throw cannotOpen(view.url)
   return { url: url || view.url, title, html }
 }
