@@ -1,11 +1,13 @@
 import { mkdirSync } from 'node:fs'
 import { relative, sep } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type FSWatcher, watch } from 'chokidar'
 import type { WindowEvents } from '../../common/ipc/events'
 import { log } from '../base/log'
 import type { KnowledgeFolder } from './folder'
 
 const QUIET_MS = 100
+const REPORTS_PER_SLICE = 100
 /** A writer that never pauses must not hold back the report forever. */
 const LONGEST_BURST_MS = 1000
 
@@ -72,12 +74,16 @@ export class BrandWatcher {
     this.#burst.set(filename, earlier ? combine(earlier, event) : event)
     if (performance.now() - this.#burstStartedAt > LONGEST_BURST_MS) return
     clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => this.#report(), QUIET_MS)
+    this.#timer = setTimeout(() => void this.#report(), QUIET_MS)
   }
 
-  #report() {
+  async #report() {
     const burst = [...this.#burst]
     this.#burst.clear()
-    for (const [filename, event] of burst) this.#onChange(event === 'change' ? 'change' : 'rename', filename)
+    for (const [index, [filename, event]] of burst.entries()) {
+      if (index % REPORTS_PER_SLICE === 0) await nextTurn()
+      if (this.#isClosed) return
+      this.#onChange(event === 'change' ? 'change' : 'rename', filename)
+    }
   }
 }

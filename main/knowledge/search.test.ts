@@ -1,7 +1,8 @@
 import { rmSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { FileMatches, KnowledgeHit } from '../../common/knowledge-records'
-import { startScriptedModel, type Turn } from '../../service/testing-model'
+import { startTestModel } from '../../service/testing'
+import type { Turn } from '../../service/testing-model'
 import { setActiveAccountId } from '../accounts/active-account'
 import { TokenStore } from '../accounts/token-store'
 import { extractSnippet } from './passage-search'
@@ -62,7 +63,7 @@ describe('semantic search', () => {
     ['keeps keyword order when the ranking fails', [widened, 'no JSON'], 'a b c'],
     ['searches the plain query when widening fails', [{ status: 500 }], 'a'],
   ])('%s', async (_, script, found) => {
-    const model = await startScriptedModel(script, { asProxy: true })
+    const model = await startTestModel(script, { asProxy: true })
     vi.stubEnv('VELMORA_LLM_PROXY_URL', model.url)
     const token = `x.${Buffer.from('{"exp":9999999999}').toString('base64url')}.x`
     new TokenStore(base.userDataDir, 'owner').setAccessToken(token)
@@ -76,7 +77,6 @@ describe('semantic search', () => {
       headers: { authorization: `Bearer ${token}` },
       body: { temperature: 0.3, max_tokens: 200, velmora_run_id: 'run', velmora_brand_id: BRAND },
     })
-    await model.stop()
   })
 })
 
