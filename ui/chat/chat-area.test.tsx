@@ -207,10 +207,12 @@ test('an approval sends one decision per action, and shows again when that fails
   await screen.findByText('需要人工确认')
 })
 
-test('a text that is handed back goes in front of the draft', () => {
+test('a text that is handed back goes in front of the draft and leaves the store', () => {
+  useWorkspaceStore.setState({ composerInitialMessage: '<b>原文</b>' })
   const { update } = show({ initialMessage: '<b>原文</b>' })
   update({ initialMessage: '后来的' })
   expect(screen.getByRole('textbox').textContent).toBe('后来的<b>原文</b>')
+  expect(useWorkspaceStore.getState().composerInitialMessage).toBeNull()
 })
 
 test('chips from other screens are sent each with its own path and content', async () => {

@@ -49,7 +49,7 @@ const noSubagents = new Map<string, SubagentEntry>()
 /** Messages and composer share this column. */
 const column = 'mx-auto w-full max-w-208'
 
-/** The middle pane of the workspace: the conversation with the brand's agent. */
+/** The middle pane of the workspace: the conversation with the brand's agent. Each brand needs its own key. */
 export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
   const { activeChatId, messages, isSending, isCreatingChat, isSwitchingChat, isInitializing } = props
   const {

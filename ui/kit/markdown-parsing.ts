@@ -1,17 +1,15 @@
-const CHUNK_LENGTH = 2000
-
 /**
  * Splits long Markdown between top-level blocks into chunks that can be parsed one at a time. Text with link or
  * footnote definitions stays whole, because those apply to the entire document.
  */
-export function splitMarkdown(markdown: string): string[] {
+export function splitMarkdown(markdown: string, minLength = 2000): string[] {
   if (/^ {0,3}\[[^\]\n]+\]:/m.test(markdown)) return [markdown]
   const chunks = ['']
   let openFence: string | undefined
   let followsBlankLine = false
   for (const line of markdown.split('\n')) {
     const startsBlock = followsBlankLine && !openFence && /^(?![-*+]\s|\d+[.)]\s)\S/.test(line)
-    if (startsBlock && chunks.at(-1)!.length > CHUNK_LENGTH) chunks.push('')
+    if (startsBlock && chunks.at(-1)!.length > minLength) chunks.push('')
     chunks[chunks.length - 1] += `${line}\n`
 
     if (!openFence) openFence = /^\s*(`{3,}(?!.*`)|~{3,})/.exec(line)?.[1]

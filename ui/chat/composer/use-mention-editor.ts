@@ -65,6 +65,8 @@ export function useMentionEditor({
 
   useEffect(() => {
     if (editor.isDestroyed || !initialMessage?.trim()) return
+    // Taken out of the store, so that the next brand's composer does not start with it.
+    useWorkspaceStore.getState().setComposerInitialMessage(null)
     const draft = toMessage(editor.state.doc)
     if (draft.includes(initialMessage)) return
     // What the user has typed since stays, below the text that came back.

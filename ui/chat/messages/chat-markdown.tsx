@@ -5,6 +5,8 @@ import { cn } from '../../kit/cn'
 import { remarkAnswer, splitMarkdown } from '../../kit/markdown-parsing'
 import { LinkRenderer } from '../files/link-renderer'
 
+const SECTION_LENGTH = 400
+
 const options: Options = {
   // A single tilde marks a range in Chinese, as in "3~5 天".
   remarkPlugins: [[remarkGfm, { singleTilde: false }], remarkAnswer],
@@ -49,7 +51,7 @@ export const ChatMarkdown = memo(function ChatMarkdown({
   )
   return (
     <div className={cn('markdown', className)}>
-      {splitMarkdown(text).map((section, index) => (
+      {splitMarkdown(text, SECTION_LENGTH).map((section, index) => (
         <Section key={index} text={section} components={components} />
       ))}
     </div>
