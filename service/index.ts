@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net'
 import type { ServiceRecovery } from '../common/local-service'
 import { listenOnLoopback } from '../common/loopback-listener'
+import { practiceContentPlatforms } from '../common/practice-content-platforms'
 import { AccountIds } from './accounts/account-ids'
 import { Accounts } from './accounts/accounts'
 import { authenticateWith, authRoutes } from './accounts/api'
@@ -10,6 +11,7 @@ import { signInRoutes } from './accounts/sign-in-pages'
 import { WebSessions } from './accounts/web-sessions'
 import { aiSearchRoutes } from './ai-search/routes'
 import { AnalysisJobs, analysisRoutes } from './analysis/jobs'
+import { createContentSite } from './content-platform/content-site'
 import { openDatabase } from './database'
 import { type Fault, Misbehaviour } from './http/misbehaviour'
 import { createSiteServer, type ReceivedRequest, type Site } from './http/server'
@@ -125,9 +127,11 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
       articleUrl: ({ publication, slug }) => `${publicationUrl(publication)}/${slug}`,
     }),
   }
+  const contentSites = practiceContentPlatforms.map(platform => createContentSite(platform, dataFolder, now))
   const sites = new Map<string, Site>([
     ...MAIN_HOSTS.map(host => [host, main] as const),
     [PRACTICE_HOST, practice],
+    ...contentSites.map(site => [site.host, site] as const),
     ...Object.keys(publications).map(
       name => [`${name}.localhost`, { errorPage, routes: articleSiteRoutes(name, orders) }] as const,
     ),
@@ -156,7 +160,7 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
     putBrand: (accountId, brand) => brands.put(accountId, brand),
     putOrder: (accountId, order) => orders.create(accountId, order),
     misbehave(route, fault) {
-      if (!(route in main.routes) && !(route in practice.routes))
+      if (![...sites.values()].some(({ routes }) => route in routes))
         throw new Error(`No endpoint is named ${route}`)
       return misbehaviour.set(route, fault)
     },
@@ -165,7 +169,7 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
     async stop() {
       listener?.close()
       for (const socket of sockets) socket.destroy()
-      await closeDatabase()
+      await Promise.all([closeDatabase(), ...contentSites.map(site => site.close())])
     },
   }
 }

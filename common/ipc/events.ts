@@ -1,6 +1,7 @@
 import type { AgentAppEvent, StreamMessage } from '../agent/messages'
 import type { BrowserOccupancyInfo, BrowserStatus } from '../browser-status'
 import type { PublishStatusChange } from '../publish-records'
+import type { PublishProgress } from '../platform-publish'
 import type { DiskSpaceStatus, UpdateStatus } from './requests-system'
 
 export type RunPhase = 'queuing' | 'running' | 'finished' | 'aborted'
@@ -24,5 +25,5 @@ export interface WindowEvents {
   'cron:runPhaseChanged': { threadId: string; phase: RunPhase }
   'agent:app-event': AgentAppEvent
   'agent-transport:stream-chunk': StreamMessage
-  'platformPublish:progress': Record<string, unknown>
+  'platformPublish:progress': PublishProgress
 }

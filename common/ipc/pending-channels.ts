@@ -3,10 +3,6 @@
  * here when it gets its handler. The tests fail for any other channel without a handler.
  */
 export const pendingChannels = [
-  // Publishing on own accounts
-  'platformPublish:checkAuth',
-  'platformPublish:listPlatforms',
-  'platformPublish:publish',
 
   // Media catalogue and checkout
   'media-delivery:close-payment-transaction',

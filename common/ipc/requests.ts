@@ -7,6 +7,7 @@ import { brandWatchRequests, fileRequests } from './requests-files'
 import { insightRequests } from './requests-insights'
 import { exportRequests, importRequests, knowledgeRequests, remoteParserRequests } from './requests-knowledge'
 import { publishRecordRequests } from './requests-publish-records'
+import { platformPublishRequests } from './requests-platform-publish'
 import { searchRequests } from './requests-search'
 import { systemRequests } from './requests-system'
 import { dialogRequests, windowRequests } from './requests-window'
@@ -31,6 +32,7 @@ export const requests = {
   ...browserRequests,
   ...searchRequests,
   ...agentRequests,
+  ...platformPublishRequests,
 }
 
 export type Requests = typeof requests

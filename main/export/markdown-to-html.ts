@@ -1,15 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import type { Element, Root } from 'hast'
-import rehypeRaw from 'rehype-raw'
-import rehypeSanitize, { defaultSchema } from 'rehype-sanitize'
-import rehypeStringify from 'rehype-stringify'
-import remarkGfm from 'remark-gfm'
-import remarkParse from 'remark-parse'
-import remarkRehype from 'remark-rehype'
-import { unified } from 'unified'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
+import { markdownToSafeHtml } from '../../common/safe-html'
 import { assertWithinRoot } from '../base/path-guards'
 
 const MIME_BY_EXT: Record<string, string> = {
@@ -23,28 +17,10 @@ const MIME_BY_EXT: Record<string, string> = {
   '.ico': 'image/x-icon',
 }
 
-const sanitizeSchema = {
-  ...defaultSchema,
-  // Footnote ids have the prefix already; a second one would break their links.
-  clobberPrefix: '',
-  strip: ['script', 'style'],
-  attributes: { ...defaultSchema.attributes, code: ['className'] },
-  protocols: { ...defaultSchema.protocols, src: ['data', 'http', 'https'] },
-}
-
 /** Returns sanitized HTML in which the pictures of the knowledge folder are embedded. */
 export function markdownToHtml(markdown: string, knowledgeDir: string): string {
   try {
-    return unified()
-      .use(remarkParse)
-      .use(remarkGfm)
-      .use(remarkRehype, { allowDangerousHtml: true, footnoteLabel: '脚注' })
-      .use(rehypeRaw)
-      .use(rehypeSanitize, sanitizeSchema)
-      .use(() => (tree: Root) => resolveImagePaths(tree, knowledgeDir))
-      .use(rehypeStringify)
-      .processSync(markdown)
-      .toString()
+    return markdownToSafeHtml(markdown, tree => resolveImagePaths(tree, knowledgeDir))
   } catch (error) {
     throw new AppError('parse_failed', 'Markdown 解析失败', { error: errorMessage(error) })
   }

@@ -1,3 +1,4 @@
+import { isLoopbackUrl } from '../../common/localhost-fetch'
 import { createPublicKey, verify } from 'node:crypto'
 import { AppError } from '../../common/app-error'
 import { setting } from '../../common/settings'
@@ -9,9 +10,8 @@ const REPLY_TIMEOUT_MS = 15_000
 export function updateServerAddress(address: string): string | undefined {
   if (address.includes('${')) return
   try {
-    const { protocol, hostname } = new URL(address)
-    const isLoopback = /^(localhost|.*\.localhost|127(\.\d+){3}|\[::1\])$/.test(hostname)
-    if (protocol === 'https:' || (protocol === 'http:' && isLoopback)) return address.replace(/\/?$/, '/')
+    const { protocol } = new URL(address)
+    if (protocol === 'https:' || (protocol === 'http:' && isLoopbackUrl(address))) return address.replace(/\/?$/, '/')
   } catch {}
 }
 

@@ -1,0 +1,26 @@
+import { z } from 'zod'
+import {
+  type PublishLoginState,
+  type PublishPlatformMeta,
+  type PublishPlatformResult,
+  publishOptionsSchema,
+} from '../platform-publish'
+import { brandId, nothing, requiredText } from './guards'
+import { request } from './request'
+
+/** Publishing on the user's own accounts at content platforms. */
+export const platformPublishRequests = {
+  'platformPublish:listPlatforms': request(nothing).returns<PublishPlatformMeta[]>(),
+  'platformPublish:checkAuth': request(
+    z.object({ platformCode: requiredText('平台 code 无效') }),
+  ).returns<PublishLoginState>(),
+  'platformPublish:publish': request(
+    z.object({
+      brandId,
+      filePath: z.string().min(1),
+      platforms: z.array(z.string()),
+      options: publishOptionsSchema.optional(),
+      coverImageNames: z.array(z.string()).optional(),
+    }),
+  ).returns<PublishPlatformResult[]>(),
+}

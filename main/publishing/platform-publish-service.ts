@@ -1,0 +1,126 @@
+import { AppError } from '../../common/app-error'
+import { computeDocId } from '../../common/doc-id'
+import type {
+  PublishLoginState,
+  PublishOptions,
+  PublishPlatformMeta,
+  PublishPlatformResult,
+  SyncArticleArguments,
+} from '../../common/platform-publish'
+import { within } from '../../common/within'
+import { log } from '../base/log'
+import { convertLocalImagesToDataUri, loadCachedCoverImages } from './article-images'
+import type { ArticlePublishService } from './article-publish-service'
+import { parseArticleFrontMatter } from './front-matter'
+import type { PublishContextProvider } from './publish-context-provider'
+import type { PublishMcpClient } from './publish-mcp-client'
+
+const PUBLISH_TIMEOUT_MS = 5 * 60_000
+const QUERY_TIMEOUT_MS = 30_000
+
+export interface Dependencies {
+  client: Pick<PublishMcpClient, 'callTool'>
+  context: PublishContextProvider
+  /** Returns undefined until the database is open. */
+  getRecords(): Pick<ArticlePublishService, 'create'> | undefined
+  /** Receives every listing. */
+  onPlatforms(platforms: PublishPlatformMeta[]): void
+}
+
+export interface Publication {
+  brandId: string
+  filePath: string
+  platforms: string[]
+  options?: PublishOptions
+  /** Without names, the document's first three cached covers are sent. */
+  coverImageNames?: string[]
+}
+
+type PublishedDocument = { brandId: string; docPath: string; docId: string; title: string }
+
+const inTime = <T>(query: Promise<T>) =>
+  within(QUERY_TIMEOUT_MS, query, () => new AppError('timeout', '投放子进程响应超时（30秒）'))
+
+/** Publishes documents of the knowledge base on the user's own accounts, and records the posts. */
+export class PlatformPublishService {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  async listPlatforms() {
+    const platforms = await inTime(this.#callForList<PublishPlatformMeta>('list_platforms', {}))
+    this.#dependencies.onPlatforms(platforms)
+    return platforms
+  }
+
+  checkAuth(platformCode: string) {
+    const check = async () => {
+      const [{ cookies }] = await this.#findTargets([platformCode])
+      return (await this.#dependencies.client.callTool('check_auth', { platformCode, cookies })) as PublishLoginState
+    }
+    return inTime(check())
+  }
+
+  async publishFromKnowledge(publication: Publication): Promise<PublishPlatformResult[]> {
+    const { brandId, filePath, options = { publishDirectly: true } } = publication
+    const { context } = this.#dependencies
+    const { title, tags, body } = parseArticleFrontMatter(await context.readKnowledgeFile(brandId, filePath))
+    const root = context.getKnowledgeRoot(brandId)
+    const content = await convertLocalImagesToDataUri(body, context.getKnowledgeDir(brandId, filePath), root)
+    const docId = await computeDocId(filePath)
+    const coverImages = await loadCachedCoverImages(root, docId, publication.coverImageNames)
+    const targets = await this.#findTargets(publication.platforms)
+
+    const platforms = targets.map(({ code, cookies }) => ({ code, cookies }))
+    const request: SyncArticleArguments = { content, title, tags, coverImages, platforms, options }
+    const document = { brandId, docPath: filePath, docId, title }
+    const needsReview = (code: string) => targets.some(target => target.code === code && target.needsReview)
+    // Recording belongs to the work, not to the wait: a post that succeeds after the timeout is online all the same.
+    const work = this.#callForList<PublishPlatformResult>('sync_article', request).then(results =>
+      Promise.all(results.map(result => this.#record(result, document, needsReview(result.platformCode)))),
+    )
+    return within(PUBLISH_TIMEOUT_MS, work, () => new AppError('timeout', '投放操作超时（5分钟）'))
+  }
+
+  /** Returns the platforms with the user's cookies for each. Throws if one of the codes is unknown. */
+  async #findTargets(codes: string[]) {
+    const platforms = await this.listPlatforms()
+    return Promise.all(
+      codes.map(async code => {
+        const platform = platforms.find(listed => listed.code === code)
+        if (!platform) throw new AppError('platform_not_registered', `平台 ${code} 未注册`)
+        return { ...platform, cookies: await this.#dependencies.context.getCookies(platform.loginUrl) }
+      }),
+    )
+  }
+
+  async #callForList<Item>(tool: string, args: Record<string, unknown>): Promise<Item[]> {
+    const result = await this.#dependencies.client.callTool(tool, args)
+    if (!Array.isArray(result)) throw new AppError('external_api_error', '投放子进程返回错误: 结果不是列表')
+    return result
+  }
+
+  async #record(result: PublishPlatformResult, document: PublishedDocument, needsReview: boolean) {
+    const { success, platformCode, publishUrl, previewUrl, platformArticleId, type = 'published' } = result
+    if (!success || !publishUrl) return result
+    try {
+      const records = this.#dependencies.getRecords()
+      if (!records) throw new Error('The database is not open')
+      const { id } = await records.create({
+        ...document,
+        publishUrl,
+        previewUrl,
+        platformArticleId,
+        publisher: platformCode,
+        type,
+        status: needsReview ? 'pending_review' : 'published',
+      })
+      return { ...result, publishRecordId: id }
+    } catch (error) {
+      log.error('[PlatformPublishService] 记录发布链接失败', error)
+      return result
+    }
+  }
+}

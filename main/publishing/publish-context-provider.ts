@@ -1,0 +1,41 @@
+import { readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { KNOWLEDGE_PREFIX, withKnowledgePrefix } from '../../common/knowledge'
+import type { PublishCookie } from '../../common/platform-publish'
+import type { Partition } from '../../runtime/types'
+import { validateBrandKnowledgePath } from '../base/path-guards'
+import { getBrandDir } from '../base/user-data'
+
+/** Gives access to what a publication needs: the brand's documents and the user's logins. */
+export class PublishContextProvider {
+  readonly #userDataDir: string
+  readonly #partition: Pick<Partition, 'cookies'>
+
+  constructor(userDataDir: string, partition: Pick<Partition, 'cookies'>) {
+    this.#userDataDir = userDataDir
+    this.#partition = partition
+  }
+
+  async readKnowledgeFile(brandId: string, filePath: string) {
+    return readFile(this.#resolveKnowledgeFullPath(brandId, filePath), 'utf8')
+  }
+
+  /** Returns the folder that holds the file. */
+  getKnowledgeDir(brandId: string, filePath: string) {
+    return dirname(this.#resolveKnowledgeFullPath(brandId, filePath))
+  }
+
+  getKnowledgeRoot(brandId: string) {
+    return join(getBrandDir(this.#userDataDir, brandId), KNOWLEDGE_PREFIX)
+  }
+
+  async getCookies(url: string): Promise<PublishCookie[]> {
+    const cookies = await this.#partition.cookies(url)
+    return cookies.map(({ name, value, domain, path }) => ({ name, value, domain, path }))
+  }
+
+  #resolveKnowledgeFullPath(brandId: string, filePath: string) {
+    validateBrandKnowledgePath(this.#userDataDir, brandId, filePath)
+    return join(getBrandDir(this.#userDataDir, brandId), withKnowledgePrefix(filePath))
+  }
+}

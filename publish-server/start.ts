@@ -1,0 +1,17 @@
+// The publishing server: a child of the main process that speaks MCP on its standard input and output.
+import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
+import { Readable } from 'node:stream'
+import { setting } from '../common/settings'
+import { listPlatforms } from './platforms'
+import { createPublishServer } from './server'
+import { wholeLines } from './whole-lines'
+
+/** An article carries its pictures, so it is often larger than the transport's default limit of 10 MB. */
+const MAX_MESSAGE_BYTES = 512 * 1024 * 1024
+
+process.stdin.once('end', () => process.exit(0))
+
+const input = Readable.from(wholeLines(process.stdin))
+await createPublishServer(listPlatforms(setting('serviceUrl'))).connect(
+  new StdioServerTransport(input, process.stdout, { maxBufferSize: MAX_MESSAGE_BYTES }),
+)

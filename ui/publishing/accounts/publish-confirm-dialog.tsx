@@ -1,0 +1,50 @@
+import type { PublishPlatformMeta } from '../../../common/platform-publish'
+import { Badge } from '../../kit/badge'
+import { ConfirmDialog } from '../../kit/confirm-dialog'
+import { text } from '../../texts'
+
+const t = text('workspace')
+
+export function PublishConfirmDialog({
+  documentName,
+  platforms,
+  isBatch,
+  onConfirm,
+  onCancel,
+}: {
+  documentName: string
+  platforms: Pick<PublishPlatformMeta, 'code' | 'name' | 'icon'>[]
+  isBatch: boolean
+  onConfirm(): void
+  onCancel(): void
+}) {
+  return (
+    <ConfirmDialog
+      open
+      title={t('knowledge.editor.publishConfirmTitle')}
+      description={
+        isBatch
+          ? t('knowledge.editor.publishConfirmMessageBatch', { count: platforms.length })
+          : t('knowledge.editor.publishConfirmMessage')
+      }
+      confirmLabel={t('knowledge.editor.publishConfirmBtn')}
+      cancelLabel={t('knowledge.editor.publishCancelBtn')}
+      onConfirm={onConfirm}
+      onCancel={onCancel}
+    >
+      <dl className="mt-3 grid grid-cols-[auto_1fr] gap-y-2 rounded-control border border-border p-3 text-body-sm">
+        <dt className="text-muted-foreground">{t('knowledge.editor.publishTargetPath')}：</dt>
+        <dd className="wrap-anywhere">{documentName}</dd>
+        <dt className="text-muted-foreground">{t('knowledge.editor.publishSelectPlatforms')}：</dt>
+        <dd className="flex flex-wrap gap-1.5">
+          {platforms.map(({ code, name, icon }) => (
+            <Badge key={code}>
+              {icon && <img src={icon} alt="" className="size-3.5" />}
+              {name}
+            </Badge>
+          ))}
+        </dd>
+      </dl>
+    </ConfirmDialog>
+  )
+}

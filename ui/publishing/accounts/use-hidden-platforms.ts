@@ -1,0 +1,54 @@
+import { useState } from 'react'
+import type { PublishKnowledgeFile } from '../prepare-article'
+import { trackPublishing } from './track-publishing'
+
+const STORAGE_KEY = 'publish_hidden_platforms'
+
+function readHidden(): string[] {
+  try {
+    const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]')
+    return Array.isArray(stored) ? stored : []
+  } catch {
+    return []
+  }
+}
+
+/** Returns the list with the code removed if it was in it, and appended otherwise. */
+export const toggled = (codes: string[], code: string) =>
+  codes.includes(code) ? codes.filter(other => other !== code) : [...codes, code]
+
+/** The platforms that the user has hidden, and the edit mode in which that is changed. */
+export function useHiddenPlatforms(file: PublishKnowledgeFile, codes: string[]) {
+  const [hidden, setHidden] = useState(readHidden)
+  const [editing, setEditing] = useState(false)
+  const track = (action: string, properties: Record<string, unknown>) =>
+    trackPublishing('workspace_knowledge_publish_platform_manage', file, action, properties)
+  const counts = { total_count: codes.length, hidden_count: hidden.length }
+
+  return {
+    hidden,
+    editing,
+    startEditing() {
+      track('edit_enter', { total_count: codes.length })
+      setEditing(true)
+    },
+    toggle(code: string) {
+      track('visibility_toggle', { platform_code: code, visible: !hidden.includes(code) })
+      setHidden(toggled(hidden, code))
+    },
+    toggleAll() {
+      track('edit_select_all', { enabled: !hidden.length, total_count: codes.length })
+      setHidden(hidden.length ? [] : codes)
+    },
+    save() {
+      track('edit_done', counts)
+      setEditing(false)
+      localStorage.setItem(STORAGE_KEY, JSON.stringify(hidden))
+    },
+    discard() {
+      track('edit_cancel', counts)
+      setEditing(false)
+      setHidden(readHidden())
+    },
+  }
+}

@@ -1,0 +1,60 @@
+import { useState } from 'react'
+import { toast } from 'sonner'
+import { errorMessage } from '../../../common/error-message'
+import type { PublishPlatformResult, PublishProgress } from '../../../common/platform-publish'
+import { desktopAPI } from '../../bridge'
+import { text } from '../../texts'
+import type { PublishKnowledgeFile } from '../prepare-article'
+import { trackPublishing } from './track-publishing'
+
+const t = text('workspace')
+const FAILED = '发布失败'
+
+/** Runs publish requests. A request goes on, and still shows its outcome, after the dialog has closed. */
+export function usePublishExecution(file: PublishKnowledgeFile, recount: (code: string) => Promise<void>) {
+  const [targets, setTargets] = useState<string[]>([])
+  const [progress, setProgress] = useState<Record<string, PublishProgress | undefined>>({})
+
+  async function publish(platforms: string[], coverNames: string[]) {
+    const track = (action: string, properties: Record<string, unknown>) =>
+      trackPublishing('workspace_knowledge_editor_publish', file, action, { platform_codes: platforms, ...properties })
+    setTargets(platforms)
+    const stopListening = desktopAPI.platformPublish.onProgress(event =>
+      setProgress(current => ({ ...current, [event.platformCode]: event })),
+    )
+    try {
+      const { data: results, error } = await desktopAPI.platformPublish.publish({
+        brandId: file.brandId,
+        filePath: file.filePath,
+        platforms,
+        options: { publishDirectly: true },
+        ...(coverNames.length > 0 && { coverImageNames: coverNames }),
+      })
+      if (error) {
+        track('publish_failed', { error_code: error.code })
+        toast.error(error.message || FAILED)
+      } else {
+        showResults(results)
+        const succeeded = results.filter(({ success }) => success)
+        for (const { platformCode } of succeeded) await recount(platformCode)
+        track('publish_complete', { success_count: succeeded.length, failed_count: results.length - succeeded.length })
+      }
+    } catch (error) {
+      console.error('[PublishDialog] Publishing failed:', error)
+      toast.error(errorMessage(error) || FAILED)
+    }
+    stopListening()
+    setTargets([])
+    setProgress({})
+  }
+
+  return { targets, isPublishing: targets.length > 0, progress, publish }
+}
+
+function showResults(results: PublishPlatformResult[]) {
+  for (const { platformCode, success, error, imageFailures } of results)
+    if (!success) toast.error(`${platformCode}: ${error?.message || FAILED}`)
+    else if (imageFailures?.length)
+      toast.warning(`${platformCode}: ${imageFailures.length} 张图片未上传，请到平台上检查文章`)
+  if (results.some(({ success }) => success)) toast.success(t('knowledge.editor.publishSuccess'))
+}
