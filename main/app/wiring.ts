@@ -20,6 +20,8 @@ import { registerFileRequests } from '../ipc/file-requests'
 import { registerImportRequests, registerRemoteParserRequests } from '../ipc/import-requests'
 import { registerInsightRequests } from '../ipc/insight-requests'
 import { registerKnowledgeRequests } from '../ipc/knowledge-requests'
+import { registerPlatformPublishHandlers } from '../ipc/platform-publish-requests'
+import { createPlatformPublishing } from '../publishing/platform-publishing'
 import { registerPublishRecordRequests } from '../ipc/publish-record-requests'
 import { registerSearchRequests } from '../ipc/search-requests'
 import { registerSystemRequests } from '../ipc/system-requests'
@@ -107,6 +109,16 @@ export function wireDataServices(services: Services) {
   services.publishStatusChecker = records.checker
   registerPublishRecordRequests(ipc, records, services.insightReader)
 
+  const publishing = createPlatformPublishing({
+    appPath: application.appPath,
+    userDataDir,
+    partition: application.partition,
+    records: records.service,
+    onPlatforms: platforms => services.platformSignIns?.setPlatforms(platforms),
+  })
+  services.publishClient = publishing.client
+  registerPlatformPublishHandlers(ipc, publishing.service)
+
   const searches = createSearches({
     db,
     userDataDir,
@@ -149,6 +161,7 @@ export function wireDataServices(services: Services) {
       knowledge,
       tasks,
       searches,
+      publishing: publishing.service,
       listArticlePublishes: query => records.service.listByBrand(query),
     }),
     getBrowserHost,
@@ -162,6 +175,7 @@ export function wireDataServices(services: Services) {
   return function startBackgroundWork() {
     services.stopAnalysisPoller = analysis.start()
     void sync.syncAll()
+    void publishing.start()
     setImmediate(() => void records.migrateIfDue())
   }
 }

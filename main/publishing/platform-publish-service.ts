@@ -10,7 +10,7 @@ import type {
 import { within } from '../../common/within'
 import { log } from '../base/log'
 import { convertLocalImagesToDataUri, loadCachedCoverImages } from './article-images'
-import type { ArticlePublishService } from './article-publish-service'
+import type { ArticlePublishService } from './records/article-publish-service'
 import { parseArticleFrontMatter } from './front-matter'
 import type { PublishContextProvider } from './publish-context-provider'
 import type { PublishMcpClient } from './publish-mcp-client'
@@ -21,8 +21,7 @@ const QUERY_TIMEOUT_MS = 30_000
 export interface Dependencies {
   client: Pick<PublishMcpClient, 'callTool'>
   context: PublishContextProvider
-  /** Returns undefined until the database is open. */
-  getRecords(): Pick<ArticlePublishService, 'create'> | undefined
+  records: Pick<ArticlePublishService, 'create'>
   /** Receives every listing. */
   onPlatforms(platforms: PublishPlatformMeta[]): void
 }
@@ -34,6 +33,8 @@ export interface Publication {
   options?: PublishOptions
   /** Without names, the document's first three cached covers are sent. */
   coverImageNames?: string[]
+  /** Prevents a publication that has not been sent yet. One that is under way always runs to its end. */
+  signal?: AbortSignal
 }
 
 type PublishedDocument = { brandId: string; docPath: string; docId: string; title: string }
@@ -72,6 +73,7 @@ export class PlatformPublishService {
     const docId = await computeDocId(filePath)
     const coverImages = await loadCachedCoverImages(root, docId, publication.coverImageNames)
     const targets = await this.#findTargets(publication.platforms)
+    publication.signal?.throwIfAborted()
 
     const platforms = targets.map(({ code, cookies }) => ({ code, cookies }))
     const request: SyncArticleArguments = { content, title, tags, coverImages, platforms, options }
@@ -106,9 +108,7 @@ export class PlatformPublishService {
     const { success, platformCode, publishUrl, previewUrl, platformArticleId, type = 'published' } = result
     if (!success || !publishUrl) return result
     try {
-      const records = this.#dependencies.getRecords()
-      if (!records) throw new Error('The database is not open')
-      const { id } = await records.create({
+      const { id } = await this.#dependencies.records.create({
         ...document,
         publishUrl,
         previewUrl,

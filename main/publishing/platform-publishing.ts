@@ -6,7 +6,7 @@ import { PublishContextProvider } from './publish-context-provider'
 import { PublishMcpClient } from './publish-mcp-client'
 import { MCP_SERVER_ENTRY } from './publish-server'
 
-interface Dependencies extends Pick<ServiceDependencies, 'getRecords' | 'onPlatforms'> {
+interface Dependencies extends Pick<ServiceDependencies, 'records' | 'onPlatforms'> {
   appPath: string
   userDataDir: string
   partition: Pick<Partition, 'cookies'>

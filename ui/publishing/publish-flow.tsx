@@ -1,3 +1,4 @@
+import { PublishDialog } from './accounts/publish-dialog'
 import { PublishModeSelectDialog } from './publish-mode-select-dialog'
 import { type PublishFlowProps, usePublishFlow } from './use-publish-flow'
 
@@ -6,6 +7,7 @@ export function PublishFlow(props: PublishFlowProps) {
   return (
     <>
       <PublishModeSelectDialog {...flow.modeSelect} />
+      {flow.directPublish && <PublishDialog {...flow.directPublish} />}
       {/* flow.workbench && <MediaSelectionWorkbenchModal key={flow.workbenchGeneration} {...flow.workbench} /> */}
       {/* flow.checkout && <PublishCheckoutDialog {...flow.checkout} /> */}
     </>

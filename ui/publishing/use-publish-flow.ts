@@ -1,11 +1,15 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
+import { toast } from 'sonner'
+import { text } from '../texts'
 import type {
   CheckoutPayload,
   MediaSelectionWorkbenchProps,
   PublishCheckoutProps,
 } from './media/checkout-payload'
-import { type ArticleSource, type PreparedArticle, prepareArticle } from './prepare-article'
+import { type ArticleSource, flushEdits, type PreparedArticle, prepareArticle } from './prepare-article'
+
+const t = text('workspace')
 
 export interface PublishFlowProps extends ArticleSource {
   onOpenChange(open: boolean): void
@@ -30,13 +34,18 @@ export function usePublishFlow({ onOpenChange, ...source }: PublishFlowProps) {
     open: state.step === 'mode_select',
     isPreparing: preparation.isPending,
     onClose: () => onOpenChange(false),
-    onSelectDirectPublish: () => setState({ step: 'direct_publish' }),
+    onSelectDirectPublish() {
+      if (!source.knowledgeFile) return void toast.error(t('mediaDelivery.error.noFileSelected'))
+      // The main process publishes the file as it is on disk.
+      void flushEdits(source)
+      setState({ step: 'direct_publish' })
+    },
     onSelectThirdPartyPublish: () => preparation.mutate(),
   }
 
   const { knowledgeFile } = source
   const directPublish =
-    state.step === 'direct_publish' ? { open: true, onOpenChange: backToModes, knowledgeFile } : undefined
+    state.step === 'direct_publish' && knowledgeFile ? { knowledgeFile, onClose: backToModes } : undefined
 
   const workbench: MediaSelectionWorkbenchProps | undefined =
     'article' in state

@@ -1,3 +1,4 @@
+import { withoutKnowledgePrefix } from '../../../common/knowledge'
 import type { AuditLog, DomainHandlers } from './handlers'
 
 export interface PublishDependencies {
@@ -19,7 +20,9 @@ export function createPublishHandlers({ auditLogger, publishing }: PublishDepend
   return {
     async 'platformPublish:publish'({ options = { publishDirectly: true }, ...article }, { signal }) {
       auditLogger.log('platformPublish:publish', article)
-      return { data: await publishing.publishFromKnowledge({ ...article, options, signal }) }
+      // Counts and covers go by the hash of the path, which the window writes without the prefix.
+      const filePath = withoutKnowledgePrefix(article.filePath)
+      return { data: await publishing.publishFromKnowledge({ ...article, filePath, options, signal }) }
     },
 
     'platformPublish:listPlatforms': async () => ({ data: await publishing.listPlatforms() }),

@@ -140,7 +140,7 @@ export function PublishDialog({ knowledgeFile: file, onClose }: { knowledgeFile:
       {recordsOf && docId && (
         <PublishRecordsDialog
           open
-          onClose={() => setRecordsOf(undefined)}
+          onOpenChange={() => setRecordsOf(undefined)}
           brandId={file.brandId}
           docId={docId}
           publisher={recordsOf.code}

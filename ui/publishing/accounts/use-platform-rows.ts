@@ -2,7 +2,7 @@ import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { computeDocId } from '../../../common/doc-id'
 import type { PublishPlatformMeta } from '../../../common/platform-publish'
 import { desktopAPI } from '../../bridge'
-import { articlePublishesApi } from '../article-publishes-api'
+import { articlePublishesApi } from '../records/article-publishes-api'
 import type { PublishKnowledgeFile } from '../prepare-article'
 
 export interface PublishPlatformRow {

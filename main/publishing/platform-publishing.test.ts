@@ -1,0 +1,185 @@
+// Runs the real publishing server as a child process, against the local service's practice content platforms.
+import { execFileSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { computeDocId } from '../../common/doc-id'
+import { fetchWithLocalhost } from '../../common/localhost-fetch'
+import type { Cookie } from '../../runtime/types'
+import { startPlatform, startTestService, temporaryFolder } from '../../service/testing'
+import { getBrandDir } from '../base/user-data'
+import { insertBrand, openTestDatabase } from '../db/testing'
+import { createPlatformPublishing } from './platform-publishing'
+import { createPublishRecords } from './records/publish-records'
+import { buildPublishServer, signUpOnPlatform } from './testing'
+
+const PLAIN = 'practice-content'
+const REVIEWED = 'practice-review'
+
+const builtApp = temporaryFolder(afterAll)
+beforeAll(() => buildPublishServer(builtApp), 120_000)
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
+
+const childIds = () =>
+  execFileSync('ps', ['-ww', '-eo', 'pid,args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter(line => line.includes(builtApp))
+    .map(line => Number.parseInt(line, 10))
+
+const read = async (url: string | URL) => (await fetchWithLocalhost(url)).text()
+
+/** Returns the contents of the uploaded pictures on a page, in their order. */
+const picturesOn = async (url: string) =>
+  Promise.all(Array.from((await read(url)).matchAll(/src="(\/pictures\/.+?)"/g), ([, path]) => read(new URL(path, url))))
+
+async function setUp(appPath = builtApp) {
+  const clock = { now: Date.now() }
+  const site = await startTestService({ now: () => clock.now })
+  vi.stubEnv('VELMORA_SERVICE_URL', site.url)
+  const userDataDir = temporaryFolder()
+  const db = openTestDatabase()
+  const brandId = randomUUID()
+  insertBrand(db, brandId)
+  const records = createPublishRecords({ db, userDataDir, broadcast() {} })
+  const jar: Cookie[] = []
+  const { service, client } = createPlatformPublishing({
+    appPath,
+    userDataDir,
+    partition: { cookies: async url => jar.filter(({ domain }) => domain === new URL(url!).hostname) },
+    records: records.service,
+    onPlatforms() {},
+  })
+  onTestFinished(() => client.stop())
+  return {
+    ...{ site, clock, service, client, jar },
+    checkRecords: () => records.checker.checkAll(),
+    storedRecords: () => db.prepare('SELECT * FROM geo_article_publishes ORDER BY publisher').all(),
+    publish: (platforms: string[], coverImageNames?: string[]) =>
+      service.publishFromKnowledge({ brandId, filePath: 'content/a.md', platforms, coverImageNames }),
+    write(path: string, content: string) {
+      const file = join(getBrandDir(userDataDir, brandId), 'knowledge', path)
+      mkdirSync(dirname(file), { recursive: true })
+      writeFileSync(file, content)
+    },
+    async logIn(...codes: string[]) {
+      for (const { code, loginUrl } of await service.listPlatforms())
+        if (codes.includes(code)) jar.push(await signUpOnPlatform(loginUrl, '小禾'))
+    },
+  }
+}
+
+test('a login counts only on the platform that issued it', async () => {
+  const { service, logIn, jar } = await setUp()
+  expect(await service.checkAuth(PLAIN)).toEqual({ loggedIn: false })
+  await logIn(PLAIN)
+  jar.push({ ...jar[0], domain: 'reviewed-content.localhost' })
+  expect(await service.checkAuth(PLAIN)).toEqual({ loggedIn: true, username: '小禾' })
+  expect(await service.checkAuth(REVIEWED)).toEqual({ loggedIn: false })
+})
+
+test('posts text, tags, pictures and covers, and follows the review', async () => {
+  const { write, logIn, publish, storedRecords, checkRecords, clock } = await setUp()
+  const remote = await startPlatform((_, response) => response.setHeader('Content-Type', 'image/gif').end('remote'))
+  const docId = await computeDocId('content/a.md')
+  // More than the 10 MB that the protocol's transport accepts by default.
+  const large = 'x'.repeat(9 * 1024 * 1024)
+  write('content/灯 1.png', 'lamp')
+  write('materials/large.jpg', large)
+  write('../secret.png', 'secret')
+  for (const n of [4, 2, 1, 3]) write(`.publish-images/${docId}/image-${n}.png`, `cover ${n}`)
+  write(
+    'content/a.md',
+    `---\ntags: [护眼]\n---\n# 台灯怎么选\n\n先看**照度**<script>steal()</script>\n\n![](${encodeURI('灯 1.png')}) <img src="灯 1.png">
+![](../materials/large.jpg) ![](${remote}) ![](../../secret.png) ![](<灯 1.png>)`,
+  )
+  await logIn(PLAIN, REVIEWED)
+
+  const [plain, reviewed] = await publish([PLAIN, REVIEWED])
+  expect(plain.imageFailures).toMatchObject([{ source: '../../secret.png' }])
+  const page = await read(plain.publishUrl!)
+  expect(page).toMatch(/<h1>台灯怎么选<\/h1>.*<strong>照度<\/strong>.*护眼/s)
+  expect(page).not.toContain('steal')
+  const inBody = ['lamp', 'lamp', 'large', 'remote', 'lamp']
+  const shown = async (url: string) => (await picturesOn(url)).map(picture => (picture === large ? 'large' : picture))
+  expect(await shown(plain.publishUrl!)).toEqual(['cover 1', 'cover 2', 'cover 3', ...inBody])
+
+  await checkRecords()
+  expect(storedRecords()).toMatchObject([
+    { id: plain.publishRecordId, publish_url: plain.publishUrl, doc_id: docId, source: 'direct', status: 'published' },
+    { id: reviewed.publishRecordId, title: '台灯怎么选', status: 'pending_review' },
+  ])
+  expect(await read(reviewed.previewUrl!)).not.toContain('照度')
+  clock.now += 61_000
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10 * 60_000 })
+  await checkRecords()
+  expect(storedRecords()[1]).toMatchObject({ status: 'published' })
+  expect(await shown(reviewed.publishUrl!)).toEqual(['cover 1', ...inBody])
+
+  const [named] = await publish([PLAIN], ['image-4.png', 'image-/../../../secret.png', 'image-2.png'])
+  expect(await shown(named.publishUrl!)).toEqual(['cover 2', 'cover 4', ...inBody])
+}, 60_000)
+
+test('each platform gets one result, and only successes are recorded', async () => {
+  const { write, logIn, publish, storedRecords } = await setUp()
+  write('content/a.md', '# 标题\n练习拒稿')
+  await logIn(REVIEWED)
+  expect(await publish([PLAIN])).toMatchObject([{ success: false, error: { code: 'not_logged_in' } }])
+  await logIn(PLAIN)
+  await expect(publish([PLAIN, 'nowhere'])).rejects.toThrow('平台 nowhere 未注册')
+  expect(await publish([REVIEWED, 'toutiaohao', PLAIN, PLAIN])).toMatchObject([
+    { platformCode: REVIEWED, success: false, error: { code: 'article_refused' } },
+    { platformCode: 'toutiaohao', success: false, error: { code: 'unsupported' } },
+    { platformCode: PLAIN, success: true },
+  ])
+  expect(storedRecords()).toMatchObject([{ publisher: PLAIN }])
+})
+
+test('a hanging server causes timeouts, and its late success is still recorded', async () => {
+  const { write, logIn, publish, storedRecords, service, client } = await setUp()
+  write('content/a.md', '# 标题\n正文')
+  await logIn(PLAIN)
+  const [child] = childIds()
+  const callTool = client.callTool.bind(client)
+  const isSent = new Promise<void>(resolve =>
+    vi.spyOn(client, 'callTool').mockImplementation((name, args) => {
+      if (name === 'sync_article') resolve(void process.kill(child, 'SIGSTOP'))
+      return callTool(name, args)
+    }),
+  )
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const publication = expect(publish([PLAIN])).rejects.toThrow('投放操作超时（5分钟）')
+  await isSent
+  const check = expect(service.checkAuth(PLAIN)).rejects.toMatchObject({ code: 'timeout' })
+  await vi.advanceTimersByTimeAsync(30_000)
+  await check
+  await vi.advanceTimersByTimeAsync(270_000)
+  await publication
+
+  vi.useRealTimers()
+  process.kill(child, 'SIGCONT')
+  await expect.poll(storedRecords, { timeout: 20_000 }).toHaveLength(1)
+})
+
+test('calls share one child, which is started again after it dies and ends with stop', async () => {
+  const { service, client } = await setUp()
+  await Promise.all([service.listPlatforms(), service.listPlatforms()])
+  expect(childIds()).toHaveLength(1)
+
+  process.kill(childIds()[0], 'SIGKILL')
+  await expect(service.listPlatforms()).rejects.toMatchObject({ code: 'service_unavailable' })
+  expect(await service.listPlatforms()).toContainEqual(expect.objectContaining({ code: PLAIN, supported: true }))
+  await client.stop()
+  expect(childIds()).toEqual([])
+
+  vi.stubEnv('VELMORA_SERVICE_URL', 'https://service.example')
+  expect((await service.listPlatforms()).filter(({ supported }) => supported)).toEqual([])
+})
+
+test('a missing entry script is reported', async () => {
+  const { service } = await setUp(temporaryFolder())
+  await expect(service.listPlatforms()).rejects.toThrow('投放子进程入口文件不存在: ')
+})
