@@ -3,8 +3,14 @@ import { replaceImageSources } from './markdown-images'
 
 test.each([
   ['![a.png](a.png) and ![again]( a.png )', '![a.png]([a.png]) and ![again]( [a.png] )'],
-  ['![](a.png "title") ![](<b c.png>) ![](d (1).png)', '![]([a.png] "title") ![](<[b c.png]>) ![]([d (1).png])'],
-  [`<IMG data-src="x" SRC='a.png'> <img src="b.png">`, `<IMG data-src="x" SRC='[a.png]'> <img src="[b.png]">`],
+  [
+    '![](a.png "title") ![](<b c.png>) ![](d (1).png)',
+    '![]([a.png] "title") ![](<[b c.png]>) ![]([d (1).png])',
+  ],
+  [
+    `<IMG data-src="x" SRC='a.png'> <img src="b.png">`,
+    `<IMG data-src="x" SRC='[a.png]'> <img src="[b.png]">`,
+  ],
   ['`![](a.png)`\n```\n![](a.png)\n```\n[link](a.png)', '`![](a.png)`\n```\n![](a.png)\n```\n[link](a.png)'],
 ])('replaces the image sources of %j', async (markdown, expected) => {
   expect(await replaceImageSources(markdown, async source => `[${source}]`)).toBe(expected)

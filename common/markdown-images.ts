@@ -1,4 +1,4 @@
-const FENCED_CODE = /^ {0,3}(?<fence>```|~~~)[^]*?^ {0,3}\k<fence>/
+const FENCED_CODE = /^ {0,3}(?<fence>```|~~~)[\s\S]*?^ {0,3}\k<fence>/
 const INLINE_CODE = /`[^`\n]*`/
 const MARKDOWN_IMAGE = /!\[[^\]]*\]\((?<target>[^()\n]*(?:\([^()\n]*\)[^()\n]*)*)\)/
 const HTML_IMAGE = /<img\s(?:[^<>]*?\s)?src\s*=\s*(?:"(?<double>[^"]*)"|'(?<single>[^']*)')/
@@ -34,6 +34,9 @@ function* findImageSources(markdown: string) {
 
 /** Removes the optional title and angle brackets from what stands in an image's parentheses. */
 function destinationOf(target: string) {
-  const destination = target.trim().replace(/\s("[^"]*"|'[^']*')$/, '').trimEnd()
+  const destination = target
+    .trim()
+    .replace(/\s("[^"]*"|'[^']*')$/, '')
+    .trimEnd()
   return destination.startsWith('<') && destination.endsWith('>') ? destination.slice(1, -1) : destination
 }

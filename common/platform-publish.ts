@@ -40,7 +40,9 @@ export interface PublishProgress {
   message?: string
 }
 
-const cookies = z.array(z.strictObject({ name: z.string(), value: z.string(), domain: z.string(), path: z.string() }))
+const cookies = z.array(
+  z.strictObject({ name: z.string(), value: z.string(), domain: z.string(), path: z.string() }),
+)
 export type PublishCookie = z.infer<typeof cookies>[number]
 
 export const publishOptionsSchema = z.object({ publishDirectly: z.boolean().optional() })

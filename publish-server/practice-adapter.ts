@@ -48,7 +48,11 @@ export function practiceAdapter(origin: string, maxCovers: number): PlatformAdap
         cookies,
         { type: 'application/json', body: JSON.stringify(article) },
       )
-      return { platformArticleId: id, publishUrl: origin + url, previewUrl: previewUrl && origin + previewUrl }
+      return {
+        platformArticleId: id,
+        publishUrl: origin + url,
+        previewUrl: previewUrl && origin + previewUrl,
+      }
     },
   }
 }

@@ -15,7 +15,9 @@ export function createPublishServer(platforms: readonly Platform[]) {
   const findAdapter = (code: string) => platforms.find(platform => platform.code === code)?.adapter
 
   server.registerTool('list_platforms', { description: 'Lists the content platforms.' }, () =>
-    asResult(platforms.map(({ adapter, ...meta }): PublishPlatformMeta => ({ ...meta, supported: !!adapter }))),
+    asResult(
+      platforms.map(({ adapter, ...meta }): PublishPlatformMeta => ({ ...meta, supported: !!adapter })),
+    ),
   )
   server.registerTool(
     'check_auth',

@@ -1,6 +1,7 @@
 // The publishing server: a child of the main process that speaks MCP on its standard input and output.
-import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
+
 import { Readable } from 'node:stream'
+import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { setting } from '../common/settings'
 import { listPlatforms } from './platforms'
 import { createPublishServer } from './server'

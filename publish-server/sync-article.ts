@@ -26,7 +26,8 @@ async function post(request: SyncArticleArguments, platform: Platform | undefine
   const { adapter, name = '这个平台' } = platform ?? {}
   if (!adapter) throw new AppError('unsupported', `暂不支持发布到${name}，文章没有发出`)
   // Posting in public when a draft was asked for could not be undone.
-  if (request.options?.publishDirectly === false) throw new AppError('unsupported', `暂不支持在${name}保存草稿`)
+  if (request.options?.publishDirectly === false)
+    throw new AppError('unsupported', `暂不支持在${name}保存草稿`)
   if ((await adapter.findUsername(cookies)) === undefined)
     throw new AppError('not_logged_in', `尚未登录${name}，请登录后再发布`)
 
@@ -55,5 +56,8 @@ function describeFailure(error: unknown) {
   if (error instanceof AppError) return { code: error.code, message: error.message }
   const { code, isTimeout } = describeFetchFailure(error)
   const reason = isTimeout ? '连接超时' : `连接失败${code && `（${code}）`}`
-  return { code: isTimeout ? 'timeout' : 'network_error', message: `${reason}，重试前请先在平台上确认文章是否已发出` }
+  return {
+    code: isTimeout ? 'timeout' : 'network_error',
+    message: `${reason}，重试前请先在平台上确认文章是否已发出`,
+  }
 }

@@ -1,7 +1,7 @@
 import type { AgentAppEvent, StreamMessage } from '../agent/messages'
 import type { BrowserOccupancyInfo, BrowserStatus } from '../browser-status'
-import type { PublishStatusChange } from '../publish-records'
 import type { PublishProgress } from '../platform-publish'
+import type { PublishStatusChange } from '../publish-records'
 import type { DiskSpaceStatus, UpdateStatus } from './requests-system'
 
 export type RunPhase = 'queuing' | 'running' | 'finished' | 'aborted'

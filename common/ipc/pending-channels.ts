@@ -3,7 +3,6 @@
  * here when it gets its handler. The tests fail for any other channel without a handler.
  */
 export const pendingChannels = [
-
   // Media catalogue and checkout
   'media-delivery:close-payment-transaction',
   'media-delivery:create-payment-transaction',

@@ -3,7 +3,10 @@ import type { IpcRegistry } from '../../runtime/types'
 import type { PlatformPublishService } from '../publishing/platform-publish-service'
 import { registerRequests } from './register'
 
-export function registerPlatformPublishHandlers(ipc: Pick<IpcRegistry, 'handle'>, service: PlatformPublishService) {
+export function registerPlatformPublishHandlers(
+  ipc: Pick<IpcRegistry, 'handle'>,
+  service: PlatformPublishService,
+) {
   registerRequests(ipc, platformPublishRequests, {
     'platformPublish:listPlatforms': () => service.listPlatforms(),
     'platformPublish:checkAuth': ({ platformCode }) => service.checkAuth(platformCode),

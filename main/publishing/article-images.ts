@@ -19,7 +19,8 @@ const IMAGE_MIME_TYPES: Record<string, string | undefined> = {
   '.bmp': 'image/bmp',
 }
 
-const readAsDataUri = async (file: string, type: string) => `data:${type};base64,${await readFile(file, 'base64')}`
+const readAsDataUri = async (file: string, type: string) =>
+  `data:${type};base64,${await readFile(file, 'base64')}`
 
 /** Inlines the images that lie in the knowledge folder. Any other reference stays as it was written. */
 export function convertLocalImagesToDataUri(body: string, articleDir: string, knowledgeRoot: string) {
@@ -44,10 +45,16 @@ export async function loadCachedCoverImages(knowledgeRoot: string, docId: string
   try {
     const covers = names
       ? names.filter(name => /^image-[^/\\]*$/.test(name)).sort()
-      : (await readdir(folder)).filter(name => /^image-.*\.(png|jpe?g)$/.test(name)).sort().slice(0, MAX_COVERS)
+      : (await readdir(folder))
+          .filter(name => /^image-.*\.(png|jpe?g)$/.test(name))
+          .sort()
+          .slice(0, MAX_COVERS)
     return await Promise.all(
       covers.map(async name =>
-        readAsDataUri(assertWithinRoot(knowledgeRoot, join(folder, name)), /\.jpe?g$/i.test(name) ? 'image/jpeg' : 'image/png'),
+        readAsDataUri(
+          assertWithinRoot(knowledgeRoot, join(folder, name)),
+          /\.jpe?g$/i.test(name) ? 'image/jpeg' : 'image/png',
+        ),
       ),
     )
   } catch (error) {

@@ -2,11 +2,35 @@ import { expect, test } from 'vitest'
 import { parseArticleFrontMatter } from './front-matter'
 
 test.each([
-  ['a quoted title and bracketed tags', '---\ntitle: "台灯"\ntags: [\'a\', "b", ]\n---\n# 标题\n正文', '台灯', ['a', 'b'], '# 标题\n正文'],
-  ['a tag list that ends at the next key', '---\ntags:\n  - a\n\n  - "b"\nby:\n  - c\n---\n## 标题\n\n  正文', '标题', ['a', 'b'], '正文'],
-  ['Windows line ends and a byte order mark', '\uFEFF---\r\ntitle: 台灯\r\n---\r\n正文\r\n', '台灯', [], '正文\n'],
+  [
+    'a quoted title and bracketed tags',
+    '---\ntitle: "台灯"\ntags: [\'a\', "b", ]\n---\n# 标题\n正文',
+    '台灯',
+    ['a', 'b'],
+    '# 标题\n正文',
+  ],
+  [
+    'a tag list that ends at the next key',
+    '---\ntags:\n  - a\n\n  - "b"\nby:\n  - c\n---\n## 标题\n\n  正文',
+    '标题',
+    ['a', 'b'],
+    '正文',
+  ],
+  [
+    'Windows line ends and a byte order mark',
+    '\uFEFF---\r\ntitle: 台灯\r\n---\r\n正文\r\n',
+    '台灯',
+    [],
+    '正文\n',
+  ],
   ['a heading below an introduction', '引言\n\n# 标题\n\n正文', '标题', [], '引言\n\n正文'],
-  ['a second block, which supplies no fields', '---\ntitle: 一\n---\n上\n---\ntitle: 二\n---\n下', '一', [], '上\n下'],
+  [
+    'a second block, which supplies no fields',
+    '---\ntitle: 一\n---\n上\n---\ntitle: 二\n---\n下',
+    '一',
+    [],
+    '上\n下',
+  ],
 ])('reads %s', (_, document, title, tags, body) => {
   expect(parseArticleFrontMatter(document)).toEqual({ title, tags, body })
 })

@@ -34,7 +34,10 @@ function parseFrontMatterFields(lines: string[]) {
     const [, key, value] = /^(title|tags):\s*(.*)$/.exec(line.trimEnd()) ?? []
     if (key === 'title') title = unquote(value)
     if (key === 'tags') {
-      tags = value.replace(/^\[(.*)\]$/, '$1').split(',').map(unquote)
+      tags = value
+        .replace(/^\[(.*)\]$/, '$1')
+        .split(',')
+        .map(unquote)
       isInTagList = !value
     }
   }

@@ -10,10 +10,10 @@ import type {
 import { within } from '../../common/within'
 import { log } from '../base/log'
 import { convertLocalImagesToDataUri, loadCachedCoverImages } from './article-images'
-import type { ArticlePublishService } from './records/article-publish-service'
 import { parseArticleFrontMatter } from './front-matter'
 import type { PublishContextProvider } from './publish-context-provider'
 import type { PublishMcpClient } from './publish-mcp-client'
+import type { ArticlePublishService } from './records/article-publish-service'
 
 const PUBLISH_TIMEOUT_MS = 5 * 60_000
 const QUERY_TIMEOUT_MS = 30_000
@@ -59,7 +59,10 @@ export class PlatformPublishService {
   checkAuth(platformCode: string) {
     const check = async () => {
       const [{ cookies }] = await this.#findTargets([platformCode])
-      return (await this.#dependencies.client.callTool('check_auth', { platformCode, cookies })) as PublishLoginState
+      return (await this.#dependencies.client.callTool('check_auth', {
+        platformCode,
+        cookies,
+      })) as PublishLoginState
     }
     return inTime(check())
   }

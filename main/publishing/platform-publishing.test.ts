@@ -34,7 +34,11 @@ const read = async (url: string | URL) => (await fetchWithLocalhost(url)).text()
 
 /** Returns the contents of the uploaded pictures on a page, in their order. */
 const picturesOn = async (url: string) =>
-  Promise.all(Array.from((await read(url)).matchAll(/src="(\/pictures\/.+?)"/g), ([, path]) => read(new URL(path, url))))
+  Promise.all(
+    Array.from((await read(url)).matchAll(/src="(\/pictures\/.+?)"/g), ([, path]) =>
+      read(new URL(path, url)),
+    ),
+  )
 
 async function setUp(appPath = builtApp) {
   const clock = { now: Date.now() }
@@ -83,7 +87,9 @@ test('a login counts only on the platform that issued it', async () => {
 
 test('posts text, tags, pictures and covers, and follows the review', async () => {
   const { write, logIn, publish, storedRecords, checkRecords, clock } = await setUp()
-  const remote = await startPlatform((_, response) => response.setHeader('Content-Type', 'image/gif').end('remote'))
+  const remote = await startPlatform((_, response) =>
+    response.setHeader('Content-Type', 'image/gif').end('remote'),
+  )
   const docId = await computeDocId('content/a.md')
   // More than the 10 MB that the protocol's transport accepts by default.
   const large = 'x'.repeat(9 * 1024 * 1024)
@@ -104,12 +110,19 @@ test('posts text, tags, pictures and covers, and follows the review', async () =
   expect(page).toMatch(/<h1>台灯怎么选<\/h1>.*<strong>照度<\/strong>.*护眼/s)
   expect(page).not.toContain('steal')
   const inBody = ['lamp', 'lamp', 'large', 'remote', 'lamp']
-  const shown = async (url: string) => (await picturesOn(url)).map(picture => (picture === large ? 'large' : picture))
+  const shown = async (url: string) =>
+    (await picturesOn(url)).map(picture => (picture === large ? 'large' : picture))
   expect(await shown(plain.publishUrl!)).toEqual(['cover 1', 'cover 2', 'cover 3', ...inBody])
 
   await checkRecords()
   expect(storedRecords()).toMatchObject([
-    { id: plain.publishRecordId, publish_url: plain.publishUrl, doc_id: docId, source: 'direct', status: 'published' },
+    {
+      id: plain.publishRecordId,
+      publish_url: plain.publishUrl,
+      doc_id: docId,
+      source: 'direct',
+      status: 'published',
+    },
     { id: reviewed.publishRecordId, title: '台灯怎么选', status: 'pending_review' },
   ])
   expect(await read(reviewed.previewUrl!)).not.toContain('照度')
@@ -171,7 +184,9 @@ test('calls share one child, which is started again after it dies and ends with 
 
   process.kill(childIds()[0], 'SIGKILL')
   await expect(service.listPlatforms()).rejects.toMatchObject({ code: 'service_unavailable' })
-  expect(await service.listPlatforms()).toContainEqual(expect.objectContaining({ code: PLAIN, supported: true }))
+  expect(await service.listPlatforms()).toContainEqual(
+    expect.objectContaining({ code: PLAIN, supported: true }),
+  )
   await client.stop()
   expect(childIds()).toEqual([])
 

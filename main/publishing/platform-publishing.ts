@@ -24,7 +24,9 @@ export function createPlatformPublishing({ appPath, userDataDir, partition, ...d
     } catch (error) {
       return log.error('[index] Failed to start publish MCP client:', error)
     }
-    await service.listPlatforms().catch(error => log.error('[index] Failed to load initial platform domains:', error))
+    await service
+      .listPlatforms()
+      .catch(error => log.error('[index] Failed to load initial platform domains:', error))
   }
 
   return { client, service, start }

@@ -24,10 +24,17 @@ export class PublishMcpClient {
   /** Returns the tool's parsed result. The caller sets the timeout. */
   async callTool(name: string, args: Record<string, unknown>): Promise<unknown> {
     const client = await this.#connect()
-    const result = await client.callTool({ name, arguments: args }, undefined, { timeout: NO_TIMEOUT_MS }).catch(cause => {
-      if (client.transport) throw cause
-      throw new AppError('service_unavailable', '投放子进程已退出，重试前请先在平台上确认文章是否已发出', undefined, { cause })
-    })
+    const result = await client
+      .callTool({ name, arguments: args }, undefined, { timeout: NO_TIMEOUT_MS })
+      .catch(cause => {
+        if (client.transport) throw cause
+        throw new AppError(
+          'service_unavailable',
+          '投放子进程已退出，重试前请先在平台上确认文章是否已发出',
+          undefined,
+          { cause },
+        )
+      })
     if (result.isError)
       throw new AppError('external_api_error', `投放子进程返回错误: ${extractText(result as ToolResult)}`)
     return extractJson(result as ToolResult)

@@ -1,6 +1,6 @@
-import { isLoopbackUrl } from '../../common/localhost-fetch'
 import { createPublicKey, verify } from 'node:crypto'
 import { AppError } from '../../common/app-error'
+import { isLoopbackUrl } from '../../common/localhost-fetch'
 import { setting } from '../../common/settings'
 import { signedText, UPDATE_FEED_FILE, type UpdateFeed, updateFeedSchema } from '../../common/update-feed'
 
@@ -11,7 +11,8 @@ export function updateServerAddress(address: string): string | undefined {
   if (address.includes('${')) return
   try {
     const { protocol } = new URL(address)
-    if (protocol === 'https:' || (protocol === 'http:' && isLoopbackUrl(address))) return address.replace(/\/?$/, '/')
+    if (protocol === 'https:' || (protocol === 'http:' && isLoopbackUrl(address)))
+      return address.replace(/\/?$/, '/')
   } catch {}
 }
 

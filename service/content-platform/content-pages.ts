@@ -14,9 +14,13 @@ type Reader = Account | undefined
 
 const date = (time: number) => html`<time class="muted">${new Date(time).toLocaleDateString('sv')}</time>`
 
-export function contentPages({ name, icon, needsReview, maxCovers }: PracticeContentPlatform, now: () => number) {
+export function contentPages(
+  { name, icon, needsReview, maxCovers }: PracticeContentPlatform,
+  now: () => number,
+) {
   const head = html`<link rel="stylesheet" href="/content.css">`
-  const reviewChip = (visibleAt: number) => visibleAt > now() && html`<span class="chip warning">审核中</span>`
+  const reviewChip = (visibleAt: number) =>
+    visibleAt > now() && html`<span class="chip warning">审核中</span>`
 
   const sheet = (title: string, reader: Reader, content: Html) =>
     page({
@@ -85,7 +89,11 @@ ${!posts.length && html`<p class="hint">还没有文章。在 Sorvent 的知识�
 
     // The page's title must not give the article's away: a matching title means that the article is public.
     underReview: (reader: Reader) =>
-      sheet('暂不可见', reader, html`<h1>文章正在审核</h1><p class="secondary">审核大约需要一分钟，请稍后刷新</p>`),
+      sheet(
+        '暂不可见',
+        reader,
+        html`<h1>文章正在审核</h1><p class="secondary">审核大约需要一分钟，请稍后刷新</p>`,
+      ),
 
     editor: (reader: Reader) =>
       sheet(

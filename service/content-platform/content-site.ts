@@ -71,12 +71,18 @@ export function createContentSite(platform: PracticeContentPlatform, dataFolder:
     },
     'GET /articles/:id/preview': call => {
       const post = findPost(call)
-      return reader(call)?.id === post.authorId ? pages.article(reader(call), post) : redirect(`/articles/${post.id}`)
+      return reader(call)?.id === post.authorId
+        ? pages.article(reader(call), post)
+        : redirect(`/articles/${post.id}`)
     },
     'GET /pictures/:name': async ({ params }) => {
       const { type, bytes } = await store().pictures.get(params.name)
       // An SVG file that is opened by itself could otherwise run scripts.
-      return { status: 200, headers: { 'Content-Type': type, 'Content-Security-Policy': 'sandbox' }, body: bytes }
+      return {
+        status: 200,
+        headers: { 'Content-Type': type, 'Content-Security-Policy': 'sandbox' },
+        body: bytes,
+      }
     },
 
     'GET /api/account': call => ok({ name: requireAuthor(call).name }),
@@ -112,5 +118,6 @@ function findRefusal(
   if (!content.trim()) return '正文不能为空'
   if (content.length > MAX_CONTENT_LENGTH) return `正文不能超过 ${MAX_CONTENT_LENGTH} 个字符`
   if (covers.length > maxCovers) return `最多只能有 ${maxCovers} 张封面`
-  if (needsReview && (title + content).includes(REFUSED_WORDS)) return `文章含有不允许的内容「${REFUSED_WORDS}」`
+  if (needsReview && (title + content).includes(REFUSED_WORDS))
+    return `文章含有不允许的内容「${REFUSED_WORDS}」`
 }

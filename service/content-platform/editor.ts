@@ -30,8 +30,15 @@ field('pictures').addEventListener('change', () =>
 field('editor').addEventListener('submit', event => {
   event.preventDefault()
   void whileBusy(async () => {
-    const tags = field('tags').value.split(/\s*[,，]\s*/).filter(Boolean)
-    const draft = { title: field('title').value, content: field('content').value, tags, covers: await upload('covers') }
+    const tags = field('tags')
+      .value.split(/\s*[,，]\s*/)
+      .filter(Boolean)
+    const draft = {
+      title: field('title').value,
+      content: field('content').value,
+      tags,
+      covers: await upload('covers'),
+    }
     location.assign((await post('/api/articles', JSON.stringify(draft))).url)
   })
 })

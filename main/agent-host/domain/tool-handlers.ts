@@ -1,5 +1,6 @@
 import { type BrowserDependencies, createBrowserHandlers } from './browser'
 import type { DomainHandlers } from './handlers'
+import { createPublishHandlers, type PublishDependencies } from './publishing'
 import { createQueryHandlers, type QueryDependencies } from './queries'
 import { createSearchHandlers, type SearchDependencies } from './searches'
 import { createSyncHandlers, type SyncDependencies } from './syncs'
@@ -9,7 +10,8 @@ export type Dependencies = BrowserDependencies &
   QueryDependencies &
   SyncDependencies &
   SearchDependencies &
-  TaskDependencies
+  TaskDependencies &
+  PublishDependencies
 
 /** Creates the main process's side of the agent's tools. */
 export const createToolHandlers = (dependencies: Dependencies): DomainHandlers => ({
@@ -18,4 +20,5 @@ export const createToolHandlers = (dependencies: Dependencies): DomainHandlers =
   ...createSyncHandlers(dependencies),
   ...createSearchHandlers(dependencies),
   ...createTaskHandlers(dependencies),
+  ...createPublishHandlers(dependencies),
 })

@@ -52,11 +52,21 @@ export function PlatformCard(props: Props) {
         {mode !== 'plain' && (
           <span className="size-4 shrink-0">
             {hasBox && (
-              <Checkbox aria-label={meta.name} checked={isChecked} disabled={isPublishing} onCheckedChange={props.onToggle} />
+              <Checkbox
+                aria-label={meta.name}
+                checked={isChecked}
+                disabled={isPublishing}
+                onCheckedChange={props.onToggle}
+              />
             )}
           </span>
         )}
-        <div className={cn('flex min-w-0 flex-1 items-center gap-2.5', mode === 'edit' && !isChecked && 'opacity-40')}>
+        <div
+          className={cn(
+            'flex min-w-0 flex-1 items-center gap-2.5',
+            mode === 'edit' && !isChecked && 'opacity-40',
+          )}
+        >
           {meta.icon && <img src={meta.icon} alt="" className="size-7 shrink-0 rounded-chip" />}
           <span className="shrink-0 text-body font-semibold">{meta.name}</span>
           {mode !== 'edit' && <LoginBadge row={row} onOpenAccount={props.onOpenAccount} />}
@@ -74,7 +84,13 @@ export function PlatformCard(props: Props) {
                 {t('knowledge.editor.publishAction')}
               </Button>
             ) : (
-              <Button variant="outline" size="sm" className="w-19" disabled={disabled} onClick={props.onLogin}>
+              <Button
+                variant="outline"
+                size="sm"
+                className="w-19"
+                disabled={disabled}
+                onClick={props.onLogin}
+              >
                 {t('knowledge.editor.publishGoToLogin')}
               </Button>
             )}
@@ -86,7 +102,10 @@ export function PlatformCard(props: Props) {
   )
 }
 
-function LoginBadge({ row: { authStatus, authUsername }, onOpenAccount }: Pick<Props, 'row' | 'onOpenAccount'>) {
+function LoginBadge({
+  row: { authStatus, authUsername },
+  onOpenAccount,
+}: Pick<Props, 'row' | 'onOpenAccount'>) {
   if (authStatus === 'loading')
     return (
       <Badge>
@@ -96,12 +115,19 @@ function LoginBadge({ row: { authStatus, authUsername }, onOpenAccount }: Pick<P
     )
   if (authStatus !== 'loggedIn')
     return (
-      <Badge tone={authStatus === 'error' ? 'destructive' : 'warning'}>{t('knowledge.editor.publishNotLoggedIn')}</Badge>
+      <Badge tone={authStatus === 'error' ? 'destructive' : 'warning'}>
+        {t('knowledge.editor.publishNotLoggedIn')}
+      </Badge>
     )
   return (
     <Badge tone="success" className="min-w-0 shrink">
       {authUsername ? (
-        <button type="button" title={authUsername} className="truncate hover:underline" onClick={onOpenAccount}>
+        <button
+          type="button"
+          title={authUsername}
+          className="truncate hover:underline"
+          onClick={onOpenAccount}
+        >
           {authUsername}
         </button>
       ) : (
@@ -122,7 +148,10 @@ const Progress = ({ stage, percent, message }: PublishProgress) => (
       {Math.round(percent * 100)}%
     </div>
     <div className="mt-1 h-1 overflow-hidden rounded-full bg-elevated">
-      <div className="h-full origin-left bg-primary transition-transform" style={{ transform: `scaleX(${percent})` }} />
+      <div
+        className="h-full origin-left bg-primary transition-transform"
+        style={{ transform: `scaleX(${percent})` }}
+      />
     </div>
   </div>
 )

@@ -10,7 +10,6 @@ import { text } from '../../texts'
 import { CoverImageSection } from '../covers/cover-image-section'
 import { useCoverImages } from '../covers/use-cover-images'
 import type { PublishKnowledgeFile } from '../prepare-article'
-import { PublishRecordsDialog } from '../records/publish-records-dialog'
 import { BatchFooter, SelectAllToggle } from './batch-footer'
 import { PlatformCard } from './platform-card'
 import { PublishConfirmDialog } from './publish-confirm-dialog'
@@ -24,16 +23,27 @@ import { usePublishExecution } from './use-publish-execution'
 const t = text('workspace', 'common')
 
 /** Publishes a document on the user's own accounts at content platforms. */
-export function PublishDialog({ knowledgeFile: file, onClose }: { knowledgeFile: PublishKnowledgeFile; onClose(): void }) {
+export function PublishDialog({
+  knowledgeFile: file,
+  onClose,
+}: {
+  knowledgeFile: PublishKnowledgeFile
+  onClose(): void
+}) {
   const { rows, isLoading, docId, recount } = usePlatformRows(file)
   const logins = usePlatformLogins(rows)
   const images = useCoverImages(file)
   const { targets, isPublishing, progress, publish } = usePublishExecution(file, recount)
-  const visibility = useHiddenPlatforms(file, rows.map(({ meta }) => meta.code))
+  const visibility = useHiddenPlatforms(
+    file,
+    rows.map(({ meta }) => meta.code),
+  )
   const { editing, hidden } = visibility
   const shown = rows.filter(({ meta }) => editing || !hidden.includes(meta.code))
   const batch = useBatchMode(
-    shown.flatMap(({ meta, authStatus }) => (authStatus === 'loggedIn' && !targets.includes(meta.code) ? meta.code : [])),
+    shown.flatMap(({ meta, authStatus }) =>
+      authStatus === 'loggedIn' && !targets.includes(meta.code) ? meta.code : [],
+    ),
   )
   const [codesToConfirm, setCodesToConfirm] = useState<string[]>()
   const [recordsOf, setRecordsOf] = useState<PublishPlatformMeta>()
@@ -50,7 +60,10 @@ export function PublishDialog({ knowledgeFile: file, onClose }: { knowledgeFile:
   async function submit(codes: string[]) {
     setCodesToConfirm(undefined)
     track('publish_submit', batch.isOn ? { platform_codes: codes } : { platform_code: codes[0] })
-    await publish(codes, images.covers.map(({ id }) => id))
+    await publish(
+      codes,
+      images.covers.map(({ id }) => id),
+    )
     batch.end()
   }
 
@@ -125,29 +138,25 @@ export function PublishDialog({ knowledgeFile: file, onClose }: { knowledgeFile:
         </ul>
       </DialogContent>
       {!editing && (
-        <BatchFooter batch={batch} isPublishing={isPublishing} onPublish={() => setCodesToConfirm(batch.selected)} />
+        <BatchFooter
+          batch={batch}
+          isPublishing={isPublishing}
+          onPublish={() => setCodesToConfirm(batch.selected)}
+        />
       )}
 
       {codesToConfirm && (
         <PublishConfirmDialog
           documentName={file.title || displayPath}
-          platforms={codesToConfirm.map(code => rows.find(({ meta }) => meta.code === code)?.meta ?? { code, name: code })}
+          platforms={codesToConfirm.map(
+            code => rows.find(({ meta }) => meta.code === code)?.meta ?? { code, name: code },
+          )}
           isBatch={batch.isOn}
           onConfirm={() => submit(codesToConfirm)}
           onCancel={() => setCodesToConfirm(undefined)}
         />
       )}
-      {recordsOf && docId && (
-        <PublishRecordsDialog
-          open
-          onOpenChange={() => setRecordsOf(undefined)}
-          brandId={file.brandId}
-          docId={docId}
-          publisher={recordsOf.code}
-          platformName={recordsOf.name}
-          onRecordChange={() => recount(recordsOf.code)}
-        />
-      )}
+      {recordsOf && docId && null /* PublishRecordsDialog */}
     </Dialog>
   )
 }

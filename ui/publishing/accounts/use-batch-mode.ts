@@ -16,7 +16,9 @@ export function useBatchMode(eligible: string[]) {
     toggle: (code: string) => setSelection(toggled(selected, code)),
     toggleAll: () =>
       setSelection(
-        isAllSelected ? selected.filter(code => !eligible.includes(code)) : [...new Set([...selected, ...eligible])],
+        isAllSelected
+          ? selected.filter(code => !eligible.includes(code))
+          : [...new Set([...selected, ...eligible])],
       ),
   }
 }

@@ -37,7 +37,10 @@ export function usePlatformLogins(rows: PublishPlatformRow[]) {
     const timers = new Map<string, ReturnType<typeof setTimeout>>()
     const stopListening = browserAPI.onAuthChanged(({ platform }) => {
       clearTimeout(timers.get(platform))
-      const timer = setTimeout(() => recheck(platform, () => timers.get(platform) === timer), RECHECK_DELAY_MS)
+      const timer = setTimeout(
+        () => recheck(platform, () => timers.get(platform) === timer),
+        RECHECK_DELAY_MS,
+      )
       timers.set(platform, timer)
     })
     return () => {

@@ -2,8 +2,8 @@ import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { computeDocId } from '../../../common/doc-id'
 import type { PublishPlatformMeta } from '../../../common/platform-publish'
 import { desktopAPI } from '../../bridge'
-import { articlePublishesApi } from '../records/article-publishes-api'
 import type { PublishKnowledgeFile } from '../prepare-article'
+import { articlePublishesApi } from '../records/article-publishes-api'
 
 export interface PublishPlatformRow {
   meta: PublishPlatformMeta
@@ -46,7 +46,11 @@ export function usePlatformRows({ brandId, filePath }: PublishKnowledgeFile) {
     queries: platforms.map(({ code }) => ({
       queryKey: countKey(code),
       queryFn: async () =>
-        articlePublishesApi.countByPublisherAndDoc({ brandId, publisher: code, docId: await computeDocId(filePath) }),
+        articlePublishesApi.countByPublisherAndDoc({
+          brandId,
+          publisher: code,
+          docId: await computeDocId(filePath),
+        }),
     })),
   })
   useQuery({

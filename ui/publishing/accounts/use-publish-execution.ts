@@ -17,7 +17,10 @@ export function usePublishExecution(file: PublishKnowledgeFile, recount: (code: 
 
   async function publish(platforms: string[], coverNames: string[]) {
     const track = (action: string, properties: Record<string, unknown>) =>
-      trackPublishing('workspace_knowledge_editor_publish', file, action, { platform_codes: platforms, ...properties })
+      trackPublishing('workspace_knowledge_editor_publish', file, action, {
+        platform_codes: platforms,
+        ...properties,
+      })
     setTargets(platforms)
     const stopListening = desktopAPI.platformPublish.onProgress(event =>
       setProgress(current => ({ ...current, [event.platformCode]: event })),
@@ -37,7 +40,10 @@ export function usePublishExecution(file: PublishKnowledgeFile, recount: (code: 
         showResults(results)
         const succeeded = results.filter(({ success }) => success)
         for (const { platformCode } of succeeded) await recount(platformCode)
-        track('publish_complete', { success_count: succeeded.length, failed_count: results.length - succeeded.length })
+        track('publish_complete', {
+          success_count: succeeded.length,
+          failed_count: results.length - succeeded.length,
+        })
       }
     } catch (error) {
       console.error('[PublishDialog] Publishing failed:', error)

@@ -16,7 +16,9 @@ const getPublishImagesCacheRelDir = (brandId: string, docId: string) =>
 export async function loadCachedImages(brandId: string, docId: string): Promise<Cover[]> {
   const folder = getPublishImagesCacheRelDir(brandId, docId)
   const { data: entries = [] } = await desktopAPI.fs.listDirChildren(folder, true)
-  const names = entries.filter(({ kind, name }) => kind === 'file' && name.startsWith('image-')).map(({ name }) => name)
+  const names = entries
+    .filter(({ kind, name }) => kind === 'file' && name.startsWith('image-'))
+    .map(({ name }) => name)
   const covers: Cover[] = []
   for (const id of names.sort().slice(0, IMAGE_VALIDATION.maxCovers)) {
     const { data } = await desktopAPI.localfiles.readBinary(`${folder}/${id}`)
@@ -35,6 +37,8 @@ export async function saveCachedImage(brandId: string, docId: string, index: num
 }
 
 export async function deleteCachedImage(brandId: string, docId: string, name: string) {
-  const { error } = await desktopAPI.localfiles.delete(`${getPublishImagesCacheRelDir(brandId, docId)}/${name}`)
+  const { error } = await desktopAPI.localfiles.delete(
+    `${getPublishImagesCacheRelDir(brandId, docId)}/${name}`,
+  )
   if (error) throw new Error(error.message || '图片缓存删除失败')
 }

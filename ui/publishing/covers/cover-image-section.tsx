@@ -42,7 +42,12 @@ export function CoverImageSection({ images, disabled }: { images: CoverImages; d
                 setPreviewIndex(index)
               }}
             >
-              <img src={cover.dataUri} alt={`封面 ${index + 1}`} decoding="async" className="size-full object-cover" />
+              <img
+                src={cover.dataUri}
+                alt={`封面 ${index + 1}`}
+                decoding="async"
+                className="size-full object-cover"
+              />
             </button>
             <span className="pointer-events-none absolute bottom-1 left-1 flex size-4 items-center justify-center rounded-[4px] bg-black/60 text-[11px] text-white">
               {index + 1}

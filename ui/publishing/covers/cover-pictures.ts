@@ -43,7 +43,11 @@ export function initialRectangle(picture: Pick<Picture, 'width' | 'height'>): Cr
 }
 
 /** Moves the rectangle, but no further than to the picture's edges. */
-export const moveRectangle = ({ x, y, width, height }: CropRectangle, dx: number, dy: number): CropRectangle => ({
+export const moveRectangle = (
+  { x, y, width, height }: CropRectangle,
+  dx: number,
+  dy: number,
+): CropRectangle => ({
   x: Math.max(0, Math.min(1 - width, x + dx)),
   y: Math.max(0, Math.min(1 - height, y + dy)),
   width,

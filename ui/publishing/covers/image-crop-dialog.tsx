@@ -99,7 +99,9 @@ function Cropper({ picture, isSaving, onConfirm, onClose }: Props) {
               )}
             </button>
           </div>
-          <p className="mt-2 text-caption text-muted-foreground">{t('knowledge.editor.publishImageCropHint')}</p>
+          <p className="mt-2 text-caption text-muted-foreground">
+            {t('knowledge.editor.publishImageCropHint')}
+          </p>
         </div>
         <div className="w-54 shrink-0">
           <h3 className="mb-2 text-body font-semibold">{t('knowledge.editor.publishImagePreview')}</h3>
@@ -126,7 +128,11 @@ function Cropper({ picture, isSaving, onConfirm, onClose }: Props) {
           {t('knowledge.editor.publishImageCropCancel')}
         </Button>
         {/* The second click of a double click would confirm the next picture unseen. */}
-        <Button disabled={!isLoaded} busy={isSaving} onClick={({ detail }) => detail < 2 && onConfirm(rectangle)}>
+        <Button
+          disabled={!isLoaded}
+          busy={isSaving}
+          onClick={({ detail }) => detail < 2 && onConfirm(rectangle)}
+        >
           {t('knowledge.editor.publishImageCropConfirm')}
         </Button>
       </DialogFooter>

@@ -7,7 +7,13 @@ import { text } from '../../texts'
 import { trackPublishing } from '../accounts/track-publishing'
 import type { PublishKnowledgeFile } from '../prepare-article'
 import { type Cover, deleteCachedImage, loadCachedImages, saveCachedImage } from './cover-cache'
-import { type CropRectangle, cropImage, IMAGE_VALIDATION, type Picture, validateImage } from './cover-pictures'
+import {
+  type CropRectangle,
+  cropImage,
+  IMAGE_VALIDATION,
+  type Picture,
+  validateImage,
+} from './cover-pictures'
 
 const t = text('workspace')
 const { maxCovers } = IMAGE_VALIDATION
