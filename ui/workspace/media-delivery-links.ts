@@ -6,7 +6,7 @@ export const getMediaDeliveryOrderWebUrl = (orderId: string) =>
   `${getMediaDeliveryOrdersWebUrl()}/${encodeURIComponent(orderId)}`
 
 /** The main process hands every new window of the page to the system browser. */
-const openInBrowser = (url: string) => void window.open(url, '_blank', 'noopener,noreferrer')
+export const openInBrowser = (url: string) => void window.open(url, '_blank', 'noopener,noreferrer')
 
 export const openMediaDeliveryOrders = () => openInBrowser(getMediaDeliveryOrdersWebUrl())
 

@@ -33,6 +33,14 @@ const websites = ({ pageNo, pageSize }: { pageNo: number; pageSize: number }) =>
 
 beforeEach(() =>
   fakeMain.handle({
+    'article-publishes:listByBrand': () => ({ items: [], total: 0 }),
+    'article-publishes:checkPendingReview': () => ({
+      checked: 0,
+      updated: 0,
+      errors: 0,
+      skipped: 0,
+      retired: 0,
+    }),
     'preference-indices:overview': () => ({
       ...{ conversation_total_count: 40, content_channel_id_count: 35, ref_article_count: 1200 },
       ...{ max_ref_article_count: 9, ref_website_count: 0 },

@@ -11,6 +11,7 @@ import { InsightHeader, QUESTION_TYPE_OPTIONS } from '../insight-header'
 import { type InsightFilter, useInsightFilter } from '../use-insight-filter'
 import type { Section } from '../use-section'
 import { CardBody, DataCard, InsightPage, OverviewSection } from '../widgets'
+import { ArticlePublishTrackingPanel } from './publish-tracking-panel'
 import { usePreferenceInsight } from './use-preference-insight'
 import { PreferenceInsightRank } from './website-ranking'
 
@@ -39,7 +40,7 @@ function Sections({ filter }: { filter: InsightFilter }) {
     <>
       <PreferenceInsightOverview {...overview} brandId={filter.brandId} />
       <PreferenceInsightCompare {...distribution} />
-      {/* The panel of publish records goes here. */}
+      <ArticlePublishTrackingPanel filter={filter} />
       <PreferenceInsightRank {...ranking} filter={filter} />
     </>
   )
