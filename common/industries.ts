@@ -36,3 +36,13 @@ const rows: [label: string, source: BrandIndustryOption['source'], news: string[
 export const STATIC_FALLBACK_BRAND_INDUSTRY_OPTIONS: BrandIndustryOption[] = rows.map(
   ([label, source, news_targets, wmedia_targets]) => ({ label, source, news_targets, wmedia_targets }),
 )
+
+const targets = (field: 'news_targets' | 'wmedia_targets') => [
+  ...new Set(STATIC_FALLBACK_BRAND_INDUSTRY_OPTIONS.flatMap(option => option[field])),
+]
+
+export const STATIC_FALLBACK_INDUSTRIES = {
+  news_channel_types: targets('news_targets'),
+  wmedia_industries: targets('wmedia_targets'),
+  brand_industry_options: STATIC_FALLBACK_BRAND_INDUSTRY_OPTIONS,
+}

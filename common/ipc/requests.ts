@@ -6,6 +6,7 @@ import { browserRequests } from './requests-browser'
 import { brandWatchRequests, fileRequests } from './requests-files'
 import { insightRequests } from './requests-insights'
 import { exportRequests, importRequests, knowledgeRequests, remoteParserRequests } from './requests-knowledge'
+import { mediaDeliveryRequests } from './requests-media-delivery'
 import { platformPublishRequests } from './requests-platform-publish'
 import { publishRecordRequests } from './requests-publish-records'
 import { searchRequests } from './requests-search'
@@ -29,6 +30,7 @@ export const requests = {
   ...answerRequests,
   ...insightRequests,
   ...publishRecordRequests,
+  ...mediaDeliveryRequests,
   ...browserRequests,
   ...searchRequests,
   ...agentRequests,

@@ -27,17 +27,6 @@ export const queryMediaPlatformsSchema = z.object({
 
 export const createPreviewSchema = z.object({ title: articleTitle, content: articleContent })
 
-export const createPaymentTransactionSchema = z.object({
-  brand_id: id,
-  app_article_id: id,
-  article_title: articleTitle,
-  article_content: articleContent,
-  platform_codes: z.array(id).min(1),
-  /** The total that the user saw and agreed to, exactly as it was shown. */
-  expected_total_amount: z.string().regex(/^\d+\.\d{2}$/, '金额格式必须为两位小数'),
-  agreement_accepted: z.literal(true),
-})
-
 export const paymentIdParamSchema = z.object({ paymentId: id })
 
 export const initFulfillmentSchema = z.object({
@@ -60,6 +49,19 @@ export const initFulfillmentSchema = z.object({
       }),
     )
     .min(1),
+})
+
+export const createPaymentTransactionSchema = z.object({
+  brand_id: id,
+  app_article_id: id,
+  article_title: articleTitle,
+  article_content: articleContent,
+  platform_codes: z.array(id).min(1),
+  /** The total that the user saw and agreed to, exactly as it was shown. */
+  expected_total_amount: z.string().regex(/^\d+\.\d{2}$/, '金额格式必须为两位小数'),
+  agreement_accepted: z.literal(true),
+  /** Kept by the main process, which makes the records even if the window never reports the payment. */
+  fulfillment: initFulfillmentSchema.pick({ article: true, platforms: true }).optional(),
 })
 
 /** Without both fields every pending order is synced. */

@@ -20,6 +20,7 @@ import { registerFileRequests } from '../ipc/file-requests'
 import { registerImportRequests, registerRemoteParserRequests } from '../ipc/import-requests'
 import { registerInsightRequests } from '../ipc/insight-requests'
 import { registerKnowledgeRequests } from '../ipc/knowledge-requests'
+import { registerMediaDeliveryRequests } from '../ipc/media-delivery-requests'
 import { registerPlatformPublishHandlers } from '../ipc/platform-publish-requests'
 import { registerPublishRecordRequests } from '../ipc/publish-record-requests'
 import { registerSearchRequests } from '../ipc/search-requests'
@@ -27,6 +28,7 @@ import { registerSystemRequests } from '../ipc/system-requests'
 import { registerWindowRequests } from '../ipc/window-requests'
 import { createImports } from '../knowledge/import/imports'
 import { createKnowledge } from '../knowledge/knowledge'
+import { createMediaDelivery } from '../publishing/media/media-delivery'
 import { createPlatformPublishing } from '../publishing/platform-publishing'
 import { createPublishRecords } from '../publishing/records/publish-records'
 import { createSearches } from '../search/searches'
@@ -105,9 +107,23 @@ export function wireDataServices(services: Services) {
   services.insightReader = new InsightReader(join(application.appPath, 'out/main/insight-thread.js'), db.name)
   registerInsightRequests(ipc, analysis, services.insightReader)
 
-  const records = createPublishRecords({ db, userDataDir, broadcast })
+  const records = createPublishRecords({
+    db,
+    userDataDir,
+    broadcast,
+    settlePayments: (): Promise<void> => media.payments.settleOpenPayments(),
+  })
   services.publishStatusChecker = records.checker
   registerPublishRecordRequests(ipc, records, services.insightReader)
+
+  const { insightReader } = services
+  const media = createMediaDelivery({
+    db,
+    userDataDir,
+    initFulfillment: order => records.service.initToumeiFulfillment(order),
+    readSourceDistribution: window => insightReader.read('sourceDistribution', window),
+  })
+  registerMediaDeliveryRequests(ipc, media)
 
   const publishing = createPlatformPublishing({
     appPath: application.appPath,

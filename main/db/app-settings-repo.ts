@@ -12,6 +12,12 @@ export class AppSettingsRepo {
       .get(key) as string | undefined
   }
 
+  keysStartingWith(prefix: string) {
+    return prepared<[string], string>(this.db(), 'SELECT key FROM app_settings WHERE instr(key, ?) = 1')
+      .pluck()
+      .all(prefix) as string[]
+  }
+
   set(key: string, value: string) {
     prepared<[string, string]>(
       this.db(),

@@ -48,7 +48,7 @@ async function setUp(appPath = builtApp) {
   const db = openTestDatabase()
   const brandId = randomUUID()
   insertBrand(db, brandId)
-  const records = createPublishRecords({ db, userDataDir, broadcast() {} })
+  const records = createPublishRecords({ db, userDataDir, broadcast() {}, async settlePayments() {} })
   const jar: Cookie[] = []
   const { service, client } = createPlatformPublishing({
     appPath,

@@ -13,10 +13,12 @@ interface Dependencies {
   db: Database
   userDataDir: string
   broadcast: Broadcast
+  /** Creates the records of orders whose payment the window did not see. */
+  settlePayments(): Promise<void>
 }
 
 /** Creates the services that record published articles, follow them until they are online and count their citations. */
-export function createPublishRecords({ db, userDataDir, broadcast }: Dependencies) {
+export function createPublishRecords({ db, userDataDir, broadcast, settlePayments }: Dependencies) {
   const matcher = new ArticleCitationMatcher(db)
   const service = new ArticlePublishService(db, matcher)
   const checker = new PublishStatusChecker({
@@ -24,6 +26,7 @@ export function createPublishRecords({ db, userDataDir, broadcast }: Dependencie
     service,
     syncClient: new MediaDeliverySyncClient(userDataDir),
     broadcast,
+    settlePayments,
   })
   return {
     matcher,

@@ -17,6 +17,7 @@ interface Dependencies {
   service: ArticlePublishService
   syncClient: MediaDeliverySyncClient
   broadcast: Broadcast
+  settlePayments(): Promise<void>
 }
 
 const nothingSynced = (): OrderSyncResult => ({ ordersChecked: 0, itemsUpdated: 0, statusChanges: [] })
@@ -48,6 +49,7 @@ export class PublishStatusChecker {
 
     this.#isToumeiBatchRunning = true
     try {
+      await this.dependencies.settlePayments()
       const total = nothingSynced()
       for (const id of this.dependencies.records.listPendingToumeiOrderIds(brandId)) {
         const { itemsUpdated, statusChanges } = await this.syncSingleOrder(id)
