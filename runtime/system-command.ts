@@ -28,7 +28,12 @@ export function run(
     child.on('error', reject)
     child.on('close', code => {
       if (code === 0) resolve(output.trim())
-      else reject(new Error(`${program} failed (${code}) ${complaint.trim()}`.trim()))
+      else
+        reject(
+          Object.assign(new Error(`${program} failed (${code}) ${complaint.trim()}`.trim()), {
+            exitCode: code,
+          }),
+        )
     })
   })
 }

@@ -131,7 +131,7 @@ export async function chooseFiles(parent: AppWindow, many: boolean, filters: Fil
   return lines === undefined ? undefined : (lines ?? '').split('\n').filter(line => isAbsolute(line))
 }
 
-/** Runs the first program that is installed. Returns null if the user cancels, and undefined if none is installed. */
+/** Runs the first program that works. Returns null if the user cancels, and undefined if none works. */
 async function runChooser(parent: AppWindow, choosers: Chooser[] = []) {
   // The dialog is another program's window, so it would outlive its parent.
   const dialog = new AbortController()
@@ -143,7 +143,8 @@ async function runChooser(parent: AppWindow, choosers: Chooser[] = []) {
       try {
         return (await run(chooser, { ...process.env, ...chooser.env }, dialog.signal)) || null
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return null
+        // Exit code 1 means that the user cancelled. After any other failure the next program gets its turn.
+        if (dialog.signal.aborted || (error as { exitCode?: number }).exitCode === 1) return null
       }
     return undefined
   } finally {
