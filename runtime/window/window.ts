@@ -78,7 +78,8 @@ export class EngineWindow implements AppWindow {
     engine.listen(targetId, window.#target)
     window.#watch()
     await equip(window)
-    await Promise.all([window.page.prepare(), window.#centre()])
+    // The engine keeps showing a page until the next origin's first paint, but only if it has had a user gesture.
+    await Promise.all([window.page.prepare(), window.#centre(), window.page.touch()])
     // Not awaited, so that the caller can subscribe before the page's first event.
     window.load(url).catch(() => {})
     return window
