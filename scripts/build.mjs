@@ -5,6 +5,7 @@ import { basename, join, resolve } from 'node:path'
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
+import { editorAssets } from './editor-assets.mjs'
 import { callableScript, pageScripts, root } from './page-scripts.mjs'
 
 /** Native modules cannot be bundled. They stay in node_modules and are copied into a release. */
@@ -20,7 +21,7 @@ export const uiConfig = {
   ...quiet,
   root: join(root, 'ui'),
   base: './',
-  plugins: [react(), tailwind()],
+  plugins: [react(), tailwind(), editorAssets()],
   build: { outDir: join(root, 'dist'), emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
 }
 

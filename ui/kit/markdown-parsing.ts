@@ -7,8 +7,12 @@ export function splitMarkdown(markdown: string, minLength = 2000): string[] {
   const chunks = ['']
   let openFence: string | undefined
   let followsBlankLine = false
+  let isInList = false
   for (const line of markdown.split('\n')) {
-    const startsBlock = followsBlankLine && !openFence && /^(?![-*+]\s|\d+[.)]\s)\S/.test(line)
+    const isListItem = /^\s*([-*+]|\d+[.)])\s/.test(line)
+    const startsBlock: boolean =
+      followsBlankLine && !openFence && /^\S/.test(line) && !(isListItem && isInList)
+    isInList = isListItem || (isInList && !startsBlock)
     if (startsBlock && chunks.at(-1)!.length > minLength) chunks.push('')
     chunks[chunks.length - 1] += `${line}\n`
 

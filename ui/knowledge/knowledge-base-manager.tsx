@@ -9,6 +9,8 @@ import { useTrackScreen } from '../usage/use-track-screen'
 import { useWorkspaceStore } from '../workspace-store'
 import { DeleteFileDialog, deleteFile } from './delete-file-dialog'
 import { type DocumentItem, itemOfPath } from './item-of-path'
+import { loadContent, saveContent } from './pane/document-files'
+import { KnowledgeEditor } from './pane/knowledge-editor'
 
 const t = text('workspace')
 
@@ -22,6 +24,9 @@ const show = (knowledgeViewMode: 'list' | 'editor', path: string) =>
     knowledgeItemId: withoutKnowledgePrefix(path),
     searchHistoryActive: false,
   })
+
+const leaveDocument = () =>
+  useWorkspaceStore.setState(store => ({ knowledgeViewMode: store.searchHistoryActive ? 'search' : 'list' }))
 
 /** The knowledge tab. It shows the tree, the open document or the search. */
 export function KnowledgeBaseManager({ brandId }: { brandId: string }) {
@@ -72,6 +77,19 @@ export function KnowledgeBaseManager({ brandId }: { brandId: string }) {
       {/* {mode === 'search' && <KnowledgeSearchPanel brandId={brandId} onBack={showList} />} */}
       {/* <ImportDialog {...importProps} /> */}
 
+      {mode === 'editor' && item && (
+        <KnowledgeEditor
+          key={item.id}
+          item={item}
+          loadContent={loadContent}
+          saveContent={saveContent}
+          onBack={leaveDocument}
+          onDeleted={() => {
+            refreshList()
+            leaveDocument()
+          }}
+        />
+      )}
       {mode === 'editor' && !item && (
         <EmptyState className="h-full" icon={<FileText />} title={t('knowledge.editor.placeholder')} />
       )}

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { RefreshCw } from 'lucide-react'
-import { useCallback, useMemo, useState } from 'react'
+import { lazy, Suspense, useCallback, useMemo, useState } from 'react'
 import { Navigate, useNavigate, useParams } from 'react-router'
 import { uuidForm } from '../../common/uuid'
 import { AddBrandDialog } from '../brands/add-brand-dialog'
@@ -28,15 +28,21 @@ import { createWorkspaceActions, type WorkspaceDialog } from './workspace-action
 
 const t = text('common')
 
+const LocalFileViewerModal = lazy(async () => ({
+  default: (await import('../viewers/local-file-viewer-modal')).LocalFileViewerModal,
+}))
+
 /** The page of one brand. It stays mounted when the brand changes, and with it the embedded browser. */
 export function BrandWorkspace() {
   const { brandId = '' } = useParams()
+  const isViewingFile = useWorkspaceStore(store => !!store.viewingLocalFilePath)
   useBrowserStatus()
   if (!uuidForm.test(brandId)) return <Navigate to="/" replace />
   return (
     <>
       <WebviewLayers />
       <BrandWorkspaceContent brandId={brandId} />
+      <Suspense>{isViewingFile && <LocalFileViewerModal />}</Suspense>
       <TakeoverDialog />
     </>
   )

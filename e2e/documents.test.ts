@@ -1,0 +1,177 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { chinesePdf, wordDocument } from '../main/knowledge/import/testing-documents'
+import { PAGE_ORIGIN } from '../runtime/types'
+import { assembleRelease } from '../scripts/pack-release.mjs'
+import { openDocuments, scannedPdf } from './support/open-documents'
+import { useDesktop } from './support/use-desktop'
+
+const desktop = useDesktop()
+let files: Awaited<ReturnType<typeof openDocuments>>
+let page: Page
+const problems: string[] = []
+
+const SURFACE = '.vditor-wysiwyg > pre'
+const PICTURE =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=='
+
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
+const waitForText = (text: string) => page.waitForSelector(`::-p-text(${text})`)
+const click = (text: string) => page.locator(`button::-p-text(${text})`).click()
+const textsOf = (selector: string) => page.$$eval(selector, all => all.map(element => element.textContent))
+
+async function openMarkdown(name: string, content: string) {
+  files.write(name, content)
+  await files.open(name)
+  await page.waitForSelector(`header [title="${name.replace('.md', '')}"]`)
+  await page.waitForSelector(`${SURFACE} > *`)
+}
+
+async function typeAtEndOf(selector: string, text: string) {
+  await page.click(`${SURFACE} ${selector}`)
+  await page.keyboard.press('End')
+  await page.keyboard.type(text)
+}
+
+beforeAll(async () => {
+  await assembleRelease(join(desktop.folder, 'Sorvent'), '1.0.0')
+  desktop.command = [join(desktop.folder, 'Sorvent/sorvent')]
+  // The system's save dialog accepts the proposed name.
+  const tools = join(desktop.folder, 'tools')
+  mkdirSync(tools)
+  const dialog = `#!/bin/sh
+    for option; do case $option in --filename=*) echo "$HOME/\${option##*/}";; esac; done`
+  writeFileSync(join(tools, 'zenity'), dialog, { mode: 0o755 })
+
+  files = await openDocuments(desktop, { PATH: `${tools}:${process.env.PATH}` })
+  page = files.page
+  page.on('pageerror', error => problems.push(String(error)))
+  page.on(
+    'console',
+    message => /Content Security Policy/.test(message.text()) && problems.push(message.text()),
+  )
+  page.on('response', response => {
+    const url = response.url()
+    const isLocal = url.startsWith(PAGE_ORIGIN) || /^(data:|blob:|http:\/\/(localhost|127))/.test(url)
+    if (!isLocal || response.status() === 404) problems.push(url)
+  })
+}, 120_000)
+afterAll(() => files?.stop())
+
+test('typing saves the changed block and leaves the rest of the file as it was', async () => {
+  const original =
+    '---\ntitle: 台灯\n\ntags: [a]\n---\n标题\n===\n\n\n\n|a|b|\n|-|-|\n|1|2|\n\n第一段\n\n*   甲\n*   乙\n\n```js\nlet a\n\nlet b\n```'
+  await openMarkdown('a.md', original)
+  await typeAtEndOf('> p', ' one')
+  await eventually(() => files.read('a.md')).toBe(original.replace('第一段', '第一段 one'))
+
+  await page.keyboard.type('!')
+  await page.click('[data-tab=insight]')
+  await eventually(() => files.read('a.md')).toBe(original.replace('第一段', '第一段 one!'))
+})
+
+test('a selection becomes a chip with the lines of the file, and a link marks its lines', async () => {
+  await openMarkdown('b.md', '# 标题\n重复\n\n\n重复\n第六行\n\n\n\n第十行\n')
+  await page.$eval(SURFACE, surface => {
+    const [, , second, third] = surface.children
+    getSelection()!.setBaseAndExtent(second.firstChild!, 0, third, 0)
+  })
+  await click('添加至对话')
+  await eventually(() => textsOf('[data-tour=composer] [contenteditable=true]')).toEqual([
+    expect.stringContaining('b.md#L5-6'),
+  ])
+
+  files.write('c.md', Array.from({ length: 40 }, (_, index) => `行${2 * index + 1}\n\n`).join(''))
+  await files.open('c.md#L13-15')
+  await eventually(() => textsOf('.velmora-ref-highlight')).toEqual(['行13', '行15'])
+  await page.waitForSelector('.velmora-ref-highlight', { hidden: true })
+})
+
+test('a rewrite on disk during typing loses neither text, and a deleted document stays deleted', async () => {
+  await openMarkdown('d.md', '原文\n')
+  await page.click(`${SURFACE} p`)
+  files.write('d.md', '智能体的版本\n')
+  await typeAtEndOf('p', 'mine')
+  await click('查看新版本')
+  await eventually(() => textsOf(`${SURFACE} p`)).toEqual(['智能体的版本'])
+  expect(files.read('d.md')).toBe('智能体的版本\n')
+  await click('恢复草稿')
+  await eventually(() => textsOf(`${SURFACE} p`)).toEqual(['原文mine'])
+
+  await typeAtEndOf('p', 'x')
+  await page.click('header [aria-label=删除]')
+  await page.locator('[role=dialog] button::-p-text(删除)').click()
+  await page.waitForSelector(SURFACE, { hidden: true })
+  // Opening waits for any save that closing has started.
+  await files.open('d.md')
+  await waitForText('无法读取此文件')
+  expect(existsSync(files.pathOf('d.md'))).toBe(false)
+})
+
+test('Markdown from outside is drawn with code and formulas, but without active content', async () => {
+  const hostile = [
+    '<iframe src="/index.html"></iframe>',
+    '<form action="https://a.test"><input name="a"></form>',
+    '<div style="position:fixed" class="fixed"></pre></div><link rel="stylesheet" href="x.css"><embed src="x">',
+    '[链接](javascript:alert(1))',
+    '```plantuml\na -> b\n```',
+  ]
+  await openMarkdown('e.md', ['```js\nconst a = 1\n```', '$$\nE = mc^2\n$$', ...hostile].join('\n\n'))
+  await page.waitForSelector('.hljs-keyword')
+  await page.waitForSelector('.katex')
+  const active = 'iframe, form, input, link, embed, object, .fixed, [style*=fixed], [href^=javascript]'
+  expect(await textsOf(`${SURFACE} :is(${active})`)).toEqual([])
+
+  await page.click('header [aria-label=下载]')
+  await page.locator('[role=menuitem]::-p-text(Word)').click()
+  await waitForText('已导出到')
+  expect(readFileSync(join(desktop.folder, 'e.docx'), 'latin1')).toMatch(/^PK/)
+})
+
+test('PDF, DOCX, CSV and code are drawn from the release alone', async () => {
+  files.write('a.pdf', chinesePdf([['第一页的文字'], ['第二页的文字']]))
+  await files.open('a.pdf')
+  await waitForText('第一页的文字')
+  await page.click('[aria-label=下一页]')
+  await waitForText('第二页的文字')
+
+  files.write('scan.pdf', scannedPdf)
+  await files.open('scan.pdf')
+  await page.waitForFunction(() => {
+    const canvas = document.querySelector<HTMLCanvasElement>('.react-pdf__Page__canvas')
+    const [red, green] = canvas?.getContext('2d')?.getImageData(20, 20, 1, 1).data ?? []
+    return red > 190 && green < 20
+  })
+
+  files.write('a.docx', await wordDocument(`<h1>产品手册</h1><img src="${PICTURE}">`))
+  await files.open('a.docx')
+  await page.waitForSelector('>>> section.docx-viewer img[src^="data:"]')
+  await waitForText('产品手册')
+
+  files.write(
+    'a.csv',
+    `编号,名称\n${Array.from({ length: 50_000 }, (_, row) => `${row},"灯,${row}"`).join('\n')}`,
+  )
+  await files.open('a.csv')
+  await page.waitForSelector('td')
+  await page.$eval('table', table => table.parentElement!.scrollTo(0, 1e9))
+  await page.waitForSelector('td[title="灯,49999"]')
+  expect((await textsOf('tr')).length).toBeLessThan(100)
+
+  files.write('a.txt', '一\r\n二\r\n三')
+  await files.open('a.txt#L9')
+  await page.waitForSelector('.monaco-editor .velmora-ref-highlight')
+  await page.click('.monaco-editor')
+  await page.keyboard.type('!')
+  await eventually(() => files.read('a.txt')).toBe('一\r\n二\r\n三!')
+
+  files.write('../../notes/a.json', '{"id":12345678901234567890}')
+  await files.openLocal('notes/a.json')
+  await page.waitForSelector('[role=dialog] .view-line:nth-child(3)')
+  await waitForText('12345678901234567890')
+  await waitForText('大小: 27 Bytes')
+
+  expect(problems).toEqual([])
+})

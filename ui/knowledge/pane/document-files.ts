@@ -1,0 +1,38 @@
+import { EXPORTABLE_TEXT_EXTENSIONS, extensionOf } from '../../../common/knowledge'
+import { desktopAPI } from '../../bridge'
+import { escapePath } from '../../chat/files/file-paths'
+import type { FileLoadResult } from '../../viewers/file-types'
+import type { DocumentItem } from '../item-of-path'
+
+export type DocumentContent = FileLoadResult & { content: string }
+
+export const brandPathOf = (item: DocumentItem) => `/brands/${item.brand_id}/${item.file_path}`
+
+/** The main process decodes the path, so a "%" in a name must be escaped. */
+const bridgePathOf = (item: DocumentItem) => escapePath(brandPathOf(item))
+
+export const isTextItem = (item: DocumentItem) =>
+  EXPORTABLE_TEXT_EXTENSIONS.includes(extensionOf(item.file_path))
+
+/** Reads the stored file. It never rejects: a failure is marked in the result. */
+export async function loadContent(item: DocumentItem): Promise<DocumentContent> {
+  const { readText, readBinary, readInfo } = desktopAPI.localfiles
+  const path = bridgePathOf(item)
+  const contentType = isTextItem(item) ? 'text' : 'binary'
+  const [{ data, error }, info] = await Promise.all([
+    contentType === 'text' ? readText(path) : readBinary(path),
+    readInfo(path),
+  ])
+  if (data === undefined)
+    return { content: '', contentType, failure: error?.code === 'not_found' ? 'missing' : 'unreadable' }
+  return {
+    content: typeof data === 'string' ? data : data.dataUrl,
+    contentType,
+    lastModified: info.data && Date.parse(info.data.mtime),
+  }
+}
+
+export async function saveContent(item: DocumentItem, content: string) {
+  const { error } = await desktopAPI.localfiles.writeText(bridgePathOf(item), content)
+  if (error) throw new Error(error.message)
+}

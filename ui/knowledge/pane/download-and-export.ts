@@ -1,0 +1,99 @@
+import { toast } from 'sonner'
+import { errorMessage } from '../../../common/error-message'
+import { extensionOf } from '../../../common/knowledge'
+import { desktopAPI } from '../../bridge'
+import { text } from '../../texts'
+import { tracker } from '../../usage/tracker'
+import { decodeDataUrl } from '../../viewers/data-url'
+import { fileNameOf } from '../../viewers/file-types'
+import type { DocumentItem } from '../item-of-path'
+import type { DocumentContent } from './document-files'
+
+const t = text('workspace')
+
+export type ExportFormat = 'docx' | 'pdf'
+
+const extensionsByMimeType = {
+  'text/plain': ['txt', 'ini', 'log'],
+  'text/markdown': ['md'],
+  'application/json': ['json'],
+  'text/csv': ['csv'],
+  'text/html': ['html'],
+  'text/css': ['css'],
+  'application/javascript': ['js', 'jsx'],
+  'application/typescript': ['ts', 'tsx'],
+  'text/x-python': ['py'],
+  'text/yaml': ['yaml', 'yml'],
+  'application/xml': ['xml'],
+  'application/x-sh': ['sh'],
+  'application/toml': ['toml'],
+}
+
+const getMimeType = (fileType: string) =>
+  Object.entries(extensionsByMimeType).find(([, extensions]) => extensions.includes(fileType))?.[0] ??
+  'application/octet-stream'
+
+function dataUrlToBlob(url: string) {
+  const { bytes, type } = decodeDataUrl(url)
+  return new Blob([bytes], { type })
+}
+
+/** Returns the document's content, or throws when there is none. */
+type Read = () => Promise<DocumentContent>
+
+export async function downloadDocument(item: DocumentItem, read: Read) {
+  const fileType = extensionOf(item.file_path)
+  try {
+    const { content, contentType } = await read()
+    const href = URL.createObjectURL(
+      contentType === 'binary'
+        ? dataUrlToBlob(content)
+        : new Blob([content], { type: getMimeType(fileType) }),
+    )
+    Object.assign(document.createElement('a'), { href, download: fileNameOf(item.file_path) }).click()
+    URL.revokeObjectURL(href)
+    tracker.track('workspace_knowledge_editor_download', {
+      brand_id: item.brand_id,
+      item_id: item.id,
+      file_path: item.file_path,
+      file_type: fileType,
+    })
+  } catch (error) {
+    console.error('Failed to download document:', error)
+    toast.error('下载失败，请重试')
+  }
+}
+
+export async function exportDocument(item: DocumentItem, read: Read, format: ExportFormat) {
+  const track = (outcome: Record<string, unknown>) =>
+    tracker.track('workspace_knowledge_editor_export', {
+      brand_id: item.brand_id,
+      item_id: item.id,
+      format,
+      ...outcome,
+    })
+  try {
+    const { content } = await read()
+    const { data, error } = await desktopAPI.dialogs.exportDocument({
+      markdown: content,
+      format,
+      fileName: fileNameOf(item.file_path).replace(/\.(md|markdown|txt)$/i, ''),
+      brandId: item.brand_id,
+      title: item.title,
+    })
+    if (error) throw new Error(error.message)
+    if (!data || data.canceled) return track({ status: 'cancel', duration_ms: data?.durationMs })
+    track({
+      status: 'success',
+      file_path: data.filePath,
+      content_length: content.length,
+      file_size: data.byteSize,
+      convert_duration: data.durationMs,
+    })
+    toast.success(t('knowledge.editor.exportSuccess', { path: data.filePath }))
+  } catch (error) {
+    console.error('Failed to export document:', error)
+    track({ status: 'failure', error_message: errorMessage(error) })
+    toast.error(t('knowledge.editor.exportFailed'))
+  }
+}

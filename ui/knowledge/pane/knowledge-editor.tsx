@@ -1,0 +1,151 @@
+import { ArrowLeft, Send, Trash2 } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { toast } from 'sonner'
+import { errorMessage } from '../../../common/error-message'
+import { extensionOf, withoutKnowledgePrefix } from '../../../common/knowledge'
+import { KnowledgeFileIcon } from '../../chat/files/knowledge-file-icon'
+import { Button } from '../../kit/button'
+import { IconButton } from '../../kit/icon-button'
+import { PanelHeader } from '../../kit/panel-header'
+import { Hint } from '../../kit/tooltip'
+import { PublishFlowCoordinator } from '../../publishing/publish-flow-coordinator'
+import { text } from '../../texts'
+import { tracker } from '../../usage/tracker'
+import { useTrackScreen } from '../../usage/use-track-screen'
+import { type FileEditorHandle, UnifiedFileEditor } from '../../viewers/unified-file-editor'
+import { DeleteFileDialog, deleteFile } from '../delete-file-dialog'
+import { useBrandFileWatcher } from '../file-watchers'
+import type { DocumentItem } from '../item-of-path'
+import { brandPathOf, type DocumentContent } from './document-files'
+import { DownloadMenu } from './download-menu'
+
+const t = text('workspace')
+
+/** The pane of one knowledge document. Its host mounts a new one for every item. */
+export function KnowledgeEditor({
+  item,
+  loadContent,
+  saveContent,
+  onBack,
+  onDeleted,
+}: {
+  item: DocumentItem
+  loadContent(item: DocumentItem): Promise<DocumentContent>
+  saveContent(item: DocumentItem, content: string): Promise<void>
+  onBack(): void
+  onDeleted(item: DocumentItem): void
+}) {
+  useTrackScreen('workspace_tab_knowledge_editor')
+  const editor = useRef<FileEditorHandle>(null)
+  const [isDeleteOpen, setIsDeleteOpen] = useState(false)
+  const [publishContent, setPublishContent] = useState<string>()
+  const fileType = extensionOf(item.file_path) || 'txt'
+  const event = { brand_id: item.brand_id, item_id: item.id, file_path: item.file_path }
+
+  const [refreshCount, setRefreshCount] = useState(0)
+  useBrandFileWatcher(item.brand_id, item.file_path, ({ filename }) => {
+    if (filename === item.file_path) setRefreshCount(count => count + 1)
+  })
+
+  async function save(content: string) {
+    try {
+      await saveContent(item, content)
+      tracker.track('workspace_knowledge_editor_save', { ...event, status: 'success' })
+    } catch (error) {
+      const failure = { status: 'failure', error_message: errorMessage(error) }
+      tracker.track('workspace_knowledge_editor_save', { ...event, ...failure })
+      throw error
+    }
+  }
+
+  async function readStoredFile() {
+    const file = await loadContent(item)
+    if (file.failure) throw new Error(`The file is ${file.failure}`)
+    return file
+  }
+
+  /** Publishing reads the file, so it must not go on unless the file holds the text on show. */
+  async function saveForPublishing() {
+    if (!(await editor.current?.flushSave())) throw new Error('The document is not saved')
+    const { content } = await readStoredFile()
+    setPublishContent(content)
+    return content
+  }
+
+  async function publish() {
+    try {
+      const { length } = await saveForPublishing()
+      tracker.track('workspace_knowledge_editor_publish', {
+        ...event,
+        action: 'open_dialog',
+        content_length: length,
+      })
+    } catch (error) {
+      console.error('Failed to prepare publishing:', error)
+      toast.error('无法发布', { description: '文档未能读取或保存，请处理后重试' })
+    }
+  }
+
+  async function confirmDelete() {
+    await editor.current!.runDelete(() => deleteFile(item))
+    setIsDeleteOpen(false)
+    onDeleted(item)
+  }
+
+  const canPublish = fileType === 'md'
+  return (
+    <div className="relative flex h-full flex-col">
+      <PanelHeader
+        className="gap-1.5 px-2"
+        leading={
+          <IconButton label={t('knowledge.editor.back')} onClick={onBack}>
+            <ArrowLeft className="size-4" />
+          </IconButton>
+        }
+        icon={<KnowledgeFileIcon fileName={item.file_path} className="flex text-primary" />}
+        title={<span title={item.title}>{item.title}</span>}
+        actions={
+          <>
+            <DownloadMenu item={item} read={readStoredFile} />
+            <IconButton label={t('knowledge.editor.delete')} onClick={() => setIsDeleteOpen(true)}>
+              <Trash2 className="size-4" />
+            </IconButton>
+            <Hint text={!canPublish && '仅支持 Markdown 文件发布'}>
+              <Button size="sm" className="ml-1" disabled={!canPublish} onClick={publish}>
+                <Send />
+                {t('knowledge.editor.publishAction')}
+              </Button>
+            </Hint>
+          </>
+        }
+      />
+      <UnifiedFileEditor
+        ref={editor}
+        scene="knowledge"
+        fileKey={item.id}
+        fileType={fileType}
+        filePath={brandPathOf(item)}
+        brandId={item.brand_id}
+        externalRefreshTrigger={refreshCount}
+        onLoad={() => loadContent(item)}
+        onSave={save}
+      />
+      <DeleteFileDialog
+        item={isDeleteOpen ? item : undefined}
+        onConfirm={confirmDelete}
+        onCancel={() => setIsDeleteOpen(false)}
+      />
+      <PublishFlowCoordinator
+        open={publishContent !== undefined}
+        onOpenChange={() => setPublishContent(undefined)}
+        knowledgeFile={{
+          brandId: item.brand_id,
+          filePath: withoutKnowledgePrefix(item.file_path),
+          title: item.title,
+        }}
+        initialContent={publishContent}
+        onFlushSave={saveForPublishing}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,285 @@
+import { toast } from 'sonner'
+import { createStore } from 'zustand'
+import { errorMessage } from '../../../common/error-message'
+import { tracker } from '../../usage/tracker'
+import { inTurn } from '../../workspace/in-turn'
+import { type FileLoadResult, getRendererType, isEditableType } from '../file-types'
+import { type Draft, DraftSlot } from './drafts'
+
+export interface SessionSettings {
+  fileKey: string
+  fileType: string
+  scene: string
+  brandId?: string
+  readOnly: boolean
+  maxLength?: number
+  autoSaveDelay: number
+  onLoad(): Promise<FileLoadResult>
+  onSave?(content: string): Promise<void>
+}
+
+export interface SessionState {
+  /** What the view was last given. Typing does not change it. */
+  shown?: FileLoadResult
+  /** Counts the replacements of `shown`, whose text may equal an earlier one. */
+  revision: number
+  loadFailure?: FileLoadResult['failure']
+  length: number
+  isFocused: boolean
+  isSaving: boolean
+  lastSaved?: Date
+  /** Set while the last save has not reached the file. */
+  unsaved?: {
+    /** "changed" and "missing" wait for the user's decision. */
+    reason: 'failed' | 'changed' | 'missing'
+    hasDraft: boolean
+  }
+  offeredDraft?: Draft
+}
+
+type SaveType = 'auto' | 'unmount_flush'
+
+/** One opened file: loading, autosave, drafts, and changes that others make on disk. */
+export class FileSession {
+  readonly store = createStore<SessionState>(() => ({
+    revision: 0,
+    length: 0,
+    isFocused: false,
+    isSaving: false,
+  }))
+  readonly #set = this.store.setState
+  readonly #draft: DraftSlot
+  #settings: SessionSettings
+  #isOpen = false
+  /** The file's content as this editor last read or wrote it. */
+  #known: FileLoadResult['content'] | undefined
+  #current: string | undefined
+  /** Text that the file does not hold yet. It stays until a save of it succeeds. */
+  #pending: string | undefined
+  #hasSkippedReload = false
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(settings: SessionSettings) {
+    this.#settings = settings
+    this.#draft = new DraftSlot(settings)
+  }
+
+  /** Takes the host's latest callbacks. */
+  configure(settings: SessionSettings) {
+    this.#settings = settings
+  }
+
+  /** Loads the file. Returns the function that closes it, which saves what is pending. */
+  open() {
+    this.#isOpen = true
+    void this.load()
+    // A closing window cannot wait for a save.
+    const keepDraft = () => this.#pending !== undefined && this.#draft.write(this.#pending)
+    addEventListener('pagehide', keepDraft)
+    return () => {
+      this.#isOpen = false
+      void this.#save('unmount_flush').then(() => removeEventListener('pagehide', keepDraft))
+    }
+  }
+
+  async load() {
+    this.#set({ loadFailure: undefined })
+    const result = await this.#inQueue(() => this.#read())
+    if (!this.#isOpen) return
+    if (result.failure) {
+      console.error('Failed to load file content:', result.failure)
+      return this.#set({ loadFailure: result.failure })
+    }
+    const { fileType, readOnly } = this.#settings
+    if (result.contentType === 'binary' && isEditableType(fileType))
+      console.warn('Expected text content but got binary. Downgrading to fallback renderer.')
+    this.#takeIn(result)
+    this.track('editor_file_open', {
+      renderer: getRendererType(fileType),
+      is_readonly: readOnly,
+      has_draft: !!this.#draft.read(),
+    })
+  }
+
+  /** Shows a change on disk. While the editor is in use, that waits until it loses the focus. */
+  reload() {
+    return this.#inQueue(async () => {
+      if (!this.#isOpen) return
+      const result = await this.#read()
+      if (result.failure) return console.error('Failed to hot-reload file:', result.failure)
+      const isChanged = result.content !== this.#known
+      this.#hasSkippedReload = isChanged && (this.#pending !== undefined || this.#state.isFocused)
+      if (isChanged && !this.#hasSkippedReload) this.#takeIn(result)
+    })
+  }
+
+  readonly getCurrentContent = () => this.#current
+
+  readonly change = (text: string) => {
+    const { readOnly, maxLength, autoSaveDelay } = this.#settings
+    if (readOnly || this.#current === undefined) return
+    if (this.#isOverLimit(text) && !this.#isOverLimit(this.#pending ?? ''))
+      this.track('editor_length_limit_exceeded', { current_length: text.length, max_length: maxLength })
+    this.#current = this.#pending = text
+    this.#set({ length: text.length, offeredDraft: undefined })
+    this.#cancelTimer()
+    if (!this.#isOverLimit(text)) this.#timer = setTimeout(() => this.#save('auto'), autoSaveDelay)
+  }
+
+  readonly focus = () => this.#set({ isFocused: true })
+
+  readonly blur = () => {
+    this.#set({ isFocused: false })
+    if (this.#pending !== undefined && !this.#timer) void this.#save('auto')
+    if (this.#hasSkippedReload) void this.reload()
+  }
+
+  /** Saves the text on show, also a restored draft. Resolves to whether the file holds it afterwards. */
+  readonly flushSave = async () => {
+    if (this.#current !== undefined && this.#current !== this.#known) this.#pending = this.#current
+    await this.#save('auto')
+    return this.#current !== undefined && this.#pending === undefined
+  }
+
+  /** Runs the host's delete between saves. After it has succeeded, nothing is written any more. */
+  readonly runDelete = (deleteFile: () => Promise<void>) =>
+    this.#inQueue(async () => {
+      await deleteFile()
+      this.#current = this.#pending = undefined
+      this.#draft.remove()
+    })
+
+  /** The user chose to write over the changed file, or to create the missing one again. */
+  saveAnyway() {
+    return this.#save('auto', { force: true })
+  }
+
+  /** The user chose the changed file. Their own text stays available as a draft. */
+  takeFileVersion() {
+    return this.#inQueue(async () => {
+      const result = await this.#read()
+      if (result.failure) return this.#keepUnsaved(result.failure === 'missing' ? 'missing' : 'failed')
+      if (this.#pending !== undefined) this.#draft.write(this.#pending)
+      this.#pending = undefined
+      this.#takeIn(result)
+    })
+  }
+
+  applyDraft() {
+    const { offeredDraft, shown } = this.#state
+    if (!offeredDraft || !shown) return
+    this.#show({ ...shown, content: offeredDraft.content })
+    this.#closeDraftOffer('editor_draft_restore', offeredDraft)
+  }
+
+  discardDraft() {
+    const { offeredDraft } = this.#state
+    if (!offeredDraft) return
+    this.#draft.remove()
+    this.#closeDraftOffer('editor_draft_discard', offeredDraft)
+  }
+
+  readonly track: typeof tracker.track = (event, properties) => {
+    const { brandId, fileType, scene } = this.#settings
+    tracker.track(event, { brand_id: brandId, file_type: fileType, scene, ...properties })
+  }
+
+  #save(saveType: SaveType, { force = false } = {}) {
+    this.#cancelTimer()
+    return this.#inQueue(async () => {
+      const { onSave } = this.#settings
+      const text = this.#pending
+      if (text === undefined) return
+      if (!onSave || this.#isOverLimit(text)) return void this.#draft.write(text)
+
+      const event = { save_type: saveType, content_length: text.length }
+      this.#set({ isSaving: true })
+      try {
+        const obstacle = force ? undefined : await this.#findObstacle(text)
+        if (obstacle) return this.#keepUnsaved(obstacle)
+        await onSave(text)
+        this.#markSaved(text)
+        this.track('editor_content_save', { ...event, status: 'success' })
+      } catch (error) {
+        console.error(`Failed to save document ${this.#settings.fileKey}:`, error)
+        this.#keepUnsaved('failed')
+        this.track('editor_content_save', { ...event, status: 'failure', error_message: errorMessage(error) })
+      } finally {
+        this.#set({ isSaving: false })
+      }
+    })
+  }
+
+  /** Reads the file instead of trusting the watcher, whose report may still be on its way. */
+  async #findObstacle(text: string) {
+    const { content, failure } = await this.#read()
+    if (failure === 'unreadable') throw new Error('The file could not be read before saving')
+    return failure ?? (content !== this.#known && content !== text ? 'changed' : undefined)
+  }
+
+  #markSaved(text: string) {
+    this.#known = text
+    if (this.#pending === text) {
+      this.#pending = undefined
+      this.#draft.remove()
+    }
+    this.#set({ lastSaved: new Date(), unsaved: undefined })
+  }
+
+  #keepUnsaved(reason: NonNullable<SessionState['unsaved']>['reason']) {
+    if (this.#pending === undefined) return
+    const hasDraft = this.#draft.write(this.#pending)
+    this.#set({ unsaved: { reason, hasDraft } })
+    if (!hasDraft && !this.#isOpen) toast.error('保存失败', { description: this.#settings.fileKey })
+  }
+
+  #takeIn(result: FileLoadResult) {
+    this.#known = result.content
+    this.#hasSkippedReload = false
+    this.#show(result)
+    const draft = this.#settings.readOnly ? undefined : this.#draft.read()
+    const offeredDraft = draft?.content === result.content ? undefined : draft
+    this.#set({ offeredDraft, loadFailure: undefined, unsaved: undefined })
+  }
+
+  #show(shown: FileLoadResult) {
+    const { content, contentType } = shown
+    this.#current = contentType === 'text' && typeof content === 'string' ? content : undefined
+    this.#set(({ revision }) => ({ shown, revision: revision + 1, length: this.#current?.length ?? 0 }))
+  }
+
+  #closeDraftOffer(event: 'editor_draft_restore' | 'editor_draft_discard', draft: Draft) {
+    this.#set({ offeredDraft: undefined })
+    this.track(event, { draft_age_ms: Date.now() - Date.parse(draft.savedAt) })
+  }
+
+  async #read(): Promise<FileLoadResult> {
+    try {
+      return await this.#settings.onLoad()
+    } catch (error) {
+      console.error('Failed to read file:', error)
+      return { content: '', contentType: 'text', failure: 'unreadable' }
+    }
+  }
+
+  #cancelTimer() {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+  }
+
+  #isOverLimit(text: string) {
+    return isOverLimit(text.length, this.#settings.maxLength)
+  }
+
+  /** The queue outlives the session, so reopening a file waits for the save that closing it started. */
+  #inQueue<T>(task: () => Promise<T>) {
+    return inTurn(this.#draft.brandKey, task)
+  }
+
+  get #state() {
+    return this.store.getState()
+  }
+}
+
+/** A limit of 0 means none. */
+export const isOverLimit = (length: number, maxLength = 0) => maxLength > 0 && length > maxLength

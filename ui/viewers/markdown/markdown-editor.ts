@@ -1,0 +1,137 @@
+import Vditor from 'vditor'
+import { editorAssetUrl } from '../asset-url'
+import { MarkdownSource } from './markdown-source'
+import { parseSafely } from './sanitize'
+import { getSelectionLineRangeFromEditor } from './selection-lines'
+import { toolbarItems } from './toolbar'
+
+const assets = editorAssetUrl('markdown')
+
+/** The editor skips a script whose id is in the page. It would not report a failure to load one. */
+async function loadScript(id: string, path: string) {
+  if (document.getElementById(id)) return
+  const script = Object.assign(document.createElement('script'), { src: `${assets}/dist/js/${path}` })
+  await new Promise((resolve, reject) => {
+    script.onload = resolve
+    script.onerror = () => reject(new Error(`Could not load ${path}`))
+    document.head.append(script)
+  })
+  script.id = id
+}
+
+let scripts: Promise<unknown> | undefined
+
+function loadScripts() {
+  scripts ??= Promise.all([
+    loadScript('vditorLuteScript', 'lute/lute.min.js'),
+    loadScript('markdown-editor-texts', 'i18n/zh_CN.js'),
+    loadScript('markdown-editor-icons', 'icons/ant.js'),
+  ]).catch(error => {
+    scripts = undefined
+    throw error
+  })
+  return scripts
+}
+
+/** The conversions whose result the editor puts into the page. */
+const HTML_PRODUCERS = ['Md2VditorDOM', 'SpinVditorDOM', 'HTML2VditorDOM'] as const
+
+/** Links open in the system browser. Others than web addresses lead nowhere. */
+function openLink(link: Element) {
+  const href = link.getAttribute('href') ?? ''
+  if (/^https?:/i.test(href) && getSelection()?.isCollapsed)
+    window.open(href, '_blank', 'noopener,noreferrer')
+}
+
+export type MarkdownEditor = Awaited<ReturnType<typeof createMarkdownEditor>>
+
+/** Creates an empty WYSIWYG editor in a detached element. */
+export async function createMarkdownEditor({
+  readOnly,
+  placeholder,
+  onChange,
+}: {
+  readOnly: boolean
+  placeholder: string
+  onChange(text: string): void
+}) {
+  await loadScripts()
+  const element = document.createElement('div')
+  const vditor = await new Promise<Vditor>(resolve => {
+    const created: Vditor = new Vditor(element, {
+      cdn: assets,
+      i18n: window.VditorI18n,
+      // Its way of loading icons needs an inline script.
+      icon: '' as never,
+      mode: 'wysiwyg',
+      height: '100%',
+      cache: { enable: false },
+      toolbar: readOnly ? [] : toolbarItems,
+      placeholder: readOnly ? '' : placeholder,
+      hint: { emoji: {} },
+      link: { click: openLink },
+      image: { isPreview: false },
+      preview: {
+        theme: { current: '' },
+        math: { engine: 'KaTeX' },
+        markdown: { sanitize: true, callout: false },
+      },
+      customWysiwygToolbar() {},
+      after: () => resolve(created),
+    })
+  })
+  const { lute } = vditor.vditor
+  const surface = vditor.vditor.wysiwyg!.element
+  if (readOnly) vditor.disabled()
+
+  // The editor's own input callback comes 800 ms late, so the last keys before leaving would be lost.
+  let reported = ''
+  let isComposing = false
+  function report() {
+    if (readOnly || isComposing) return
+    const text = source.read()
+    if (text === reported) return
+    reported = text
+    onChange(text)
+  }
+  surface.addEventListener('compositionstart', () => (isComposing = true))
+  surface.addEventListener('compositionend', () => {
+    isComposing = false
+    report()
+  })
+
+  const converter = { toHtml: lute.Md2VditorDOM, toMarkdown: lute.VditorDOM2Md }
+  const source = new MarkdownSource(surface, converter, report)
+  for (const name of HTML_PRODUCERS) {
+    const convert = lute[name]
+    lute[name] = text => parseSafely(convert(text)).innerHTML
+  }
+  // The editor converts the whole document after every pause in typing.
+  lute.VditorDOM2Md = html => (html === surface.innerHTML ? source.read() : converter.toMarkdown(html))
+
+  return {
+    element,
+    surface,
+    /** Replaces the document and forgets the undo history. */
+    setText(markdown: string) {
+      const { Md2VditorDOM } = lute
+      lute.Md2VditorDOM = text => source.render(text)
+      try {
+        vditor.setValue(markdown, true)
+      } finally {
+        lute.Md2VditorDOM = Md2VditorDOM
+      }
+      reported = source.read()
+    },
+    setTheme: (isDark: boolean) =>
+      vditor.setTheme(isDark ? 'dark' : 'classic', undefined, isDark ? 'github-dark' : 'github'),
+    findBlocks: source.findBlocks.bind(source),
+    getSelectionLineRange: () => getSelectionLineRangeFromEditor(surface, () => source.read()),
+    destroy() {
+      source.stop()
+      clearTimeout(vditor.vditor.wysiwyg!.afterRenderTimeoutId)
+      vditor.destroy()
+      element.remove()
+    },
+  }
+}
