@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { itemOfPath } from './item-of-path'
+
+test.each([
+  ['materials/_parsed_report.docx.md', 'report'],
+  ['materials/_parsed_v1.2.md', 'v1.2'],
+  ['knowledge/profile/overview.md', '品牌概述'],
+  ['materials/a.b.json', 'a.b'],
+])('%s has the title %s', (path, title) => {
+  expect(itemOfPath('brand', path).title).toBe(title)
+})

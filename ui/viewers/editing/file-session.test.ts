@@ -1,0 +1,211 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeMain } from '../../testing-bridge'
+import type { SessionSettings } from './file-session'
+
+const { FileSession } = await import('./file-session')
+
+const DRAFT_KEY = 'velmora-draft:knowledge:materials%2Fa.md'
+
+/** The file on disk. Its text is undefined while it doesn't exist. */
+let disk: { text?: string; writes: string[]; beforeWrite?(): unknown; isLocked?: boolean }
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  localStorage.clear()
+  disk = { text: 'stored', writes: [] }
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+const refuseWrites = () => (disk.beforeWrite = () => Promise.reject(new Error('Disk full')))
+const storedDraft = () => JSON.parse(localStorage.getItem(DRAFT_KEY) ?? '{}').content
+
+async function open(settings: Partial<SessionSettings> = {}) {
+  const session = new FileSession({
+    fileKey: 'materials/a.md',
+    fileType: 'md',
+    scene: 'knowledge',
+    brandId: 'one',
+    readOnly: false,
+    autoSaveDelay: 2000,
+    async onLoad() {
+      if (disk.isLocked) throw new Error('Locked')
+      return {
+        content: disk.text ?? '',
+        contentType: 'text',
+        ...(disk.text === undefined && { failure: 'missing' }),
+      }
+    },
+    async onSave(text) {
+      await disk.beforeWrite?.()
+      disk.writes.push((disk.text = text))
+    },
+    ...settings,
+  })
+  const close = session.open()
+  await pass()
+  return { session, state: session.store.getState, close: () => pass(void close()) }
+}
+
+test('saves once after a pause, and at once when the file is left', async () => {
+  const { session, close } = await open()
+  session.change('a')
+  await pass(1500)
+  session.change('ab')
+  await pass(1999)
+  expect(disk.writes).toEqual([])
+  await pass(1)
+  session.change('abc')
+  await close()
+  expect(disk.writes).toEqual(['ab', 'abc'])
+})
+
+test('saves run one at a time, and a flush or a reopening waits for them', async () => {
+  const delays = [9000, 10]
+  disk.beforeWrite = () => new Promise(resolve => setTimeout(resolve, delays.shift()))
+  const first = await open()
+  first.session.change('slow')
+  await pass(2000)
+  first.session.change('newest')
+  const flushed = first.session.flushSave().then(() => [...disk.writes])
+  await first.close()
+  const second = await open()
+  await pass(10_000)
+  expect(await flushed).toEqual(['slow', 'newest'])
+  expect(second.session.getCurrentContent()).toBe('newest')
+})
+
+test('a file that cannot be read is not edited until a retry succeeds', async () => {
+  disk.isLocked = true
+  const { session, state } = await open()
+  session.change('x')
+  expect([state().loadFailure, await session.flushSave(), disk.writes]).toEqual(['unreadable', false, []])
+  disk.isLocked = false
+  await session.load()
+  expect([state().loadFailure, state().shown?.content]).toEqual([undefined, 'stored'])
+})
+
+test('a failed save becomes a draft, which is saved only with a change or for publishing', async () => {
+  refuseWrites()
+  const first = await open()
+  first.session.change('mine')
+  expect(await first.session.flushSave()).toBe(false)
+  expect(first.state().unsaved).toEqual({ reason: 'failed', hasDraft: true })
+  await first.close()
+
+  disk.beforeWrite = undefined
+  const second = await open()
+  second.session.applyDraft()
+  expect(second.state().shown?.content).toBe('mine')
+  await second.close()
+  expect(disk.writes).toEqual([])
+
+  const third = await open()
+  third.session.applyDraft()
+  expect(await third.session.flushSave()).toBe(true)
+  expect([disk.text, storedDraft()]).toEqual(['mine', undefined])
+})
+
+test('text stays pending when neither the file nor the storage takes it', async () => {
+  refuseWrites()
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('Quota exceeded')
+  })
+  const { session, state } = await open()
+  session.change('mine')
+  await pass(2000)
+  expect(state()).toMatchObject({ isSaving: false, unsaved: { reason: 'failed', hasDraft: false } })
+  disk.beforeWrite = undefined
+  session.blur()
+  await pass()
+  expect([disk.text, state().unsaved]).toEqual(['mine', undefined])
+})
+
+test('each brand is offered its own draft', async () => {
+  refuseWrites()
+  for (const brandId of ['one', 'two']) {
+    const { session, state, close } = await open({ brandId })
+    expect(state().offeredDraft).toBeUndefined()
+    session.change(`of ${brandId}`)
+    await close()
+  }
+  expect(Object.keys(localStorage).sort()).toEqual([DRAFT_KEY, `${DRAFT_KEY}:two`])
+  ;(await open()).session.discardDraft()
+  expect((await open({ brandId: 'two' })).state().offeredDraft?.content).toBe('of two')
+})
+
+test('a change on disk waits for the blur, and then offers a restored draft again', async () => {
+  localStorage.setItem(DRAFT_KEY, '{"content":"draft"}')
+  const { session, state } = await open()
+  session.applyDraft()
+  session.focus()
+  disk.text = 'agent'
+  await session.reload()
+  expect(state().shown?.content).toBe('draft')
+  session.blur()
+  await pass()
+  expect(state()).toMatchObject({ shown: { content: 'agent' }, offeredDraft: { content: 'draft' } })
+})
+
+test('its own save does not reset the view', async () => {
+  const { session, state } = await open()
+  const { revision } = state()
+  session.change('mine')
+  await pass(2000)
+  await session.reload()
+  expect(state().revision).toBe(revision)
+})
+
+test.each([
+  { reason: 'changed', text: 'agent' },
+  { reason: 'missing', text: undefined },
+])('asks before saving over a $reason file, and keeps a draft when left', async ({ reason, text }) => {
+  const first = await open()
+  first.session.change('left')
+  disk.text = text
+  await first.close()
+  expect([disk.text, storedDraft()]).toEqual([text, 'left'])
+
+  disk.text = 'stored'
+  const { session, state } = await open()
+  session.change('mine')
+  disk.text = text
+  await pass(2000)
+  expect([state().unsaved?.reason, disk.text, storedDraft()]).toEqual([reason, text, 'mine'])
+  await session.saveAnyway()
+  expect([state().unsaved, disk.text, storedDraft()]).toEqual([undefined, 'mine', undefined])
+})
+
+test('a delete drops what is pending only when it succeeds', async () => {
+  const { session, close } = await open()
+  session.change('kept')
+  await expect(session.runDelete(() => Promise.reject(new Error('Locked')))).rejects.toThrow()
+  await pass(2000)
+  session.change('dropped')
+  await session.runDelete(async () => (disk.text = undefined))
+  await close()
+  expect([disk.writes, storedDraft()]).toEqual([['kept'], undefined])
+})
+
+test('text over the limit is reported once and kept as a draft', async () => {
+  const { session, close } = await open({ maxLength: 6 })
+  session.change('1234567')
+  session.change('12345678')
+  await pass(2000)
+  await close()
+  expect([disk.writes, storedDraft()]).toEqual([[], '12345678'])
+  expect(
+    JSON.stringify(fakeMain.calls('tracking:track')).match(/editor_length_limit_exceeded/g),
+  ).toHaveLength(1)
+})
+
+test('a closing window keeps pending text as a draft', async () => {
+  const { session } = await open()
+  session.change('last words')
+  dispatchEvent(new Event('pagehide'))
+  expect(storedDraft()).toBe('last words')
+})
