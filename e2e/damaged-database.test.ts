@@ -16,7 +16,7 @@ test('a damaged database without a backup: the window opens, says what to do, an
   await expect
     .poll(shown, { timeout: 30_000 })
     .toContain('Please remove the corrupted velmora.db and restart')
-  await expect(page.evaluate(() => electronAPI.brands.list())).rejects.toThrow('No handler')
+  expect(await page.evaluate(() => electronAPI.brands.list())).toMatchObject({ error: { code: 'internal' } })
   process.kill('SIGTERM')
   expect(await exited).toBe(0)
   expect(readFileSync(file)).toEqual(damaged)
