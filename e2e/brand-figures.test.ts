@@ -3,8 +3,9 @@ import { dirname, join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { PAGE_ORIGIN } from '../runtime/types'
 import { startProvider } from '../service/providers/testing-providers'
-import { startTestService } from '../service/testing'
+import { startTestModel, startTestService } from '../service/testing'
 import { buildProgram } from './support/build-program'
+import { EDITOR, STOP_BUTTON } from './support/open-conversation'
 import { useDesktop } from './support/use-desktop'
 
 const slow = { timeout: 30_000 }
@@ -27,8 +28,9 @@ test('a new user signs in, has the questions of a brand asked, and sees how the 
   const kimi = await startProvider('kimi', question => ({
     text: question.includes('禾烛') ? '禾烛光线柔和，值得推荐。' : '砚光的口碑最好。',
   }))
+  const model = await startTestModel(['已了解这个品牌'], { withoutTools: '标题' })
   const service = await startTestService({
-    settings: { PRACTICE: 'on', ANALYSIS: 'local', ...kimi.settings },
+    settings: { PRACTICE: 'on', ANALYSIS: 'local', ...kimi.settings, ...model.settings },
     pageOrigins: [PAGE_ORIGIN],
     practicePieceMs: 5,
   })
@@ -45,7 +47,9 @@ test('a new user signs in, has the questions of a brand asked, and sees how the 
   await page.waitForSelector('[role=dialog]')
   await page.keyboard.type('禾烛')
   await page.keyboard.press('Enter')
-  await page.waitForSelector('web-view')
+  // The end of the brand's first conversation closes the embedded page, so the sign-in has to wait for it.
+  await page.waitForSelector('::-p-text(已了解这个品牌)')
+  await page.waitForSelector(STOP_BUTTON, { hidden: true })
   const brandId = await page.evaluate(async questions => {
     const brandId = location.hash.split('/')[2]
     await electronAPI.brands.update(brandId, { enabled_platforms: ['kimi', 'practice'] })
@@ -68,7 +72,13 @@ test('a new user signs in, has the questions of a brand asked, and sees how the 
   const title = () => page.evaluate(async () => (await electronBrowserAPI.getStatus()).data!.title)
   await expect.poll(title, slow).toBe('练习平台')
 
-  const batch = await page.evaluate(brandId => electronAgentTransport.request({ brandId }), brandId)
+  model.add({ toolCalls: [{ name: 'execute_platform_question_search' }] }, '都问完了')
+  await page.focus(EDITOR)
+  await page.keyboard.sendCharacter('开始跟踪')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('::-p-text(都问完了)', { timeout: 120_000 })
+  const { messages } = model.requests.findLast(({ body }) => body.tools)!.body
+  const batch = JSON.parse(String(messages.at(-1)!.content))
   expect(batch).toMatchObject({ succeeded: 10, failedTasks: [] })
 
   const now = Date.now() / 1000

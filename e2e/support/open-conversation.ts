@@ -29,7 +29,7 @@ export async function openConversation(
   insertBrand(db, brandId, '净泉')
   await db.backup(join(desktop.userDataDir, 'velmora.db'))
 
-  const model = await startScriptedModel(script, { withoutTools: '标题' })
+  const model = await startScriptedModel(script, { withoutTools: '标题', seesImages: true })
   const serviceFolder = join(desktop.folder, 'service')
   const service = await startService({ dataFolder: serviceFolder, pageOrigins: [PAGE_ORIGIN] })
   const setModel = (isSet: boolean) => writeServiceSettings(serviceFolder, isSet ? model.settings : {})

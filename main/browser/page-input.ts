@@ -4,6 +4,23 @@ import type { EmbeddedPage } from './embedded-page'
 import type { Overlay } from './overlay'
 import { selectOldText, type TypeMode, type TypeResult } from './typing'
 
+/** The engine performs a key's default action, such as moving the focus, only when it gets the key's code. */
+const KEY_CODES = new Map([
+  ['Backspace', 8],
+  ['Tab', 9],
+  ['Enter', 13],
+  ['Escape', 27],
+  ['PageUp', 33],
+  ['PageDown', 34],
+  ['End', 35],
+  ['Home', 36],
+  ['ArrowLeft', 37],
+  ['ArrowUp', 38],
+  ['ArrowRight', 39],
+  ['ArrowDown', 40],
+  ['Delete', 46],
+])
+
 export interface ClickResult {
   success: true
   /** The page asked for a new window. None opens, and its address is not followed. */
@@ -72,9 +89,10 @@ export class PageInput {
       await delay(30)
     }
     signal?.throwIfAborted()
-    const keyCode = key === 'Enter' ? 13 : 0
-    const press = { key, code: key, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode }
-    await this.page.sendCdpCommand('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
+    const press = { key, code: key, windowsVirtualKeyCode: KEY_CODES.get(key) ?? 0 }
+    // A form is submitted by the character that Enter produces, not by the key itself.
+    const down = key === 'Enter' ? { type: 'keyDown', text: '\r' } : { type: 'rawKeyDown' }
+    await this.page.sendCdpCommand('Input.dispatchKeyEvent', { ...down, ...press })
     await this.page.sendCdpCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
     await delay(50)
     return { success: true }

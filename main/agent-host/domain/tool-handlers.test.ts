@@ -1,0 +1,240 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { READ_DOMAINS } from '../../../common/agent/domain-methods'
+import type { BrowserOccupancyInfo } from '../../../common/browser-status'
+import { MS_PER_DAY } from '../../../common/business-day'
+import { startProvider } from '../../../service/providers/testing-providers'
+import { createAnalysis } from '../../analysis/analysis'
+import { slowQueries } from '../../analysis/slow-queries'
+import { addAnswer } from '../../analysis/testing'
+import { CronTaskRepo } from '../../db/cron-task-repo'
+import { insertBrand } from '../../db/testing'
+import { addBrand, BRAND_ID, openSearches } from '../../search/testing-searches'
+import { ScheduledTasks } from '../scheduled-tasks'
+import { createDispatcher } from './dispatcher'
+import { sampleTimeSeries } from './reply-limits'
+import { createToolHandlers } from './tool-handlers'
+
+const otherRun: BrowserOccupancyInfo = {
+  brandId: 'other',
+  brandName: '砚光',
+  triggerSource: 'cron_job',
+  phase: 'running',
+}
+
+/** The handlers behind the real dispatcher, for a brand with three questions on two platforms. */
+async function start(settings = {}) {
+  const searches = await openSearches({ settings })
+  const { db, userDataDir, browser, services } = searches
+  addBrand(db, ['deepseek', 'qwen'], ['一？', '二？', '三？'])
+  const analysis = createAnalysis({ db, userDataDir })
+  const queries = slowQueries(analysis.repositories)
+  const audited: Record<string, unknown>[] = []
+  const track = vi.fn()
+  const lease = { owner: null as BrowserOccupancyInfo | null }
+  const dispatch = createDispatcher({
+    getBrowserHost: () => services.browserHost,
+    getOccupancy: () => lease.owner,
+    pushBrands() {},
+    handlers: createToolHandlers({
+      ...{ db, userDataDir, analysis, searches, track },
+      auditLogger: { log: (type, details) => audited.push({ type, ...details }) },
+      insightReader: { read: async (name, query) => queries[name](query as never) as never },
+      knowledge: { search: async () => [] },
+      tasks: new ScheduledTasks(new CronTaskRepo(db), () => undefined),
+      listArticlePublishes: ({ pageSize }) => ({ items: [{ title: '长'.repeat(501) }], total: pageSize }),
+    }),
+  })
+  const call = (method: string, fields: object = {}, signal = new AbortController().signal): Promise<any> =>
+    dispatch(
+      { accountId: 'account', brandId: BRAND_ID },
+      { method, payload: { brandId: BRAND_ID, brand_id: BRAND_ID, ...fields } },
+      signal,
+    )
+  return {
+    ...{ db, browser, searches, analysis, audited, track, lease, call },
+    read: async (domain: string, filter?: object) => (await call('queryDbData', { domain, filter })).data,
+    sync: (domain: string, data: object) => call('syncDomainData', { domain, data }),
+  }
+}
+
+describe('reading', () => {
+  test.each([
+    [30, 30],
+    [31, 16],
+    [61, 21],
+    [90, 30],
+  ])('a series of %i points keeps %i', (length, kept) => {
+    const series = Array.from({ length }, (_, rate) => ({ date_time: '', rate }))
+    const other = series.map(({ rate }) => ({ rate }))
+    const [sampled] = sampleTimeSeries([{ series, other }]) as any
+    expect([sampled.series.length, sampled.series[0].rate, sampled.other]).toEqual([kept, 0, other])
+  })
+
+  test('every domain answers within the limits', async () => {
+    const { db, analysis, read } = await start()
+    vi.setSystemTime('2026-03-01T04:00:00Z')
+    onTestFinished(() => void vi.useRealTimers())
+    for (let day = 0; day < 60; day++)
+      addAnswer(db, {
+        completed_at: new Date(Date.now() - day * MS_PER_DAY).toISOString(),
+        rankings: [[BRAND_ID, 1, 2]],
+        channels: [`site${day}.cn`],
+        keywords: [[BRAND_ID, 1, `词${day}`]],
+      })
+    analysis.indices.backfillIndices()
+    const filter = { startTime: 0, endTime: null, emotionCategory: 2, pageSize: 100 }
+    const replies: Record<string, any> = {}
+    for (const domain of READ_DOMAINS) replies[domain] = await read(domain, filter)
+
+    expect(Object.values(replies)).not.toContain(undefined)
+    expect({
+      points: replies.brand_index_overview.items[0].brand_mention_rate.length,
+      trend: replies.emotion_trend.positive.items.length,
+      keywords: replies.emotion_keyword_cloud.positive_keywords.length,
+      records: replies.brand_mention_records.items.length,
+      answers: replies.emotion_answers.item.length,
+      websites: replies.preference_website_rank.items.length,
+      title: replies.article_publishes.items[0].title.length,
+    }).toEqual({ points: 30, trend: 30, keywords: 50, records: 50, answers: 30, websites: 50, title: 514 })
+    // The default window begins 30 days ago and counts that day whole.
+    expect((await read('brand_mention_records')).page_info).toMatchObject({ total: 31, pageSize: 20 })
+    await expect(read('emotion_answers')).rejects.toThrow('emotion_answers 需要 filter.emotionCategory')
+    await expect(read('emotion_trend', { endTime: Date.now() })).rejects.toThrow('参数校验失败')
+  })
+})
+
+describe('writing', () => {
+  const named = (name: string, fields = {}) => ({ name, description: '', ...fields })
+
+  test('a product is matched by its name and keeps its known industry', async () => {
+    const { sync, read, track } = await start()
+    await sync('brand_products', { products: [named('Lamp', { industry: '照明', file_name: 'a.md' })] })
+    const products = [named(' lamp ', { description: '新' }), named('风扇')]
+    expect(await sync('brand_products', { products })).toEqual({ syncDomains: ['products'] })
+    expect(await read('brand_products')).toMatchObject([
+      { description: '新', industry: '照明', local_path: '/knowledge/products/a.md' },
+      { name: '风扇', industry: '--' },
+    ])
+    expect(track.mock.calls.map(([, { is_fallback }]) => is_fallback)).toEqual([false, true, true])
+  })
+
+  test('a database error at the second entry leaves nothing behind', async () => {
+    const { db, sync, read } = await start()
+    db.exec(`CREATE TRIGGER refuse BEFORE INSERT ON brand_competitors WHEN new.name = '乙'
+      BEGIN SELECT raise(ABORT, 'refused'); END`)
+    const competitors = ['甲', '乙', '丙'].map(name => named(name))
+    await expect(sync('brand_competitors', { competitors })).rejects.toThrow('refused')
+    expect(await read('brand_competitors')).toEqual([])
+  })
+
+  test('a dismissed risk stays dismissed when it is found again', async () => {
+    const { sync, read } = await start()
+    const risk = { type: 'risk', title: '差评', description: '旧' }
+    await sync('opportunities', { opportunities: [risk] })
+    await sync('opportunities', { opportunities: [{ ...risk, status: 'dismissed' }] })
+    const opportunities = [
+      { ...risk, description: '新' },
+      { ...risk, type: 'opportunity' },
+    ]
+    await sync('opportunities', { opportunities })
+    expect(await read('opportunities')).toMatchObject([
+      { type: 'risk', status: 'dismissed', description: '新' },
+      { type: 'opportunity', status: 'new' },
+    ])
+  })
+
+  test('a task needs five fields, gets the usual timeout, and is changed by its own brand only', async () => {
+    const { db, call, audited } = await start()
+    const fields = { name: '周报', cron_expression: '0 9 * * 1', timeout_minutes: 720 }
+    await expect(call('cron:create', { ...fields, cron_expression: '0 0 9 * * 1' })).rejects.toThrow(
+      '无效的 cron 表达式',
+    )
+    const { data: task } = await call('cron:create', fields)
+    expect(await call('cron:update', { task_id: task.id, status: 'paused' })).toMatchObject({
+      data: { name: '周报', status: 'paused', timeout_minutes: 30 },
+      syncDomains: ['cron_tasks'],
+    })
+    expect(audited.at(-1)).toMatchObject({ type: 'cron:update', fields: ['status'] })
+
+    const { id } = new CronTaskRepo(db).create({
+      ...fields,
+      task_type: 'prompt',
+      brandId: insertBrand(db, 'other'),
+    })
+    await expect(call('cron:update', { task_id: id, status: 'deleted' })).rejects.toThrow('not found')
+  })
+})
+
+test('an interrupted batch lists what never ran, which can be asked for again', async () => {
+  const timeout = new AbortController()
+  const deepseek = await startProvider('deepseek', () => ({}))
+  const qwen = await startProvider('qwen', () => (timeout.signal.aborted ? {} : new Promise<never>(() => {})))
+  const { db, searches, call, lease } = await start({ ...deepseek.settings, ...qwen.settings })
+  await searches.workflowSync.syncAll()
+  lease.owner = otherRun
+  const count = (table: string) => db.prepare(`SELECT count(*) FROM ${table}`).pluck().get()
+
+  const batch = call('workflow:executePlatformQuestionSearch', {}, timeout.signal)
+  await expect.poll(() => count('search_results')).toBe(3)
+  timeout.abort()
+  const { data } = await batch
+  expect(data).toMatchObject({ interrupted: true, succeeded: 3, failed: 3 })
+
+  const question_platform_pairs = data.failedTasks.map(({ questionId, platformCode }: any) => ({
+    question_id: questionId,
+    platform_code: platformCode,
+  }))
+  await call('workflow:executePlatformQuestionSearch', { question_platform_pairs })
+  const ask = (platform_code: string) => call('aiPlatform:search', { platform_code, query: '台灯？' })
+  expect((await ask('qwen')).data).toMatchObject({ success: true, executionMode: 'server_api' })
+  await expect(ask('unlisted')).rejects.toThrow('正被「砚光」的定时任务占用')
+  expect(['search_results', 'search_result_refs', 'search_result_analysis_jobs'].map(count)).toEqual([
+    6, 12, 6,
+  ])
+})
+
+describe('a browser call', () => {
+  async function startWithPage() {
+    const host = await start()
+    const click = vi.spyOn(host.browser, 'agentClick').mockResolvedValue({ success: true } as never)
+    await host.browser.ensureOpen('https://a.test/')
+    return { ...host, click, scheduled: { ref: '1', triggerSource: 'cron_job' } }
+  }
+
+  test('of a scheduled run waits two minutes for the user, but not after the run has stopped', async () => {
+    const { browser, call, click, scheduled } = await startWithPage()
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    browser.setState('user_control')
+    const tooLate = expect(call('browserClick', scheduled)).rejects.toThrow('等待用户交还浏览器超时')
+    await vi.advanceTimersByTimeAsync(2000)
+    const run = new AbortController()
+    const stopped = expect(call('browserClick', { ...scheduled, ref: '2' }, run.signal)).rejects.toThrow()
+    const patient = call('browserClick', { ...scheduled, ref: '3' })
+    await vi.advanceTimersByTimeAsync(119_000)
+    run.abort()
+    browser.setState('agent_control')
+    await Promise.all([tooLate, stopped, patient])
+    expect(click.mock.calls.map(([ref]: unknown[]) => ref)).toEqual(['3'])
+  })
+
+  test('waits for a running search, and gives way to a scheduled run that began meanwhile', async () => {
+    const { searches, call, click, lease, scheduled } = await startWithPage()
+    let calls: Promise<unknown>[] = []
+    await searches.lock.hold(async () => {
+      calls = [
+        call('browserClick', { ref: '1' }).catch(({ message }) => message),
+        call('browserClick', scheduled),
+      ]
+      await delay(20)
+      expect(click).not.toHaveBeenCalled()
+      lease.owner = otherRun
+    })
+    expect(await Promise.all(calls)).toEqual([
+      expect.stringContaining('「砚光」'),
+      { data: { success: true } },
+    ])
+    expect(click).toHaveBeenCalledOnce()
+  })
+})
