@@ -1,8 +1,11 @@
+/** The platform with invented answers that the local service offers. */
+export const PRACTICE_PLATFORM = 'practice'
+
 import { AI_PLATFORMS } from './ai-platforms'
 
 const names = new Map<string, string>([
   ...AI_PLATFORMS.map(({ code, name }) => [code, name] as const),
-  ['practice', '练习平台'],
+  [PRACTICE_PLATFORM, '练习平台'],
   ['openai', 'OpenAI'],
   ['gemini', 'Gemini'],
   ['claude', 'Claude'],

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
+import { PRACTICE_PLATFORM } from '../../common/platform-names'
 import logo from './logo.svg?raw'
 
-const CODE = 'practice'
 const icon = `data:image/svg+xml;base64,${Buffer.from(logo).toString('base64')}`
 
 /** Describes the practice chat site for the manifest, with the workflow that drives its page. */
@@ -16,7 +16,7 @@ export class PracticePlatform {
   describe(isActive: boolean) {
     const url = this.#url()
     return {
-      code: CODE,
+      code: PRACTICE_PLATFORM,
       name: '练习平台',
       site_url: url,
       icon_url: icon,
@@ -29,7 +29,7 @@ export class PracticePlatform {
 
 function workflow(url: string) {
   const definition = {
-    id: `${CODE}_search_workflow`,
+    id: `${PRACTICE_PLATFORM}_search_workflow`,
     name: '练习平台 搜索',
     description: '在练习平台提问，读取回答和参考资料',
     target_url: url,

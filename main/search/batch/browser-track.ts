@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
+import { PRACTICE_PLATFORM } from '../../../common/platform-names'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
 import type { Track } from '../../../common/usage-events'
 import { waitForHandBack } from '../../browser/browser-readiness'
@@ -82,9 +83,9 @@ export class BrowserTrack extends SearchTrack {
     return interleaveTasksByPlatform(super.retryCandidates(round))
   }
 
-  /** Questions in quick succession look like a machine's. */
+  /** Questions in quick succession look like a machine's. Only the practice platform does not mind. */
   async #leaveInPeace(platformCode: string) {
-    if (platformCode === this.#lastPlatform) {
+    if (platformCode === this.#lastPlatform && platformCode !== PRACTICE_PLATFORM) {
       const pauseMs = this.options.throttleDelayMs()
       this.log.info('同平台连续任务，限流避让等待:', platformCode, Math.round(pauseMs))
       await delay(pauseMs, undefined, { signal: this.signal })
