@@ -39,7 +39,7 @@ beforeAll(async () => {
   chat = await openConversation(desktop, ['products/台灯.md'], ({ body: { messages } }): Turn => {
     const latest = messages.slice(messages.findLastIndex(({ role }) => role === 'assistant'))
     if (!latest.some(({ content }) => String(content).includes(PROMPT)))
-    results.push(...latest.flatMap(({ role, content }) => (role === 'tool' ? String(content) : [])))
+      results.push(...latest.flatMap(({ role, content }) => (role === 'tool' ? String(content) : [])))
     const [name, args] = plan.shift() ?? []
     return name ? { toolCalls: [{ name, args }] } : '好了'
   })

@@ -178,7 +178,7 @@ export function wireDataServices(services: Services) {
       tasks,
       searches,
       publishing: publishing.service,
-      listArticlePublishes: query => records.service.listByBrand(query),
+      publishRecords: records.service,
     }),
     getBrowserHost,
     pushBrands: () => void sync.syncAll(),

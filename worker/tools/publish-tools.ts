@@ -1,20 +1,6 @@
 import { z } from 'zod'
+import type { PublishPlatformMeta, PublishPlatformResult } from '../../common/platform-publish'
 import { defineTool } from './define-tool'
-
-interface PublishResult {
-  platformCode: string
-  success: boolean
-  publishUrl?: string
-  error?: { message: string }
-  imageFailures?: unknown[]
-}
-
-interface PublishPlatform {
-  code: string
-  name: string
-  loginUrl: string
-  supported: boolean
-}
 
 export const publishArticle = defineTool({
   name: 'publish_article',
@@ -26,7 +12,7 @@ export const publishArticle = defineTool({
   }),
   async call(args, { send, brandId }) {
     const payload = { ...args, brandId, options: { publishDirectly: true } }
-    const results = await send<PublishResult[]>('platformPublish:publish', payload)
+    const results = await send<PublishPlatformResult[]>('platformPublish:publish', payload)
     if (!results.length) return '投放完成，但未返回任何平台结果。'
     const succeeded = results.filter(({ success }) => success).length
     return `${results.map(describeResult).join('\n')}\n\n合计：${succeeded}/${results.length} 个平台发布成功。`
@@ -34,7 +20,7 @@ export const publishArticle = defineTool({
   describeFailure: message => `投放失败: ${message}`,
 })
 
-function describeResult({ platformCode, success, publishUrl, error, imageFailures }: PublishResult) {
+function describeResult({ platformCode, success, publishUrl, error, imageFailures }: PublishPlatformResult) {
   const outcome = success
     ? `✅ 成功 — ${publishUrl ? `发布链接 ${publishUrl}` : '已发布'}`
     : `❌ 失败 — ${error?.message || '未知错误'}`
@@ -48,7 +34,7 @@ export const listPublishPlatforms = defineTool({
     '列出可以发布文章的内容平台，包括平台编码、名称、登录页地址和是否可用。请在调用 publish_article 之前用它确认平台编码。',
   schema: z.object({}).describe('无入参'),
   async call(_, { send }) {
-    const platforms = await send<PublishPlatform[]>('platformPublish:listPlatforms', {})
+    const platforms = await send<PublishPlatformMeta[]>('platformPublish:listPlatforms', {})
     if (!platforms.length) return '当前未注册任何投放平台。'
     const lines = platforms.map(
       ({ name, code, supported, loginUrl }) =>

@@ -15,19 +15,12 @@ import { sampleTimeSeries, truncateKeywordCloud, truncateText } from './reply-li
 
 const DEFAULT_WINDOW_SECONDS = 30 * 24 * 60 * 60
 
-type PublishPage = { items: { title?: string | null }[]; total: number }
-
 export interface QueryDependencies {
   db: Database
   analysis: Pick<Analysis, 'brandInsights' | 'emotionInsights'>
   insightReader: Pick<InsightReader, 'read'>
   knowledge: Pick<Knowledge, 'search'>
-  listArticlePublishes(query: {
-    brandId: string
-    page: number
-    pageSize: number
-    sortBy: NonNullable<QueryFilter['sortBy']>
-  }): PublishPage | Promise<PublishPage>
+  publishRecords: { assertBrandExists(brandId: string): void }
 }
 
 /** Creates the methods that read a brand's data and search its knowledge base. */
@@ -49,7 +42,7 @@ function createReaders({
   db,
   analysis: { brandInsights, emotionInsights },
   insightReader,
-  listArticlePublishes,
+  publishRecords,
 }: QueryDependencies): Record<ReadDomain, (brandId: string, filter: QueryFilter) => unknown> {
   return {
     brand_identity: brandId => new BrandRepo(db).get(brandId),
@@ -96,7 +89,8 @@ function createReaders({
     async article_publishes(brandId, filter) {
       const { pageNo: page, pageSize } = pageOf(filter)
       const sortBy = filter.sortBy ?? 'reference_count'
-      const { items, total } = await listArticlePublishes({ brandId, page, pageSize, sortBy })
+      publishRecords.assertBrandExists(brandId)
+      const { items, total } = await insightReader.read('publishRecords', { brandId, page, pageSize, sortBy })
       return { items: items.map(record => ({ ...record, title: truncateText(record.title) })), total }
     },
   }

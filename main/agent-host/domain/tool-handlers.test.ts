@@ -9,6 +9,7 @@ import { slowQueries } from '../../analysis/slow-queries'
 import { addAnswer } from '../../analysis/testing'
 import { CronTaskRepo } from '../../db/cron-task-repo'
 import { insertBrand } from '../../db/testing'
+import { createPublishRecords } from '../../publishing/records/publish-records'
 import { addBrand, BRAND_ID, openSearches } from '../../search/testing-searches'
 import { ScheduledTasks } from '../scheduled-tasks'
 import { createDispatcher } from './dispatcher'
@@ -29,6 +30,7 @@ async function start(settings = {}) {
   addBrand(db, ['deepseek', 'qwen'], ['一？', '二？', '三？'])
   const analysis = createAnalysis({ db, userDataDir })
   const queries = slowQueries(analysis.repositories)
+  const records = createPublishRecords({ db, userDataDir, broadcast() {}, async settlePayments() {} }).service
   const audited: Record<string, unknown>[] = []
   const track = vi.fn()
   const lease = { owner: null as BrowserOccupancyInfo | null }
@@ -40,9 +42,10 @@ async function start(settings = {}) {
       ...{ db, userDataDir, analysis, searches, track },
       auditLogger: { log: (type, details) => audited.push({ type, ...details }) },
       insightReader: { read: async (name, query) => queries[name](query as never) as never },
+      publishing: { listPlatforms: async () => [], publishFromKnowledge: async () => [] },
       knowledge: { search: async () => [] },
       tasks: new ScheduledTasks(new CronTaskRepo(db), () => undefined),
-      listArticlePublishes: ({ pageSize }) => ({ items: [{ title: '长'.repeat(501) }], total: pageSize }),
+      publishRecords: records,
     }),
   })
   const call = (method: string, fields: object = {}, signal = new AbortController().signal): Promise<any> =>
@@ -52,7 +55,7 @@ async function start(settings = {}) {
       signal,
     )
   return {
-    ...{ db, browser, searches, analysis, audited, track, lease, call },
+    ...{ db, browser, searches, analysis, records, audited, track, lease, call },
     read: async (domain: string, filter?: object) => (await call('queryDbData', { domain, filter })).data,
     sync: (domain: string, data: object) => call('syncDomainData', { domain, data }),
   }
@@ -72,7 +75,7 @@ describe('reading', () => {
   })
 
   test('every domain answers within the limits', async () => {
-    const { db, analysis, read } = await start()
+    const { db, analysis, records, read } = await start()
     vi.setSystemTime('2026-03-01T04:00:00Z')
     onTestFinished(() => void vi.useRealTimers())
     for (let day = 0; day < 60; day++)
@@ -82,6 +85,12 @@ describe('reading', () => {
         channels: [`site${day}.cn`],
         keywords: [[BRAND_ID, 1, `词${day}`]],
       })
+    await records.create({
+      brandId: BRAND_ID,
+      publishUrl: 'https://a.test/1',
+      title: '长'.repeat(501),
+      type: 'published',
+    })
     analysis.indices.backfillIndices()
     const filter = { startTime: 0, endTime: null, emotionCategory: 2, pageSize: 100 }
     const replies: Record<string, any> = {}
