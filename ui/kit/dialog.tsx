@@ -93,9 +93,21 @@ export const DialogDescription = ({ className, ...props }: ComponentProps<typeof
 )
 
 /** The cross in the corner of the header. */
-export const DialogClose = ({ label = t('close'), className }: { label?: string; className?: string }) => (
+export const DialogClose = ({
+  label = t('close'),
+  className,
+  disabled,
+}: {
+  label?: string
+  className?: string
+  disabled?: boolean
+}) => (
   <Base.Close asChild>
-    <IconButton label={label} className={cn('absolute top-4 right-4 [&_svg]:size-4', className)}>
+    <IconButton
+      label={label}
+      disabled={disabled}
+      className={cn('absolute top-4 right-4 [&_svg]:size-4', className)}
+    >
       <X />
     </IconButton>
   </Base.Close>

@@ -8,9 +8,12 @@ import { text } from '../texts'
 import { useTrackScreen } from '../usage/use-track-screen'
 import { useWorkspaceStore } from '../workspace-store'
 import { DeleteFileDialog, deleteFile } from './delete-file-dialog'
+import { ImportDialog } from './import/import-dialog'
 import { type DocumentItem, itemOfPath } from './item-of-path'
 import { loadContent, saveContent } from './pane/document-files'
 import { KnowledgeEditor } from './pane/knowledge-editor'
+import { KnowledgeSearchPanel } from './search/knowledge-search-panel'
+import { KnowledgeList } from './tree/knowledge-list'
 
 const t = text('workspace')
 
@@ -19,11 +22,12 @@ const DEFAULT_IMPORT_DIR = 'materials'
 const showList = () => useWorkspaceStore.setState({ knowledgeViewMode: 'list' })
 
 const show = (knowledgeViewMode: 'list' | 'editor', path: string) =>
-  useWorkspaceStore.setState({
+  useWorkspaceStore.setState(store => ({
     knowledgeViewMode,
     knowledgeItemId: withoutKnowledgePrefix(path),
+    knowledgeNavigationNonce: store.knowledgeNavigationNonce + 1,
     searchHistoryActive: false,
-  })
+  }))
 
 const leaveDocument = () =>
   useWorkspaceStore.setState(store => ({ knowledgeViewMode: store.searchHistoryActive ? 'search' : 'list' }))
@@ -51,31 +55,36 @@ export function KnowledgeBaseManager({ brandId }: { brandId: string }) {
     setItemToDelete(undefined)
   }
 
-  const listProps = { brandId, refreshTrigger, onImport: openImport, onRequestDelete: setItemToDelete }
-  const importProps = {
-    brandId,
-    ...importState,
-    onOpenChange: setImportOpen,
-    onImportComplete(imported: { id: string }) {
-      setImportOpen(false)
-      refreshList()
-      show('editor', imported.id)
-    },
-    onBatchImportComplete(dir: string) {
-      refreshList()
-      show('list', dir)
-    },
+  function showImported({ id }: { id: string }) {
+    setImportOpen(false)
+    refreshList()
+    show('editor', id)
   }
-  void [listProps, importProps, showList]
+
+  function showImportFolder(dir: string) {
+    refreshList()
+    show('list', dir)
+  }
 
   return (
     <div className="relative h-full overflow-hidden">
       {/* The hidden tree keeps its size, and with it its open folders and scroll position. */}
       <div inert={mode !== 'list'} className={cn('absolute inset-0', mode !== 'list' && 'invisible')}>
-        {/* <KnowledgeList {...listProps} /> */}
+        <KnowledgeList
+          brandId={brandId}
+          refreshTrigger={refreshTrigger}
+          onImport={openImport}
+          onRequestDelete={setItemToDelete}
+        />
       </div>
-      {/* {mode === 'search' && <KnowledgeSearchPanel brandId={brandId} onBack={showList} />} */}
-      {/* <ImportDialog {...importProps} /> */}
+      {mode === 'search' && <KnowledgeSearchPanel brandId={brandId} onBack={showList} />}
+      <ImportDialog
+        brandId={brandId}
+        {...importState}
+        onOpenChange={setImportOpen}
+        onImportComplete={showImported}
+        onBatchImportComplete={showImportFolder}
+      />
 
       {mode === 'editor' && item && (
         <KnowledgeEditor

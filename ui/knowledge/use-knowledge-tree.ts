@@ -6,6 +6,10 @@ import { useKnowledgeFileWatcher } from './file-watchers'
 
 const emptyTree: KnowledgeTreeNode[] = []
 
+const COLLECT_CHANGES_MS = 100
+/** The brands whose reload is scheduled. All screens that show a brand's tree share one reload. */
+const awaitingReload = new Set<string>()
+
 /** Loads the brand's knowledge tree and reloads it when a file changes. A failed load keeps the last tree. */
 export function useKnowledgeTree({
   brandId,
@@ -31,7 +35,17 @@ export function useKnowledgeTree({
     await queryClient.cancelQueries({ queryKey })
     await queryClient.invalidateQueries({ queryKey })
   }
-  useKnowledgeFileWatcher(enabled ? brandId : null, { onNewFile: refresh, onFileModified: refresh })
+
+  /** Turns a burst of changes into few reloads. A running load may finish, so a steady writer cannot starve it. */
+  async function refreshSoon() {
+    if (!brandId || awaitingReload.has(brandId)) return
+    awaitingReload.add(brandId)
+    await new Promise(resolve => setTimeout(resolve, COLLECT_CHANGES_MS))
+    await Promise.allSettled([queryClient.getQueryCache().find({ queryKey })?.promise])
+    awaitingReload.delete(brandId)
+    await refresh()
+  }
+  useKnowledgeFileWatcher(enabled ? brandId : null, { onNewFile: refreshSoon, onFileModified: refreshSoon })
 
   return {
     tree: data ?? emptyTree,

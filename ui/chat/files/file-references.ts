@@ -4,7 +4,8 @@ import { messageProperties } from '../chat-usage'
 import { qualifyPath } from './file-paths'
 
 export interface FileReferenceTracking {
-  event: Parameters<typeof tracker.track>[0]
+  /** Absent when the caller records the click itself. */
+  event?: Parameters<typeof tracker.track>[0]
   threadId?: string | null
   messageId?: string
   extra?: { is_directory?: boolean; from_search?: boolean; [property: string]: unknown }
@@ -19,7 +20,7 @@ export function openBrandPath(path: string) {
 
 /** Opens a reference that the user clicked, and records the click. */
 export function navigateToFileReference(path: string, tracking?: FileReferenceTracking) {
-  if (tracking) {
+  if (tracking?.event) {
     const { event, threadId, messageId, extra } = tracking
     tracker.track(event, {
       ...messageProperties(threadId, messageId),

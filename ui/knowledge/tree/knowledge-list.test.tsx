@@ -1,0 +1,260 @@
+// @vitest-environment jsdom
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { toast } from 'sonner'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../../common/app-error'
+import { getSystemFileDisplayName, isSystemFile, KNOWLEDGE_SYSTEM_DIRS } from '../../../common/knowledge'
+import type { KnowledgeTreeItem, KnowledgeTreeNode } from '../../../common/knowledge-records'
+import type { Brand } from '../../../common/schemas/brands'
+import { fakeMain } from '../../testing-bridge'
+
+const { KnowledgeList } = await import('./knowledge-list')
+const { TooltipProvider } = await import('../../kit/tooltip')
+const { createQueryClient } = await import('../../requests/query-client')
+const { useWorkspaceStore: store } = await import('../../workspace-store')
+
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+)
+vi.mock('sonner', () => ({
+  toast: { warning: vi.fn(), error: vi.fn(), success: vi.fn(), loading: vi.fn() },
+}))
+
+const brandId = crypto.randomUUID()
+const done = { success: true } as const
+const onImport = vi.fn()
+let paths: string[]
+
+/** Builds the nodes below a folder from the paths of the files. */
+function nodesBelow(prefix: string): KnowledgeTreeNode[] {
+  const names = paths
+    .filter(path => path.startsWith(prefix))
+    .map(path => path.slice(prefix.length).split('/')[0])
+  return [...new Set(names)].map(name => {
+    const id = prefix + name
+    const path = `knowledge/${id}`
+    if (name.includes('.')) {
+      const item = { id, file_path: path } as KnowledgeTreeItem
+      return {
+        id,
+        path,
+        item,
+        kind: 'file',
+        name: getSystemFileDisplayName(id) ?? name,
+        isSystemFile: isSystemFile(id),
+      }
+    }
+    const system = Object.values(KNOWLEDGE_SYSTEM_DIRS).find(folder => folder.path === id)
+    return {
+      id,
+      path,
+      kind: 'dir',
+      name: system?.displayName ?? name,
+      isSystemDir: !!system,
+      children: nodesBelow(`${id}/`),
+    }
+  })
+}
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  store.setState({ ...store.getInitialState(), currentBrand: { id: brandId } as Brand })
+  paths = ['materials/旧稿/深处/c.md', 'materials/a.txt', 'materials/b.pdf', 'profile/overview.md', 'top.md']
+  fakeMain.handle({ 'knowledge:getTree': () => nodesBelow(''), 'knowledge:syncFileChange': () => done })
+})
+afterEach(cleanup)
+
+const list = (brandId: string) => (
+  <KnowledgeList brandId={brandId} refreshTrigger={0} onImport={onImport} onRequestDelete={() => {}} />
+)
+function renderList() {
+  const client = createQueryClient()
+  return render(list(brandId), {
+    wrapper: ({ children }) => (
+      <QueryClientProvider client={client}>
+        <TooltipProvider>{children}</TooltipProvider>
+      </QueryClientProvider>
+    ),
+  })
+}
+async function show() {
+  renderList()
+  await screen.findByText('top.md')
+}
+
+const key = (key: string, options = {}) => fireEvent.keyDown(document.activeElement!, { key, ...options })
+const loads = () => fakeMain.calls('knowledge:getTree').length
+const selected = () => [...document.querySelectorAll('[aria-selected=true]')].map(row => row.ariaLabel)
+
+function writeOnDisk(path: string) {
+  paths.push(path)
+  fakeMain.send('brand-files:changed', { brandId, eventType: 'rename', filename: `knowledge/${path}` })
+}
+
+async function choose(row: string, entry: string) {
+  fireEvent.contextMenu(screen.getByText(row))
+  fireEvent.click(await screen.findByText(entry))
+}
+
+async function typeName(value: string) {
+  const input = await screen.findByLabelText<HTMLInputElement>(/名称$/)
+  fireEvent.change(input, { target: { value } })
+  return input
+}
+
+async function submitName(value: string) {
+  await typeName(value)
+  key('Enter')
+}
+
+test.each([
+  ['品牌画像', '新建文档', 'Overview', '同级目录下已存在名为 "Overview" 的文件'],
+  ['品牌画像', '新建文档', '品牌概述', '同级目录下已存在名为 "品牌概述" 的文件'],
+  ['top.md', '新建子目录', 'materials', '同级目录下已存在名为 "materials" 的文件夹'],
+  ['旧稿', '重命名', 'A.txt', '同级目录下已存在名为 "A.txt" 的文件夹'],
+  ['a.txt', '重命名', 'x/y', '名称中不能包含以下字符: \\ / : * ? " < > |'],
+])('%s, %s: the name "%s" is refused', async (row, entry, name, warning) => {
+  await show()
+  await choose(row, entry)
+  await submitName(name)
+  expect(vi.mocked(toast.warning).mock.calls).toEqual([[warning]])
+  expect(toast.error).not.toHaveBeenCalled()
+})
+
+test('a renamed file keeps its extension, and a failure is reported once', async () => {
+  fakeMain.handle({
+    'knowledge:renameItem': () => {
+      throw new AppError('conflict', '目标文件已存在')
+    },
+  })
+  await show()
+  await choose('a.txt', '重命名')
+  const input = await screen.findByLabelText<HTMLInputElement>('文档名称')
+  expect([input.selectionStart, input.selectionEnd]).toEqual([0, 1])
+  await submitName(' v1.2 ')
+  await waitFor(() => expect(vi.mocked(toast.error).mock.calls).toEqual([['命名冲突或重命名失败']]))
+  expect(fakeMain.calls('knowledge:renameItem')).toMatchObject([
+    { newTitle: 'v1.2', newFileName: 'v1.2.txt' },
+  ])
+})
+
+test('a typed name survives a reload and the Enter of an input method, and Escape drops it', async () => {
+  await show()
+  fireEvent.click(screen.getByLabelText('新建文档'))
+  const input = await typeName('周')
+  writeOnDisk('materials/agent.md')
+  await waitFor(() => expect(loads()).toBe(2))
+  key('Enter', { isComposing: true })
+  await act(() => new Promise(resolve => setTimeout(resolve)))
+  expect(document.activeElement).toBe(input)
+  expect(screen.queryByText('agent.md')).toBeNull()
+
+  key('Escape')
+  await screen.findByText('agent.md')
+  expect(input.isConnected).toBe(false)
+  expect(fakeMain.calls('knowledge:create')).toEqual([])
+})
+
+test('a link reveals its node once the node exists, and later reloads leave the folders alone', async () => {
+  await show()
+  act(() => void store.getState().navigateToPath('knowledge/materials/旧稿/深处/new.md'))
+  expect(screen.queryByText('深处')).toBeNull()
+  writeOnDisk('materials/旧稿/深处/new.md')
+  await waitFor(() => expect(selected()).toEqual(['new.md']))
+
+  fireEvent.click(screen.getByLabelText('全部折叠'))
+  writeOnDisk('later.md')
+  await screen.findByText('later.md')
+  expect(screen.queryByText('new.md')).toBeNull()
+
+  act(() => void store.getState().navigateToPath('knowledge/materials/旧稿/深处/new.md'))
+  expect(selected()).toEqual(['new.md'])
+})
+
+test('the late tree of the previous brand is dropped, and a failed load can be retried', async () => {
+  let reply = (_: KnowledgeTreeNode[]) => {}
+  fakeMain.handle({
+    'knowledge:getTree': request => {
+      if (request.brandId === brandId) return new Promise(resolve => (reply = resolve))
+      if (loads() === 2) throw new AppError('internal', 'unreadable')
+      return nodesBelow('profile/')
+    },
+  })
+  const { rerender } = renderList()
+  rerender(list(crypto.randomUUID()))
+  await screen.findByText('获取知识库目录失败')
+  fireEvent.click(screen.getByText('重试'))
+  await screen.findByText('品牌概述.md')
+  await act(async () => reply(nodesBelow('')))
+  expect(screen.queryByText('top.md')).toBeNull()
+})
+
+test('the selection decides the import target, and the keyboard moves it', async () => {
+  await show()
+  screen.getByRole('tree').focus()
+  for (const keys of [
+    [],
+    ['ArrowDown', 'ArrowDown'],
+    ['ArrowRight', 'ArrowRight'],
+    ['End', 'ArrowUp'],
+    ['End'],
+  ]) {
+    for (const name of keys) key(name)
+    fireEvent.click(screen.getByLabelText('上传文件'))
+  }
+  expect(onImport.mock.calls.flat()).toEqual([
+    'materials',
+    'materials/旧稿',
+    'materials/旧稿/深处',
+    'profile',
+    'materials',
+  ])
+})
+
+test('selected nodes become chips: a document through its companion, and not at all without one', async () => {
+  paths.push('materials/100%.pdf', 'materials/_parsed_100%.pdf.md')
+  fakeMain.handle({ 'localfiles:exists': ({ path }) => path.endsWith('/materials/_parsed_100%25.pdf.md') })
+  const insertChipToComposer = vi.fn()
+  store.setState({ insertChipToComposer })
+  await show()
+  for (const name of ['b.pdf', '100%.pdf', '品牌画像'])
+    fireEvent.click(screen.getByText(name), { ctrlKey: true })
+  await choose('top.md', '添加至对话')
+  await waitFor(() =>
+    expect(insertChipToComposer.mock.calls.flat()).toEqual([
+      {
+        name: '_parsed_100%.pdf',
+        path: 'knowledge/materials/_parsed_100%25.pdf.md',
+        kind: 'file',
+        extension: 'md',
+      },
+      { name: '品牌画像', path: 'knowledge/profile', kind: 'dir' },
+    ]),
+  )
+  expect(vi.mocked(toast.error).mock.calls.map(([title]) => title)).toEqual(['暂不支持此文件类型'])
+})
+
+test('a failed folder deletion keeps its confirmation open for another try', async () => {
+  fakeMain.handle({
+    'knowledge:deleteDirectory': () => {
+      if (fakeMain.calls('knowledge:deleteDirectory').length === 1) throw new AppError('io_error', 'busy')
+      paths.shift()
+      return done
+    },
+  })
+  await show()
+  await choose('旧稿', '删除')
+  await screen.findByText(/knowledge\/原始物料与素材\/旧稿 及其中/)
+  const confirm = screen.getByText<HTMLButtonElement>('确认删除')
+  fireEvent.click(confirm)
+  await waitFor(() => expect(toast.error).toHaveBeenCalledWith('删除文件夹失败，请稍后重试'))
+  await waitFor(() => expect(confirm.disabled).toBe(false))
+  fireEvent.click(confirm)
+  await waitFor(() => expect(screen.queryByText('旧稿')).toBeNull())
+})
