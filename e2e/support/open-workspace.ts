@@ -16,5 +16,5 @@ export async function openWorkspace(desktop: Desktop, service: Pick<RunningServi
   }, account)
   await page.reload()
   await page.waitForSelector('[data-tab=insight]')
-  return application
+  return { ...application, accountId: account.accountId }
 }

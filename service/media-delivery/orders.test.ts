@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { fetchWithLocalhost } from '../../common/localhost-fetch'
+import { callApi, startTestService } from '../testing'
+
+const newOrder = {
+  id: 'order-1',
+  articleTitle: '<台灯>',
+  articleHtml: '<p>正文</p>',
+  amount: '0.30',
+  media: [
+    { code: 'a', name: '甲报', price: '0.10', publication: 'review' },
+    { code: 'b', name: '乙报', price: '0.20', publication: 'review', rejection: '内容不符' },
+  ],
+}
+
+test('an order is delivered once, and only a published placement has a page', async () => {
+  let time = Date.now()
+  const service = await startTestService({ now: () => time, settings: { DELIVERY_STEP_SECONDS: '1' } })
+  const { accountId, access_token: token } = await service.signUp('owner')
+  const order = service.putOrder(accountId, newOrder)
+  expect(service.putOrder(accountId, newOrder)).toEqual(order)
+  const pageUrls = order.items.map(
+    item => `http://review.localhost:${new URL(service.url).port}/placements/${item.item_no}`,
+  )
+  const pageStatuses = () => Promise.all(pageUrls.map(async url => (await fetchWithLocalhost(url)).status))
+  expect(await pageStatuses()).toEqual([404, 404])
+
+  time += 4000
+  expect((await callApi(service, 'v1/media-delivery/orders/order-1', { token })).data).toMatchObject({
+    progress: 'completed',
+    items: [
+      { delivery_result: 'success', publish_url: pageUrls[0] },
+      { delivery_result: 'failed', publish_url: null, failure_message: '内容不符' },
+    ],
+  })
+  expect(await pageStatuses()).toEqual([200, 404])
+  expect(await (await fetchWithLocalhost(pageUrls[0])).text()).toMatch(/&lt;台灯&gt;.*<p>正文<\/p>/s)
+})
+
+test('only its owner sees an order, and signing in leads back to it', async () => {
+  const service = await startTestService()
+  const [owner, other] = await Promise.all([service.signUp('owner'), service.signUp('other')])
+  service.putOrder(owner.accountId, newOrder)
+  expect(
+    (await callApi(service, 'v1/media-delivery/orders/order-1', { token: other.access_token })).status,
+  ).toBe(404)
+
+  const orders = '/dashboard/account/media-delivery'
+  const request = (path: string, init?: RequestInit) =>
+    fetch(service.url + path, { redirect: 'manual', ...init })
+  async function signIn(name: string, path: string) {
+    const { headers } = await request(path, {
+      method: 'POST',
+      body: new URLSearchParams({ name, password: 'correct horse' }),
+    })
+    const read = async (path: string) =>
+      (await request(path, { headers: { Cookie: headers.get('set-cookie')!.split(';')[0] } })).text()
+    return {
+      next: headers.get('location'),
+      list: await read(orders),
+      detail: await read(`${orders}/order-1`),
+    }
+  }
+  expect(await signIn('owner', (await request(`${orders}/order-1`)).headers.get('location')!)).toEqual({
+    next: `${orders}/order-1`,
+    list: expect.stringContaining('¥0.30'),
+    detail: expect.stringContaining('乙报'),
+  })
+  expect(await signIn('other', '/dashboard/login?next=//elsewhere.example')).toEqual({
+    next: '/dashboard',
+    list: expect.stringContaining('还没有订单'),
+    detail: expect.stringContaining('没有这笔订单'),
+  })
+})

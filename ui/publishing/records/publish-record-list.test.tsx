@@ -1,0 +1,226 @@
+// @vitest-environment jsdom
+import { act, fireEvent, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../../common/app-error'
+import type { PublishRecord, PublishStatusChange, StoredPublishRecord } from '../../../common/publish-records'
+import {
+  after,
+  brandId,
+  closeDialog,
+  dialog,
+  elapse,
+  eventsNamed,
+  fakeMain,
+  press,
+  show,
+  shownErrors,
+} from '../../insights/testing'
+
+const { PublishRecordList } = await import('./publish-record-list')
+const { PublishRecordsDialog } = await import('./publish-records-dialog')
+
+const own = {
+  id: 'own',
+  brand_id: brandId,
+  source: 'manual',
+  status: 'published',
+  title: '台灯',
+  publish_url: 'https://a.cn/1',
+  check_count: 0,
+  reference_count: 0,
+} as PublishRecord
+const paid = {
+  ...own,
+  id: 'paid',
+  source: 'toumei',
+  status: 'pending',
+  publish_url: null,
+  order_id: 'order',
+} as PublishRecord
+
+const listing = (...items: PublishRecord[]) =>
+  fakeMain.handle({ 'article-publishes:listByBrand': () => ({ items, total: 25 }) })
+const listings = () => fakeMain.calls('article-publishes:listByBrand')
+const type = (name: string | RegExp, value: string) => {
+  const field = screen.getByRole('textbox', { name })
+  fireEvent.change(field, { target: { value } })
+  return field
+}
+async function openMenu() {
+  fireEvent.keyDown(screen.getByRole('button', { name: '更多操作' }), { key: 'Enter' })
+  await elapse()
+}
+const refuse = () => {
+  throw new AppError('internal', 'Internal error')
+}
+
+beforeEach(() => {
+  vi.spyOn(window, 'open').mockReset().mockReturnValue(null)
+  fakeMain.handle({
+    'article-publishes:create': () => ({}) as StoredPublishRecord,
+    'article-publishes:update': () => ({}) as StoredPublishRecord,
+    'media-delivery:sync-orders': () => ({ ordersChecked: 1, itemsUpdated: 0, statusChanges: [] }),
+  })
+})
+
+test('the search waits for the typing to end, returns to page 1 and drops late replies', async () => {
+  fakeMain.handle({
+    'article-publishes:listByBrand': ({ searchKeyword = '全部' }) =>
+      after(searchKeyword === 'abc' ? 1000 : 0, { items: [{ ...own, title: searchKeyword }], total: 25 }),
+  })
+  await show(<PublishRecordList brandId={brandId} showSearch questionType={-1} platformCode="all" />)
+  await press('button', '2')
+  for (const text of ['a', 'ab', ' abc ']) {
+    type(/搜索/, text)
+    await elapse(200)
+  }
+  await elapse(100)
+  fireEvent.keyDown(type(/搜索/, '最新'), { key: 'Enter' })
+  await elapse(2000)
+  const base = { brandId, pageSize: 10, sortBy: 'reference_count', source: 'all' }
+  expect(listings()).toEqual([
+    { ...base, page: 1 },
+    { ...base, page: 2 },
+    { ...base, page: 1, searchKeyword: 'abc' },
+    { ...base, page: 1, searchKeyword: '最新' },
+  ])
+  expect(screen.getAllByRole('link')[0].textContent).toBe('最新')
+})
+
+test('a link is added on Enter or on leaving the field, but not when cancelled, and a failure keeps the text', async () => {
+  listing()
+  const onRecordChange = vi.fn()
+  await show(<PublishRecordList brandId={brandId} showAddEntry={false} onRecordChange={onRecordChange} />)
+  await press('button', '添加')
+  type('文章链接', 'a.cn/cancelled')
+  act(() => screen.getByRole('button', { name: '取消' }).focus())
+  await press('button', '取消')
+
+  await press('button', '添加')
+  fireEvent.keyDown(type('文章链接', '不是链接'), { key: 'Enter' })
+  expect(screen.getByRole('alert').textContent).toContain('请检查链接格式')
+  fakeMain.handle({ 'article-publishes:create': refuse })
+  fireEvent.keyDown(type('文章链接', 'a.cn/1'), { key: 'Enter' })
+  await elapse()
+  expect(screen.getByRole('alert')).toBeTruthy()
+
+  fakeMain.handle({ 'article-publishes:create': () => ({}) as StoredPublishRecord })
+  listing(own)
+  act(() => screen.getByDisplayValue('https://a.cn/1').blur())
+  await elapse()
+  expect(fakeMain.calls('article-publishes:create')).toEqual(
+    Array(2).fill({ brandId, publishUrl: 'https://a.cn/1' }),
+  )
+  expect(screen.queryByRole('textbox')).toBeNull()
+  expect(screen.getByRole('link', { name: '台灯' })).toBeTruthy()
+  expect(onRecordChange).toHaveBeenCalledOnce()
+})
+
+test('an unconfirmed article opens at its preview, and can be set, corrected and deleted by hand', async () => {
+  const record = {
+    ...own,
+    status: 'pending_review',
+    check_count: 576,
+    preview_url: 'https://a.cn/preview',
+  } as const
+  fakeMain.handle({
+    'article-publishes:listByPublisherAndDoc': () => ({ items: [record], total: 1 }),
+    'article-publishes:delete': refuse,
+    'browser:openWindow': refuse,
+  })
+  await show(
+    <PublishRecordsDialog
+      open
+      onOpenChange={() => {}}
+      brandId={brandId}
+      publisher="zhihu"
+      docId="doc"
+      platformName="知乎"
+    />,
+  )
+  await press('link', '台灯')
+  expect(fakeMain.calls('browser:openWindow')).toEqual([{ url: record.preview_url }])
+  expect(window.open).toHaveBeenCalledWith(record.preview_url, expect.anything(), expect.anything())
+
+  await press('button', '未确认')
+  expect(screen.queryByText('标记为审核中')).toBeNull()
+  await press('button', '标记为已拒绝')
+  await openMenu()
+  await press('menuitem', '编辑')
+  type('URL', '')
+  await press('button', '保存')
+  type('URL', 'a.cn/2')
+  await press('button', '保存')
+  expect(fakeMain.calls('article-publishes:update')).toEqual([
+    { id: 'own', status: 'rejected' },
+    { id: 'own', status: 'published', publishUrl: 'https://a.cn/2' },
+  ])
+
+  await openMenu()
+  await press('menuitem', '删除')
+  await press('button', '删除')
+  expect(screen.getByRole('alert').textContent).toBe('删除发布链接失败，请稍后重试')
+  fakeMain.handle({ 'article-publishes:delete': () => {} })
+  await press('button', '删除')
+  expect(eventsNamed('workspace_knowledge_editor_publish').map(event => event?.action)).toEqual(
+    ['click', 'edit', 'delete'].map(action => `publish_records_${action}`),
+  )
+})
+
+test('a paid placement cannot be deleted while it is pending, and follows the changes of its own brand', async () => {
+  listing(paid)
+  await show(<PublishRecordList brandId={brandId} />)
+  await openMenu()
+  expect(screen.getAllByRole('menuitem').map(item => [item.textContent, item.ariaDisabled])).toEqual([
+    ['查看订单', null],
+    ['删除', 'true'],
+  ])
+  await press('menuitem', '查看订单')
+  expect(vi.mocked(window.open).mock.lastCall?.[0]).toMatch(/media-delivery\/order$/)
+  expect(fakeMain.calls('media-delivery:sync-orders')).toEqual([{ brandId, orderId: 'order' }])
+
+  fakeMain.handle({ 'media-delivery:sync-orders': refuse })
+  await press('button', '待处理')
+  await press('button', '刷新状态')
+  expect(shownErrors()).toEqual(['刷新失败，请稍后重试'])
+  await closeDialog()
+
+  listing({ ...paid, status: 'failed', failure_message: '内容不符' })
+  const before = listings().length
+  for (const id of ['other', brandId, brandId]) {
+    act(() => fakeMain.send('media-delivery:status-changed', [{ brandId: id } as PublishStatusChange]))
+    await elapse()
+  }
+  expect(listings()).toHaveLength(before + 2)
+  expect(eventsNamed('media_publish_fulfillment_failed')).toMatchObject([{ error_message: '内容不符' }])
+})
+
+test.each<[Partial<PublishRecord>, string, string]>([
+  [{ status: 'processing' }, '发布中', '以媒体实际出稿时间为准'],
+  [
+    { status: 'processing', expected_publish_at: '2001-01-01T12:00:00Z' },
+    '发布中',
+    '已超出预计最晚出稿时间（2001',
+  ],
+  [{ status: 'processing', expected_publish_at: '2999-01-01T12:00:00Z' }, '发布中', '预计 2999'],
+  [{ status: 'failed' }, '发布失败', '失败原因媒体渠道已退稿'],
+])('hovering over the status of a placement with %j explains it', async (fields, badge, explanation) => {
+  listing({ ...paid, ...fields })
+  await show(<PublishRecordList brandId={brandId} />)
+  fireEvent.pointerEnter(screen.getByRole('button', { name: badge }))
+  await elapse(150)
+  expect(dialog().textContent).toContain(explanation)
+})
+
+test('a navigation request searches for the article and outlines its record for two seconds', async () => {
+  Element.prototype.scrollIntoView = vi.fn()
+  listing(own, paid)
+  const navigation = { searchKeyword: ' 台灯 ', highlightRecordId: 'paid', source: 'toumei' }
+  await show(<PublishRecordList brandId={brandId} navigationPayload={navigation} />)
+  expect(listings()).toMatchObject([{ searchKeyword: '台灯', source: 'toumei' }])
+  const outlined = () => document.querySelector<HTMLElement>('[data-highlighted]')?.dataset.recordId
+  await elapse(1900)
+  expect(outlined()).toBe('paid')
+  await elapse(100)
+  expect(outlined()).toBeUndefined()
+})
