@@ -20,6 +20,7 @@ function addRecords(db: Database, records: number, articles: number) {
     INSERT INTO geo_article_publishes (id, brand_id, publish_url, title, created_at, updated_at)
     SELECT uuid(), '${BRAND_ID}', url(n), title(n), '2020-01-01', '2020-01-01' FROM numbers
   `)
+  db.pragma('wal_checkpoint(TRUNCATE)')
 }
 
 export default async function publishRecords() {

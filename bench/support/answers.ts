@@ -32,7 +32,7 @@ export async function withAnswers(
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
   const file = join(folder, 'velmora.db')
   let statements: string[] | undefined
-  const db = new Database(file, { verbose: sql => statements?.push(wholeList(String(sql))) })
+  const db = new Database(file, { verbose: sql => statements?.push(repairTruncation(String(sql))) })
   try {
     configure(db)
     migrate(db, {
@@ -57,8 +57,11 @@ export async function withAnswers(
   }
 }
 
-/** The engine cuts off long texts in what it reports; a list then ends with its last whole element. */
-const wholeList = (sql: string) => sql.replace(/,"[^"]*'\/\*\+\d+ bytes\*\//g, `]'`)
+/** SQLite truncates long texts in its trace. This restores the brand's id and ends a list at its last whole element. */
+const repairTruncation = (sql: string) =>
+  sql
+    .replaceAll(`'${BRAND_ID.slice(0, 32)}'/*+4 bytes*/`, `'${BRAND_ID}'`)
+    .replace(/,"[^"]*'\/\*\+\d+ bytes\*\//g, `]'`)
 
 function fill(db: Database.Database, amounts: Required<Amounts>) {
   const insert = (table: string, row: Record<string, unknown>) => {

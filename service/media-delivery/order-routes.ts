@@ -17,7 +17,7 @@ const STATE_CHIPS: Record<Order['progress'] | OrderItem['delivery_result'], Html
   failed: html`<span class="chip bad">发布失败</span>`,
 }
 
-const PRACTICE_NOTE = html`<p class="muted">这些都是练习订单：没有真实扣款，文章只出现在这台电脑的练习网站上</p>`
+const PRACTICE_NOTE = html`<p class="muted">练习订单没有真实扣款，文章只出现在这台电脑的练习网站上</p>`
 
 /** An account's paid orders, for the application and as pages of the web dashboard. */
 export function orderRoutes(authenticate: Authenticate, webSessions: WebSessions, orders: Orders): Routes {

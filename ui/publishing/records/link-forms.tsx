@@ -116,7 +116,7 @@ export function EditLinkPanel({
   return (
     <form
       noValidate
-      className="relative mt-2 flex items-start gap-2"
+      className="relative mt-2 flex items-start gap-2 pr-2"
       onSubmit={event => {
         event.preventDefault()
         void save()
