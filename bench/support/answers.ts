@@ -58,10 +58,11 @@ export async function withAnswers(
 }
 
 /** SQLite truncates long texts in its trace. This restores the brand's id and ends a list at its last whole element. */
-const repairTruncation = (sql: string) =>
-  sql
-    .replaceAll(`'${BRAND_ID.slice(0, 32)}'/*+4 bytes*/`, `'${BRAND_ID}'`)
-    .replace(/,"[^"]*'\/\*\+\d+ bytes\*\//g, `]'`)
+function repairTruncation(sql: string) {
+  for (const text of [BRAND_ID, JSON.stringify([BRAND_ID])])
+    sql = sql.replaceAll(`'${text.slice(0, 32)}'/*+${text.length - 32} bytes*/`, `'${text}'`)
+  return sql.replace(/,"[^"]*'\/\*\+\d+ bytes\*\//g, `]'`)
+}
 
 function fill(db: Database.Database, amounts: Required<Amounts>) {
   const insert = (table: string, row: Record<string, unknown>) => {

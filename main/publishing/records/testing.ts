@@ -25,6 +25,7 @@ export function openTestRecords() {
     db,
     userDataDir,
     broadcast: (_, changes) => void announced.push(changes as PublishStatusChange[]),
+    async settlePayments() {},
   })
   return {
     ...records,
