@@ -65,7 +65,8 @@ export function Dialog({
               if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus()
             }}
             onEscapeKeyDown={event => {
-              if (!closeOnEscape || event.isComposing) event.preventDefault()
+              const closesList = (event.target as Element).matches?.('input[aria-expanded=true]')
+              if (!closeOnEscape || event.isComposing || closesList) event.preventDefault()
             }}
             onInteractOutside={event => {
               const onToast = (event.target as Element).closest?.('[data-sonner-toaster]')

@@ -19,6 +19,9 @@ const QUERY_AREAS: Record<string, string> = {
   opportunities: 'opportunities',
 }
 
+/** The domains whose changes are announced to the brand configuration tab. */
+const BRAND_DOMAINS = ['brand_identity', 'products', 'competitors', 'questions']
+
 const NONE: never[] = []
 
 /** Opens a brand: loads what the page shows of it, and restores or starts its conversation. */
@@ -65,7 +68,9 @@ export function useWorkspaceData(brandId: string) {
 
   useEffect(() => {
     const reloadDomain = (event: Event) => {
-      const area = QUERY_AREAS[(event as CustomEvent<{ domain: string }>).detail.domain]
+      const { domain } = (event as CustomEvent<{ domain: string }>).detail
+      if (BRAND_DOMAINS.includes(domain)) dispatchEvent(new Event('velmora:brands-changed'))
+      const area = QUERY_AREAS[domain]
       if (area) void client.invalidateQueries({ queryKey: [area] })
     }
     addEventListener('sync-domain-data', reloadDomain)

@@ -50,6 +50,7 @@ export const TAB_CONFIG: Record<TabId, TabConfig> = {
     label: t('tabs.brandConfig'),
     icon: Settings,
     tourTarget: 'tab-brand-config',
+    load: async () => (await import('../../brand-config/brand-config')).BrandConfig,
   },
   cron: {
     label: t('tabs.cron'),

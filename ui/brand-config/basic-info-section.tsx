@@ -1,0 +1,98 @@
+import { Info, Pencil } from 'lucide-react'
+import { Button } from '../kit/button'
+import { text } from '../texts'
+import { tracker } from '../usage/tracker'
+import { BrandBasicInfoDialog } from './forms/brand-basic-info-dialog'
+import { QuestionList } from './questions/question-list'
+import type { QuestionMatrix } from './questions/use-question-matrix'
+import type { BrandBasicInfo } from './records'
+import { Card, Details, Identity, PlaceholderCard, Section, Tags } from './section-parts'
+import type { BrandConfigData } from './use-brand-config'
+import { useOpening } from './use-opening'
+
+const t = text('workspace')
+const DEFAULT_CONTENT = '--'
+
+export function BasicInfoSection({
+  brandId,
+  config,
+  matrix,
+}: {
+  brandId: string
+  config: BrandConfigData
+  matrix: QuestionMatrix
+}) {
+  const dialog = useOpening<BrandBasicInfo>()
+  const info = config.state?.basicInfo
+
+  function edit() {
+    if (!info) return
+    tracker.track('workspace_brand_config_click', {
+      brand_id: brandId,
+      target: 'basic_info',
+      action_type: 'update',
+    })
+    dialog.show(info)
+  }
+
+  return (
+    <Section
+      icon={Info}
+      title={t('bc.basicInfo')}
+      action={
+        !config.isConfigured && (
+          <Button variant="outline" size="sm" disabled={!info} onClick={edit}>
+            <Pencil />
+            {t('bc.edit')}
+          </Button>
+        )
+      }
+    >
+      {info ? (
+        <Card>
+          <BrandConfigInfo info={info} />
+          <QuestionList matrix={matrix} isConfigured={config.isConfigured} />
+        </Card>
+      ) : (
+        <PlaceholderCard />
+      )}
+      {dialog.subject && (
+        <BrandBasicInfoDialog
+          key={dialog.key}
+          open={dialog.open}
+          onClose={dialog.close}
+          brandId={brandId}
+          basicInfo={dialog.subject}
+          onSave={config.handleSaveBrandInfo}
+        />
+      )}
+    </Section>
+  )
+}
+
+const BrandConfigInfo = ({ info }: { info: BrandBasicInfo }) => (
+  <>
+    <div className="flex items-center gap-4 py-4">
+      {info.logo_data ? (
+        <img
+          src={info.logo_data}
+          alt={info.brand_name}
+          className="size-14 shrink-0 rounded-sheet object-contain"
+        />
+      ) : (
+        <span className="flex size-14 shrink-0 items-center justify-center rounded-sheet border border-dashed border-border-strong text-muted-foreground">
+          {DEFAULT_CONTENT}
+        </span>
+      )}
+      <Identity
+        name={info.brand_name}
+        industry={info.industry}
+        aliases={info.alias}
+        website={info.website_urls[0]}
+      />
+    </div>
+    <Details description={info.brand_content}>
+      {info.brand_keywords.length > 0 ? <Tags tags={info.brand_keywords} /> : DEFAULT_CONTENT}
+    </Details>
+  </>
+)

@@ -1,0 +1,69 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
+import { toast } from 'sonner'
+import { brandsApi } from '../../brands/brands-api'
+import { platformsApi } from '../../insights/platforms-api'
+import { text } from '../../texts'
+
+const t = text('workspace')
+
+const PLATFORM_DISPLAY_ORDER = ['deepseek', 'doubao', 'qwen', 'kimi', 'yuanbao', 'wenxin']
+
+export interface TrackablePlatform {
+  code: string
+  name: string
+  isAvailable: boolean
+}
+
+function displayPosition({ code }: TrackablePlatform) {
+  const position = PLATFORM_DISPLAY_ORDER.indexOf(code)
+  return position < 0 ? PLATFORM_DISPLAY_ORDER.length : position
+}
+
+const sortPlatformsByAvailability = (platforms: TrackablePlatform[]) =>
+  platforms.toSorted(
+    (a, b) => Number(b.isAvailable) - Number(a.isAvailable) || displayPosition(a) - displayPosition(b),
+  )
+
+/** A brand whose platforms have never been chosen starts tracking all that are available. */
+async function loadTracking(brandId: string) {
+  const [trackable, brand] = await Promise.all([platformsApi.listTrackable(), brandsApi.get(brandId)])
+  const platforms = sortPlatformsByAvailability(trackable)
+  const stored = brand.enabled_platforms ?? []
+  if (stored.length > 0 || brand.platforms_initialized) return { platforms, enabledPlatformCodes: stored }
+
+  const available = platforms.filter(platform => platform.isAvailable).map(platform => platform.code)
+  brandsApi
+    .update(brandId, { enabled_platforms: available, platforms_initialized: true })
+    .catch(error => console.warn('Failed to store the first tracked platforms:', error))
+  return { platforms, enabledPlatformCodes: available }
+}
+
+export function usePlatformTracking(brandId: string) {
+  const client = useQueryClient()
+  const queryKey = ['platform-tracking', brandId]
+  const { data, isPending } = useQuery({ queryKey, queryFn: () => loadTracking(brandId) })
+  const { platforms = [], enabledPlatformCodes = [] } = data ?? {}
+  const [togglingCode, setTogglingCode] = useState<string>()
+
+  async function togglePlatform(code: string) {
+    if (togglingCode) return
+    const codes = enabledPlatformCodes.includes(code)
+      ? enabledPlatformCodes.filter(other => other !== code)
+      : [...enabledPlatformCodes, code]
+    setTogglingCode(code)
+    try {
+      // Without the flag, the next load would turn every platform on again once the list is empty.
+      await brandsApi.update(brandId, { enabled_platforms: codes, platforms_initialized: true })
+      client.setQueryData(queryKey, { platforms, enabledPlatformCodes: codes })
+      if (codes.length > 0) toast.success(t('pt.saveSuccess'))
+      else toast.warning(t('pt.allDisabledWarning'))
+    } catch {
+      toast.error(t('pt.saveFailed'))
+    }
+    setTogglingCode(undefined)
+    void client.invalidateQueries({ queryKey })
+  }
+
+  return { loading: isPending, platforms, enabledPlatformCodes, togglingCode, onToggle: togglePlatform }
+}

@@ -1,0 +1,131 @@
+import { X } from 'lucide-react'
+import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import type { Question } from '../../../common/schemas/questions'
+import { Input } from '../../kit/field'
+import { IconButton } from '../../kit/icon-button'
+import { Select } from '../../kit/select'
+import { text } from '../../texts'
+import { tracker } from '../../usage/tracker'
+import { MAX_LENGTH } from '../limits'
+import { QUESTION_TYPE_OPTIONS, QuestionType } from './question-types'
+import type { QuestionValues } from './sync-items'
+
+const t = text('workspace')
+
+/** Edits one question in its row. Enter and leaving the row save; Escape cancels. */
+export function QuestionInlineEditor({
+  brandId,
+  question,
+  onSave,
+  onCancel,
+}: {
+  brandId: string
+  /** Missing for a new question. */
+  question?: Question
+  /** Closes the editor on success and rejects on failure. */
+  onSave(values: QuestionValues): Promise<void>
+  onCancel(): void
+}) {
+  const [content, setContent] = useState(question?.question_content ?? '')
+  const [type, setType] = useState(question?.question_type ?? QuestionType.RECOMMEND)
+  const [status, setStatus] = useState<'editing' | 'saving' | 'failed'>('editing')
+  const input = useRef<HTMLInputElement>(null)
+  const isChoosingType = useRef(false)
+
+  useEffect(() => {
+    // Disabling the field for a save drops the focus. A failure takes it back unless the user has moved on.
+    if (status === 'editing' || (status === 'failed' && document.activeElement === document.body))
+      input.current?.focus()
+  }, [status])
+
+  function save() {
+    if (status === 'saving') return
+    const trimmed = content.trim()
+    if (!trimmed || trimmed.length > MAX_LENGTH.QUESTION_CONTENT)
+      return tracker.track('workspace_qm_validation_error', {
+        brand_id: brandId,
+        error_type: trimmed ? 'too_long' : 'empty',
+        content_length: trimmed.length,
+      })
+    setStatus('saving')
+    onSave({ question_content: trimmed, question_type: type }).catch(() => setStatus('failed'))
+  }
+
+  function changeType(chosen: number) {
+    tracker.track('workspace_qm_question_type_change', {
+      brand_id: brandId,
+      from_type: type,
+      to_type: chosen,
+      is_new: !question,
+    })
+    setType(chosen)
+  }
+
+  function onKeyDown({ key, nativeEvent }: KeyboardEvent) {
+    if (nativeEvent.isComposing) return
+    if (key === 'Enter') {
+      // Otherwise the same key press could activate the button that gets the focus back.
+      nativeEvent.preventDefault()
+      save()
+    } else if (key === 'Escape') onCancel()
+  }
+
+  /** The closing type list focuses its button. Typing should go on in the text field instead. */
+  function onFocus({ currentTarget, target }: FocusEvent) {
+    if (!isChoosingType.current || !currentTarget.contains(target)) return
+    isChoosingType.current = false
+    input.current?.focus()
+  }
+
+  function onBlur({ currentTarget, target, relatedTarget }: FocusEvent) {
+    // The field stays the active element when the user only switches to another window.
+    const hasLeft = !currentTarget.contains(relatedTarget) && document.activeElement !== target
+    if (!hasLeft || isChoosingType.current) return
+    if (content.trim()) save()
+    else onCancel()
+  }
+
+  return (
+    <li className="-mr-1.5 border-t border-border py-1.5" onFocus={onFocus} onBlur={onBlur}>
+      <div className="flex items-center gap-2">
+        <Select
+          aria-label="问题类型"
+          className="w-23 shrink-0"
+          options={QUESTION_TYPE_OPTIONS}
+          value={type}
+          disabled={status === 'saving'}
+          onValueChange={changeType}
+          onOpenChange={open => {
+            if (open) isChoosingType.current = true
+          }}
+        />
+        <Input
+          ref={input}
+          className="h-8 text-body-sm"
+          aria-label={t('qm.questionPlaceholder')}
+          aria-invalid={status === 'failed' || undefined}
+          placeholder={t('qm.questionPlaceholder')}
+          maxLength={MAX_LENGTH.QUESTION_CONTENT}
+          disabled={status === 'saving'}
+          value={content}
+          onChange={event => setContent(event.target.value)}
+          onKeyDown={onKeyDown}
+        />
+        <IconButton
+          label={t('qm.cancel')}
+          className="-ml-1 size-7"
+          tabIndex={-1}
+          onMouseDown={event => event.preventDefault()}
+          onClick={onCancel}
+        >
+          <X />
+        </IconButton>
+      </div>
+      {status === 'failed' && (
+        <p role="alert" className="mt-1 ml-25 text-caption text-destructive">
+          问题内容保存失败，请稍后重试
+        </p>
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,127 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { toast } from 'sonner'
+import { brandLogosApi, brandsApi } from '../brands/brands-api'
+import { text } from '../texts'
+import { tracker } from '../usage/tracker'
+import { competitorsApi, productsApi } from './brand-config-api'
+import {
+  type BrandBasicInfo,
+  type BrandConfigState,
+  type Edit,
+  toBasicInfo,
+  toUiCompetitor,
+  toUiProduct,
+  type UiCompetitor,
+  type UiProduct,
+} from './records'
+import { saveBrandInfo, saveCompetitors, saveProducts } from './save-records'
+import { actionType, trackSave } from './usage'
+
+const t = text('workspace')
+
+async function fetchBrandDetail(brandId: string) {
+  const [brand, products, competitors, logo] = await Promise.all([
+    brandsApi.get(brandId),
+    productsApi.list(brandId),
+    competitorsApi.list(brandId),
+    brandLogosApi.get(brandId).catch(() => null),
+  ])
+  const state: BrandConfigState = {
+    basicInfo: { ...toBasicInfo(brand), logo_data: logo ?? undefined },
+    products: products.map(toUiProduct),
+    competitors: competitors.map(toUiCompetitor),
+  }
+  return { state, isConfigured: brand.status === 'archived' }
+}
+
+/** Loads a brand's basic information, products and competitors. Every save shows its outcome and rejects on failure. */
+export function useBrandConfig(brandId: string) {
+  const client = useQueryClient()
+  const { data, isFetching, refetch } = useQuery({
+    queryKey: ['brand-config', brandId],
+    queryFn: () => fetchBrandDetail(brandId),
+  })
+  const { products = [], competitors = [] } = data?.state ?? {}
+
+  /** Shows the outcome of a save, then reloads the page and the other query areas that the save has outdated. */
+  async function finish(saving: Promise<void>, ...outdatedAreas: string[]) {
+    try {
+      await saving
+    } catch (error) {
+      toast.error(t('bc.submitFailed'))
+      throw error
+    }
+    toast.success(t('bc.submitSuccess'))
+    await Promise.all(
+      ['brand-config', ...outdatedAreas].map(area => client.invalidateQueries({ queryKey: [area, brandId] })),
+    )
+  }
+
+  return {
+    /** Undefined until a load has succeeded. */
+    state: data?.state,
+    loading: isFetching,
+    /** The brand is archived, so the page is read-only. */
+    isConfigured: data?.isConfigured ?? false,
+    reload: () => void refetch(),
+
+    handleSaveBrandInfo(edit: Edit<BrandBasicInfo>) {
+      const { website_urls, alias, brand_keywords, brand_content } = edit.edited
+      const properties = {
+        brand_id: brandId,
+        website_count: website_urls.length,
+        alias_count: alias.length,
+        keyword_count: brand_keywords.length,
+        desc_length: brand_content.length,
+      }
+      const saving = finish(saveBrandInfo(brandId, edit), 'brand', 'brand-logo')
+      return trackSave('workspace_brand_basic_info_save_result', properties, saving)
+    },
+
+    handleSaveProduct(edit: Edit<UiProduct>) {
+      const { product_id, product_website_url, alias, product_keywords, product_content } = edit.edited
+      const properties = {
+        brand_id: brandId,
+        product_id,
+        action_type: actionType(product_id),
+        has_website: !!product_website_url,
+        alias_count: alias.length,
+        keyword_count: product_keywords.length,
+        desc_length: product_content.length,
+      }
+      return trackSave(
+        'workspace_product_save_result',
+        properties,
+        finish(saveProducts(brandId, products, edit)),
+      )
+    },
+
+    handleSaveCompetitor(edit: Edit<UiCompetitor>) {
+      const { competitor_id, website_url, related_products } = edit.edited
+      const properties = {
+        brand_id: brandId,
+        competitor_id,
+        action_type: actionType(competitor_id),
+        has_website: !!website_url,
+        related_product_count: related_products.length,
+      }
+      const saving = finish(saveCompetitors(brandId, competitors, edit))
+      return trackSave('workspace_competitor_save_result', properties, saving)
+    },
+
+    async deleteProduct(removed: UiProduct) {
+      await finish(saveProducts(brandId, products, { removed }), 'questions')
+      tracker.track('workspace_product_delete', { brand_id: brandId, product_id: removed.product_id })
+    },
+
+    async deleteCompetitor(removed: UiCompetitor) {
+      await finish(saveCompetitors(brandId, competitors, { removed }))
+      tracker.track('workspace_competitor_delete', {
+        brand_id: brandId,
+        competitor_id: removed.competitor_id,
+      })
+    },
+  }
+}
+
+export type BrandConfigData = ReturnType<typeof useBrandConfig>
