@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import type { Page } from 'puppeteer-core'
 import { PAGE_ORIGIN } from '../../runtime/types'
 import { startService } from '../../service'
 import type { Desktop } from './desktop'
@@ -52,6 +53,14 @@ export async function openDocuments(desktop: Desktop, env: Record<string, string
         `/brands/${brandId}/${path}`,
       ),
   }
+}
+
+/** Chooses files in the import dialog through a stand-in for the system's picker. Needs `pathWithoutBrowser()`. */
+export async function chooseFiles(desktop: Desktop, page: Page, paths: string[]) {
+  const picker = `#!/bin/sh\ncat <<'END'\n${paths.join('\n')}\nEND`
+  writeFileSync(join(desktop.folder, 'tools/zenity'), picker, { mode: 0o755 })
+  await page.locator('::-p-text(选择多个文件)').click()
+  await page.waitForSelector('[data-status=pending]')
 }
 
 /** A red square in JPEG 2000, the format of many scans. */

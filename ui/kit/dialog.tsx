@@ -103,15 +103,13 @@ export const DialogClose = ({
   className?: string
   disabled?: boolean
 }) => (
-  <Base.Close asChild>
-    <IconButton
-      label={label}
-      disabled={disabled}
-      className={cn('absolute top-4 right-4 [&_svg]:size-4', className)}
-    >
-      <X />
-    </IconButton>
-  </Base.Close>
+  <span className={cn('absolute top-4 right-4 flex', className)}>
+    <Base.Close asChild>
+      <IconButton label={label} disabled={disabled} className="[&_svg]:size-4">
+        <X />
+      </IconButton>
+    </Base.Close>
+  </span>
 )
 
 /** The part that scrolls. */

@@ -161,6 +161,17 @@ test('a typed name survives a reload and the Enter of an input method, and Escap
   expect(fakeMain.calls('knowledge:create')).toEqual([])
 })
 
+test('200 files written at once cause few reloads', async () => {
+  await show()
+  for (let i = 0; i < 200; i++) {
+    writeOnDisk(`materials/旧稿/${i}.md`)
+    if (i % 50 === 0) await act(() => new Promise(resolve => setTimeout(resolve)))
+  }
+  writeOnDisk('last.md')
+  await screen.findByText('last.md')
+  expect(loads()).toBeLessThanOrEqual(6)
+})
+
 test('a link reveals its node once the node exists, and later reloads leave the folders alone', async () => {
   await show()
   act(() => void store.getState().navigateToPath('knowledge/materials/旧稿/深处/new.md'))

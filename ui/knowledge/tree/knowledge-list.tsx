@@ -57,8 +57,10 @@ export const KnowledgeList = memo(function KnowledgeList({
   const focusTree = () => treeElement.current?.focus({ preventScroll: true })
   const isShown = useWorkspaceStore(store => store.knowledgeViewMode === 'list')
   // The document or the search takes the focus with it when it closes.
+  const wasShown = useRef(isShown)
   useEffect(() => {
-    if (isShown && document.activeElement === document.body) treeElement.current?.focus()
+    if (isShown && !wasShown.current && document.activeElement === document.body) treeElement.current?.focus()
+    wasShown.current = isShown
   }, [isShown])
 
   const currentFolderId = () => folderIdOf(tree.selectedNodes()[0])

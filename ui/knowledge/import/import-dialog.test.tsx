@@ -1,0 +1,84 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { toast } from 'sonner'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../../common/app-error'
+import type { ImportBatchResult } from '../../../common/knowledge-records'
+import { fakeMain } from '../../testing-bridge'
+
+const { ImportDialog } = await import('./import-dialog')
+const { TooltipProvider } = await import('../../kit/tooltip')
+
+vi.mock('sonner', () => ({ toast: { warning: vi.fn(), error: vi.fn(), success: vi.fn() } }))
+
+const props = {
+  brandId: crypto.randomUUID(),
+  targetDirPath: 'products',
+  onOpenChange: vi.fn(),
+  onImportComplete: vi.fn(),
+  onBatchImportComplete: vi.fn(),
+}
+let view: ReturnType<typeof render>
+const setOpen = (open: boolean) => view.rerender(<ImportDialog {...props} open={open} />)
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  view = render(<ImportDialog {...props} open />, { wrapper: TooltipProvider })
+})
+afterEach(cleanup)
+
+async function startBatch(...names: string[]) {
+  fakeMain.handle({ 'dialog:openFiles': () => names.map(name => ({ path: `/${name}`, name, size: 1 })) })
+  fireEvent.click(screen.getByText('选择多个文件'))
+  fireEvent.click(await screen.findByText('开始导入'))
+}
+
+test('a failed request fails every file, and removing the rows leads back to the picker', async () => {
+  fakeMain.handle({ 'knowledge:importBatch': () => Promise.reject(new AppError('internal', 'broken')) })
+  await startBatch('a.md', 'b.md')
+  await screen.findByText('导入完成：0 个成功，2 个失败')
+  fireEvent.click(screen.getByLabelText(/a\.md/))
+  screen.getByText('导入完成：0 个成功，1 个失败')
+  screen.getByText('b.md: 操作失败，请稍后重试')
+  fireEvent.click(screen.getByLabelText(/b\.md/))
+  screen.getByText('支持格式：MD, TXT, DOCX, PDF')
+  expect(props.onBatchImportComplete).not.toHaveBeenCalled()
+})
+
+test.each([
+  { when: 'its dialog was closed', leave: () => setOpen(false), opened: [{ id: 'products/a_1.pdf' }] },
+  { when: 'the next import was begun', leave: () => [false, true].forEach(setOpen), opened: [] },
+  { when: 'the tab was left', leave: () => view.unmount(), opened: [] },
+])('a batch that ends after $when tells its outcome in a toast', async ({ leave, opened }) => {
+  let reply = (_: ImportBatchResult) => {}
+  fakeMain.handle({ 'knowledge:importBatch': () => new Promise(resolve => (reply = resolve)) })
+  await startBatch('a.pdf')
+  await screen.findByText('导入中...')
+  leave()
+  expect(screen.queryByText('a.pdf')).toBeNull()
+  const results = [{ fileName: 'a.pdf', status: 'success' as const, itemId: 'products/_parsed_a_1.pdf.md' }]
+  reply({ results, succeededTasks: results, failedTasks: [] })
+  await waitFor(() => expect(toast.success).toHaveBeenCalledWith('导入完成：1 个成功，0 个失败'))
+  expect(props.onImportComplete.mock.calls.flat()).toEqual(opened)
+})
+
+test('an address is checked and completed, stays after a failure, and is gone at the next opening', async () => {
+  fakeMain.handle({ 'knowledge:importUrl': () => Promise.reject(new AppError('timeout', 'slow')) })
+  fireEvent.mouseDown(screen.getByRole('tab', { name: '导入网页' }))
+  const field = () => screen.getByLabelText<HTMLInputElement>('输入网页 URL')
+  function enter(value: string) {
+    fireEvent.change(field(), { target: { value } })
+    fireEvent.keyDown(field(), { key: 'Enter' })
+  }
+  enter('官网')
+  screen.getByText('请输入有效的 URL')
+  enter(' a.example/x ')
+  await screen.findByText('操作失败，请稍后重试')
+  expect(fakeMain.calls('knowledge:importUrl')).toMatchObject([
+    { url: 'https://a.example/x', targetDirPath: 'products' },
+  ])
+  expect(field()).toMatchObject({ value: 'https://a.example/x', disabled: false })
+  setOpen(false)
+  setOpen(true)
+  expect(field().value).toBe('')
+})

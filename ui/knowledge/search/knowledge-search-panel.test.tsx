@@ -1,0 +1,104 @@
+// @vitest-environment jsdom
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { AppError } from '../../../common/app-error'
+import type { GlobalSearchReply, LineMatch } from '../../../common/knowledge-records'
+import { fakeMain } from '../../testing-bridge'
+import { excerptOf } from './line-excerpt'
+
+const { KnowledgeSearchPanel } = await import('./knowledge-search-panel')
+const { TooltipProvider } = await import('../../kit/tooltip')
+const { createQueryClient } = await import('../../requests/query-client')
+const { useWorkspaceStore: store } = await import('../../workspace-store')
+
+let replies: ((reply: GlobalSearchReply) => void)[]
+
+beforeEach(() => {
+  store.setState(store.getInitialState())
+  replies = []
+  fakeMain.handle({ 'knowledge:globalSearch': () => new Promise(resolve => replies.push(resolve)) })
+  render(
+    <QueryClientProvider client={createQueryClient()}>
+      <TooltipProvider>
+        <KnowledgeSearchPanel brandId={crypto.randomUUID()} onBack={() => {}} />
+      </TooltipProvider>
+    </QueryClientProvider>,
+  )
+})
+afterEach(cleanup)
+
+const type = (value: string) => fireEvent.change(screen.getByRole('textbox'), { target: { value } })
+
+/** Types the queries without a pause. Returns a function that replies with one line in each of the given files. */
+async function search(...queries: string[]) {
+  const index = replies.length
+  queries.forEach(type)
+  await waitFor(() => expect(replies).toHaveLength(index + 1), { timeout: 10_000 })
+  const matches: LineMatch[] = [{ lineNumber: 1, lineContent: '净水滤芯', marks: [[2, 4]] }]
+  return (...ids: string[]) =>
+    act(async () => {
+      const data = ids.map(itemId => ({ itemId, title: '', filePath: `knowledge/${itemId}`, matches }))
+      replies[index]({ success: true, data })
+      await new Promise(resolve => setTimeout(resolve))
+    })
+}
+
+test('one request follows a burst of typing, and only the latest reply counts', async () => {
+  const replyToOld = await search('滤', '滤芯')
+  const replyToNew = await search('滤芯 ')
+  expect(fakeMain.calls('knowledge:globalSearch').map(({ query }) => query)).toEqual(['滤芯', '滤芯 '])
+  await replyToNew('profile/overview.md')
+  await replyToOld('old.md')
+  const group = await screen.findByRole('listitem')
+  expect(group.textContent).toContain('品牌概述.md品牌画像1净水滤芯')
+  expect(group.querySelector('mark')!.textContent).toBe('滤芯')
+
+  const replyAfterClear = await search('水')
+  fireEvent.click(screen.getByLabelText('清除搜索结果'))
+  await replyAfterClear('late.md')
+  expect(store.getState().globalSearchResults).toEqual([])
+})
+
+test('collapsing every file turns the toggle into "expand all"', async () => {
+  await (await search('滤芯'))('a.md', 'b.md')
+  await screen.findByText('2 个文件中有 2 个结果')
+  for (const name of ['a.md', 'b.md']) fireEvent.click(screen.getByText(name))
+  expect(screen.queryAllByText('滤芯')).toEqual([])
+  fireEvent.click(screen.getByLabelText('全部展开'))
+  expect(screen.getAllByText('滤芯')).toHaveLength(2)
+})
+
+test.each([
+  ['INVALID_REGEX', '正则表达式语法错误'],
+  ["Cannot find module 'thread.js'", '搜索服务启动失败，请重启应用重试'],
+])('the failure "%s" replaces the results by its error line', async (message, line) => {
+  await (await search('滤芯'))('a.md')
+  fakeMain.handle({ 'knowledge:globalSearch': () => Promise.reject(new AppError('internal', message)) })
+  fireEvent.click(screen.getByLabelText('刷新'))
+  await screen.findByText(line)
+  expect(store.getState().globalSearchResults).toEqual([])
+})
+
+test.each<[string, LineMatch['marks'], string]>([
+  [
+    'xabcxabc',
+    [
+      [1, 4],
+      [5, 8],
+    ],
+    'x[abc]x[abc]',
+  ],
+  [`${'😀'.repeat(20)}.目标`, [[41, 43]], `…${'😀'.repeat(6)}.[目标]`],
+  [
+    'a'.repeat(900),
+    [
+      [0, 1],
+      [800, 801],
+    ],
+    `[a]${'a'.repeat(399)}`,
+  ],
+])('a line is shown around its first mark (%#)', (lineContent, marks, shown) => {
+  const stretches = excerptOf({ lineNumber: 1, lineContent, marks })
+  expect(stretches.map(({ text, isMarked }) => (isMarked ? `[${text}]` : text)).join('')).toBe(shown)
+})
