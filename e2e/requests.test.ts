@@ -4,7 +4,6 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import * as bridge from '../common/ipc/bridge-api'
 import { callForms } from '../common/ipc/bridge-script'
-import { pendingChannels } from '../common/ipc/pending-channels'
 import { requests } from '../common/ipc/requests'
 import { callApi, startTestService } from '../service/testing'
 import { useDesktop } from './support/use-desktop'
@@ -103,10 +102,10 @@ test("a brand's folders, tasks and copy at the service live and end with it", as
   expect(missing.error?.code).toBe('not_found')
 })
 
-test('every channel has a handler, except those listed as pending', async () => {
+test('every channel has a handler', async () => {
   await open()
   const logged = /Channels without a handler: (.*)/.exec(application.output())?.[1].split(', ') ?? []
-  expect(logged.sort()).toEqual([...pendingChannels].sort())
+  expect(logged).toEqual([])
 })
 
 test('signing out stays signed out, and touches nobody else', async () => {
@@ -141,12 +140,11 @@ const signIn = (account: { accountId: string; access_token: string; refresh_toke
  * database itself refuses one that doesn't exist.
  */
 const spared = /^(app:|dialog:|window:confirmClose|updates:restartAndInstall|search-result-refs:create)/
-const isPending = (channel: string) => pendingChannels.some(pending => pending === channel)
 const rubbish = [null, 5, [], {}, 'x'.repeat(20_000), '__proto__', 'constructor', 'toString']
 
 test('whatever a page sends, it gets an answer with a reason', async () => {
   const page = await open()
-  const targets = [...methods()].filter(({ channel }) => !isPending(channel) && !spared.test(channel))
+  const targets = [...methods()].filter(({ channel }) => !spared.test(channel))
   const answers = await page.evaluate(sendRubbish, targets, rubbish)
   const wrong = answers.filter(({ target, piece, isFilled, code }) => {
     const { channel, args, fields } = targets[target]

@@ -16,6 +16,12 @@ import { openDatabase } from './database'
 import { type Fault, Misbehaviour } from './http/misbehaviour'
 import { createSiteServer, type ReceivedRequest, type Site } from './http/server'
 import { Keys } from './keys/keys'
+import { CASHIER_ENTRY_ROUTE, cashierRoutes } from './media-delivery/cashier'
+import { Catalogue, catalogueRoutes } from './media-delivery/catalogue'
+import { paymentRoutes } from './media-delivery/payment-routes'
+import { Payments } from './media-delivery/payments'
+import { inventMedia } from './media-delivery/practice-media'
+import { Previews, previewRoutes } from './media-delivery/previews'
 import { orderRoutes } from './media-delivery/order-routes'
 import { type NewOrder, type Order, Orders } from './media-delivery/orders'
 import { dashboardRoutes } from './pages/dashboard'
@@ -52,6 +58,7 @@ export interface ServiceOptions {
   aiSearchTimeoutMs?: number
   /** The practice site's pause between two pieces of an answer. */
   practicePieceMs?: number
+  practiceMediaCount?: number
 }
 
 export interface RunningService {
@@ -65,6 +72,8 @@ export interface RunningService {
   putBrand(accountId: string, brand: ServiceBrand): void
   /** Gives an account a paid order, bypassing the checkout. */
   putOrder(accountId: string, order: NewOrder): Order
+  /** Changes a medium's price until the service stops. */
+  setMediumPrice(code: string, price: string): void
   /** Injects a fault into a route such as "POST /api/v1/auth/refresh". Returns a function that removes it. */
   misbehave(route: string, fault: Fault): () => void
   /** Set when the database was found damaged at the start. */
@@ -79,6 +88,7 @@ const PRACTICE_HOST = 'practice.localhost'
 export async function startService(options: ServiceOptions): Promise<RunningService> {
   const { dataFolder, port = 0, pageOrigins = [], onRequest, now = Date.now } = options
   const { accessTokenSeconds = 3600, aiSearchTimeoutMs = 140_000, practicePieceMs = 50 } = options
+  const { practiceMediaCount = 320 } = options
 
   const settings = new Settings(dataFolder, options.settings)
   const { db, recovery, backUp, close: closeDatabase } = openDatabase(dataFolder)
@@ -93,6 +103,9 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
   const manifest = new Manifest(settings, new PracticePlatform(practiceUrl))
   const publicationUrl = (publication: string) => urlOf(`${publication}.localhost`)
   const orders = new Orders({ db, settings, now, publicationUrl })
+  const catalogue = new Catalogue(() => inventMedia(practiceMediaCount, publicationUrl))
+  const previews = new Previews(db, now)
+  const payments = new Payments({ db, now, catalogue, orders })
   const authenticate = authenticateWith(accounts, sessions)
 
   // The web session's cookie belongs to the host name of the sign-in, so every link must use that one.
@@ -101,6 +114,7 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
   const main: Site = {
     errorPage,
     bodyLimits: proxyBodyLimits,
+    nullOriginRoutes: [CASHIER_ENTRY_ROUTE],
     routes: {
       ...siteRoutes,
       ...dashboardRoutes({ webSessions, sessions, brands, keys, settings, manifest, practiceUrl }),
@@ -112,6 +126,10 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
       ...aiSearchRoutes(authenticate, settings, aiSearchTimeoutMs),
       ...analysisRoutes(authenticate, new AnalysisJobs(db, settings, now)),
       ...proxyRoutes({ authenticate, settings, brands, manifest, keysUrl }),
+      ...catalogueRoutes(authenticate, catalogue),
+      ...previewRoutes(authenticate, previews),
+      ...paymentRoutes(authenticate, payments, previews),
+      ...cashierRoutes(payments, pageOrigins),
       ...orderRoutes(authenticate, webSessions, orders),
       ...updateRoutes(settings),
     },
@@ -159,6 +177,9 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
     },
     putBrand: (accountId, brand) => brands.put(accountId, brand),
     putOrder: (accountId, order) => orders.create(accountId, order),
+    setMediumPrice(code, price) {
+      catalogue.get(code).item.price = price
+    },
     misbehave(route, fault) {
       if (![...sites.values()].some(({ routes }) => route in routes))
         throw new Error(`No endpoint is named ${route}`)

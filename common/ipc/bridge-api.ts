@@ -1,6 +1,5 @@
 import type { WindowEvents } from './events'
-import type { PendingChannel } from './pending-channels'
-import type { BridgeMethod, IpcResult } from './request'
+import type { BridgeMethod } from './request'
 import type { Requests } from './requests'
 
 /**
@@ -8,7 +7,7 @@ import type { Requests } from './requests'
  * invokes (its row in `requests` says how); a record is the event that it listens to.
  */
 type Entry =
-  keyof Requests | PendingChannel | Listen<keyof WindowEvents, boolean> | Unlisten<keyof WindowEvents>
+  keyof Requests | Listen<keyof WindowEvents, boolean> | Unlisten<keyof WindowEvents>
 
 interface Listen<E extends keyof WindowEvents, Raw extends boolean> {
   listen: E
@@ -181,8 +180,6 @@ type Listener<E extends keyof WindowEvents, Raw extends boolean> = Raw extends t
 
 type Method<T> = T extends keyof Requests
   ? BridgeMethod<Requests[T]>
-  : T extends PendingChannel
-    ? (input?: unknown) => Promise<IpcResult<unknown>>
     : T extends Listen<infer E, infer Raw>
       ? (listener: Listener<E, Raw>) => () => void
       : T extends Unlisten<infer E>

@@ -1,4 +1,3 @@
-import { pendingChannels } from '../../common/ipc/pending-channels'
 import type { Handlers, RequestTable } from '../../common/ipc/request'
 import { requests } from '../../common/ipc/requests'
 import type { IpcEvent, IpcRegistry } from '../../runtime/types'
@@ -23,6 +22,5 @@ export function registerRequests<T extends RequestTable>(
 
 /** Returns the channels of the bridge that have no handler. */
 export function unhandledChannels(ipc: Pick<IpcRegistry, 'isHandled'>): string[] {
-  const channels = new Set([...Object.keys(requests), ...pendingChannels])
-  return [...channels].filter(channel => !ipc.isHandled(channel))
+  return Object.keys(requests).filter(channel => !ipc.isHandled(channel))
 }

@@ -59,6 +59,10 @@ export function jsonBody<T>({ body }: Call, schema: z.ZodType<T>): T {
   } catch {
     throw new ServiceError(400, 'validation', '请求内容不是有效的 JSON')
   }
+  return validate(value, schema)
+}
+
+export function validate<T>(value: unknown, schema: z.ZodType<T>): T {
   const { data, error, success } = schema.safeParse(value)
   if (!success) throw new ServiceError(400, 'validation', z.prettifyError(error))
   return data

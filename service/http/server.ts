@@ -10,6 +10,8 @@ export interface Site {
   routes: Routes
   /** The largest request body in bytes, for routes that need more than the default. */
   bodyLimits?: Record<string, number>
+  /** Routes that accept "Origin: null". Any page can send that, so they must check a secret in the request. */
+  nullOriginRoutes?: readonly string[]
   /** Renders an error for paths outside the API. */
   errorPage(error: ServiceError): Reply
 }
@@ -34,8 +36,10 @@ export function createSiteServer({ sites, pageOrigins, misbehaviour, onRequest }
   const routers = new Map([...sites].map(([host, { routes }]) => [host, router(routes)]))
 
   const answer = async (request: IncomingMessage, response: ServerResponse, url: URL): Promise<Reply> => {
-    allowOrigin(request, response, url, pageOrigins)
     const { headers, method = '' } = request
+    const { nullOriginRoutes = [] } = sites.get(url.hostname)!
+    if (headers.origin !== 'null' || !nullOriginRoutes.includes(`${method} ${url.pathname}`))
+      allowOrigin(request, response, url, pageOrigins)
     if (method === 'OPTIONS') return preflight(request)
     const found = routers.get(url.hostname)!(method === 'HEAD' ? 'GET' : method, url.pathname)
     if (!found) throw new ServiceError(404, 'not_found', '没有找到这个地址')

@@ -5,16 +5,16 @@ import { type Html, html } from './html'
 import style from './style.css?raw'
 
 /** Pages may load resources from, and submit forms to, this service only. They cannot be framed. */
-const CONTENT_POLICY = [
-  "default-src 'none'",
-  "script-src 'self'",
-  "style-src 'self'",
-  "img-src 'self' data:",
-  "connect-src 'self'",
-  "form-action 'self'",
-  "frame-ancestors 'none'",
-  "base-uri 'none'",
-].join('; ')
+const CONTENT_POLICY = {
+  'default-src': "'none'",
+  'script-src': "'self'",
+  'style-src': "'self'",
+  'img-src': "'self' data:",
+  'connect-src': "'self'",
+  'form-action': "'self'",
+  'frame-ancestors': "'none'",
+  'base-uri': "'none'",
+}
 
 export interface Page {
   title: string
@@ -23,10 +23,12 @@ export interface Page {
   /** Additional markup for the head, such as a style sheet or script. */
   head?: Html
   status?: number
+  /** Replaces directives of the content policy. */
+  policy?: Partial<typeof CONTENT_POLICY>
   headers?: OutgoingHttpHeaders
 }
 
-export function page({ title, icon = '/logo.svg', body, head, status = 200, headers }: Page): Reply {
+export function page({ title, icon = '/logo.svg', body, head, status = 200, policy, headers }: Page): Reply {
   const document = html`<!doctype html>
 <html lang="zh-CN">
 <head>
@@ -46,7 +48,7 @@ ${body}
     status,
     headers: {
       'Content-Type': 'text/html; charset=utf-8',
-      'Content-Security-Policy': CONTENT_POLICY,
+      'Content-Security-Policy': Object.entries({ ...CONTENT_POLICY, ...policy }).map(directive => directive.join(' ')).join('; '),
       // With this policy the browser sends our origin with form posts, which the origin check needs.
       'Referrer-Policy': 'same-origin',
       'Cache-Control': 'no-store',

@@ -1,6 +1,7 @@
 import type { Routes } from '../http/call'
 import { Html, html } from './html'
 import { markdownToHtml } from './markdown'
+import mediaDeliveryTerms from './media-delivery-terms.md?raw'
 import { logoImage, page, redirect, sharedAssets } from './page'
 import privacy from './privacy.md?raw'
 import support from './support.md?raw'
@@ -11,6 +12,7 @@ export const siteRoutes: Routes = {
   ...sharedAssets,
   'GET /': () => redirect('/dashboard'),
   'GET /terms': () => documentPage('用户协议', terms),
+  'GET /media-delivery-terms': () => documentPage('媒体投放服务协议', mediaDeliveryTerms),
   'GET /privacy': () => documentPage('隐私政策', privacy),
   'GET /contact/support': () => documentPage('反馈与支持', support),
 }
