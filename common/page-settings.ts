@@ -9,6 +9,8 @@ export interface PageSettings {
   isDevelopment: boolean
   platform: 'darwin' | 'win32' | 'linux'
   chatSiteUrls: ReturnType<typeof chatSiteUrls>
+  /** Where a payment form may lead, written as in a content policy. */
+  paymentOrigins: string[]
 }
 
 declare global {

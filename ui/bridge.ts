@@ -30,6 +30,7 @@ export const pageSettings: PageSettings = globals.velmoraSettings ?? {
   isDevelopment: true,
   platform: 'linux',
   chatSiteUrls: chatSiteUrls({}),
+  paymentOrigins: [],
 }
 
 /** The maker's web site: pages for people, opened in the system browser. */

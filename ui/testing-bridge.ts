@@ -65,6 +65,7 @@ export const fakeSettings = {
   isDevelopment: true,
   platform: 'linux',
   chatSiteUrls: chatSiteUrls({}),
+  paymentOrigins: ['https://*.pay.example'],
 } as PageSettings
 
 Object.assign(globalThis, createBridgeApi({ invoke, on }, callForms), { velmoraSettings: fakeSettings })

@@ -6,8 +6,7 @@ import type { Requests } from './requests'
  * The four objects through which the page reaches the main process. A text is the channel that the method
  * invokes (its row in `requests` says how); a record is the event that it listens to.
  */
-type Entry =
-  keyof Requests | Listen<keyof WindowEvents, boolean> | Unlisten<keyof WindowEvents>
+type Entry = keyof Requests | Listen<keyof WindowEvents, boolean> | Unlisten<keyof WindowEvents>
 
 interface Listen<E extends keyof WindowEvents, Raw extends boolean> {
   listen: E
@@ -180,11 +179,11 @@ type Listener<E extends keyof WindowEvents, Raw extends boolean> = Raw extends t
 
 type Method<T> = T extends keyof Requests
   ? BridgeMethod<Requests[T]>
-    : T extends Listen<infer E, infer Raw>
-      ? (listener: Listener<E, Raw>) => () => void
-      : T extends Unlisten<infer E>
-        ? (listener: Listener<E, true> | Listener<E, false>) => void
-        : never
+  : T extends Listen<infer E, infer Raw>
+    ? (listener: Listener<E, Raw>) => () => void
+    : T extends Unlisten<infer E>
+      ? (listener: Listener<E, true> | Listener<E, false>) => void
+      : never
 
 type Api<T> = { [K in keyof T]: Method<T[K]> }
 

@@ -86,7 +86,7 @@ async function openPage(
         pathOfDroppedFile: async () => '',
       }
     }
-    ${bridgeScript(bridge, { serviceUrl: '', version: '1.8.0', isDevelopment: false, platform: 'linux', chatSiteUrls: chatSiteUrls({}), ...settings })}`,
+    ${bridgeScript(bridge, { serviceUrl: '', version: '1.8.0', isDevelopment: false, platform: 'linux', chatSiteUrls: chatSiteUrls({}), paymentOrigins: [], ...settings })}`,
   )
 
   await page.setRequestInterception(true)

@@ -4,7 +4,7 @@ import { bridgeScript } from '../../common/ipc/bridge-script'
 import type { PageSettings } from '../../common/page-settings'
 import { chatSiteUrls, setting } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
-import { contentPolicy } from '../shell/content-policy'
+import { contentPolicy, paymentOrigins } from '../shell/content-policy'
 import { windowsWithBridge } from '../shell/deep-link'
 import { allowedOrigins, setupNavigationGuard } from '../shell/navigation-guard'
 import { servePages } from '../shell/own-pages'
@@ -66,6 +66,7 @@ async function readBridge({ appPath, version, isPackaged }: Application) {
     version,
     isDevelopment: !isPackaged,
     chatSiteUrls: chatSiteUrls(process.env),
+    paymentOrigins: paymentOrigins(),
     platform: process.platform as PageSettings['platform'],
   }
   const bridge = await readFile(join(appPath, 'out/main/bridge.js'), 'utf8')

@@ -1,9 +1,9 @@
+import { isLoopbackUrl } from '../../common/localhost-fetch'
 import { setting } from '../../common/settings'
 
 /** Returns what the window's own pages may load. Only the development server needs inline scripts and `eval`. */
 export function contentPolicy(usesDevServer: boolean): string {
   const service = serviceOrigin()
-  const below = (domain: string) => `https://*.${domain}`
   const sources = {
     'default-src': ["'self'"],
     'script-src': ["'self'", ...(usesDevServer ? ["'unsafe-eval'", "'unsafe-inline'"] : [])],
@@ -13,12 +13,7 @@ export function contentPolicy(usesDevServer: boolean): string {
     'font-src': ["'self'", setting('webFontFileOrigin')],
     'media-src': ["'self'", 'blob:'],
     'worker-src': ["'self'", 'blob:'],
-    'frame-src': [
-      "'self'",
-      below(setting('paymentDomain')),
-      below(setting('paymentAssetDomain')),
-      below(setting('paymentSandboxDomain')),
-    ],
+    'frame-src': ["'self'", ...paymentOrigins()],
   }
   return Object.entries(sources)
     .map(([directive, allowed]) => `${directive} ${allowed.join(' ')}`)
@@ -28,4 +23,14 @@ export function contentPolicy(usesDevServer: boolean): string {
 export function serviceOrigin(): string | undefined {
   const url = setting('serviceUrl')
   return URL.canParse(url) ? new URL(url).origin : undefined
+}
+
+/** Returns the origins that the checkout's frame may load. A service on this computer has its own practice cashier. */
+export function paymentOrigins(): string[] {
+  const service = serviceOrigin()
+  const domains = [setting('paymentDomain'), setting('paymentAssetDomain'), setting('paymentSandboxDomain')]
+  return [
+    ...domains.map(domain => `https://*.${domain}`),
+    ...(service && isLoopbackUrl(service) ? [service] : []),
+  ]
 }

@@ -16,7 +16,8 @@ const ticketForm = (action: string, ticket: string, button?: Html) =>
   html`<form method="post" action="${action}"><input type="hidden" name="ticket" value="${ticket}">${button}</form>`
 
 /** Returns the form that leads to the cashier. */
-export const cashierForm = (serviceOrigin: string, ticket: string) => ticketForm(serviceOrigin + ENTRY_PATH, ticket)
+export const cashierForm = (serviceOrigin: string, ticket: string) =>
+  ticketForm(serviceOrigin + ENTRY_PATH, ticket)
 
 export function cashierRoutes(payments: Payments, pageOrigins: readonly string[]): Routes {
   const ticketOf = (call: Call) => formBody(call).get('ticket') ?? ''

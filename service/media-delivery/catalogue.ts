@@ -62,7 +62,11 @@ function matcher(query: Query) {
     const chosen = splitCodes(joined)
     return (...values: string[]) => !chosen.length || values.some(value => chosen.includes(value))
   }
-  const [hasIndustry, hasAiPlatform, hasFans] = [query.industry, query.ai_platforms, query.fans_num_codes].map(anyOf)
+  const [hasIndustry, hasAiPlatform, hasFans] = [
+    query.industry,
+    query.ai_platforms,
+    query.fans_num_codes,
+  ].map(anyOf)
   return ({ item, fansCode = '' }: PracticeMedium) =>
     item.resource_kind === query.resource_kind &&
     `${item.name} ${item.self_media_detail?.platform ?? ''}`.toLowerCase().includes(keyword) &&

@@ -6,7 +6,11 @@ import { cashierForm } from './cashier'
 import type { Payment, Payments } from './payments'
 import type { Previews } from './previews'
 
-export const paymentRoutes = (authenticate: Authenticate, payments: Payments, previews: Previews): Routes => ({
+export const paymentRoutes = (
+  authenticate: Authenticate,
+  payments: Payments,
+  previews: Previews,
+): Routes => ({
   'POST /api/v1/media-delivery/payment-transactions': authenticate(async (call, { account }) => {
     const request = jsonBody(call, createPaymentTransactionSchema)
     const payment = payments.create(account.id, {

@@ -16,7 +16,9 @@ export interface PracticeMedium {
 }
 
 const { news_channel_types: CHANNELS, wmedia_industries: INDUSTRIES } = STATIC_FALLBACK_INDUSTRIES
-const PREFIXES = '青禾 望潮 远岫 拾光 南枝 听澜 北辰 知秋 云栖 临溪 朝露 长亭 白鹭 松涛 晚晴 星野 澄江'.split(' ')
+const PREFIXES = '青禾 望潮 远岫 拾光 南枝 听澜 北辰 知秋 云栖 临溪 朝露 长亭 白鹭 松涛 晚晴 星野 澄江'.split(
+  ' ',
+)
 const NEWS_ENDINGS = ['网', '周刊', '观察', '在线', '快报']
 const ACCOUNT_ENDINGS = ['笔记', '说', '研究室', '手册', '日常']
 const PROVINCES = ['', '', '', '北京', '上海', '广东', '浙江', '四川', '湖北', '福建']
@@ -45,7 +47,10 @@ const REMARK = '练习媒体：文章只发布在这台电脑的练习网站上�
 const REJECTION = '稿件与栏目定位不符（练习用的退稿）'
 
 /** Invents a catalogue with media of both kinds. A medium's facts follow from its code, so they never change. */
-export function inventMedia(count: number, publicationUrl: (publication: string) => string): PracticeMedium[] {
+export function inventMedia(
+  count: number,
+  publicationUrl: (publication: string) => string,
+): PracticeMedium[] {
   const hosts = Object.keys(publications)
   return Array.from({ length: count }, (_, position) => {
     const index = Math.floor(position / 2)

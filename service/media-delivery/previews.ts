@@ -32,7 +32,9 @@ export class Previews {
     const id = randomUUID()
     const { text } = await articleToHtml(withoutTitle(markdown, title))
     this.db.prepare('DELETE FROM media_previews WHERE created_at < ?').run(this.now() - KEPT_MS)
-    this.db.prepare('INSERT INTO media_previews VALUES (?, ?, ?, ?, ?)').run(id, accountId, title, text, this.now())
+    this.db
+      .prepare('INSERT INTO media_previews VALUES (?, ?, ?, ?, ?)')
+      .run(id, accountId, title, text, this.now())
     return `${PREVIEWS_PATH}/${id}`
   }
 

@@ -48,7 +48,9 @@ ${body}
     status,
     headers: {
       'Content-Type': 'text/html; charset=utf-8',
-      'Content-Security-Policy': Object.entries({ ...CONTENT_POLICY, ...policy }).map(directive => directive.join(' ')).join('; '),
+      'Content-Security-Policy': Object.entries({ ...CONTENT_POLICY, ...policy })
+        .map(directive => directive.join(' '))
+        .join('; '),
       // With this policy the browser sends our origin with form posts, which the origin check needs.
       'Referrer-Policy': 'same-origin',
       'Cache-Control': 'no-store',

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { toast } from 'sonner'
 import type { PublishStatusChange } from '../../common/publish-records'
 import { desktopAPI, isDesktopMode } from '../bridge'
+import { showPublishRecords } from '../publishing/records/show-publish-records'
 import { useWorkspaceStore } from '../workspace-store'
 
 /** Tells how paid publications come along, whichever screen shows. */
@@ -16,7 +17,7 @@ function show(change: PublishStatusChange) {
   const { mediaName, articleTitle, failureMessage } = change
   const isOpenBrand = useWorkspaceStore.getState().currentBrand?.id === change.brandId
   const action = (label: string) =>
-    isOpenBrand ? { label, onClick: () => showPublishRecord(change) } : undefined
+    isOpenBrand ? { label, onClick: () => showPublishRecords(articleTitle, change.id) } : undefined
 
   switch (change.newStatus) {
     case 'processing':
@@ -32,17 +33,4 @@ function show(change: PublishStatusChange) {
         action: action('查看详情'),
       })
   }
-}
-
-/** Leads from wherever the user is to the article in the list of published ones. */
-function showPublishRecord({ id, articleTitle }: PublishStatusChange) {
-  window.dispatchEvent(new Event('close-publish-flow'))
-  const workspace = useWorkspaceStore.getState()
-  workspace.setActiveTab('preference')
-  workspace.setIsRightPanelOpen(true)
-  workspace.triggerPublishTrackingNav({
-    searchKeyword: articleTitle,
-    highlightRecordId: id,
-    source: 'all',
-  })
 }

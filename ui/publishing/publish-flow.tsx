@@ -1,4 +1,6 @@
 import { PublishDialog } from './accounts/publish-dialog'
+import { PublishCheckoutDialog } from './media/checkout/checkout-dialog'
+import { MediaSelectionWorkbenchModal } from './media/workbench/workbench'
 import { PublishModeSelectDialog } from './publish-mode-select-dialog'
 import { type PublishFlowProps, usePublishFlow } from './use-publish-flow'
 
@@ -8,8 +10,8 @@ export function PublishFlow(props: PublishFlowProps) {
     <>
       <PublishModeSelectDialog {...flow.modeSelect} />
       {flow.directPublish && <PublishDialog {...flow.directPublish} />}
-      {/* flow.workbench && <MediaSelectionWorkbenchModal key={flow.workbenchGeneration} {...flow.workbench} /> */}
-      {/* flow.checkout && <PublishCheckoutDialog {...flow.checkout} /> */}
+      {flow.workbench && <MediaSelectionWorkbenchModal key={flow.workbenchGeneration} {...flow.workbench} />}
+      {flow.checkout && <PublishCheckoutDialog {...flow.checkout} />}
     </>
   )
 }

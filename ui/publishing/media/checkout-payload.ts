@@ -47,3 +47,9 @@ export interface PublishCheckoutProps {
   onBackToSelection(payload: CheckoutPayload): void
   onPaymentSuccess(): void
 }
+
+/** Gives each item the price that its code maps to, if there is one. */
+export const withPrices = <Item extends { code: string; price: string }>(
+  items: readonly Item[],
+  prices: Record<string, string | undefined>,
+) => items.map(item => ({ ...item, price: prices[item.code] || item.price }))

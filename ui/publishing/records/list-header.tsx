@@ -1,9 +1,8 @@
-import { Plus, Search, X } from 'lucide-react'
+import { Plus, X } from 'lucide-react'
 import type { PublishSortKey } from '../../../common/publish-records'
 import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
-import { Input } from '../../kit/field'
-import { IconButton } from '../../kit/icon-button'
+import { SearchInput } from '../../kit/search-input'
 import { type Option, Select } from '../../kit/select'
 import { text } from '../../texts'
 import { cancelControlProps } from './link-forms'
@@ -90,30 +89,14 @@ export function ListHeader({
 }
 
 const SearchBox = ({ searchText, setSearchText, searchNow }: RecordQueryControls) => (
-  <div className="relative min-w-0 grow @3xl:w-56">
-    <Search
-      aria-hidden
-      className="pointer-events-none absolute top-2.25 left-2.5 size-3.5 text-muted-foreground"
-    />
-    <Input
-      aria-label={t('pi.publishTracking.searchPlaceholder')}
-      placeholder={t('pi.publishTracking.searchPlaceholder')}
-      className={cn('h-8 pl-7.5 text-body-sm text-ellipsis', searchText ? 'pr-8' : 'pr-1')}
-      value={searchText}
-      onChange={event => setSearchText(event.target.value)}
-      onKeyDown={event => {
-        if (event.key === 'Enter' && !event.nativeEvent.isComposing) searchNow(searchText)
-      }}
-    />
-    {searchText && (
-      <IconButton
-        label="清空搜索"
-        size="icon-xs"
-        className="absolute top-1 right-1"
-        onClick={() => searchNow('')}
-      >
-        <X />
-      </IconButton>
-    )}
-  </div>
+  <SearchInput
+    className="grow @3xl:w-56"
+    placeholder={t('pi.publishTracking.searchPlaceholder')}
+    value={searchText}
+    onChange={event => setSearchText(event.target.value)}
+    onKeyDown={event => {
+      if (event.key === 'Enter' && !event.nativeEvent.isComposing) searchNow(searchText)
+    }}
+    onClear={() => searchNow('')}
+  />
 )

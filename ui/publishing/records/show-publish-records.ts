@@ -1,0 +1,10 @@
+import { useWorkspaceStore } from '../../workspace-store'
+
+/** Leads from wherever the user is to an article in the list of published ones. */
+export function showPublishRecords(articleTitle: string, highlightRecordId?: string) {
+  window.dispatchEvent(new Event('close-publish-flow'))
+  const workspace = useWorkspaceStore.getState()
+  workspace.setActiveTab('preference')
+  workspace.setIsRightPanelOpen(true)
+  workspace.triggerPublishTrackingNav({ searchKeyword: articleTitle, highlightRecordId, source: 'all' })
+}
