@@ -2,17 +2,22 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { PAGE_ORIGIN } from '../../runtime/types'
-import { startService } from '../../service'
+import { type ServiceOptions, startService } from '../../service'
 import type { Desktop } from './desktop'
 
 /** Starts the application with a new brand, and returns ways to write and open the brand's files. */
-export async function openDocuments(desktop: Desktop, env: Record<string, string> = {}) {
+export async function openDocuments(
+  desktop: Desktop,
+  env: Record<string, string> = {},
+  serviceOptions: Partial<ServiceOptions> = {},
+) {
   const service = await startService({
     dataFolder: join(desktop.folder, 'service'),
     pageOrigins: [PAGE_ORIGIN],
+    ...serviceOptions,
   })
   const account = await service.signUp('owner')
-  const { page } = await desktop.open({ VELMORA_SERVICE_URL: service.url, ...env })
+  const { page, process, exited } = await desktop.open({ VELMORA_SERVICE_URL: service.url, ...env })
   const brandId = await page.evaluate(
     async ({ accountId, access_token: token, refresh_token: refreshToken }) => {
       localStorage.setItem('velmora_onboarding_completed', 'true')
@@ -37,6 +42,10 @@ export async function openDocuments(desktop: Desktop, env: Record<string, string
     join(desktop.userDataDir, '.materials/brands', brandId, 'knowledge/materials', name)
   return {
     page,
+    process,
+    exited,
+    service,
+    brandId,
     pathOf,
     stop: () => service.stop(),
     read: (name: string) => readFileSync(pathOf(name), 'utf8'),

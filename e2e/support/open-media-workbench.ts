@@ -1,0 +1,44 @@
+import type { Frame, Page } from 'puppeteer-core'
+import type { ServiceOptions } from '../../service'
+import type { Desktop } from './desktop'
+import { openDocuments } from './open-documents'
+
+const ARTICLE = '# 净水器怎么选\n\n先看滤芯寿命。\n\n<script>document.title = "ran"</script>\n'
+
+/** Returns ways to work the topmost dialog as a user does. */
+export function dialogControls(page: Page) {
+  const see = (text: string) => page.waitForSelector(`::-p-text(${text})`)
+  const press = (name: string, within = '') =>
+    page.locator(`${within} ::-p-aria([name="${name}"][role="button"])`.trim()).click()
+  return {
+    see,
+    press,
+    card: (place: number) => `[aria-label=媒体列表] > li[aria-label]:nth-child(${place})`,
+    /** Waits until the cashier can be used and returns its frame. */
+    async cashier(): Promise<Frame> {
+      const frame = await page.waitForFrame(frame => frame.url().endsWith('/practice-cashier'))
+      await frame.waitForSelector('button')
+      await page.waitForSelector('::-p-text(二维码生成中)', { hidden: true })
+      return frame
+    },
+  }
+}
+
+/** Starts the application with an open article, and returns the way from there into the media workbench. */
+export async function openArticleForPlacement(desktop: Desktop, serviceOptions?: Partial<ServiceOptions>) {
+  const application = await openDocuments(desktop, {}, serviceOptions)
+  const { page } = application
+  const controls = dialogControls(page)
+  application.write('净水器怎么选.md', ARTICLE)
+  await application.open('净水器怎么选.md')
+  await controls.see('先看滤芯寿命')
+  return {
+    ...application,
+    ...controls,
+    async enterWorkbench() {
+      await controls.press('发布')
+      await page.locator('::-p-text(进入选品)').click()
+      await page.waitForSelector(controls.card(1))
+    },
+  }
+}
