@@ -1,17 +1,23 @@
 import { Tooltip as Base } from 'radix-ui'
-import type { ComponentProps, ReactElement, ReactNode } from 'react'
+import type { ComponentProps, FocusEvent, ReactElement, ReactNode } from 'react'
 import { cn } from './cn'
 import { withContent } from './with-content'
 
 export const TooltipProvider = Base.Provider
 export const Tooltip = Base.Root
 
+/** Opening or closing a dialog moves the focus. A tooltip opened by that would swallow the next Escape. */
+function ignoreFocusMovedByDialog(event: FocusEvent) {
+  const dialogOf = (element: Element | null) => element?.closest?.('[role=dialog]') ?? null
+  if (dialogOf(event.currentTarget) !== dialogOf(event.relatedTarget)) event.preventDefault()
+}
+
 export const TooltipTrigger = ({
   render,
   children,
   ...props
 }: ComponentProps<typeof Base.Trigger> & { render?: ReactElement }) => (
-  <Base.Trigger asChild={!!render} {...props}>
+  <Base.Trigger asChild={!!render} onFocus={ignoreFocusMovedByDialog} {...props}>
     {render ? withContent(render, children) : children}
   </Base.Trigger>
 )
