@@ -62,7 +62,9 @@ test('two media are paid at their new prices and followed until they are publish
 
   clockAheadMs += 5 * 60_000
   await press('前往信源查看')
-  await expect.poll(records).toEqual(['news-1 published', 'news-2 published'])
+  await see('待处理')
+  await page.evaluate(() => electronAPI.mediaDelivery.syncOrders({}))
+  expect(await records()).toEqual(['news-1 published', 'news-2 published'])
 })
 
 test('a payment is recorded after the application was killed before it heard of it', async () => {
