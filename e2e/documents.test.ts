@@ -67,9 +67,9 @@ test('typing saves the changed block and leaves the rest of the file as it was',
   await typeAtEndOf('> p', ' one')
   await eventually(() => files.read('a.md')).toBe(original.replace('第一段', '第一段 one'))
 
-  await page.keyboard.type('!')
+  await page.keyboard.type('\nnew')
   await page.click('[data-tab=insight]')
-  await eventually(() => files.read('a.md')).toBe(original.replace('第一段', '第一段 one!'))
+  await eventually(() => files.read('a.md')).toBe(original.replace('第一段', '第一段 one\n\nnew'))
 })
 
 test('a selection becomes a chip with the lines of the file, and a link marks its lines', async () => {

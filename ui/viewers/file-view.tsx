@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { type ComponentType, memo } from 'react'
 import { Waiting } from '../kit/placeholders'
 import { chooseView, type FileLoadResult, type RendererType } from './file-types'
+import { useScrollTarget } from './selection/use-scroll-target'
 import { ViewFailure } from './view-failure'
 import type { CodeViewProps, MarkdownViewProps } from './view-props'
 
@@ -37,6 +38,8 @@ export const FileView = memo(function FileView({
     staleTime: Infinity,
     gcTime: Infinity,
   })
+  // A view without lines drops a link's line target, which would otherwise mark the next document.
+  useScrollTarget(renderer !== 'markdown' && renderer !== 'code_text', () => () => {})
   if (view.isError) return <ViewFailure title="编辑器加载失败" onRetry={view.refetch} />
   if (!view.data) return <Waiting text="正在加载编辑器..." />
   const text = typeof file.content === 'string' ? file.content : ''

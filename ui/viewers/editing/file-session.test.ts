@@ -100,7 +100,7 @@ test('a failed save becomes a draft, which is saved only with a change or for pu
   disk.beforeWrite = undefined
   const second = await open()
   second.session.applyDraft()
-  expect(second.state().shown?.content).toBe('mine')
+  expect(second.state()).toMatchObject({ shown: { content: 'mine' }, unsaved: { reason: 'restored' } })
   await second.close()
   expect(disk.writes).toEqual([])
 

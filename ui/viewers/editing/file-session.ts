@@ -28,10 +28,10 @@ export interface SessionState {
   isFocused: boolean
   isSaving: boolean
   lastSaved?: Date
-  /** Set while the last save has not reached the file. */
+  /** Set while the text on show is not in the file and no autosave will put it there. */
   unsaved?: {
     /** "changed" and "missing" wait for the user's decision. */
-    reason: 'failed' | 'changed' | 'missing'
+    reason: 'failed' | 'restored' | 'changed' | 'missing'
     hasDraft: boolean
   }
   offeredDraft?: Draft
@@ -169,6 +169,7 @@ export class FileSession {
     const { offeredDraft, shown } = this.#state
     if (!offeredDraft || !shown) return
     this.#show({ ...shown, content: offeredDraft.content })
+    this.#set({ unsaved: { reason: 'restored', hasDraft: true } })
     this.#closeDraftOffer('editor_draft_restore', offeredDraft)
   }
 
@@ -237,8 +238,8 @@ export class FileSession {
     this.#known = result.content
     this.#hasSkippedReload = false
     this.#show(result)
-    const draft = this.#settings.readOnly ? undefined : this.#draft.read()
-    const offeredDraft = draft?.content === result.content ? undefined : draft
+    if (this.#draft.read()?.content === result.content) this.#draft.remove()
+    const offeredDraft = this.#settings.readOnly ? undefined : this.#draft.read()
     this.#set({ offeredDraft, loadFailure: undefined, unsaved: undefined })
   }
 

@@ -33,6 +33,9 @@ function loadScripts() {
   return scripts
 }
 
+/** In a longer text, only the blocks in view are laid out. */
+const LONG_TEXT_LENGTH = 50_000
+
 /** The conversions whose result the editor puts into the page. */
 const HTML_PRODUCERS = ['Md2VditorDOM', 'SpinVditorDOM', 'HTML2VditorDOM'] as const
 
@@ -106,6 +109,8 @@ export async function createMarkdownEditor({
     const convert = lute[name]
     lute[name] = text => parseSafely(convert(text)).innerHTML
   }
+  // The outline is never shown, but the editor would convert all headings for it at every key press.
+  vditor.vditor.outline.render = () => ''
   // The editor converts the whole document after every pause in typing.
   lute.VditorDOM2Md = html => (html === surface.innerHTML ? source.read() : converter.toMarkdown(html))
 
@@ -114,6 +119,7 @@ export async function createMarkdownEditor({
     surface,
     /** Replaces the document and forgets the undo history. */
     setText(markdown: string) {
+      surface.toggleAttribute('data-long', markdown.length > LONG_TEXT_LENGTH)
       const { Md2VditorDOM } = lute
       lute.Md2VditorDOM = text => source.render(text)
       try {

@@ -1,0 +1,71 @@
+import { Desktop } from '../e2e/support/desktop'
+import { openDocuments } from '../e2e/support/open-documents'
+import { chinesePdf } from '../main/knowledge/import/testing-documents'
+import { median } from './support/figures'
+
+type Files = Awaited<ReturnType<typeof openDocuments>>
+
+const SURFACE = '.vditor-wysiwyg > pre'
+const SENTENCE = '孩子每天要在书桌前坐一两个小时，灯选得好不好，**晚上**揉眼睛的次数会告诉你。'
+
+function markdownOf(bytes: number) {
+  const section = (index: number) =>
+    `## 第 ${index} 节\n\n${SENTENCE.repeat(3)}${index}\n\n- [照度](https://a.cn/${index})\n- 色温\n\n`
+  const count = Math.ceil(bytes / Buffer.byteLength(section(100)))
+  return Array.from({ length: count }, (_, index) => section(index)).join('')
+}
+
+/** Opens large documents in the application, and types in one. */
+export default async function openLargeDocuments() {
+  const desktop = new Desktop()
+  await desktop.start()
+  const files = await openDocuments(desktop)
+  try {
+    const open = measureOpening.bind(undefined, files)
+    await open('small Markdown, with the editor’s code', 'a.md', '> a', `${SURFACE} blockquote`)
+    await open('1 MB of Markdown', 'b.md', markdownOf(1_000_000), `${SURFACE} h2`)
+    await open('200 KB of Markdown', 'c.md', `# a\n\n${markdownOf(200_000)}`, `${SURFACE} h1`)
+    await measureTyping(files)
+    const pages = Array.from({ length: 5000 }, () =>
+      Array.from({ length: 50 }, () => SENTENCE + SENTENCE.slice(0, 8)),
+    )
+    await open('first page of a PDF of 50 MB', 'a.pdf', chinesePdf(pages), '.textLayer span')
+    const rows = Array.from({ length: 50_000 }, (_, row) => `${row},台灯,"1,299",${SENTENCE}`)
+    await open('CSV of 50,000 rows', 'a.csv', rows.join('\n'), 'td')
+  } finally {
+    await desktop.stop()
+    await files.stop()
+  }
+}
+
+async function measureOpening(
+  files: Files,
+  label: string,
+  name: string,
+  content: string | Buffer,
+  selector: string,
+) {
+  files.write(name, content)
+  const start = performance.now()
+  await files.open(name)
+  await files.page.waitForSelector(selector, { timeout: 120_000 })
+  await files.page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
+  console.log(`${label}: ${Math.round(performance.now() - start)} ms`)
+}
+
+async function measureTyping({ page }: Files) {
+  await page.click(`${SURFACE} > p`)
+  const times = await page.evaluateHandle(() => {
+    const times: number[] = []
+    addEventListener(
+      'keydown',
+      ({ timeStamp }) =>
+        requestAnimationFrame(() => setTimeout(() => times.push(performance.now() - timeStamp))),
+      true,
+    )
+    return times
+  })
+  await page.keyboard.type('a lamp for the desk of a child', { delay: 150 })
+  const values = await times.jsonValue()
+  console.log(`key press to paint in it: ${median(values)} ms, slowest ${Math.round(Math.max(...values))} ms`)
+}
