@@ -101,9 +101,10 @@ export const editorAssets = () => ({
   async configureServer(server) {
     await buildCodeEditor()
     server.middlewares.use((request, response, next) => {
-      const file = request.url.startsWith('/editors/') && findAsset(request.url.split('?')[0])
+      const [path] = request.url.split('?')
+      const file = path.startsWith('/editors/') && findAsset(path)
       if (!file) return next()
-      response.setHeader('Content-Type', mediaTypes[extname(file)] ?? 'application/octet-stream')
+      response.setHeader('Content-Type', mediaTypes[extname(path)] ?? 'application/octet-stream')
       readFile(file).then(body => response.end(body), next)
     })
   },
