@@ -10,6 +10,7 @@ import { text } from '../../texts'
 import { CoverImageSection } from '../covers/cover-image-section'
 import { useCoverImages } from '../covers/use-cover-images'
 import type { PublishKnowledgeFile } from '../prepare-article'
+import { PublishRecordsDialog } from '../records/publish-records-dialog'
 import { BatchFooter, SelectAllToggle } from './batch-footer'
 import { PlatformCard } from './platform-card'
 import { PublishConfirmDialog } from './publish-confirm-dialog'
@@ -156,7 +157,18 @@ export function PublishDialog({
           onCancel={() => setCodesToConfirm(undefined)}
         />
       )}
-      {recordsOf && docId && null /* PublishRecordsDialog */}
+      {recordsOf && docId && (
+        <PublishRecordsDialog
+          open
+          onOpenChange={() => setRecordsOf(undefined)}
+          zIndex="z-[55]"
+          brandId={file.brandId}
+          docId={docId}
+          publisher={recordsOf.code}
+          platformName={recordsOf.name}
+          onRecordChange={() => recount(recordsOf.code)}
+        />
+      )}
     </Dialog>
   )
 }

@@ -1,0 +1,161 @@
+// @vitest-environment jsdom
+import { act, fireEvent, renderHook, screen, within } from '@testing-library/react'
+import { QueryClientProvider } from '@tanstack/react-query'
+import { toast } from 'sonner'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { AppError } from '../../common/app-error'
+import { after, brandId, elapse, fakeMain, show } from '../insights/testing'
+import { createQueryClient } from '../requests/query-client'
+import type { CheckoutPayload } from './media/checkout-payload'
+
+const { prepareArticle } = await import('./prepare-article')
+const { PublishFlow } = await import('./publish-flow')
+const { PublishFlowCoordinator } = await import('./publish-flow-coordinator')
+const { usePublishFlow } = await import('./use-publish-flow')
+
+const knowledgeFile = { brandId, filePath: 'content/plan.md', title: '' }
+
+beforeEach(() => {
+  localStorage.clear()
+  vi.spyOn(toast, 'success').mockClear()
+  vi.spyOn(toast, 'warning').mockClear()
+})
+
+describe('the paid branch', () => {
+  test.each([
+    ['## 二级\n# 一级 \n正文', '一级'],
+    ['正文'.repeat(100_000), 'plan'],
+  ])('reads the file after saving and derives its title (%#)', async (content, articleTitle) => {
+    let onDisk = '旧稿'
+    fakeMain.handle({ 'localfiles:readText': () => onDisk })
+    const article = await prepareArticle({ knowledgeFile, onFlushSave: async () => (onDisk = await content) })
+    expect(article).toMatchObject({ articleTitle, articleContent: content })
+    expect(fakeMain.calls('localfiles:readText')).toEqual([{ path: `/brands/${brandId}/knowledge/content/plan.md` }])
+  })
+
+  test.each([
+    ['  ', '正文', '文章标题不能为空'],
+    [`${'😀'.repeat(100)}a`, '正文', '当前 201 字'],
+    ['标题', ' \n', '文章正文不能为空'],
+    ['标题', 'a'.repeat(200_001), '当前 200001 字'],
+  ])('refuses an article outside the limits (%#)', async (title, initialContent, warning) => {
+    expect(await prepareArticle({ knowledgeFile: { ...knowledgeFile, title }, initialContent })).toBeUndefined()
+    expect(toast.warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(warning))
+  })
+
+  test('carries new prices back to the workbench, and renews it after a payment', async () => {
+    const client = createQueryClient()
+    const { result } = renderHook(() => usePublishFlow({ knowledgeFile, initialContent: '正文', onOpenChange() {} }), {
+      wrapper: props => <QueryClientProvider client={client} {...props} />,
+    })
+    const priced = (price: string) => ({ items: [{ code: 'm1', price }] }) as CheckoutPayload
+    act(() => result.current.modeSelect.onSelectThirdPartyPublish())
+    await elapse()
+    act(() => result.current.workbench!.onProceedToCheckout(priced('1.00')))
+    act(() => result.current.checkout!.onBackToSelection(priced('2.00')))
+    expect(result.current).toMatchObject({ checkout: undefined, workbench: { priceUpdates: { m1: '2.00' } }, workbenchGeneration: 0 })
+
+    act(() => result.current.workbench!.onProceedToCheckout(priced('2.00')))
+    act(() => result.current.checkout!.onPaymentSuccess())
+    expect(result.current).toMatchObject({ checkout: { open: true }, workbenchGeneration: 1 })
+  })
+})
+
+test('the window event closes the flow', async () => {
+  const onOpenChange = vi.fn()
+  await show(<PublishFlowCoordinator open onOpenChange={onOpenChange} knowledgeFile={knowledgeFile} />)
+  window.dispatchEvent(new Event('close-publish-flow'))
+  expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false)
+})
+
+describe('the own-account dialog', () => {
+  const card = (code: string) => document.querySelector<HTMLElement>(`[data-platform=${code}]`)!
+  const press = async (name: string, area: Pick<typeof screen, 'getByRole'> = screen) => {
+    fireEvent.click(area.getByRole('button', { name }))
+    await elapse()
+    await elapse()
+  }
+
+  async function openDialog(logins: Record<string, string | undefined>, counts: Record<string, number> = {}) {
+    fakeMain.handle({
+      'platformPublish:listPlatforms': () =>
+        ['a', 'b', 'c'].map(code => ({ code, name: `平台${code}`, loginUrl: `https://${code}.example`, supported: code !== 'c' })),
+      'platformPublish:checkAuth': ({ platformCode }) => ({ loggedIn: !!logins[platformCode], username: logins[platformCode] }),
+      'article-publishes:countByPublisherAndDoc': ({ publisher }) => counts[publisher] ?? 0,
+      'article-publishes:checkPendingReview': () => ({ checked: 0, updated: 0, errors: 0, skipped: 0, retired: 0 }),
+      'fs:listDirChildren': () => ['image-2.png', 'notes.txt', 'image-1.png'].map(name => ({ name, kind: 'file', relPath: name })),
+      'localfiles:readBinary': () => ({ dataUrl: 'data:image/png;base64,', mime: 'image/png' }),
+      'browser:openWindow': () => ({ windowId: 7 }),
+      'browser:closeWindow': () => {},
+    })
+    await show(<PublishFlow knowledgeFile={knowledgeFile} onOpenChange={() => {}} />)
+    fireEvent.click(screen.getByText('自有账号发布'))
+    await elapse()
+    await elapse()
+  }
+
+  test('a burst of cookie changes leads to one check, which closes the login window', async () => {
+    const logins: Record<string, string> = {}
+    await openDialog(logins)
+    expect(card('c')).toBeNull()
+    expect(fakeMain.calls('article-publishes:checkPendingReview')).toHaveLength(1)
+    await press('前往登录', within(card('a')))
+
+    logins.a = '小禾'
+    for (let i = 0; i < 5; i++) {
+      fakeMain.send('browser:authChanged', { platform: 'a', domain: 'a.example', removed: false })
+      await elapse(200)
+    }
+    await elapse(500)
+    expect(fakeMain.calls('platformPublish:checkAuth').map(call => call.platformCode)).toEqual(['a', 'b', 'a'])
+    expect(card('a').textContent).toContain('小禾')
+    expect(fakeMain.calls('browser:closeWindow')).toEqual([{ windowId: 7 }])
+    expect(toast.success).toHaveBeenCalledExactlyOnceWith('平台a 登录成功')
+  })
+
+  test('a batch with one refusal reports both outcomes and recounts only the success', async () => {
+    const counts = { a: 0, b: 0 }
+    await openDialog({ a: '甲', b: '乙' }, counts)
+    fakeMain.handle({
+      'platformPublish:publish': () =>
+        after(1000, [
+          { platformCode: 'a', success: true },
+          { platformCode: 'b', success: false, error: { code: 'refused', message: '标题太长' } },
+        ]),
+    })
+    for (const name of ['批量发布', '发布到 2 个平台', '确认并发布']) await press(name)
+    act(() => fakeMain.send('platformPublish:progress', { platformCode: 'a', stage: 'image_upload', percent: 0.426 }))
+    expect(card('a').textContent).toContain('上传图片43%')
+    expect(screen.getByRole('button', { name: '发布中...' })).toHaveProperty('disabled', true)
+
+    Object.assign(counts, { a: 1, b: 9 })
+    await elapse(1000)
+    expect(fakeMain.calls('platformPublish:publish')).toMatchObject([
+      { platforms: ['a', 'b'], coverImageNames: ['image-1.png', 'image-2.png'] },
+    ])
+    expect(toast.error).toHaveBeenCalledExactlyOnceWith('b: 标题太长')
+    expect(toast.success).toHaveBeenCalledExactlyOnceWith('发布成功')
+    expect(screen.getAllByText(/发布记录/).map(button => button.textContent)).toEqual(['发布记录 (1)', '发布记录 (0)'])
+  })
+
+  test('an error reply is shown and leaves the dialog usable', async () => {
+    await openDialog({ a: '甲' })
+    fakeMain.handle({ 'platformPublish:publish': () => Promise.reject(new AppError('timeout', '投放操作超时（5分钟）')) })
+    for (const name of ['发布', '确认并发布']) await press(name)
+    expect(toast.error).toHaveBeenCalledExactlyOnceWith('投放操作超时（5分钟）')
+    expect(screen.getByRole('button', { name: '发布' })).toHaveProperty('disabled', false)
+  })
+
+  test('hidden platforms are stored by "完成" and restored by closing', async () => {
+    await openDialog({})
+    const hide = async (name: string, leaveWith: string) => {
+      await press('配置平台')
+      fireEvent.click(screen.getByRole('checkbox', { name }))
+      await press(leaveWith)
+    }
+    await hide('平台a', '完成')
+    await hide('平台b', '关闭')
+    expect(localStorage.getItem('publish_hidden_platforms')).toBe('["a"]')
+    expect(screen.getAllByRole('listitem')).toEqual([card('b')])
+  })
+})
