@@ -12,7 +12,9 @@ const firstStop = (panel: HTMLElement) =>
   panel.querySelector<HTMLElement>('[data-autofocus]') ??
   panel.querySelector<HTMLElement>(
     'input:enabled:not([type=hidden], [type=file]), textarea:enabled, [contenteditable=true]',
-  )
+  ) ??
+  // Focus on the cross would open its tooltip, which then takes the first Escape.
+  (panel.querySelector('button:enabled')?.hasAttribute('data-dialog-close') ? panel : null)
 
 export function Dialog({
   open,
@@ -104,7 +106,7 @@ export const DialogClose = ({
   disabled?: boolean
 }) => (
   <span className={cn('absolute top-4 right-4 flex', className)}>
-    <Base.Close asChild>
+    <Base.Close asChild data-dialog-close>
       <IconButton label={label} disabled={disabled} className="[&_svg]:size-4">
         <X />
       </IconButton>
