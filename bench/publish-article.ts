@@ -1,5 +1,5 @@
-import { randomBytes } from 'node:crypto'
 import { spawnSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { Desktop } from '../e2e/support/desktop'
@@ -40,7 +40,11 @@ export default async function publishArticle() {
 
     // The frame fills a picture of exactly 3:2 and cannot move, so a slightly taller one is measured too.
     for (const height of [4000, 4500])
-      await measureDrag(page, await writeJpeg(page, join(desktop.folder, `${height}.jpg`), 6000, height, 'red'), height)
+      await measureDrag(
+        page,
+        await writeJpeg(page, join(desktop.folder, `${height}.jpg`), 6000, height, 'red'),
+        height,
+      )
   } finally {
     await desktop.stop()
     await files.stop()
@@ -57,7 +61,9 @@ async function measureServerStart() {
     await client.stop()
   }
   const bare = fastest(() => spawnSync(process.execPath, ['-e', '']))
-  console.log(`start of the server to its first reply: ${median(times)} ms (an empty Node process: ${bare.toFixed(0)} ms)`)
+  console.log(
+    `start of the server to its first reply: ${median(times)} ms (an empty Node process: ${bare.toFixed(0)} ms)`,
+  )
 }
 
 async function measureDrag(page: Page, picture: string, height: number) {
@@ -77,5 +83,7 @@ async function measureDrag(page: Page, picture: string, height: number) {
   await press(page, '取消')
   const gaps = times.slice(1).map((time, index) => time - times[index])
   const perSecond = (1000 * gaps.length) / (times.at(-1)! - times[0])
-  console.log(`drag over 6000 × ${height}: ${perSecond.toFixed(0)} frames a second, longest frame ${Math.max(...gaps).toFixed(0)} ms`)
+  console.log(
+    `drag over 6000 × ${height}: ${perSecond.toFixed(0)} frames a second, longest frame ${Math.max(...gaps).toFixed(0)} ms`,
+  )
 }

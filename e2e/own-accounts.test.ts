@@ -10,14 +10,14 @@ import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 
-
 test('a packed release crops covers, signs up on the practice platform and publishes there', async () => {
   await assembleRelease(join(desktop.folder, 'Sorvent'), '1.0.0')
   desktop.command = [join(desktop.folder, 'Sorvent/sorvent')]
   const files = await openDocuments(desktop)
   onTestFinished(() => files.stop())
   const { page } = files
-  const click = (text: string, area = '[role=dialog]') => page.locator(`${area} button::-p-text(${text})`).click()
+  const click = (text: string, area = '[role=dialog]') =>
+    page.locator(`${area} button::-p-text(${text})`).click()
 
   files.write('台灯.md', '# 台灯怎么选\n\n先看照度。\n\n![台灯](灯.jpg)\n')
   await writeJpeg(page, files.pathOf('灯.jpg'), 600, 300, 'orange')
@@ -44,7 +44,11 @@ test('a packed release crops covers, signs up on the practice platform and publi
   }
   const cache = files.pathOf(`../.publish-images/${await computeDocId('materials/台灯.md')}`)
   const covers = readdirSync(cache).map(name => readFileSync(join(cache, name)))
-  expect(covers.map(png => `${png.readUInt32BE(16)}x${png.readUInt32BE(20)}`)).toEqual(['1000x666', '1500x1000', '450x300'])
+  expect(covers.map(png => `${png.readUInt32BE(16)}x${png.readUInt32BE(20)}`)).toEqual([
+    '1000x666',
+    '1500x1000',
+    '450x300',
+  ])
   // The frame was dragged beyond the top edge, where the picture is pure red.
   const topRed = await page.$eval('img[alt="封面 1"]', image => {
     const context = new OffscreenCanvas(1, 1).getContext('2d')!

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
+import type { WebViewElement } from '../../common/web-view-element'
 
 /** The practice content platform's card in the publish dialog. */
 export const CARD = '[data-platform=practice-content]'
@@ -10,10 +11,15 @@ export async function signUpOnPracticePlatform(page: Page) {
   await page.locator(`${CARD} ::-p-text(前往登录)`).click()
   const login = await findPage(page, '登录 - 练习内容平台')
   const closed = new Promise(resolve => login.once('close', resolve))
-  // The foreign page can only be reached with pointer and keyboard: three tabs lead from the name to "注册".
-  await login.focus('#content')
-  for (const key of ['Tab', 'Tab', 'Tab', 'Enter'] as const) await login.keyboard.press(key)
+  await login.$eval('#content', element => {
+    const view = element as WebViewElement
+    view.focus()
+    view.loadURL(new URL('/signup', view.getURL()).href)
+    return new Promise<void>(resolve => view.addEventListener('did-finish-load', () => resolve()))
+  })
   await findPage(page, '注册 - 练习内容平台')
+  // A page loses the keys that arrive right after it has loaded. Names are trimmed, so blanks can go first.
+  await login.keyboard.type(' '.repeat(30), { delay: 50 })
   await login.keyboard.type('xiaohe')
   await login.keyboard.press('Tab')
   await login.keyboard.type('correct horse\n')

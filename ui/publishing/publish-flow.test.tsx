@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
-import { act, fireEvent, renderHook, screen, within } from '@testing-library/react'
+
 import { QueryClientProvider } from '@tanstack/react-query'
+import { act, fireEvent, renderHook, screen, within } from '@testing-library/react'
 import { toast } from 'sonner'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
@@ -30,7 +31,9 @@ describe('the paid branch', () => {
     fakeMain.handle({ 'localfiles:readText': () => onDisk })
     const article = await prepareArticle({ knowledgeFile, onFlushSave: async () => (onDisk = await content) })
     expect(article).toMatchObject({ articleTitle, articleContent: content })
-    expect(fakeMain.calls('localfiles:readText')).toEqual([{ path: `/brands/${brandId}/knowledge/content/plan.md` }])
+    expect(fakeMain.calls('localfiles:readText')).toEqual([
+      { path: `/brands/${brandId}/knowledge/content/plan.md` },
+    ])
   })
 
   test.each([
@@ -39,21 +42,30 @@ describe('the paid branch', () => {
     ['标题', ' \n', '文章正文不能为空'],
     ['标题', 'a'.repeat(200_001), '当前 200001 字'],
   ])('refuses an article outside the limits (%#)', async (title, initialContent, warning) => {
-    expect(await prepareArticle({ knowledgeFile: { ...knowledgeFile, title }, initialContent })).toBeUndefined()
+    expect(
+      await prepareArticle({ knowledgeFile: { ...knowledgeFile, title }, initialContent }),
+    ).toBeUndefined()
     expect(toast.warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(warning))
   })
 
   test('carries new prices back to the workbench, and renews it after a payment', async () => {
     const client = createQueryClient()
-    const { result } = renderHook(() => usePublishFlow({ knowledgeFile, initialContent: '正文', onOpenChange() {} }), {
-      wrapper: props => <QueryClientProvider client={client} {...props} />,
-    })
+    const { result } = renderHook(
+      () => usePublishFlow({ knowledgeFile, initialContent: '正文', onOpenChange() {} }),
+      {
+        wrapper: props => <QueryClientProvider client={client} {...props} />,
+      },
+    )
     const priced = (price: string) => ({ items: [{ code: 'm1', price }] }) as CheckoutPayload
     act(() => result.current.modeSelect.onSelectThirdPartyPublish())
     await elapse()
     act(() => result.current.workbench!.onProceedToCheckout(priced('1.00')))
     act(() => result.current.checkout!.onBackToSelection(priced('2.00')))
-    expect(result.current).toMatchObject({ checkout: undefined, workbench: { priceUpdates: { m1: '2.00' } }, workbenchGeneration: 0 })
+    expect(result.current).toMatchObject({
+      checkout: undefined,
+      workbench: { priceUpdates: { m1: '2.00' } },
+      workbenchGeneration: 0,
+    })
 
     act(() => result.current.workbench!.onProceedToCheckout(priced('2.00')))
     act(() => result.current.checkout!.onPaymentSuccess())
@@ -79,11 +91,26 @@ describe('the own-account dialog', () => {
   async function openDialog(logins: Record<string, string | undefined>, counts: Record<string, number> = {}) {
     fakeMain.handle({
       'platformPublish:listPlatforms': () =>
-        ['a', 'b', 'c'].map(code => ({ code, name: `平台${code}`, loginUrl: `https://${code}.example`, supported: code !== 'c' })),
-      'platformPublish:checkAuth': ({ platformCode }) => ({ loggedIn: !!logins[platformCode], username: logins[platformCode] }),
+        ['a', 'b', 'c'].map(code => ({
+          code,
+          name: `平台${code}`,
+          loginUrl: `https://${code}.example`,
+          supported: code !== 'c',
+        })),
+      'platformPublish:checkAuth': ({ platformCode }) => ({
+        loggedIn: !!logins[platformCode],
+        username: logins[platformCode],
+      }),
       'article-publishes:countByPublisherAndDoc': ({ publisher }) => counts[publisher] ?? 0,
-      'article-publishes:checkPendingReview': () => ({ checked: 0, updated: 0, errors: 0, skipped: 0, retired: 0 }),
-      'fs:listDirChildren': () => ['image-2.png', 'notes.txt', 'image-1.png'].map(name => ({ name, kind: 'file', relPath: name })),
+      'article-publishes:checkPendingReview': () => ({
+        checked: 0,
+        updated: 0,
+        errors: 0,
+        skipped: 0,
+        retired: 0,
+      }),
+      'fs:listDirChildren': () =>
+        ['image-2.png', 'notes.txt', 'image-1.png'].map(name => ({ name, kind: 'file', relPath: name })),
       'localfiles:readBinary': () => ({ dataUrl: 'data:image/png;base64,', mime: 'image/png' }),
       'browser:openWindow': () => ({ windowId: 7 }),
       'browser:closeWindow': () => {},
@@ -107,7 +134,11 @@ describe('the own-account dialog', () => {
       await elapse(200)
     }
     await elapse(500)
-    expect(fakeMain.calls('platformPublish:checkAuth').map(call => call.platformCode)).toEqual(['a', 'b', 'a'])
+    expect(fakeMain.calls('platformPublish:checkAuth').map(call => call.platformCode)).toEqual([
+      'a',
+      'b',
+      'a',
+    ])
     expect(card('a').textContent).toContain('小禾')
     expect(fakeMain.calls('browser:closeWindow')).toEqual([{ windowId: 7 }])
     expect(toast.success).toHaveBeenCalledExactlyOnceWith('平台a 登录成功')
@@ -124,7 +155,9 @@ describe('the own-account dialog', () => {
         ]),
     })
     for (const name of ['批量发布', '发布到 2 个平台', '确认并发布']) await press(name)
-    act(() => fakeMain.send('platformPublish:progress', { platformCode: 'a', stage: 'image_upload', percent: 0.426 }))
+    act(() =>
+      fakeMain.send('platformPublish:progress', { platformCode: 'a', stage: 'image_upload', percent: 0.426 }),
+    )
     expect(card('a').textContent).toContain('上传图片43%')
     expect(screen.getByRole('button', { name: '发布中...' })).toHaveProperty('disabled', true)
 
@@ -135,15 +168,33 @@ describe('the own-account dialog', () => {
     ])
     expect(toast.error).toHaveBeenCalledExactlyOnceWith('b: 标题太长')
     expect(toast.success).toHaveBeenCalledExactlyOnceWith('发布成功')
-    expect(screen.getAllByText(/发布记录/).map(button => button.textContent)).toEqual(['发布记录 (1)', '发布记录 (0)'])
+    expect(screen.getAllByText(/发布记录/).map(button => button.textContent)).toEqual([
+      '发布记录 (1)',
+      '发布记录 (0)',
+    ])
   })
 
   test('an error reply is shown and leaves the dialog usable', async () => {
     await openDialog({ a: '甲' })
-    fakeMain.handle({ 'platformPublish:publish': () => Promise.reject(new AppError('timeout', '投放操作超时（5分钟）')) })
+    fakeMain.handle({
+      'platformPublish:publish': () => Promise.reject(new AppError('timeout', '投放操作超时（5分钟）')),
+    })
     for (const name of ['发布', '确认并发布']) await press(name)
     expect(toast.error).toHaveBeenCalledExactlyOnceWith('投放操作超时（5分钟）')
     expect(screen.getByRole('button', { name: '发布' })).toHaveProperty('disabled', false)
+  })
+
+  test.each([
+    ['a.gif', 'image/gif', 1, '仅支持 JPG/JPEG/PNG 格式'],
+    ['a.png', 'image/png', 5 * 1024 * 1024 + 1, '图片大小不能超过 5MB'],
+  ])('with one free place only the first file, %s, is checked', async (name, type, size, message) => {
+    const info = vi.spyOn(toast, 'info').mockClear()
+    await openDialog({})
+    const file = new File([new Uint8Array(size)], name, { type })
+    fireEvent.change(document.querySelector('input[type=file]')!, { target: { files: [file, file] } })
+    await elapse()
+    expect(info).toHaveBeenCalledExactlyOnceWith('最多选择 1 张')
+    expect(toast.error).toHaveBeenCalledExactlyOnceWith(`${name}: ${message}`)
   })
 
   test('hidden platforms are stored by "完成" and restored by closing', async () => {

@@ -76,7 +76,10 @@ export function PublishDialog({
             {t(editing ? 'knowledge.editor.publishEditTitle' : 'knowledge.editor.publishDialogTitle')}
           </DialogTitle>
           {!editing && (
-            <p title={displayPath} className="mt-1 truncate text-body-sm text-muted-foreground [text-autospace:no-autospace]">
+            <p
+              title={displayPath}
+              className="mt-1 truncate text-body-sm text-muted-foreground [text-autospace:no-autospace]"
+            >
               {displayPath}
             </p>
           )}

@@ -4,6 +4,7 @@ import type { PublishPlatformMeta } from '../../../common/platform-publish'
 import { desktopAPI } from '../../bridge'
 import type { PublishKnowledgeFile } from '../prepare-article'
 import { articlePublishesApi } from '../records/article-publishes-api'
+import { publishRecordsKey } from '../records/use-publish-records'
 
 export interface PublishPlatformRow {
   meta: PublishPlatformMeta
@@ -67,6 +68,10 @@ export function usePlatformRows({ brandId, filePath }: PublishKnowledgeFile) {
       publishCount: counts[index].data ?? 0,
     }),
   )
-  const recount = (code: string) => queryClient.invalidateQueries({ queryKey: countKey(code) })
+  function recount(code: string) {
+    // The user may have moved on to the list of records while the request was running.
+    void queryClient.invalidateQueries({ queryKey: publishRecordsKey(brandId) })
+    return queryClient.invalidateQueries({ queryKey: countKey(code) })
+  }
   return { rows, isLoading, docId, recount }
 }
