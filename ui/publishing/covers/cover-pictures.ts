@@ -7,10 +7,13 @@ export const IMAGE_VALIDATION = {
 }
 
 const ASPECT_RATIO = 3 / 2
+const PREVIEW_SHORT_SIDE = 720
 
 /** A picked file that has passed the checks. */
 export interface Picture {
   dataUri: string
+  /** A small copy for the screen. Redrawing a large photo in every frame would make dragging stutter. */
+  previewUri: string
   width: number
   height: number
 }
@@ -29,9 +32,20 @@ export async function validateImage(file: File): Promise<Picture> {
   if (!types.includes(file.type)) throw new Error('仅支持 JPG/JPEG/PNG 格式')
   if (file.size > maxBytes) throw new Error('图片大小不能超过 5MB')
   const dataUri = await readAsDataUri(file)
-  const { naturalWidth: width, naturalHeight: height } = await loadImage(dataUri)
+  const image = await loadImage(dataUri)
+  const { naturalWidth: width, naturalHeight: height } = image
   if (width < minWidth || height < minHeight) throw new Error('图片尺寸需大于 450×300')
-  return { dataUri, width, height }
+  return { dataUri, previewUri: await shrink(image), width, height }
+}
+
+async function shrink(image: HTMLImageElement) {
+  const { naturalWidth: width, naturalHeight: height } = image
+  const scale = Math.min(1, PREVIEW_SHORT_SIDE / Math.min(width, height))
+  const canvas = new OffscreenCanvas(Math.round(width * scale), Math.round(height * scale))
+  const context = canvas.getContext('2d')!
+  context.imageSmoothingQuality = 'medium'
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  return readAsDataUri(await canvas.convertToBlob())
 }
 
 /** Returns the largest centred 3:2 region. */

@@ -79,7 +79,7 @@ function Cropper({ picture, isSaving, onConfirm, onClose }: Props) {
               onKeyDown={followArrow}
             >
               <img
-                src={picture.dataUri}
+                src={picture.previewUri}
                 alt=""
                 draggable={false}
                 className="absolute inset-0 size-full"
@@ -108,7 +108,7 @@ function Cropper({ picture, isSaving, onConfirm, onClose }: Props) {
           <div className="relative flex aspect-3/2 items-center justify-center overflow-hidden rounded-control bg-elevated text-caption text-muted-foreground">
             {isLoaded ? (
               <img
-                src={picture.dataUri}
+                src={picture.previewUri}
                 alt={t('knowledge.editor.publishImagePreview')}
                 className="absolute top-0 left-0 max-w-none will-change-transform"
                 style={{
