@@ -136,7 +136,7 @@ const signIn = (account: { accountId: string; access_token: string; refresh_toke
   })
 
 /**
- * These end the process, close or reload the window, or open a dialog. The last one takes the id of any answer, and the
+ * These end the process, close or reload the window, or open a dialog. The last one takes the id of any reply, and the
  * database itself refuses one that doesn't exist.
  */
 const spared = /^(app:|dialog:|window:confirmClose|updates:restartAndInstall|search-result-refs:create)/
@@ -145,15 +145,15 @@ const rubbish = [null, 5, [], {}, 'x'.repeat(20_000), '__proto__', 'constructor'
 test('whatever a page sends, it gets an answer with a reason', async () => {
   const page = await open()
   const targets = [...methods()].filter(({ channel }) => !spared.test(channel))
-  const answers = await page.evaluate(sendRubbish, targets, rubbish)
-  const wrong = answers.filter(({ target, piece, isFilled, code }) => {
+  const replies = await page.evaluate(sendRubbish, targets, rubbish)
+  const wrong = replies.filter(({ target, piece, isFilled, code }) => {
     const { channel, args, fields } = targets[target]
     const value =
       args || isFilled ? Object.fromEntries(fields.map(name => [name, rubbish[piece]])) : rubbish[piece]
     const { input } = requests[channel as keyof typeof requests]
     return isValid(input, value) ? code === 'unexplained' : code !== 'validation'
   })
-  expect(wrong.map(({ target, ...answer }) => ({ ...answer, channel: targets[target].channel }))).toEqual([])
+  expect(wrong.map(({ target, ...reply }) => ({ ...reply, channel: targets[target].channel }))).toEqual([])
   expect((await page.evaluate(() => electronAPI.platforms.list())).data).toBeInstanceOf(Array)
 })
 
@@ -172,7 +172,7 @@ function* methods(table: object = { ...bridge }, path: string[] = []): Generator
 
 /** In the page: calls each method with each piece, alone and in every field, and tells the codes of the failures. */
 async function sendRubbish(targets: Target[], rubbish: any[]) {
-  const answers: { target: number; piece: number; isFilled: boolean; code: string | undefined }[] = []
+  const replies: { target: number; piece: number; isFilled: boolean; code: string | undefined }[] = []
   for (const [target, { path, args, fields }] of targets.entries()) {
     const method = path.reduce((parent, name) => parent[name], globalThis as any)
     for (const piece of rubbish.keys())
@@ -186,10 +186,10 @@ async function sendRubbish(targets: Target[], rubbish: any[]) {
             return code ?? (message.startsWith('[') ? 'validation' : 'unexplained')
           },
         )
-        answers.push({ target, piece, isFilled, code })
+        replies.push({ target, piece, isFilled, code })
       }
   }
-  return answers
+  return replies
 }
 
 function fieldsOf(schema: z.ZodType): string[] {

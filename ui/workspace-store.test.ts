@@ -1,15 +1,20 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { AppError } from '../common/app-error'
+import type { FileInformation } from '../common/ipc/requests-files'
 import type { Brand } from '../common/schemas/brands'
+import { fakeMain } from './testing-bridge'
 import { DEFAULT_TAB_ORDER, loadTabOrder, TAB_ORDER_STORAGE_KEY } from './workspace/tab-order'
 
-const readInfo = vi.hoisted(() => vi.fn())
-vi.hoisted(() => Object.assign(globalThis, { electronAPI: { localfiles: { readInfo } } }))
 const { useWorkspaceStore } = await import('./workspace-store')
 const store = useWorkspaceStore.getState
 
 beforeEach(() => {
-  readInfo.mockReset().mockResolvedValue({ error: { code: 'not_found' } })
+  fakeMain.handle({
+    'localfiles:readInfo': () => {
+      throw new AppError('not_found', 'No such file')
+    },
+  })
   useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true)
   store().setCurrentBrand({ id: 'b1' } as Brand)
 })
@@ -24,7 +29,6 @@ test.each([
   ['/brands/b1/knowledge', false, 'list', null, null],
   ['/brands/b1/notes/a.md', false, 'list', null, null],
 ])('the link %s is opened: %s', (link, opened, mode, item, lines) => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   store().setEditorScrollTarget('L1')
   expect(store().navigateToPath(link)).toBe(opened)
   expect(store()).toMatchObject({
@@ -42,16 +46,17 @@ test('the scheduled tasks show, but their links are left to the caller', () => {
 })
 
 test('a file without a telling name turns to the editor, unless the user has gone on meanwhile', async () => {
-  const answers: ((reply: unknown) => void)[] = []
-  readInfo.mockImplementation(() => new Promise(answer => answers.push(answer)))
+  const replies: ((information: FileInformation) => void)[] = []
+  fakeMain.handle({ 'localfiles:readInfo': () => new Promise(resolve => replies.push(resolve)) })
   store().navigateToPath('/brands/b1/knowledge/data/LICENSE')
   store().navigateToPath('/brands/b1/knowledge/reports')
-  expect(readInfo.mock.calls[0]).toEqual(['/brands/b1/knowledge/data/LICENSE'])
-  const file = { data: { isFile: true, isDirectory: false } }
-  answers[0](file)
-  await Promise.resolve()
+  expect(fakeMain.calls('localfiles:readInfo')[0]).toEqual({ path: '/brands/b1/knowledge/data/LICENSE' })
+  const file = { isFile: true, isDirectory: false } as FileInformation
+  replies[0](file)
+  // A timer fires only after the reply has passed through all promises of the bridge.
+  await new Promise(resolve => setTimeout(resolve))
   expect(store().knowledgeViewMode).toBe('list')
-  answers[1](file)
+  replies[1](file)
   await expect.poll(() => store().knowledgeViewMode).toBe('editor')
 })
 

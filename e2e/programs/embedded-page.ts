@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { BrowserHost } from '../../main/browser/browser-host'
 import { HtmlConverter } from '../../main/browser/html-converter'
 import { PageScripts } from '../../main/browser/page-scripts'
-import { answer } from '../../main/ipc/ipc-envelope'
+import { runInEnvelope } from '../../main/ipc/ipc-envelope'
 import { openPage } from '../support/open-page'
 
 const html = `<!doctype html><meta charset="utf-8"><title>试验</title>
@@ -37,7 +37,9 @@ const host: any = new BrowserHost({
   onTakeoverRequest: reason => told.push(['takeover', reason]),
 })
 
-application.ipc.handle('host', (_, [method, ...args]: any) => answer(method, () => host[method](...args)))
+application.ipc.handle('host', (_, [method, ...args]: any) =>
+  runInEnvelope(method, () => host[method](...args)),
+)
 /** What has been told since the last time. */
 application.ipc.handle('told', () => told.splice(0))
 application.ipc.handle('window', ({ sender }, method) => void (sender as any)[method as string]())

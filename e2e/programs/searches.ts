@@ -10,7 +10,7 @@ import { PageScripts } from '../../main/browser/page-scripts'
 import { AppDatabase } from '../../main/db/app-database'
 import { BrandRepo } from '../../main/db/brand-repo'
 import { GeoQuestionsRepo } from '../../main/db/geo-questions-repo'
-import { answer } from '../../main/ipc/ipc-envelope'
+import { runInEnvelope } from '../../main/ipc/ipc-envelope'
 import { createSearches } from '../../main/search/searches'
 import { startService } from '../../service'
 import { openPage } from '../support/open-page'
@@ -59,7 +59,7 @@ await workflowSync.syncAll()
 const timing = { throttleDelayMs: () => 10 }
 
 const handle = (channel: string, handler: (...args: any[]) => unknown) =>
-  application.ipc.handle(channel, (_, args: any) => answer(channel, () => handler(...args)))
+  application.ipc.handle(channel, (_, args: any) => runInEnvelope(channel, () => handler(...args)))
 handle('host', (method, ...args) => (browserHost as any)[method](...args))
 handle('search', request => platformSearch.search(request))
 handle('ask everything', (brandId, questions: string[]) => {

@@ -25,8 +25,8 @@ const START_TIMEOUT_MS = 20_000
 export class Desktop {
   /** The home folder; everything that the application and the system write lies in it. */
   readonly folder = mkdtempSync(join(tmpdir(), 'velmora-e2e-'))
-  private screen!: Awaited<ReturnType<typeof startVirtualDisplay>>
-  private readonly children: ChildProcess[] = []
+  #screen!: Awaited<ReturnType<typeof startVirtualDisplay>>
+  readonly #children: ChildProcess[] = []
   /** What `launch` starts. */
   command: string[]
 
@@ -39,19 +39,19 @@ export class Desktop {
   }
 
   async start() {
-    this.screen = await startVirtualDisplay()
+    this.#screen = await startVirtualDisplay()
   }
 
   async stop() {
-    for (const child of this.children) child.kill('SIGKILL')
-    this.screen?.stop()
+    for (const child of this.#children) child.kill('SIGKILL')
+    this.#screen?.stop()
     while (this.processes().length) await delay(50)
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
   /** Its name for the environment variable DISPLAY. */
   get display() {
-    return this.screen.display
+    return this.#screen.display
   }
 
   /** Starts the application as a user would. */
@@ -65,13 +65,13 @@ export class Desktop {
         HOME: this.folder,
         XDG_CONFIG_HOME: join(this.folder, 'config'),
         XDG_DATA_HOME: join(this.folder, 'share'),
-        DISPLAY: this.screen.display,
+        DISPLAY: this.#screen.display,
         VELMORA_USER_DATA_DIR: this.userDataDir,
         ...env,
       },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
-    this.children.push(child)
+    this.#children.push(child)
     let output = ''
     for (const stream of [child.stdout, child.stderr]) stream.on('data', text => (output += text))
     return {
@@ -90,10 +90,10 @@ export class Desktop {
 
   /** Starts it and looks into the engine that draws its windows. */
   async connect(env?: Record<string, string>) {
-    rmSync(this.activePort, { force: true })
+    rmSync(this.#activePort, { force: true })
     const application = this.launch(['--remote-debugging-port=0'], env)
     const hasEnded = () => application.process.exitCode !== null
-    const browser = await this.findEngine(hasEnded).catch(error => {
+    const browser = await this.#findEngine(hasEnded).catch(error => {
       throw new Error(`${error.message}\n${application.output()}`)
     })
     return { ...application, browser }
@@ -101,16 +101,16 @@ export class Desktop {
 
   /** The main window's page after the application, told to, has started itself anew. */
   async findRestarted() {
-    return mainPageOf(await this.findEngine())
+    return mainPageOf(await this.#findEngine())
   }
 
   /** Forgets the engine that runs, so that `findRestarted` waits for the next one. */
   awaitRestart() {
-    rmSync(this.activePort)
+    rmSync(this.#activePort)
   }
 
-  private async findEngine(hasEnded = () => false) {
-    const portFile = () => (existsSync(this.activePort) ? readFileSync(this.activePort, 'utf8') : '')
+  async #findEngine(hasEnded = () => false) {
+    const portFile = () => (existsSync(this.#activePort) ? readFileSync(this.#activePort, 'utf8') : '')
     for (const end = Date.now() + START_TIMEOUT_MS; !portFile().includes('\n'); await delay(50))
       if (hasEnded() || Date.now() > end) throw new Error('The application did not start')
 
@@ -119,7 +119,7 @@ export class Desktop {
   }
 
   /** Written by the window engine once other programs can look into its pages. */
-  private get activePort() {
+  get #activePort() {
     return join(this.userDataDir, 'engines/window/DevToolsActivePort')
   }
 
@@ -163,7 +163,7 @@ export class Desktop {
 
   /** Acts on the screen from outside, as a user or the window manager does; answers what it printed. */
   xdotool(...args: string[]) {
-    const env = { ...process.env, DISPLAY: this.screen.display, LC_ALL: 'C.UTF-8' }
+    const env = { ...process.env, DISPLAY: this.#screen.display, LC_ALL: 'C.UTF-8' }
     return execFileSync('xdotool', args, { env, encoding: 'utf8' }).trim()
   }
 }

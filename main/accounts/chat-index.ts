@@ -10,25 +10,25 @@ import { getChatIndexPath } from '../base/user-data'
  */
 export class WindowChatIndex {
   /** The conversations that each window has read or written, by file: only those can it have deleted. */
-  private readonly seen = new WeakMap<object, Map<string, Set<unknown>>>()
+  readonly #seen = new WeakMap<object, Map<string, Set<unknown>>>()
 
   read(window: object, file: string): unknown {
     const entries = readStoredJson(file, [])
-    this.seenBy(window).set(file, idsOf(entries))
+    this.#seenBy(window).set(file, idsOf(entries))
     return entries
   }
 
   write(window: object, file: string, entries: unknown) {
     const written = idsOf(entries)
-    const seen = new Set([...(this.seenBy(window).get(file) ?? []), ...written])
+    const seen = new Set([...(this.#seenBy(window).get(file) ?? []), ...written])
     const added = listOf(readStoredJson(file, [])).filter(entry => !seen.has(idOf(entry)))
     writeStoredJson(file, Array.isArray(entries) ? [...added, ...entries] : entries)
-    this.seenBy(window).set(file, seen)
+    this.#seenBy(window).set(file, seen)
   }
 
-  private seenBy(window: object) {
-    let files = this.seen.get(window)
-    if (!files) this.seen.set(window, (files = new Map()))
+  #seenBy(window: object) {
+    let files = this.#seen.get(window)
+    if (!files) this.#seen.set(window, (files = new Map()))
     return files
   }
 }
@@ -39,13 +39,13 @@ const idsOf = (entries: unknown) => new Set(listOf(entries).map(idOf))
 
 /** One account's list of conversations, for what adds to it in this process. */
 export class ChatIndexRepo {
-  private readonly file: string
+  readonly #file: string
 
   constructor(userDataDir: string, accountId: string) {
-    this.file = getChatIndexPath(userDataDir, accountId)
+    this.#file = getChatIndexPath(userDataDir, accountId)
   }
 
-  load = () => readStoredJson(this.file, []) as ChatIndexEntry[]
+  load = () => readStoredJson(this.#file, []) as ChatIndexEntry[]
 
   create({
     threadId = randomUUID(),
@@ -55,7 +55,7 @@ export class ChatIndexRepo {
   }: Pick<ChatIndexEntry, 'title' | 'brandId' | 'source'> & { threadId?: string }): ChatIndexEntry {
     const now = new Date().toISOString()
     const entry = { threadId, title, brandId, source, createdAt: now, updatedAt: now }
-    writeStoredJson(this.file, [entry, ...this.load()])
+    writeStoredJson(this.#file, [entry, ...this.load()])
     log.info('[ChatIndexRepo] 创建对话条目:', threadId, title)
     return entry
   }

@@ -23,7 +23,7 @@ export class StoredSessions {
   constructor(private readonly userDataDir: string) {}
 
   signIn(accountId: string, accessToken: string, refreshToken: string) {
-    const store = this.storeOf(accountId)
+    const store = this.#storeOf(accountId)
     store.setAccessToken(accessToken, lifetimeOf(accessToken))
     store.setRefreshToken(refreshToken, lifetimeOf(refreshToken))
     setActiveAccountId(this.userDataDir, accountId)
@@ -31,60 +31,60 @@ export class StoredSessions {
   }
 
   setAccessToken(token: string, accountId = DEFAULT_ACCOUNT) {
-    const store = this.storeOf(accountId)
+    const store = this.#storeOf(accountId)
     setActiveAccountId(this.userDataDir, accountId)
     store.setAccessToken(token, lifetimeOf(token))
   }
 
   setRefreshToken(token: string, accountId = DEFAULT_ACCOUNT) {
-    const store = this.storeOf(accountId)
+    const store = this.#storeOf(accountId)
     setActiveAccountId(this.userDataDir, accountId)
     store.setRefreshToken(token, lifetimeOf(token))
   }
 
-  getAccessToken(accountId = this.readAccount(findAccountIdWithToken)): string | null {
-    return accountId ? this.storeOf(accountId).getAccessToken() : null
+  getAccessToken(accountId = this.#readAccount(findAccountIdWithToken)): string | null {
+    return accountId ? this.#storeOf(accountId).getAccessToken() : null
   }
 
-  getRefreshToken(accountId = this.readAccount(findAccountIdWithRefreshToken)): string | null {
-    return accountId ? this.storeOf(accountId).getRefreshToken() : null
+  getRefreshToken(accountId = this.#readAccount(findAccountIdWithRefreshToken)): string | null {
+    return accountId ? this.#storeOf(accountId).getRefreshToken() : null
   }
 
-  clearAccessToken(accountId = this.clearAccount(findAccountIdWithToken)) {
-    if (accountId) this.signOut(accountId, store => store.clearAccessToken())
+  clearAccessToken(accountId = this.#clearAccount(findAccountIdWithToken)) {
+    if (accountId) this.#signOut(accountId, store => store.clearAccessToken())
   }
 
-  clearRefreshToken(accountId = this.clearAccount(findAccountIdWithRefreshToken)) {
-    if (accountId) this.signOut(accountId, store => store.clearRefreshToken())
+  clearRefreshToken(accountId = this.#clearAccount(findAccountIdWithRefreshToken)) {
+    if (accountId) this.#signOut(accountId, store => store.clearRefreshToken())
   }
 
-  async refresh(accountId = this.readAccount(findAccountIdWithRefreshToken)): Promise<string | null> {
+  async refresh(accountId = this.#readAccount(findAccountIdWithRefreshToken)): Promise<string | null> {
     if (!accountId) return null
-    return deduplicatedRefreshAccessToken({ accountId, tokenStore: this.storeOf(accountId) })
+    return deduplicatedRefreshAccessToken({ accountId, tokenStore: this.#storeOf(accountId) })
   }
 
   signedInAccountId(): string | null {
-    return this.readAccount(findAccountIdWithRefreshToken)
+    return this.#readAccount(findAccountIdWithRefreshToken)
   }
 
   /** After a sign-out nobody is signed in, whoever else has tokens on this computer. */
-  private readAccount(findHolder: typeof findAccountIdWithToken) {
+  #readAccount(findHolder: typeof findAccountIdWithToken) {
     const { userDataDir } = this
     if (getSignedOutAccountId(userDataDir)) return null
     return getActiveAccountId(userDataDir) ?? findHolder(userDataDir)
   }
 
   /** A sign-out takes two requests: the second still means the account of the first. */
-  private clearAccount(findHolder: typeof findAccountIdWithToken) {
-    return getSignedOutAccountId(this.userDataDir) ?? this.readAccount(findHolder)
+  #clearAccount(findHolder: typeof findAccountIdWithToken) {
+    return getSignedOutAccountId(this.userDataDir) ?? this.#readAccount(findHolder)
   }
 
-  private signOut(accountId: string, clear: (store: TokenStore) => void) {
-    clear(this.storeOf(accountId))
+  #signOut(accountId: string, clear: (store: TokenStore) => void) {
+    clear(this.#storeOf(accountId))
     if (accountId === getActiveAccountId(this.userDataDir)) clearActiveAccountId(this.userDataDir)
   }
 
-  private storeOf(accountId: string) {
+  #storeOf(accountId: string) {
     const accounts = getAccountsDir(this.userDataDir)
     const folder = assertWithinRoot(accounts, getAccountDir(this.userDataDir, accountId))
     if (folder === assertWithinRoot(accounts, accounts))

@@ -25,11 +25,11 @@ export class TokenStore {
   }
 
   getAccessToken() {
-    return readToken(this.accessTokenFile)
+    return readToken(this.#accessTokenFile)
   }
 
   getRefreshToken() {
-    return readToken(this.refreshTokenFile)
+    return readToken(this.#refreshTokenFile)
   }
 
   /** The access token while its own `exp` claim leaves at least that many seconds. */
@@ -40,26 +40,26 @@ export class TokenStore {
   }
 
   setAccessToken(token: string, expiresInSeconds?: number) {
-    writeToken(this.accessTokenFile, token, expiresInSeconds)
+    writeToken(this.#accessTokenFile, token, expiresInSeconds)
   }
 
   setRefreshToken(token: string, expiresInSeconds?: number) {
-    writeToken(this.refreshTokenFile, token, expiresInSeconds)
+    writeToken(this.#refreshTokenFile, token, expiresInSeconds)
   }
 
   clearAccessToken() {
-    rmSync(this.accessTokenFile, { force: true })
+    rmSync(this.#accessTokenFile, { force: true })
   }
 
   clearRefreshToken() {
-    rmSync(this.refreshTokenFile, { force: true })
+    rmSync(this.#refreshTokenFile, { force: true })
   }
 
-  private get accessTokenFile() {
+  get #accessTokenFile() {
     return this.getAccessTokenFilePath(this.accountId)
   }
 
-  private get refreshTokenFile() {
+  get #refreshTokenFile() {
     return this.getRefreshTokenFilePath(this.accountId)
   }
 }

@@ -30,29 +30,29 @@ export class ScheduledTasks {
   create(fields: Parameters<CronTaskRepo['create']>[0]): CronTask {
     checkExpression(fields.cron_expression)
     const task = this.tasks.create(fields)
-    if (task.status === 'active') this.start(task, 'create - starting task')
+    if (task.status === 'active') this.#start(task, 'create - starting task')
     return task
   }
 
   /** A new brand's own tasks. */
   createDefaults(brandId: string) {
     for (const task of this.tasks.seedDefaults(brandId))
-      if (task.status === 'active') this.start(task, 'seedDefaults - starting task')
+      if (task.status === 'active') this.#start(task, 'seedDefaults - starting task')
   }
 
   update(id: string, fields: Parameters<CronTaskRepo['update']>[1]): CronTask {
     if (fields.cron_expression !== undefined) checkExpression(fields.cron_expression)
     const task = this.tasks.update(id, fields)
-    const job = this.findJob(id)
-    if (task.status !== 'active') this.stop(id, 'update - stopping task')
-    else if (!job) this.start(task, 'update - starting task')
+    const job = this.#findJob(id)
+    if (task.status !== 'active') this.#stop(id, 'update - stopping task')
+    else if (!job) this.#start(task, 'update - starting task')
     else if (job.cronExpression !== task.cron_expression)
-      this.start(task, 'update - restarting task with new cron expression')
+      this.#start(task, 'update - restarting task with new cron expression')
     return task
   }
 
   delete(id: string) {
-    this.stop(id, 'delete - stopping task')
+    this.#stop(id, 'delete - stopping task')
     this.tasks.delete(id)
   }
 
@@ -61,26 +61,26 @@ export class ScheduledTasks {
     const active = this.tasks.listByBrandId(brandId).filter(({ status }) => status === 'active')
     for (const { id } of active) {
       this.tasks.update(id, { status: 'paused' })
-      this.stop(id, 'stopAllForBrand - stopping task')
+      this.#stop(id, 'stopAllForBrand - stopping task')
     }
     log.info(`[IPC] cron:stopAllForBrand - ${active.length} tasks paused`)
     return active.length
   }
 
-  private start(task: CronTask, reason: string) {
+  #start(task: CronTask, reason: string) {
     const scheduler = this.scheduler()
     if (!scheduler) return
     log.info(`[IPC] cron:${reason}:`, task.id)
     scheduler.startTask(task)
   }
 
-  private stop(id: string, reason: string) {
-    if (!this.findJob(id)) return
+  #stop(id: string, reason: string) {
+    if (!this.#findJob(id)) return
     log.info(`[IPC] cron:${reason}:`, id)
     this.scheduler()!.stopTask(id)
   }
 
-  private findJob(id: string) {
+  #findJob(id: string) {
     return this.scheduler()
       ?.getScheduledTasks()
       .find(({ taskId }) => taskId === id)

@@ -26,7 +26,7 @@ export class BrandIndexService {
   computeOverview(query: InsightWindow & QuestionFilter): BrandOverview {
     const { brandId } = query
     const days = new Map<string, Mentions>()
-    for (const row of this.findRows(query, brandId))
+    for (const row of this.#findRows(query, brandId))
       days.set(row.record_date, sumMentions([days.get(row.record_date) ?? noMentions, mentionsOf(row)]))
     const total = sumMentions([...days.values()])
     return {
@@ -35,7 +35,7 @@ export class BrandIndexService {
       ...ratesOf(total),
       items: [
         {
-          brand_or_product_name: this.getBrandName(brandId),
+          brand_or_product_name: this.#getBrandName(brandId),
           brand_or_product_id: brandId,
           ...buildTrend(days),
         },
@@ -45,13 +45,13 @@ export class BrandIndexService {
 
   computeCompetitorCompar(query: InsightWindow & QuestionFilter): CompetitorComparison {
     const { brandId } = query
-    const own = sumMentions(this.findRows(query, brandId).map(mentionsOf))
+    const own = sumMentions(this.#findRows(query, brandId).map(mentionsOf))
     const competitors = this.repositories.competitorRepo.listByBrandId(brandId).map(({ id, name }) => {
-      const { conversations: _, ...mentions } = sumMentions(this.findRows(query, id).map(mentionsOf))
+      const { conversations: _, ...mentions } = sumMentions(this.#findRows(query, id).map(mentionsOf))
       // A competitor has no conversations of its own: the brand's are asked for its name too.
       return { name, tag: false, ...mentions, conversations: own.conversations }
     })
-    const brands = [{ name: this.getBrandName(brandId), tag: true, ...own }, ...competitors]
+    const brands = [{ name: this.#getBrandName(brandId), tag: true, ...own }, ...competitors]
     const rankBy = (rateOf: (brand: Mentions) => number): RankedBrand[] =>
       brands
         .map(brand => ({ name: brand.name, rate: rateOf(brand), tag: brand.tag }))
@@ -76,7 +76,7 @@ export class BrandIndexService {
       startIso: beijingDayStartIso(timestampToBeijingDate(startTime)),
       endIso: beijingDayStartIso(addBeijingDays(timestampToBeijingDate(endTime), 1)),
     })
-    const brand = this.getBrandName(brandId)
+    const brand = this.#getBrandName(brandId)
     return {
       items: items.map(answer => ({
         date_time: toUnixSeconds(answer.completed_at),
@@ -119,10 +119,7 @@ export class BrandIndexService {
   }
 
   /** The rows that count the brand itself, or a competitor. */
-  private findRows(
-    { startTime, endTime, platformCode, questionType }: InsightWindow & QuestionFilter,
-    id: string,
-  ) {
+  #findRows({ startTime, endTime, platformCode, questionType }: InsightWindow & QuestionFilter, id: string) {
     return this.repositories.brandIndexRepo.findByStats(
       id,
       [id],
@@ -133,7 +130,7 @@ export class BrandIndexService {
     )
   }
 
-  private getBrandName(brandId: string) {
+  #getBrandName(brandId: string) {
     return resolveBrandNameFromRepo(this.repositories.brandRepo, brandId)
   }
 }

@@ -41,7 +41,7 @@ export class EmotionService {
   getOverview(query: InsightWindow): EmotionOverview {
     const { brandId, startTime, endTime, platformCode } = query
     // For all platforms every answer stands here twice, which changes no share.
-    const { positive, neutral, negative, dialogues } = sumEmotions(this.findRows(query))
+    const { positive, neutral, negative, dialogues } = sumEmotions(this.#findRows(query))
     const conversations = this.repositories.brandIndexRepo.findByStats(
       brandId,
       [brandId],
@@ -59,7 +59,7 @@ export class EmotionService {
   }
 
   getExponentialTrend(query: InsightWindow): EmotionTrend {
-    const rows = this.findRows(query)
+    const rows = this.#findRows(query)
     const ofPlatforms = rows.filter(isOfOnePlatform)
     const counted = query.platformCode === 'all' && ofPlatforms.length ? ofPlatforms : rows
     const total = sumEmotions(counted)
@@ -82,7 +82,7 @@ export class EmotionService {
   }
 
   getKeywordCloud(query: InsightWindow): KeywordCloud {
-    const rows = this.findRows(query)
+    const rows = this.#findRows(query)
     return {
       positive_keywords: weighKeywords(rows.map(row => row.positive_keyword)),
       negative_keywords: weighKeywords(rows.map(row => row.negative_keyword)),
@@ -90,7 +90,7 @@ export class EmotionService {
   }
 
   getPlatformCompare(query: InsightWindow): PlatformEmotions {
-    const rows = this.findRows(query).filter(isOfOnePlatform)
+    const rows = this.#findRows(query).filter(isOfOnePlatform)
     return {
       items: groupByPlatform(rows).map(([platform, rows]) => {
         const sum = sumEmotions(rows)
@@ -148,7 +148,7 @@ export class EmotionService {
           question: answer.question ?? '',
           summary: content.length > SUMMARY_LENGTH ? `${content.slice(0, SUMMARY_LENGTH)}...` : content,
           platform: answer.platform_code,
-          ...this.readEvidence(answer.search_result_id, brandId),
+          ...this.#readEvidence(answer.search_result_id, brandId),
         }
       }),
       page_info: { page_no: pageNo, page_size: pageSize, total_item_count: total },
@@ -166,7 +166,7 @@ export class EmotionService {
       date_time: toUnixSeconds(answer.completed_at),
       platform: answer.platform_code,
       emotion: answer.sentiment,
-      ...this.readEvidence(id, answer.brand_id),
+      ...this.#readEvidence(id, answer.brand_id),
       ai_answer: answer.result_content ?? '',
       product_name: product?.name || '',
     }
@@ -178,13 +178,13 @@ export class EmotionService {
   }
 
   /** The rows of every platform and of all of them together, or those of one platform. */
-  private findRows(query: InsightWindow) {
+  #findRows(query: InsightWindow) {
     const { brandId, platformCode } = query
     return this.repositories.emotionIndexRepo.findByStats([brandId], platformCode, ...daysOf(query))
   }
 
   /** What an answer says of the brand, and on how many pages it rests. */
-  private readEvidence(answerId: string, brandId: string) {
+  #readEvidence(answerId: string, brandId: string) {
     const { searchResultRefRepo, searchResultKeywordRepo } = this.repositories
     const urls = searchResultRefRepo.listBySearchResultId(answerId).map(({ ref_url }) => ref_url?.trim())
     const keywords = searchResultKeywordRepo.listBySearchResultIdAndProductIds(answerId, [brandId])

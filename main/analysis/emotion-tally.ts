@@ -9,54 +9,54 @@ const NEUTRAL_SCORE = 5
 
 /** One row of the emotion index while answers are added to it. */
 export class EmotionTally {
-  private readonly counts: Pick<
+  readonly #counts: Pick<
     EmotionIndex,
     'positive_count' | 'neutral_count' | 'negative_count' | 'related_dialogues'
   >
   /** By the type of the keywords. */
-  private readonly keywords: Record<number, Set<string>>
-  private isMerged: boolean
+  readonly #keywords: Record<number, Set<string>>
+  #isMerged: boolean
 
   constructor(
     private readonly key: EmotionKey,
     stored: EmotionIndex | null,
   ) {
     const { positive_count = 0, neutral_count = 0, negative_count = 0, related_dialogues = 0 } = stored ?? {}
-    this.counts = { positive_count, neutral_count, negative_count, related_dialogues }
-    this.keywords = {
+    this.#counts = { positive_count, neutral_count, negative_count, related_dialogues }
+    this.#keywords = {
       1: new Set(words(stored?.positive_keyword)),
       2: new Set(words(stored?.negative_keyword)),
     }
-    this.isMerged = stored !== null
+    this.#isMerged = stored !== null
   }
 
   add(sentiment: number | null, keywords: readonly SentimentKeyword[]) {
-    this.isMerged ||= this.counts.related_dialogues > 0
-    this.counts.related_dialogues++
-    if (sentiment === 2) this.counts.positive_count++
-    if (sentiment === 1) this.counts.neutral_count++
-    if (sentiment === 0) this.counts.negative_count++
+    this.#isMerged ||= this.#counts.related_dialogues > 0
+    this.#counts.related_dialogues++
+    if (sentiment === 2) this.#counts.positive_count++
+    if (sentiment === 1) this.#counts.neutral_count++
+    if (sentiment === 0) this.#counts.negative_count++
     for (const { product_id, sentiment_type, keyword } of keywords)
       if (product_id === this.key.product_id)
-        for (const word of words(keyword)) this.keywords[sentiment_type]?.add(word)
+        for (const word of words(keyword)) this.#keywords[sentiment_type]?.add(word)
   }
 
   toRow() {
-    const { positive_count, neutral_count, negative_count } = this.counts
+    const { positive_count, neutral_count, negative_count } = this.#counts
     const total = positive_count + neutral_count + negative_count
     return {
       ...this.key,
-      ...this.counts,
+      ...this.#counts,
       emotional_score: total ? emotionalScore(positive_count, negative_count, total) : NEUTRAL_SCORE,
-      positive_keyword: this.joined(1),
-      negative_keyword: this.joined(2),
+      positive_keyword: this.#joined(1),
+      negative_keyword: this.#joined(2),
     }
   }
 
   /** A row that was added to holds an empty list where a new one holds none. */
-  private joined(type: number) {
-    const keywords = [...this.keywords[type]!]
-    return keywords.length || this.isMerged ? keywords.join(',') : null
+  #joined(type: number) {
+    const keywords = [...this.#keywords[type]!]
+    return keywords.length || this.#isMerged ? keywords.join(',') : null
   }
 }
 

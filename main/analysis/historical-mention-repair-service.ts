@@ -22,17 +22,17 @@ interface StoredAnswer {
  * rule that the brand itself is ranked, and counts the indices anew.
  */
 export class HistoricalMentionRepairService {
-  private readonly settings: AppSettingsRepo
+  readonly #settings: AppSettingsRepo
 
   constructor(
     private readonly repositories: AnalysisRepositories,
     private readonly indices: IndexAggregationService,
   ) {
-    this.settings = new AppSettingsRepo(() => repositories.db)
+    this.#settings = new AppSettingsRepo(() => repositories.db)
   }
 
   shouldRepair(): boolean {
-    const version = Number.parseInt(this.settings.get(HISTORICAL_MENTION_REPAIR_SETTING_KEY) ?? '', 10)
+    const version = Number.parseInt(this.#settings.get(HISTORICAL_MENTION_REPAIR_SETTING_KEY) ?? '', 10)
     return !(version >= TARGET_REPAIR_VERSION)
   }
 
@@ -48,18 +48,18 @@ export class HistoricalMentionRepairService {
           `SELECT id, result_content, sentiment FROM search_results
           WHERE brand_id = ? AND status = 'completed' AND completed_at IS NOT NULL`,
         ).all(brand.id)
-        for (const answer of answers) this.repairAnswer(answer, brand)
+        for (const answer of answers) this.#repairAnswer(answer, brand)
         result.repairedResultsCount += answers.length
         if (answers.length) result.affectedBrandsCount++
       }
       this.indices.backfillIndices()
-      this.settings.set(HISTORICAL_MENTION_REPAIR_SETTING_KEY, String(TARGET_REPAIR_VERSION))
+      this.#settings.set(HISTORICAL_MENTION_REPAIR_SETTING_KEY, String(TARGET_REPAIR_VERSION))
     })()
     log.info(`${NAME} 历史数据本地修复完成:`, result)
     return result
   }
 
-  private repairAnswer(answer: StoredAnswer, brand: Brand) {
+  #repairAnswer(answer: StoredAnswer, brand: Brand) {
     const { db } = this.repositories
     for (const table of ['search_result_prods', 'search_result_keywords'])
       prepared(
@@ -69,7 +69,7 @@ export class HistoricalMentionRepairService {
       ).run(answer.id, brand.id)
 
     const text = (answer.result_content ?? '').toLowerCase()
-    const own = this.findOwnRanking(answer.id, text, brand)
+    const own = this.#findOwnRanking(answer.id, text, brand)
     const hitAliases = brand.aliases.filter(
       alias => alias.trim().length >= 2 && text.includes(alias.toLowerCase()),
     )
@@ -82,7 +82,7 @@ export class HistoricalMentionRepairService {
   }
 
   /** The ranking of the brand itself: as it stands, under another id, or made where the answer names the brand. */
-  private findOwnRanking(
+  #findOwnRanking(
     answerId: string,
     text: string,
     { id, name, aliases }: Brand,

@@ -226,7 +226,7 @@ describe('a day', () => {
   })
 
   test('never falls below nothing', () => {
-    const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
+    const warn = vi.spyOn(log, 'warn')
     const id = addAnswer(db, { ...morning, rankings: [['brand', 1]] })
     indices.deaggregate(id)
     indices.deaggregate(id)

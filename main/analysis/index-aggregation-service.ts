@@ -15,7 +15,7 @@ export class IndexAggregationService {
   /** Adds one answer to its day. */
   aggregate(searchResultId: string) {
     const { brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
-    const counts = this.countAnswer(searchResultId)
+    const counts = this.#countAnswer(searchResultId)
     for (const row of counts?.mentions ?? []) brandIndexRepo.upsertWithDelta(row, row)
     for (const row of counts?.emotions ?? []) emotionIndexRepo.upsert(row)
     for (const row of counts?.citations ?? []) preferenceIndexRepo.upsertWithDelta(row, row)
@@ -27,13 +27,13 @@ export class IndexAggregationService {
    */
   deaggregate(searchResultId: string) {
     const { brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
-    const counts = this.countAnswer(searchResultId)
+    const counts = this.#countAnswer(searchResultId)
     if (!counts) return
     for (const row of counts.mentions) brandIndexRepo.upsertWithDelta(row, negated(row))
 
     const { brandId, day } = counts
     const subjects = counts.emotions.map(row => row.product_id)
-    for (const id of new Set([brandId, ...this.productIds(brandId), ...subjects]))
+    for (const id of new Set([brandId, ...this.#productIds(brandId), ...subjects]))
       emotionIndexRepo.deleteByDate(id, day)
     preferenceIndexRepo.deleteByBrandAndDate(brandId, day)
   }
@@ -41,15 +41,15 @@ export class IndexAggregationService {
   /** Counts a brand's business day anew, with its products and competitors. */
   recalculateDayIndices(brandId: string, day: string) {
     const { searchResultRepo, brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
-    const competitorIds = this.competitorIds(brandId)
+    const competitorIds = this.#competitorIds(brandId)
     const subjects = [brandId, ...competitorIds]
     const counts = new IndexCounts(brandId, day)
     const answers = searchResultRepo.listCompletedByBrandAndDate(brandId, day)
-    for (const answer of this.withAnalysis(brandId, answers, competitorIds)) counts.add(answer)
+    for (const answer of this.#withAnalysis(brandId, answers, competitorIds)) counts.add(answer)
 
     brandIndexRepo.replaceAll(brandIndexRepo.listByDate(subjects, day), counts.mentions)
     emotionIndexRepo.replaceAll(
-      emotionIndexRepo.listByDate([...subjects, ...this.productIds(brandId)], day),
+      emotionIndexRepo.listByDate([...subjects, ...this.#productIds(brandId)], day),
       counts.emotions,
     )
     preferenceIndexRepo.replaceAll(preferenceIndexRepo.listByBrandAndDate(brandId, day), counts.citations)
@@ -77,13 +77,17 @@ export class IndexAggregationService {
     return isoToBeijingDate(completedAt)
   }
 
-  private countAnswer(id: string): IndexCounts | undefined {
+  #countAnswer(id: string): IndexCounts | undefined {
     const answer = this.repositories.searchResultRepo.find(id)
     if (!answer?.completed_at) return
     const { emotionIndexRepo } = this.repositories
     const day = this.extractRecordDate(answer.completed_at)
     const counts = new IndexCounts(answer.brand_id, day, key => emotionIndexRepo.findByUniqueKey(key))
-    for (const analysed of this.withAnalysis(answer.brand_id, [answer], this.competitorIds(answer.brand_id)))
+    for (const analysed of this.#withAnalysis(
+      answer.brand_id,
+      [answer],
+      this.#competitorIds(answer.brand_id),
+    ))
       counts.add(analysed)
     return counts
   }
@@ -92,7 +96,7 @@ export class IndexAggregationService {
    * What the analysis found in answers of one brand. Rankings of a competitor since removed, and those of the brand's
    * products in older data, play no part.
    */
-  private withAnalysis(
+  #withAnalysis(
     brandId: string,
     answers: readonly CountedAnswer[],
     competitorIds: ReadonlySet<string>,
@@ -135,11 +139,11 @@ export class IndexAggregationService {
     return [...analysed.values()]
   }
 
-  private competitorIds(brandId: string) {
+  #competitorIds(brandId: string) {
     return new Set(this.repositories.competitorRepo.listByBrandId(brandId).map(({ id }) => id))
   }
 
-  private productIds(brandId: string) {
+  #productIds(brandId: string) {
     return this.repositories.productRepo.listByBrandId(brandId).map(({ id }) => id)
   }
 }

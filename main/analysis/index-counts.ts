@@ -35,9 +35,9 @@ type Counted<Row> = Omit<Row, 'id' | 'created_at' | 'updated_at'>
  * once more for all platforms together.
  */
 export class IndexCounts {
-  private readonly mentionRows = new RowTable<Counted<BrandIndex>>()
-  private readonly citationRows = new RowTable<Counted<PreferenceIndex>>()
-  private readonly emotionTallies = new RowTable<EmotionTally>()
+  readonly #mentionRows = new RowTable<Counted<BrandIndex>>()
+  readonly #citationRows = new RowTable<Counted<PreferenceIndex>>()
+  readonly #emotionTallies = new RowTable<EmotionTally>()
 
   constructor(
     readonly brandId: string,
@@ -47,15 +47,15 @@ export class IndexCounts {
   ) {}
 
   get mentions() {
-    return this.mentionRows.rows
+    return this.#mentionRows.rows
   }
 
   get citations() {
-    return this.citationRows.rows
+    return this.#citationRows.rows
   }
 
   get emotions() {
-    return this.emotionTallies.rows.map(tally => tally.toRow())
+    return this.#emotionTallies.rows.map(tally => tally.toRow())
   }
 
   add(answer: AnalysedAnswer) {
@@ -63,14 +63,14 @@ export class IndexCounts {
     const mentions = mentionsIn(answer, this.brandId)
     for (const platform_code of [answer.platform_code, 'all']) {
       const dimension = { platform_code, question_type }
-      this.addMentions(mentions, dimension)
-      this.addCitations(answer.citedChannels, dimension)
-      this.addEmotions(answer, platform_code)
+      this.#addMentions(mentions, dimension)
+      this.#addCitations(answer.citedChannels, dimension)
+      this.#addEmotions(answer, platform_code)
     }
   }
 
-  private addMentions(mentions: readonly Mention[], dimension: Dimension) {
-    const rows = this.mentionRows.of(dimension)
+  #addMentions(mentions: readonly Mention[], dimension: Dimension) {
+    const rows = this.#mentionRows.of(dimension)
     for (const { ownerId, subjectId, rank, conversations } of mentions) {
       const row = getOrCreate(rows, subjectId, () => ({
         ...{ brand_id: ownerId, product_id: subjectId, ...dimension, record_date: this.day },
@@ -86,8 +86,8 @@ export class IndexCounts {
     }
   }
 
-  private addCitations(channelIds: readonly string[], dimension: Dimension) {
-    const rows = this.citationRows.of(dimension)
+  #addCitations(channelIds: readonly string[], dimension: Dimension) {
+    const rows = this.#citationRows.of(dimension)
     const seen = new Set<string>()
     for (const id of channelIds) {
       const row = getOrCreate(rows, id, () => ({
@@ -101,8 +101,8 @@ export class IndexCounts {
   }
 
   /** Each ranking counts by itself, also when two name the same subject. */
-  private addEmotions({ rankings, sentiment, keywords }: AnalysedAnswer, platform_code: string) {
-    const tallies = this.emotionTallies.of({ platform_code })
+  #addEmotions({ rankings, sentiment, keywords }: AnalysedAnswer, platform_code: string) {
+    const tallies = this.#emotionTallies.of({ platform_code })
     for (const ranking of rankings) {
       const tally = getOrCreate(tallies, ranking.subjectId, () => {
         const key = { product_id: ranking.subjectId, platform_code, record_time: this.day }
@@ -137,14 +137,14 @@ interface Dimension {
 
 /** Rows by platform and question type, and there by what they are about. */
 class RowTable<Row> {
-  private readonly byDimension = new Map<string, Map<string, Row>>()
+  readonly #byDimension = new Map<string, Map<string, Row>>()
 
   of({ platform_code, question_type }: Partial<Dimension>): Map<string, Row> {
-    return getOrCreate(this.byDimension, `${platform_code} ${question_type}`, () => new Map())
+    return getOrCreate(this.#byDimension, `${platform_code} ${question_type}`, () => new Map())
   }
 
   get rows(): Row[] {
-    return [...this.byDimension.values()].flatMap(rows => [...rows.values()])
+    return [...this.#byDimension.values()].flatMap(rows => [...rows.values()])
   }
 }
 

@@ -23,7 +23,7 @@ export class PreferenceInsightService {
   getOverview(query: Query): SourceOverview {
     const { brandId, platformCode, questionType } = query
     const { startDay, endDay } = daysOf(query)
-    const channels = this.countByChannel(query)
+    const channels = this.#countByChannel(query)
     const conversations = this.repositories.brandIndexRepo.findByStats(
       brandId,
       [brandId],
@@ -32,7 +32,7 @@ export class PreferenceInsightService {
       endDay,
       questionType,
     )
-    const articles = this.prepare(
+    const articles = this.#prepare(
       `SELECT count(url_hash) AS count, coalesce(max(answers), 0) AS mostAnswers FROM (
         SELECT url_hash, count(DISTINCT search_result_id) AS answers
         ${citations(query)} AND content_channel_id IS NOT NULL
@@ -49,8 +49,8 @@ export class PreferenceInsightService {
   }
 
   getSourceDistribution(query: Query): SourceDistribution {
-    const channels = this.countByChannel(query)
-    const nameOf = this.findChannelNames(channels.map(channel => channel.content_channel_id))
+    const channels = this.#countByChannel(query)
+    const nameOf = this.#findChannelNames(channels.map(channel => channel.content_channel_id))
     const counts = new Map<string, number>()
     for (const { content_channel_id, ref_website_count } of channels) {
       const name = nameOf(content_channel_id)
@@ -76,7 +76,7 @@ export class PreferenceInsightService {
       pageSize,
       questionType,
     )
-    const nameOf = this.findChannelNames(items.map(item => item.content_channel_id))
+    const nameOf = this.#findChannelNames(items.map(item => item.content_channel_id))
     return {
       items: items.map(({ content_channel_id, ref_website_count, citation_count }) => ({
         channel_name: nameOf(content_channel_id),
@@ -93,11 +93,11 @@ export class PreferenceInsightService {
     const { channelId, pageNo, pageSize } = query
     const parameters = { ...parametersOf(query), channelId, pageSize, offset: (pageNo - 1) * pageSize }
     const inChannel = `${citations(query)} AND content_channel_id = @channelId`
-    const total = this.prepare(`SELECT count(DISTINCT url_hash) ${inChannel}`)
+    const total = this.#prepare(`SELECT count(DISTINCT url_hash) ${inChannel}`)
       .pluck()
       .get(parameters) as number
     const articles = total
-      ? this.prepare(
+      ? this.#prepare(
           `SELECT ref_title, ref_summary, ref_url, platform_code, completed_at,
             count(*) AS reference_count, count(DISTINCT search_result_id) AS citation_count,
             max(EXISTS (SELECT 1 FROM geo_article_publish_matches
@@ -107,7 +107,7 @@ export class PreferenceInsightService {
         ).all(parameters)
       : []
     return {
-      website_name: this.findChannelNames([channelId])(channelId),
+      website_name: this.#findChannelNames([channelId])(channelId),
       items: (articles as ArticleRow[]).map(
         (article): CitedArticle => ({
           article_title: article.ref_title ?? '',
@@ -124,7 +124,7 @@ export class PreferenceInsightService {
     }
   }
 
-  private countByChannel(query: Query) {
+  #countByChannel(query: Query) {
     const { startDay, endDay } = daysOf(query)
     const { brandId, platformCode, questionType } = query
     return this.repositories.preferenceIndexRepo.countByChannel(
@@ -137,13 +137,13 @@ export class PreferenceInsightService {
   }
 
   /** A channel without a name goes by its id. */
-  private findChannelNames(ids: readonly string[]) {
+  #findChannelNames(ids: readonly string[]) {
     const channels = this.repositories.contentChannelRepo.getByIDs(ids)
     const names = new Map(channels.map(({ id, name }) => [id, name]))
     return (id: string) => names.get(id) || id
   }
 
-  private prepare(sql: string) {
+  #prepare(sql: string) {
     return prepared<[object]>(this.repositories.db, sql)
   }
 }

@@ -52,23 +52,23 @@ const NAME = '[SearchResultAnalysisService]'
  * submits the next one.
  */
 export class SearchResultAnalysisService {
-  private timerId: NodeJS.Timeout | null = null
-  private isRunning = false
+  #timerId: NodeJS.Timeout | null = null
+  #isRunning = false
   /** How often the service or the database refused a job for itself, the longest not polled first. */
-  private readonly refusedPolls = new Map<string, number>()
+  readonly #refusedPolls = new Map<string, number>()
 
   constructor(private readonly dependencies: AnalysisDependencies) {}
 
   start() {
-    if (this.timerId) return
+    if (this.#timerId) return
     const { pollIntervalMs = 30_000 } = this.dependencies
     log.info(`${NAME} 启动轮询，间隔:`, pollIntervalMs, 'ms')
-    this.timerId = setInterval(() => this.processNext(), pollIntervalMs)
+    this.#timerId = setInterval(() => this.processNext(), pollIntervalMs)
   }
 
   stop() {
-    if (this.timerId) clearInterval(this.timerId)
-    this.timerId = null
+    if (this.#timerId) clearInterval(this.#timerId)
+    this.#timerId = null
     log.info(`${NAME} 已停止`)
   }
 
@@ -77,72 +77,72 @@ export class SearchResultAnalysisService {
   }
 
   async processNext() {
-    if (this.isRunning) return
-    this.isRunning = true
+    if (this.#isRunning) return
+    this.#isRunning = true
     try {
-      await this.handleTick()
+      await this.#handleTick()
     } catch (error) {
       log.error(`${NAME} tick 异常:`, error)
     } finally {
-      this.isRunning = false
+      this.#isRunning = false
     }
   }
 
-  private async handleTick() {
+  async #handleTick() {
     const { jobRepo } = this.dependencies
-    const expired = jobRepo.expireStalePendingJobs(new Date(Date.now() - this.maxAgeMs).toISOString())
+    const expired = jobRepo.expireStalePendingJobs(new Date(Date.now() - this.#maxAgeMs).toISOString())
     if (expired) log.warn(`${NAME} 超 TTL 放弃过期分析任务:`, { expired })
 
     const submitted = jobRepo.listProcessingWithServerJob()
-    const inFlight = submitted.filter(job => !this.isSetAside(job)).slice(0, IN_FLIGHT_CAP)
-    for (const job of [...inFlight, ...this.nextSetAside(submitted)]) await this.pollServerJob(job)
+    const inFlight = submitted.filter(job => !this.#isSetAside(job)).slice(0, IN_FLIGHT_CAP)
+    for (const job of [...inFlight, ...this.#nextSetAside(submitted)]) await this.#pollServerJob(job)
 
     if (inFlight.length >= IN_FLIGHT_CAP || !isSubmittingAllowed() || !jobRepo.isAnyDue()) return
     // The token comes first: while there is none, the jobs stay pending.
     const token = await this.dependencies.getAccessToken()
     if (!token) return log.debug(`${NAME} 无可用 token，任务继续等待`)
     const job = jobRepo.acquireNextPending()
-    if (job) await this.submitJob(job, token)
+    if (job) await this.#submitJob(job, token)
   }
 
   /** A job that is refused for itself again and again doesn't hold up the others; it is still asked for in turn. */
-  private isSetAside({ id }: AnalysisJob) {
-    return (this.refusedPolls.get(id) ?? 0) >= MAX_REFUSED_POLLS
+  #isSetAside({ id }: AnalysisJob) {
+    return (this.#refusedPolls.get(id) ?? 0) >= MAX_REFUSED_POLLS
   }
 
-  private nextSetAside(submitted: AnalysisJob[]): AnalysisJob[] {
+  #nextSetAside(submitted: AnalysisJob[]): AnalysisJob[] {
     const byId = new Map(submitted.map(job => [job.id, job]))
-    for (const id of this.refusedPolls.keys()) {
+    for (const id of this.#refusedPolls.keys()) {
       const job = byId.get(id)
-      if (!job) this.refusedPolls.delete(id)
-      else if (this.isSetAside(job)) return [job]
+      if (!job) this.#refusedPolls.delete(id)
+      else if (this.#isSetAside(job)) return [job]
     }
     return []
   }
 
-  private noteRefusedPoll({ id }: AnalysisJob) {
-    const polls = (this.refusedPolls.get(id) ?? 0) + 1
-    this.refusedPolls.delete(id)
-    this.refusedPolls.set(id, polls)
+  #noteRefusedPoll({ id }: AnalysisJob) {
+    const polls = (this.#refusedPolls.get(id) ?? 0) + 1
+    this.#refusedPolls.delete(id)
+    this.#refusedPolls.set(id, polls)
   }
 
-  private async pollServerJob(job: AnalysisJob) {
-    const token = await this.findTokenForPoll(job)
+  async #pollServerJob(job: AnalysisJob) {
+    const token = await this.#findTokenForPoll(job)
     if (!token) return
     const poll = (token: string) => getJob(this.dependencies, token, job.server_job_id!)
     const isTokenRefused = (error: unknown) => {
       const status = httpStatusOf(error) ?? 500
-      return status < 500 && status !== 403 && status !== 404 && isAuthError(error) && !this.isStale(job)
+      return status < 500 && status !== 403 && status !== 404 && isAuthError(error) && !this.#isStale(job)
     }
     try {
       const reply = await withValidToken(this.dependencies, job, token, poll, isTokenRefused)
-      if (reply && this.isStillSubmitted(job)) this.handleReply(job, reply)
+      if (reply && this.#isStillSubmitted(job)) this.#handleReply(job, reply)
     } catch (error) {
-      if (this.isStillSubmitted(job)) this.handlePollError(job, error)
+      if (this.#isStillSubmitted(job)) this.#handlePollError(job, error)
     }
   }
 
-  private async findTokenForPoll({ id: jobId }: AnalysisJob) {
+  async #findTokenForPoll({ id: jobId }: AnalysisJob) {
     try {
       const token = await this.dependencies.getAccessToken()
       if (!token) log.warn(`${NAME} 无可用 token，跳过本轮轮询:`, { jobId })
@@ -153,37 +153,37 @@ export class SearchResultAnalysisService {
   }
 
   /** A re-analysis may have finished the job, or its answer may be gone, while the service answered. */
-  private isStillSubmitted({ search_result_id, server_job_id }: AnalysisJob) {
+  #isStillSubmitted({ search_result_id, server_job_id }: AnalysisJob) {
     const job = this.dependencies.jobRepo.findBySearchResultId(search_result_id)
     return job?.status === 'processing' && job.server_job_id === server_job_id
   }
 
-  private handleReply(job: AnalysisJob, reply: ServerJob) {
-    if (reply.status === 'succeeded') return this.handleSucceededPoll(job, reply)
-    if (this.isStale(job)) return this.markExpired(job)
-    if (reply.status === 'pending' || reply.status === 'running') this.refusedPolls.delete(job.id)
-    else this.handleFailedPoll(job, reply)
+  #handleReply(job: AnalysisJob, reply: ServerJob) {
+    if (reply.status === 'succeeded') return this.#handleSucceededPoll(job, reply)
+    if (this.#isStale(job)) return this.#markExpired(job)
+    if (reply.status === 'pending' || reply.status === 'running') this.#refusedPolls.delete(job.id)
+    else this.#handleFailedPoll(job, reply)
   }
 
   /** Only what the service says of the job itself can end it: an outage leaves it submitted. */
-  private handlePollError(job: AnalysisJob, error: unknown) {
+  #handlePollError(job: AnalysisJob, error: unknown) {
     const jobId = job.id
     const status = error instanceof UnreadableReplyError && error.isServerError ? 500 : httpStatusOf(error)
     if (status === undefined || status >= 500)
       log.warn(`${NAME} 轮询异常，保持 processing:`, { jobId, error })
     if (status === undefined) return
-    if (this.isStale(job)) return this.markExpired(job)
+    if (this.#isStale(job)) return this.#markExpired(job)
     if (status >= 500) return
     if (status === 404) {
       log.warn(`${NAME} 轮询 404，将重新提交:`, { jobId })
-      return this.handleRetryableOrFailed(job, new Error('深度分析服务端任务不存在，将重新提交'))
+      return this.#handleRetryableOrFailed(job, new Error('深度分析服务端任务不存在，将重新提交'))
     }
     if (status === 403) log.warn(`${NAME} 轮询 403 归属不符，保持 processing:`, { jobId })
     else log.warn(`${NAME} 轮询未知 HTTP 状态，保持 processing:`, { jobId, status })
-    this.noteRefusedPoll(job)
+    this.#noteRefusedPoll(job)
   }
 
-  private handleSucceededPoll(job: AnalysisJob, reply: ServerJob) {
+  #handleSucceededPoll(job: AnalysisJob, reply: ServerJob) {
     const jobId = job.id
     let result: DeepAnalysisResult
     try {
@@ -197,26 +197,26 @@ export class SearchResultAnalysisService {
       log.info(`${NAME} 分析完成:`, { jobId, geoSearchResultId: result.geo_search_result_id ?? null })
     } catch (error) {
       log.error(`${NAME} 本地持久化失败，保持 processing 下 tick 重试:`, { jobId, error })
-      this.noteRefusedPoll(job)
+      this.#noteRefusedPoll(job)
     }
   }
 
-  private handleFailedPoll(job: AnalysisJob, { errorCode, errorMessage }: ServerJob) {
+  #handleFailedPoll(job: AnalysisJob, { errorCode, errorMessage }: ServerJob) {
     const code = errorCode ?? 'UNKNOWN'
     const message = `${code}: ${errorMessage ?? ''}`
-    if (!FATAL_POLL_CODES.includes(code)) return this.handleRetryableOrFailed(job, new Error(message))
+    if (!FATAL_POLL_CODES.includes(code)) return this.#handleRetryableOrFailed(job, new Error(message))
     this.dependencies.jobRepo.markFailed(job.id, message)
     log.warn(`${NAME} 轮询失败（死信）:`, { jobId: job.id, code })
   }
 
-  private async submitJob(job: AnalysisJob, token: string) {
+  async #submitJob(job: AnalysisJob, token: string) {
     const { jobRepo, getUserId } = this.dependencies
     let submission: JobSubmission
     try {
       submission = buildSubmission(job, job.id, getUserId(), this.dependencies)
     } catch (error) {
       log.error(`${NAME} 提交前置步骤异常:`, { jobId: job.id, error })
-      return this.handleRetryableOrFailed(job, error)
+      return this.#handleRetryableOrFailed(job, error)
     }
     try {
       const submit = (token: string) => submitJob(this.dependencies, token, submission)
@@ -226,12 +226,12 @@ export class SearchResultAnalysisService {
       jobRepo.markSubmitted(job.id, accepted.jobId)
       log.info(`${NAME} 任务已提交:`, { jobId: job.id, serverJobId: accepted.jobId })
     } catch (error) {
-      this.handleSubmitError(job, error)
+      this.#handleSubmitError(job, error)
     }
   }
 
   /** Whoever can't be reached, or takes no jobs now, is asked again later without counting it against the job. */
-  private handleSubmitError(job: AnalysisJob, error: unknown) {
+  #handleSubmitError(job: AnalysisJob, error: unknown) {
     const status = httpStatusOf(error)
     const isUnavailable = status === 503 || status === 404 || status === 501
     if (isUnavailable || error instanceof NoConnectionError) {
@@ -240,11 +240,11 @@ export class SearchResultAnalysisService {
         log.error(`${NAME} 提交端点缺失（版本/部署异常），已熔断排队:`, { jobId: job.id, status })
       return this.dependencies.jobRepo.markRetry(job.id, job.attempts, 0)
     }
-    this.handleRetryableOrFailed(job, error)
+    this.#handleRetryableOrFailed(job, error)
     log.error(`${NAME} 提交失败:`, { jobId: job.id, error })
   }
 
-  private handleRetryableOrFailed(job: AnalysisJob, error: unknown) {
+  #handleRetryableOrFailed(job: AnalysisJob, error: unknown) {
     const { jobRepo, maxRetries = 5 } = this.dependencies
     const isRetryable = classifyError(error)
     const attempts = job.attempts + 1
@@ -258,15 +258,15 @@ export class SearchResultAnalysisService {
     }
   }
 
-  private get maxAgeMs() {
+  get #maxAgeMs() {
     return this.dependencies.jobMaxAgeMs ?? ANALYSIS_JOB_MAX_AGE_MS
   }
 
-  private isStale({ created_at }: AnalysisJob) {
-    return Date.now() - parseStoredTime(created_at) > this.maxAgeMs
+  #isStale({ created_at }: AnalysisJob) {
+    return Date.now() - parseStoredTime(created_at) > this.#maxAgeMs
   }
 
-  private markExpired({ id }: AnalysisJob) {
+  #markExpired({ id }: AnalysisJob) {
     this.dependencies.jobRepo.markFailed(id, JOB_EXPIRED_MESSAGE)
     log.warn(`${NAME} 任务超 TTL 放弃:`, { jobId: id })
   }

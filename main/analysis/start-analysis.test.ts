@@ -1,11 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { log } from '../base/log'
 import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
 import { stopSearchResultAnalysisService } from './search-result-analysis-service'
 import { startAnalysis } from './start-analysis'
 import { addAnswer, openAnalysisTest } from './testing'
 
-vi.spyOn(log, 'info').mockImplementation(() => {})
 afterEach(stopSearchResultAnalysisService)
 
 test('missing indices are counted at the start, complete ones are left alone', () => {

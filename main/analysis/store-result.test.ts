@@ -99,7 +99,7 @@ test('references are filed under the sites that the service or an earlier answer
 })
 
 test('an answer whose product is gone keeps what it has', () => {
-  const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
+  const warn = vi.spyOn(log, 'warn')
   const id = addAnswer(repositories.db, { result_summary: 's' })
   repositories.db.pragma('foreign_keys = OFF')
   repositories.searchResultRepo.update(id, { product_id: 'gone' })

@@ -1,11 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { log } from '../base/log'
 import type { Services } from './services'
 import { shutDownOnQuit } from './shutdown'
 
 beforeEach(() => {
   vi.useFakeTimers()
-  vi.spyOn(log, 'error').mockImplementation(() => {})
 })
 afterEach(() => void vi.useRealTimers())
 

@@ -16,9 +16,9 @@ const TIMEOUT_MS = 15_000
 
 /** Keeps the service's copy of the brand list up to date: each push carries the whole list, and the last one holds. */
 export class BrandSyncService {
-  private pushInFlight?: Promise<boolean>
+  #pushInFlight?: Promise<boolean>
   /** The list that the service got last, as text. */
-  private sentList = ''
+  #sentList = ''
 
   constructor(
     private readonly db: Database,
@@ -28,36 +28,36 @@ export class BrandSyncService {
 
   /** Whether the service has the list now; whoever asks during a push gets that push's outcome. */
   syncAll(): Promise<boolean> {
-    this.pushInFlight ??= this.push().finally(() => (this.pushInFlight = undefined))
-    return this.pushInFlight
+    this.#pushInFlight ??= this.#push().finally(() => (this.#pushInFlight = undefined))
+    return this.#pushInFlight
   }
 
-  private async push(): Promise<boolean> {
+  async #push(): Promise<boolean> {
     for (let attempt = 1; ; attempt++) {
       // Whoever changed a brand meanwhile has joined this push, so it goes on until the service has that too.
-      if (await this.attempt()) return this.hasSentAll() || this.push()
+      if (await this.#attempt()) return this.#hasSentAll() || this.#push()
       if (attempt === ATTEMPTS) return false
       await delay(PAUSE_MS)
     }
   }
 
-  private hasSentAll() {
+  #hasSentAll() {
     try {
-      return JSON.stringify(this.readBrands()) === this.sentList
+      return JSON.stringify(this.#readBrands()) === this.#sentList
     } catch {
       return true // the database has closed
     }
   }
 
-  private readBrands() {
+  #readBrands() {
     const brands = new BrandRepo(this.db).list()
     return brands.filter(({ id }) => id !== SYSTEM_BRAND_ID).map(toServiceBrand)
   }
 
-  private async attempt(): Promise<boolean> {
+  async #attempt(): Promise<boolean> {
     try {
-      const brands = this.readBrands()
-      this.sentList = JSON.stringify(brands)
+      const brands = this.#readBrands()
+      this.#sentList = JSON.stringify(brands)
       const accountId = this.findAccountId(this.userDataDir)
       if (!accountId) return false
       const tokenStore = new TokenStore(this.userDataDir, accountId)

@@ -355,6 +355,6 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
 }
 
 const settle = (step: Promise<unknown>) =>
-  within(PARTING_LIMIT_MS, step, () => new Error('The page does not answer')).catch(error =>
+  within(PARTING_LIMIT_MS, step, () => new Error('The page does not respond')).catch(error =>
     log.warn('[BrowserHost] Failed while closing the page:', error),
   )

@@ -29,7 +29,7 @@ export function watchForDeath(view: WebView, onDeath: (death: PageDeath) => void
       ).unref()
     }),
     view.on('responsive', () => {
-      if (timer) log.info('[BrowserHost] The page answers again')
+      if (timer) log.info('[BrowserHost] The page responds again')
       stopTimer()
     }),
   ]

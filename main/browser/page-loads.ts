@@ -13,7 +13,7 @@ import type { ViewportOverride } from './viewport'
 
 const LOAD_TIMEOUT_MS = 10_000
 
-interface Surroundings {
+interface Dependencies {
   page: EmbeddedPage
   overlay: Overlay
   viewport: ViewportOverride
@@ -36,7 +36,7 @@ export class PageLoads {
   /** Somebody opens the page as soon as there is a web view. */
   #awaitingView: Promise<WebView> | undefined
 
-  constructor(private readonly host: Surroundings) {}
+  constructor(private readonly dependencies: Dependencies) {}
 
   watch(view: WebView): Off[] {
     return [
@@ -49,9 +49,9 @@ export class PageLoads {
   }
 
   async open(url: string, signal?: AbortSignal) {
-    const { page, broadcast } = this.host
+    const { page, broadcast } = this.dependencies
     const report = this.#reportsOf('open', url)
-    this.host.track('browser_open_start', { url })
+    this.dependencies.track('browser_open_start', { url })
     page.requireState('idle')
     report.requireAllowed()
     const { view, load } = await this.#beginWithView(signal)
@@ -73,9 +73,9 @@ export class PageLoads {
   }
 
   async navigate(url: string, signal?: AbortSignal) {
-    const { page, broadcast } = this.host
+    const { page, broadcast } = this.dependencies
     const report = this.#reportsOf('navigate', url)
-    this.host.track('browser_navigate_start', { url, from_state: page.state })
+    this.dependencies.track('browser_navigate_start', { url, from_state: page.state })
     page.requireState('agent_control', 'user_control')
     report.requireAllowed()
 
@@ -97,7 +97,7 @@ export class PageLoads {
 
   /** Waits for others that are taking the page somewhere, and then goes on from there; but a closed page stays closed. */
   async ensureOpen(url: string, signal?: AbortSignal) {
-    const { page } = this.host
+    const { page } = this.dependencies
     while (this.#awaitingView)
       await untilAborted(
         this.#awaitingView.catch(() => {}),
@@ -136,10 +136,10 @@ export class PageLoads {
   }
 
   async #beginWithView(signal?: AbortSignal) {
-    this.#awaitingView = untilAborted(this.host.page.viewReady(), signal)
+    this.#awaitingView = untilAborted(this.dependencies.page.viewReady(), signal)
     try {
       const view = await this.#awaitingView
-      this.host.page.requireState('idle')
+      this.dependencies.page.requireState('idle')
       return { view, load: this.#begin() }
     } finally {
       this.#awaitingView = undefined
@@ -147,27 +147,27 @@ export class PageLoads {
   }
 
   #begin(): Load {
-    this.#load = { from: this.host.page.state, hasCommitted: false }
-    this.host.page.state = 'opening'
+    this.#load = { from: this.dependencies.page.state, hasCommitted: false }
+    this.dependencies.page.state = 'opening'
     return this.#load
   }
 
   #finished() {
-    const { state } = this.host.page
+    const { state } = this.dependencies.page
     if (state === 'opening' && this.#load?.hasCommitted) this.#restore(this.#load)
     // The page went somewhere by itself, or back.
     if (state === 'agent_control') this.#equip()
   }
 
   #failed(failure: LoadFailure) {
-    const { page, broadcast } = this.host
+    const { page, broadcast } = this.dependencies
     if (page.state !== 'opening' || !hasFailed(failure)) return
     page.state = this.#load!.from
     broadcast({ url: failure.url, title: '' })
   }
 
   #restore(load: Load) {
-    const { page, broadcast } = this.host
+    const { page, broadcast } = this.dependencies
     if (page.state !== 'opening' || load !== this.#load) return
     page.state = load.from === 'user_control' ? 'user_control' : 'agent_control'
     broadcast()
@@ -176,7 +176,7 @@ export class PageLoads {
 
   /** A new document knows nothing of overlay and viewport. */
   #equip() {
-    const { page, overlay, viewport } = this.host
+    const { page, overlay, viewport } = this.dependencies
     const equip = async (before: Promise<void>) => {
       await before
       if (page.state !== 'agent_control') return
@@ -191,7 +191,7 @@ export class PageLoads {
   }
 
   #reportsOf(kind: 'open' | 'navigate', url: string) {
-    const { page, track } = this.host
+    const { page, track } = this.dependencies
     const startedAt = Date.now()
     const duration = () => ({ url, duration_ms: Date.now() - startedAt })
     const failed = (error: unknown) => {

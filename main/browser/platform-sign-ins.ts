@@ -7,16 +7,16 @@ type SignInChange = WindowEvents['browser:authChanged']
 /** Tells when a sign-in to one of the publishing platforms may have begun or ended: its cookies changed. */
 export class PlatformSignIns {
   /** From a platform's host to its code; empty until the platforms are known. */
-  private platformDomainMap = new Map<string, string>()
+  #platformDomainMap = new Map<string, string>()
 
   setPlatforms(platforms: readonly { code: string; host?: string }[]) {
-    this.platformDomainMap = new Map(platforms.flatMap(({ host, code }) => (host ? [[host, code]] : [])))
+    this.#platformDomainMap = new Map(platforms.flatMap(({ host, code }) => (host ? [[host, code]] : [])))
   }
 
   /** Called once: the partition outlives every window. */
   watch(partition: Partition, onChange: (change: SignInChange) => void): Off {
     return partition.onCookieChanged(({ cookie, removed }) => {
-      const platform = this.findPlatform(cookie.domain)
+      const platform = this.#findPlatform(cookie.domain)
       if (!platform) return
       log.debug(`[browser] Cookie of ${platform} changed:`, cookie.name, removed)
       onChange({ platform, domain: cookie.domain, removed })
@@ -24,12 +24,12 @@ export class PlatformSignIns {
   }
 
   /** Where several hosts match, the longest says most. */
-  private findPlatform(cookieDomain: string): string | undefined {
+  #findPlatform(cookieDomain: string): string | undefined {
     let found = ''
     if (cookieDomain)
-      for (const host of this.platformDomainMap.keys())
+      for (const host of this.#platformDomainMap.keys())
         if (host.length > found.length && cookieDomainMatches(cookieDomain, host)) found = host
-    return this.platformDomainMap.get(found)
+    return this.#platformDomainMap.get(found)
   }
 }
 

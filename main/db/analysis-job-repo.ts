@@ -86,20 +86,20 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
 
   markRetry(id: string, attempts: number, retryDelayMs: number) {
     const next_retry_at = new Date(Date.now() + retryDelayMs).toISOString()
-    this.change(id, { status: 'pending', attempts, next_retry_at, server_job_id: null })
+    this.#change(id, { status: 'pending', attempts, next_retry_at, server_job_id: null })
   }
 
   /** A job with an earlier result becomes completed again instead. */
   markFailed(id: string, lastError: string) {
-    this.giveUp('id = ?', id, lastError)
+    this.#giveUp('id = ?', id, lastError)
   }
 
   markCompleted(id: string) {
-    this.change(id, { status: 'completed', last_error: null })
+    this.#change(id, { status: 'completed', last_error: null })
   }
 
   markSubmitted(id: string, server_job_id: string) {
-    this.change(id, { server_job_id })
+    this.#change(id, { server_job_id })
   }
 
   /** The jobs that the service has, the longest untouched first. */
@@ -121,12 +121,12 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
   /** Hands the job to a re-analysis. Its age counts from now. */
   resetForReanalysis(id: string) {
     const last_error = this.get(id).status === 'completed' ? HAS_EARLIER_RESULT : null
-    this.change(id, { ...fresh, status: 'processing', last_error, created_at: this.now() })
+    this.#change(id, { ...fresh, status: 'processing', last_error, created_at: this.now() })
   }
 
   /** Gives up the pending jobs made before a time. */
   expireStalePendingJobs(cutoffIso: string): number {
-    return this.giveUp(
+    return this.#giveUp(
       "status = 'pending' AND julianday(created_at) < julianday(?)",
       cutoffIso,
       JOB_EXPIRED_MESSAGE,
@@ -151,7 +151,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     ).run(this.now()).changes
   }
 
-  private giveUp(condition: string, value: string, lastError: string): number {
+  #giveUp(condition: string, value: string, lastError: string): number {
     return this.prepare(
       `UPDATE search_result_analysis_jobs SET
         status = iif(last_error = '${HAS_EARLIER_RESULT}', 'completed', 'failed'),
@@ -161,7 +161,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     ).run(lastError, this.now(), value).changes
   }
 
-  private change(id: string, fields: Partial<AnalysisJob>) {
+  #change(id: string, fields: Partial<AnalysisJob>) {
     this.write(id, { ...fields, updated_at: this.now() })
   }
 }

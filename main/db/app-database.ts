@@ -30,10 +30,10 @@ interface Dependencies {
 export class AppDatabase {
   /** The time of the backup, when one took the place of a damaged database. */
   restoredFrom?: Date
-  private connection?: Database
-  private runningBackup?: Promise<void>
-  private file = ''
-  private openFile!: (file: string, options?: Options) => Database
+  #connection?: Database
+  #runningBackup?: Promise<void>
+  #file = ''
+  #openFile!: (file: string, options?: Options) => Database
 
   constructor(private readonly dependencies: Dependencies) {}
 
@@ -42,27 +42,27 @@ export class AppDatabase {
     const { log, userDataDir } = this.dependencies
     // Loaded here and not with the module, so that a missing binding is a failure of this call.
     const { default: Database } = await import('better-sqlite3')
-    this.openFile = (file, options) => new Database(file, options)
+    this.#openFile = (file, options) => new Database(file, options)
 
-    this.file = getDatabasePath(userDataDir())
-    const folder = dirname(this.file)
-    log.info('[AppDatabase] Database path:', this.file)
-    const migrations = this.migrationsFolder()
+    this.#file = getDatabasePath(userDataDir())
+    const folder = dirname(this.#file)
+    log.info('[AppDatabase] Database path:', this.#file)
+    const migrations = this.#migrationsFolder()
     log.info(
       '[AppDatabase] Database folder exists:',
       existsSync(folder),
       'file exists:',
-      existsSync(this.file),
+      existsSync(this.#file),
     )
     mkdirSync(folder, { recursive: true })
 
-    const db = await this.openSound()
+    const db = await this.#openSound()
     try {
       migrate(db, {
         folder: migrations,
         log,
         onFailure: (name, error) =>
-          this.report('migration', `${name}: ${errorMessage(error)}`, {
+          this.#report('migration', `${name}: ${errorMessage(error)}`, {
             error_code: errorCode(error) ?? 'SQLITE_ERROR',
           }),
       })
@@ -70,32 +70,32 @@ export class AppDatabase {
       db.close()
       throw error
     }
-    this.connection = db
-    setMode(this.file, 0o600)
+    this.#connection = db
+    setMode(this.#file, 0o600)
     setMode(folder, 0o700)
   }
 
   getInstance(): Database {
-    if (!this.connection) throw new AppError('query_failed', 'Database not initialized')
-    return this.connection
+    if (!this.#connection) throw new AppError('query_failed', 'Database not initialized')
+    return this.#connection
   }
 
   async close() {
-    const db = this.connection
+    const db = this.#connection
     if (!db) return
     try {
       checkpointWal(db)
     } catch (error) {
-      this.report('wal_checkpoint', errorMessage(error))
+      this.#report('wal_checkpoint', errorMessage(error))
     }
-    this.connection = undefined
+    this.#connection = undefined
     db.close()
   }
 
   /** Lets go of the file at once; what is still in the log is there at the next start. */
   forceCloseForExit() {
-    const db = this.connection
-    this.connection = undefined
+    const db = this.#connection
+    this.#connection = undefined
     try {
       db?.close()
     } catch (error) {
@@ -108,23 +108,23 @@ export class AppDatabase {
    * instead of throwing.
    */
   backup(): Promise<void> {
-    this.runningBackup ??= this.backUpIfDue().finally(() => {
-      this.runningBackup = undefined
+    this.#runningBackup ??= this.#backUpIfDue().finally(() => {
+      this.#runningBackup = undefined
     })
-    return this.runningBackup
+    return this.#runningBackup
   }
 
   /** Backs up before a quit, unless the database is too large to be copied and checked in a few seconds. */
   async backupIfQuick() {
-    if ((sizeOf(this.file) ?? 0) > QUICK_BACKUP_BYTES) return
+    if ((sizeOf(this.#file) ?? 0) > QUICK_BACKUP_BYTES) return
     await Promise.race([this.backup(), sleep(QUICK_BACKUP_MS, undefined, { ref: false })])
   }
 
   /** A backup is due once a day, and as soon as the user has a brand while the backup has none. */
-  private isBackupDue(db: Database) {
-    if (ageMs(this.backupFile) >= MS_PER_DAY) return true
+  #isBackupDue(db: Database) {
+    if (ageMs(this.#backupFile) >= MS_PER_DAY) return true
     if (!hasUserBrand(db)) return false
-    const backup = this.openFile(this.backupFile)
+    const backup = this.#openFile(this.#backupFile)
     try {
       return !hasUserBrand(backup)
     } catch {
@@ -134,37 +134,37 @@ export class AppDatabase {
     }
   }
 
-  private async backUpIfDue() {
+  async #backUpIfDue() {
     const { log } = this.dependencies
-    const db = this.connection
+    const db = this.#connection
     if (!db) return
-    const copy = `${this.backupFile}.new`
+    const copy = `${this.#backupFile}.new`
     try {
-      if (!this.isBackupDue(db)) return
+      if (!this.#isBackupDue(db)) return
       checkpointWal(db)
       db.pragma('wal_autocheckpoint = 0') // changes wait in the log, and the file stays as it is
-      const problem = await copyChecked(this.file, copy)
+      const problem = await copyChecked(this.#file, copy)
       if (!db.open) return await deleteDatabase(copy) // closing has changed the file under the copy
       db.pragma('wal_autocheckpoint = 1000')
       if (problem) {
         log.warn('[AppDatabase] Backup integrity_check failed, removing corrupt backup:', problem)
-        this.report('backup', `Backup integrity_check failed: ${problem}`)
+        this.#report('backup', `Backup integrity_check failed: ${problem}`)
         return
       }
-      renameSync(copy, this.backupFile)
-      log.info('[AppDatabase] Backup created and verified:', this.backupFile)
+      renameSync(copy, this.#backupFile)
+      log.info('[AppDatabase] Backup created and verified:', this.#backupFile)
     } catch (error) {
       if (db.open) db.pragma('wal_autocheckpoint = 1000')
       log.warn('[AppDatabase] Backup failed:', error)
-      this.report('backup', errorMessage(error))
+      this.#report('backup', errorMessage(error))
     }
   }
 
-  private get backupFile() {
-    return `${this.file}.backup`
+  get #backupFile() {
+    return `${this.#file}.backup`
   }
 
-  private migrationsFolder() {
+  #migrationsFolder() {
     const { scriptDir, resourcesDir, log } = this.dependencies
     const candidates = ['db/migrations', 'migrations', '../db/migrations'].map(path => join(scriptDir, path))
     if (resourcesDir) candidates.push(join(resourcesDir, 'migrations'))
@@ -175,36 +175,36 @@ export class AppDatabase {
     return folder
   }
 
-  private async openSound(): Promise<Database> {
+  async #openSound(): Promise<Database> {
     const { log } = this.dependencies
-    const size = sizeOf(this.file)
+    const size = sizeOf(this.#file)
     // Opening a missing or empty file would create a database, which the next start would take for the user's.
-    const isLost = !size && existsSync(this.backupFile)
+    const isLost = !size && existsSync(this.#backupFile)
     if (isLost) log.error('[AppDatabase] integrity_check: the file is missing or empty')
-    const sound = isLost ? undefined : await this.openUnlessDamaged(size)
+    const sound = isLost ? undefined : await this.#openUnlessDamaged(size)
     if (sound) return sound
 
-    this.report('integrity_check', 'integrity_check failed, attempting restore from backup', {}, size)
+    this.#report('integrity_check', 'integrity_check failed, attempting restore from backup', {}, size)
     log.error('[AppDatabase] integrity_check failed, attempting restore from backup')
-    await this.restore(size)
-    const restored = this.openFile(this.file)
+    await this.#restore(size)
+    const restored = this.#openFile(this.#file)
     configure(restored)
     log.warn(
       '[AppDatabase] integrity_check passed after restore from backup (business data may be up to 24h stale)',
     )
-    this.report('integrity_check', 'Restored from backup successfully', { is_recovered: true }, size)
-    this.restoredFrom = stat(this.backupFile)?.mtime
+    this.#report('integrity_check', 'Restored from backup successfully', { is_recovered: true }, size)
+    this.restoredFrom = stat(this.#backupFile)?.mtime
     return restored
   }
 
-  private async openUnlessDamaged(size: number | undefined): Promise<Database | undefined> {
+  async #openUnlessDamaged(size: number | undefined): Promise<Database | undefined> {
     const { log } = this.dependencies
     // SQLite opens a read-only file without complaint and then refuses every change.
-    if (size !== undefined) accessSync(this.file, constants.W_OK)
-    const db = this.openFile(this.file)
+    if (size !== undefined) accessSync(this.#file, constants.W_OK)
+    const db = this.#openFile(this.#file)
     try {
       configure(db)
-      const problem = await findProblem(this.file)
+      const problem = await findProblem(this.#file)
       if (!problem) {
         log.info('[AppDatabase] integrity_check: ok')
         return db
@@ -217,12 +217,12 @@ export class AppDatabase {
       }
       log.error('[AppDatabase] integrity_check threw:', error)
     }
-    this.closeUnchanged(db)
+    this.#closeUnchanged(db)
   }
 
   /** The last connection to close writes the log into the file, unless it may only read. */
-  private closeUnchanged(db: Database) {
-    const reader = this.openFile(this.file, { readonly: true })
+  #closeUnchanged(db: Database) {
+    const reader = this.#openFile(this.#file, { readonly: true })
     try {
       reader.pragma('user_version')
     } catch {
@@ -236,16 +236,16 @@ export class AppDatabase {
     }
   }
 
-  private async restore(damagedSize?: number) {
-    if (!existsSync(this.backupFile))
+  async #restore(damagedSize?: number) {
+    if (!existsSync(this.#backupFile))
       throw new AppError(
         'database_error',
-        `[AppDatabase] Database corrupted and no backup exists at ${this.backupFile}. ` +
-          `Please remove the corrupted ${basename(this.file)} and restart to create a fresh database.`,
+        `[AppDatabase] Database corrupted and no backup exists at ${this.#backupFile}. ` +
+          `Please remove the corrupted ${basename(this.#file)} and restart to create a fresh database.`,
       )
     let problem: string | undefined
     try {
-      problem = await restoreFrom(this.backupFile, this.file)
+      problem = await restoreFrom(this.#backupFile, this.#file)
     } catch (error) {
       throw new AppError(
         'database_error',
@@ -255,7 +255,7 @@ export class AppDatabase {
       )
     }
     if (problem) {
-      this.report('integrity_check', 'Backup is also corrupted after restore', {}, damagedSize)
+      this.#report('integrity_check', 'Backup is also corrupted after restore', {}, damagedSize)
       throw new AppError(
         'database_error',
         '[AppDatabase] Backup is also corrupted. Please remove velmora.db and velmora.db.backup, then restart.',
@@ -264,10 +264,10 @@ export class AppDatabase {
     this.dependencies.log.info('[AppDatabase] Restored velmora.db from backup')
   }
 
-  private report(operation: string, message: string, properties = {}, size = sizeOf(this.file)) {
+  #report(operation: string, message: string, properties = {}, size = sizeOf(this.#file)) {
     this.dependencies.track('sys_db_operation_error', {
       operation,
-      db_file: basename(this.file),
+      db_file: basename(this.#file),
       error_code: 'SQLITE_ERROR',
       error_message: message.slice(0, 500),
       db_file_size_bytes: size,

@@ -13,7 +13,7 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
   }
 
   create(record: Partial<Item>): Item {
-    const row = this.newRow(record)
+    const row = this.#newRow(record)
     this.insert(row)
     return this.get(row.id)
   }
@@ -25,7 +25,7 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
   }
 
   upsert(record: Partial<Item>): Item {
-    const existing = this.findByUniqueKey(this.withDefaults(record))
+    const existing = this.findByUniqueKey(this.#withDefaults(record))
     return existing ? this.update(existing.id, record) : this.create(record)
   }
 
@@ -52,13 +52,13 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
         this.write(existing.id, { ...row, updated_at: this.now() })
     }
     for (const { id } of obsolete.values()) this.delete(id)
-    this.createAll(added)
+    this.#createAll(added)
   }
 
   /** Writes many new rows with the same fields. */
-  private createAll(records: readonly Partial<Item>[]) {
+  #createAll(records: readonly Partial<Item>[]) {
     if (!records.length) return
-    const rows = records.map(record => this.newRow(record))
+    const rows = records.map(record => this.#newRow(record))
     const names = this.columns().filter(name => name in rows[0]!)
     const insert = this.prepare(
       `INSERT INTO ${this.safeTableName} (${names}) VALUES (${names.map(name => `@${name}`)})`,
@@ -72,30 +72,30 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
     delta: Partial<Item>,
     onNegative?: (counter: string, stored: number, delta: number) => void,
   ) {
-    const stored = this.findByUniqueKey(this.withDefaults(key))
+    const stored = this.findByUniqueKey(this.#withDefaults(key))
     const counted: Record<string, unknown> = pick(key, this.UPSERT_KEY_FIELDS)
-    for (const name of this.counters()) {
+    for (const name of this.#counters()) {
       const current = Number(stored?.[name] ?? 0)
       const change = Number(delta[name] ?? 0)
       if (stored && current + change < 0) onNegative?.(name, current, change)
       counted[name] = Math.max(0, current + change)
     }
     if (stored) this.write(stored.id, { ...counted, updated_at: this.now() })
-    else this.createAll([counted as Partial<Item>])
+    else this.#createAll([counted as Partial<Item>])
   }
 
   /** What starts at a value of its own and is no part of the key. */
-  private counters() {
+  #counters() {
     const names = Object.keys(this.defaults) as (keyof Item & string)[]
     return names.filter(name => !this.UPSERT_KEY_FIELDS.includes(name))
   }
 
-  private newRow(record: Partial<Item>) {
+  #newRow(record: Partial<Item>) {
     const now = this.now()
-    return { ...this.withDefaults(record), id: this.generateId(), created_at: now, updated_at: now }
+    return { ...this.#withDefaults(record), id: this.generateId(), created_at: now, updated_at: now }
   }
 
-  private withDefaults(record: Partial<Item>): Partial<Item> {
+  #withDefaults(record: Partial<Item>): Partial<Item> {
     const filled = { ...record }
     for (const name in this.defaults) filled[name] ??= this.defaults[name]
     return filled

@@ -52,7 +52,7 @@ export class GeoBrandIndicesRepo extends DailyIndexRepo<BrandIndex> {
     endDate: string,
     questionType?: number,
   ): BrandIndex[] {
-    return this.findRows('product_id IN (SELECT value FROM json_each(@productIds))', {
+    return this.#findRows('product_id IN (SELECT value FROM json_each(@productIds))', {
       brandId,
       productIds: JSON.stringify(productIds),
       platformCode,
@@ -69,7 +69,7 @@ export class GeoBrandIndicesRepo extends DailyIndexRepo<BrandIndex> {
     platformCode: string,
     questionType?: number,
   ): BrandIndex[] {
-    return this.findRows('TRUE', { brandId, platformCode, startDate, endDate, questionType })
+    return this.#findRows('TRUE', { brandId, platformCode, startDate, endDate, questionType })
   }
 
   /** Every row of a business day of the brand or competitors with these ids. */
@@ -86,7 +86,7 @@ export class GeoBrandIndicesRepo extends DailyIndexRepo<BrandIndex> {
     this.prepare('DELETE FROM geo_brand_indices WHERE brand_id = ? AND record_date = ?').run(brandId, date)
   }
 
-  private findRows(condition: string, parameters: Record<string, unknown>) {
+  #findRows(condition: string, parameters: Record<string, unknown>) {
     const ofType = parameters.questionType === undefined ? '' : 'AND question_type = @questionType'
     return this.all(
       `SELECT * FROM geo_brand_indices

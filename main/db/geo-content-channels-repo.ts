@@ -13,7 +13,7 @@ export class GeoContentChannelsRepo extends BaseRepository<ContentChannel> {
   protected readonly tableName = 'geo_content_channels'
 
   create(fields: NewChannel): ContentChannel {
-    const row = this.newRow(fields)
+    const row = this.#newRow(fields)
     this.insert(row)
     return this.get(row.id)
   }
@@ -33,7 +33,7 @@ export class GeoContentChannelsRepo extends BaseRepository<ContentChannel> {
   /** The channel of a domain, made with this name when there is none. */
   resolveByDomain(domain: string, name: string): ContentChannel {
     this.prepare(`${insertChannel} ON CONFLICT (domain) DO NOTHING`).run(
-      this.newRow({ domain, name, url: `https://${domain}` }),
+      this.#newRow({ domain, name, url: `https://${domain}` }),
     )
     return this.getByDomain(domain)!
   }
@@ -48,10 +48,10 @@ export class GeoContentChannelsRepo extends BaseRepository<ContentChannel> {
         updated_at = excluded.updated_at
       RETURNING id`,
     )
-    return new Map(items.map(item => [item.domain, upsert.get(this.newRow(item))!.id as string]))
+    return new Map(items.map(item => [item.domain, upsert.get(this.#newRow(item))!.id as string]))
   }
 
-  private newRow({ domain, name, url = null, alias = null }: NewChannel) {
+  #newRow({ domain, name, url = null, alias = null }: NewChannel) {
     const now = this.now()
     return { id: this.generateId(), domain, name, url, alias, created_at: now, updated_at: now }
   }

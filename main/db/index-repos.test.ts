@@ -45,7 +45,7 @@ test('a row is found again by its key, also without a product', () => {
 })
 
 test('a counter never falls below 0', () => {
-  const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
+  const warn = vi.spyOn(log, 'warn')
   const key = {
     brand_id: 'b',
     product_id: 'b',

@@ -100,7 +100,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
         SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id AND +product_id = @brandId
       )`,
     ]
-    return this.page<MentionRecord>(
+    return this.#page<MentionRecord>(
       conditions.filter(Boolean).join(' AND '),
       `id, question, question_type, platform_code, completed_at, sentiment, result_summary, hit_keywords,
         hit_alias,
@@ -156,7 +156,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
       "status = 'completed'",
       platformModel !== 'all' && 'platform_code = @platformModel',
     ]
-    return this.page<EmotionAnswer>(
+    return this.#page<EmotionAnswer>(
       conditions.filter(Boolean).join(' AND '),
       `id AS search_result_id, result_summary AS ref_title, '' AS ref_url, completed_at, question,
         result_content, platform_code`,
@@ -182,7 +182,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
    * The newest answers first. One pass finds them all, since telling whether an answer belongs is what takes time;
    * only those of the page are then read.
    */
-  private page<Item extends object>(
+  #page<Item extends object>(
     condition: string,
     columns: string,
     parameters: object,

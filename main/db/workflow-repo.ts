@@ -30,7 +30,7 @@ export class WorkflowRepo extends BaseRepository<WorkflowRow> {
 
   create(fields: Partial<WorkflowRow> & { brand_id: string; name: string }): WorkflowRow {
     const id = this.generateId()
-    this.insertNew({ ...fields, id })
+    this.#insertNew({ ...fields, id })
     return this.get(id)
   }
 
@@ -43,7 +43,7 @@ export class WorkflowRepo extends BaseRepository<WorkflowRow> {
   replace(fields: Partial<WorkflowRow> & { id: string; brand_id: string; name: string }) {
     const known = this.find(fields.id)
     if (known) this.delete(fields.id)
-    this.insertNew({ ...fields, created_at: known?.created_at })
+    this.#insertNew({ ...fields, created_at: known?.created_at })
   }
 
   find(id: string): WorkflowRow | undefined {
@@ -90,7 +90,7 @@ export class WorkflowRepo extends BaseRepository<WorkflowRow> {
     return row
   }
 
-  private insertNew(fields: Partial<WorkflowRow>) {
+  #insertNew(fields: Partial<WorkflowRow>) {
     const now = this.now()
     this.insert({
       ...fields,

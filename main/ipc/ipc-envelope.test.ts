@@ -3,10 +3,9 @@ import { z } from 'zod'
 import { AppError } from '../../common/app-error'
 import { log } from '../base/log'
 import { checkRateLimit } from './call-limit'
-import { answer, inspectFailuresWith } from './ipc-envelope'
+import { inspectFailuresWith, runInEnvelope } from './ipc-envelope'
 
-const error = vi.spyOn(log, 'error').mockImplementation(() => {})
-vi.spyOn(log, 'warn').mockImplementation(() => {})
+const error = vi.spyOn(log, 'error')
 afterEach(() => error.mockClear())
 
 const schema = z.object({ fields: z.array(z.object({ name: z.string('名称无效') })) })
@@ -53,7 +52,7 @@ test.each<[string, () => unknown, unknown]>([
   inspectFailuresWith(() => {
     throw new Error('an inspection that fails itself')
   })
-  expect(await answer('test', run)).toEqual(reply)
+  expect(await runInEnvelope('test', run)).toEqual(reply)
 })
 
 describe('call limit', () => {

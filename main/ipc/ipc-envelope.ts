@@ -5,7 +5,7 @@ import { isDiskFull } from '../base/disk-full'
 import { log } from '../base/log'
 
 /** Runs a request and turns whatever it returns or throws into the one reply shape; never rejects. */
-export async function answer<T>(channel: string, run: () => T | Promise<T>): Promise<IpcResult<T>> {
+export async function runInEnvelope<T>(channel: string, run: () => T | Promise<T>): Promise<IpcResult<T>> {
   try {
     return { data: await run() }
   } catch (failure) {

@@ -2,7 +2,7 @@ import type { Handlers, RequestTable } from '../../common/ipc/request'
 import { requests } from '../../common/ipc/requests'
 import type { IpcEvent, IpcRegistry } from '../../runtime/types'
 import { checkRateLimit } from './call-limit'
-import { answer } from './ipc-envelope'
+import { runInEnvelope } from './ipc-envelope'
 
 /** Answers every request of the table: call limit, validation, handler, envelope, in this order. */
 export function registerRequests<T extends RequestTable>(
@@ -16,7 +16,7 @@ export function registerRequests<T extends RequestTable>(
       if (options.perMinute) checkRateLimit(channel, options.perMinute)
       return handler(input.parse(value), event)
     }
-    ipc.handle(channel, options.raw ? run : (event, value) => answer(channel, () => run(event, value)))
+    ipc.handle(channel, options.raw ? run : (event, value) => runInEnvelope(channel, () => run(event, value)))
   }
 }
 

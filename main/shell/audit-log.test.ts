@@ -14,7 +14,7 @@ afterEach(() => {
 
 test('records reach the file within 30 seconds; a write that fails costs its own records only', () => {
   vi.useFakeTimers({ now: new Date('2026-03-01T00:00:00.000Z') })
-  const error = vi.spyOn(log, 'error').mockImplementation(() => {})
+  const error = vi.spyOn(log, 'error')
   const audit = new SecurityAuditLogger(userData)
 
   mkdirSync(path)

@@ -6,31 +6,31 @@ const FLUSH_INTERVAL_MS = 30_000
 
 /** An append-only record of what touched security: one JSON line each, readable by the owner only. */
 export class SecurityAuditLogger {
-  private readonly path: string
-  private lines: string[] = []
-  private readonly timer = setInterval(() => this.flush(), FLUSH_INTERVAL_MS).unref()
+  readonly #path: string
+  #lines: string[] = []
+  readonly #timer = setInterval(() => this.flush(), FLUSH_INTERVAL_MS).unref()
 
   constructor(userDataDir: string) {
-    this.path = getAuditLogPath(userDataDir)
+    this.#path = getAuditLogPath(userDataDir)
   }
 
   log(type: string, details: Record<string, unknown>) {
-    this.lines.push(`${JSON.stringify({ type, timestamp: new Date().toISOString(), details })}\n`)
+    this.#lines.push(`${JSON.stringify({ type, timestamp: new Date().toISOString(), details })}\n`)
   }
 
   flush() {
-    if (!this.lines.length) return
-    const text = this.lines.join('')
-    this.lines = []
+    if (!this.#lines.length) return
+    const text = this.#lines.join('')
+    this.#lines = []
     try {
-      appendFileSync(this.path, text, { mode: 0o600 })
+      appendFileSync(this.#path, text, { mode: 0o600 })
     } catch (error) {
       log.error('[audit-logger] Failed to write log:', error)
     }
   }
 
   destroy() {
-    clearInterval(this.timer)
+    clearInterval(this.#timer)
     this.flush()
   }
 }

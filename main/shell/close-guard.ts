@@ -19,18 +19,18 @@ export class CloseGuard {
 
   watch(window: AppWindow) {
     window.on('close', event => {
-      if (!this.holds()) return
+      if (!this.#holds()) return
       event.preventDefault()
       sendToWindow(window, 'window:close-request', undefined)
     })
     // A page that is gone can't answer.
-    window.on('pageGone', () => this.reset())
-    window.on('closed', () => this.reset())
+    window.on('pageGone', () => this.#reset())
+    window.on('closed', () => this.#reset())
   }
 
   /** True when the quit has to wait. */
   holdsQuit(quit: Cancellable): boolean {
-    if (!this.holds()) return false
+    if (!this.#holds()) return false
     quit.preventDefault()
     if (!this.isQuitting)
       sendToWindow(windowsWithBridge(this.application)[0], 'window:close-request', undefined)
@@ -52,11 +52,11 @@ export class CloseGuard {
     log.info('[index] cancelClose: reset isQuitting and forceClose to false')
   }
 
-  private holds() {
+  #holds() {
     return this.isOn && this.isAgentRunning && !this.forceClose
   }
 
-  private reset() {
+  #reset() {
     this.isAgentRunning = false
     this.isQuitting = false
     this.forceClose = false

@@ -1,10 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Application, AppWindow } from '../../runtime/types'
-import { log } from '../base/log'
 import { createSignInDelivery, findDeepLink, handleAuthCallbackUrl } from './deep-link'
-
-vi.spyOn(log, 'info').mockImplementation(() => {})
-vi.spyOn(log, 'warn').mockImplementation(() => {})
 
 test.each([
   [

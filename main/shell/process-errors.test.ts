@@ -1,5 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { log } from '../base/log'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { sanitizePath } from '../telemetry/event-context'
 import { handleProcessErrors } from './process-errors'
 
@@ -13,7 +12,6 @@ const others = {
 beforeEach(() => {
   reported = []
   saves = 0
-  vi.spyOn(log, 'error').mockImplementation(() => {})
   // The test runner's own handlers would call these errors failures of the test.
   process.removeAllListeners('uncaughtException').removeAllListeners('unhandledRejection')
   handleProcessErrors({

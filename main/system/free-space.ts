@@ -25,10 +25,10 @@ async function measureFreeBytes(path: string) {
 
 /** Warns before the volume of the user-data folder is full, and keeps updates from filling it. */
 export class DiskSpaceMonitorService {
-  private readonly warningBytes = limitFromEnv('VELMORA_DISK_WARNING_LIMIT_MB', 1024)
-  private readonly criticalBytes = limitFromEnv('VELMORA_DISK_CRITICAL_LIMIT_MB', 500)
-  private readonly target: { name: string; path: string; lastAlertLevel: Level; lastAlertTime: number }
-  private timer?: NodeJS.Timeout
+  readonly #warningBytes = limitFromEnv('VELMORA_DISK_WARNING_LIMIT_MB', 1024)
+  readonly #criticalBytes = limitFromEnv('VELMORA_DISK_CRITICAL_LIMIT_MB', 500)
+  readonly #target: { name: string; path: string; lastAlertLevel: Level; lastAlertTime: number }
+  #timer?: NodeJS.Timeout
 
   constructor(
     private readonly updates: UpdateDownloads,
@@ -37,32 +37,32 @@ export class DiskSpaceMonitorService {
     userDataDir: string,
     private readonly measure = measureFreeBytes,
   ) {
-    this.target = { name: 'data', path: userDataDir, lastAlertLevel: 'SAFE', lastAlertTime: 0 }
+    this.#target = { name: 'data', path: userDataDir, lastAlertLevel: 'SAFE', lastAlertTime: 0 }
   }
 
   start(intervalMs = CHECK_INTERVAL_MS) {
-    if (this.timer) return
+    if (this.#timer) return
     void this.check()
-    this.timer = setInterval(() => void this.check(), intervalMs)
+    this.#timer = setInterval(() => void this.check(), intervalMs)
   }
 
   stop() {
-    clearInterval(this.timer)
-    this.timer = undefined
+    clearInterval(this.#timer)
+    this.#timer = undefined
   }
 
   async getDiskSpaceStatus(): Promise<DiskSpaceStatus[]> {
-    const freeBytes = await this.measureTarget()
+    const freeBytes = await this.#measureTarget()
     if (freeBytes === undefined) return []
-    const { name, path } = this.target
-    return [{ name, path, ...this.describe(freeBytes) }]
+    const { name, path } = this.#target
+    return [{ name, path, ...this.#describe(freeBytes) }]
   }
 
   async check() {
-    const { target } = this
-    const freeBytes = await this.measureTarget()
+    const target = this.#target
+    const freeBytes = await this.#measureTarget()
     if (freeBytes === undefined) return
-    const alert = this.describe(freeBytes)
+    const alert = this.#describe(freeBytes)
     if (alert.level === 'SAFE') {
       target.lastAlertLevel = 'SAFE'
       target.lastAlertTime = 0
@@ -83,8 +83,8 @@ export class DiskSpaceMonitorService {
     sendToWindow(this.application.windows.focused(), 'system:disk-space-alert', alert)
   }
 
-  private async measureTarget(): Promise<number | undefined> {
-    const { name, path } = this.target
+  async #measureTarget(): Promise<number | undefined> {
+    const { name, path } = this.#target
     try {
       return await this.measure(path)
     } catch (error) {
@@ -92,9 +92,9 @@ export class DiskSpaceMonitorService {
     }
   }
 
-  private describe(freeBytes: number) {
+  #describe(freeBytes: number) {
     const level: Level =
-      freeBytes < this.criticalBytes ? 'CRITICAL' : freeBytes < this.warningBytes ? 'WARNING' : 'SAFE'
+      freeBytes < this.#criticalBytes ? 'CRITICAL' : freeBytes < this.#warningBytes ? 'WARNING' : 'SAFE'
     return {
       level,
       titleKey: level === 'CRITICAL' ? 'diskSpace.dataCriticalTitle' : 'diskSpace.dataWarningTitle',

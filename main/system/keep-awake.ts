@@ -7,10 +7,10 @@ import { getPowerSaveConfigPath } from '../base/user-data'
 
 /** The user's switch that keeps the display from sleeping, remembered over restarts. */
 export class PowerSaveBlockerManager {
-  private enabled = false
-  private stopBlocker?: Off
+  #enabled = false
+  #stopBlocker?: Off
   /** One change after the other: starting a blocker takes time. */
-  private lastChange: Promise<unknown> = Promise.resolve()
+  #lastChange: Promise<unknown> = Promise.resolve()
 
   constructor(
     private readonly application: Pick<Application, 'blockDisplaySleep'>,
@@ -18,42 +18,42 @@ export class PowerSaveBlockerManager {
   ) {}
 
   init() {
-    return this.afterOthers(async () => {
-      this.enabled = this.readConfig() && (await this.startBlocker())
-      log.info(`[PowerSaveBlockerManager] init, enabled=${this.enabled}`)
+    return this.#afterOthers(async () => {
+      this.#enabled = this.#readConfig() && (await this.#startBlocker())
+      log.info(`[PowerSaveBlockerManager] init, enabled=${this.#enabled}`)
     })
   }
 
   getEnabled() {
-    return this.enabled
+    return this.#enabled
   }
 
   setEnabled(enabled: boolean) {
-    return this.afterOthers(async () => {
-      if (enabled === this.enabled) return
-      if (enabled && !(await this.startBlocker()))
+    return this.#afterOthers(async () => {
+      if (enabled === this.#enabled) return
+      if (enabled && !(await this.#startBlocker()))
         throw new AppError('internal', 'Failed to start power save blocker')
-      this.enabled = enabled
-      this.writeConfig()
-      if (!enabled) this.releaseBlocker()
+      this.#enabled = enabled
+      this.#writeConfig()
+      if (!enabled) this.#releaseBlocker()
       log.info(`[PowerSaveBlockerManager] setEnabled=${enabled}`)
     })
   }
 
   /** Lets the display sleep again; the switch comes back at the next start. */
   cleanup() {
-    return this.afterOthers(async () => this.releaseBlocker())
+    return this.#afterOthers(async () => this.#releaseBlocker())
   }
 
-  private afterOthers(change: () => Promise<void>) {
-    const done = this.lastChange.then(change)
-    this.lastChange = done.catch(() => {})
+  #afterOthers(change: () => Promise<void>) {
+    const done = this.#lastChange.then(change)
+    this.#lastChange = done.catch(() => {})
     return done
   }
 
-  private async startBlocker(): Promise<boolean> {
+  async #startBlocker(): Promise<boolean> {
     try {
-      this.stopBlocker ??= await this.application.blockDisplaySleep()
+      this.#stopBlocker ??= await this.application.blockDisplaySleep()
       return true
     } catch (error) {
       log.error('[PowerSaveBlockerManager] Failed to start blocker:', error)
@@ -61,9 +61,9 @@ export class PowerSaveBlockerManager {
     }
   }
 
-  private releaseBlocker() {
-    const stop = this.stopBlocker
-    this.stopBlocker = undefined
+  #releaseBlocker() {
+    const stop = this.#stopBlocker
+    this.#stopBlocker = undefined
     try {
       stop?.()
     } catch (error) {
@@ -71,7 +71,7 @@ export class PowerSaveBlockerManager {
     }
   }
 
-  private readConfig(): boolean {
+  #readConfig(): boolean {
     try {
       return JSON.parse(readFileSync(getPowerSaveConfigPath(this.userDataDir), 'utf8')).enabled === true
     } catch {
@@ -79,9 +79,9 @@ export class PowerSaveBlockerManager {
     }
   }
 
-  private writeConfig() {
+  #writeConfig() {
     try {
-      replaceFile(getPowerSaveConfigPath(this.userDataDir), JSON.stringify({ enabled: this.enabled }))
+      replaceFile(getPowerSaveConfigPath(this.userDataDir), JSON.stringify({ enabled: this.#enabled }))
     } catch (error) {
       log.error('[PowerSaveBlockerManager] Failed to write config:', error)
     }

@@ -20,44 +20,44 @@ export const MAX_ATTEMPTS = 5
 
 /** The newest events that are still to be sent, oldest first, and the file that keeps them over a quit. */
 export class EventQueue {
-  private events: TrackingQueueEvent[] = []
-  private hasWarnedOfOverflow = false
-  private hasLoaded = false
+  #events: TrackingQueueEvent[] = []
+  #hasWarnedOfOverflow = false
+  #hasLoaded = false
 
   constructor(private readonly pendingFile: string) {}
 
   get length() {
-    return this.events.length
+    return this.#events.length
   }
 
   first(count: number) {
-    return this.events.slice(0, count)
+    return this.#events.slice(0, count)
   }
 
   push(event: TrackingQueueEvent) {
-    const isFull = this.events.length >= QUEUE_LIMIT
+    const isFull = this.#events.length >= QUEUE_LIMIT
     if (isFull) {
-      this.events.shift()
-      if (!this.hasWarnedOfOverflow)
+      this.#events.shift()
+      if (!this.#hasWarnedOfOverflow)
         log.warn(`[TrackingManager] Memory queue limit (${QUEUE_LIMIT}) exceeded. Discarded oldest event.`)
     }
-    this.hasWarnedOfOverflow = isFull
-    this.events.push(event)
+    this.#hasWarnedOfOverflow = isFull
+    this.#events.push(event)
   }
 
   remove(ids: ReadonlySet<string>) {
-    this.events = this.events.filter(({ id }) => !ids.has(id))
+    this.#events = this.#events.filter(({ id }) => !ids.has(id))
   }
 
   clear() {
-    this.events = []
+    this.#events = []
   }
 
   /** Synchronous, so that crash handlers and the quit can rely on it. */
   saveSync() {
-    if (!this.events.length) return
+    if (!this.#events.length) return
     try {
-      const pending = withoutDoubles([...this.readUnloaded(), ...this.events])
+      const pending = withoutDoubles([...this.#readUnloaded(), ...this.#events])
         .filter(({ attempts }) => attempts < MAX_ATTEMPTS)
         .slice(-QUEUE_LIMIT)
       replaceFile(this.pendingFile, JSON.stringify(pending, null, 2))
@@ -68,11 +68,11 @@ export class EventQueue {
   }
 
   loadSync() {
-    this.hasLoaded = true
+    this.#hasLoaded = true
     if (!existsSync(this.pendingFile)) return
     try {
-      const saved = this.read()
-      this.events = withoutDoubles([...this.events, ...saved]).slice(0, QUEUE_LIMIT)
+      const saved = this.#read()
+      this.#events = withoutDoubles([...this.#events, ...saved]).slice(0, QUEUE_LIMIT)
       log.info(`[TrackingManager] Loaded ${saved.length} pending events from disk.`)
       rmSync(this.pendingFile)
     } catch (error) {
@@ -81,15 +81,15 @@ export class EventQueue {
   }
 
   /** What an earlier run left: it must outlive a run that saves before it could load. */
-  private readUnloaded() {
+  #readUnloaded() {
     try {
-      return this.hasLoaded ? [] : this.read()
+      return this.#hasLoaded ? [] : this.#read()
     } catch {
       return []
     }
   }
 
-  private read(): TrackingQueueEvent[] {
+  #read(): TrackingQueueEvent[] {
     const saved = JSON.parse(readFileSync(this.pendingFile, 'utf8'))
     return Array.isArray(saved) ? saved : []
   }

@@ -24,7 +24,7 @@ let settings: AppSettingsRepo
 let received: Received[]
 let headers: IncomingHttpHeaders
 let inFlight: { now: number; most: number }
-let answer: { status: number; body?: string; delayMs?: number }
+let nextReply: { status: number; body?: string; delayMs?: number }
 let resume: () => void
 let online: boolean
 let warnings: string[]
@@ -37,7 +37,7 @@ beforeEach(async () => {
   settings = new AppSettingsRepo(() => db)
   received = []
   inFlight = { now: 0, most: 0 }
-  answer = { status: 200 }
+  nextReply = { status: 200 }
   online = true
   warnings = []
   for (const level of ['info', 'warn', 'error'] as const)
@@ -48,9 +48,9 @@ beforeEach(async () => {
     for await (const chunk of request) text += chunk
     received.push(JSON.parse(text))
     headers = request.headers
-    await new Promise(done => setTimeout(done, answer.delayMs ?? 1))
+    await new Promise(done => setTimeout(done, nextReply.delayMs ?? 1))
     inFlight.now--
-    response.writeHead(answer.status).end(answer.body ?? '{}')
+    response.writeHead(nextReply.status).end(nextReply.body ?? '{}')
   }).listen(0, '127.0.0.1')
   await new Promise(done => server.once('listening', done))
   vi.stubEnv('VELMORA_ANALYTICS_URL', `http://127.0.0.1:${(server.address() as AddressInfo).port}/api`)
@@ -122,7 +122,7 @@ test('an event arrives with its context, without home folders, under a hashed id
 })
 
 test('a pass sends 30 events with 5 requests in flight, and events may come meanwhile', async () => {
-  answer.delayMs = 10
+  nextReply.delayMs = 10
   const manager = startRun()
   for (let i = 0; i < 70; i++) manager.track('screen_view', { i })
   await manager.initialize()
@@ -165,7 +165,7 @@ test.each([
 ])('$what costs an attempt; five end the event', async ({ reply, sent }) => {
   const manager = startRun()
   await manager.initialize()
-  answer = reply
+  nextReply = reply
   for (let i = 0; i < 8; i++) manager.track('screen_view')
   await manager.flushQueue()
   expect(received).toHaveLength(sent)

@@ -30,13 +30,13 @@ const criticalEvents = new Set<string>([
  * waits and never fails.
  */
 export class TrackingManager {
-  private readonly sessionId = randomUUID()
-  private deviceId = ''
-  private initialized = false
-  private isSyncing = false
-  private readonly queue: EventQueue
-  private hasReportedOwnEndpoint = false
-  private readonly stops: Off[] = []
+  readonly #sessionId = randomUUID()
+  #deviceId = ''
+  #initialized = false
+  #isSyncing = false
+  readonly #queue: EventQueue
+  #hasReportedOwnEndpoint = false
+  readonly #stops: Off[] = []
 
   constructor(
     private readonly application: Application,
@@ -44,54 +44,54 @@ export class TrackingManager {
     userDataDir: string,
     private readonly state: ProcessState,
   ) {
-    this.queue = new EventQueue(getPendingEventsPath(userDataDir))
+    this.#queue = new EventQueue(getPendingEventsPath(userDataDir))
   }
 
   /** Called once, when the database is open. */
   async initialize() {
     try {
-      this.initialized = true
-      if (this.isDisabled) {
+      this.#initialized = true
+      if (this.#isDisabled) {
         log.warn('[TrackingManager] OPENPANEL_CLIENT_ID is not configured. Telemetry is disabled.')
-        this.queue.clear()
+        this.#queue.clear()
         return
       }
       log.info('[TrackingManager] Initializing, endpoint:', getUploadUrl())
-      this.deviceId = this.getOrCreateDeviceId()
-      this.queue.loadSync()
-      const timer = setInterval(() => this.triggerSync(), UPLOAD_INTERVAL_MS)
+      this.#deviceId = this.#getOrCreateDeviceId()
+      this.#queue.loadSync()
+      const timer = setInterval(() => this.#triggerSync(), UPLOAD_INTERVAL_MS)
       const stopListening = this.application.on('resume', () => {
         log.info('[TrackingManager] System resumed, triggering immediate sync...')
-        this.triggerSync()
+        this.#triggerSync()
       })
-      this.stops.push(() => clearInterval(timer), stopListening)
+      this.#stops.push(() => clearInterval(timer), stopListening)
       reportPreviousCrashes(this.application.crashDumpsPath, this.track)
-      this.triggerSync()
+      this.#triggerSync()
     } catch (error) {
       log.error('[TrackingManager] Failed to initialize TrackingManager:', error)
     }
   }
 
   destroy() {
-    for (const stop of this.stops.splice(0)) stop()
+    for (const stop of this.#stops.splice(0)) stop()
   }
 
   /** The window hands over names of its own; nothing checks them against the catalogue. */
   readonly track = (name: TrackingEvent | (string & {}), properties: Record<string, unknown> = {}) => {
-    if (this.isDisabled) return
-    const timed = name === 'sys_app_startup' ? { ...properties, ...this.measureStartup() } : properties
-    this.enqueue('track', this.getProfileId(), attachErrorStackIfNeeded(name, timed), name)
+    if (this.#isDisabled) return
+    const timed = name === 'sys_app_startup' ? { ...properties, ...this.#measureStartup() } : properties
+    this.#enqueue('track', this.#getProfileId(), attachErrorStackIfNeeded(name, timed), name)
   }
 
   /** Files the following events under a signed-in person. */
   identify(profileId: string, traits: Record<string, unknown> = {}) {
-    if (this.isDisabled) return
+    if (this.#isDisabled) return
     try {
       this.settings.set('profile_id', profileId)
     } catch (error) {
       log.error('[TrackingManager] Failed to save profile_id to app_settings:', error)
     }
-    this.enqueue('identify', profileId, traits)
+    this.#enqueue('identify', profileId, traits)
   }
 
   /** The following events are the device's again. */
@@ -110,8 +110,8 @@ export class TrackingManager {
     const domain = domainContext ? hostOf(domainContext) : 'unknown_domain'
     // The report about the endpoint goes to the endpoint: each one that fails would bring another.
     if (domain === hostOf(getUploadUrl())) {
-      if (this.hasReportedOwnEndpoint) return false
-      this.hasReportedOwnEndpoint = true
+      if (this.#hasReportedOwnEndpoint) return false
+      this.#hasReportedOwnEndpoint = true
     }
     this.track('sys_ssl_handshake_anomaly', {
       domain,
@@ -123,16 +123,16 @@ export class TrackingManager {
 
   /** Synchronous, so that crash handlers and the quit can rely on it. */
   savePendingEventsSync() {
-    this.queue.saveSync()
+    this.#queue.saveSync()
   }
 
   /** One upload pass; a second one at the same time does nothing. */
   async flushQueue() {
-    if (this.isSyncing) return
-    this.isSyncing = true
+    if (this.#isSyncing) return
+    this.#isSyncing = true
     try {
       if (!this.application.isOnline()) return
-      const waiting = this.queue.first(BATCH_SIZE)
+      const waiting = this.#queue.first(BATCH_SIZE)
       if (!waiting.length) return
       const done = new Set<string>()
       const failures: unknown[] = []
@@ -145,7 +145,7 @@ export class TrackingManager {
             await uploadEvent(event)
             done.add(event.id)
           } catch (error) {
-            this.reportUploadFailure(event, error)
+            this.#reportUploadFailure(event, error)
             failures.push(error)
             if (++event.attempts >= MAX_ATTEMPTS) done.add(event.id)
             isUnreachable ||= isNetworkFailure(error) || !this.application.isOnline()
@@ -156,28 +156,28 @@ export class TrackingManager {
 
       if (failures.length)
         log.error('[TrackingManager] Concurrency limit execution encountered error:', String(failures[0]))
-      this.queue.remove(done)
+      this.#queue.remove(done)
     } finally {
-      this.isSyncing = false
+      this.#isSyncing = false
     }
   }
 
-  private get isDisabled() {
-    return this.initialized && !setting('analyticsClientId')
+  get #isDisabled() {
+    return this.#initialized && !setting('analyticsClientId')
   }
 
-  private triggerSync() {
-    if (this.initialized && !this.isDisabled) void this.flushQueue()
+  #triggerSync() {
+    if (this.#initialized && !this.#isDisabled) void this.flushQueue()
   }
 
-  private enqueue(
+  #enqueue(
     type: TrackingQueueEvent['type'],
     profileId: string,
     properties: Record<string, unknown>,
     name?: string,
   ) {
-    const context = describeContext(this.application, this.deviceId, this.sessionId)
-    this.queue.push({
+    const context = describeContext(this.application, this.#deviceId, this.#sessionId)
+    this.#queue.push({
       id: randomUUID(),
       type,
       name,
@@ -187,10 +187,10 @@ export class TrackingManager {
       attempts: 0,
       status: 'pending',
     })
-    if (this.queue.length >= BATCH_SIZE || (name && criticalEvents.has(name))) this.triggerSync()
+    if (this.#queue.length >= BATCH_SIZE || (name && criticalEvents.has(name))) this.#triggerSync()
   }
 
-  private reportUploadFailure(event: TrackingQueueEvent, error: unknown) {
+  #reportUploadFailure(event: TrackingQueueEvent, error: unknown) {
     if (error instanceof Error && 'code' in error && error.code === 'network_error') {
       log.error(`[TrackingManager] Network error submitting event: ${error.message}`)
       this.trackSslAnomalyIfAny(error.cause, getUploadUrl())
@@ -198,15 +198,15 @@ export class TrackingManager {
     log.warn(`[TrackingManager] Failed to sync tracking event ${event.id}:`, String(error))
   }
 
-  private getProfileId(): string {
+  #getProfileId(): string {
     try {
       const profileId = this.settings.get('profile_id')
       if (profileId) return profileId
     } catch {}
-    return this.deviceId || 'anonymous_device'
+    return this.#deviceId || 'anonymous_device'
   }
 
-  private getOrCreateDeviceId(): string {
+  #getOrCreateDeviceId(): string {
     try {
       const known = this.settings.get('device_id')
       if (known) return known
@@ -219,7 +219,7 @@ export class TrackingManager {
     }
   }
 
-  private measureStartup() {
+  #measureStartup() {
     const { mainProcessStartTime, mainInitMs, isWarmStartup } = this.state
     const total = Date.now() - mainProcessStartTime
     const main = mainInitMs ?? total

@@ -18,7 +18,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { UpdateStatus } from '../../common/ipc/requests-system'
 import { signedText, type UpdateFeed, updateFeedFolder } from '../../common/update-feed'
 import type { Application, AppWindow } from '../../runtime/types'
-import { log } from '../base/log'
 import { newProcessState } from '../base/process-state'
 import { UpdateManager } from './update-manager'
 
@@ -35,7 +34,6 @@ let quits: number
 let relaunched: unknown[]
 
 beforeEach(async () => {
-  for (const level of ['info', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
   dir = mkdtempSync(join(tmpdir(), 'accounts-updates-'))
   appPath = join(dir, 'app')
   mkdirSync(appPath)

@@ -30,18 +30,18 @@ const INVALID_ADDRESS = '更新服务器地址未配置或无效，请检查 VEL
 
 /** Finds newer versions, downloads them and restarts into them; the main window hears of each step. */
 export class UpdateManager {
-  private status: UpdateStatus = { status: 'idle' }
-  private window?: AppWindow
-  private autoDownload = true
-  private checking?: Promise<UpdateCheck>
-  private downloading?: Promise<void>
-  private downloaded?: { archive: string; feed: UpdateFeed }
+  #status: UpdateStatus = { status: 'idle' }
+  #window?: AppWindow
+  #autoDownload = true
+  #checking?: Promise<UpdateCheck>
+  #downloading?: Promise<void>
+  #downloaded?: { archive: string; feed: UpdateFeed }
   /** A new version that is ready to take the application's place. */
-  private unpacked?: string
+  #unpacked?: string
 
-  private readonly cacheFolder: string
+  readonly #cacheFolder: string
   /** Only a development run that names an update server has one, and only that development run updates. */
-  private readonly developmentConfig?: string
+  readonly #developmentConfig?: string
 
   constructor(
     private readonly application: Application,
@@ -50,44 +50,44 @@ export class UpdateManager {
     userDataDir: string,
     private readonly localServiceUrl: string | undefined,
   ) {
-    this.cacheFolder = join(userDataDir, CACHE_FOLDER)
+    this.#cacheFolder = join(userDataDir, CACHE_FOLDER)
     if (!application.isPackaged && setting('updateUrl')) {
-      this.developmentConfig = join(application.appPath, 'dev-app-update.yml')
-      writeDevelopmentConfig(this.developmentConfig, setting('updateUrl'))
+      this.#developmentConfig = join(application.appPath, 'dev-app-update.yml')
+      writeDevelopmentConfig(this.#developmentConfig, setting('updateUrl'))
     }
   }
 
   init(window: AppWindow) {
-    this.window = window
+    this.#window = window
   }
 
   getStatus(): UpdateStatus {
-    return this.status
+    return this.#status
   }
 
   pauseAutoDownload() {
-    if (!this.autoDownload) return
+    if (!this.#autoDownload) return
     log.info('[UpdateManager] Pausing auto download due to disk space warning/critical limit.')
-    this.autoDownload = false
+    this.#autoDownload = false
   }
 
   resumeAutoDownload() {
-    if (this.autoDownload) return
+    if (this.#autoDownload) return
     log.info('[UpdateManager] Resuming auto download as disk space returns to safe levels.')
-    this.autoDownload = true
+    this.#autoDownload = true
   }
 
   checkForUpdates(): Promise<UpdateCheck> {
-    this.checking ??= this.check().finally(() => {
-      this.checking = undefined
+    this.#checking ??= this.#check().finally(() => {
+      this.#checking = undefined
     })
-    return this.checking
+    return this.#checking
   }
 
   /** Makes the downloaded version ready and asks to quit; the user can still say no. */
   async restartAndInstall() {
     log.info('[UpdateManager] Restarting application to install update...')
-    if (this.application.isPackaged) await this.unpack()
+    if (this.application.isPackaged) await this.#unpack()
     else log.info('[UpdateManager] App is not packaged. Simulating restart by relaunching.')
     this.state.isRestartingForUpdate = true
     this.application.quit()
@@ -97,32 +97,32 @@ export class UpdateManager {
   relaunchIfRestarting() {
     if (!this.state.isRestartingForUpdate) return
     this.state.isRestartingForUpdate = false
-    this.application.relaunch(this.unpacked)
+    this.application.relaunch(this.#unpacked)
   }
 
-  private async check(): Promise<UpdateCheck> {
+  async #check(): Promise<UpdateCheck> {
     log.info('[UpdateManager] Checking for updates...')
-    if (!this.application.isPackaged && !this.developmentConfig) {
+    if (!this.application.isPackaged && !this.#developmentConfig) {
       log.info('[UpdateManager] Skip update check: App is not packaged and dev update config is not forced.')
       return { available: false }
     }
-    const server = updateServerAddress(this.configuredAddress())
+    const server = updateServerAddress(this.#configuredAddress())
     if (!server) {
       log.error('[UpdateManager] Update check failed:', INVALID_ADDRESS)
       throw new AppError('update_error', INVALID_ADDRESS)
     }
     try {
-      return await this.askServer(server, updateFeedFolder(process.platform, process.arch))
+      return await this.#askServer(server, updateFeedFolder(process.platform, process.arch))
     } catch (error) {
       log.error('[UpdateManager] Update check failed:', error)
-      this.fail(error)
+      this.#fail(error)
       throw new AppError('update_error', checkFailureMessage(error), undefined, { cause: error })
     }
   }
 
-  private async askServer(server: string, folder: string): Promise<UpdateCheck> {
+  async #askServer(server: string, folder: string): Promise<UpdateCheck> {
     log.info(`[UpdateManager] Dynamic feed URL configured: ${server}${folder}/`)
-    this.setStatus({ ...this.status, status: 'checking' })
+    this.#setStatus({ ...this.#status, status: 'checking' })
     this.track('sys_auto_update_flow', { step: 'check_start', target_version: '' })
 
     const feed = await readFeed(server, folder, new URL(server).origin === this.localServiceUrl)
@@ -130,69 +130,69 @@ export class UpdateManager {
     log.info(`[UpdateManager] Update check result: available=${available}, version=${feed?.version}`)
     if (available) {
       log.info(`[UpdateManager] Update available: version=${feed.version}`)
-      this.setStatus({ status: 'available', ...describe(feed) })
+      this.#setStatus({ status: 'available', ...describe(feed) })
       this.track('sys_auto_update_flow', { step: 'downloading', target_version: feed.version })
-      if (this.autoDownload) void this.download(feed, `${server}${folder}/${feed.archive}`)
+      if (this.#autoDownload) void this.#download(feed, `${server}${folder}/${feed.archive}`)
     } else {
       log.info('[UpdateManager] Update not available. Already up to date.')
-      this.setStatus({ status: 'up-to-date' })
+      this.#setStatus({ status: 'up-to-date' })
       // Nothing waits to be installed: what an update left behind can go.
-      rm(this.cacheFolder, { recursive: true, force: true }).catch(() => {})
+      rm(this.#cacheFolder, { recursive: true, force: true }).catch(() => {})
     }
     return { available, version: feed?.version, notes: feed?.notes }
   }
 
-  private download(feed: UpdateFeed, url: string) {
-    this.downloading ??= this.fetchUpdate(feed, url).finally(() => {
-      this.downloading = undefined
+  #download(feed: UpdateFeed, url: string) {
+    this.#downloading ??= this.#fetchUpdate(feed, url).finally(() => {
+      this.#downloading = undefined
     })
-    return this.downloading
+    return this.#downloading
   }
 
-  private async fetchUpdate(feed: UpdateFeed, url: string) {
+  async #fetchUpdate(feed: UpdateFeed, url: string) {
     try {
-      const archive = await downloadArchive(url, feed, this.cacheFolder, progress => {
+      const archive = await downloadArchive(url, feed, this.#cacheFolder, progress => {
         const percent = Math.floor(progress)
-        if (this.status.status === 'downloading' && this.status.percent === percent) return
+        if (this.#status.status === 'downloading' && this.#status.percent === percent) return
         log.info(`[UpdateManager] Download progress: ${percent}%`)
-        this.setStatus({ ...this.status, status: 'downloading', percent })
+        this.#setStatus({ ...this.#status, status: 'downloading', percent })
       })
-      this.downloaded = { archive, feed }
+      this.#downloaded = { archive, feed }
       log.info(`[UpdateManager] Update downloaded: version=${feed.version}`)
-      this.setStatus({ status: 'downloaded', ...describe(feed) })
+      this.#setStatus({ status: 'downloaded', ...describe(feed) })
       this.track('sys_auto_update_flow', { step: 'downloaded', target_version: feed.version })
     } catch (error) {
-      this.fail(error)
+      this.#fail(error)
     }
   }
 
-  private async unpack() {
-    if (!this.downloaded) throw new AppError('update_error', '更新尚未下载完成，请先检查更新。')
-    const { archive, feed } = this.downloaded
+  async #unpack() {
+    if (!this.#downloaded) throw new AppError('update_error', '更新尚未下载完成，请先检查更新。')
+    const { archive, feed } = this.#downloaded
     const folder = `${this.application.appPath}.update`
     try {
       if (!(await isIntact(archive, feed.sha256))) throw new Error('更新包已损坏，请重新检查更新')
       await unpackArchive(archive, folder, feed.version)
       await keepEnvFiles(this.application.appPath, folder)
     } catch (error) {
-      this.downloaded = undefined
-      this.fail(error)
+      this.#downloaded = undefined
+      this.#fail(error)
       throw new AppError('update_error', `更新安装失败: ${(error as Error).message}`, undefined, {
         cause: error,
       })
     }
-    this.unpacked = folder
+    this.#unpacked = folder
   }
 
-  private configuredAddress(): string {
-    if (this.developmentConfig) return readDevelopmentConfig(this.developmentConfig)
+  #configuredAddress(): string {
+    if (this.#developmentConfig) return readDevelopmentConfig(this.#developmentConfig)
     return setting('updateUrl') || setting('serviceUrl').replace(/\/$/, '') + UPDATE_SERVER_PATH
   }
 
-  private fail(error: unknown) {
+  #fail(error: unknown) {
     log.error('[UpdateManager] Updater error:', error)
     const { code, message } = describeFetchFailure(error)
-    this.setStatus({ status: 'error', error: message })
+    this.#setStatus({ status: 'error', error: message })
     this.track('sys_auto_update_flow', {
       step: 'install_failed',
       target_version: '',
@@ -201,9 +201,9 @@ export class UpdateManager {
     })
   }
 
-  private setStatus(status: UpdateStatus) {
-    this.status = status
-    if (this.window && !this.window.isDestroyed) sendToWindow(this.window, 'updates:status', status)
+  #setStatus(status: UpdateStatus) {
+    this.#status = status
+    if (this.#window && !this.#window.isDestroyed) sendToWindow(this.#window, 'updates:status', status)
   }
 }
 

@@ -22,9 +22,9 @@ const isMobileNumber = (name: string) => /^1\d{10}$/.test(name)
 const keyOf = (name: string) => name.trim().normalize('NFKC').toLowerCase()
 
 export class Accounts {
-  private readonly wrongGuesses = new Map<string, { count: number; waitUntil: number }>()
+  readonly #wrongGuesses = new Map<string, { count: number; waitUntil: number }>()
   /** Checked for names that don't exist, so that the time taken doesn't tell which do. */
-  private nobodysPassword?: Promise<string>
+  #nobodysPassword?: Promise<string>
 
   constructor(
     private readonly db: Database,
@@ -85,7 +85,7 @@ export class Accounts {
     const key = keyOf(name)
     if (!key) throw new ServiceError(400, 'account_name', '请输入账户名')
     if (!password) throw new ServiceError(400, 'account_password', '请输入密码')
-    const wait = (this.wrongGuesses.get(key)?.waitUntil ?? 0) - this.now()
+    const wait = (this.#wrongGuesses.get(key)?.waitUntil ?? 0) - this.now()
     if (wait > 0) throw new ServiceError(429, 'account_locked', `密码输错次数过多，请 ${inWords(wait)}后再试`)
 
     const row = this.db
@@ -94,23 +94,23 @@ export class Accounts {
       )
       .get(key)
     // Counted before the slow check, so that many guesses at once don't all slip through.
-    this.countGuess(key)
+    this.#countGuess(key)
     const right = await isPassword(
       password,
-      row?.password ?? (await (this.nobodysPassword ??= hashPassword(randomUUID()))),
+      row?.password ?? (await (this.#nobodysPassword ??= hashPassword(randomUUID()))),
     )
     if (!row || !right) throw new ServiceError(401, 'account_credentials', '账户名或密码不正确')
-    this.wrongGuesses.delete(key)
+    this.#wrongGuesses.delete(key)
     return this.get(row.id)!
   }
 
-  private countGuess(key: string) {
-    for (const [name, { waitUntil }] of this.wrongGuesses)
-      if (waitUntil < this.now() - LONGEST_WAIT_MS) this.wrongGuesses.delete(name)
-    const count = (this.wrongGuesses.get(key)?.count ?? 0) + 1
+  #countGuess(key: string) {
+    for (const [name, { waitUntil }] of this.#wrongGuesses)
+      if (waitUntil < this.now() - LONGEST_WAIT_MS) this.#wrongGuesses.delete(name)
+    const count = (this.#wrongGuesses.get(key)?.count ?? 0) + 1
     const wait =
       count < FREE_GUESSES ? 0 : Math.min(FIRST_WAIT_MS * 2 ** (count - FREE_GUESSES), LONGEST_WAIT_MS)
-    this.wrongGuesses.set(key, { count, waitUntil: this.now() + wait })
+    this.#wrongGuesses.set(key, { count, waitUntil: this.now() + wait })
   }
 }
 

@@ -16,7 +16,7 @@ export const hashOf = (secret: string) => createHash('sha256').update(secret).di
 
 /** The sign-ins of applications: short-lived access tokens, renewed with refresh tokens. */
 export class Sessions {
-  private readonly key: Buffer
+  readonly #key: Buffer
 
   constructor(
     private readonly db: Database,
@@ -38,7 +38,7 @@ export class Sessions {
       CREATE INDEX IF NOT EXISTS refresh_tokens_session ON refresh_tokens (session_id);
     `)
     db.prepare('INSERT OR IGNORE INTO signing_key VALUES (1, ?)').run(randomBytes(32))
-    this.key = db.prepare<[], Buffer>('SELECT key FROM signing_key').pluck().get()!
+    this.#key = db.prepare<[], Buffer>('SELECT key FROM signing_key').pluck().get()!
     db.prepare('DELETE FROM refresh_tokens WHERE expires_at < ?').run(now())
     db.exec('DELETE FROM sessions WHERE id NOT IN (SELECT session_id FROM refresh_tokens)')
   }
@@ -46,7 +46,7 @@ export class Sessions {
   start(accountId: string): TokenPair {
     const sessionId = randomUUID()
     this.db.prepare('INSERT INTO sessions VALUES (?, ?)').run(sessionId, accountId)
-    return this.issue(accountId, sessionId, 0)
+    return this.#issue(accountId, sessionId, 0)
   }
 
   /**
@@ -66,12 +66,12 @@ export class Sessions {
     this.db
       .prepare('DELETE FROM refresh_tokens WHERE session_id = ? AND generation < ?')
       .run(sessionId, generation)
-    return this.issue(accountId, sessionId, generation + 1)
+    return this.#issue(accountId, sessionId, generation + 1)
   }
 
   /** The claims of an access token whose sign-in has not ended. */
   verify(accessToken: string): Claims | undefined {
-    const claims = readAccessToken(accessToken, this.key, this.now() / 1000)
+    const claims = readAccessToken(accessToken, this.#key, this.now() / 1000)
     return claims && this.db.prepare('SELECT 1 FROM sessions WHERE id = ?').get(claims.sid)
       ? claims
       : undefined
@@ -86,13 +86,13 @@ export class Sessions {
     this.db.prepare('DELETE FROM sessions WHERE id = ?').run(sessionId)
   }
 
-  private issue(accountId: string, sessionId: string, generation: number): TokenPair {
+  #issue(accountId: string, sessionId: string, generation: number): TokenPair {
     const refreshToken = newSecret()
     this.db
       .prepare('INSERT INTO refresh_tokens VALUES (?, ?, ?, ?)')
       .run(hashOf(refreshToken), sessionId, generation, this.now() + REFRESH_DAYS * MS_PER_DAY)
     const iat = Math.floor(this.now() / 1000)
     const claims = { sub: accountId, sid: sessionId, iat, exp: iat + this.accessTokenSeconds }
-    return { access_token: writeAccessToken(claims, this.key), refresh_token: refreshToken }
+    return { access_token: writeAccessToken(claims, this.#key), refresh_token: refreshToken }
   }
 }

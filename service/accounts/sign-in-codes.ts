@@ -16,21 +16,21 @@ interface Pending {
  * restart loses only means signing in again.
  */
 export class SignInCodes {
-  private readonly pending = new Map<string, Pending>()
+  readonly #pending = new Map<string, Pending>()
 
   constructor(private readonly now: () => number) {}
 
   issue(accountId: string, state: string, challenge: string): string {
-    for (const [code, { expiresAt }] of this.pending) if (expiresAt < this.now()) this.pending.delete(code)
+    for (const [code, { expiresAt }] of this.#pending) if (expiresAt < this.now()) this.#pending.delete(code)
     const code = newSecret()
-    this.pending.set(code, { accountId, state, challenge, expiresAt: this.now() + LIFETIME_MS })
+    this.#pending.set(code, { accountId, state, challenge, expiresAt: this.now() + LIFETIME_MS })
     return code
   }
 
   /** The account that signed in. Any attempt uses the code up. */
   redeem(code: string, state: string, verifier: string): string {
-    const pending = this.pending.get(code)
-    this.pending.delete(code)
+    const pending = this.#pending.get(code)
+    this.#pending.delete(code)
     if (!pending || pending.expiresAt < this.now())
       throw new ServiceError(400, 'AUTH_CODE_EXPIRED', '登录码已使用或已过期，请重新登录')
     if (pending.state !== state)

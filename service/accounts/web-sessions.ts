@@ -41,13 +41,13 @@ export class WebSessions {
     const secret = newSecret()
     const expiresAt = this.now() + DAYS * SECONDS_PER_DAY * 1000
     this.db.prepare('INSERT INTO web_sessions VALUES (?, ?, ?)').run(hashOf(secret), accountId, expiresAt)
-    return this.setCookie(secret, DAYS * SECONDS_PER_DAY)
+    return this.#setCookie(secret, DAYS * SECONDS_PER_DAY)
   }
 
   end(call: Call): string {
     const secret = cookie(call, this.cookieName)
     if (secret) this.db.prepare('DELETE FROM web_sessions WHERE hash = ?').run(hashOf(secret))
-    return this.setCookie('', 0)
+    return this.#setCookie('', 0)
   }
 
   /** Signs the account out in every browser and on every site of the service. */
@@ -55,7 +55,7 @@ export class WebSessions {
     this.db.prepare('DELETE FROM web_sessions WHERE account_id = ?').run(accountId)
   }
 
-  private setCookie(value: string, seconds: number) {
+  #setCookie(value: string, seconds: number) {
     return `${this.cookieName}=${value}; Max-Age=${seconds}; Path=/; HttpOnly; SameSite=Lax`
   }
 }

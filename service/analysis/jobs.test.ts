@@ -55,7 +55,6 @@ test('a job returns its result only to its own account, and is reused for the sa
 })
 
 test('the configured model does the analysis, and a failed job is started again', async () => {
-  vi.spyOn(console, 'error').mockReturnValue()
   const findings = {
     summary: '两款台灯',
     products: [

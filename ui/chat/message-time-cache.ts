@@ -2,22 +2,22 @@ const STORAGE_KEY = 'velmora:message_timestamps'
 
 /** When messages began to arrive, by their id; outlives a reload of the page but not the window. */
 class MessageTimeCache {
-  private times: Record<string, number> = {}
+  #times: Record<string, number> = {}
 
   constructor() {
-    this.attempt('loaded from', () => {
-      this.times = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '{}')
+    this.#attempt('loaded from', () => {
+      this.#times = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '{}')
     })
   }
 
   get(messageId: string): number | undefined {
-    return this.times[messageId]
+    return this.#times[messageId]
   }
 
   set(messageId: string, time: number) {
-    if (this.times[messageId] === time) return
-    this.times[messageId] = time
-    this.attempt('saved to', () => sessionStorage.setItem(STORAGE_KEY, JSON.stringify(this.times)))
+    if (this.#times[messageId] === time) return
+    this.#times[messageId] = time
+    this.#attempt('saved to', () => sessionStorage.setItem(STORAGE_KEY, JSON.stringify(this.#times)))
   }
 
   /** The known time, or the given one, which is then kept. */
@@ -29,11 +29,11 @@ class MessageTimeCache {
   }
 
   clear() {
-    this.times = {}
-    this.attempt('cleared from', () => sessionStorage.removeItem(STORAGE_KEY))
+    this.#times = {}
+    this.#attempt('cleared from', () => sessionStorage.removeItem(STORAGE_KEY))
   }
 
-  private attempt(action: string, use: () => void) {
+  #attempt(action: string, use: () => void) {
     try {
       use()
     } catch (error) {

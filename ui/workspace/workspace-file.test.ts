@@ -1,22 +1,18 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { AppError } from '../../common/app-error'
+import { fakeMain } from '../testing-bridge'
 
-const workspaceStore = vi.hoisted(() => ({ read: vi.fn(), write: vi.fn() }))
-vi.hoisted(() =>
-  Object.assign(globalThis, {
-    electronAPI: { workspaceStore, tracking: { track: async () => ({}) } },
-    velmoraSettings: { serviceUrl: 'http://service.example' },
-  }),
-)
 const { LocalWorkspaceStore } = await import('./workspace-file')
 
 let content: unknown
+const readContent = () => structuredClone(content)
 beforeEach(() => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
   content = {}
-  workspaceStore.read.mockReset().mockImplementation(async () => ({ data: structuredClone(content) }))
-  workspaceStore.write.mockReset().mockImplementation(async (_, data) => {
-    content = data
-    return { data: undefined }
+  fakeMain.handle({
+    'workspace-store:read': readContent,
+    'workspace-store:write': ({ data }) => {
+      content = data
+    },
   })
 })
 const file = () => new LocalWorkspaceStore('accounts/a1/workspace-store.json')
@@ -35,9 +31,14 @@ test('changes at the same time all last, from whichever screen they come', async
 })
 
 test('nothing is written over a file that could not be read, and the next change goes on', async () => {
-  workspaceStore.read.mockResolvedValueOnce({ error: { code: 'internal', message: 'EIO' } })
+  fakeMain.handle({
+    'workspace-store:read': () => {
+      throw new AppError('internal', 'EIO')
+    },
+  })
   await expect(file().setLastActiveBrandId('b1')).rejects.toThrow()
-  expect(workspaceStore.write).not.toHaveBeenCalled()
+  expect(fakeMain.calls('workspace-store:write')).toEqual([])
+  fakeMain.handle({ 'workspace-store:read': readContent })
   await file().setLastActiveBrandId('b2')
   expect(await file().getLastActiveBrandId()).toBe('b2')
 })

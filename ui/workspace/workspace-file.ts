@@ -36,10 +36,10 @@ export class LocalWorkspaceStore {
 
   getLastActiveBrandId = async () => (await this.load()).lastActiveBrandId
 
-  setLastActiveBrandId = (brandId: string) => this.change(file => ({ ...file, lastActiveBrandId: brandId }))
+  setLastActiveBrandId = (brandId: string) => this.#change(file => ({ ...file, lastActiveBrandId: brandId }))
 
   updateActiveThread = (brandId: string, threadId: string) =>
-    this.change(({ workspaces }) => ({
+    this.#change(({ workspaces }) => ({
       workspaces: {
         ...workspaces,
         [brandId]: { brandId, activeThreadId: threadId, lastOpenedAt: new Date().toISOString() },
@@ -48,7 +48,7 @@ export class LocalWorkspaceStore {
     }))
 
   /** Nothing is written when the file could not be read. */
-  private change(next: (file: WorkspaceFile) => WorkspaceFile): Promise<void> {
+  #change(next: (file: WorkspaceFile) => WorkspaceFile): Promise<void> {
     return inTurn(this.filePath, async () => this.save(next(await this.load())))
   }
 }

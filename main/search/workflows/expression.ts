@@ -105,87 +105,89 @@ const unquoted = (text: string) =>
 
 /** Turns an expression into a function of the state, from left to right without going back. */
 class Parser {
-  private position = 0
+  #position = 0
 
   constructor(private readonly text: string) {}
 
   expression(level = 0): Evaluate {
-    if (level === levels.length) return this.prefixed()
+    if (level === levels.length) return this.#prefixed()
     let left = this.expression(level + 1)
-    for (let combine = this.operatorOf(level); combine; combine = this.operatorOf(level))
+    for (let combine = this.#operatorOf(level); combine; combine = this.#operatorOf(level))
       left = combine(left, this.expression(level + 1))
     return left
   }
 
   end() {
-    this.skipBlanks()
-    if (this.position < this.text.length) this.fail()
+    this.#skipBlanks()
+    if (this.#position < this.text.length) this.#fail()
   }
 
-  private operatorOf(level: number) {
-    const start = this.position
-    const operator = this.take('operator')
+  #operatorOf(level: number) {
+    const start = this.#position
+    const operator = this.#take('operator')
     const combine = operator && levels[level][operator]
-    if (!combine) this.position = start
+    if (!combine) this.#position = start
     return combine || undefined
   }
 
-  private prefixed(): Evaluate {
-    if (!this.take('not')) return this.operand()
-    const value = this.prefixed()
+  #prefixed(): Evaluate {
+    if (!this.#take('not')) return this.#operand()
+    const value = this.#prefixed()
     return state => !value(state)
   }
 
-  private operand(): Evaluate {
-    if (this.take('open')) {
+  #operand(): Evaluate {
+    if (this.#take('open')) {
       const inner = this.expression()
-      this.require('close')
+      this.#require('close')
       return inner
     }
-    const number = this.take('number')
+    const number = this.#take('number')
     if (number !== undefined) return () => Number(number)
-    const text = this.take('text')
+    const text = this.#take('text')
     if (text !== undefined) return () => unquoted(text)
     return this.path()
   }
 
   path(): Evaluate {
-    const word = this.require('word')
+    const word = this.#require('word')
     if (Object.hasOwn(words, word)) return words[word]
     if (word !== 'state') throw new Error(`未知的名称 ${word}`)
     const members: (string | number)[] = []
-    for (let member = this.member(); member !== undefined; member = this.member()) members.push(member)
+    for (let member = this.#member(); member !== undefined; member = this.#member()) members.push(member)
     return state => members.reduce(memberOf, state as unknown)
   }
 
-  private member() {
-    if (this.take('dot')) return this.require('word')
-    if (!this.take('openIndex')) return
-    const index = this.take('index')
-    const member = index === undefined ? unquoted(this.require('text')) : Number(index)
-    this.require('closeIndex')
+  #member() {
+    if (this.#take('dot')) return this.#require('word')
+    if (!this.#take('openIndex')) return
+    const index = this.#take('index')
+    const member = index === undefined ? unquoted(this.#require('text')) : Number(index)
+    this.#require('closeIndex')
     return member
   }
 
-  private require(kind: keyof typeof patterns): string {
-    return this.take(kind) ?? this.fail()
+  #require(kind: keyof typeof patterns): string {
+    return this.#take(kind) ?? this.#fail()
   }
 
-  private take(kind: keyof typeof patterns): string | undefined {
-    this.skipBlanks()
+  #take(kind: keyof typeof patterns): string | undefined {
+    this.#skipBlanks()
     const pattern = patterns[kind]
-    pattern.lastIndex = this.position
+    pattern.lastIndex = this.#position
     const [found] = pattern.exec(this.text) ?? []
-    if (found !== undefined) this.position += found.length
+    if (found !== undefined) this.#position += found.length
     return found
   }
 
-  private skipBlanks() {
-    while (/\s/.test(this.text[this.position] ?? '')) this.position++
+  #skipBlanks() {
+    while (/\s/.test(this.text[this.#position] ?? '')) this.#position++
   }
 
-  private fail(): never {
-    throw new Error(this.position < this.text.length ? `第 ${this.position + 1} 个字符处无法识别` : '不完整')
+  #fail(): never {
+    throw new Error(
+      this.#position < this.text.length ? `第 ${this.#position + 1} 个字符处无法识别` : '不完整',
+    )
   }
 }
 
