@@ -3,7 +3,7 @@ import { replaceFile } from '../base/files'
 import { log } from '../base/log'
 import { getActiveAccountPath, getUserDataDir } from '../base/user-data'
 
-/** `accountId` names who is signed in; after a sign-out it is empty and `signedOutAccountId` names who was. */
+/** `accountId` is the signed-in account. After a sign-out it is empty, and `signedOutAccountId` is the previous one. */
 interface ActiveAccountRecord {
   accountId?: string
   signedOutAccountId?: string
@@ -11,10 +11,10 @@ interface ActiveAccountRecord {
 
 export const getActiveAccountId = (userDataDir: string) => read(userDataDir).accountId || null
 
-/** The account that signed out last, until the next sign-in. */
+/** Returns the account that signed out last. The next sign-in clears it. */
 export const getSignedOutAccountId = (userDataDir: string) => read(userDataDir).signedOutAccountId || null
 
-/** The same for the running application's own user-data folder, where there is one. */
+/** Returns the active account's id. The folder defaults to the running application's user-data folder, if any. */
 export function getDefaultActiveAccountId(userDataDir?: string) {
   try {
     return getActiveAccountId(userDataDir ?? getUserDataDir())
@@ -27,7 +27,7 @@ export function setActiveAccountId(userDataDir: string, accountId: string) {
   write(userDataDir, { accountId })
 }
 
-/** Signs the active account out. That it did is remembered, so that no other account takes its place unasked. */
+/** Signs the active account out and records the sign-out, so that no other account becomes active automatically. */
 export function clearActiveAccountId(userDataDir: string) {
   const accountId = getActiveAccountId(userDataDir)
   if (accountId) write(userDataDir, { accountId: '', signedOutAccountId: accountId })

@@ -19,13 +19,13 @@ beforeEach(() => {
   repo = new ChatIndexRepo(folder, 'a')
 })
 
-test('what a scheduled run added stays until a window that has seen it leaves it out', () => {
+test('a conversation added by a scheduled run stays until a window that has seen it removes it', () => {
   expect(index.read(window, file)).toEqual([])
   index.write(window, file, [chat('mine')])
   run('first')
   index.write(window, file, [chat('newer'), chat('mine')])
   expect(stored()).toEqual(['first', 'newer', 'mine'])
-  // Its own conversation is one that it knows, though it has not read the file since.
+  // The window has seen the conversation that it wrote itself, even without reading the file again.
   index.write(window, file, [chat('newer')])
   expect(stored()).toEqual(['first', 'newer'])
 
@@ -39,7 +39,7 @@ test('what a scheduled run added stays until a window that has seen it leaves it
   expect(stored()).toEqual([])
 })
 
-test('a file that is no JSON is kept beside the new one', () => {
+test('a file with invalid JSON is kept beside the new one', () => {
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, '[{"threadId":')
   index.write(window, file, [chat('new')])

@@ -5,11 +5,11 @@ import { readStoredJson, writeStoredJson } from '../base/stored-json'
 import { getChatIndexPath } from '../base/user-data'
 
 /**
- * The window reads an account's list of conversations, changes it and writes it back whole. A scheduled run may have
- * added its conversation in between: that one stays, though the written list lacks it.
+ * Merges the window's writes into an account's conversation list. The window writes the whole list back, so a
+ * conversation that a scheduled run added since the window's last read must be preserved.
  */
 export class WindowChatIndex {
-  /** The conversations that each window has read or written, by file: only those can it have deleted. */
+  /** The conversations that each window has read or written, by file. A window can only have deleted one of these. */
   readonly #seen = new WeakMap<object, Map<string, Set<unknown>>>()
 
   read(window: object, file: string): unknown {
@@ -37,7 +37,7 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 const idOf = (entry: unknown) => (entry as ChatIndexEntry | null)?.threadId
 const idsOf = (entries: unknown) => new Set(listOf(entries).map(idOf))
 
-/** One account's list of conversations, for what adds to it in this process. */
+/** Gives code in the main process access to one account's conversation list. */
 export class ChatIndexRepo {
   readonly #file: string
 

@@ -2,7 +2,7 @@ import { describeFetchFailure } from '../../common/fetch-failure'
 import { log } from '../base/log'
 
 export type LoggedRequest = RequestInit & {
-  /** The body as the log shows it. */
+  /** The request body to show in the log. */
   json?: unknown
 }
 
@@ -10,7 +10,7 @@ let requestCount = 0
 
 export const isApiLogEnabled = () => ['true', '1'].includes(process.env.VELMORA_DEBUG_API_LOG ?? '')
 
-/** A plain request; while the request log is on, request and reply also stand in the daily log. */
+/** Calls `fetch`. While request logging is on, the request and its response are also written to the daily log. */
 export async function loggingFetch(url: string, { json, ...init }: LoggedRequest = {}): Promise<Response> {
   if (!isApiLogEnabled()) return fetch(url, init)
 
@@ -29,7 +29,7 @@ export async function loggingFetch(url: string, { json, ...init }: LoggedRequest
   try {
     const response = await fetch(url, init)
     const durationMs = Date.now() - startedAt
-    // The caller doesn't wait for the log, and may read a reply that arrives over minutes.
+    // The response is logged in the background, because the caller may be reading a stream that lasts minutes.
     readText(response.clone()).then(text =>
       log.info(`[API Response #${number}] ${response.status} (${durationMs}ms) ${method} ${shownUrl}`, {
         status: response.status,
@@ -84,7 +84,7 @@ const withoutTokens = (value: unknown) =>
     /^(access|refresh)_token$/.test(key) && typeof field === 'string' ? maskToken(field) : field,
   )
 
-/** Readable for people: percent escapes decoded wherever that keeps the address unambiguous. */
+/** Makes a URL readable by decoding percent escapes wherever the result stays unambiguous. */
 export function formatUrlForLog(url: string): string {
   const decode = (text: string) => decodeURI(text).replaceAll(/%2c/gi, ',')
   try {

@@ -1,5 +1,5 @@
 import { setting } from '../../common/settings'
 
-/** Where the service answers a request; `path` begins with "/api/". */
+/** Returns the full URL of a service endpoint. `path` begins with "/api/". */
 export const serviceAddress = (path: string, serverUrl = setting('serviceUrl')) =>
   serverUrl.replace(/\/$/, '') + path

@@ -10,7 +10,7 @@ import { TokenStore } from './token-store'
 
 const REFRESH = 'POST /api/v1/auth/refresh'
 const ME = 'GET /api/v1/auth/me'
-/** The service accepts the request and says nothing for longer than any test waits. */
+/** The service accepts the request but responds later than any test waits. */
 const silence = { delayMs: 3000, status: 503 }
 
 type Session = { accountId: string; access_token: string; refresh_token: string }
@@ -18,7 +18,7 @@ type Session = { accountId: string; access_token: string; refresh_token: string 
 const dir = mkdtempSync(join(tmpdir(), 'accounts-client-'))
 let service: RunningService
 let serviceClock = 0
-/** Signing up takes the service a while, so everybody does it at once: with a full token, and with half a minute left. */
+/** Signing up is slow, so all accounts are created at once: some with fresh tokens, some with 30 seconds left. */
 let full: Session[]
 let short: Session[]
 let requests: string[]
@@ -82,14 +82,14 @@ afterEach(() => {
   vi.unstubAllEnvs()
 })
 
-/** Time-outs run a hundred times faster; the given ones are handed back. */
+/** Makes timeouts expire a hundred times faster and returns the requested durations. */
 function hurryTimeouts() {
   const timeout = AbortSignal.timeout.bind(AbortSignal)
   const spy = vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => timeout(ms / 100))
   return () => spy.mock.calls.map(([ms]) => ms)
 }
 
-test('ten requests with half a minute left on the token cost one refresh', async () => {
+test('ten requests with a token that expires in 30 seconds cause one refresh', async () => {
   signIn(short.pop()!)
   const replies = await Promise.all(Array.from({ length: 10 }, () => call()))
   expect(replies.map(({ data }) => data.id)).toEqual(Array(10).fill(session.accountId))
@@ -97,7 +97,7 @@ test('ten requests with half a minute left on the token cost one refresh', async
   for (const [i, token] of stored().entries()) expect(token).not.toBe(tokensOf(session)[i])
 })
 
-test('ten requests that meet a 401 share one refresh too', async () => {
+test('ten requests that get a 401 also share one refresh', async () => {
   misbehave(ME, { status: 401, times: 10 })
   await Promise.all(Array.from({ length: 10 }, () => call()))
   expect(requests.sort()).toEqual([...Array(20).fill(ME), REFRESH])
@@ -134,7 +134,7 @@ test.each([
   expect(requests).toEqual([ME, REFRESH, REFRESH])
 })
 
-test('nobody signed in: nothing is sent', async () => {
+test('nothing is sent while nobody is signed in', async () => {
   store.clearAccessToken()
   store.clearRefreshToken()
   const failure = unauthorized('未登录或登录态已失效，请重新登录')
@@ -155,7 +155,7 @@ test.each([
   { moment: 'a refresh', refresh: {} },
   { moment: 'a refused refresh', refresh: { status: 401 } },
   { moment: 'a second 401', refresh: {} },
-])('a sign-in made during $moment stays', async ({ moment, refresh }) => {
+])('a sign-in made during $moment is kept', async ({ moment, refresh }) => {
   const isLate = moment === 'a second 401'
   const newSession = full.pop()!
   misbehave(ME, { status: 401, times: isLate ? 2 : 1 })
@@ -168,7 +168,7 @@ test.each([
   expect(stored()).toEqual(tokensOf(newSession))
 })
 
-test('a sign-out made during a refresh stays', async () => {
+test('a sign-out made during a refresh is kept', async () => {
   signIn(short.pop()!)
   onRequest = () => {
     store.clearAccessToken()
@@ -189,20 +189,20 @@ test.each([
     { code: 'conflict', message: '已存在', details: { id: 1 } },
   ],
   [silence, { code: 'timeout', message: '网络请求超时，请检查网络连接后重试' }],
-])('a service that answers %j', async (fault, failure) => {
+])('handles the service response %j', async (fault, failure) => {
   hurryTimeouts()
   misbehave(ME, fault)
   await expect(call()).rejects.toMatchObject(failure)
 })
 
-test('a service that is not there is named with its cause', async () => {
+test('an unreachable service is reported with the cause', async () => {
   await expect(authenticatedFetch('http://127.0.0.1:59999', options())).rejects.toMatchObject({
     code: 'network_error',
     message: '网络连接异常: connect ECONNREFUSED 127.0.0.1:59999',
   })
 })
 
-test('the request log tells everything but tokens', async () => {
+test('the request log contains everything except tokens', async () => {
   vi.stubEnv('VELMORA_DEBUG_API_LOG', '1')
   const lines: string[] = []
   for (const level of ['info', 'error'] as const)

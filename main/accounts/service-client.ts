@@ -11,12 +11,12 @@ export interface ServiceRequest extends RequestInit {
   /** Sent as the JSON body. */
   json?: unknown
   accountId?: string
-  /** Names the account where `accountId` doesn't. */
+  /** Supplies the account when `accountId` is not given. */
   getActiveAccountId?: (userDataDir: string) => string | null | undefined
   userDataPath?: string
-  /** Base address for the token refresh; default: the service's. */
+  /** Base URL for the token refresh. Defaults to the service's URL. */
   serverUrl?: string
-  /** For each attempt, unless the caller brings a signal of its own. */
+  /** Timeout of each attempt. It is ignored when the caller passes a signal. */
   timeoutMs?: number
   timeoutErrorMessage?: string
 }
@@ -25,8 +25,8 @@ const NOT_SIGNED_IN = '未登录或登录态已失效，请重新登录'
 const SIGN_IN_EXPIRED = '登录态已失效，请重新登录'
 
 /**
- * A request in the name of a signed-in account, answered whatever its status. A 401 gets one more try with a new
- * token, never a third.
+ * Sends a request as a signed-in account and returns the response, whatever its status. After a 401 it retries once
+ * with a new token.
  */
 export async function authenticatedFetch(url: string, request: ServiceRequest = {}): Promise<Response> {
   const {
@@ -74,7 +74,7 @@ export async function authenticatedFetch(url: string, request: ServiceRequest = 
   }
   const refreshToken = tokenStore.getRefreshToken()
   const secondReply = await attempt(newToken)
-  // A sign-in made meanwhile has other tokens, and they stay.
+  // If the user has signed in again in the meantime, the new tokens must be kept.
   if (secondReply.status === 401 && tokenStore.getRefreshToken() === refreshToken) {
     tokenStore.clearAccessToken()
     tokenStore.clearRefreshToken()
@@ -82,7 +82,7 @@ export async function authenticatedFetch(url: string, request: ServiceRequest = 
   return secondReply
 }
 
-/** The parsed reply of a successful request; any other reply becomes an error with the service's own message. */
+/** Returns the parsed body of a successful response. Throws with the service's own message for any other response. */
 export async function authenticatedFetchJson<T = any>(url: string, request: ServiceRequest = {}): Promise<T> {
   const reply = await authenticatedFetch(url, request)
   try {
@@ -108,7 +108,7 @@ function replyError(status: number, body: string) {
   )
 }
 
-/** Whoever still has a refresh token is signed in: only the service couldn't be reached. */
+/** An account that still has a refresh token is still signed in: the service was merely unreachable. */
 const refreshFailure = (tokenStore: TokenStore, unauthorizedMessage: string) =>
   tokenStore.getRefreshToken()
     ? new AppError('network_error', '网络连接异常，刷新登录凭证失败，请稍后重试')

@@ -13,7 +13,7 @@ beforeEach(() => {
   sessions = new StoredSessions(folder)
 })
 
-test('a request without an account means who is signed in, else whoever has a token here', async () => {
+test('a request without an account uses the signed-in account, or else one that has a stored token', async () => {
   expect(sessions.getAccessToken()).toBeNull()
   expect(await sessions.refresh()).toBeNull()
   new TokenStore(folder, 'a').setRefreshToken('ra')
@@ -24,7 +24,7 @@ test('a request without an account means who is signed in, else whoever has a to
   expect([sessions.getAccessToken(), sessions.getRefreshToken()]).toEqual(['t', null])
 })
 
-test('signing out takes both tokens of that account, and nobody takes its place', async () => {
+test('signing out removes both tokens of the account and activates no other account', async () => {
   for (const id of ['b', 'a']) sessions.signIn(id, `t${id}`, `r${id}`)
   sessions.clearAccessToken('b')
   expect(getActiveAccountId(folder)).toBe('a')
@@ -40,7 +40,7 @@ test('signing out takes both tokens of that account, and nobody takes its place'
   expect(sessions.getAccessToken()).toBe('new')
 })
 
-test.each(['../x', '.', 'a/../..', '/'])('%s names no account', id => {
+test.each(['../x', '.', 'a/../..', '/'])('%s is not a valid account id', id => {
   expect(() => sessions.setAccessToken('t', id)).toThrow('Path traversal not allowed')
   expect(() => sessions.getAccessToken(id)).toThrow('Path traversal not allowed')
   expect(readdirSync(folder)).toEqual([])

@@ -18,7 +18,7 @@ import {
 
 const DEFAULT_ACCOUNT = 'default'
 
-/** The tokens that the window hands over at sign-in and asks back for. Requests that name no account mean the user's. */
+/** Stores the tokens that the window passes in at sign-in. Requests without an account id refer to the current user. */
 export class StoredSessions {
   constructor(private readonly userDataDir: string) {}
 
@@ -67,14 +67,14 @@ export class StoredSessions {
     return this.#readAccount(findAccountIdWithRefreshToken)
   }
 
-  /** After a sign-out nobody is signed in, whoever else has tokens on this computer. */
+  /** After a sign-out no account is active, even if other accounts have tokens on this computer. */
   #readAccount(findHolder: typeof findAccountIdWithToken) {
     const { userDataDir } = this
     if (getSignedOutAccountId(userDataDir)) return null
     return getActiveAccountId(userDataDir) ?? findHolder(userDataDir)
   }
 
-  /** A sign-out takes two requests: the second still means the account of the first. */
+  /** A sign-out consists of two requests, and the second must refer to the same account as the first. */
   #clearAccount(findHolder: typeof findAccountIdWithToken) {
     return getSignedOutAccountId(this.userDataDir) ?? this.#readAccount(findHolder)
   }

@@ -8,13 +8,13 @@ const REFRESH_TIMEOUT_MS = 10_000
 export interface RefreshableAccount {
   accountId: string
   tokenStore: TokenStore
-  /** Default: the service that the application uses. */
+  /** Defaults to the service that the application uses. */
   serverUrl?: string
 }
 
 const refreshesInFlight = new Map<string, Promise<string | null>>()
 
-/** A new access token, or null. Whoever asks for an account while its refresh runs shares that one. */
+/** Returns a new access token, or null. Concurrent calls for one account share a single refresh. */
 export function deduplicatedRefreshAccessToken(account: RefreshableAccount): Promise<string | null> {
   const { accountId, tokenStore, serverUrl = setting('serviceUrl') } = account
   const running = refreshesInFlight.get(accountId)
@@ -27,11 +27,11 @@ export function deduplicatedRefreshAccessToken(account: RefreshableAccount): Pro
   return refresh
 }
 
-/** The access token that a request can carry: the stored one while it lasts, else a new one, else null. */
+/** Returns the stored access token while it is valid, otherwise a refreshed one, or null if there is none. */
 export const getUsableAccessToken = async (account: RefreshableAccount) =>
   account.tokenStore.getValidAccessToken() ?? (await deduplicatedRefreshAccessToken(account))
 
-/** After a refusal of this token: the one that somebody else got meanwhile, else a new one, else null. */
+/** Replaces a rejected token with one that another caller has obtained since, or else a refreshed one, or null. */
 export function replaceRefusedToken(account: RefreshableAccount, refused: string): Promise<string | null> {
   const stored = account.tokenStore.getValidAccessToken()
   if (stored !== null && stored !== refused) return Promise.resolve(stored)
@@ -43,7 +43,7 @@ export async function refreshAccessToken(serverUrl: string, tokenStore: TokenSto
   if (!refreshToken) return null
 
   const reply = await requestTokens(serverUrl, refreshToken)
-  // Somebody signed in or out while the service answered: the reply is about a session that is over.
+  // The user signed in or out during the request, so the response belongs to a session that has ended.
   if (tokenStore.getRefreshToken() !== refreshToken) return tokenStore.getValidAccessToken()
 
   if (reply === 'refused') {
@@ -69,7 +69,7 @@ interface Tokens {
   refresh_token?: string
 }
 
-/** 'refused' when the service doesn't know the refresh token any more; null when it can't tell now. */
+/** Returns 'refused' when the service no longer accepts the refresh token, and null after a temporary failure. */
 async function requestTokens(serverUrl: string, refreshToken: string): Promise<Tokens | 'refused' | null> {
   const json = { refresh_token: refreshToken }
   try {

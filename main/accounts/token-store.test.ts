@@ -69,7 +69,7 @@ test.each([
   { rule: 'no claim', exp: undefined, read: true, valid: false },
   { rule: 'the file says it is over', exp: 600, expiresAt: -1, read: false, valid: false },
   { rule: 'an unreadable expiry never ends', exp: 600, expiresAt: NaN, read: true, valid: true },
-])('valid for sending: $rule', ({ exp, expiresAt, read, valid }) => {
+])('whether a token is valid for sending: $rule', ({ exp, expiresAt, read, valid }) => {
   const token = tokenOf(exp === undefined ? {} : { exp: inSeconds(exp) })
   store.setAccessToken(token)
   if (expiresAt !== undefined) {
@@ -126,7 +126,7 @@ test('a reader in another process never sees half a file', async () => {
   expect(Number(output.split('\n')[1].split(' ')[0])).toBeGreaterThan(1)
 })
 
-test('the record of the active account survives rubbish and remembers a sign-out', () => {
+test('the active-account file tolerates invalid content and records a sign-out', () => {
   expect(getActiveAccountId(dir)).toBeNull()
   for (const content of ['{', 'null', '{"accountId":""}']) {
     writeFileSync(join(dir, 'active-account.json'), content)

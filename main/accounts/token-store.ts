@@ -2,14 +2,14 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { replaceFile } from '../base/files'
 import { getAccessTokenPath, getAccountsDir, getRefreshTokenPath } from '../base/user-data'
 
-/** Content of a token file; the agent workers read it too. */
+/** The content of a token file. The agent workers also read these files. */
 export interface TokenData {
   token: string
   updatedAt: string
   expiresAt?: string
 }
 
-/** The tokens of one account. Nothing is kept in memory: every reader sees what the files say now. */
+/** Stores the tokens of one account. Nothing is cached, so every reader sees the current content of the files. */
 export class TokenStore {
   constructor(
     private readonly userDataDir: string,
@@ -32,7 +32,7 @@ export class TokenStore {
     return readToken(this.#refreshTokenFile)
   }
 
-  /** The access token while its own `exp` claim leaves at least that many seconds. */
+  /** Returns the access token if its `exp` claim is at least `minimumSeconds` away. */
   getValidAccessToken(minimumSeconds = 60) {
     const token = this.getAccessToken()
     const remaining = token && extractExpiresInSecondsFromToken(token)
@@ -79,7 +79,7 @@ function writeToken(file: string, token: string, expiresInSeconds = 0) {
   replaceFile(file, JSON.stringify(data, null, 2), 0o600)
 }
 
-/** Seconds until the token's `exp` claim. The signature is the service's business. */
+/** Returns the seconds until the token's `exp` claim. Only the service verifies the signature. */
 export function extractExpiresInSecondsFromToken(token: string): number | null {
   try {
     const payload = JSON.parse(Buffer.from(token.split('.')[1], 'base64').toString('utf8'))

@@ -9,17 +9,17 @@ export type ScheduledTask = Pick<
   'id' | 'cron_expression' | 'task_type' | 'timeout_minutes' | 'last_run_at' | 'status'
 >
 
-/** Runs tasks by the clock. */
+/** Runs tasks on their schedules. */
 export interface TaskScheduler {
-  /** Takes the place of the job that is held for this task. */
+  /** Schedules the task, replacing its existing job. */
   startTask(task: ScheduledTask): void
   stopTask(id: string): void
   getScheduledTasks(): { taskId: string; cronExpression: string }[]
 }
 
 /**
- * The stored tasks, with the scheduler kept in step. Before start-up has made a scheduler, tasks are only stored: it
- * takes up every active one when it starts.
+ * Manages the stored tasks and keeps the scheduler in sync. Until start-up has created the scheduler, tasks are only
+ * stored; the scheduler loads all active tasks when it starts.
  */
 export class ScheduledTasks {
   constructor(
@@ -34,7 +34,7 @@ export class ScheduledTasks {
     return task
   }
 
-  /** A new brand's own tasks. */
+  /** Creates the default tasks of a new brand. */
   createDefaults(brandId: string) {
     for (const task of this.tasks.seedDefaults(brandId))
       if (task.status === 'active') this.#start(task, 'seedDefaults - starting task')
@@ -56,7 +56,7 @@ export class ScheduledTasks {
     this.tasks.delete(id)
   }
 
-  /** Answers how many were active. A run that is under way goes on. */
+  /** Pauses the brand's tasks and returns how many were active. A run in progress continues. */
   pauseAll(brandId: string): number {
     const active = this.tasks.listByBrandId(brandId).filter(({ status }) => status === 'active')
     for (const { id } of active) {

@@ -11,14 +11,14 @@ interface Candidate {
 
 export interface AnalysisRequest {
   content: string
-  /** Whom the answer may speak of: the brand as a product of its own, then its competitors. */
+  /** The subjects to look for in the answer: the brand itself, followed by its competitors. */
   products: Candidate[]
   keywords: string[]
-  /** The cited addresses. */
+  /** The URLs that the answer cites. */
   sources: string[]
 }
 
-/** What the service may want to know of an answer besides its text. */
+/** Additional context about an answer that is sent to the service with its text. */
 export interface GeoContext {
   user_id: string
   brand_id: string
@@ -35,7 +35,7 @@ export interface GeoContext {
   brand_aliases: string[]
   brand_industry: string | null
   question: string | null
-  /** By address. */
+  /** The titles of the cited pages, by URL. */
   source_titles: Record<string, string>
 }
 
@@ -44,10 +44,10 @@ type Repositories = Pick<
   'searchResultRepo' | 'searchResultRefRepo' | 'brandRepo' | 'productRepo' | 'competitorRepo'
 >
 
-/** The service refuses a request without keywords. */
+/** The service rejects a request without keywords. */
 const ANY_PRODUCT = ['产品']
 
-/** What the service gets for a job; under a key that it knows it returns the earlier analysis. */
+/** Builds the submission for a job. If the service already knows the key, it returns the earlier analysis. */
 export const buildSubmission = (
   { search_result_id, origin_run_id }: AnalysisJob,
   idempotency_key: string,
@@ -83,7 +83,7 @@ export function buildGeoContext(
   const answer = repositories.searchResultRepo.get(searchResultId)
   const { brand_id, platform_code, question_type, question_id, product_id, question } = answer
   const brand = repositories.brandRepo.get(brand_id)
-  // The newest come first: of two titles for one address the older one stays.
+  // References are listed newest first, so the older of two titles for the same URL wins.
   const titles = repositories.searchResultRefRepo
     .listBySearchResultId(searchResultId)
     .flatMap(({ ref_url, ref_title }) => (ref_url && ref_title ? [[ref_url, ref_title]] : []))

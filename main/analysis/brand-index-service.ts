@@ -19,7 +19,7 @@ import { findRelatedArticles, pageOr, toUnixSeconds } from './related-articles'
 import type { AnalysisRepositories } from './repositories'
 import { leadingZeroDays } from './trend-days'
 
-/** Answers how often a brand is mentioned, beside its competitors, and in which answers. */
+/** Reports how often a brand is mentioned, how it compares with its competitors, and which answers mention it. */
 export class BrandIndexService {
   constructor(private readonly repositories: AnalysisRepositories) {}
 
@@ -48,7 +48,7 @@ export class BrandIndexService {
     const own = sumMentions(this.#findRows(query, brandId).map(mentionsOf))
     const competitors = this.repositories.competitorRepo.listByBrandId(brandId).map(({ id, name }) => {
       const { conversations: _, ...mentions } = sumMentions(this.#findRows(query, id).map(mentionsOf))
-      // A competitor has no conversations of its own: the brand's are asked for its name too.
+      // A competitor has no conversations of its own; its mentions are counted in the brand's conversations.
       return { name, tag: false, ...mentions, conversations: own.conversations }
     })
     const brands = [{ name: this.#getBrandName(brandId), tag: true, ...own }, ...competitors]
@@ -118,7 +118,7 @@ export class BrandIndexService {
     return findRelatedArticles(this.repositories.searchResultRefRepo, answer, page, size)
   }
 
-  /** The rows that count the brand itself, or a competitor. */
+  /** Returns the index rows of the brand itself or of one competitor. */
   #findRows({ startTime, endTime, platformCode, questionType }: InsightWindow & QuestionFilter, id: string) {
     return this.repositories.brandIndexRepo.findByStats(
       id,
@@ -168,7 +168,7 @@ const ratesOf = ({ conversations, mentions, inFirstPlace, inFirstThree }: Mentio
   ai_recommend_rate: percentage(inFirstThree, mentions),
 })
 
-/** A short series has a point for every day with data, a long one leaves out the days that say nothing. */
+/** A short series has a point for every day with data. A long series omits the days without mentions. */
 function buildTrend(days: ReadonlyMap<string, Mentions>): Omit<BrandTrend, `brand_or_product_${string}`> {
   const dataDays = [...days].filter(([, day]) => day.conversations > 0 || day.mentions > 0)
   const zeroDays = leadingZeroDays(dataDays.map(([date]) => date))
@@ -190,7 +190,7 @@ function buildTrend(days: ReadonlyMap<string, Mentions>): Omit<BrandTrend, `bran
   }
 }
 
-/** Some platforms' answers are stored as the reply of their API. */
+/** Extracts the answer text. For some platforms the stored content is the raw API response. */
 function readAnswerText(content: string, summary: string): string {
   if (!content) return summary
   let reply: any

@@ -3,11 +3,11 @@ import { serviceAddress } from '../accounts/service-address'
 import type { AnalysisRequest, GeoContext } from './analysis-request'
 
 const REQUEST_TIMEOUT_MS = 15_000
-/** The service was reached, and then the connection ended. */
+/** Error codes for a connection that was established and then broke. */
 const BROKEN_OFF = ['UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE']
 const JOBS_PATH = '/api/v1/deep-analysis/jobs'
 
-/** The service answered, but not with what was asked for. */
+/** The service responded, but with an error or an unexpected body. */
 export class DeepAnalysisJobHttpError extends Error {
   override readonly name = 'DeepAnalysisJobHttpError'
 
@@ -38,7 +38,7 @@ export class UnreadableReplyError extends Error {
 }
 
 export interface JobSubmission {
-  /** The service gives the same job for the same key. */
+  /** The service returns the same job for the same key. */
   idempotency_key: string
   request: AnalysisRequest
   geo_context: GeoContext | null
@@ -54,7 +54,7 @@ export interface ServerJob {
   errorMessage: string | null
 }
 
-/** Where the service analyses answers. */
+/** The service endpoint that analyses answers. */
 export interface DeepAnalysisEndpoint {
   serverUrl: string
   fetchFn?: typeof fetch
@@ -98,7 +98,9 @@ interface Envelope<Data> {
   data?: Data | null
 }
 
-/** Succeeds with the envelope's data; a reply without a readable envelope fails without a status. */
+/**
+ * Returns the data of the response envelope. A response without a readable envelope throws an error without a status.
+ */
 async function requestJson<Data>(
   { serverUrl, fetchFn = fetch }: DeepAnalysisEndpoint,
   path: string,

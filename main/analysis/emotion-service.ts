@@ -34,13 +34,13 @@ import { leadingZeroDays } from './trend-days'
 
 const SUMMARY_LENGTH = 120
 
-/** Answers how the AI platforms speak of a brand. */
+/** Reports the sentiment with which the AI platforms speak of a brand. */
 export class EmotionService {
   constructor(private readonly repositories: AnalysisRepositories) {}
 
   getOverview(query: InsightWindow): EmotionOverview {
     const { brandId, startTime, endTime, platformCode } = query
-    // For all platforms every answer stands here twice, which changes no share.
+    // Without a platform filter every answer is counted twice here, which does not affect the percentages.
     const { positive, neutral, negative, dialogues } = sumEmotions(this.#findRows(query))
     const conversations = this.repositories.brandIndexRepo.findByStats(
       brandId,
@@ -177,13 +177,13 @@ export class EmotionService {
     return findRelatedArticles(searchResultRefRepo, searchResultRepo.get(id), ...pageOr(pageNo, pageSize))
   }
 
-  /** The rows of every platform and of all of them together, or those of one platform. */
+  /** Returns the rows of one platform, or else the rows of every platform plus the all-platform totals. */
   #findRows(query: InsightWindow) {
     const { brandId, platformCode } = query
     return this.repositories.emotionIndexRepo.findByStats([brandId], platformCode, ...daysOf(query))
   }
 
-  /** What an answer says of the brand, and on how many pages it rests. */
+  /** Returns what an answer says about the brand and how many pages it cites. */
   #readEvidence(answerId: string, brandId: string) {
     const { searchResultRefRepo, searchResultKeywordRepo } = this.repositories
     const urls = searchResultRefRepo.listBySearchResultId(answerId).map(({ ref_url }) => ref_url?.trim())
@@ -199,6 +199,6 @@ export class EmotionService {
   }
 }
 
-/** The first day, and the day after the last. */
+/** Returns the first day of the range and the day after its last day. */
 const daysOf = ({ startTime, endTime }: InsightWindow) =>
   [timestampToBeijingDate(startTime), addBeijingDays(timestampToBeijingDate(endTime), 1)] as const

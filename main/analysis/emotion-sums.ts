@@ -8,9 +8,9 @@ export interface Emotions {
   positive: number
   neutral: number
   negative: number
-  /** The three together. */
+  /** The sum of the positive, neutral and negative counts. */
   feelings: number
-  /** Also those that show no feeling. */
+  /** The number of dialogues, including those without a sentiment. */
   dialogues: number
 }
 
@@ -37,13 +37,13 @@ export const sharesOf = ({ positive, neutral, negative }: Emotions, whole: numbe
 export const isOfOnePlatform = ({ platform_code }: EmotionIndex) =>
   platform_code !== 'all' && platform_code !== ''
 
-/** In the order of the codes. */
+/** Groups the rows by platform, sorted by platform code. */
 export const groupByPlatform = (rows: readonly EmotionIndex[]): [platform: string, rows: EmotionIndex[]][] =>
   [...new Set(rows.map(row => row.platform_code))]
     .sort()
     .map(code => [code, rows.filter(row => row.platform_code === code)])
 
-/** The days on which anything was felt, in the order of the rows. */
+/** Sums the rows by day, in row order, omitting days without any sentiment. */
 export function sumByDay(rows: readonly EmotionIndex[]): Map<string, Emotions> {
   const days = new Map<string, EmotionIndex[]>()
   for (const row of rows) {
@@ -57,7 +57,7 @@ export function sumByDay(rows: readonly EmotionIndex[]): Map<string, Emotions> {
   )
 }
 
-/** A platform has a point for its own days, and for those that only lengthen the series. */
+/** A platform's trend has a point for each day with its own data and for each padding day. */
 export const buildPlatformTrend = (
   dates: readonly string[],
   dataDays: ReadonlyMap<string, Emotions>,
@@ -77,7 +77,7 @@ export const buildPlatformTrend = (
 
 const MAX_CLOUD_KEYWORDS = 100
 
-/** The heaviest first, equal ones in the order of their text. */
+/** Returns the keywords by descending weight, with ties sorted by text. */
 export function weighKeywords(texts: readonly (string | null)[]): WeightedKeyword[] {
   const counts = new Map<string, number>()
   const keywords = texts

@@ -7,13 +7,13 @@ export type SentimentKeyword = Pick<SearchResultKeyword, 'sentiment_type' | 'pro
 
 const NEUTRAL_SCORE = 5
 
-/** One row of the emotion index while answers are added to it. */
+/** Accumulates answers into one row of the emotion index. */
 export class EmotionTally {
   readonly #counts: Pick<
     EmotionIndex,
     'positive_count' | 'neutral_count' | 'negative_count' | 'related_dialogues'
   >
-  /** By the type of the keywords. */
+  /** The keywords, grouped by keyword type. */
   readonly #keywords: Record<number, Set<string>>
   #isMerged: boolean
 
@@ -53,7 +53,7 @@ export class EmotionTally {
     }
   }
 
-  /** A row that was added to holds an empty list where a new one holds none. */
+  /** For a type without keywords, an existing row stores an empty list and a new row stores nothing. */
   #joined(type: number) {
     const keywords = [...this.#keywords[type]!]
     return keywords.length || this.#isMerged ? keywords.join(',') : null

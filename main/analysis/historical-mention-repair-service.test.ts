@@ -39,7 +39,7 @@ test.each([
   expect(repair.shouldRepair()).toBe(needed)
 })
 
-test('old answers come to rank the brand itself', () => {
+test('the repair adds a ranking of the brand itself to old answers', () => {
   repositories.brandRepo.update('brand', { aliases: ['JQ', '泉'] })
   const product = repositories.productRepo.create({ brand_id: 'brand', name: '净泉 X5' }).id
   const add = (
@@ -83,7 +83,7 @@ test('old answers come to rank the brand itself', () => {
   expect(repair.shouldRepair()).toBe(false)
 })
 
-test('a failure in the middle changes nothing', () => {
+test('a failure partway through changes nothing', () => {
   const id = addAnswer(repositories.db, { result_content: '净泉', rankings: [['rival', 1]] })
   repositories.db.exec(`CREATE TRIGGER fault BEFORE INSERT ON geo_emotion_indices
     BEGIN SELECT RAISE(ABORT, 'disk full'); END`)

@@ -18,8 +18,8 @@ interface StoredAnswer {
 }
 
 /**
- * Older answers rank a brand's single products, or name the brand without ranking it. This brings them once to the
- * rule that the brand itself is ranked, and counts the indices anew.
+ * Older answers rank a brand's individual products, or mention the brand without ranking it. This one-time repair
+ * makes them rank the brand itself and then rebuilds the indices.
  */
 export class HistoricalMentionRepairService {
   readonly #settings: AppSettingsRepo
@@ -81,7 +81,10 @@ export class HistoricalMentionRepairService {
     )
   }
 
-  /** The ranking of the brand itself: as it stands, under another id, or made where the answer names the brand. */
+  /**
+   * Finds the brand's own ranking, which may be stored under another id, or creates one if the answer mentions the
+   * brand.
+   */
   #findOwnRanking(
     answerId: string,
     text: string,

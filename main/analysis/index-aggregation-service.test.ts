@@ -19,7 +19,7 @@ beforeEach(() => {
   return () => db.close()
 })
 
-/** Every index row but for what differs at each writing. */
+/** Returns all index rows without the fields that change on every write. */
 const allRows = () =>
   tables.flatMap(table =>
     db
@@ -46,7 +46,7 @@ const emotion = (subjectId: string) =>
 const recount = () => indices.recalculateDayIndices('brand', DAY)
 
 describe('mentions', () => {
-  test('count the brand and each competitor once, on the platform and on all', () => {
+  test('count the brand and each competitor once, per platform and in the total', () => {
     addAnswer(db, {
       ...morning,
       rankings: [
@@ -64,7 +64,7 @@ describe('mentions', () => {
     expect(repositories.brandIndexRepo.list()).toHaveLength(4)
   })
 
-  test('have no place when a ranking of the brand has none', () => {
+  test("have no rank when the brand's ranking has none", () => {
     addAnswer(db, {
       ...morning,
       rankings: [
@@ -154,7 +154,7 @@ describe('emotions', () => {
   })
 })
 
-test('citations count references and the answers that cite a channel', () => {
+test('citations count the references to a channel and the answers that cite it', () => {
   addAnswer(db, {
     ...morning,
     rankings: [['brand', 1]],
@@ -178,7 +178,7 @@ describe('a day', () => {
     expect(mention('brand', 'all', '2026-03-01')).toEqual([1, 1, 0, 1, 1])
   })
 
-  test('comes out the same however it is counted', () => {
+  test('has the same rows whichever way it is counted', () => {
     const first = addAnswer(db, {
       ...morning,
       rankings: [['brand', 1, 2]],
@@ -225,7 +225,7 @@ describe('a day', () => {
     expect(repositories.brandIndexRepo.findByDateRange('brand', DAY, DAY, 'qwen')).toEqual(untouched)
   })
 
-  test('never falls below nothing', () => {
+  test('never has negative counts', () => {
     const warn = vi.spyOn(log, 'warn')
     const id = addAnswer(db, { ...morning, rankings: [['brand', 1]] })
     indices.deaggregate(id)
@@ -239,7 +239,7 @@ describe('a day', () => {
 })
 
 describe('the full rebuild', () => {
-  test('is due while analysed answers have no rows', () => {
+  test('is needed while analysed answers have no index rows', () => {
     db.prepare(
       "INSERT INTO brands (id, name, created_at, updated_at) VALUES ('__system__', '系统', '', '')",
     ).run()

@@ -8,11 +8,13 @@ import { type CountedAnswer, isAnalysed } from '../db/search-result-repo'
 import { type AnalysedAnswer, IndexCounts } from './index-counts'
 import type { AnalysisRepositories } from './repositories'
 
-/** Counts the analysed answers into the daily indices. All but the full rebuild write in the caller's transaction. */
+/**
+ * Aggregates analysed answers into the daily indices. Except for the full rebuild, it uses the caller's transaction.
+ */
 export class IndexAggregationService {
   constructor(private readonly repositories: AnalysisRepositories) {}
 
-  /** Adds one answer to its day. */
+  /** Adds one answer to the indices of its day. */
   aggregate(searchResultId: string) {
     const { brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
     const counts = this.#countAnswer(searchResultId)
@@ -22,8 +24,8 @@ export class IndexAggregationService {
   }
 
   /**
-   * Takes one answer's mentions out again. Emotions and citations can't be subtracted: those of the whole day go, and
-   * the caller rebuilds it.
+   * Subtracts one answer's mentions. Emotions and citations cannot be subtracted, so their rows are deleted for the
+   * whole day and the caller must rebuild that day.
    */
   deaggregate(searchResultId: string) {
     const { brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
@@ -38,7 +40,7 @@ export class IndexAggregationService {
     preferenceIndexRepo.deleteByBrandAndDate(brandId, day)
   }
 
-  /** Counts a brand's business day anew, with its products and competitors. */
+  /** Rebuilds one business day of a brand, including its products and competitors. */
   recalculateDayIndices(brandId: string, day: string) {
     const { searchResultRepo, brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
     const competitorIds = this.#competitorIds(brandId)
@@ -55,7 +57,7 @@ export class IndexAggregationService {
     preferenceIndexRepo.replaceAll(preferenceIndexRepo.listByBrandAndDate(brandId, day), counts.citations)
   }
 
-  /** Counts every brand's every day anew, or leaves all as it was. */
+  /** Rebuilds all days of all brands in one transaction. */
   backfillIndices() {
     const { db } = this.repositories
     db.transaction(() => {
@@ -72,7 +74,7 @@ export class IndexAggregationService {
     })()
   }
 
-  /** The business day on which an answer counts. */
+  /** Returns the business day that an answer belongs to. */
   extractRecordDate(completedAt: string) {
     return isoToBeijingDate(completedAt)
   }
@@ -93,8 +95,8 @@ export class IndexAggregationService {
   }
 
   /**
-   * What the analysis found in answers of one brand. Rankings of a competitor since removed, and those of the brand's
-   * products in older data, play no part.
+   * Attaches the analysis results to one brand's answers. It ignores rankings of deleted competitors and, in older
+   * data, rankings of the brand's products.
    */
   #withAnalysis(
     brandId: string,
@@ -157,8 +159,8 @@ const negated = (row: BrandIndexCounters): BrandIndexCounters => ({
 })
 
 /**
- * Whether answers wait to be counted: a migration emptied the tables, or they were never filled. Looks at the brands
- * without rows only, for most starts find nothing to do.
+ * Returns whether the indices need a rebuild because a migration emptied them or they were never filled. It only
+ * checks brands without index rows, which keeps the usual start fast.
  */
 export function areIndicesMissing(db: Database): boolean {
   return Boolean(

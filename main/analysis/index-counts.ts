@@ -2,10 +2,10 @@ import type { SearchResult } from '../../common/schemas/answers'
 import type { BrandIndex, EmotionIndex, PreferenceIndex } from '../../common/schemas/indices'
 import { type EmotionKey, EmotionTally, type SentimentKeyword } from './emotion-tally'
 
-/** What the indices take from one answer. */
+/** The data that the indices need from one answer. */
 export interface AnalysedAnswer
   extends Pick<SearchResult, 'product_id' | 'platform_code' | 'question_type' | 'sentiment'> {
-  /** By rank, those without one first. */
+  /** Sorted by rank, with unranked entries first. */
   rankings: Ranking[]
   /** The content channel of each reference that has one. */
   citedChannels: string[]
@@ -13,17 +13,17 @@ export interface AnalysedAnswer
 }
 
 export interface Ranking {
-  /** The brand's id, or that of one of its competitors. */
+  /** The id of the brand or of one of its competitors. */
   subjectId: string
   rank: number | null
   sentiment: number | null
 }
 
 interface Mention {
-  /** The brand, or the competitor itself. */
+  /** The id that the row is stored under: the brand's, or the competitor's own. */
   ownerId: string
   subjectId: string
-  /** Undefined when it isn't mentioned, null when the answer names it without a place. */
+  /** Undefined when the subject is not mentioned, null when it is mentioned without a rank. */
   rank: number | null | undefined
   conversations: number
 }
@@ -31,8 +31,8 @@ interface Mention {
 type Counted<Row> = Omit<Row, 'id' | 'created_at' | 'updated_at'>
 
 /**
- * The index rows of a brand's business day while answers are counted into them. An answer counts on its platform, and
- * once more for all platforms together.
+ * Accumulates answers into the index rows of one business day of a brand. Each answer counts for its own platform and
+ * for the all-platform total.
  */
 export class IndexCounts {
   readonly #mentionRows = new RowTable<Counted<BrandIndex>>()
@@ -42,7 +42,7 @@ export class IndexCounts {
   constructor(
     readonly brandId: string,
     readonly day: string,
-    /** Finds the row to which emotions are added. */
+    /** Looks up the stored row that emotions are added to. */
     private readonly findStored: (key: EmotionKey) => EmotionIndex | null = () => null,
   ) {}
 
@@ -100,7 +100,7 @@ export class IndexCounts {
     }
   }
 
-  /** Each ranking counts by itself, also when two name the same subject. */
+  /** Each ranking counts separately, even when two refer to the same subject. */
   #addEmotions({ rankings, sentiment, keywords }: AnalysedAnswer, platform_code: string) {
     const tallies = this.#emotionTallies.of({ platform_code })
     for (const ranking of rankings) {
@@ -114,8 +114,8 @@ export class IndexCounts {
 }
 
 /**
- * A product's row counts the brand's mentions in the answers to that product's questions. A competitor is mentioned
- * once, however many rankings name it, and has no conversations: its rates are taken over the brand's.
+ * A product's row counts the brand's mentions in the answers to that product's questions. A competitor counts once
+ * per answer and has no conversations of its own: its rates are based on the brand's conversations.
  */
 function mentionsIn({ product_id, rankings }: AnalysedAnswer, brandId: string): Mention[] {
   const own = rankings.find(({ subjectId }) => subjectId === brandId)
@@ -135,7 +135,7 @@ interface Dimension {
   question_type: number
 }
 
-/** Rows by platform and question type, and there by what they are about. */
+/** Holds rows by platform and question type, and within those by subject. */
 class RowTable<Row> {
   readonly #byDimension = new Map<string, Map<string, Row>>()
 

@@ -16,7 +16,7 @@ beforeEach(() => {
   return () => db.close()
 })
 
-/** From the start of one day to a moment in the other. */
+/** Returns a range from the start of `startDay` to a time within `endDay`. */
 const range = (startDay: string, endDay: string) => ({
   ...{ brandId: 'brand', platformCode: 'all' },
   startTime: beijingDateToTimestamp(startDay),
@@ -52,7 +52,7 @@ describe('mentions', () => {
     })
   })
 
-  test('a short series is drawn out to 8 points before its first day', () => {
+  test('a short series is padded to 8 points before its first day', () => {
     addDay('2026-03-03', 3, 1)
     addDay('2026-03-10', 80, 23, 1)
     addDay('2026-03-20', 5, 0)
@@ -71,14 +71,14 @@ describe('mentions', () => {
     expect(items[0]!.top_mind_rate).toHaveLength(8)
   })
 
-  test('a long series leaves out what says nothing', () => {
+  test('a long series omits the days without mentions', () => {
     for (let i = 0; i < 10; i++) addDay(addBeijingDays('2026-03-01', i), 1, i ? 1 : 0)
     const [trend] = service.computeOverview(march).items
     expect(trend!.brand_mention_rate.map(point => point.rate)).toEqual([0, ...Array(9).fill(100)])
     expect(trend!.brand_mentions).toHaveLength(9)
   })
 
-  test('competitors are measured by the conversations of the brand', () => {
+  test("competitors' rates are based on the brand's conversations", () => {
     addDay('2026-03-03', 20, 5, 2)
     addDay('2026-03-03', 0, 5, 5, 'rival')
     addDay('2026-03-03', 0, 8, 0, 'other')
@@ -96,7 +96,7 @@ describe('mentions', () => {
   })
 
   afterEach(() => vi.unstubAllEnvs())
-  test.each(['America/New_York', 'Asia/Shanghai'])('the end day counts whole in %s', zone => {
+  test.each(['America/New_York', 'Asia/Shanghai'])('the whole end day is included in %s', zone => {
     vi.stubEnv('TZ', zone)
     for (const completed_at of ['2026-03-30T15:59:59.999Z', '2026-03-30T16:00:00.000Z'])
       addAnswer(db, { completed_at, hit_alias: ['甲', '乙'], rankings: [['brand', 1]], channels: ['a.com'] })
@@ -124,12 +124,12 @@ describe('mentions', () => {
     ['{"a":1}', '摘要', '摘要'],
     ['{"a":1}', '', '{"a":1}'],
     ['null', '摘要', 'null'],
-  ])('the answer %j with the summary %j reads %j', (result_content, result_summary, text) => {
+  ])('the answer %j with the summary %j is shown as %j', (result_content, result_summary, text) => {
     const id = addAnswer(db, { result_content, result_summary })
     expect(service.getAnswerDetail(id)).toMatchObject({ ai_answer: text, rank: 0, product_name: '' })
   })
 
-  test('an answer that is gone has no articles', () => {
+  test('a deleted answer has no articles', () => {
     expect(service.getAnswerDetail('gone')).toBeNull()
     expect(service.getRelatedArticles('gone', 0, -5)).toEqual({
       items: [],
@@ -170,7 +170,7 @@ describe('emotions', () => {
     })
   })
 
-  test('have a trend for every platform beside that of all', () => {
+  test('have a trend for each platform and one for all platforms', () => {
     add('2026-03-03', 'qwen', [2])
     add('2026-03-05', 'kimi', [2, 0, 0, 1])
     count()
@@ -198,7 +198,7 @@ describe('emotions', () => {
     ])
   })
 
-  test('have keywords, the heaviest first and 100 at most', () => {
+  test('have at most 100 keywords, sorted by weight', () => {
     for (const day of ['2026-03-03', '2026-03-04', '2026-03-05']) add(day, 'qwen', [2], [['brand', 1, '甲']])
     add(
       '2026-03-05',
@@ -229,7 +229,7 @@ describe('emotions', () => {
     expect(service.getKeywordCloud(march).positive_keywords[0]).toEqual({ keywords: '甲', weight: 60 })
   })
 
-  test('are compared with those toward competitors', () => {
+  test('are compared with those of competitors', () => {
     addAnswer(db, {
       ...noon('2026-03-03'),
       rankings: [
@@ -244,7 +244,7 @@ describe('emotions', () => {
     ])
   })
 
-  test('can be read in the answers', () => {
+  test('list the answers that they come from', () => {
     const content = '好'.repeat(121)
     const id = addAnswer(db, {
       ...{ result_content: content, question: '问', rankings: [['brand', 1, 2]] },
@@ -340,7 +340,7 @@ describe('sources', () => {
     ).toBe(2)
   })
 
-  test('show their articles, marked where the brand published them', () => {
+  test('list their articles and mark those that the brand published', () => {
     const [reference] = cite(0, ['a.com', '1', 'same'], ['a.com', '1?x', 'same'])
     cite(0, ['a.com', '1', 'same'])
     const { id } = repositories.contentChannelRepo.getByDomain('a.com')!

@@ -27,12 +27,12 @@ describe('a ranked product', () => {
     })
   })
 
-  test('is no brand without a name', () => {
+  test('does not resolve to the brand when it has no name', () => {
     expect(resolve(null, 'X', '').product_id).toBeNull()
   })
 })
 
-test('every alias in an answer is a hit, also a short one, each once', () => {
+test('every alias that occurs in an answer is reported once, even a short one', () => {
   expect(computeHitAliases('jq 与泉的对比：顶点更好', competitors, ['JQ', '泉', 'JQ', ''])).toEqual([
     'JQ',
     '泉',

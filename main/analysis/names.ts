@@ -1,16 +1,16 @@
 import type { Competitor } from '../../common/schemas/competitors'
 import type { AnalysisProduct } from '../../common/schemas/deep-analysis'
 
-/** Names are compared without regard to letter case and surrounding blanks. */
+/** Names are compared ignoring case and surrounding whitespace. */
 export const norm = (text: string) => text.trim().toLowerCase()
 
-/** One character, or the name once more, says nothing of its own. */
+/** An alias is useless if it is a single character or repeats the name. */
 export const isValidAlias = (alias: string, formalName: string) =>
   alias.trim().length >= 2 && norm(alias) !== norm(formalName)
 
 type NamedCompetitor = Pick<Competitor, 'id' | 'name' | 'aliases'>
 
-/** The aliases of the brand and its competitors that occur in an answer. */
+/** Returns the aliases of the brand and its competitors that occur in an answer. */
 export function computeHitAliases(
   content: string,
   competitors: readonly NamedCompetitor[],
@@ -21,15 +21,15 @@ export function computeHitAliases(
   return [...new Set(candidates.filter(alias => alias && text.includes(alias.toLowerCase())))]
 }
 
-/** What a ranked product is about: the brand, a competitor (its id in both fields), or neither. */
+/** The subject of a ranked product: the brand, a competitor (with its id in both fields), or neither. */
 export interface ProductResolution {
   product_id: string | null
   competitor_brand_id: string | null
 }
 
 /**
- * The brand is known by any name that contains its own, since a product is often called after brand and product line;
- * a competitor only by its id, its exact name or a whole alias.
+ * Any name that contains the brand's name matches the brand, since products are often named after brand and product
+ * line. A competitor matches only by its id, its exact name or a complete alias.
  */
 export function resolveProductId(
   { id, name }: Pick<AnalysisProduct, 'id' | 'name'>,

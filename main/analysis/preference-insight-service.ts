@@ -16,7 +16,7 @@ import type { AnalysisRepositories } from './repositories'
 
 type Query = InsightWindow & QuestionFilter
 
-/** Answers which sites the AI platforms cite when they are asked about a brand. */
+/** Reports which sites the AI platforms cite when they are asked about a brand. */
 export class PreferenceInsightService {
   constructor(private readonly repositories: AnalysisRepositories) {}
 
@@ -88,7 +88,7 @@ export class PreferenceInsightService {
     }
   }
 
-  /** The cited pages of one channel, the most cited first. */
+  /** Returns the cited pages of one channel, the most cited first. */
   getWebsiteDetail(query: Query & PageNumbers & { channelId: string }): WebsiteDetail {
     const { channelId, pageNo, pageSize } = query
     const parameters = { ...parametersOf(query), channelId, pageSize, offset: (pageNo - 1) * pageSize }
@@ -136,7 +136,7 @@ export class PreferenceInsightService {
     )
   }
 
-  /** A channel without a name goes by its id. */
+  /** A channel without a name is shown by its id. */
   #findChannelNames(ids: readonly string[]) {
     const channels = this.repositories.contentChannelRepo.getByIDs(ids)
     const names = new Map(channels.map(({ id, name }) => [id, name]))
@@ -164,7 +164,7 @@ const daysOf = ({ startTime, endTime }: Query) => ({
   endDay: timestampToDateString(endTime),
 })
 
-/** The references of the brand's answers in the window. */
+/** SQL that selects the references of the brand's answers in the time range. */
 const citations = ({ platformCode, questionType }: Query) => `
   FROM search_results JOIN search_result_refs ON search_result_id = search_results.id
   WHERE brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso

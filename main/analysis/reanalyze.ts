@@ -14,8 +14,7 @@ const MAX_POLLS = 12
 const POLL_INTERVAL_MS = 5_000
 
 /**
- * Has one answer analysed again while the caller waits, about a minute at most; after that the background runner
- * finishes the job.
+ * Analyses one answer again and waits for about a minute at most. After that the background runner finishes the job.
  */
 export async function reanalyze(
   dependencies: AnalysisDependencies,
@@ -63,7 +62,7 @@ export async function reanalyze(
   }
 }
 
-/** The job belongs to this re-analysis from here on; nobody else's is touched. */
+/** Claims the answer's job for this re-analysis. Throws if the job is already pending or being processed. */
 function takeOver(
   { jobRepo }: AnalysisDependencies,
   earlier: AnalysisJob | null,

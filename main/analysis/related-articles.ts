@@ -2,7 +2,7 @@ import { parseStoredTime } from '../../common/business-day'
 import type { RelatedArticlePage } from '../../common/insights'
 import type { SearchResultRefRepo } from '../db/search-result-ref-repo'
 
-/** Unix seconds of a stored time; 0 when there is none. */
+/** Converts a stored time to Unix seconds, or to 0 when it is missing. */
 export const toUnixSeconds = (time: string | null | undefined) =>
   time ? Math.floor(parseStoredTime(time) / 1000) : 0
 
@@ -11,7 +11,7 @@ const positiveOr = (value: number | undefined, standard: number) => (value && va
 export const pageOr = (pageNo?: number, pageSize?: number) =>
   [positiveOr(pageNo, 1), positiveOr(pageSize, 10)] as const
 
-/** The pages that an answer cites, the newest first. */
+/** Returns the pages that an answer cites, newest first. */
 export function findRelatedArticles(
   references: SearchResultRefRepo,
   { id, brand_id }: { id: string; brand_id: string },

@@ -13,7 +13,7 @@ import { SearchResultProdRepo } from '../db/search-result-prod-repo'
 import { SearchResultRefRepo } from '../db/search-result-ref-repo'
 import { SearchResultRepo } from '../db/search-result-repo'
 
-/** Everything that the analysis reads and writes, on one connection. */
+/** Creates all repositories that the analysis uses, on one connection. */
 export const analysisRepositories = (db: Database) => ({
   db,
   jobRepo: new AnalysisJobRepo(db),

@@ -5,10 +5,10 @@ import { httpStatusOf } from './deep-analysis-api'
 
 const MINUTE_MS = 60_000
 
-/** What the service says to a request that will never succeed. */
+/** The service's messages for requests that can never succeed. */
 const REFUSALS = ['搜索内容不能为空', '产品列表不能为空', '产品关键词不能为空']
 
-/** The service wants another token, or there is none. */
+/** Returns whether the token was rejected or is missing. */
 export function isAuthError(error: unknown): boolean {
   const status = httpStatusOf(error)
   return (
@@ -19,7 +19,7 @@ export function isAuthError(error: unknown): boolean {
   )
 }
 
-/** Whether the same request may succeed later. */
+/** Returns whether the same request may succeed later. */
 export function classifyError(error: unknown): boolean {
   const isFinal =
     [400, 401, 403, 404].includes(httpStatusOf(error) ?? 0) ||
@@ -29,11 +29,11 @@ export function classifyError(error: unknown): boolean {
   return !isFinal
 }
 
-/** 1, 2, 4, 8 and then 16 minutes. */
+/** The delays are 1, 2, 4, 8 and then 16 minutes. */
 export const calcRetryDelay = (attempts: number) =>
   Math.min(MINUTE_MS * 2 ** Math.max(0, attempts - 1), 16 * MINUTE_MS)
 
-/** While the service takes no jobs, for whatever reason, no runner of this process tries more often than this allows. */
+/** The process-wide backoff that limits submissions while the service is not accepting jobs. */
 const submitBackoff = { consecutiveFailures: 0, nextAllowedAt: 0 }
 
 export const isSubmittingAllowed = () => Date.now() >= submitBackoff.nextAllowedAt

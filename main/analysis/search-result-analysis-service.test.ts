@@ -110,7 +110,7 @@ const allRows = () =>
       .sort(),
   )
 
-test('ten answers are analysed one after another, and the indices are those of a full count', async () => {
+test('ten answers are analysed in sequence, and the indices match a full rebuild', async () => {
   const jobs = Array.from({ length: 10 }, (_, i) =>
     queue(i % 3 ? '1. 清溪：滤芯便宜。\n2. 净泉：出水快，静音。' : '没有提到任何品牌。', {
       platform_code: i % 2 ? 'qwen' : 'kimi',
@@ -139,7 +139,7 @@ test('ten answers are analysed one after another, and the indices are those of a
   expect(allRows()).toEqual(counted)
 })
 
-test('a tick asks for a result or submits, and a restart asks for what was submitted', async () => {
+test('each tick polls or submits, and a restart resumes polling submitted jobs', async () => {
   const [first, second] = [queue(), queue()]
   await tick()
   expect(jobOf(first)).toMatchObject({ status: 'processing', server_job_id: expect.any(String) })
@@ -159,7 +159,7 @@ describe('submitting', () => {
     return id
   }
 
-  test('waits longer and longer while the service takes no jobs', async () => {
+  test('backs off while the service accepts no jobs', async () => {
     const id = await submitAgainst({ status: 503, times: 5 })
     const waits = [30, 60, 120, 240, 300]
     for (const [i, seconds] of waits.entries()) {
@@ -193,7 +193,7 @@ describe('submitting', () => {
     await finish(id)
   })
 
-  test('fails for good at the fifth failure', async () => {
+  test('fails permanently on the fifth failure', async () => {
     const id = await submitAgainst({ status: 500, message: '坏了' })
     for (const [i, minutes] of [1, 2, 4, 8].entries()) {
       expect(jobOf(id)).toMatchObject({ status: 'pending', attempts: i + 1 })
@@ -234,7 +234,7 @@ describe('submitting', () => {
     expect(jobOf(empty)).toMatchObject({ status: 'failed', last_error: '搜索内容不能为空' })
   })
 
-  test('gives up what waited for a day', async () => {
+  test('expires jobs that have waited for a day', async () => {
     const id = queue()
     pass(24 * HOUR_MS + 1)
     await tick()
@@ -242,7 +242,7 @@ describe('submitting', () => {
   })
 })
 
-describe('asking for a result', () => {
+describe('polling for a result', () => {
   const pollAgainst = async (fault: Fault, ageMs = 0) => {
     const id = queue()
     await tick()
@@ -281,7 +281,7 @@ describe('asking for a result', () => {
     expect(jobOf(await pollAgainst(fault, ageMs))).toMatchObject(outcome)
   })
 
-  test('a job refused for itself stops holding up the others', async () => {
+  test('a job that keeps being rejected stops blocking the others', async () => {
     const refused = await pollAgainst({ status: 403 })
     const next = queue()
     await tick(8)
@@ -296,7 +296,7 @@ describe('asking for a result', () => {
     expect(jobOf(refused).last_error).toBe(JOB_EXPIRED_MESSAGE)
   })
 
-  test('a result that cannot be stored leaves nothing half done', async () => {
+  test('a result that cannot be stored leaves no partial data', async () => {
     const id = queue('净泉好用。')
     db.exec(
       `CREATE TRIGGER fault BEFORE INSERT ON geo_emotion_indices BEGIN SELECT RAISE(ABORT, 'disk full'); END`,
@@ -318,7 +318,7 @@ describe('analysing an answer again', () => {
     dependencies.brandIndexRepo.list().find(row => row.product_id === 'brand' && row.platform_code === 'all')
       ?.conversation_total_count
 
-  test('gives the new rank, and the answer counts once', async () => {
+  test('returns the new rank and counts the answer once', async () => {
     const id = queue('1. 清溪：便宜。\n2. 净泉：静音。')
     await finish(id)
     dependencies.searchResultRepo.update(resultOf(id), {
@@ -355,7 +355,7 @@ describe('analysing an answer again', () => {
       () => misbehave(POLL, { body: '{"data":{"status":"failed"}}' }),
       { code: 'internal', message: '重新分析执行失败' },
     ],
-  ])('%s leaves an earlier result standing', async (_, break_, failure) => {
+  ])('%s keeps the earlier result', async (_, break_, failure) => {
     const [analysed, failed] = [queue('什么也没有提到。'), queue()]
     await finish(analysed)
     dependencies.jobRepo.markFailed(failed, 'earlier')
@@ -390,7 +390,7 @@ describe('analysing an answer again', () => {
     expect([jobOf(id).status, jobOf(id).last_error, recount()]).toEqual(['completed', null, before])
   })
 
-  test('that takes too long is finished by the runner', async () => {
+  test('is finished by the runner when it takes too long', async () => {
     const answer = addAnswer(db, { result_content: '净泉好用。' })
     const stop = misbehave(POLL, { status: 502 })
     await expect(runner.reanalyze(answer)).rejects.toMatchObject({ code: 'timeout' })

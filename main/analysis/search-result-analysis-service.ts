@@ -34,7 +34,7 @@ export interface AnalysisDependencies extends AnalysisRepositories, DeepAnalysis
   getAccessToken(): Promise<string | null>
   /** Discards the stored token first. */
   forceRefreshAccessToken(): Promise<string | null>
-  /** The signed-in account. */
+  /** Returns the id of the signed-in account. */
   getUserId(): string | null
   pollIntervalMs?: number
   reanalysisPollIntervalMs?: number
@@ -48,13 +48,16 @@ const FATAL_POLL_CODES = ['LLM_KEY_NOT_FOUND', 'DEEP_ANALYSIS_VALIDATION_ERROR']
 const NAME = '[SearchResultAnalysisService]'
 
 /**
- * Works the queue of analysis jobs: one job at a time is with the service, and each tick either asks for its result or
- * submits the next one.
+ * Processes the queue of analysis jobs, one at a time. Each tick either polls the submitted job or submits the next
+ * one.
  */
 export class SearchResultAnalysisService {
   #timerId: NodeJS.Timeout | null = null
   #isRunning = false
-  /** How often the service or the database refused a job for itself, the longest not polled first. */
+  /**
+   * Counts the job-specific failures from the service or the database per job, with the least recently polled job
+   * first.
+   */
   readonly #refusedPolls = new Map<string, number>()
 
   constructor(private readonly dependencies: AnalysisDependencies) {}
@@ -98,14 +101,14 @@ export class SearchResultAnalysisService {
     for (const job of [...inFlight, ...this.#nextSetAside(submitted)]) await this.#pollServerJob(job)
 
     if (inFlight.length >= IN_FLIGHT_CAP || !isSubmittingAllowed() || !jobRepo.isAnyDue()) return
-    // The token comes first: while there is none, the jobs stay pending.
+    // Get the token first, so that jobs stay pending while there is none.
     const token = await this.dependencies.getAccessToken()
     if (!token) return log.debug(`${NAME} 无可用 token，任务继续等待`)
     const job = jobRepo.acquireNextPending()
     if (job) await this.#submitJob(job, token)
   }
 
-  /** A job that is refused for itself again and again doesn't hold up the others; it is still asked for in turn. */
+  /** A job that keeps failing with job-specific errors no longer blocks the others, but it is still polled in turn. */
   #isSetAside({ id }: AnalysisJob) {
     return (this.#refusedPolls.get(id) ?? 0) >= MAX_REFUSED_POLLS
   }
@@ -152,7 +155,7 @@ export class SearchResultAnalysisService {
     }
   }
 
-  /** A re-analysis may have finished the job, or its answer may be gone, while the service answered. */
+  /** During the request, a re-analysis may have finished the job or the answer may have been deleted. */
   #isStillSubmitted({ search_result_id, server_job_id }: AnalysisJob) {
     const job = this.dependencies.jobRepo.findBySearchResultId(search_result_id)
     return job?.status === 'processing' && job.server_job_id === server_job_id
@@ -165,7 +168,7 @@ export class SearchResultAnalysisService {
     else this.#handleFailedPoll(job, reply)
   }
 
-  /** Only what the service says of the job itself can end it: an outage leaves it submitted. */
+  /** Only an error about the job itself can fail it. After an outage the job stays submitted. */
   #handlePollError(job: AnalysisJob, error: unknown) {
     const jobId = job.id
     const status = error instanceof UnreadableReplyError && error.isServerError ? 500 : httpStatusOf(error)
@@ -230,7 +233,7 @@ export class SearchResultAnalysisService {
     }
   }
 
-  /** Whoever can't be reached, or takes no jobs now, is asked again later without counting it against the job. */
+  /** If the service is unreachable or not accepting jobs, retries later without counting an attempt against the job. */
   #handleSubmitError(job: AnalysisJob, error: unknown) {
     const status = httpStatusOf(error)
     const isUnavailable = status === 503 || status === 404 || status === 501
@@ -274,7 +277,7 @@ export class SearchResultAnalysisService {
 
 let runner: SearchResultAnalysisService | undefined
 
-/** One runner at a time: a second start changes nothing. */
+/** Starts the runner. Does nothing if one is already running. */
 export function startSearchResultAnalysisService(dependencies: AnalysisDependencies) {
   if (runner) return
   runner = new SearchResultAnalysisService(dependencies)

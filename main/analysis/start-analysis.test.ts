@@ -6,7 +6,7 @@ import { addAnswer, openAnalysisTest } from './testing'
 
 afterEach(stopSearchResultAnalysisService)
 
-test('missing indices are counted at the start, complete ones are left alone', () => {
+test('missing indices are rebuilt at start-up, and complete ones are left alone', () => {
   const { db, repositories } = openAnalysisTest()
   expect(areIndicesMissing(db)).toBe(false)
   const completed = { status: 'completed', completed_at: '2024-03-01T00:00:00.000Z' } as const

@@ -13,8 +13,8 @@ import {
 } from './search-result-analysis-service'
 
 /**
- * Brings what earlier versions and interrupted runs left up to date, then has new answers analysed until the result is
- * called.
+ * Repairs data left by earlier versions and interrupted runs, then starts the analysis. Returns a function that stops
+ * it.
  */
 export function startAnalysis(repositories: AnalysisRepositories, userDataDir: string): Off {
   const indexAggregationService = new IndexAggregationService(repositories)
@@ -54,7 +54,7 @@ export function startAnalysis(repositories: AnalysisRepositories, userDataDir: s
   return stopSearchResultAnalysisService
 }
 
-/** The application starts without it, too. */
+/** Logs a failure instead of throwing, so that start-up continues. */
 function attempt(name: string, work: () => void) {
   try {
     work()

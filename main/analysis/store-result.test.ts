@@ -73,7 +73,7 @@ test('a result replaces the earlier one', () => {
   ])
 })
 
-test('references are filed under the sites that the service or an earlier answer named', () => {
+test('references are linked to the sites named by the service or an earlier answer', () => {
   const { contentChannelRepo, searchResultRefRepo } = repositories
   const known = contentChannelRepo.resolveByDomain('known.com', '旧名').id
   const id = addAnswer(repositories.db)
@@ -98,7 +98,7 @@ test('references are filed under the sites that the service or an earlier answer
   expect(Object.values(references).map(channelOf)).toEqual([named.id, known, null, null, known])
 })
 
-test('an answer whose product is gone keeps what it has', () => {
+test('an answer whose product was deleted keeps its data', () => {
   const warn = vi.spyOn(log, 'warn')
   const id = addAnswer(repositories.db, { result_summary: 's' })
   repositories.db.pragma('foreign_keys = OFF')
@@ -109,7 +109,7 @@ test('an answer whose product is gone keeps what it has', () => {
   warn.mockRestore()
 })
 
-test('a result is checked part by part', () => {
+test('each section of a result is validated separately', () => {
   const product = { id: null, name: 'x', rank: 1, is_recommended: true, more: 1 }
   expect(
     validateDeepAnalysisResult({ ...nothing, geo_search_result_id: null, products: [product] }),

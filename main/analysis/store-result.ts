@@ -14,12 +14,12 @@ export function validateDeepAnalysisResult(value: unknown): DeepAnalysisResult {
   throw new AppError('validation', 'DeepAnalysis 返回结果格式无效', { error: issues.join('; ') })
 }
 
-/** Of whom a result says nothing. */
+/** The default sentiment for subjects that a result does not rate. */
 const NEUTRAL = 1
 
 /**
- * Writes what the service found in an answer, completes the job and counts the answer's day anew, all or nothing. An
- * earlier result is replaced.
+ * Stores the service's analysis of an answer, completes the job and rebuilds the answer's day, all in one
+ * transaction. It replaces any earlier result.
  */
 export function persistAnalysisResult(
   repositories: AnalysisRepositories,
@@ -82,15 +82,15 @@ export function persistAnalysisResult(
       hit_keywords: result.keywords,
       hit_alias: computeHitAliases(answer.result_content ?? '', competitors, brandAliases),
     })
-    // Before the day is counted, which takes the answers whose analysis is done.
+    // This must come before the day is rebuilt, which only counts answers with a completed analysis.
     jobRepo.markCompleted(job.id)
     indices.aggregate(searchResultId)
-    // Has the last word: the answer may have been counted before.
+    // Rebuild the day last, because the answer may have been counted before.
     indices.recalculateDayIndices(brandId, indices.extractRecordDate(answer.completed_at))
   })()
 }
 
-/** Records the sites that the service names, and files the answer's references under them. */
+/** Stores the sites that the service names and links the answer's references to them. */
 function linkReferences(
   { contentChannelRepo, searchResultRefRepo }: AnalysisRepositories,
   searchResultId: string,

@@ -3,7 +3,7 @@ import type { SearchResult, SearchResultProd } from '../../common/schemas/answer
 import { insertBrand, openTestDatabase } from '../db/testing'
 import { analysisRepositories } from './repositories'
 
-/** An empty database with the brand "brand" (净泉) and its competitors "rival" (清溪) and "other" (碧湖). */
+/** Opens a database with only the brand "brand" (净泉) and its competitors "rival" (清溪) and "other" (碧湖). */
 export function openAnalysisTest() {
   const db = openTestDatabase()
   insertBrand(db, 'brand', '净泉')
@@ -19,10 +19,10 @@ export function openAnalysisTest() {
 }
 
 type AnswerFields = Partial<SearchResult> & {
-  /** For instance { brand: 2 } where the answer names the brand in the second place. */
+  /** The subjects that the answer ranks, each with its rank and optional sentiment. */
   rankings?: [subjectId: string, rank: number | null, sentiment?: number | null][]
   channels?: (string | null)[]
-  /** As [subject, type, word]. */
+  /** Each entry is [subject, type, word]. */
   keywords?: [string, number, string][]
 }
 

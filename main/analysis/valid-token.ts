@@ -5,8 +5,8 @@ import type { AnalysisDependencies } from './search-result-analysis-service'
 const AUTH_RETRY_MAX = 2
 
 /**
- * Repeats a request whose token the service refuses with a new one, twice at most. Null when the job has failed for want
- * of a token that the service takes.
+ * Retries a request with a new token, at most twice, when the service rejects the token. Returns null if the job has
+ * failed because no token was accepted.
  */
 export async function withValidToken<Reply>(
   { jobRepo, forceRefreshAccessToken }: AnalysisDependencies,

@@ -7,7 +7,7 @@ import { HtmlConverter } from '../browser/html-converter'
 import { PageScripts } from '../browser/page-scripts'
 import type { Services } from './services'
 
-/** Every main window brings an embedded page of its own; the last one's is closed. */
+/** Creates the embedded page of a new main window and closes that of the previous window. */
 export function initBrowserHost(services: Services, mainWindow: AppWindow) {
   const { application, tracking, browserHost } = services
   browserHost?.close().catch(error => log.warn('[BrowserHost] The last page did not close:', error))

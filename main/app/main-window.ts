@@ -16,7 +16,7 @@ const MAIN_WINDOW_SIZE = { width: 1440, height: 900 }
 /** What shows while the application starts. The color is the light theme's page background. */
 export const EMPTY_MAIN_WINDOW = { ...MAIN_WINDOW_SIZE, background: 'rgb(237, 241, 241)' }
 
-/** Opens the one window whose page is the application's user interface, with the guards around it. */
+/** Opens the window that shows the application's user interface and installs its guards. */
 export async function openMainWindow(services: Services): Promise<AppWindow> {
   const { application, state, tracking, auditLogger, closeGuard } = services
   state.isWarmStartup = services.mainWindow !== undefined
@@ -49,14 +49,14 @@ export async function openMainWindow(services: Services): Promise<AppWindow> {
   return window
 }
 
-/** macOS keeps the application without a window; elsewhere a later start asks for it. */
+/** On macOS the application keeps running without a window. On other systems a second start triggers the activation. */
 export function reopenOnActivation(services: Services) {
   services.application.on('activate', () => {
     if (!windowsWithBridge(services.application).length) void openMainWindow(services)
   })
 }
 
-/** The page server of `npm run dev`, in unpackaged runs only. */
+/** Returns the URL of the page server of `npm run dev`. Packaged builds never use it. */
 export const pageServerUrl = (application: Application) =>
   application.isPackaged ? undefined : process.env.RENDERER_DEV_URL
 
@@ -73,7 +73,7 @@ async function readBridge({ appPath, version, isPackaged }: Application) {
   return bridgeScript(bridge, settings)
 }
 
-/** The page would lose its state by a reload, and its users are no developers. */
+/** Guards against reloading the window, because the page would lose its state. */
 function registerWindowReloadControls(window: AppWindow) {
   const isMac = process.platform === 'darwin'
   window.swallowKeys([

@@ -5,7 +5,7 @@ import type { Services } from './services'
 const WORKFLOW_SYNC_INTERVAL_MS = 30 * 60_000
 const BACKUP_CHECK_INTERVAL_MS = 10 * 60_000
 
-/** What runs by the clock from now on. It may open web pages, so it waits for the main window. */
+/** Starts the scheduled background work. It may open web pages, so it must start after the main window. */
 export function startScheduledWork(services: Services) {
   const { searches, publishStatusChecker, scheduledRuns } = services
   setInterval(() => void services.database.backup(), BACKUP_CHECK_INTERVAL_MS).unref()

@@ -29,19 +29,19 @@ export interface Services {
   readonly closeGuard: CloseGuard
   readonly database: AppDatabase
 
-  /** Only when no other service address is set. */
+  /** Present only when no external service URL is configured. */
   localService?: LocalService
   updateManager?: UpdateManager
   diskSpaceMonitor?: DiskSpaceMonitorService
   powerSaveManager?: PowerSaveBlockerManager
-  /** The newest one; it may be closed. */
+  /** The most recently opened main window. It may already be closed. */
   mainWindow?: AppWindow
 
   workerPool?: AgentWorkerPool
   /** The windows that receive the agents' streams and events. */
   agentWindows?: StreamRoutes
   browserHost?: BrowserHost
-  /** Learns the publishing platforms once they are known. */
+  /** Receives the publishing platforms once they have been loaded. */
   platformSignIns?: PlatformSignIns
   scheduledRuns?: ScheduledRuns
   searches?: Searches

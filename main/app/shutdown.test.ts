@@ -7,7 +7,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-/** Asks to quit as the runtime does; the services are those that the test names. */
+/** Requests a quit the way the runtime does, with only the given services present. */
 function quitWith(own: object) {
   const done: string[] = []
   const note = (name: string) => () => void done.push(name)
@@ -37,7 +37,7 @@ function quitWith(own: object) {
   return done
 }
 
-test('a stop that fails does not keep the later ones from stopping', async () => {
+test('a failing shutdown step does not prevent the later ones', async () => {
   const done = quitWith({
     diskSpaceMonitor: {
       stop() {
@@ -50,7 +50,7 @@ test('a stop that fails does not keep the later ones from stopping', async () =>
   expect(done).toEqual(['report', 'save', 'audit', 'analytics', 'backup', 'database', 'exit 0'])
 })
 
-test('a stop that hangs is given 15 seconds', async () => {
+test('a hanging shutdown step is given 15 seconds', async () => {
   const killAll = () => done.push('workers by force')
   const done: string[] = quitWith({ workerPool: { stopAll: () => new Promise(() => {}), killAll } })
   await vi.advanceTimersByTimeAsync(14_999)

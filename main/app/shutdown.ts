@@ -24,13 +24,13 @@ const stops: Record<string, (services: Services) => unknown> = {
   database: s => s.database.close(),
 }
 
-/** Every way to quit leads here: once the close guard agrees, all ends in order, and then the process. */
+/** Handles every quit request: once the close guard agrees, stops the services in order and exits the process. */
 export function shutDownOnQuit(services: Services) {
   const { application, closeGuard } = services
   let hasBegun = false
 
   application.on('beforeQuit', quit => {
-    // The last window that closes asks again: no quit may end the process before everything has stopped.
+    // Closing the last window triggers another quit, which must not end the process before everything has stopped.
     if (hasBegun) return quit.preventDefault()
     if (closeGuard.holdsQuit(quit)) return
     quit.preventDefault()
@@ -44,7 +44,7 @@ export function shutDownOnQuit(services: Services) {
   })
 }
 
-/** Ends with exit code 0 within 15 seconds, whatever fails or hangs. */
+/** Exits with code 0 within 15 seconds, even if a step fails or hangs. */
 async function shutDown(services: Services) {
   reportQuit(services)
   setTimeout(() => forceExit(services), QUIT_TIMEOUT_MS).unref()

@@ -1,4 +1,4 @@
-// What the user must hear about a start that did not go well.
+// Dialogs that tell the user about problems during start-up.
 
 import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
@@ -15,7 +15,7 @@ import type { Services } from './services'
 const describe = (failure: unknown) =>
   isDiskFull(failure) ? '磁盘空间不足。请清理磁盘后重新启动，已保存的数据不受影响。' : errorMessage(failure)
 
-/** The window works without the database, but nobody should find that out by losing something. */
+/** The window works without the database, but the user must be warned before losing any work. */
 export const tellOfDatabaseFailure = (services: Services, failure: unknown) =>
   tell(services, {
     kind: 'error',
@@ -24,7 +24,7 @@ export const tellOfDatabaseFailure = (services: Services, failure: unknown) =>
     detail: describe(failure),
   })
 
-/** What was done since the backup is missing, and only its user knows what that was. */
+/** Changes made since the backup are lost, and only the user knows what they were. */
 export const tellOfRestoredDatabase = (services: Services, backupTime: Date) =>
   tell(services, {
     kind: 'warning',
@@ -52,14 +52,17 @@ async function tell(
   await application.dialogs.message(mainWindow, { ...message, buttons: ['知道了'] })
 }
 
-/** Who started it from the desktop sees no terminal. The usual folder may be what is wrong, so this needs another. */
+/**
+ * Shows a dialog, since a user who starts from the desktop sees no terminal. The usual data folder may be the cause
+ * of the failure, so the dialog needs a different one.
+ */
 export async function tellOfFailedStart(application: Application, failure: unknown) {
   const folder = application.userDataPath
   const temporaryFolder = await mkdtemp(join(tmpdir(), 'velmora-'))
   try {
     application.userDataPath = temporaryFolder
   } catch {
-    // The windows work already, and go on in the usual one.
+    // If the windows already work, they keep using the usual data folder.
   }
   await application.dialogs.message(undefined, {
     kind: 'error',

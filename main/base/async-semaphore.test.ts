@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { AsyncSemaphore } from './async-semaphore'
 
-/** Acquires for each owner and notes the order in which they get their leases. */
+/** Requests a lease for each owner and records the order in which the leases are granted. */
 function queue(limit: number, owners: string[]) {
   const semaphore = new AsyncSemaphore(limit)
   const granted: string[] = []
@@ -15,7 +15,7 @@ function queue(limit: number, owners: string[]) {
   return { semaphore, ask, after }
 }
 
-test('leases pass on in the order of asking, and a waiter can give up', async () => {
+test('leases are granted in request order, and a waiter can cancel', async () => {
   const { semaphore, after } = queue(2, ['A', 'B', 'C', 'D'])
   expect(await after(() => {})).toEqual({ granted: 'AB', active: 2, pending: 2 })
   expect(await after(() => semaphore.release('A'))).toEqual({ granted: 'ABC', active: 2, pending: 1 })
@@ -24,7 +24,7 @@ test('leases pass on in the order of asking, and a waiter can give up', async ()
   expect(await after(() => semaphore.release('nobody'))).toEqual({ granted: 'ABC', active: 1, pending: 0 })
 })
 
-test('a lost worker gives back its leases and drops its waits', async () => {
+test('cleaning up after a dead worker releases its leases and cancels its waits', async () => {
   const { semaphore, after } = queue(2, ['w1:a', 'w1:b', 'w1:c', 'X', 'Y', 'Z'])
   expect(await after(() => semaphore.cleanupByPrefix('w1:'))).toEqual({
     granted: 'w1:aw1:bXY',
@@ -33,7 +33,7 @@ test('a lost worker gives back its leases and drops its waits', async () => {
   })
 })
 
-test('one owner id for everybody still lets one in at a time', async () => {
+test('callers that share an owner id are still admitted one at a time', async () => {
   const { semaphore, ask, after } = queue(1, ['E'])
   expect(await after(() => ask('E'))).toEqual({ granted: 'E', active: 1, pending: 1 })
   expect(await after(() => semaphore.release('E'))).toEqual({ granted: 'EE', active: 1, pending: 0 })

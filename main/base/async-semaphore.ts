@@ -1,11 +1,14 @@
-/** Lets at most `limit` owners work at once. Each lease belongs to an owner id, first come, first served. */
+/**
+ * Lets at most `limit` owners work at once. Each lease belongs to an owner id, and leases are granted in request
+ * order.
+ */
 export class AsyncSemaphore {
   readonly #owners = new Set<string>()
   #waiters: { owner: string; resume: () => void }[] = []
 
   constructor(private readonly limit: number) {}
 
-  /** Resolves when the owner holds a lease; never when its wait is given up by `release`. */
+  /** Resolves when the owner holds a lease. Never resolves if the wait is cancelled by `release`. */
   acquire(owner: string): Promise<void> {
     if (this.#owners.size < this.limit) {
       this.#owners.add(owner)
@@ -14,13 +17,13 @@ export class AsyncSemaphore {
     return new Promise(resume => this.#waiters.push({ owner, resume }))
   }
 
-  /** Gives back the owner's lease; an owner without one gives up its waits. */
+  /** Releases the owner's lease. If the owner holds none, cancels its waits instead. */
   release(owner: string) {
     if (this.#owners.delete(owner)) this.#grantNext()
     else this.#waiters = this.#waiters.filter(waiter => waiter.owner !== owner)
   }
 
-  /** For a worker that is gone: gives back its leases and drops its waits. */
+  /** Releases the leases and cancels the waits of a worker that has exited. */
   cleanupByPrefix(prefix: string) {
     const held = [...this.#owners].filter(owner => owner.startsWith(prefix))
     for (const owner of held) this.#owners.delete(owner)
@@ -36,7 +39,7 @@ export class AsyncSemaphore {
     return this.#waiters.length
   }
 
-  /** The lease passes on at once, so that a later acquisition can't slip in before the waiter resumes. */
+  /** Hands the lease over immediately, so that a later `acquire` cannot take it before the waiter resumes. */
   #grantNext() {
     if (this.#owners.size >= this.limit) return
     const next = this.#waiters.shift()

@@ -13,7 +13,7 @@ export function replaceFile(file: string, content: string | Uint8Array, mode?: n
   mkdirSync(dirname(file), { recursive: true })
   const temporary = temporaryPath(file)
   try {
-    // Flushed, or a power cut after the renaming could leave an empty file in the old one's place.
+    // Without the flush, a power cut after the rename could replace the old file with an empty one.
     writeFileSync(temporary, content, { mode, flush: true })
     renameWithRetry(temporary, file)
   } catch (error) {
@@ -22,7 +22,7 @@ export function replaceFile(file: string, content: string | Uint8Array, mode?: n
   }
 }
 
-/** The same for the content of another file, which may be large. */
+/** Atomically replaces a file with a copy of another file, which may be large. */
 export async function replaceByCopy(file: string, source: string) {
   const temporary = temporaryPath(file)
   try {

@@ -47,7 +47,7 @@ test('only log files older than 30 days are deleted', () => {
   expect(readdirSync(logs)).not.toContain('old.log')
 })
 
-test('a line names time, level and text, and goes to the file of its local day', () => {
+test('a log line contains time, level and text, and goes to the file for its local date', () => {
   vi.setSystemTime(new Date(2026, 2, 1, 23, 59, 59, 7))
   log.warn('[ipc-wrapper] 100%s', 'of', { a: 1 })
   createScopedLogger('Scope', 'one', '', 'three').info('text')

@@ -6,7 +6,7 @@ import { MS_PER_DAY } from '../../common/business-day'
 import { APP_NAME } from '../../common/settings'
 import { getLogsDir } from './user-data'
 
-/** The daily log. Texts begin with the component in square brackets. */
+/** The daily log. Each message begins with the component's name in square brackets. */
 export { log }
 
 const levels = ['error', 'warn', 'info', 'verbose', 'debug', 'silly'] as const
@@ -14,18 +14,18 @@ export type LogLevel = (typeof levels)[number]
 export const isLogLevel = (value: unknown): value is LogLevel => levels.includes(value as LogLevel)
 
 const FILE_LIMIT_BYTES = 10 * 1024 * 1024
-/** At most three bytes each: a line that would fill a good part of the file is cut. */
+/** Longer lines are truncated so that one line cannot fill much of the file. A character takes up to three bytes. */
 const LINE_LIMIT_CHARACTERS = 256 * 1024
 
 const { file, console: terminal } = log.transports
 
-// Left to itself, the package looks for a name around the folder that the process was started in.
+// By default the logging package looks for the application's name near the working directory.
 file.setAppName(APP_NAME)
 // Nothing is written to a file before the user-data folder is known.
 file.level = false
 file.transforms = [({ message }) => formatLine(message)]
 terminal.transforms = [({ message }) => [formatLine(message)]]
-// A terminal that has gone would turn each line into an error, which would be logged in its turn.
+// Writing to a closed terminal raises an error, and logging that error would raise the next one.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => (terminal.level = false))
 
 export function initializeLogger(userDataDir: string) {
@@ -43,7 +43,7 @@ export function initializeLogger(userDataDir: string) {
   log.info('[Logger] Writing to', file.getFile().path)
 }
 
-/** Deletes the log files that were last written more than so many days ago. */
+/** Deletes the log files that were last written more than `days` days ago. */
 export function cleanOldLogs(dir: string, days = 30) {
   if (!existsSync(dir)) return
   const threshold = Date.now() - days * MS_PER_DAY
@@ -57,7 +57,7 @@ export function cleanOldLogs(dir: string, days = 30) {
   }
 }
 
-/** A logger whose lines begin with the scope and the tags, each in square brackets. */
+/** Creates a logger that prefixes each line with the scope and the tags in square brackets. */
 export function createScopedLogger(scope: string, ...tags: string[]) {
   const prefix = [scope, ...tags.filter(Boolean)].map(name => `[${name}]`).join('')
   return Object.fromEntries(
@@ -82,7 +82,7 @@ const pad = (value: number, width: number) => String(value).padStart(width, '0')
 const localDate = (date: Date) =>
   `${pad(date.getFullYear(), 4)}-${pad(date.getMonth() + 1, 2)}-${pad(date.getDate(), 2)}`
 
-/** A full file keeps its day and gets a number; the next line starts the day's file anew. */
+/** Renames a full log file by adding a number. The next line starts a new file for the same day. */
 function setAside(path: string) {
   const { dir, name } = parse(path)
   let number = 1

@@ -23,7 +23,7 @@ for (const [name, target] of [
   ['inner', 'knowledge'],
 ])
   symlinkSync(target, join(brand, name))
-// A brand's folder may lie on another disk.
+// A brand's folder may be a link to another disk.
 symlinkSync(brand, join(materials, 'brands', BRAND.toUpperCase()))
 
 const traversal = 'Path traversal not allowed'
@@ -52,7 +52,7 @@ test.each([
   [`brands/${BRAND}/a\0.md`, traversal],
   ['/tmp/a.md', absolute],
   ['file:///tmp/a.md', absolute],
-])('a path of the page: %s', (path, result) => {
+])('resolves a path sent by the page: %s', (path, result) => {
   expect(outcome(() => resolveLocalPath(userData, path))).toBe(result)
 })
 
@@ -64,7 +64,7 @@ test.each([
   ['accounts/../active-account.json', traversal],
   ['accounts/a/../../velmora.db', traversal],
   ['/etc/passwd', absolute],
-])("a path of an account's file: %s", (path, result) => {
+])("resolves the path of an account's file: %s", (path, result) => {
   expect(outcome(() => resolveAccountPath(userData, path, 'a'))).toBe(result)
 })
 
@@ -74,7 +74,7 @@ test.each([
   ['../logo.png', undefined],
   [`../../${OTHER}/knowledge`, traversal],
   ['../out', traversal],
-])("a path in a brand's knowledge: %s", (path, result) => {
+])("resolves a path in a brand's knowledge base: %s", (path, result) => {
   expect(outcome(() => validateBrandKnowledgePath(userData, BRAND, path))).toBe(result)
 })
 

@@ -1,5 +1,5 @@
-// Every path that comes from the window's page is resolved inside one of the application's own folders. What counts is
-// where a path really leads, links included.
+// Confines every path sent by the window's page to one of the application's own folders. Symbolic links are resolved
+// before the check.
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep } from 'node:path'
 import { AppError } from '../../common/app-error'
@@ -7,7 +7,7 @@ import { validateBrandId } from '../../common/ipc/guards'
 import { KNOWLEDGE_PREFIX } from '../../common/knowledge'
 import { getAccountDir, getBrandDir, getMaterialsDir } from './user-data'
 
-/** The target's real path, when it is the root itself or lies below it. */
+/** Returns the target's real path. Throws unless it is the root itself or inside the root. */
 export function assertWithinRoot(root: string, target: string): string {
   const realTarget = realPath(target)
   const way = relative(realPath(root), realTarget)
@@ -16,8 +16,8 @@ export function assertWithinRoot(root: string, target: string): string {
 }
 
 /**
- * A file of the materials folder. Whatever stands before "brands/" is ignored, so that an address of a brand's file
- * names the same file here, even one written on another computer.
+ * Resolves a path inside the materials folder. Anything before "brands/" is ignored, so that the path of a brand's
+ * file also works when it was written on another computer.
  */
 export function resolveLocalPath(userData: string, path: string): string {
   const text = decoded(path.replace(/^file:\/\//, '')).replaceAll('\\', '/')
@@ -44,14 +44,14 @@ export function resolveAccountPath(userData: string, path: string, accountId: st
   return assertWithinRoot(root, join(root, text))
 }
 
-/** The path may leave the brand's knowledge folder, but not the brand's folder. */
+/** The path may point outside the brand's knowledge folder, but not outside the brand's folder. */
 export function validateBrandKnowledgePath(userData: string, brandId: string, path: string) {
   const root = getBrandDir(userData, brandId)
   const belowBrand = path.startsWith(KNOWLEDGE_PREFIX) ? path : posix.join(KNOWLEDGE_PREFIX, path)
   assertWithinRoot(root, join(root, belowBrand))
 }
 
-/** What is missing at its end is taken as it is written, for it can only come to lie there. */
+/** Resolves symbolic links. Trailing segments that do not exist yet are appended unchanged. */
 function realPath(path: string): string {
   try {
     return realpathSync(path)
@@ -65,7 +65,7 @@ function realPath(path: string): string {
   }
 }
 
-/** One whose own target is missing: writing through it would make a file there. */
+/** Detects dangling links too: writing through one would create a file at its target. */
 const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false
 
 function decoded(text: string) {

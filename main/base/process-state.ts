@@ -1,12 +1,12 @@
-/** What the whole process knows of its own life; usage analytics report it. */
+/** Facts about the life cycle of this process, reported in usage analytics. */
 export interface ProcessState {
-  /** Wall-clock milliseconds when the main process began to run. */
+  /** The time at which the main process started, in epoch milliseconds. */
   readonly mainProcessStartTime: number
-  /** Milliseconds from there until the database was open; absent when it never opened. */
+  /** Milliseconds from the process start until the database was open. Absent if it never opened. */
   mainInitMs?: number
-  /** The newest main window is not the first one of this process. */
+  /** True when the current main window is not the first one of this process. */
   isWarmStartup: boolean
-  /** The updater quits in order to install. */
+  /** True while the application is quitting to install an update. */
   isRestartingForUpdate: boolean
 }
 

@@ -2,7 +2,7 @@ import { readFileSync, renameSync } from 'node:fs'
 import { replaceFile, statIfThere } from './files'
 import { log } from './log'
 
-/** The file's value; without one the given one. A file that is no JSON is kept under another name and counts as missing. */
+/** Returns the parsed file, or `empty` if it is missing. A file with invalid JSON is renamed and treated as missing. */
 export function readStoredJson(file: string, empty: unknown): unknown {
   if (!statIfThere(file)?.isFile()) return empty
   try {

@@ -1,10 +1,10 @@
-// Where everything that lasts lies. These functions only join names; who writes also makes the folder.
+// The paths of all persistent data. These functions only build paths; code that writes a file creates its folder.
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 
 let userDataDir: string | undefined
 
-/** Start-up decides on the folder before anything reads or writes in it. */
+/** Start-up calls this before anything reads or writes in the user-data folder. */
 export function setUserDataDir(dir: string) {
   userDataDir = dir
 }
@@ -21,13 +21,13 @@ export const getPendingEventsPath = (userData: string) => join(userData, 'pendin
 export const getPowerSaveConfigPath = (userData: string) => join(userData, 'power-save-config.json')
 export const getMetricsDir = (userData: string) => join(userData, 'metrics')
 
-/** Accounts and records of the service that the application brings along. */
+/** The folder with the accounts and records of the bundled local service. */
 export const getLocalServiceDir = (userData: string) => join(userData, 'local-service')
 
 export const getActiveAccountPath = (userData: string) => join(userData, 'active-account.json')
 export const getAccountsDir = (userData: string) => join(userData, 'accounts')
 
-/** What belongs to one account lies in its own folder, apart from every other account on this computer. */
+/** Each account has its own folder, separate from the other accounts on this computer. */
 export const getAccountDir = (userData: string, accountId: string) =>
   join(getAccountsDir(userData), accountId)
 export const getAccessTokenPath = (userData: string, accountId: string) =>
@@ -39,7 +39,7 @@ export const getChatIndexPath = (userData: string, accountId: string) =>
 export const getWorkspaceStorePath = (userData: string, accountId: string) =>
   join(getAccountDir(userData, accountId), 'workspace-store.json')
 
-/** The agent's state of one brand within one account. */
+/** The folder with the agent's state for one brand of one account. */
 export const getBrandAgentDir = (userData: string, accountId: string, brandId: string) =>
   join(getAccountDir(userData, accountId), 'brands', brandId)
 export const getCheckpointerDbPath = (userData: string, accountId: string, brandId: string) =>
@@ -49,14 +49,14 @@ export const getStoreDbPath = (userData: string, accountId: string, brandId: str
 export const getScreenshotDir = (userData: string, accountId: string, brandId: string) =>
   join(getBrandAgentDir(userData, accountId, brandId), 'screenshots')
 
-/** The materials folder: the brands' own files, shared by all accounts. */
+/** The materials folder holds the brands' files and is shared by all accounts. */
 export const getMaterialsDir = (userData: string) => join(userData, '.materials')
-/** With the materials folder as root this is the brand's file workspace. */
+/** Returns the brand's file workspace when `root` is the materials folder. */
 export const getBrandRootDir = (root: string, brandId: string) => join(root, 'brands', brandId)
-/** The id is joined in as it comes: check it first. */
+/** The brand id is used unchecked, so the caller must validate it first. */
 export const getBrandDir = (userData: string, brandId: string) =>
   getBrandRootDir(getMaterialsDir(userData), brandId)
-/** The scripts that users add as job tools. */
+/** The folder with the scripts that users add as job tools. */
 export const getJobsDir = (userData: string) => join(getMaterialsDir(userData), 'jobs', 'custom')
 
 export async function ensureScreenshotDir(dir: string) {

@@ -11,7 +11,7 @@ import { BrandSyncService, isSchemaValidationError, shouldTriggerBrandSync } fro
 const SYNC = 'POST /api/v1/brands/sync'
 const BAD_SHAPE = { status: 400, body: '{"detail":[{"loc":["brands",0,"analysis_status"]}]}' }
 
-describe('a push', () => {
+describe('pushing the brand list', () => {
   let service: RunningService
   let token: string
   let sync: BrandSyncService
@@ -41,7 +41,7 @@ describe('a push', () => {
 
   const listed = async () => (await callApi(service, 'v1/brands', { token })).data.items
 
-  test('the service gets the whole list, once for all who ask at the same time', async () => {
+  test('sends the whole list, once for all concurrent callers', async () => {
     const old = brands.create({ name: '旧', status: 'archived' })
     const recent = brands.create({
       ...{ name: '新', website_urls: ['https://a.cn', 'https://b.cn'], workflow_status: 'analyzing' },
@@ -65,7 +65,7 @@ describe('a push', () => {
     expect(await listed()).toEqual([])
   })
 
-  test('what changes during a push goes out after it', async () => {
+  test('sends changes made during a push afterwards', async () => {
     brands.create({ name: '先' })
     const push = sync.syncAll()
     brands.create({ name: '后' })
@@ -80,7 +80,7 @@ describe('a push', () => {
     ['refusing also the smaller one', { ...BAD_SHAPE, times: 3 }, { requests: 4, analysis_status: null }],
     ['refusing every shape', { status: 422 }, { requests: 4 }],
     ['refusing for another reason', { status: 400, body: '{"detail":"no"}' }, { requests: 2 }],
-  ])('the service after %s', async (_, fault, { requests, analysis_status }) => {
+  ])("the service's brand list after %s", async (_, fault, { requests, analysis_status }) => {
     brands.create({ name: '品牌' })
     service.misbehave(SYNC, fault)
     expect(await sync.syncAll()).toBe(analysis_status !== undefined)
@@ -88,7 +88,7 @@ describe('a push', () => {
     expect(await listed()).toMatchObject(analysis_status === undefined ? [] : [{ analysis_status }])
   })
 
-  test('nobody signed in, or a service that is gone, is no failure', async () => {
+  test('does not throw when nobody is signed in or the service is unreachable', async () => {
     const nobody = new BrandSyncService(openTestDatabase(), () => null, temporaryFolder())
     expect(await nobody.syncAll()).toBe(false)
     expect(pushes).toBe(0)
@@ -97,7 +97,7 @@ describe('a push', () => {
   })
 })
 
-test('only the progress of an analysis calls for a push', () => {
+test('only a change in analysis progress triggers a push', () => {
   const domains = [undefined, ['questions'], ['brand_analysis_status'], [{ domain: 'brand_analysis_status' }]]
   expect(domains.map(list => shouldTriggerBrandSync(list))).toEqual([false, false, true, true])
 })
@@ -108,6 +108,6 @@ test.each([
   [400, 'null', false],
   [400, 'no json', false],
   [500, '{"detail":[]}', false],
-])('status %i with %j refuses the shape: %s', (status, text, refused) => {
+])('status %i with %j is a schema error: %s', (status, text, refused) => {
   expect(isSchemaValidationError(status, text)).toBe(refused)
 })

@@ -14,10 +14,13 @@ const ATTEMPTS = 2
 const PAUSE_MS = 500
 const TIMEOUT_MS = 15_000
 
-/** Keeps the service's copy of the brand list up to date: each push carries the whole list, and the last one holds. */
+/**
+ * Keeps the service's copy of the brand list up to date. Each push sends the whole list and replaces the previous
+ * one.
+ */
 export class BrandSyncService {
   #pushInFlight?: Promise<boolean>
-  /** The list that the service got last, as text. */
+  /** The serialized list that was last sent to the service. */
   #sentList = ''
 
   constructor(
@@ -26,7 +29,7 @@ export class BrandSyncService {
     private readonly userDataDir = getUserDataDir(),
   ) {}
 
-  /** Whether the service has the list now; whoever asks during a push gets that push's outcome. */
+  /** Pushes the list and returns whether that succeeded. Calls made during a push share its result. */
   syncAll(): Promise<boolean> {
     this.#pushInFlight ??= this.#push().finally(() => (this.#pushInFlight = undefined))
     return this.#pushInFlight
@@ -34,7 +37,7 @@ export class BrandSyncService {
 
   async #push(): Promise<boolean> {
     for (let attempt = 1; ; attempt++) {
-      // Whoever changed a brand meanwhile has joined this push, so it goes on until the service has that too.
+      // Callers that changed a brand during this push are waiting on it, so push again until their changes are sent.
       if (await this.#attempt()) return this.#hasSentAll() || this.#push()
       if (attempt === ATTEMPTS) return false
       await delay(PAUSE_MS)
@@ -45,7 +48,7 @@ export class BrandSyncService {
     try {
       return JSON.stringify(this.#readBrands()) === this.#sentList
     } catch {
-      return true // the database has closed
+      return true // The database has been closed.
     }
   }
 
@@ -117,7 +120,7 @@ function send(token: string, brands: object[]) {
 
 const textOf = (reply: Response) => reply.text().catch(() => '')
 
-/** The service refused the shape of the records, as one does that doesn't know all their fields. */
+/** Returns whether the service rejected the records' format, as it does when it does not know all of their fields. */
 export function isSchemaValidationError(status: number, bodyText: string) {
   if (status !== 400) return status === 422
   try {
@@ -127,6 +130,6 @@ export function isSchemaValidationError(status: number, bodyText: string) {
   }
 }
 
-/** Of what the agent changes, the service must hear only how far the analysis of a brand has come. */
+/** Of the agent's changes, only a brand's analysis progress has to be pushed to the service. */
 export const shouldTriggerBrandSync = (syncDomains: readonly (string | { domain: string })[] = []) =>
   syncDomains.some(entry => (typeof entry === 'string' ? entry : entry.domain) === 'brand_analysis_status')

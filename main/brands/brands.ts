@@ -18,11 +18,11 @@ interface Dependencies {
   repo: BrandRepo
   tasks: ScheduledTasks
   sync: Pick<BrandSyncService, 'syncAll'>
-  /** Resolves once no agent works for the brand any more. */
+  /** Resolves once all agent workers of the brand have stopped. */
   stopWorkers(brandId: string): Promise<void> | undefined
 }
 
-/** The user's brands, each with its folders, its scheduled tasks and its copy at the service. */
+/** Manages the user's brands together with their folders, their scheduled tasks and their copies on the service. */
 export class Brands {
   constructor(private readonly dependencies: Dependencies) {}
 
@@ -51,7 +51,7 @@ export class Brands {
     return brand
   }
 
-  /** The agents hold databases in the folders, so they end first. */
+  /** Stops the agent workers first, because they hold databases open in the brand's folders. */
   async delete(id: string) {
     const { repo, userDataDir, stopWorkers, sync } = this.dependencies
     await stopWorkers(id)

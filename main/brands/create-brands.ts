@@ -12,7 +12,7 @@ interface Dependencies {
   db: Database
   userDataDir: string
   getScheduler(): TaskScheduler | undefined
-  /** Resolves once no agent works for the brand any more. */
+  /** Resolves once all agent workers of the brand have stopped. */
   stopWorkers(brandId: string): Promise<void> | undefined
 }
 

@@ -1,7 +1,7 @@
-/** Pages show by the pointer's shape what reacts to a click. */
+/** Pages mark clickable elements by the cursor style. */
 export const isClickable = (element: Element) => getComputedStyle(element).cursor === 'pointer'
 
-/** Whether it went through: a page's own listener may fail. */
+/** Clicks the element and returns whether that succeeded. A listener of the page may throw. */
 export function click(element: Element): boolean {
   try {
     if (element instanceof HTMLElement) element.click()

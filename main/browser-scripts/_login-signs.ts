@@ -2,7 +2,7 @@ export const loginLabels = ['登录', '登陆', '立即登录', '手机号登录
 const logoutLabel = /退出|登出|注销|logout|sign.?out/is
 const loginPageWords = ['login', 'signin', 'sign-in', '登录', '登陆', '账号', '密码']
 export const loginFrameAddresses = ['passport', 'login.', 'auth.', 'sso.', 'account.']
-/** Not "login" by itself: class names and code samples hold it too. */
+/** "login" alone is not listed, because it also occurs in class names and code samples. */
 const dialogWords = ['扫码登录', 'sign in']
 export const dialogClasses = ['modal', 'dialog', 'overlay', 'popup', 'login']
 const DIALOG_SIZE = 100
@@ -15,7 +15,7 @@ export const isLoginPage = () =>
 
 export const hasPasswordField = () => document.querySelector('input[type="password" i]') !== null
 
-/** Whatever may be a button, with what it says. */
+/** Returns all button-like elements with their texts. */
 export const readButtons = () =>
   [...document.querySelectorAll<HTMLElement>('button, a, div, span, li, [role="button"]')]
     .filter(

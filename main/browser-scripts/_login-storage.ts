@@ -1,4 +1,4 @@
-/** Cookies against forged requests and for counting visitors, which everybody gets. */
+/** CSRF and analytics cookies, which anonymous visitors also get. */
 const visitorCookies = 'xsrf csrf slardar _s_v_web_id distinctid itrace cna xlly_s isg tfstk b-user-id'.split(
   ' ',
 )
@@ -7,7 +7,7 @@ const storedSessionKeys = 'token user auth session'.split(' ')
 
 const hasAnyOf = (text: string, words: string[]) => words.some(word => text.includes(word))
 
-/** What scripts may see of the page's cookies. */
+/** Returns the page's cookies that are visible to scripts. */
 export function readCookies(): Map<string, string> {
   const pairs = document.cookie
     .split(';')
@@ -25,7 +25,7 @@ export const hasSessionCookie = (cookies: Map<string, string>) =>
     return value !== '' && !hasAnyOf(lower, visitorCookies) && hasAnyOf(lower, sessionCookies)
   })
 
-/** Undefined where the page has no storage. */
+/** Returns undefined if the page has no access to storage. */
 export function readStorage<T>(read: (storage: Storage) => T): T | undefined {
   try {
     return read(localStorage)

@@ -1,3 +1,3 @@
-/** What the page shows; nothing while it has no body yet. */
+/** Returns the page's visible text, which is empty until the page has a body. */
 // biome-ignore lint/performance/useDomNodeTextContent: the text of hidden parts doesn't count
 export const readPageText = () => (document.body ? document.body.innerText : '')

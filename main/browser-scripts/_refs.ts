@@ -1,4 +1,4 @@
-/** Each snapshot writes it into the elements that it counts: "1", "2", … in document order. */
+/** Each snapshot numbers its elements in this attribute: "1", "2", … in document order. */
 export const REF_ATTRIBUTE = 'data-velmora-ref'
 
 export const elementOfRef = (ref: string) =>

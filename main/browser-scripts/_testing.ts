@@ -2,7 +2,7 @@ import puppeteer from 'puppeteer-core'
 import { afterAll } from 'vitest'
 import { findBrowser } from '../../runtime/engine/find-browser.mjs'
 
-/** A page in a real browser for the tests of one file: it shows what they give it, under any address. */
+/** Opens a page in a real browser for one test file. The page can show any content under any URL. */
 export async function openTestPage() {
   const browser = await puppeteer.launch({
     executablePath: findBrowser(),

@@ -2,7 +2,7 @@ import { elementOfRef } from './_refs'
 
 export type ClickPoint = { found: false } | { found: true; x: number; y: number }
 
-/** An empty box is mostly what an outdated snapshot left behind: nothing to click. */
+/** An element without a size usually comes from an outdated snapshot and cannot be clicked. */
 export default function clickGetCoords({ ref }: { ref: string }): ClickPoint {
   const box = elementOfRef(ref)?.getBoundingClientRect()
   if (!box?.width || !box.height) return { found: false }

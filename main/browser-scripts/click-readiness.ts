@@ -1,6 +1,6 @@
 import { elementOfRef } from './_refs'
 
-/** Whether a click on the element would do anything yet. */
+/** Reports whether the element is ready to be clicked. */
 export default function clickReadiness({ ref }: { ref: string }): { found: boolean; ready: boolean } {
   const element = elementOfRef(ref)
   if (!element) return { found: false, ready: false }

@@ -1,6 +1,6 @@
 import { elementOfRef } from './_refs'
 
-/** Brings the element's centre to the middle of what scrolls it. */
+/** Scrolls the element to the centre of its scroll container. */
 export default function clickScroll({ ref }: { ref: string }) {
   elementOfRef(ref)?.scrollIntoView({ behavior: 'instant', block: 'center' })
 }

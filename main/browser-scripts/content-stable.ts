@@ -5,8 +5,8 @@ interface Options {
 }
 
 /**
- * Waits until the element's text has not changed for a while, as when an answer is written to its end. One that never
- * rests is taken as it is in the end; one that never comes is an error.
+ * Waits until the element's text has stopped changing, as when an answer is complete. At the timeout, text that is
+ * still changing is accepted, but an element that never appeared is an error.
  */
 export default function contentStable({ selector, stableMs, maxWaitMs }: Options): Promise<void> {
   return new Promise((resolve, reject) => {

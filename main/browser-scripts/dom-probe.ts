@@ -9,7 +9,7 @@ const sourceButtons =
 const overlays =
   '[class*="modal"], [class*="dialog"], [class*="overlay"], [class*="popup"], [class*="login"], iframe'
 
-/** For whoever mends a workflow: what its step looked for, and what the page has instead. */
+/** Collects what a step looked for and what the page contains instead, to help debug a workflow. */
 export default function domProbe({ selector }: { selector: string | null }) {
   return {
     url: location.href,

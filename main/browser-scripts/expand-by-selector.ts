@@ -1,6 +1,6 @@
 import { click, isClickable } from './_clickable'
 
-/** Clicks whatever the selectors find, once, at the place in it that reacts. */
+/** Clicks each element that the selectors match once, on its clickable part. */
 export default function expandBySelector({ selectors }: { selectors: readonly string[] }) {
   for (const selector of selectors)
     for (const element of document.querySelectorAll(selector))

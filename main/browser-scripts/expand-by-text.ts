@@ -2,7 +2,7 @@ import { click, isClickable } from './_clickable'
 
 const LEVELS = 5
 
-/** Clicks whatever is labelled with exactly one of the texts; answers how often. */
+/** Clicks the elements whose text equals one of `texts`, and returns the number of clicks. */
 export default function expandByText({ texts }: { texts: readonly string[] }): number {
   let clicks = 0
   for (const text of texts)

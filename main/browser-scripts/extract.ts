@@ -6,10 +6,10 @@ export interface ExtractedHtml {
   html: string
 }
 
-/** What surrounds the content, and what automation has put over it. */
+/** Elements that surround the content, and those that automation adds to the page. */
 const furniture = `script, style, iframe, nav, footer, header, .ad, .cookie-banner, #${OVERLAY_ID}, #${BANNER_ID}`
 
-/** The HTML of the page's main part, or of everything that the selector finds. The page stays as it is. */
+/** Returns the HTML of the page's main content, or of all matches of the selector, without changing the page. */
 export default function extract({ selector }: { selector?: string } = {}): ExtractedHtml {
   return {
     url: location.href,

@@ -1,13 +1,13 @@
-/** The focused field, and whether typing would replace all that it holds. */
+/** Describes the focused field and whether typing would replace all of its content. */
 export interface FieldSelection {
-  /** An input, a text area or editable content has the focus. */
+  /** True when an input, a text area or editable content has the focus. */
   editable: boolean
   isNativeInput: boolean
   hasContent: boolean
   selectedAll: boolean
 }
 
-/** With `select` an input first selects its own text. */
+/** If `select` is set, an input's text is selected first. */
 export default function fieldSelection({ select }: { select: boolean }): FieldSelection {
   const field = document.activeElement
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
@@ -25,7 +25,7 @@ export default function fieldSelection({ select }: { select: boolean }): FieldSe
   return {
     editable,
     isNativeInput: false,
-    // An empty editor may still hold a paragraph.
+    // An empty editor may still contain an empty paragraph.
     hasContent: editable && field.textContent.trim() !== '',
     selectedAll: editable && !!selection?.rangeCount && !selection.isCollapsed,
   }

@@ -1,6 +1,6 @@
 import { elementOfRef } from './_refs'
 
-/** Answers whether the element is there. */
+/** Focuses the element and returns whether it exists. */
 export default function focusElement({ ref }: { ref: string }): boolean {
   const element = elementOfRef(ref)
   if (element && element !== document.activeElement) element.focus?.({ preventScroll: true })

@@ -3,13 +3,13 @@ import { hasSessionCookie, hasStoredSession, readCookies, readStorage } from './
 
 export interface LoginState {
   isLoggedIn: boolean
-  /** 0 to 1; 0 when there is no page. */
+  /** Ranges from 0 to 1, and is 0 when there is no page. */
   confidence: number
-  /** The signs behind the verdict. */
+  /** The evidence that the result is based on. */
   indicators?: Record<string, boolean | number>
 }
 
-/** Chat sites that keep a sign-in in a way of their own, by their domains. */
+/** The domains of chat sites that store their sign-in in a site-specific way. */
 const sites = {
   doubao: ['doubao.com'],
   qwen: ['tongyi.com', 'tongyi.aliyun.com', 'qianwen.com', 'qianwen.aliyun.com', 'chat.qwen.ai'],
@@ -19,7 +19,7 @@ const sites = {
 const isOn = (site: keyof typeof sites) =>
   sites[site].some(domain => location.hostname.toLowerCase().includes(domain))
 
-/** Judges whether the user is signed in to the site. */
+/** Estimates whether the user is signed in to the site. */
 export default function loginState(): LoginState {
   if (hasLoginIframe()) return { isLoggedIn: false, confidence: 0.95, indicators: { hasLoginIframe: true } }
 
@@ -52,7 +52,7 @@ function readSigns() {
   const cookies = readCookies()
 
   const qwenHasSsoTicketHash = !!cookies.get('tongyi_sso_ticket_hash')
-  // The user's picture.
+  // These images are the user's avatar.
   const qwenRoundedFullImgCount = document.querySelectorAll('img.rounded-full').length
   const qwenHasLoggedInEvidence = isOn('qwen') && (qwenHasSsoTicketHash || qwenRoundedFullImgCount > 0)
 
@@ -68,7 +68,7 @@ function readSigns() {
     hasPasswordField: hasPasswordField(),
     hasAuthCookie: hasSessionCookie(cookies),
     hasLoginIndicator: hasStoredSession(),
-    // Visitors have this cookie too: it proves nothing, but its absence does.
+    // Anonymous visitors also have this cookie, so only its absence is meaningful.
     isDoubaoUnlogged: isOn('doubao') && (!cookies.get('flow_cur_user_sec_id') || asksToLogIn),
     isQwenUnlogged: isOn('qwen') && (asksToLogIn || !qwenHasLoggedInEvidence),
     qwenHasLoggedInEvidence,

@@ -1,6 +1,6 @@
 import { loginLabels, readButtons } from './_login-signs'
 
-/** Presses the page's own login button, so that the user finds the dialog open; answers whether there was one. */
+/** Clicks the page's login button to open the dialog for the user. Returns whether a button was found. */
 export default function openLogin(): boolean {
   const button = readButtons().find(({ label }) => loginLabels.includes(label))
   button?.element.click()

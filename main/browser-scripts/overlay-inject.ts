@@ -1,4 +1,4 @@
-// Keeps the user's hands off the page while automation works in it. Putting it up again does no harm.
+// Blocks user input while automation works in the page. Injecting the overlay twice is harmless.
 import { BANNER_ID, FOCUS_EVENTS, KEY_EVENTS, OVERLAY_ID } from './_overlay'
 
 const TOP = '2147483647'
@@ -21,7 +21,7 @@ if (!globalThis.__velmora_keyblocker) {
 }
 
 if (!globalThis.__velmora_focusblocker) {
-  // The page doesn't learn of it, but the field keeps the focus: automation types into it.
+  // Hide the event from the page. The field keeps the focus, because automation types into it.
   globalThis.__velmora_focusblocker = event => {
     if (isField(event.target) || isElement(event.target, 'BUTTON', 'A')) block(event)
   }
@@ -52,7 +52,7 @@ function showBanner(brand: unknown) {
   if (typeof brand !== 'string' || !brand) return known?.remove()
   const banner = known ?? createBanner()
   banner.textContent = `${brand} 正在操作`
-  // After the overlay, which may be newer: it would lie on top.
+  // Append the banner last, or a newly created overlay would cover it.
   document.body.append(banner)
 }
 

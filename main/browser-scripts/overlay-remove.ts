@@ -1,4 +1,4 @@
-// Gives the page back. The banner stays: it lets everything through.
+// Removes the overlay so that the user can use the page. The banner stays, since it does not block input.
 import { FOCUS_EVENTS, KEY_EVENTS, OVERLAY_ID } from './_overlay'
 
 document.getElementById(OVERLAY_ID)?.remove()

@@ -38,7 +38,7 @@ const captchaElements = '[class*="captcha"], [id*="captcha"], [class*="verify"],
 const PAGE_TEXT_LENGTH = 3000
 const ELEMENT_TEXT_LENGTH = 1000
 
-/** What keeps the page from going on: the first sign of a login, a captcha, a limit or a ban. */
+/** Returns the first sign of a login prompt, captcha, rate limit or ban that blocks the page. */
 export default function pageAnomaly({
   anomalyConfig,
 }: {
@@ -85,7 +85,7 @@ const isVisible = (frame: Element) => {
   return width > 0 && height > 0
 }
 
-/** An element of that size, at the height of what can be seen, speaks of one of the keywords. */
+/** Checks whether a large enough element within the viewport's height contains one of the keywords. */
 const shows = (selectors: readonly string[], keywords: readonly string[], width: number, height: number) =>
   selectors.some(selector =>
     [...document.querySelectorAll(selector)].some(element => {

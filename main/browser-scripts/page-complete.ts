@@ -1,4 +1,4 @@
-/** Whether the document is complete, or becomes so in time. */
+/** Returns whether the document finishes loading within the timeout. */
 export default function pageComplete({ timeout }: { timeout: number }): boolean | Promise<boolean> {
   if (document.readyState === 'complete') return true
   return new Promise(resolve => {

@@ -1,4 +1,4 @@
-/** The page as it stands, as a document that can be opened again. */
+/** Returns the current page as an HTML document that can be opened again. */
 export default function pageHtml(): string {
   try {
     return document.documentElement?.outerHTML || document.body?.outerHTML || ''

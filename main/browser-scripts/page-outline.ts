@@ -2,7 +2,7 @@ import { readPageText } from './_page-text'
 
 const sourceMarkers = ['篇来源', '篇网页', 'sources', '参考来源', '引用']
 
-/** For the log: where the page stands, how its text begins, and which parts hold most of it. */
+/** Summarises the page for the log: its location, the start of its text, and the elements with the most text. */
 export default function pageOutline() {
   const text = readPageText()
   return {

@@ -18,7 +18,7 @@ const { page, show, call, run } = await openTestPage()
 const look = () => call<PageSnapshot>(snapshot)
 const ids = ({ interactiveElements }: PageSnapshot) => interactiveElements.map(({ id, tag }) => id ?? tag)
 
-test('a snapshot lists what can be used where the page stands', async () => {
+test('a snapshot lists the usable elements at the current scroll position', async () => {
   await show(`
     <button id=button>确定</button> <span id=plain>文字</span>
     <a id=link href=/next style="cursor: pointer"><span id=inside>下一页</span></a>
@@ -43,7 +43,7 @@ test('a snapshot lists what can be used where the page stands', async () => {
   expect(await call(clickGetCoords, { ref: '8' })).toEqual({ found: false })
 })
 
-test('150 buttons get 150 refs, and 100 are listed; the next snapshot numbers anew', async () => {
+test('150 buttons get 150 refs, of which 100 are listed; the next snapshot renumbers them', async () => {
   const face = '😀'
   await show(
     `<button>${'字'.repeat(99)}${face}</button>${'<button style="width: 40px">b</button>'.repeat(149)}`,
@@ -57,7 +57,7 @@ test('150 buttons get 150 refs, and 100 are listed; the next snapshot numbers an
   expect(await run('document.querySelector("body > :last-child").dataset.velmoraRef')).toBe('149')
 })
 
-test('everything that can scroll does, to its end at most', async () => {
+test('every scrollable element scrolls, but not past its end', async () => {
   const box = (id: string, height: number) =>
     `<div id=${id} class="list long" style="height: 100px; overflow: auto; scroll-behavior: smooth"><p style="height: ${height}px">`
   await show(`${box('short', 400)}</div>${box('long', 2000)}</div>${`${box('', 150)}</div>`.repeat(12)}`)
@@ -101,7 +101,7 @@ test.each([
   expect(result).toEqual(error ? { success: false, error } : { success: true })
 })
 
-test('under the overlay no hand reaches the page, but the keys that automation sends to a field do', async () => {
+test('the overlay blocks user input but lets automation type into a field', async () => {
   await show(
     '<textarea id=field></textarea><button id=button style="position: fixed; left: 0; top: 300px">点</button>',
   )
@@ -135,7 +135,7 @@ test('under the overlay no hand reaches the page, but the keys that automation s
   expect(await banner()).toBe('')
 })
 
-test('extraction takes the main part without what surrounds it, and leaves the page alone', async () => {
+test('extraction returns only the main content and does not change the page', async () => {
   await show(`<main>主体</main><article><header>眉</header><p class=answer>一<script>1</script></p><nav>导航</nav></article>
     <header class=answer>二<i class=ad>广告</i></header>`)
   expect((await call<ExtractedHtml>(extract)).html).toBe('<p class="answer">一</p>')
@@ -203,7 +203,7 @@ test.each([
     0.3,
     { qwenHasLoggedInEvidence: true },
   ],
-])('signed in or not: %s', async (_, body, url, isLoggedIn, confidence, indicators) => {
+])('detects the login state: %s', async (_, body, url, isLoggedIn, confidence, indicators) => {
   await show(body, url)
   expect(await call<LoginState>(loginState)).toMatchObject({ isLoggedIn, confidence, indicators })
 })

@@ -1,4 +1,4 @@
-/** A page that an answer cites, as the chat page shows it. */
+/** A page that an answer cites, as shown on the chat page. */
 export interface PageReference {
   link: string
   title: string
@@ -8,18 +8,18 @@ export interface PageReference {
 
 interface FieldRule {
   selector?: string | readonly string[]
-  /** Takes the first group, or the whole match, out of the text. */
+  /** Extracts the first capture group, or else the whole match, from the text. */
   regex?: string
 }
 
-/** Where title, snippet and date stand inside an entry. */
+/** Where to find the title, snippet and date inside a reference entry. */
 export interface ReferenceFields {
   title?: FieldRule
   snippet?: FieldRule
   date?: FieldRule & {
-    /** Recognises a date and captures its parts. */
+    /** A pattern that matches a date and captures its components. */
     datePattern?: string
-    /** How the parts are put together: "$1-$2-$3". */
+    /** The template that joins the date's components, such as "$1-$2-$3". */
     dateFormat?: string
   }
 }
@@ -29,10 +29,10 @@ const usualSelectors = {
   snippet: ['[class*="content"]', '[class*="snippet"]', '[class*="desc"]'],
 }
 const isoDate = /^(\d{4})[/-](\d{2})[/-](\d{2})$/
-/** Names that a site's build makes up anew every time. */
+/** Matches generated class names, which change with every build of a site. */
 const hashedClass = /\._[0-9a-f]{5,}/
 
-/** Reads the cited pages out of the places that the selector finds, each address once. */
+/** Reads the cited pages from the elements that match the selector, without duplicate URLs. */
 export default function references({
   selector,
   extractFields: fields = {},
@@ -79,7 +79,7 @@ const within = (container: Element, selector: string) => [
   ...container.querySelectorAll(selector),
 ]
 
-/** Bare links, and links that all stay on the site, come from a wrong place. */
+/** Bare links, or links that all stay on the same site, mean that the selector matched the wrong element. */
 function requireCitations(entries: readonly PageReference[], selector: string) {
   if (!entries.length) throw new Error(`extractReferences: 选择器 "${selector}" 未找到任何链接`)
   if (!entries.some(({ title, snippet }) => title || snippet))
@@ -93,7 +93,7 @@ function requireCitations(entries: readonly PageReference[], selector: string) {
     )
 }
 
-/** Cards without links keep their address in an attribute. */
+/** Cards without links store their URL in one of these attributes. */
 const dataAttributes = ['data-click-extra', 'data-url', 'data-ref-url']
 
 const dataCarriers = (container: Element) =>

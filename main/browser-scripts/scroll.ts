@@ -1,5 +1,5 @@
 export interface ScrollResult {
-  /** Something moved up or down. */
+  /** True when any element scrolled. */
   scrolled: boolean
   direction: string
   amount: number
@@ -22,12 +22,12 @@ interface ScrolledBox {
 }
 
 const REPORTED_BOXES = 10
-/** Rounding makes boxes look as if they could scroll a little. */
+/** Because of rounding, some elements appear to be scrollable by a few pixels. */
 const TOLERANCE = 5
 
 /**
- * Scrolls everything that can scroll: pages with lists of their own or with hidden twins of their containers show
- * only then what comes next.
+ * Scrolls every scrollable element. Pages with inner lists or hidden duplicate containers reveal more content only
+ * that way.
  */
 export default function scroll({ direction, amount }: { direction: string; amount: number }): ScrollResult {
   const step = direction === 'down' ? amount : -amount

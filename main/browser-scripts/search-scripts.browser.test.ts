@@ -44,7 +44,7 @@ test.each<[string | null, string, AnomalyConfig?, string?]>([
   ['account_banned', '<p role=alert>您已被禁言</p>', { accountBanned: { keywords: [] } }],
   [null, '<p role=alert>您已被禁言</p>', { account_banned: { enabled: false } }],
   [null, '<p role=alert>您已被禁言</p>', { account_banned: { keywords: ['封号'] } }],
-])('what stands in the way: %s (case %#)', async (anomaly, body, anomalyConfig, url) => {
+])('detects what blocks the page: %s (case %#)', async (anomaly, body, anomalyConfig, url) => {
   await show(body, url)
   expect(await call(pageAnomaly, { anomalyConfig })).toBe(anomaly)
 })
@@ -54,7 +54,7 @@ const titled = (title: string) => `<b class="card-title">${title}</b>`
 const read = (selector: string, extractFields?: ReferenceFields) =>
   call<PageReference[]>(references, { selector, extractFields })
 
-test('sources are read from links, each address once, in their order', async () => {
+test('sources are read from links in order, without duplicate URLs', async () => {
   await show(`<div class=list>${card('https://a.cn/1', `${titled('一')}<i class=desc> 摘要 </i><time>2024/05/06</time>`)}
     ${card('/own', titled('本站'))}${card('https://a.cn/1', titled('又一'))}</div>
     <div class=list>${card('https://b.cn/', '<b>03/02/2024</b><em>【二】发布</em><span>05/06/2024</span>')}</div>`)
@@ -70,7 +70,7 @@ test('sources are read from links, each address once, in their order', async () 
   expect((await read('a', fields)).at(-1)).toMatchObject({ title: '二', published_at: '2024-05-06' })
 })
 
-test('cards without links tell their address in their data', async () => {
+test('cards without links supply their URL in data attributes', async () => {
   const extra =
     '{&amp;quot;url&amp;quot;:&amp;quot;https://a.cn/&amp;quot;,&amp;quot;title&amp;quot;:&amp;quot;一&amp;quot;}'
   await show(`<div class=list><p data-click-extra="${extra}"></p>
@@ -88,12 +88,12 @@ test.each([
   ['p', '<p>', /选择器 "p" 未找到任何链接/],
   ['p', `<p>${card('https://a.cn', 'x')}`, /提取到 1 条链接但全部没有标题和摘要/],
   ['p', `<p>${card('/a', titled('一'))}`, /全部来自当前页面域名\("site.test"\)/],
-])('"%s" is refused as a place of sources in "%s"', async (selector, body, message) => {
+])('"%s" is rejected as a selector for sources in "%s"', async (selector, body, message) => {
   await show(body)
   await expect(read(selector)).rejects.toThrow(message)
 })
 
-test('what hides the sources is clicked where it reacts', async () => {
+test('collapsed sources are expanded by clicking their clickable part', async () => {
   await show(`<div class=more onclick="seen.push('outer')"><i style="cursor: pointer" onclick="seen.push('inner')">3 篇来源</i></div>
     <p style="cursor: pointer" onclick="seen.push('text')"><b><i> 更多 </i></b></p><p>更多内容</p><script>seen = []</script>`)
   await call(expandBySelector, { selectors: ['.none', '.more'] })
@@ -101,7 +101,7 @@ test('what hides the sources is clicked where it reacts', async () => {
   expect(await run('seen')).toEqual(['inner', 'outer', 'text'])
 })
 
-test('an answer has come to rest when its text no longer changes', async () => {
+test('an answer is stable when its text no longer changes', async () => {
   const options = { selector: '.answer', stableMs: 80, maxWaitMs: 2000 }
   await show('<main></main>')
   await run(`setTimeout(() => {
@@ -144,7 +144,7 @@ test.each([
   expect(await call(clickReadiness, { ref: '1' })).toMatchObject({ ready })
 })
 
-test('whoever mends a workflow sees what the page holds', async () => {
+test("the probe reports the page's content for debugging a workflow", async () => {
   await show(
     `<article class=reply data-id="${'7'.repeat(40)}">${'答'.repeat(201)}</article><button>3 篇来源</button>`,
   )

@@ -4,16 +4,16 @@ import { REF_ATTRIBUTE } from './_refs'
 export interface PageSnapshot {
   url: string
   title: string
-  /** The page's rendered text, its first 5000 characters. */
+  /** The first 5000 characters of the page's rendered text. */
   visibleText: string
-  /** At most 100, those wholly inside the viewport first. */
+  /** At most 100 elements, with those fully inside the viewport first. */
   interactiveElements: InteractiveElement[]
   scrollPosition: { x: number; y: number }
   viewportSize: { width: number; height: number }
 }
 
 export interface InteractiveElement {
-  /** Names the element to the page actions until the next snapshot. */
+  /** Identifies the element in page actions until the next snapshot. */
   ref: string
   tag: string
   text: string
@@ -39,12 +39,12 @@ const interactiveRoles = new Set(
 const interactiveTags = new Set('a button input textarea select summary details option optgroup'.split(' '))
 const reportedAttributes = 'type name value class data-testid aria-label title alt src'.split(' ')
 
-/** Numbers the elements that can be used where the page stands now, and tells what the page shows. */
+/** Numbers the usable elements at the current scroll position and returns what the page shows. */
 export default function snapshot(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${REF_ATTRIBUTE}]`))
     element.removeAttribute(REF_ATTRIBUTE)
 
-  // They are no part of the page, and the hit tests must reach what lies beneath.
+  // Our overlay and banner are not part of the page, and hit tests must reach the elements beneath them.
   const ours = document.querySelectorAll<HTMLElement>(`#${OVERLAY_ID}, #${BANNER_ID}`)
   for (const element of ours) element.style.display = 'none'
   try {
@@ -71,13 +71,13 @@ interface Found {
   box: DOMRect
 }
 
-/** In document order. Reads only, so that the page is laid out once. */
+/** Returns the usable elements in document order. It only reads the DOM, so layout is computed once. */
 function findUsableElements(): Found[] {
   const found: Found[] = []
   for (const element of document.querySelectorAll('*')) {
     const box = element.getBoundingClientRect()
     if (!box.width || !box.height) continue
-    // The cheapest test first: most elements of a long page are out of view.
+    // Do the cheapest test first: most elements of a long page are out of view.
     const points = visiblePoints(box)
     if (!points.length) continue
     const style = getComputedStyle(element)
@@ -100,7 +100,7 @@ function isInteractive(element: Element, style: CSSStyleDeclaration) {
   )
 }
 
-/** Where the element is tested, as far as the viewport reaches. */
+/** Returns the element's hit-test points that are inside the viewport. */
 function visiblePoints({ left, top, width, height }: DOMRect): [x: number, y: number][] {
   const y = top + height / 2
   if (y < 0 || y >= innerHeight) return []
@@ -135,7 +135,7 @@ function describe(found: Found): InteractiveElement {
   }
 }
 
-/** Never ends within a character. */
+/** Truncates the text without splitting a surrogate pair. */
 const shorten = (text: string) => text.slice(0, ELEMENT_TEXT_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
 
 function attributesOf(element: Element) {

@@ -14,14 +14,14 @@ const POLL_MS = 100
 const textHolders =
   'textarea, input, [contenteditable="true"], [class*="ProseMirror"], [class*="tiptap"], [class*="editor"]'
 
-/** Looks again and again until the element can be seen or the text stands in the page; tells why if it never does. */
+/** Polls until the element is visible or the text appears in the page. On timeout it reports the reason. */
 export default async function wait({ condition, value = '', timeout }: Condition): Promise<WaitResult> {
   const deadline = Date.now() + (timeout || DEFAULT_TIMEOUT_MS)
   const target = value.trim()
   const isMet = condition === 'selector' ? hasVisibleElement : hasText
   while (!attempt(() => isMet(target))) {
     if (Date.now() >= deadline) return { success: false, error: explain(condition, target) }
-    // No animation frame: a page that nobody sees has none.
+    // Use a timer, because hidden pages get no animation frames.
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }
   return { success: true }
@@ -35,13 +35,13 @@ function attempt(isMet: () => boolean) {
   }
 }
 
-/** Pages often hold a hidden copy of an element before the one that is seen. */
+/** Pages often have a hidden copy of an element before the visible one. */
 const hasVisibleElement = (selector: string) =>
   [...document.querySelectorAll(selector)].some(element =>
     element.checkVisibility({ visibilityProperty: true }),
   )
 
-/** Rendered text leaves out what fields and hidden editors hold. */
+/** The rendered text does not include the content of fields and hidden editors. */
 const hasText = (text: string) =>
   text !== '' &&
   // biome-ignore lint/performance/useDomNodeTextContent: only what can be seen

@@ -1,7 +1,7 @@
 import type { AppWindow, Off, WebView } from '../../runtime/types'
 import { sendToWindow } from '../base/window-events'
 
-/** Tells the window where the page is. */
+/** Reports the embedded page's URL changes to the window. */
 export function reportAddress(view: WebView, window: AppWindow): Off[] {
   let last = { url: '', title: '' }
   const report = (url: string, title: string) => {

@@ -1,6 +1,6 @@
 import { AppError } from '../../common/app-error'
 
-/** Only web pages are shown, and the blank one. */
+/** Only web pages and the blank page are allowed. */
 export function isBrowserNavigationAllowed(url: string): boolean {
   if (url.trim() === 'about:blank') return true
   return URL.canParse(url) && ['http:', 'https:'].includes(new URL(url).protocol)

@@ -12,7 +12,7 @@ const B = 'http://b.test/'
 let views: Map<number, TestView>
 let view: TestView
 let host: BrowserHost
-/** Every state that was broadcast, with its address. */
+/** Every state that was broadcast, with its URL. */
 let states: string[]
 let events: string[]
 let sent: unknown[]
@@ -38,7 +38,7 @@ beforeEach(() => {
   return () => vi.useRealTimers()
 })
 
-/** Lets everything go on that waits for no timer. */
+/** Runs all pending work that is not waiting for a timer. */
 const settled = () => vi.advanceTimersByTimeAsync(0)
 async function open(url = A) {
   const opening = host.ensureOpen(url)
@@ -53,7 +53,7 @@ const outcome = (work: Promise<unknown>) =>
     error => [error.code, error.message],
   )
 
-test('opening, taking over, navigating and closing are each told once', async () => {
+test('opening, taking over, navigating and closing are each reported once', async () => {
   const opening = host.ensureOpen(A)
   await settled()
   expect(host.state).toBe('opening')
@@ -78,7 +78,7 @@ test('opening, taking over, navigating and closing are each told once', async ()
   expect(view.url).toBe('about:blank')
 })
 
-test('the page that is left may still finish: only the new one counts', async () => {
+test('a late load event from the previous page is ignored', async () => {
   await open()
   const navigating = host.navigate(B)
   view.emit('didFinishLoad')
@@ -88,7 +88,7 @@ test('the page that is left may still finish: only the new one counts', async ()
   expect(states).toEqual([`agent_control ${B}`])
 })
 
-test('a failed load gives the page back to whoever had it', async () => {
+test('a failed load restores the previous control state', async () => {
   const opening = outcome(host.open(A))
   await settled()
   view.fail(-105, 'ERR_NAME_NOT_RESOLVED')
@@ -110,7 +110,7 @@ test.each([
     () => view.emit('crashed', { reason: 'crashed', exitCode: 5 }),
     ['browser_crashed', '浏览器渲染进程崩溃或无响应（render-process-gone）'],
   ],
-])('a page that is %s before its load ends was not opened', async (_, end, error) => {
+])('a page that is %s before its load ends counts as not opened', async (_, end, error) => {
   const opening = outcome(host.open(A))
   await settled()
   const next = outcome(host.ensureOpen(B))
@@ -135,7 +135,7 @@ test('a takeover just before an opening returns leaves the page with the user', 
   expect(states.slice(-2)).toEqual([`agent_control ${A}`, `user_control ${A}`])
 })
 
-test('several callers at once each get their turn', async () => {
+test('concurrent callers are served one after another', async () => {
   const order: string[] = []
   const all = ['a', 'b', 'c'].map(name =>
     host.ensureOpen(`http://${name}.test/`).then(
@@ -152,7 +152,7 @@ test('several callers at once each get their turn', async () => {
   expect(host.state).toBe('agent_control')
 })
 
-test('a load that never ends makes room for the next one after 10 seconds', async () => {
+test('a load that never ends gives way to the next one after 10 seconds', async () => {
   const first = outcome(host.ensureOpen(A))
   await settled()
   const second = host.ensureOpen(B)
@@ -163,7 +163,7 @@ test('a load that never ends makes room for the next one after 10 seconds', asyn
   expect([host.state, host.getStatus().url]).toEqual(['agent_control', B])
 })
 
-test('without a web view an opening waits 10 seconds, and goes on as soon as there is one', async () => {
+test('opening waits up to 10 seconds for a web view and continues as soon as there is one', async () => {
   host.unregisterWebview()
   const late = outcome(host.ensureOpen(A))
   await vi.advanceTimersByTimeAsync(10_000)
@@ -190,7 +190,7 @@ test('without a web view an opening waits 10 seconds, and goes on as soon as the
   await next
 })
 
-test('a page opened while another one closes waits for that', async () => {
+test('opening a page waits until the previous one has closed', async () => {
   await open()
   const closing = host.close()
   const opening = host.ensureOpen(B)
@@ -205,7 +205,7 @@ test.each([
   ['the user holds the page', () => host.takeover()],
   ['the user is asked to take it over', () => void outcome(host.requestTakeover('登录'))],
   ['a scheduled run has the browser', () => host.setOverlayBrand('栗野')],
-])('the end of a chat closes nothing while %s; the button does', async (_, occupy) => {
+])('the end of a chat does not close the page while %s, but the close button does', async (_, occupy) => {
   await open()
   await occupy()
   const { state } = host
@@ -215,7 +215,7 @@ test.each([
   expect(host.state).toBe('idle')
 })
 
-test('a request to take over ends with the hand-back, another request, closing or its caller', async () => {
+test('a takeover request ends on hand-back, a new request, closing or cancellation', async () => {
   await open()
   const first = outcome(host.requestTakeover('登录'))
   expect(host.waitingTakeover).toEqual({ takeoverRequested: true, takeoverReason: '登录' })
@@ -246,7 +246,7 @@ test('a request to take over ends with the hand-back, another request, closing o
   expect(await fourth).toEqual(['browser_closed', '浏览器已被关闭'])
 })
 
-test('a page that stays silent for 30 seconds is given up, and the window makes a new view', async () => {
+test('a page that is unresponsive for 30 seconds is abandoned, and the window creates a new view', async () => {
   await open()
   const request = outcome(host.requestTakeover('登录'))
   view.emit('unresponsive')
@@ -280,7 +280,7 @@ test('a page that stays silent for 30 seconds is given up, and the window makes 
   ])
 })
 
-test('a command passes only while automation holds the page, and not for ever', async () => {
+test('commands are accepted only while automation controls the page, and they time out', async () => {
   await open()
   view.debugger.send = () => new Promise(() => {})
   const hanging = outcome(host.sendCdpCommand('Page.enable', {}, 7500))

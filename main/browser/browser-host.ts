@@ -25,11 +25,11 @@ import type { TypeMode } from './typing'
 import { type ContainerBounds, ViewportOverride } from './viewport'
 
 export const DEFAULT_PARTITION = 'persist:velmora'
-/** A page that hangs must not hold its own closing. */
+/** Limits the clean-up steps, so that a hanging page cannot block its own closing. */
 const PARTING_LIMIT_MS = 3000
 
 export interface BrowserHostOptions {
-  /** Hears where the page is, and when it needs a new web view. */
+  /** The window that is told about URL changes and when a new web view is needed. */
   mainWindow: AppWindow
   webViews: WebViewRegistry
   scripts: PageScripts
@@ -39,7 +39,7 @@ export interface BrowserHostOptions {
   onTakeoverRequest?(reason: string): void
 }
 
-/** The one embedded page, which automation and the user hold in turn. */
+/** Manages the single embedded page, which is controlled by either automation or the user. */
 export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserState] }> {
   readonly #options: BrowserHostOptions
   readonly #page: EmbeddedPage
@@ -82,14 +82,14 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     return { state, url, title, partition: DEFAULT_PARTITION, viewportOverride: this.#viewport.inEffect }
   }
 
-  /** For a window that missed the request: nothing unless one waits for the user. */
+  /** The pending takeover request, if any, for a window that missed the event. */
   get waitingTakeover() {
     return this.#takeovers.status
   }
 
-  // The window's web view
+  // Web view registration
 
-  /** Refuses a view that isn't there; the window then tries again. */
+  /** Throws if the view does not exist, in which case the window retries. */
   registerWebview(id: number) {
     const { webViews, track } = this.#options
     if (id === this.#webContentsId) return
@@ -122,7 +122,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.#viewport.updateContainer(bounds)
   }
 
-  // Where the page goes
+  // Navigation
 
   async open(url: string) {
     await this.#closing
@@ -133,7 +133,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     return this.#loads.navigate(url)
   }
 
-  /** Shows the address whatever the page is doing; the way for every caller. */
+  /** Shows the URL regardless of the page's current state. Callers should normally use this method. */
   async ensureOpen(url: string, signal?: AbortSignal) {
     await this.#closing
     return this.#loads.ensureOpen(url, signal)
@@ -155,7 +155,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.#viewForHistory().goForward()
   }
 
-  /** With `preserveIfUserControl` only a page closes that neither the user nor a scheduled run needs. */
+  /** With `preserveIfUserControl`, the page stays open if the user or a scheduled run needs it. */
   async close({ preserveIfUserControl = false }: { preserveIfUserControl?: boolean } = {}) {
     const { state } = this.#page
     if (state === 'idle') return this.#closing
@@ -167,12 +167,12 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     return this.#closing
   }
 
-  // Whose hands are on the page
+  // Switching control between automation and the user
 
   async takeover() {
     this.#page.requireState('agent_control')
     const startedAt = Date.now()
-    // First of all: nothing may put the overlay back.
+    // Set the state first, so that nothing injects the overlay again.
     this.#page.state = 'user_control'
     await this.#overlay.leave()
     await this.#page.detachDebugger()
@@ -211,7 +211,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     }
   }
 
-  // What automation does in the page
+  // Automation commands
 
   delay = (milliseconds: number) => delay(milliseconds)
 
@@ -272,7 +272,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     return this.#viewport.clear()
   }
 
-  /** The brand of the scheduled run that has the browser to itself, or null when none has. */
+  /** Sets the brand of the scheduled run that has exclusive use of the browser, or null if there is none. */
   setOverlayBrand(name: string | null) {
     return this.#overlay.setBrand(name)
   }
@@ -285,7 +285,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
       view.on('willNavigate', event => {
         if (!isBrowserNavigationAllowed(event.url)) event.preventDefault()
       }),
-      // The window's page was reloaded or left; its next one brings another view.
+      // The window's page was reloaded or navigated away. Its next page will register a new view.
       view.on('destroyed', () => {
         this.#dropView(browserClosed())
         this.#broadcast()
@@ -301,7 +301,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   async #close() {
     const { state, view } = this.#page
     const startedAt = Date.now()
-    // The overlay goes with the page.
+    // The overlay needs no clean-up, since it disappears with the page.
     await settle(this.#viewport.clear())
     await this.#page.detachDebugger()
     this.#viewport.forget()
@@ -311,7 +311,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.#options.track('browser_close_complete', { duration_ms: Date.now() - startedAt, was_state: state })
   }
 
-  /** The window makes a new web view; until it is registered there is none. */
+  /** Asks the window to create a new web view. There is no view until the window registers it. */
   #recover({ reason, crashReason, exitCode }: PageDeath) {
     const { mainWindow, track } = this.#options
     const { url } = this.#page

@@ -17,7 +17,7 @@ export type CaptureResult = { width: number; height: number } & (
   | { base64: string; path?: undefined }
 )
 
-/** A picture of the page as it stands, written to a file or answered in base64. */
+/** Takes a screenshot of the page and writes it to a file or returns it as base64. */
 export async function capture(
   page: EmbeddedPage,
   reason: CaptureReason,
@@ -33,7 +33,7 @@ export async function capture(
   return { path: outputPath, ...size }
 }
 
-/** What the user does in the page is pictured only to explain why a workflow failed. */
+/** While the user controls the page, screenshots are allowed only to explain why a workflow failed. */
 function requirePermission({ state }: EmbeddedPage, reason: CaptureReason) {
   if (state === 'idle' || state === 'opening')
     throw new AppError(
@@ -45,5 +45,5 @@ function requirePermission({ state }: EmbeddedPage, reason: CaptureReason) {
     throw new AppError('validation', '用户控制状态下禁止主动截图，仅允许工作流失败时的自动截图')
 }
 
-/** The image's header stands first in every PNG file. */
+/** Reads the size from the header at the start of every PNG file. */
 const sizeOfPng = (png: Buffer) => ({ width: png.readUInt32BE(16), height: png.readUInt32BE(20) })

@@ -7,7 +7,7 @@ import type { PageFunctions, PageScripts } from './page-scripts'
 
 const COMMAND_TIMEOUT_MS = 30_000
 const VIEW_TIMEOUT_MS = 10_000
-/** What a page function may take beyond the time that it gives itself. */
+/** The extra time that a page function gets beyond its own timeout. */
 const EVALUATION_MARGIN_MS = 5000
 
 export const browserClosed = () => new AppError('browser_closed', '浏览器已被关闭')
@@ -18,7 +18,7 @@ export interface EvaluateOptions {
   timeoutMs?: number
 }
 
-/** The one embedded page: who holds it, the web view that shows it, and the only way to its debugger. */
+/** Holds the embedded page's control state and web view. All access to its debugger goes through this class. */
 export class EmbeddedPage {
   state: BrowserState = 'idle'
   #visit = new AbortController()
@@ -28,7 +28,7 @@ export class EmbeddedPage {
 
   constructor(private readonly scripts: PageScripts) {}
 
-  /** Undefined once it is destroyed. */
+  /** The web view, or undefined once it has been destroyed. */
   get view(): WebView | undefined {
     return this.#view?.isDestroyed ? undefined : this.#view
   }
@@ -40,7 +40,7 @@ export class EmbeddedPage {
     this.#awaitingView.clear()
   }
 
-  /** The window makes the web view; after a crash or a reload it takes a moment. */
+  /** Waits for the window to create the web view, which takes a moment after a crash or reload. */
   async viewReady(): Promise<WebView> {
     const next = () => new Promise<void>(resolve => this.#awaitingView.add(resolve))
     if (!this.view) await within(VIEW_TIMEOUT_MS, next(), viewNotReady)
@@ -55,7 +55,7 @@ export class EmbeddedPage {
     return this.view?.title ?? ''
   }
 
-  /** Aborted, with the reason, when the page is closed, dies or loses its web view. */
+  /** A signal that aborts, with the reason, when the page is closed, crashes or loses its web view. */
   get visit(): AbortSignal {
     return this.#visit.signal
   }
@@ -79,7 +79,7 @@ export class EmbeddedPage {
     })
   }
 
-  /** A failure shows at the next command. */
+  /** A failure to attach is not thrown here; the next command reports it. */
   async attachDebugger() {
     const { view } = this
     if (!view || view.debugger.isAttached) return
@@ -91,7 +91,7 @@ export class EmbeddedPage {
 
   async detachDebugger() {
     const { view } = this
-    // Attaching that is under way would end after the detaching.
+    // Wait for a pending attach, which would otherwise complete after the detach.
     await this.#attaching
     if (!view?.debugger.isAttached) return
     await view.debugger
@@ -99,7 +99,9 @@ export class EmbeddedPage {
       .catch(error => log.warn('[BrowserHost] Failed to detach the debugger:', error))
   }
 
-  /** Every command of automation passes here: only while automation holds the page. */
+  /**
+   * Sends a debugger command. All automation commands pass through here, and only while automation controls the page.
+   */
   async sendCdpCommand(method: string, params?: object, timeoutMs = COMMAND_TIMEOUT_MS): Promise<any> {
     if (this.state !== 'agent_control')
       throw new AppError(
@@ -118,7 +120,7 @@ export class EmbeddedPage {
     }
   }
 
-  /** Calls a function in the page, given as source text, with the record unless that is empty. */
+  /** Calls a function, given as source text, in the page. The arguments object is passed unless it is empty. */
   async evaluate<Result = any>(
     source: string,
     args: Record<string, unknown> = {},
@@ -147,7 +149,7 @@ export class EmbeddedPage {
   }
 }
 
-// The line breaks end a comment that the source may close with.
+// The line breaks terminate any line comment at the end of the source.
 const callExpression = (source: string, args: Record<string, unknown>) =>
   Object.keys(args).length
     ? `(() => {\nconst __args = ${JSON.stringify(args)}\nreturn (${source}\n)(__args)\n})()`

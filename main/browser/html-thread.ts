@@ -1,4 +1,4 @@
-// Runs beside the main process's own work: a long page takes a second.
+// Converts HTML in a worker thread, because a long page takes about a second.
 import { serveRequests } from '../base/serve-requests'
 import { htmlToMarkdown } from './html-to-markdown'
 import { type HtmlPreprocessConfig, preprocessHtml } from './preprocess-html'
@@ -9,7 +9,7 @@ export interface Conversion {
 }
 
 export interface ConvertedHtml {
-  /** After the clean-up. */
+  /** The HTML after preprocessing. */
   html: string
   markdown: string
 }

@@ -1,7 +1,7 @@
 import { gfm } from '@joplin/turndown-plugin-gfm'
 import TurndownService from 'turndown'
 
-/** GitHub's Markdown: headings with "#", fenced code, "-" before list items, tables. */
+/** Converts to GitHub-flavoured Markdown: "#" headings, fenced code, "-" list markers and tables. */
 export function htmlToMarkdown(html: string): string {
   const converter = new TurndownService({
     headingStyle: 'atx',
@@ -9,12 +9,12 @@ export function htmlToMarkdown(html: string): string {
     bulletListMarker: '-',
   })
   converter.use(gfm)
-  // The extension leaves tables that hold lists or headings as HTML.
+  // The table plugin would leave tables that contain lists or headings as HTML.
   converter.addRule('everyTable', { filter: 'table', replacement: finishTable })
   return converter.turndown(html)
 }
 
-/** The rows are there; a table without a heading row needs an empty one. One around other content is only layout. */
+/** Adds an empty header row to a table that has none. A table that wraps other content is treated as layout. */
 function finishTable(content: string, table: Node) {
   const rows = content.trim().split(/\n+/)
   if (!rows[0].startsWith('|')) return `\n\n${content}\n\n`

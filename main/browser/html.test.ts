@@ -32,11 +32,11 @@ test.each<[string, string, HtmlPreprocessConfig, string]>([
     { removeTextContains: ['ad'], stripZeroWidthChars: true },
     '<p>ad</p>',
   ],
-])('the clean-up %s', (_, html, config, expected) => {
+])('preprocessing %s', (_, html, config, expected) => {
   expect(preprocessHtml(html, config)).toBe(expected)
 })
 
-test('a selector that cannot be read is named', () => {
+test('an invalid selector is named in the error', () => {
   expect(() => preprocessHtml('<p>', { unwrapSelectors: ['div['] })).toThrow(
     /^HTML 预处理失败：unwrapSelectors 选择器 "div\[" 无效（.+）$/,
   )
@@ -53,6 +53,6 @@ test.each([
     '|     |     |\n| --- | --- |\n| 一   | -   x<br>-   y |\n| 二   | z   |',
   ],
   ['<table><tr><td><p>一</p><p>二</p></td></tr></table>', '一\n\n二'],
-])('%s as Markdown', (html, markdown) => {
+])('converts %s to Markdown', (html, markdown) => {
   expect(htmlToMarkdown(html)).toBe(markdown)
 })

@@ -5,9 +5,9 @@ import type { PageScripts } from './page-scripts'
 
 const LEAVE_LIMIT_MS = 2000
 
-/** Keeps the user's hands off the page while automation works in it, and names the brand that a scheduled run serves. */
+/** Blocks user input while automation works in the page, and shows which brand a scheduled run is working for. */
 export class Overlay {
-  /** Set exactly while a scheduled run has the browser to itself. */
+  /** Set only while a scheduled run has exclusive use of the browser. */
   brand: string | null = null
 
   constructor(
@@ -15,7 +15,7 @@ export class Overlay {
     private readonly scripts: PageScripts,
   ) {}
 
-  /** Does no harm when it is there already. */
+  /** Injects the overlay. This is harmless if it is already there. */
   async inject() {
     const brandName = JSON.stringify(this.brand)
     await this.page.sendCdpCommand('Runtime.evaluate', {
@@ -28,8 +28,8 @@ export class Overlay {
   }
 
   /**
-   * For the user, who holds the page already: automation can send nothing more, so that this is the last word. A page
-   * that hangs doesn't hold the user up.
+   * Removes the overlay after the user has taken over. Automation can no longer send commands, so nothing restores
+   * it. A hanging page does not delay the takeover.
    */
   async leave() {
     const { view } = this.page
@@ -40,7 +40,7 @@ export class Overlay {
     await within(LEAVE_LIMIT_MS, Promise.resolve(removal), () => new Error('The page hangs')).catch(() => {})
   }
 
-  /** Lifts it for the program's own hand; it is back afterwards, whatever happens. */
+  /** Removes the overlay while `work` sends input, and always restores it afterwards. */
   async lift<T>(work: () => Promise<T>): Promise<T> {
     await this.remove()
     try {
@@ -53,7 +53,7 @@ export class Overlay {
   async setBrand(name: string | null) {
     this.brand = name
     if (this.page.state === 'user_control') return
-    // With no page under automation the next one will show the name.
+    // If automation controls no page now, the next page will show the name.
     await this.inject().catch(error => log.debug('[BrowserHost] The banner follows later:', error))
   }
 }

@@ -14,7 +14,7 @@ import type { TypeMode } from './typing'
 
 const DEFAULT_WAIT_MS = 5000
 const SLEEP_BOUNDS_MS = { least: 100, most: 60_000 }
-/** A navigation took the page away from the script that waited in it. */
+/** Matches the errors raised when a navigation interrupts a script that is waiting in the page. */
 const leftPage = /Execution context was destroyed|Cannot find context|Inspected target navigated or closed/
 
 export interface ExtractResult {
@@ -22,11 +22,11 @@ export interface ExtractResult {
   title: string
   markdown: string
   html: string
-  /** Characters of the Markdown. */
+  /** The number of characters in the Markdown. */
   wordCount: number
 }
 
-/** What automation does with the page, each with its usage event. */
+/** The actions that automation performs on the page. Each one reports a usage event. */
 export class PageActions {
   readonly #input: PageInput
   readonly #waits: PageWaits
@@ -137,7 +137,7 @@ export class PageActions {
         output_to_file: !!target && 'outputPath' in target && !!target.outputPath,
         image_width: result?.width,
         image_height: result?.height,
-        // A refusal's second half only says what would be allowed.
+        // The second half of a rejection message only lists what would be allowed, so it is dropped.
         ...(error !== undefined && { error_message: errorMessage(error).split('，')[0] }),
       }),
     )

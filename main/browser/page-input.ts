@@ -23,7 +23,7 @@ const KEY_CODES = new Map([
 
 export interface ClickResult {
   success: true
-  /** The page asked for a new window. None opens, and its address is not followed. */
+  /** True when the page requested a new window. No window opens, and the URL is not followed. */
   newTabOpened: boolean
   navigationOccurred: boolean
 }

@@ -9,7 +9,7 @@ export interface PageDeath {
   exitCode: number
 }
 
-/** Reports a page whose process is gone, or that stays silent for too long. */
+/** Reports when the page's process exits or stays unresponsive for too long. */
 export function watchForDeath(view: WebView, onDeath: (death: PageDeath) => void): Off[] {
   let timer: NodeJS.Timeout | undefined
   const stopTimer = () => {

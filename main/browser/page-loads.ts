@@ -22,18 +22,18 @@ interface Dependencies {
 }
 
 interface Load {
-  /** Who held the page before. */
+  /** The control state before the load. */
   from: BrowserState
-  /** Until the new document is there, the old one may still report that it has finished. */
+  /** Until the new document is committed, the old one may still report that it has finished loading. */
   hasCommitted: boolean
 }
 
-/** Takes the page to an address; whoever held it before holds it afterwards. */
+/** Navigates the page and restores the previous control state afterwards. */
 export class PageLoads {
-  /** The latest one; it is under way while the state is "opening". */
+  /** The latest load. It is in progress while the state is "opening". */
   #load: Load | undefined
   #equipping = Promise.resolve()
-  /** Somebody opens the page as soon as there is a web view. */
+  /** Set while a caller is waiting for a web view in order to open the page. */
   #awaitingView: Promise<WebView> | undefined
 
   constructor(private readonly dependencies: Dependencies) {}
@@ -95,7 +95,7 @@ export class PageLoads {
     })
   }
 
-  /** Waits for others that are taking the page somewhere, and then goes on from there; but a closed page stays closed. */
+  /** Waits for other navigations to finish and then opens the URL. A page that was closed meanwhile stays closed. */
   async ensureOpen(url: string, signal?: AbortSignal) {
     const { page } = this.dependencies
     while (this.#awaitingView)
@@ -120,7 +120,7 @@ export class PageLoads {
     return this.navigate(url, signal)
   }
 
-  /** What still waits for the last page must not hold the next one. */
+  /** Drops the pending waits of the previous page, so that they do not block the next one. */
   forget() {
     this.#equipping = Promise.resolve()
   }
@@ -155,7 +155,7 @@ export class PageLoads {
   #finished() {
     const { state } = this.dependencies.page
     if (state === 'opening' && this.#load?.hasCommitted) this.#restore(this.#load)
-    // The page went somewhere by itself, or back.
+    // The page navigated by itself or went back in its history.
     if (state === 'agent_control') this.#equip()
   }
 
@@ -174,7 +174,7 @@ export class PageLoads {
     if (page.state === 'agent_control') this.#equip()
   }
 
-  /** A new document knows nothing of overlay and viewport. */
+  /** Applies the overlay and the viewport again, since a new document has neither. */
   #equip() {
     const { page, overlay, viewport } = this.dependencies
     const equip = async (before: Promise<void>) => {
@@ -202,7 +202,7 @@ export class PageLoads {
       requireAllowed() {
         if (!isBrowserNavigationAllowed(url)) throw failed(navigationBlocked(url))
       },
-      /** A page that was closed or died meanwhile has not been loaded, whatever the engine says. */
+      /** A page that was closed or crashed during the load counts as not loaded, whatever the engine reports. */
       async outcomeOf(load: (visit: AbortSignal) => Promise<void>) {
         const { visit } = page
         try {

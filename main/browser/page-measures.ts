@@ -4,11 +4,11 @@ import type { EmbeddedPage } from './embedded-page'
 
 type Properties = Record<string, unknown>
 
-/** Carries out an operation on the page and reports how it went and how long it took. */
+/** Runs an operation on the page and reports its outcome and duration. */
 export type Measure = <T>(
   event: TrackingEvent,
   operation: () => Promise<T>,
-  /** What the report says besides; gets no result when the operation failed. */
+  /** Returns additional properties for the report. It receives no result when the operation failed. */
   describe?: (result?: T, error?: unknown) => Properties,
 ) => Promise<T>
 

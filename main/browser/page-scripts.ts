@@ -22,7 +22,7 @@ import type scroll from '../browser-scripts/scroll'
 import type snapshot from '../browser-scripts/snapshot'
 import type wait from '../browser-scripts/wait'
 
-/** The scripts that answer something, by the names of their files. */
+/** The page scripts that return a value, by file name. */
 export interface PageFunctions {
   'click-get-coords': typeof clickGetCoords
   'click-readiness': typeof clickReadiness
@@ -46,11 +46,11 @@ export interface PageFunctions {
   wait: typeof wait
 }
 
-/** The built scripts for visited pages, each read once. */
+/** Loads and caches the built scripts that run in visited pages. */
 export class PageScripts {
   readonly #texts = new Map<string, string>()
 
-  /** In the application `out/main/browser-scripts`. */
+  /** In the application, the folder is `out/main/browser-scripts`. */
   constructor(private readonly folder: string) {}
 
   load(name: keyof PageFunctions | 'overlay-inject' | 'overlay-remove'): string {

@@ -4,16 +4,16 @@ import type { EmbeddedPage } from './embedded-page'
 
 const ABORTED = -3
 const QUIET_MS = 500
-/** They may stay open as long as the page lives. */
+/** Requests of these types may stay open for the lifetime of the page. */
 const lastingRequests = ['WebSocket', 'EventSource', 'Media']
 const noPage: WaitResult = { success: false, error: 'WebContents 不可用' }
 
-/** An aborted load is no failure: another one takes its place. */
+/** An aborted load is not a failure, because another load replaces it. */
 export const hasFailed = ({ code, isMainFrame }: LoadFailure) => isMainFrame && code !== ABORTED
 
 type LoadEnd = 'loaded' | 'unfinished' | LoadFailure
 
-/** Waits for the load under way; answers how it ended, or that it hasn't in time. */
+/** Waits for the current load and returns its outcome, or that it timed out. */
 export function nextLoadEnd(view: WebView | undefined, timeoutMs: number) {
   return new Promise<LoadEnd>(resolve => {
     const stops = [
@@ -31,9 +31,9 @@ export function nextLoadEnd(view: WebView | undefined, timeoutMs: number) {
   })
 }
 
-/** Waits for the page to have loaded or to have become quiet. Never fails: the answer tells. */
+/** Waits for the page to load or its network to become idle. The methods never throw; they return the outcome. */
 export class PageWaits {
-  /** Who watches the network now; the last one switches its events off. */
+  /** The number of active network watchers. The last one to finish disables network events. */
   #networkWatchers = 0
 
   constructor(private readonly page: EmbeddedPage) {}
@@ -45,12 +45,12 @@ export class PageWaits {
       return (await nextLoadEnd(view, timeout)) === 'loaded'
         ? { success: true }
         : { success: false, error: '主页面加载超时或失败' }
-    // A page that can't be asked is on its way to another one, or not under automation.
+    // The script fails if the page is navigating or is not under automation.
     const isComplete = await this.page.run('page-complete', { timeout }).catch(() => true)
     return isComplete ? { success: true } : { success: false, error: '等待页面 complete 状态超时' }
   }
 
-  /** Talks to the debugger directly: it works whoever holds the page. */
+  /** Uses the debugger directly, so that it also works while the user controls the page. */
   async forQuietNetwork(timeoutMs: number, quietMs = QUIET_MS): Promise<WaitResult> {
     const { view } = this.page
     if (!view) return noPage

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Cookie, Partition } from '../../runtime/types'
 import { PlatformSignIns } from './platform-sign-ins'
 
-test('a changed cookie tells of the platform whose host says most', () => {
+test('a cookie change is reported for the platform with the most specific host', () => {
   let change!: (domain: string, removed?: boolean) => void
   const partition = {
     onCookieChanged(listener) {

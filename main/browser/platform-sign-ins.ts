@@ -4,16 +4,16 @@ import { log } from '../base/log'
 
 type SignInChange = WindowEvents['browser:authChanged']
 
-/** Tells when a sign-in to one of the publishing platforms may have begun or ended: its cookies changed. */
+/** Watches the cookies of the publishing platforms and reports when a sign-in may have started or ended. */
 export class PlatformSignIns {
-  /** From a platform's host to its code; empty until the platforms are known. */
+  /** Maps a platform's host to its code. It is empty until the platforms are loaded. */
   #platformDomainMap = new Map<string, string>()
 
   setPlatforms(platforms: readonly { code: string; host?: string }[]) {
     this.#platformDomainMap = new Map(platforms.flatMap(({ host, code }) => (host ? [[host, code]] : [])))
   }
 
-  /** Called once: the partition outlives every window. */
+  /** Call this only once, because the partition outlives every window. */
   watch(partition: Partition, onChange: (change: SignInChange) => void): Off {
     return partition.onCookieChanged(({ cookie, removed }) => {
       const platform = this.#findPlatform(cookie.domain)
@@ -23,7 +23,7 @@ export class PlatformSignIns {
     })
   }
 
-  /** Where several hosts match, the longest says most. */
+  /** When several hosts match, the longest one wins. */
   #findPlatform(cookieDomain: string): string | undefined {
     let found = ''
     if (cookieDomain)
@@ -33,7 +33,7 @@ export class PlatformSignIns {
   }
 }
 
-/** One is the other, or a domain below it. */
+/** Returns whether the two domains are equal or one is a subdomain of the other. */
 export function cookieDomainMatches(cookieDomain: string, host: string) {
   const [a, b] = [cookieDomain, host].map(domain => domain.replace(/^\./, ''))
   return a === b || a.endsWith(`.${b}`) || b.endsWith(`.${a}`)

@@ -1,14 +1,14 @@
 import { parseHTML } from 'linkedom'
 
-/** What a workflow wants left out of an extraction. */
+/** Describes what a workflow wants removed from extracted HTML. */
 export interface HtmlPreprocessConfig {
   /** Elements to delete with everything inside. */
   removeSelectors?: string[]
   /** Elements to replace by their own content. */
   unwrapSelectors?: string[]
-  /** The smallest elements that hold one of these texts go. */
+  /** The innermost elements that contain one of these texts are removed. */
   removeTextContains?: string[]
-  /** The element that holds the text goes, with everything after it in its parent. */
+  /** The element that contains the text is removed, along with everything after it in its parent. */
   removeFromText?: string[]
   stripZeroWidthChars?: boolean
 }
@@ -18,7 +18,7 @@ const ZERO_WIDTH_CHAR_REGEX = /[\u200B-\u200F\uFEFF]/g
 export const hasConfig = ({ stripZeroWidthChars, ...lists }: HtmlPreprocessConfig) =>
   stripZeroWidthChars === true || Object.values(lists).some(list => list?.length)
 
-/** HTML that nothing is asked of comes back as it is. */
+/** Returns the HTML unchanged when the configuration requests nothing. */
 export function preprocessHtml(html: string, config?: HtmlPreprocessConfig | null): string {
   if (!config || !hasConfig(config)) return html
   const { document } = parseHTML(html)
@@ -35,7 +35,7 @@ export function preprocessHtml(html: string, config?: HtmlPreprocessConfig | nul
   return config.stripZeroWidthChars ? cleaned.replace(ZERO_WIDTH_CHAR_REGEX, '') : cleaned
 }
 
-/** Looks for each selector only once the one before it has been dealt with. */
+/** Evaluates each selector lazily, after the matches of the previous one have been processed. */
 function* select(
   document: Document,
   config: HtmlPreprocessConfig,

@@ -15,7 +15,7 @@ interface Waiting {
   reject(error: Error): void
 }
 
-/** Automation that can't go on by itself asks the user; it waits until the page is handed back. */
+/** Lets automation ask the user for help and wait until the page is handed back. */
 export class TakeoverRequests {
   #waiting: Waiting | undefined
 
@@ -32,7 +32,7 @@ export class TakeoverRequests {
     return this.#waiting ? { takeoverRequested: true, takeoverReason: this.#waiting.reason } : {}
   }
 
-  /** A request that still waits makes room for the new one. */
+  /** A new request replaces one that is still pending. */
   add(reason: string, signal?: AbortSignal): Promise<TakeoverResult> {
     this.reject(new AppError('aborted', '已有新的接管请求'))
     const startedAt = Date.now()

@@ -1,7 +1,7 @@
 import { Emitter } from '../../runtime/emitter'
 import type { AppWindow, LoadFailure, WebView, WebViewEvents } from '../../runtime/types'
 
-/** A web view whose loads end when the test says so, and whose debugger answers every command at once. */
+/** A fake web view. The test decides when a load ends, and the debugger replies to every command immediately. */
 export class TestView implements WebView {
   isDestroyed = false
   url = 'about:blank'
@@ -41,7 +41,7 @@ export class TestView implements WebView {
     })
   }
 
-  /** The page arrives, as the runtime tells it. */
+  /** Emits the events that the runtime sends when a page finishes loading. */
   finish() {
     const load = this.#load!
     this.#load = undefined

@@ -7,9 +7,9 @@ export type TypeMode = 'replace' | 'insert'
 
 export interface TypeResult {
   mode: TypeMode
-  /** The old content could not be selected in time: the text was inserted instead. */
+  /** True when the old content could not be selected in time, so the text was inserted without replacing it. */
   replaceDegraded: boolean
-  /** How the old content was selected: by the select-all key, or by the field's own means. */
+  /** How the old content was selected: with the select-all key or through the field's own API. */
   replaceFallback: 'none' | 'cdp' | 'js'
 }
 
@@ -24,7 +24,7 @@ const nothingToClear: Clearing = { replaceDegraded: false, replaceFallback: 'non
 const givenUp: Clearing = { replaceDegraded: true, replaceFallback: 'none' }
 const PREFIX = '[BrowserHost] agentType replace 前置清空'
 
-/** Selects what the focused field holds, so that typing replaces it; never fails, and gives up in time. */
+/** Selects the focused field's content so that typing replaces it. It never throws and stops at a deadline. */
 export async function selectOldText(page: EmbeddedPage): Promise<Clearing> {
   const deadline = Date.now() + TYPE_CLEAR_TIMEOUT_MS
   const timeout = new Error('timeout')
@@ -37,7 +37,7 @@ export async function selectOldText(page: EmbeddedPage): Promise<Clearing> {
   }
 }
 
-/** Selects nothing after the deadline: by then the new text is being typed. */
+/** Selects nothing after the deadline, because the new text is being typed by then. */
 async function selectInStages(page: EmbeddedPage, deadline: number): Promise<Clearing> {
   const read = (select: boolean) => page.run('field-selection', { select })
   const isLate = () => Date.now() >= deadline
@@ -58,8 +58,8 @@ async function selectInStages(page: EmbeddedPage, deadline: number): Promise<Cle
 }
 
 /**
- * The editing command selects: on macOS the system's menu would keep the key. No native key code goes with it, else an
- * unused key would be looked up among the menu's shortcuts.
+ * Sends select-all as an editing command, because on macOS the system menu would intercept the key. It omits the
+ * native key code, which would make an unhandled key trigger a menu shortcut.
  */
 async function pressSelectAll(page: EmbeddedPage) {
   const key = {

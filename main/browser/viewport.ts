@@ -10,7 +10,7 @@ export interface ContainerBounds {
   height: number
 }
 
-/** Lets automation see the page narrower than its container in the window. */
+/** Gives automation a viewport that is narrower than the page's container in the window. */
 export class ViewportOverride {
   #requested: ViewportSize | null = null
   #container = { width: 1280, height: 800 }
@@ -20,7 +20,7 @@ export class ViewportOverride {
     private readonly measure: Measure,
   ) {}
 
-  /** It lasts only as long as the debugger stays attached. */
+  /** The override lasts only as long as the debugger stays attached. */
   get inEffect(): ViewportSize | null {
     return this.page.state === 'agent_control' ? this.#requested : null
   }
@@ -40,7 +40,7 @@ export class ViewportOverride {
     )
   }
 
-  /** Answers the size that the page has now, or nothing when none is asked for. */
+  /** Applies the override and returns the page's new size, or nothing if no override is requested. */
   async apply() {
     this.#requireControl('应用')
     if (!this.#requested || !this.page.view) return
@@ -66,7 +66,7 @@ export class ViewportOverride {
   }
 
   updateContainer({ width, height }: ContainerBounds) {
-    // A container without area is hidden: the page keeps the size that it had.
+    // A container without a size is hidden, so the page keeps its previous size.
     if (!(width > 0 && height > 0)) return
     this.#container = { width, height }
     if (this.inEffect)
@@ -79,7 +79,7 @@ export class ViewportOverride {
     if (!view) return
     if (state === 'agent_control') await this.page.sendCdpCommand(method)
     if (state !== 'user_control') return
-    // The user's page keeps no debugger.
+    // The debugger is not kept attached while the user controls the page.
     await this.page.attachDebugger()
     try {
       await view.debugger.send(method)

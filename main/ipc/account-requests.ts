@@ -10,7 +10,7 @@ import { openExternalWithFallback, openInAppWindow } from '../shell/in-app-windo
 import type { LocalService } from '../shell/local-service'
 import { registerRequests } from './register'
 
-/** Signing in and out, and the files that the window keeps for each account. */
+/** Registers the handlers for signing in and out and for the window's per-account files. */
 export function registerAccountRequests(
   application: Application,
   userDataDir: string,

@@ -44,7 +44,7 @@ test('index rows are listed by day and platform, or all of them', async () => {
   ])
 })
 
-test('a dashboard asks for all platforms unless it names one, and for a stretch of time that ends', async () => {
+test('a dashboard query defaults to all platforms and needs a bounded time range', async () => {
   const { ask } = setUp()
   const window = { brandId, startTime: 0, endTime: 86_400 }
   for (const [platform_code, conversation_total_count] of [

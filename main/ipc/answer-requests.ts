@@ -3,10 +3,10 @@ import type { IpcRegistry } from '../../runtime/types'
 import type { AnalysisRepositories } from '../analysis/repositories'
 import { registerRequests } from './register'
 
-/** For a list that names no days. */
+/** The default range for list requests without dates. */
 const EVERY_DAY = { startDate: '2000-01-01', endDate: '2099-12-31' }
 
-/** The stored answers with their parts, and the rows of the daily indices. */
+/** Registers the handlers for stored answers, their related records and the daily index rows. */
 export function registerAnswerRequests(ipc: IpcRegistry, repositories: AnalysisRepositories) {
   const {
     searchResultRepo: answers,

@@ -52,7 +52,7 @@ const failure = async (channel: string, value: unknown) => {
   return error && `${error.code} ${error.message}`
 }
 
-test('a new brand tracks no platform yet, and its active tasks run at once', async () => {
+test('a new brand tracks no platforms, and its active tasks are scheduled immediately', async () => {
   const id = NOBODY
   expect(await create({ id, name: 'Water', source: 'server_claim' })).toMatchObject({
     ...{ id, name: 'Water', enabled_platforms: [], website_urls: [], workflow_status: 'init' },
@@ -69,7 +69,7 @@ test('a new brand tracks no platform yet, and its active tasks run at once', asy
   )
 })
 
-test('deleting a brand that is gone still clears its folders away', async () => {
+test('deleting a brand that no longer exists still removes its folders', async () => {
   const folders = ['.materials', 'accounts/a'].map(path => join(userDataDir, path, 'brands', NOBODY))
   for (const folder of folders) mkdirSync(join(folder, 'x'), { recursive: true })
   expect(await failure('brands:delete', { id: `${NOBODY} ` })).toBe('validation Invalid brand ID format')

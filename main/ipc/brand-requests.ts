@@ -13,7 +13,7 @@ import { PlatformRepo } from '../db/platform-repo'
 import { ProductRepo } from '../db/product-repo'
 import { registerRequests } from './register'
 
-/** What users keep about their brands. */
+/** Registers the handlers for brands and the records that belong to them. */
 export function registerBrandRequests(
   ipc: IpcRegistry,
   db: Database,

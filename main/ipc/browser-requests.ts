@@ -22,7 +22,10 @@ const hostRequests = pick(
   'browser:cdpCommand',
 )
 
-/** What the window asks of the embedded page. The host is asked for every time: a new window brings a new one. */
+/**
+ * Registers the handlers for the embedded page. The host is looked up per request, because each new window has its
+ * own.
+ */
 export function registerBrowserRequests(
   { ipc }: Pick<Application, 'ipc'>,
   findHost: () => BrowserHost | undefined,
@@ -47,7 +50,7 @@ export function registerBrowserRequests(
   })
 }
 
-/** Windows that show a web site under a toolbar. */
+/** Registers the handlers for in-app browser windows, which show a web site under a toolbar. */
 export function registerInAppBrowserRequests(application: Application) {
   application.on('strayAddress', ({ url }) => void openInAppBrowser(application, url))
   registerRequests(application.ipc, pick(browserRequests, 'browser:openWindow', 'browser:closeWindow'), {

@@ -7,9 +7,9 @@ const RESET_TIMEOUT_MS = 30 * 60_000
 const limits = new Map<string, { count: number; resetAt: number }>()
 const rateLimitViolations = new Map<string, number>()
 
-/** Counts a call of the channel, whichever window it comes from, and throws when its minute is used up. */
+/** Counts a call on the channel, across all windows, and throws when the limit for the time window is exceeded. */
 export function checkRateLimit(channel: string, limit = 30, windowMs = 60_000) {
-  const now = performance.now() // the clock may be set back
+  const now = performance.now() // The wall clock could be set back.
   let current = limits.get(channel)
   if (!current || now > current.resetAt)
     limits.set(channel, (current = { count: 0, resetAt: now + windowMs }))
@@ -18,7 +18,7 @@ export function checkRateLimit(channel: string, limit = 30, windowMs = 60_000) {
   throw new AppError('validation', `Rate limit exceeded for ${channel}`)
 }
 
-/** True when this refused call was one too many and got its line in the log. */
+/** Records a rejected call. Returns true if it reached the threshold and was written to the log. */
 export function recordRateLimitViolation(channel: string): boolean {
   const count = (rateLimitViolations.get(channel) ?? 0) + 1
   if (count >= MAX_RATE_LIMIT_VIOLATIONS) {

@@ -8,7 +8,7 @@ import { consumeDialogSelectedPath, registerDialogSelectedPath, validateImportFi
 const folder = mkdtempSync(join(tmpdir(), 'import-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-test('a chosen file can be imported once, and for five minutes', () => {
+test('a chosen file can be imported once, within five minutes', () => {
   vi.useFakeTimers()
   const take = () => consumeDialogSelectedPath('/a.md')
   expect(take).toThrow('File was not selected via dialog')

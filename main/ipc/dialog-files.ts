@@ -11,7 +11,10 @@ const CHOOSE_AGAIN = { field: 'filePath', reason: 'selection_expired' }
 const SWEEP_SIZE = 200
 const MIB = 1024 * 1024
 
-/** The files from outside our folders that the user chose a short while ago, each with the end of its time. */
+/**
+ * Files outside the application's folders that the user recently chose, each with the time at which the choice
+ * expires.
+ */
 const dialogSelectedPaths = new Map<string, number>()
 
 export function registerDialogSelectedPath(path: string) {
@@ -21,7 +24,7 @@ export function registerDialogSelectedPath(path: string) {
   for (const [known, expiry] of dialogSelectedPaths) if (expiry < now) dialogSelectedPaths.delete(known)
 }
 
-/** A choice allows one import. */
+/** Each choice in a dialog permits one import. */
 export function consumeDialogSelectedPath(path: string) {
   const expiry = dialogSelectedPaths.get(path)
   if (expiry === undefined) throw new AppError('validation', 'File was not selected via dialog', CHOOSE_AGAIN)

@@ -11,7 +11,7 @@ import { registerRequests } from './register'
 
 const documents = [{ name: 'Documents', extensions: ['docx', 'pptx', 'xlsx', 'md'] }]
 
-/** Dialogs and window controls, each for the window that asks. */
+/** Registers the handlers for dialogs and window controls. Each acts on the window that sent the request. */
 export function registerDialogRequests(application: Application, userDataDir: string) {
   const { ipc, dialogs, windows } = application
   application.on('fileDropped', ({ path }) => registerDialogSelectedPath(path))
@@ -21,7 +21,7 @@ export function registerDialogRequests(application: Application, userDataDir: st
     'window:toggleMaximize': (_, { sender }) =>
       sender.isMaximized ? sender.unmaximize() : sender.maximize(),
 
-    // For a page that is beyond repair: nothing of it is asked any more.
+    // Used when the page cannot recover, so the page is not asked to confirm.
     'app:relaunch': () => {
       application.relaunch()
       application.exit(0)

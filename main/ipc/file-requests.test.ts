@@ -23,7 +23,7 @@ function setUp() {
   return { ask, opened, brandFolder, materials: join(userData, '.materials') }
 }
 
-test('a brand has one logo, of the type that was saved last', async () => {
+test('a brand has one logo, in the format that was saved last', async () => {
   const { ask, brandFolder } = setUp()
   const save = (dataUrl?: string) => ask('brands:saveLogo', { brandId: BRAND, dataUrl })
   const logo = async () => (await ask('brands:getLogo', { brandId: BRAND })).data
@@ -90,7 +90,7 @@ test('files are written whole, read back, and opened only when they are document
     expect((await ask('localfiles:writeBinary', { path: 'b.png', dataUrl })).error?.message).toBe(message)
 })
 
-test('folders come first in a list, and dot names can be left out', async () => {
+test('a listing puts folders first and can omit dot files', async () => {
   const { ask, materials } = setUp()
   const list = async (relDir: string, hideDot?: boolean) => {
     const { data, error } = await ask('fs:listDirChildren', { relDir, hideDot })
@@ -107,7 +107,7 @@ test('folders come first in a list, and dot names can be left out', async () => 
   expect(await list('../')).toBe('Path traversal not allowed')
 })
 
-test('job tools are scripts by name', async () => {
+test('job tools are the scripts, listed by name', async () => {
   const { ask, materials } = setUp()
   for (const name of ['b', 'a', 'b']) await ask('tools:saveJob', { name, content: `print("${name}")` })
   for (const name of ['notes.txt', 'tool.PY']) writeFileSync(join(materials, 'jobs/custom', name), '')

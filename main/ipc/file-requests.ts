@@ -10,7 +10,7 @@ import { deleteJobTool, listJobTools, saveJobTool } from '../materials/job-tools
 import * as localFiles from '../materials/local-files'
 import { registerRequests } from './register'
 
-/** The files of the materials folder. */
+/** Registers the handlers for files in the materials folder. */
 export function registerFileRequests({ ipc, shell }: Application, userDataDir: string) {
   ensureVelmoraDirs(userDataDir)
   const resolve = (path: string) => resolveLocalPath(userDataDir, path)

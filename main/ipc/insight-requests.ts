@@ -5,7 +5,7 @@ import type { InsightReader } from '../analysis/insight-reader'
 import { getSearchResultAnalysisService } from '../analysis/search-result-analysis-service'
 import { registerRequests } from './register'
 
-/** What the dashboards show. */
+/** Registers the handlers for the dashboards. */
 export function registerInsightRequests(
   ipc: IpcRegistry,
   analysis: Analysis,

@@ -48,7 +48,7 @@ test.each<[string, () => unknown, unknown]>([
       },
     },
   ],
-])('%s is answered in the envelope', async (_, run, reply) => {
+])('%s is returned in the envelope', async (_, run, reply) => {
   inspectFailuresWith(() => {
     throw new Error('an inspection that fails itself')
   })
@@ -60,7 +60,7 @@ describe('call limit', () => {
   afterEach(() => void vi.useRealTimers())
   const call = (channel: string) => () => checkRateLimit(channel, 10)
 
-  test('the 11th call of a minute is refused, and the next minute begins anew', () => {
+  test('the 11th call within a minute is rejected, and the count resets in the next minute', () => {
     const create = call('brands:create')
     for (let i = 0; i < 10; i++) create()
     expect(create).toThrow('Rate limit exceeded for brands:create')
@@ -70,7 +70,7 @@ describe('call limit', () => {
     expect(create).not.toThrow()
   })
 
-  test('three refused calls within half an hour write one security line', () => {
+  test('three rejected calls within half an hour write one security log line', () => {
     const remove = call('brands:delete')
     for (let i = 0; i < 10; i++) remove()
     expect(remove).toThrow()

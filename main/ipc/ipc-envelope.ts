@@ -4,7 +4,7 @@ import type { IpcError, IpcResult } from '../../common/ipc/request'
 import { isDiskFull } from '../base/disk-full'
 import { log } from '../base/log'
 
-/** Runs a request and turns whatever it returns or throws into the one reply shape; never rejects. */
+/** Runs a handler and wraps its result or error in the reply envelope. Never rejects. */
 export async function runInEnvelope<T>(channel: string, run: () => T | Promise<T>): Promise<IpcResult<T>> {
   try {
     return { data: await run() }
@@ -18,7 +18,7 @@ export async function runInEnvelope<T>(channel: string, run: () => T | Promise<T
 
 let inspectFailure: (failure: unknown) => void = () => {}
 
-/** Sees the failure of every request before it is answered. */
+/** Sets a callback that sees the error of every failed request before the reply is sent. */
 export function inspectFailuresWith(inspect: typeof inspectFailure) {
   inspectFailure = inspect
 }
@@ -39,6 +39,6 @@ function describeFailure(channel: string, failure: unknown): IpcError {
   return { code: 'internal', message: 'Internal error' }
 }
 
-/** By name, for the packages bring schema libraries of their own. */
+/** Checks the name instead of the class, because other packages bundle their own copies of the schema library. */
 const isSchemaFailure = (failure: unknown): failure is z.ZodError =>
   failure instanceof Error && failure.name === 'ZodError' && Array.isArray((failure as z.ZodError).issues)

@@ -4,7 +4,10 @@ import type { IpcEvent, IpcRegistry } from '../../runtime/types'
 import { checkRateLimit } from './call-limit'
 import { runInEnvelope } from './ipc-envelope'
 
-/** Answers every request of the table: call limit, validation, handler, envelope, in this order. */
+/**
+ * Registers every request of the table. Each call passes the rate limit, validation and handler, then gets its
+ * envelope.
+ */
 export function registerRequests<T extends RequestTable>(
   ipc: Pick<IpcRegistry, 'handle'>,
   table: T,

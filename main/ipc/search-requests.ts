@@ -6,7 +6,7 @@ import { log } from '../base/log'
 import type { Searches } from '../search/searches'
 import { registerRequests } from './register'
 
-/** What the window asks of AI platforms and of the workflows that ask them. */
+/** Registers the handlers for searches on AI platforms and for their workflows. */
 export function registerSearchRequests(
   { ipc, isPackaged }: Pick<Application, 'ipc' | 'isPackaged'>,
   { platformSearch, createExecutor, lock, workflowSync }: Searches,

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { IpcResult } from '../../common/ipc/request'
 import type { Application, AppWindow, IpcEvent } from '../../runtime/types'
 
-/** An application that only answers requests: `ask` is what a page does. */
+/** Creates a fake application that only handles requests. `ask` sends a request the way a page does. */
 export function createTestApplication(parts: Partial<Application> = {}) {
   const handlers = new Map<string, (event: IpcEvent, value: unknown) => unknown>()
   const application = {

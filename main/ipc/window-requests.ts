@@ -31,7 +31,7 @@ export function registerWindowRequests(
   })
 }
 
-/** The embedded browser belongs to the run, unless the user has taken it over. */
+/** Closes the embedded browser that the agent run was using, unless the user has taken it over. */
 function closeIdleBrowser(browserHost: BrowserHost | undefined) {
   if (!browserHost || browserHost.state === 'user_control') return
   browserHost
