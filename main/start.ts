@@ -19,12 +19,12 @@ import { createSignInDelivery, registerDeepLinkProtocol, setupDeepLinkHandler } 
 import { reportDatabaseFailure } from './shell/process-errors'
 import { isDatabaseLarge, showStartingWhileSlow } from './shell/starting-window'
 
-/** The application's start, from top to bottom. */
+/** Starts the application, one step after another. */
 async function start(application: Application) {
   const services = prepareProcess(application)
   const { userDataDir, tracking } = services
 
-  // One instance for each user-data folder: a later start hands over its sign-in link and ends.
+  // Only one instance runs per user-data folder. A second one passes on its sign-in link and exits.
   const signIns = createSignInDelivery(application)
   void registerDeepLinkProtocol(application)
   if (!(await setupDeepLinkHandler(application, signIns.receive)))
@@ -32,7 +32,7 @@ async function start(application: Application) {
   shutDownOnQuit(services)
 
   await openDebuggingPort(application, tracking)
-  // The main window shows at once, unless a small one will first say that the start takes long.
+  // Show the main window immediately, unless a large database means that a progress window comes first.
   const firstWindow = isDatabaseLarge(userDataDir) ? undefined : EMPTY_MAIN_WINDOW
   await Promise.all([application.whenReady(firstWindow), startServiceIfNoneIsSet(services)])
   wireSystemServices(services)

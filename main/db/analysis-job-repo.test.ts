@@ -37,7 +37,7 @@ test('an answer has one job', () => {
   expect(() => jobs.update()).toThrow('not supported')
 })
 
-test('the oldest job that is due is taken', () => {
+test('the oldest due job is acquired first', () => {
   const waiting = addJob({ created_at: hoursAgo(4), next_retry_at: hoursAgo(-1) })
   const younger = addJob({ created_at: hoursAgo(1), next_retry_at: hoursAgo(2) })
   const older = addJob({ created_at: hoursAgo(2).slice(0, 19).replace('T', ' ') })
@@ -51,7 +51,7 @@ test('the oldest job that is due is taken', () => {
   expect(jobs.get(waiting.id).status).toBe('pending')
 })
 
-test('submitted jobs are polled in turn, and no longer once they are analysed anew', () => {
+test('submitted jobs are polled in turn until they are reset for re-analysis', () => {
   const [first, second] = [addJob(), addJob()]
   jobs.acquireNextPending()
   jobs.acquireNextPending()
@@ -81,7 +81,7 @@ test('pending jobs expire after a day', () => {
   expect(kept.map(job => jobs.get(job.id))).toEqual(kept)
 })
 
-test('a start revives what failed for want of a sign-in and frees what nobody works on', () => {
+test('start-up revives jobs that failed for lack of a sign-in and releases orphaned jobs', () => {
   const failed = (last_error: string, hours = 23) =>
     addJob({ status: 'failed', attempts: 5, created_at: hoursAgo(hours), last_error }).id
   const revived = [failed('AUTH_REFRESH_FAILED: x'), failed('refused: unauthorized')]

@@ -8,22 +8,22 @@ export const JOB_EXPIRED_MESSAGE = 'JOB_EXPIRED: 任务超过 24 小时分析时
 export const HAS_EARLIER_RESULT = 'HAS_EARLIER_RESULT'
 
 /**
- * The deep analysis of one stored answer. While "processing" it is taken, and submitted once the service has
- * given it an id.
+ * The deep-analysis job of one stored answer. The status "processing" means that it is claimed; it has been submitted
+ * once it also has a server job id.
  */
 export interface AnalysisJob {
-  /** Also the key under which the service knows a submission again. */
+  /** Also serves as the idempotency key of the submission. */
   id: string
   search_result_id: string
   brand_id: string
   /** The agent run whose search stored the answer. */
   origin_run_id: string | null
   status: 'pending' | 'processing' | 'completed' | 'failed'
-  /** Failures so far that were worth a retry. */
+  /** The number of retryable failures so far. */
   attempts: number
   /** Why the job failed, or `HAS_EARLIER_RESULT`. */
   last_error: string | null
-  /** A pending job is not taken before this time. */
+  /** A pending job is not acquired before this time. */
   next_retry_at: string | null
   server_job_id: string | null
   created_at: string
@@ -36,11 +36,11 @@ interface NewAnalysisJob {
   origin_run_id?: string | null
 }
 
-/** The queue of answers that wait for their analysis, one job for each answer. */
+/** The queue of answers that are waiting for analysis, with one job per answer. */
 export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
   protected readonly tableName = 'search_result_analysis_jobs'
 
-  /** Null when the answer already has a job, which then stays as it is. */
+  /** Creates the answer's job. Returns null and changes nothing if it already has one. */
   createIfAbsent({ search_result_id, brand_id, origin_run_id = null }: NewAnalysisJob): AnalysisJob | null {
     const id = this.generateId()
     const { changes } = this.prepare(
@@ -67,7 +67,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     )
   }
 
-  /** Takes the oldest pending job that is due. */
+  /** Claims the oldest pending job that is due. */
   acquireNextPending(): AnalysisJob | null {
     const now = this.now()
     return (
@@ -102,7 +102,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     this.#change(id, { server_job_id })
   }
 
-  /** The jobs that the service has, the longest untouched first. */
+  /** Returns the submitted jobs, least recently updated first. */
   listProcessingWithServerJob(limit = Number.MAX_SAFE_INTEGER): AnalysisJob[] {
     return this.all(
       `SELECT * FROM search_result_analysis_jobs WHERE status = 'processing' AND server_job_id IS NOT NULL
@@ -124,7 +124,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     this.#change(id, { ...fresh, status: 'processing', last_error, created_at: this.now() })
   }
 
-  /** Gives up the pending jobs made before a time. */
+  /** Expires the pending jobs created before the cutoff. */
   expireStalePendingJobs(cutoffIso: string): number {
     return this.#giveUp(
       "status = 'pending' AND julianday(created_at) < julianday(?)",
@@ -133,7 +133,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     )
   }
 
-  /** Another sign-in may cure what failed for want of one: such jobs of the last day start afresh. */
+  /** Requeues the jobs of the last day that failed for lack of a sign-in, since a new sign-in may fix them. */
   reviveAuthFailedJobs(): number {
     return this.prepare(
       `UPDATE search_result_analysis_jobs SET status = 'pending', attempts = 0, last_error = NULL,
@@ -143,7 +143,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     ).run(this.now(), new Date(Date.now() - ANALYSIS_JOB_MAX_AGE_MS).toISOString()).changes
   }
 
-  /** Frees the jobs that a process took but ended before the service had them. */
+  /** Releases the jobs that a process claimed but did not submit before it exited. */
   resetOrphanProcessingJobs(): number {
     return this.prepare(
       `UPDATE search_result_analysis_jobs SET status = 'pending', next_retry_at = NULL, updated_at = ?

@@ -52,7 +52,7 @@ describe('answers', () => {
     expect(() => answers.create({ brand_id: 'missing' })).toThrow('FOREIGN KEY')
   })
 
-  test('take everything that belongs to them along when they are deleted', () => {
+  test('are deleted together with their related records', () => {
     const id = addAnswer()
     rankings.create({ search_result_id: id })
     references.create({ search_result_id: id })
@@ -92,7 +92,7 @@ describe('answers', () => {
     expect(idsOf(find('mentioned', edge))).toEqual([mentioned[0]])
   })
 
-  test("tell the brand's place and how much they cite", () => {
+  test("report the brand's rank and their number of citations", () => {
     const id = addAnswer({ question: 'q', hit_alias: ['x'] })
     rankings.create({ search_result_id: id, product_id: 'competitor', product_name: '对手', rank: 1 })
     expect(answers.getAnswerDetail(id)).toMatchObject({ rank: null, ref_count: 0, hit_alias: ['x'] })
@@ -158,7 +158,7 @@ describe('references', () => {
   const url = 'https://www.example.com/news/a1b2c3d4e5f6a7b8.html?utm_source=x'
   const known = { canonical_url_hash: 'given', root_domain: 'given.com', content_id: 'given' }
 
-  test('carry what citations are matched by', () => {
+  test('store the values used for citation matching', () => {
     const add = (fields: object) => references.create({ search_result_id: addAnswer(), ...fields })
     const derived = { canonical_url_hash: expect.stringMatching(/^[\da-f]{64}$/), root_domain: 'example.com' }
     expect(add({ ref_url: url, ref_title: '《净水器》 体验！' })).toMatchObject({
@@ -187,7 +187,7 @@ describe('references', () => {
     expect(changed).toEqual({ ...stored, content_channel_id: id, updated_at: expect.any(String) })
   })
 
-  test('are listed by page, each address once', () => {
+  test('are listed per cited page, without duplicate URLs', () => {
     const search_result_id = addAnswer()
     const content_channel_id = channels.resolveByDomain('a.com', '甲站').id
     const cite = (ref_url: string | undefined, fields: object = {}) =>

@@ -51,8 +51,8 @@ afterEach(async () => {
   rmSync(dirname(dir), { recursive: true })
 })
 
-describe('a sound database', () => {
-  it('is created with the whole schema, for the owner only, and found again', async () => {
+describe('an intact database', () => {
+  it('is created with the full schema, is readable only by its owner, and can be reopened', async () => {
     expect(() => database.getInstance()).toThrow('Database not initialized')
     await database.initialize()
     const applied = () => database.getInstance().prepare('SELECT * FROM _migrations ORDER BY name').all()
@@ -74,7 +74,7 @@ describe('a sound database', () => {
     expect(track).not.toHaveBeenCalled()
   })
 
-  it('keeps what was written when it is closed by force', async () => {
+  it('keeps its data after a forced close', async () => {
     await database.initialize()
     insertBrand(database.getInstance(), 'a')
     database.forceCloseForExit()
@@ -84,7 +84,7 @@ describe('a sound database', () => {
 })
 
 describe('the backup', () => {
-  it('is made anew after a day, and never replaced by a bad or an incomplete copy', async () => {
+  it('is renewed after a day, and never replaced by a corrupt or incomplete copy', async () => {
     await database.initialize()
     await database.backup()
     const first = statSync(file('.backup')).mtimeMs
@@ -130,7 +130,7 @@ describe('the backup', () => {
     expect(brands()).toEqual(['__system__', 'a'])
   })
 
-  it('is taken while the application works, and given up when it ends', async () => {
+  it('is taken while the application runs, and abandoned when it quits', async () => {
     await database.initialize()
     const saving = database.backup()
     insertBrand(database.getInstance(), 'meanwhile')
@@ -148,7 +148,7 @@ describe('the backup', () => {
 })
 
 describe('a damaged database', () => {
-  /** A backup with brand a, then a database with brands a and b whose last change is still in its log. */
+  /** Creates a backup with brand a, then a database with brands a and b whose last change is still in the WAL. */
   async function prepare({ backup = true } = {}) {
     await database.initialize()
     insertBrand(database.getInstance(), 'a')
@@ -169,7 +169,7 @@ describe('a damaged database', () => {
     { harmed: 'on its first page', harm: () => damage(file(), 0), keepsLog: false },
     { harmed: 'by losing everything', harm: () => writeFileSync(file(), ''), keepsLog: false },
     { harmed: 'by vanishing', harm: () => rmSync(file()), keepsLog: false },
-  ])('$harmed gives way to the backup and is set aside', async ({ harm, keepsLog }) => {
+  ])('$harmed is replaced by the backup and set aside', async ({ harm, keepsLog }) => {
     await prepare()
     if (!keepsLog) rmSync(file('-wal'))
     harm()
@@ -184,7 +184,7 @@ describe('a damaged database', () => {
     insertBrand(database.getInstance(), 'c')
   })
 
-  it.each([0, 4096 * 20])('stays untouched without a sound backup (damage at %i)', async where => {
+  it.each([0, 4096 * 20])('stays untouched without an intact backup (damage at %i)', async where => {
     await prepare({ backup: false })
     damage(file(), where)
     const before = digest(file())

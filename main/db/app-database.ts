@@ -16,11 +16,11 @@ const QUICK_BACKUP_BYTES = 200 * 1024 * 1024
 const QUICK_BACKUP_MS = 6_000
 
 interface Dependencies {
-  /** Asked at every open. */
+  /** Called every time the database is opened. */
   userDataDir: () => string
-  /** The folder of the main process's script: the migrations lie near it. */
+  /** The folder of the main process's script, which is used to locate the migrations. */
   scriptDir: string
-  /** Of a packaged build only. */
+  /** Set only in a packaged build. */
   resourcesDir?: string
   track: Track
   log: Log
@@ -28,7 +28,7 @@ interface Dependencies {
 
 /** Owns the application's one database file and the connection to it. */
 export class AppDatabase {
-  /** The time of the backup, when one took the place of a damaged database. */
+  /** The time of the backup, if one has replaced a damaged database. */
   restoredFrom?: Date
   #connection?: Database
   #runningBackup?: Promise<void>
@@ -37,10 +37,10 @@ export class AppDatabase {
 
   constructor(private readonly dependencies: Dependencies) {}
 
-  /** Opens or creates the database, puts the backup in place of a damaged one, and brings the schema up to date. */
+  /** Opens or creates the database, restores the backup if it is damaged, and applies the migrations. */
   async initialize() {
     const { log, userDataDir } = this.dependencies
-    // Loaded here and not with the module, so that a missing binding is a failure of this call.
+    // Imported lazily, so that a missing native binding fails this call instead of the module load.
     const { default: Database } = await import('better-sqlite3')
     this.#openFile = (file, options) => new Database(file, options)
 
@@ -92,7 +92,7 @@ export class AppDatabase {
     db.close()
   }
 
-  /** Lets go of the file at once; what is still in the log is there at the next start. */
+  /** Closes the file immediately. Changes still in the WAL are recovered at the next start. */
   forceCloseForExit() {
     const db = this.#connection
     this.#connection = undefined
@@ -142,9 +142,9 @@ export class AppDatabase {
     try {
       if (!this.#isBackupDue(db)) return
       checkpointWal(db)
-      db.pragma('wal_autocheckpoint = 0') // changes wait in the log, and the file stays as it is
+      db.pragma('wal_autocheckpoint = 0') // Keep changes in the WAL, so that the file does not change.
       const problem = await copyChecked(this.#file, copy)
-      if (!db.open) return await deleteDatabase(copy) // closing has changed the file under the copy
+      if (!db.open) return await deleteDatabase(copy) // Closing changed the file mid-copy.
       db.pragma('wal_autocheckpoint = 1000')
       if (problem) {
         log.warn('[AppDatabase] Backup integrity_check failed, removing corrupt backup:', problem)
@@ -220,13 +220,13 @@ export class AppDatabase {
     this.#closeUnchanged(db)
   }
 
-  /** The last connection to close writes the log into the file, unless it may only read. */
+  /** Closes without modifying the file. The last connection to close checkpoints the WAL unless it is read-only. */
   #closeUnchanged(db: Database) {
     const reader = this.#openFile(this.#file, { readonly: true })
     try {
       reader.pragma('user_version')
     } catch {
-      // It counts as a connection all the same.
+      // The reader still counts as an open connection.
     }
     try {
       db.close()
@@ -282,8 +282,8 @@ export function configure(db: Database) {
   db.pragma('foreign_keys = ON')
   db.pragma('busy_timeout = 5000')
   db.pragma('synchronous = NORMAL')
-  // Searches through many answers take a third of the time when pages needn't be copied. A page that can't be read
-  // would end the process: the check at every start has read them all.
+  // Memory mapping cuts the time of searches over many answers to a third. An unreadable page would crash the
+  // process, but the integrity check at start-up has already read every page.
   db.pragma('mmap_size = 1073741824')
 }
 
@@ -298,7 +298,7 @@ const hasUserBrand = (db: Database) =>
 
 const sizeOf = (file: string) => stat(file)?.size
 
-/** A file that isn't there, or was written in the future, is as old as can be. */
+/** A missing file, or one with a timestamp in the future, counts as infinitely old. */
 function ageMs(file: string) {
   const age = Date.now() - (stat(file)?.mtimeMs ?? 0)
   return age < 0 ? Number.POSITIVE_INFINITY : age
@@ -316,18 +316,18 @@ function setMode(path: string, mode: number) {
   try {
     chmodSync(path, mode)
   } catch {
-    // Some file systems know no modes.
+    // Some file systems do not support permission modes.
   }
 }
 
 let current: AppDatabase | undefined
 
-/** Start-up makes the one instance and names it here. */
+/** Registers the single instance that start-up creates. */
 export function setAppDatabase(database: AppDatabase) {
   current = database
 }
 
-/** The open connection, for repositories and services made on demand. */
+/** Returns the open connection, for repositories and services that are created on demand. */
 export function db(): Database {
   if (!current) throw new AppError('query_failed', 'Database not initialized')
   return current.getInstance()

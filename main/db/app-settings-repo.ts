@@ -3,7 +3,7 @@ import { prepared } from './prepared'
 
 /** The application's key-value settings; each component owns its keys. */
 export class AppSettingsRepo {
-  /** The database is asked for at every call: who needs a setting may be there before it is open. */
+  /** Takes a getter, because code that needs a setting may be created before the database is open. */
   constructor(private readonly db: () => Database) {}
 
   get(key: string): string | undefined {

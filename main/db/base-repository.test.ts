@@ -17,7 +17,7 @@ class Anything extends BaseRepository {
   }
 }
 
-test('refuses a table name that is none and an id without a row', () => {
+test('rejects an invalid table name and an unknown id', () => {
   for (const name of ['brands; DROP TABLE brands', '1brands', 'my brands', ''])
     expect(() => new Anything(name).get('b')).toThrow(`Invalid table name: ${name}`)
   const brands = new Anything('brands')
@@ -39,7 +39,7 @@ test('converts between rows and records', () => {
   expect(parsed).toEqual([[1, 2], null, null, 5, null, [3]])
 })
 
-test('orders both forms of stored times as one', () => {
+test('sorts both stored time formats together', () => {
   const insert = db.prepare(
     `INSERT INTO knowledge_items (id, brand_id, item_type, title, file_path, created_at, updated_at)
     VALUES (@time, 'b', 'text', '', '', @time, @time)`,
@@ -51,7 +51,7 @@ test('orders both forms of stored times as one', () => {
   expect(items.list().map(item => item.id)).toEqual(times.toReversed())
 })
 
-test('keeps names that are no columns out of its statements', () => {
+test('keeps unknown column names out of its statements', () => {
   const hostile = { 'name = (SELECT 1) --': 'x', nonsense: 1 } as object
   const brands = new BrandRepo(db)
   const brand = brands.create({ name: 'New', ...hostile })

@@ -6,14 +6,14 @@ import { prepared } from './prepared'
 export type Row = Record<string, unknown>
 
 /**
- * One table whose key is the text column `id`. A derived class names its table and the columns that hold more
- * than text and numbers, and adds its own queries.
+ * Base class for a table whose primary key is the text column `id`. A subclass names its table and the columns that
+ * need conversion, and adds its own queries.
  */
 export abstract class BaseRepository<Item extends object = Row> {
   protected abstract readonly tableName: string
   /** Columns that hold a boolean as 0 or 1. */
   protected readonly booleanFields: readonly string[] = ['is_default', 'enabled', 'is_favorite']
-  /** Columns that hold a list as JSON text; what is missing or unreadable is an empty list. */
+  /** Columns that store a list as JSON. A missing or invalid value is read as an empty list. */
   protected readonly listFields: readonly string[] = []
 
   constructor(protected readonly db: Database) {}
@@ -99,7 +99,7 @@ export abstract class BaseRepository<Item extends object = Row> {
     return prepared<unknown[], Row>(this.db, sql)
   }
 
-  /** The converted rows of a query on this table. */
+  /** Runs a query on this table and returns the converted rows. */
   protected all(sql: string, ...parameters: unknown[]): Item[] {
     return this.prepare(sql)
       .all(...parameters)
@@ -111,7 +111,7 @@ export abstract class BaseRepository<Item extends object = Row> {
     return row && this.deserializeRow(row)
   }
 
-  /** Inserts a record; what names no column of the table is left out. */
+  /** Inserts a record, ignoring fields that are not columns of the table. */
   protected insert(record: object) {
     const row = this.serializeRow(record)
     const names = this.columns().filter(name => name in row)
@@ -120,7 +120,7 @@ export abstract class BaseRepository<Item extends object = Row> {
     ).run(row)
   }
 
-  /** Writes the given fields over a row, save those that are fixed; what names no column is left out. */
+  /** Updates a row with the given fields, ignoring those listed in `fixed` and those that are not columns. */
   protected write(id: string, fields: object, fixed: readonly string[] = []) {
     const row = { ...this.serializeRow(fields), id }
     const names = this.columns().filter(name => name in row && name !== 'id' && !fixed.includes(name))
@@ -136,16 +136,16 @@ export abstract class BaseRepository<Item extends object = Row> {
   }
 }
 
-/** Stored times come as ISO 8601 and in the engine's own form, with a blank for the T: sorted as one. */
+/** Returns a sortable SQL expression for a time column, which may hold ISO 8601 or SQLite's format with a space. */
 const time = (column: string) => `replace(${column}, ' ', 'T')`
 
 const quoted = (name: string) => `"${name}"`
 
-/** The fields that are given: one that is there without a value counts as left out. */
+/** Returns the fields whose value is not undefined. */
 export const given = <Fields extends object>(fields: Fields) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<Fields>
 
-/** Those of the named fields that are given. */
+/** Returns the named fields whose value is not undefined. */
 export const pick = <Fields extends object, Name extends keyof Fields>(
   fields: Fields,
   names: readonly Name[],

@@ -13,12 +13,12 @@ export class BrandRepo extends BaseRepository<Brand> {
   protected override readonly booleanFields = ['is_favorite', 'platforms_initialized']
   protected override readonly listFields = ['website_urls', 'aliases', 'keywords', 'enabled_platforms']
 
-  /** The newest first, with the archived ones and the one that owns what belongs to no brand. */
+  /** Lists all brands, newest first, including archived ones and the system brand. */
   override list(): Brand[] {
     return this.all('SELECT * FROM brands ORDER BY created_at DESC, rowid DESC')
   }
 
-  /** With an id the brand keeps the one that the service knows it by. */
+  /** Creates a brand. Pass an id to keep the one that the service already uses for it. */
   create(fields: Partial<Brand> & { name: string }, { id = this.generateId() }: { id?: string } = {}): Brand {
     const taken = this.prepare("SELECT 1 FROM brands WHERE name = ? COLLATE NOCASE AND status <> 'archived'")
     if (taken.get(fields.name)) throw new AppError('constraint', '品牌名称已存在')
@@ -27,7 +27,7 @@ export class BrandRepo extends BaseRepository<Brand> {
     return this.get(id)
   }
 
-  /** Makes the brand that owns what belongs to none; a brand of the user may have its name already. */
+  /** Creates the system brand, which owns records without a brand. A user's brand may already have its name. */
   ensureSystemBrand() {
     const find = this.prepare('SELECT 1 FROM brands WHERE id = ?')
     const insert = this.prepare(
@@ -57,7 +57,7 @@ export class BrandRepo extends BaseRepository<Brand> {
 
   override delete(id: string) {
     this.db.transaction(() => {
-      // The full-text index follows no foreign key: its rows go first, while it can still read what they held.
+      // The full-text index has no foreign key, so delete its rows first, while their source content still exists.
       this.prepare(
         `DELETE FROM knowledge_chunks_fts WHERE rowid IN (
           SELECT knowledge_chunks.rowid FROM knowledge_chunks
@@ -72,7 +72,7 @@ export class BrandRepo extends BaseRepository<Brand> {
   }
 }
 
-/** For texts that name a brand: its id where it has no name. */
+/** Returns the brand's name for use in messages, or its id if it has no name. */
 export function resolveBrandNameFromRepo(repo: Pick<BrandRepo, 'get'> | null | undefined, brandId: string) {
   try {
     return repo?.get(brandId).name || brandId

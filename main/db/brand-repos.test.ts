@@ -20,7 +20,7 @@ beforeEach(() => {
 
 const all = (sql: string) => db.prepare(sql).pluck().all()
 const count = (table: string) => db.prepare(`SELECT count(*) FROM ${table}`).pluck().get()
-/** Later than every row so far, and in the past: an update is seen to set the present time. */
+/** Sets a time later than all existing rows but still in the past, so that an update visibly changes it. */
 const backdate = (table: string) => db.exec(`UPDATE ${table} SET updated_at = '2001-01-01T00:00:00.000Z'`)
 
 describe('brands', () => {
@@ -57,7 +57,7 @@ describe('brands', () => {
     expect(long).toBe(`${'长'.repeat(176)}-archived-1700000000000`)
   })
 
-  test('take their words out of the full-text index with them', () => {
+  test('are deleted together with their full-text index entries', () => {
     const addChunk = (item: string, brandId: string, text: string) => {
       db.prepare(
         "INSERT INTO knowledge_items (id, brand_id, item_type, title, file_path) VALUES (?, ?, 'text', '', '')",
@@ -79,13 +79,13 @@ describe('brands', () => {
     addChunk('kept', 'other', '另一个品牌的文字')
     addChunk('gone', 'b', '秘密配方在这里')
     new BrandRepo(db).delete('b')
-    addChunk('later', 'other', '完全不同的内容') // takes the number of the chunk that went
+    addChunk('later', 'other', '完全不同的内容') // reuses the row id of the deleted chunk
     expect(search('秘密配')).toEqual([])
     expect(search('不同的')).toEqual(['完全不同的内容'])
     expect(() => new BrandRepo(db).delete('b')).toThrow('not found')
   })
 
-  test('are named by their id where they have no name', () => {
+  test('fall back to their id when they have no name', () => {
     const brands = new BrandRepo(db)
     db.exec("UPDATE brands SET name = '' WHERE id = 'other'")
     const names = ['b', 'other', 'missing'].map(id => resolveBrandNameFromRepo(brands, id))
@@ -94,7 +94,7 @@ describe('brands', () => {
 })
 
 describe('products', () => {
-  test('list in the order of their making and change only what may change', () => {
+  test('are listed in creation order, and only editable fields change', () => {
     const products = new ProductRepo(db)
     const [first, second] = ['1', '2'].map(name => products.create({ brand_id: 'b', name, description: 'd' }))
     expect(first).toMatchObject({ source: 'agent', features: [], industry: null })
@@ -109,7 +109,7 @@ describe('products', () => {
     })
   })
 
-  test('leave their answers behind, without the analyses that were still to come', () => {
+  test('keep their answers when deleted, but not their pending analyses', () => {
     const products = new ProductRepo(db)
     const { id } = products.create({ brand_id: 'b', name: 'p' })
     new GeoQuestionsRepo(db).syncQuestions('b', [{ question_content: 'q', product_id: id }])
@@ -200,7 +200,7 @@ describe('questions', () => {
   })
 })
 
-test('opportunities carry their metadata and are given up by id alone', () => {
+test('opportunities keep their metadata and are dismissed by id alone', () => {
   const opportunities = new GeoOpportunitiesRepo(db)
   expect(() => opportunities.create({ brand_id: '' })).toThrow('brand_id is required')
   const made = opportunities.create({ brand_id: 'b', title: 't', metadata: { priority: 'P1', chat_id: 'c' } })
@@ -246,7 +246,7 @@ describe('scheduled tasks', () => {
     expect(count('cron_tasks')).toBe(2)
   })
 
-  test('start active with half an hour and keep their brand', () => {
+  test('start active with a 30-minute timeout and keep their brand', () => {
     const tasks = new CronTaskRepo(db)
     const task = tasks.create({ brandId: 'b', name: 't', task_type: 'prompt', cron_expression: '0 9 * * *' })
     expect(task).toMatchObject({
@@ -264,7 +264,7 @@ describe('scheduled tasks', () => {
   })
 })
 
-test('platforms follow the manifest in mode and activity only', () => {
+test('known platforms take only their mode and active flag from the manifest', () => {
   const platforms = new PlatformRepo(db)
   const kimi = platforms.findByCode('kimi')!
   platforms.upsertManifestPlatforms([

@@ -13,7 +13,7 @@ export class CompetitorRepo extends BaseRepository<Competitor> {
     'related_products',
   ]
 
-  /** The newest first. */
+  /** Lists the brand's competitors, newest first. */
   override listByBrandId(brandId: string): Competitor[] {
     return this.all(
       'SELECT * FROM brand_competitors WHERE brand_id = ? ORDER BY created_at DESC, rowid DESC',
@@ -21,7 +21,7 @@ export class CompetitorRepo extends BaseRepository<Competitor> {
     )
   }
 
-  /** Where the record comes from and whose brand it is are set by updates only. */
+  /** Ignores `source` and `competitor_brand_id`, which only an update can set. */
   create({
     source: _source,
     competitor_brand_id: _brand,

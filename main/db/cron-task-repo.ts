@@ -32,7 +32,7 @@ export class CronTaskRepo extends BaseRepository<CronTask> {
     return this.get(id)
   }
 
-  /** Gives a brand that has no default task, whatever its status, all of them. */
+  /** Creates all default tasks for a brand, unless it already has one in any status. */
   seedDefaults(brandId: string): CronTask[] {
     if (this.prepare('SELECT 1 FROM cron_tasks WHERE brand_id = ? AND is_default = 1').get(brandId)) {
       log.debug(`[CronTaskRepo] seedDefaults: skip brand ${brandId}, defaults already exist`)

@@ -2,12 +2,12 @@ import { BaseRepository, given, pick, type Row } from './base-repository'
 
 /** A table with one row for each subject, platform and business day. */
 export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRepository<Item> {
-  /** What makes a row the one of its subject and day. */
+  /** The fields that uniquely identify a row. */
   protected abstract readonly UPSERT_KEY_FIELDS: readonly (keyof Item & string)[]
-  /** Stand in for missing values of a new row, and of a key that is looked up. */
+  /** Default values for missing fields, used for new rows and for lookup keys. */
   protected abstract readonly defaults: Partial<Item>
 
-  /** Thousands of rows are read at once, and none of their columns needs a conversion. */
+  /** Skips the conversion: no column needs it, and thousands of rows are read at once. */
   override deserializeRow(row: Row): Item {
     return row as Item
   }
@@ -29,7 +29,7 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
     return existing ? this.update(existing.id, record) : this.create(record)
   }
 
-  /** The unique index lets rows without a product stand side by side; this finds them again. */
+  /** Finds a row by its key, including rows without a product, for which the unique index allows duplicates. */
   findByUniqueKey(record: Partial<Item>): Item | null {
     const condition = this.UPSERT_KEY_FIELDS.map(name => `${name} IS ?`).join(' AND ')
     const key = this.UPSERT_KEY_FIELDS.map(name => record[name] ?? null)
@@ -37,8 +37,8 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
   }
 
   /**
-   * Puts the counted rows in place of the stored ones. A day is counted anew for every answer that comes in, which
-   * changes few of its rows: the others aren't written again.
+   * Replaces the stored rows with the counted ones. Unchanged rows are not rewritten, because a day is recounted for
+   * every new answer and few of its rows change.
    */
   replaceAll(stored: readonly Item[], counted: readonly Partial<Item>[]) {
     const keyOf = (row: Partial<Item>) => this.UPSERT_KEY_FIELDS.map(name => row[name]).join(' ')
@@ -55,7 +55,7 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
     this.#createAll(added)
   }
 
-  /** Writes many new rows with the same fields. */
+  /** Inserts many rows that all have the same fields. */
   #createAll(records: readonly Partial<Item>[]) {
     if (!records.length) return
     const rows = records.map(record => this.#newRow(record))
@@ -66,7 +66,7 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
     for (const row of rows) insert.run(row)
   }
 
-  /** Adds to the counters of a row, or makes it; no counter falls below 0. */
+  /** Adds to a row's counters, creating the row if necessary. No counter goes below 0. */
   protected addDelta(
     key: Partial<Item>,
     delta: Partial<Item>,
@@ -84,7 +84,7 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
     else this.#createAll([counted as Partial<Item>])
   }
 
-  /** What starts at a value of its own and is no part of the key. */
+  /** Returns the counter fields: those that have a default value and are not part of the key. */
   #counters() {
     const names = Object.keys(this.defaults) as (keyof Item & string)[]
     return names.filter(name => !this.UPSERT_KEY_FIELDS.includes(name))

@@ -1,6 +1,6 @@
 import type { CronTask } from '../../common/schemas/cron-tasks'
 
-/** What every brand starts with, in the order of the task list. The times lie apart, within working hours. */
+/** The tasks that every brand starts with, in display order. Their times are spread over working hours. */
 export const defaultCronTasks = [
   {
     name: 'AI 平台问答跟踪',

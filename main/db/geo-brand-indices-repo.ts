@@ -15,7 +15,7 @@ export type BrandIndexCounters = Pick<
   | 'related_dialogues'
 >
 
-/** How often a brand, its products and its competitors are mentioned. */
+/** Stores how often a brand, its products and its competitors are mentioned. */
 export class GeoBrandIndicesRepo extends DailyIndexRepo<BrandIndex> {
   protected readonly tableName = 'geo_brand_indices'
   protected readonly UPSERT_KEY_FIELDS = [
@@ -72,7 +72,7 @@ export class GeoBrandIndicesRepo extends DailyIndexRepo<BrandIndex> {
     return this.#findRows('TRUE', { brandId, platformCode, startDate, endDate, questionType })
   }
 
-  /** Every row of a business day of the brand or competitors with these ids. */
+  /** Returns all rows of one business day for the given brand or competitor ids. */
   listByDate(brandIds: readonly string[], date: string): BrandIndex[] {
     return this.all(
       'SELECT * FROM geo_brand_indices WHERE brand_id IN (SELECT value FROM json_each(?)) AND record_date = ?',
@@ -81,7 +81,7 @@ export class GeoBrandIndicesRepo extends DailyIndexRepo<BrandIndex> {
     )
   }
 
-  /** The competitors' rows of the day stand under their own ids. */
+  /** Competitors' rows are stored under the competitors' own ids. */
   deleteByDate(brandId: string, date: string) {
     this.prepare('DELETE FROM geo_brand_indices WHERE brand_id = ? AND record_date = ?').run(brandId, date)
   }

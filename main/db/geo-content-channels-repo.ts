@@ -8,7 +8,7 @@ interface NewChannel {
   alias?: string | null
 }
 
-/** The web sites that answers cite and articles are published on, one for each domain; all brands share them. */
+/** Stores the web sites that answers cite and articles are published on, one per domain and shared by all brands. */
 export class GeoContentChannelsRepo extends BaseRepository<ContentChannel> {
   protected readonly tableName = 'geo_content_channels'
 
@@ -30,7 +30,7 @@ export class GeoContentChannelsRepo extends BaseRepository<ContentChannel> {
     return this.first('SELECT * FROM geo_content_channels WHERE domain = ?', domain) ?? null
   }
 
-  /** The channel of a domain, made with this name when there is none. */
+  /** Returns the domain's channel, creating it with the given name if necessary. */
   resolveByDomain(domain: string, name: string): ContentChannel {
     this.prepare(`${insertChannel} ON CONFLICT (domain) DO NOTHING`).run(
       this.#newRow({ domain, name, url: `https://${domain}` }),
@@ -38,7 +38,7 @@ export class GeoContentChannelsRepo extends BaseRepository<ContentChannel> {
     return this.getByDomain(domain)!
   }
 
-  /** Records channels under their domains and tells the id of each; what an item leaves out stays as it was. */
+  /** Inserts or updates channels by domain and returns their ids. Fields that an item omits keep their values. */
   batchUpsert(items: readonly NewChannel[]): Map<string, string> {
     const upsert = this.prepare(
       `${insertChannel} ON CONFLICT (domain) DO UPDATE SET

@@ -6,7 +6,7 @@ export type EmotionCounters = Pick<
   'product_id' | 'positive_count' | 'neutral_count' | 'negative_count' | 'related_dialogues'
 >
 
-/** How the answers speak of a brand and its competitors. */
+/** Stores the sentiment of answers toward a brand and its competitors. */
 export class GeoEmotionIndicesRepo extends DailyIndexRepo<EmotionIndex> {
   protected readonly tableName = 'geo_emotion_indices'
   protected readonly UPSERT_KEY_FIELDS = ['product_id', 'platform_code', 'record_time'] as const
@@ -20,8 +20,8 @@ export class GeoEmotionIndicesRepo extends DailyIndexRepo<EmotionIndex> {
   }
 
   /**
-   * The end day is left out. "all" gives the rows of every platform together with those of all platforms: the
-   * caller takes the one or the other.
+   * The end day is exclusive. "all" returns both the per-platform rows and the all-platform totals, so the caller
+   * must choose which to use.
    */
   findByStats(
     productIds: readonly string[],
@@ -39,7 +39,7 @@ export class GeoEmotionIndicesRepo extends DailyIndexRepo<EmotionIndex> {
     )
   }
 
-  /** The counts of each product over single platforms, for those that have any. */
+  /** Sums the per-platform rows of each product, omitting products without counts. */
   sumByProduct(
     productIds: readonly string[],
     platformCode: string,

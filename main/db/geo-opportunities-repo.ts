@@ -2,7 +2,7 @@ import { AppError } from '../../common/app-error'
 import type { Opportunity } from '../../common/schemas/opportunities'
 import { BaseRepository, pick, type Row } from './base-repository'
 
-/** What an update may change besides the metadata. */
+/** The fields that an update may change, besides the metadata. */
 const UPDATE_FIELDS = [
   'type',
   'title',
@@ -19,7 +19,7 @@ type OpportunityFields = Partial<Pick<Opportunity, (typeof UPDATE_FIELDS)[number
 export class GeoOpportunitiesRepo extends BaseRepository<Opportunity> {
   protected readonly tableName = 'geo_opportunities'
 
-  /** Of all brands, the latest change first. */
+  /** Lists the opportunities of all brands, most recently changed first. */
   listAll(status?: Opportunity['status']): Opportunity[] {
     return status
       ? this.all('SELECT * FROM geo_opportunities WHERE status = ? ORDER BY updated_at DESC', status)

@@ -12,11 +12,11 @@ export type PreferenceIndexCounters = Pick<PreferenceIndex, 'ref_website_count' 
 export interface ChannelRank {
   content_channel_id: string
   ref_website_count: number
-  /** Distinct articles of the channel that are cited. */
+  /** The number of distinct cited articles of the channel. */
   citation_count: number
 }
 
-/** Which content channels the answers cite. */
+/** Stores which content channels the answers cite. */
 export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
   protected readonly tableName = 'geo_preference_indices'
   protected readonly UPSERT_KEY_FIELDS = [
@@ -50,7 +50,7 @@ export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
     )
   }
 
-  /** The references to each channel, in the order in which the channels were first cited. */
+  /** Counts the references to each channel, in the order in which the channels were first cited. */
   countByChannel(
     brandId: string,
     platformCode: string,
@@ -65,7 +65,7 @@ export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
     ).all({ brandId, platformCode, startDate, endDate, questionType }) as object[] as PreferenceIndex[]
   }
 
-  /** The most cited channels first. */
+  /** Returns the channels with their statistics, the most cited first. */
   getWebsiteRankStats(
     brandId: string,
     platformCode: string,

@@ -1,11 +1,11 @@
 import type { GroupedQuestions, Question, QuestionItem } from '../../common/schemas/questions'
 import { BaseRepository } from './base-repository'
 
-/** The question matrix of each brand. */
+/** Stores the question matrix of each brand. */
 export class GeoQuestionsRepo extends BaseRepository<Question> {
   protected readonly tableName = 'geo_questions'
 
-  /** The newest first. */
+  /** Lists the brand's questions, newest first. */
   override listByBrandId(brandId: string): Question[] {
     return this.all(
       'SELECT * FROM geo_questions WHERE brand_id = ? ORDER BY created_at DESC, rowid DESC',
@@ -13,7 +13,7 @@ export class GeoQuestionsRepo extends BaseRepository<Question> {
     )
   }
 
-  /** The newest first, also among the products. */
+  /** Groups the brand's questions by product. Both questions and groups are ordered newest first. */
   listByBrandIdGrouped(brandId: string): GroupedQuestions {
     const brandQuestions: Question[] = []
     const byProduct = new Map<string, Question[]>()
@@ -29,7 +29,7 @@ export class GeoQuestionsRepo extends BaseRepository<Question> {
     }
   }
 
-  /** Adds and changes questions, all or none; those that the list doesn't name stay as they are. */
+  /** Adds and updates questions in one transaction. Questions that are not in the list stay unchanged. */
   syncQuestions(brandId: string, items: readonly QuestionItem[]) {
     const now = this.now()
     const insert = this.prepare(
@@ -49,7 +49,7 @@ export class GeoQuestionsRepo extends BaseRepository<Question> {
         updated_at = @updated_at
       WHERE id = @id`,
     )
-    // Questions may trade texts: each that changes gives its old one up before any takes its new one.
+    // Questions may swap texts, so every changed question releases its old text before any gets its new one.
     const giveTextUp = this.prepare('UPDATE geo_questions SET question_content = id WHERE id = ?')
 
     this.db.transaction(() => {

@@ -25,7 +25,7 @@ beforeEach(() => {
 
 const daysOf = (rows: { record_date: string }[]) => rows.map(row => row.record_date)
 
-test('a row is found again by its key, also without a product', () => {
+test('a row is found by its key, even without a product', () => {
   const first = mentions.upsert({ brand_id: 'brand', record_date: '2026-03-01', top_mention_count: 1 })
   expect(first).toMatchObject({
     platform_code: 'all',

@@ -2,10 +2,10 @@ import { constants, copyFile, open, rm } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { Worker } from 'node:worker_threads'
 
-/** The engine keeps these beside the database; a log left behind is replayed over whatever takes its place. */
+/** Returns SQLite's side files. A leftover WAL would be replayed onto any file that replaces the database. */
 export const sideFiles = (file: string) => [`${file}-wal`, `${file}-shm`]
 
-/** The file itself is damaged. After a lock, a read error or a full disk it may be as good as ever. */
+/** Returns whether the error means corruption. A lock, a read error or a full disk may leave the file intact. */
 export const isDamage = (error: unknown) => /^SQLITE_(CORRUPT|NOTADB)/.test(errorCode(error) ?? '')
 
 export const errorCode = (error: unknown) => {
@@ -14,8 +14,8 @@ export const errorCode = (error: unknown) => {
 }
 
 /**
- * What the engine's check finds first in a file; nothing when the database is sound. A large one takes seconds, so
- * the check has a thread of its own and the process stays awake.
+ * Returns the first problem that SQLite's integrity check finds, or undefined if there is none. The check runs in a
+ * worker thread, because it takes seconds on a large database.
  */
 export async function findProblem(file: string): Promise<string | undefined> {
   const engine = createRequire(import.meta.url).resolve('better-sqlite3')
@@ -33,7 +33,7 @@ interface CheckOutcome {
   message?: string
 }
 
-/** Runs from its own text, so it can use nothing that stands outside of it. */
+/** This function is run from its source text, so it cannot use anything from the surrounding scope. */
 function checkInThread(require: NodeJS.Require) {
   const { parentPort, workerData } = require('node:worker_threads')
   const Database = require(workerData.engine)
@@ -41,7 +41,7 @@ function checkInThread(require: NodeJS.Require) {
   try {
     const db = new Database(workerData.file, { fileMustExist: true })
     try {
-      // The check looks every row up in every index: with room for their pages it takes two thirds of the time.
+      // The check looks up every row in every index. A larger page cache cuts its time by a third.
       db.pragma('cache_size = -131072')
       outcome = { result: String(db.pragma('integrity_check(1)', { simple: true })) }
     } finally {
@@ -54,8 +54,8 @@ function checkInThread(require: NodeJS.Require) {
 }
 
 /**
- * Copies a database file and checks the copy, which then is safe on the disk. A copy with a problem is deleted and
- * the problem is the result.
+ * Copies a database file, checks the copy and flushes it to disk. If the check finds a problem, deletes the copy and
+ * returns the problem.
  */
 export async function copyChecked(from: string, to: string): Promise<string | undefined> {
   await deleteDatabase(to)
@@ -64,7 +64,7 @@ export async function copyChecked(from: string, to: string): Promise<string | un
     await copyFile(from, to, constants.COPYFILE_FICLONE)
     const copy = await open(to, 'r+')
     const now = new Date()
-    await copy.utimes(now, now) // a cloned file can keep the time of its original
+    await copy.utimes(now, now) // A cloned file can keep the timestamp of its original.
     await copy.sync()
     await copy.close()
     problem = await findProblem(to)

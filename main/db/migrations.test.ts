@@ -23,7 +23,7 @@ beforeEach(() => {
   }
 })
 
-/** What a start does that finds these files. */
+/** Migrates the database as a start-up with these migration files would. */
 function start(names = files) {
   rmSync(folder, { recursive: true })
   for (const name of names) cpSync(join(MIGRATIONS_DIR, name), join(folder, name))
@@ -39,7 +39,7 @@ const columns = (table: string) =>
 const schema = () => rows("SELECT name, sql FROM sqlite_schema WHERE name NOT LIKE 'sqlite_%' ORDER BY name")
 
 describe('a database of an earlier version', () => {
-  /** Its indices are computed anew, its platforms are the application's. */
+  /** Tables whose rows are not preserved: the indices are rebuilt, and the platforms come from the application. */
   const notKept = [
     '_migrations',
     'ai_platforms',
@@ -54,7 +54,7 @@ describe('a database of an earlier version', () => {
       .map(({ name }) => name as string)
       .filter(name => !notKept.includes(name))
 
-  /** Two rows in every table, with something in every column. */
+  /** Inserts two rows into every table, with a value in every column. */
   function fill() {
     const checked: Record<string, string> = {
       ...{ item_type: 'text', parse_status: 'pending', index_status: 'pending' },
@@ -146,7 +146,7 @@ describe('corrections', () => {
     ).toEqual({ ...wanted, resolved: 'other', none: null })
   })
 
-  test('a retired sentence leaves the prompts of tasks', () => {
+  test('an obsolete sentence is removed from task prompts', () => {
     start(files.slice(0, 3))
     insertBrand(db, 'b')
     const sentence = '若任务执行失败，则加载工作流自愈技能，尝试修复问题。'
@@ -165,7 +165,7 @@ describe('corrections', () => {
     ])
   })
 
-  test('a thousand publish records tell where they came from', () => {
+  test('a thousand publish records get their origin', () => {
     start(files.slice(0, 6))
     insertBrand(db, 'b')
     const insert = db.prepare(
@@ -181,8 +181,8 @@ describe('corrections', () => {
   })
 })
 
-describe('a file that fails', () => {
-  test('leaves no trace and keeps the later ones waiting for the next start', () => {
+describe('a migration that fails', () => {
+  test('leaves no trace and postpones the later ones until the next start', () => {
     writeFileSync(join(folder, '001_a.sql'), 'CREATE TABLE a (x); INSERT INTO a VALUES (1);')
     writeFileSync(
       join(folder, '002_b.sql'),
@@ -201,7 +201,7 @@ describe('a file that fails', () => {
     expect(applied()).toEqual(['001_a.sql', '002_b.sql', '003_c.sql'])
   })
 
-  test('may have been passed over: citation matches outlive the late rebuild of their articles', () => {
+  test('may have been skipped: citation matches survive the late rebuild of their articles', () => {
     const rebuild = files[6]
     start(files.filter(name => name !== rebuild))
     insertBrand(db, 'b')

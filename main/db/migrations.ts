@@ -12,8 +12,8 @@ export interface MigrationOptions {
 }
 
 /**
- * Applies every file that the database lacks, in the order of the names, each in one transaction with its record.
- * The first that fails keeps the later ones waiting for the next start, since they build on it.
+ * Applies the missing migration files in name order, each in one transaction together with its record. After a
+ * failure the later files wait for the next start, since they build on the failed one.
  */
 export function migrate(db: Database, { folder, log, onFailure }: MigrationOptions) {
   db.exec(`CREATE TABLE IF NOT EXISTS _migrations (
@@ -64,9 +64,9 @@ function migrationFiles(folder: string, log: Log) {
 }
 
 /**
- * Earlier versions went on after a failed file, so a database can have the citation features and matches of 010
- * before 007 rebuilds the table of publishes. The rebuild knows nothing of these columns, and dropping the old
- * table deletes the matches with it: both are put back afterwards.
+ * Earlier versions continued after a failed migration, so a database can have the citation features and matches of
+ * 010 before 007 rebuilds the publishes table. That rebuild would lose those columns and delete the matches, so both
+ * are saved here and restored afterwards.
  */
 function setCitationMatchesAside(db: Database) {
   const late = db

@@ -11,7 +11,7 @@ export interface ManifestPlatform {
   is_active?: boolean | number | null
 }
 
-/** The AI platforms. Unlike the other tables this one holds times in the engine's own form. */
+/** Stores the AI platforms. Unlike the other tables, this one stores times in SQLite's own format. */
 export class PlatformRepo extends BaseRepository<AiPlatform> {
   protected readonly tableName = 'ai_platforms'
 
@@ -19,7 +19,9 @@ export class PlatformRepo extends BaseRepository<AiPlatform> {
     return this.first('SELECT * FROM ai_platforms WHERE code = ?', code) ?? null
   }
 
-  /** Of a known platform only mode and activity follow the manifest; platforms that it doesn't name stay. */
+  /**
+   * For a known platform only the mode and the active flag are updated. Platforms missing from the manifest are kept.
+   */
   upsertManifestPlatforms(platforms: readonly ManifestPlatform[]) {
     const upsert = this.prepare(
       `INSERT INTO ai_platforms (id, code, name, site_url, icon_url, execution_mode, is_active, created_at, updated_at)
@@ -43,7 +45,7 @@ export class PlatformRepo extends BaseRepository<AiPlatform> {
     })()
   }
 
-  /** All of them, so that the window can show which ones the service has switched off. */
+  /** Includes inactive platforms, so that the window can show which ones the service has disabled. */
   listTrackable() {
     return this.all(
       `SELECT id, code, name, site_url, icon_url, coalesce(execution_mode, 'browser') AS execution_mode, is_active,

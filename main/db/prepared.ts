@@ -3,9 +3,9 @@ import type { Database, Statement } from 'better-sqlite3'
 const statements = new WeakMap<Database, Map<string, Statement>>()
 
 /**
- * The statement of this text, prepared once per connection: repositories are made anew for every request, and
- * preparing costs several times as much as running. Keep the texts few: pass a list as one JSON parameter
- * (`IN (SELECT value FROM json_each(?))`) rather than as so many question marks.
+ * Returns the prepared statement for this SQL, cached per connection: repositories are created for every request, and
+ * preparing costs several times as much as running. To keep the cache small, pass a list as one JSON parameter (`IN
+ * (SELECT value FROM json_each(?))`) instead of one placeholder per item.
  */
 export function prepared<Parameters extends unknown[] = unknown[], Row = unknown>(
   db: Database,

@@ -2,7 +2,7 @@ import { AppError } from '../../common/app-error'
 import type { Product } from '../../common/schemas/products'
 import { BaseRepository, pick } from './base-repository'
 
-/** What an update may change besides the lists. */
+/** The fields that an update may change, besides the lists. */
 const UPDATE_FIELDS = [
   'name',
   'description',
@@ -46,7 +46,7 @@ export class ProductRepo extends BaseRepository<Product> {
     return this.get(id)
   }
 
-  /** The answers about the product stay with the brand; analyses that still wait for their turn are dropped. */
+  /** Deletes the product and its pending analyses. The answers about the product stay with the brand. */
   override delete(id: string) {
     this.db.transaction(() => {
       this.prepare(

@@ -2,8 +2,8 @@ import { copyFileSync, existsSync, linkSync, renameSync } from 'node:fs'
 import { copyChecked, sideFiles } from './integrity'
 
 /**
- * Puts a copy of the backup in the place of a damaged database. Nothing changes before the copy has passed its
- * check; when it doesn't, the problem is the result.
+ * Replaces a damaged database with a copy of the backup. If the copy fails its integrity check, changes nothing and
+ * returns the problem.
  */
 export async function restoreFrom(backup: string, damaged: string): Promise<string | undefined> {
   const copy = `${damaged}.restored`
@@ -14,8 +14,8 @@ export async function restoreFrom(backup: string, damaged: string): Promise<stri
 }
 
 /**
- * Gives the damaged file a second name, with its side files. It keeps the first one until the restored copy takes
- * that over, so that an interruption never leaves the application without a database.
+ * Preserves the damaged file and its side files under a second name. The original name stays until the restored copy
+ * replaces it, so an interruption never leaves the application without a database.
  */
 function setAside(file: string) {
   const aside = `${file}.damaged`

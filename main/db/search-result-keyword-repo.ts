@@ -5,7 +5,7 @@ type NewSearchResultKeyword = Pick<SearchResultKeyword, 'search_result_id' | 'se
   product_id?: string | null
 }
 
-/** The words with which answers praise or blame the brand and its competitors. */
+/** Stores the positive and negative keywords that answers use for the brand and its competitors. */
 export class SearchResultKeywordRepo extends BaseRepository<SearchResultKeyword> {
   protected readonly tableName = 'search_result_keywords'
 

@@ -6,7 +6,7 @@ type NewSearchResultProd = Partial<Omit<SearchResultProd, 'id' | 'created_at' | 
   search_result_id: string
 }
 
-/** Which of the brand and its competitors an answer names, and in which place. */
+/** Stores whether an answer mentions the brand and each competitor, and at which rank. */
 export class SearchResultProdRepo extends BaseRepository<SearchResultProd> {
   protected readonly tableName = 'search_result_prods'
 

@@ -6,7 +6,7 @@ import type { Page } from './page'
 
 type NewSearchResultRef = Partial<Omit<SearchResultRef, 'id' | 'updated_at'>> & { search_result_id: string }
 
-/** One cited page, however often the answer cites it. */
+/** A cited page, listed once however often the answer cites it. */
 export interface CitedPage {
   id: string
   search_result_id: string
@@ -18,11 +18,11 @@ export interface CitedPage {
   /** The name of the page's content channel. */
   source: string | null
   completed_at: string
-  /** An article that the brand published was recognised in it. */
+  /** True when the page was matched to an article that the brand published. */
   is_match: boolean
 }
 
-/** The pages that answers cite. */
+/** Stores the pages that answers cite. */
 export class SearchResultRefRepo extends BaseRepository<SearchResultRef> {
   protected readonly tableName = 'search_result_refs'
 
@@ -84,7 +84,7 @@ export class SearchResultRefRepo extends BaseRepository<SearchResultRef> {
   }
 }
 
-/** The values by which a citation is matched to a published article, worked out where the caller has none. */
+/** Returns the values used to match a citation to a published article, computing those that the caller omitted. */
 function citationFeatures(fields: NewSearchResultRef) {
   let { canonical_url_hash, content_id, root_domain } = fields
   if (fields.ref_url && !(canonical_url_hash && root_domain)) {

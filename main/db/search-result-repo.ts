@@ -8,12 +8,12 @@ type NewSearchResult = Partial<Omit<SearchResult, 'id' | 'created_at' | 'updated
 
 export interface MentionRecordsQuery {
   brandId: string
-  /** Bounds of the time of completion: the first counts, the second doesn't. */
+  /** The range of completion times. The start is inclusive and the end is exclusive. */
   startIso: string
   endIso: string
   platformCode?: string
   questionType?: number
-  /** "unmentioned" finds the answers without the brand, anything else those with it. */
+  /** "unmentioned" selects answers that do not mention the brand; any other value selects those that do. */
   mentionType: string
   pageNo: number
   pageSize: number
@@ -34,12 +34,12 @@ export type MentionRecord = Pick<
 
 export type AnswerDetail = Omit<MentionRecord, 'analysis_status'> & {
   result_content: string | null
-  /** The brand's place in the answer. */
+  /** The brand's rank in the answer. */
   rank: number | null
   ref_count: number
 }
 
-/** What the indices need of an answer's own row: its text, by far the largest part, stays unread. */
+/** The columns of an answer that the indices need. The text, by far the largest column, is not read. */
 export type CountedAnswer = Pick<
   SearchResult,
   'id' | 'product_id' | 'platform_code' | 'question_type' | 'sentiment'
@@ -56,10 +56,10 @@ export interface EmotionAnswer {
   platform_code: string
 }
 
-/** Every sentiment, where 0 to 2 name one. */
+/** Matches any sentiment; 0 to 2 select a specific one. */
 const ANY_EMOTION = 3
 
-/** The answers of the AI platforms. */
+/** Stores the answers of the AI platforms. */
 export class SearchResultRepo extends BaseRepository<SearchResult> {
   protected readonly tableName = 'search_results'
   protected override readonly listFields = ['hit_keywords', 'hit_alias']
@@ -91,7 +91,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
 
   findMentionRecords(query: MentionRecordsQuery): Page<MentionRecord> {
     const { platformCode, questionType, mentionType } = query
-    // The plus keeps the engine from going through all answers that name the brand for every single one.
+    // The unary plus stops SQLite from choosing an index that scans all of the brand's rankings for every answer.
     const conditions = [
       'brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso',
       platformCode && 'platform_code = @platformCode',
@@ -124,7 +124,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
     return row ? (this.deserializeRow(row) as unknown as AnswerDetail) : null
   }
 
-  /** The brand's name as the answer ranks it. */
+  /** Returns the name under which the answer ranks the brand. */
   getFirstProductName(id: string): string | null {
     const row = this.prepare(
       `SELECT product_name FROM search_result_prods JOIN search_results ON search_results.id = search_result_id
@@ -134,8 +134,8 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   }
 
   /**
-   * Answers that speak of one of the products with the given sentiment. Unlike the indices, which go by the time
-   * of the answer, the range is that in which the analysis stored the ranking.
+   * Finds answers that mention one of the products with the given sentiment. The time range applies to when the
+   * analysis stored the ranking, whereas the indices use the time of the answer.
    */
   findEmotionAnswers(
     productIds: readonly string[],
@@ -165,7 +165,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
     )
   }
 
-  /** The answers that make up a brand's business day of indices. */
+  /** Returns the answers that count toward the indices of one business day of a brand. */
   listCompletedByBrandAndDate(brandId: string, recordDate: string): CountedAnswer[] {
     return this.prepare(
       `SELECT id, product_id, platform_code, question_type, sentiment FROM search_results
@@ -179,8 +179,8 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   }
 
   /**
-   * The newest answers first. One pass finds them all, since telling whether an answer belongs is what takes time;
-   * only those of the page are then read.
+   * Returns one page of answers, newest first. Filtering is the slow part, so a single pass finds all matches and
+   * only the requested page is then read in full.
    */
   #page<Item extends object>(
     condition: string,

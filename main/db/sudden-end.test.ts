@@ -30,7 +30,7 @@ beforeAll(async () => {
 })
 afterAll(() => rmSync(dir, { recursive: true }))
 
-/** Kills a process that opens the database and writes; gives what it had told by then. */
+/** Starts a process that writes to the database, kills it, and returns what it had reported until then. */
 async function writeAndDie(userDataDir: string, afterOpening: boolean) {
   const writer = spawn(process.execPath, [join(dir, 'writer.mjs'), userDataDir, main], {
     stdio: ['ignore', 'ignore', 'inherit', 'pipe'],
@@ -44,7 +44,7 @@ async function writeAndDie(userDataDir: string, afterOpening: boolean) {
   return told.split('\n').slice(0, -1)
 }
 
-test('what was answered as stored outlives a killed process', async () => {
+test('writes that were reported as stored survive a killed process', async () => {
   const userDataDir = join(dir, 'user-data')
   const track = () => {
     throw new Error('The database was damaged')

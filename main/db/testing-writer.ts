@@ -1,4 +1,4 @@
-// A process that writes until it is killed, and tells its parent of everything that was stored.
+// A test process that writes until it is killed and reports every stored record to its parent.
 import { writeSync } from 'node:fs'
 import { AppDatabase } from './app-database'
 import { BrandRepo } from './brand-repo'

@@ -3,10 +3,10 @@ import Database from 'better-sqlite3'
 import { migrate } from './migrations'
 
 export const MIGRATIONS_DIR = join(import.meta.dirname, 'migrations')
-/** Where an `AppDatabase` finds them. */
+/** The folder from which an `AppDatabase` locates the migrations. */
 export const MAIN_DIR = dirname(import.meta.dirname)
 
-/** A real database in memory with the schema of the application. */
+/** Opens a real in-memory database with the application's schema. */
 export function openTestDatabase() {
   const db = new Database(':memory:')
   db.pragma('foreign_keys = ON')
@@ -24,7 +24,7 @@ export function migrateFully(db: Database.Database, folder = MIGRATIONS_DIR) {
   })
 }
 
-/** Nearly every row belongs to a brand. */
+/** Inserts a brand, which nearly every other row needs as its owner. */
 export function insertBrand(db: Database.Database, id: string, name = id) {
   const now = new Date().toISOString()
   db.prepare('INSERT INTO brands (id, name, created_at, updated_at) VALUES (?, ?, ?, ?)').run(

@@ -14,7 +14,7 @@ export interface WorkflowRow {
   require_login: boolean
   output_type: string | null
   platform_code: string | null
-  /** JSON. */
+  /** Stored as JSON. */
   anomaly_config: string | null
   status: string
   revision: number
@@ -22,7 +22,7 @@ export interface WorkflowRow {
   updated_at: string
 }
 
-/** The browser workflows, as the service delivers them. */
+/** Stores the browser workflows that the service delivers. */
 export class WorkflowRepo extends BaseRepository<WorkflowRow> {
   protected readonly tableName = 'browser_workflows'
   protected override readonly booleanFields = ['fallback_to_agent', 'require_login']
@@ -39,7 +39,7 @@ export class WorkflowRepo extends BaseRepository<WorkflowRow> {
     return this.get(id)
   }
 
-  /** Takes the place of the whole row of that id, which leaves only the time when it was first there. */
+  /** Replaces the whole row with that id, keeping only its creation time. */
   replace(fields: Partial<WorkflowRow> & { id: string; brand_id: string; name: string }) {
     const known = this.find(fields.id)
     if (known) this.delete(fields.id)
@@ -65,7 +65,7 @@ export class WorkflowRepo extends BaseRepository<WorkflowRow> {
     )
   }
 
-  /** For a platform that is no longer asked through its page; answers how many workflows it had. */
+  /** Deletes the workflows of a platform that is no longer searched through its page. Returns how many there were. */
   deleteOfPlatform(code: string, workflowId: string): number {
     return this.prepare(
       'DELETE FROM browser_workflows WHERE brand_id = ? AND (platform_code = ? OR id IN (?, ?))',
@@ -103,7 +103,7 @@ export class WorkflowRepo extends BaseRepository<WorkflowRow> {
   }
 }
 
-/** How the service names a platform's workflow. */
+/** Returns the id that the service uses for a platform's workflow. */
 export const workflowIdOf = (platformCode: string) => `${platformCode}_search_workflow`
 
 export function workflowRowToDefinition(row: WorkflowRow): WorkflowDefinition {
@@ -127,7 +127,7 @@ export function workflowRowToDefinition(row: WorkflowRow): WorkflowDefinition {
   }
 }
 
-/** What JSON text or a record holds; nothing for anything else. */
+/** Returns the object given directly or as JSON text, and undefined for anything else. */
 function parsed<T extends object>(value: unknown): T | undefined {
   if (typeof value !== 'string') return (value as T) ?? undefined
   try {

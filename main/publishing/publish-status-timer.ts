@@ -5,7 +5,7 @@ const FIRST_CHECK_MS = 5_000
 const DEFAULT_INTERVAL_MINUTES = 5
 const LONGEST_INTERVAL_MINUTES = 7 * 24 * 60
 
-/** Asks soon after the start, and then at every interval, whether published articles are online. */
+/** Checks whether published articles are online, shortly after start-up and then at a fixed interval. */
 export function startPublishStatusTimer(checker: { checkAll(): Promise<unknown> }): Off {
   const check = (name: string) => {
     checker.checkAll().catch(error => log.error(`[PublishStatusCheck] ${name}检查失败`, error))
@@ -25,7 +25,7 @@ export function startPublishStatusTimer(checker: { checkAll(): Promise<unknown> 
   }
 }
 
-/** What is no number counts as unset; a timer can't wait longer than some weeks. */
+/** A non-numeric value counts as unset. The interval is capped, because timers cannot exceed a few weeks. */
 function intervalMinutes() {
   const minutes = Number.parseInt(process.env.PUBLISH_STATUS_CHECK_INTERVAL_MINUTES ?? '', 10)
   return Number.isNaN(minutes) ? DEFAULT_INTERVAL_MINUTES : Math.min(minutes, LONGEST_INTERVAL_MINUTES)

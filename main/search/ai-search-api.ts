@@ -7,7 +7,7 @@ import { TokenStore } from '../accounts/token-store'
 import { createScopedLogger, log } from '../base/log'
 import { failureText } from './blocking-failures'
 
-/** A reply takes as long as the platform needs to search and write. */
+/** The response takes as long as the platform needs to search and write its answer. */
 export const DEFAULT_HTTP_TIMEOUT_MS = 150_000
 
 export type SearchLabel = 'agent_chat' | 'scheduled_task' | 'platform_question_search'
@@ -15,10 +15,10 @@ export type SearchLabel = 'agent_chat' | 'scheduled_task' | 'platform_question_s
 export interface AiSearchRequest {
   query: string
   brandId?: string
-  /** What the search counts as in the service's books. */
+  /** The category under which the service records the search. */
   source?: SearchLabel
   requestId?: string
-  /** The agent run that it belongs to. */
+  /** The agent run that the search belongs to. */
   runId?: string
   signal?: AbortSignal
 }
@@ -46,7 +46,7 @@ export interface AiSearchFailure extends AiSearchOutcome {
   errorCode?: string
   statusCode?: number
   blockingCategory?: 'adapter_not_implemented' | 'platform_unavailable'
-  /** Asking again may help. */
+  /** True when a retry may succeed. */
   retryable: boolean
 }
 export type AiSearchResult = AiSearchSuccess | AiSearchFailure
@@ -54,14 +54,14 @@ type Failure = Omit<AiSearchFailure, keyof AiSearchOutcome | 'success'>
 
 interface Options {
   userDataDir: string
-  /** Asked at every search. */
+  /** Called for every search. */
   getAccountId: () => string | null | undefined
   serverUrl?: string
   timeoutMs?: number
   onPlatformUnavailable?: () => unknown
 }
 
-/** Puts questions to AI platforms through the service. */
+/** Sends questions to AI platforms through the service. */
 export class AiSearchApiService {
   constructor(private readonly options: Options) {}
 
@@ -108,7 +108,7 @@ export class AiSearchApiService {
     }
   }
 
-  /** Nothing when the account has no token. */
+  /** Sends the request. Returns nothing when the account has no token. */
   async #send(platformCode: string, accountId: string, request: AiSearchRequest, signal: AbortSignal) {
     const { userDataDir, serverUrl } = this.options
     const account = { accountId, serverUrl, tokenStore: new TokenStore(userDataDir, accountId) }
@@ -147,7 +147,7 @@ export class AiSearchApiService {
 
   #reportUnavailable(platformCode: string) {
     const { onPlatformUnavailable } = this.options
-    // Its outcome concerns nobody here.
+    // The search does not wait for this callback, and a failure is only logged.
     Promise.resolve()
       .then(onPlatformUnavailable)
       .catch(error =>
@@ -186,7 +186,7 @@ interface Refusal {
   text: string
 }
 
-/** What the service's refusals mean; the first that fits counts. */
+/** Interprets the service's error responses. The first matching entry applies. */
 const refusals: Refusal[] = [
   {
     fits: (status, code) => status === 501 || code === 'PLATFORM_ADAPTER_NOT_IMPLEMENTED',
@@ -207,7 +207,7 @@ const refusals: Refusal[] = [
     text: '请求当前较繁忙，请稍后重试',
   },
   {
-    // The platform found nothing to say, and won't the next time.
+    // The platform had no answer, and a retry would not produce one.
     fits: (status, code, message) => isUpstreamFailure(status, code) && message.includes('正文为空'),
     code: 'UPSTREAM_AI_SEARCH_ERROR',
     text: '',

@@ -3,7 +3,7 @@ import type { AnomalyConfig } from '../../common/schemas/workflows'
 import type { BlockingCategory } from './blocking-failures'
 import type { SearchBrowser } from './search-browser'
 
-/** What can keep a page from going on. The texts tell the agent what to do. */
+/** The conditions that can block a page. The texts tell the agent what to do. */
 export const ANOMALIES = {
   login_page: {
     category: 'login_required',
@@ -39,11 +39,11 @@ export const isAnomalyKind = (value: unknown): value is AnomalyKind =>
 export const formatAnomalyError = (kind: unknown) =>
   isAnomalyKind(kind) ? ANOMALIES[kind].text : '页面处于未知异常状态'
 
-/** Carries the kind, by which it is classified. */
+/** Creates an error that carries the anomaly's kind, which is used to classify it. */
 export const anomalyError = (kind: AnomalyKind) =>
   new AppError('validation', formatAnomalyError(kind), { anomaly: kind })
 
-/** What stands in the way on the page now, if anything; a page that can't be looked at shows nothing. */
+/** Returns the anomaly that blocks the page, if any. A page that cannot be inspected counts as having none. */
 export async function detectPageAnomaly(
   browser: Pick<SearchBrowser, 'runScript'>,
   anomalyConfig?: AnomalyConfig,

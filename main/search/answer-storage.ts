@@ -11,7 +11,7 @@ import { SearchResultRepo } from '../db/search-result-repo'
 const SUMMARY_LENGTH = 500
 
 export interface AnswerToStore {
-  /** What the search gave: "answer", and "sources" where there are any. */
+  /** The search's output: "answer" and, if there are any, "sources". */
   data: Record<string, unknown>
   brandId: string
   platformCode: string
@@ -29,13 +29,13 @@ interface Reference {
   published_at?: string
 }
 
-/** Keeps what the platforms answer. */
+/** Stores the answers of the platforms. */
 export class AnswerStorage {
   constructor(private readonly db: Database) {}
 
   /**
-   * Stores an answer with what it cites and queues its analysis: all of it, or nothing. Answers the new id; nothing
-   * when there is no answer or no brand any more.
+   * Stores an answer with its references and queues its analysis, in one transaction. Returns the new id, or
+   * undefined if there is no answer or the brand no longer exists.
    */
   persistSearchResult(search: AnswerToStore): string | undefined {
     return this.db.transaction(() => this.#persist(search))()
@@ -56,7 +56,7 @@ export class AnswerStorage {
       platform_code: platformCode,
       result_content: answer,
       result_summary: answer.slice(0, SUMMARY_LENGTH),
-      // Until the analysis sets it.
+      // The analysis sets the real value later.
       sentiment: 0,
     })
     const references = extractReferencesFromData(data, 'sources') ?? []
@@ -98,7 +98,7 @@ export function extractStringFromData(data: Record<string, unknown>, key: string
   return typeof value === 'string' ? value : undefined
 }
 
-/** The cited pages; nothing where one of the items is none. */
+/** Returns the cited pages, or nothing if any item is not a valid reference. */
 export function extractReferencesFromData(
   data: Record<string, unknown>,
   key: string,

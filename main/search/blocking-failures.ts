@@ -2,8 +2,8 @@ import { AppError } from '../../common/app-error'
 import { ANOMALIES, isAnomalyKind } from './anomalies'
 
 /**
- * What a second try can't cure. The batch search then leaves the platform alone, and tells the other questions of
- * the platform so.
+ * The failures that a retry cannot fix. The batch then skips the platform and gives its remaining questions this
+ * reason.
  */
 const skipReasons = {
   account_banned: '检测到该平台账号已被封禁或禁言，已跳过后续执行',
@@ -20,7 +20,7 @@ export function formatCircuitBreakerSkipReason(category: BlockingCategory, trigg
   return skipReasons[category] + trigger
 }
 
-/** Signs in the text of a failure, in the order in which they count. */
+/** Patterns that classify a failure's text, in order of precedence. */
 export const BLOCKING_PATTERNS = [
   ['account_banned', /账号已被平台封禁|账号已被封禁|已被禁言|违反用户使用规范|account_banned/i],
   ['captcha', /人机验证|验证码|captcha/i],
@@ -31,7 +31,10 @@ export const BLOCKING_PATTERNS = [
   ],
 ] as const satisfies [BlockingCategory, RegExp][]
 
-/** By the anomaly that the error names, else by its text without the question, which may speak of captchas itself. */
+/**
+ * Classifies an error by the anomaly it carries, or else by its text. The question is removed from the text first,
+ * because it may mention captchas itself.
+ */
 export function classifyBlockingAnomaly(error: unknown, question?: string): BlockingCategory | null {
   const { anomaly, words } = (error instanceof AppError && error.details) || {}
   if (isAnomalyKind(anomaly)) return ANOMALIES[anomaly].category
@@ -49,16 +52,16 @@ export function failureText(error: unknown): string {
 }
 
 /**
- * A failure whose message quotes parameters or what the page says. It is classified by the fixed words alone, for
- * the rest may say anything.
+ * Creates an error whose message quotes parameters or page content. Only the template's fixed words are used to
+ * classify it, since the quoted values may contain anything.
  */
 export const quotingError = (words: TemplateStringsArray, ...values: unknown[]) =>
   new AppError('validation', String.raw({ raw: words }, ...values), { words: words.join('') })
 
-/** Anything shorter stands in many texts by chance. */
+/** A shorter question would match many texts by chance. */
 const MIN_QUESTION_MASK_LENGTH = 3
 
-/** The text with the question taken out, as it is and as it stands inside JSON. */
+/** Removes the question from the text, in both its plain and its JSON-escaped form. */
 export function maskQuestionContent(text: string, question = ''): string {
   const variants = new Set([JSON.stringify(question).slice(1, -1), question])
   return [...variants]

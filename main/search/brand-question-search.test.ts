@@ -13,7 +13,7 @@ afterEach(() => vi.restoreAllMocks())
 const timing = { throttleDelayMs: () => 1 }
 const questions = (count: number) => Array.from({ length: count }, (_, i) => `台灯怎么选（${i}）？`)
 
-/** Answers each question, a little later, and counts how many wait at once. */
+/** Starts models that answer each question after a short delay and count the concurrent requests. */
 async function startModels(codes: AiPlatformCode[], refuse = (_question: string) => 0) {
   const counts = { now: 0, most: 0, asked: [] as string[] }
   const answer = async (question: string) => {
@@ -88,7 +88,7 @@ test('a matrix of questions is asked on all platforms at the same time, and ever
   expect(browser.calls.at(-1)).toBe('clear viewport')
 })
 
-test('a platform that is down is left alone; the others go on', async () => {
+test('a platform that is down is skipped while the others continue', async () => {
   const down = await startModels(['deepseek'], question => (question.includes('1') ? 503 : 0))
   const up = await startModels(['qwen'])
   const { db, browser, workflowSync, questionSearch } = await openSearches({
@@ -104,7 +104,7 @@ test('a platform that is down is left alone; the others go on', async () => {
   expect(browser.calls).toEqual([])
 })
 
-test('on the pages, obstacles close a platform, passing failures get a second try', async () => {
+test('on the pages, a blocking failure skips the platform and a transient one is retried', async () => {
   const { db, browser, service, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest(['a', 'b'].map(browserPlatform))
   addBrand(db, ['a', 'b'], ['一？', '二？', '三？'])
@@ -147,13 +147,13 @@ test('on the pages, obstacles close a platform, passing failures get a second tr
     screenshot_path: expect.stringMatching(/^\/screenshots\/brand_\d+_\w{8}\.png$/),
     screenshot_reliable: true,
   })
-  // Only what failed for good is reported.
+  // Only permanent failures are reported.
   await expect.poll(() => reports).toHaveBeenCalledTimes(1)
   expect(reports.mock.calls[0][0]).toBe(`${service.url}/api/v1/shared-workflows/a_workflow/failures`)
   expect((await reports.mock.results[0].value).status).toBe(200)
 })
 
-test('an abort ends the batch and names what never ran', async () => {
+test('an abort ends the batch and lists the tasks that never ran', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])
   addBrand(db, ['a'], questions(3))
@@ -214,7 +214,7 @@ test('a platform gets a pause between two questions, and no second round when it
   expect(askedAt[1] - askedAt[0]).toBeGreaterThan(290)
 })
 
-test('a run without an answer counts as a failure, and nothing half stored stays', async () => {
+test('a run without an answer counts as a failure and leaves no partial data', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])
   addBrand(db, ['a'], questions(2))
@@ -229,7 +229,7 @@ test('a run without an answer counts as a failure, and nothing half stored stays
   expect(db.prepare('SELECT count(*) AS n FROM search_result_refs').get()).toEqual({ n: 1 })
 })
 
-test('while the user holds the page the batch waits, and nobody looks at what they do', async () => {
+test('while the user controls the page, the batch waits and does not inspect it', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])
   addBrand(db, ['a'], questions(3))
@@ -264,7 +264,7 @@ test('while the user holds the page the batch waits, and nobody looks at what th
   )
 })
 
-test('a window that is opened anew in mid-batch brings the page for the rest', async () => {
+test('a window reopened during a batch supplies the page for the remaining tasks', async () => {
   const { db, browser, services, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])
   addBrand(db, ['a'], questions(2))
@@ -279,7 +279,7 @@ test('a window that is opened anew in mid-batch brings the page for the rest', a
   expect(next.calls).toEqual(['open https://a.test/', 'clear viewport'])
 })
 
-test('a question that takes too long makes way for the next', async () => {
+test('a question that times out does not block the next one', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])
   addBrand(db, ['a'], questions(2))

@@ -18,25 +18,25 @@ interface Dependencies {
   track: Track
   api: AiSearchApiService
   lock: BrowserLock
-  /** Fails while there is no page. */
+  /** Throws while there is no embedded page. */
   getBrowser: () => SearchBrowser
   getAccountId: () => string | null
-  /** Looks for the brand's own articles among what an answer cites. */
+  /** Matches an answer's citations against the brand's published articles. */
   linkCitations?: (searchResultId: string) => Promise<unknown>
 }
 
 export interface BrandQuestionSearchRequest extends BrandTaskSelection {
   brandId: string
-  /** The agent run that asks; each answer's analysis counts as its work. */
+  /** The agent run that requested the search. The analysis of each answer is attributed to it. */
   originRunId?: string | null
   triggerSource?: TriggerSource
-  /** Refuses, by failing, where a platform's page is needed and somebody else has it. */
+  /** Called when a platform's page is needed. Throws if the browser is in use elsewhere. */
   ensureBrowserAvailable?: () => unknown
 }
 
 export interface BrandQuestionSearchReply {
   platformCode: string
-  /** Markdown. */
+  /** The summary in Markdown. */
   summary: string
   totalTasks: number
   succeeded: number
@@ -50,14 +50,14 @@ export interface BrandQuestionSearchReply {
   interrupted?: boolean
 }
 
-/** Puts a brand's questions to the AI platforms that it tracks, and keeps the answers. */
+/** Asks a brand's questions on the AI platforms that it tracks, and stores the answers. */
 export class BrandQuestionSearch {
   constructor(private readonly dependencies: Dependencies) {}
 
   async search(
     request: BrandQuestionSearchRequest,
     signal?: AbortSignal,
-    /** For tests: nobody waits for real pauses there. */
+    /** Lets tests shorten the pauses. */
     timing: Pick<OrchestratorOptions, 'throttleDelayMs' | 'workerTimeoutMs'> = {},
   ): Promise<BrandQuestionSearchReply> {
     const { db } = this.dependencies

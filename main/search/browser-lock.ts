@@ -3,7 +3,7 @@ import { untilAborted } from '../../common/until-aborted'
 import { AsyncSemaphore } from '../base/async-semaphore'
 
 /**
- * One search at a time on the one embedded page, first come, first served: two at once would file each other's
+ * Allows one search at a time on the embedded page, in request order. Concurrent searches would store each other's
  * answers.
  */
 export class BrowserLock {

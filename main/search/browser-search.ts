@@ -10,12 +10,12 @@ import type { WorkflowExecutor } from './workflows/workflow-executor'
 interface Options {
   workflowRepo: WorkflowRepo
   lock: BrowserLock
-  /** A new one for every search: page and account may have changed. */
+  /** Creates a new executor for every search, because the page and the account may have changed. */
   getExecutor: () => WorkflowExecutor
   ensureBrowserReady: (triggerSource?: TriggerSource, signal?: AbortSignal) => Promise<void>
 }
 
-/** Asks on the platform's own web page. */
+/** Runs a search on the platform's own web page. */
 export class BrowserWorkflowSearchDriver {
   constructor(private readonly options: Options) {}
 

@@ -5,7 +5,7 @@ import { assertWithinRoot } from '../base/path-guards'
 import { getAccountsDir, getScreenshotDir } from '../base/user-data'
 import type { SearchBrowser } from './search-browser'
 
-/** Ids come from the service and from the window: what could lead to another folder is replaced. */
+/** Ids come from the service and the window, so characters that could escape the folder are replaced. */
 export const safeFileName = (text: string) => text.replace(/[^\w-]/g, '_')
 
 interface PictureNames {
@@ -27,7 +27,7 @@ export function generateScreenshotPath(folder: string, { executionId, stepId, br
   )
 }
 
-/** The picture's path as the agent sees it. */
+/** Converts a screenshot's path to the path in the agent's file system. */
 export function toVirtualPath(path: string, folder: string): string {
   const [from, to] = [folder, path].map(text => text.replaceAll('\\', '/'))
   const way = posix.relative(from, to)
@@ -42,7 +42,7 @@ interface Owner {
   brandId: string
 }
 
-/** Keeps a picture of the page as it failed; answers the path under which the agent finds it. */
+/** Saves a screenshot of the failed page and returns its path in the agent's file system. */
 export async function captureFailure(
   browser: Pick<SearchBrowser, 'capturePage'>,
   { userDataDir, accountId, brandId }: Owner,

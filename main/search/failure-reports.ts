@@ -12,7 +12,7 @@ const TIMEOUT_MS = 15_000
 const ERROR_LENGTH = 2000
 const MERGED_ERROR_MAX_QUESTION_IDS = 10
 
-/** What the authors of a workflow need to mend it. */
+/** The information that a workflow's authors need to fix it. */
 export interface WorkflowFailureReport {
   workflowId: string
   revision?: number
@@ -22,7 +22,7 @@ export interface WorkflowFailureReport {
   clientVersion?: string
   executionId: string
   platformCode?: string
-  /** These two only tell which reports are about the same failure. */
+  /** These two fields are used only to group reports about the same failure. */
   questionId?: string
   questionContent?: string
   failedStep?: WorkflowStep
@@ -30,7 +30,7 @@ export interface WorkflowFailureReport {
   error: string
 }
 
-/** One report for each kind of failure, whatever was asked. */
+/** Merges the reports into one per kind of failure, regardless of the question. */
 export function groupFailureReports(reports: readonly WorkflowFailureReport[]): WorkflowFailureReport[] {
   const kindOf = (report: WorkflowFailureReport) => {
     const { workflowId, revision = 0, failedStep, platformCode = '' } = report
@@ -59,7 +59,7 @@ function merge(group: readonly WorkflowFailureReport[]): WorkflowFailureReport {
 const errorWithoutTask = ({ error, platformCode, questionId, questionContent }: WorkflowFailureReport) =>
   normalizeFailureError(error, platformCode, questionId, questionContent)
 
-/** The failure as it reads for any question. */
+/** Returns the failure's text without the parts that depend on the question. */
 export function normalizeFailureError(
   error = '',
   platformCode?: string,
@@ -72,7 +72,7 @@ export function normalizeFailureError(
   return maskQuestionContent(general, questionContent)
 }
 
-/** Sends one report. What can't be delivered now is dropped. */
+/** Sends one report. If it cannot be delivered, it is dropped. */
 export async function reportWorkflowFailure(report: WorkflowFailureReport): Promise<void> {
   const { workflowId, userDataDir, accountId } = report
   if (!accountId) return
@@ -116,7 +116,7 @@ function toBody({
       ? { id: failedStep.id, type: failedStep.type, label: failedStep.label, params: failedStep.params }
       : null,
     error: error.slice(0, ERROR_LENGTH),
-    // Without the page's snapshot.
+    // The page snapshot is not sent.
     step_result: stepResult ? { ...stepResult, snapshot: undefined } : null,
     platform_code: platformCode ?? null,
     account_id: accountId,

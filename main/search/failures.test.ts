@@ -22,7 +22,7 @@ test.each([
   expect(classifyBlockingAnomaly(error)).toBe(category)
 })
 
-test('every text for the agent is classified like the state of the page', () => {
+test('every message for the agent is classified like the page state that it describes', () => {
   const kinds = [
     'login_page',
     'login_iframe',
@@ -47,7 +47,7 @@ test('every text for the agent is classified like the state of the page', () => 
   expect(formatCircuitBreakerSkipReason('account_banned', '')).toMatch(/已跳过后续执行$/)
 })
 
-test('reports of the same failure become one, whatever was asked', () => {
+test('reports of the same failure are merged, regardless of the question', () => {
   const report = (questionId: string, questionContent: string, error: string): WorkflowFailureReport => ({
     workflowId: 'w',
     brandId: 'b',
@@ -78,7 +78,7 @@ test('reports of the same failure become one, whatever was asked', () => {
   expect(error).toMatch(/（同类失败共 12 个：q0、q1、q2、q3、q4、q5、q6、q7、q8、q9等，已合并上报）$/)
 })
 
-test('pictures of failures stay in their folder', () => {
+test('failure screenshots stay inside their folder', () => {
   const names = { executionId: '../运行', stepId: 'a/b' }
   expect(generateScreenshotPath('/p', names)).toBe('/p/______a_b.png')
   expect(generateScreenshotPath('/p', { stepId: 'a' })).toMatch(/^\/p\/screenshot_\d+_\w{8}\.png$/)

@@ -5,8 +5,8 @@ const UNATTENDED_LIMIT_MS = 120_000
 const SIGN_IN_LIMIT_MS = 10 * 60_000
 
 /**
- * Asks the user to sign in on the page. Answers whether it was handed back: nobody may come, and whoever comes may
- * forget it.
+ * Asks the user to sign in on the page and returns whether the page was handed back. The user may be away or may
+ * forget to hand it back.
  */
 export async function requestLogin(
   browser: Pick<SearchBrowser, 'requestTakeover' | 'on' | 'off'>,

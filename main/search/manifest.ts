@@ -7,7 +7,7 @@ import {
 import { log } from '../base/log'
 import type { ManifestPlatform } from '../db/platform-repo'
 
-/** A workflow as the service delivers it. Nothing promises that it has this shape. */
+/** A workflow as the service delivers it. The shape is not guaranteed. */
 export interface DeliveredWorkflow {
   id?: string
   revision?: number
@@ -26,7 +26,7 @@ export interface DeliveredPlatform extends ManifestPlatform {
   browser_workflow?: DeliveredWorkflow | null
 }
 
-/** An entry of the older manifest: a workflow that says something of its platform. */
+/** An entry of the legacy manifest: a workflow that also describes its platform. */
 interface LegacyWorkflow extends DeliveredWorkflow {
   id: string
   platform_code?: string
@@ -34,7 +34,7 @@ interface LegacyWorkflow extends DeliveredWorkflow {
   status?: string
 }
 
-/** The platforms in a reply of the service; nothing when it holds none in any known way. */
+/** Returns the platforms in the service's response, or undefined if it has none of the known formats. */
 export function readManifest(reply: unknown): DeliveredPlatform[] | undefined {
   const { platforms, data } = (reply ?? {}) as { platforms?: unknown; data?: { platforms?: unknown } | null }
   if (Array.isArray(platforms)) return platforms
@@ -54,7 +54,7 @@ function toPlatform(workflow: LegacyWorkflow): DeliveredPlatform {
   }
 }
 
-/** Says which steps look wrong. They are taken all the same: the executor makes do with much. */
+/** Logs the steps that look invalid. They are stored anyway, because the executor is lenient. */
 export function reportOddSteps(workflowId: string, steps: unknown) {
   for (const step of Array.isArray(steps) ? steps : []) {
     const { error } = workflowStepSchema.safeParse(step)

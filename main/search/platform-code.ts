@@ -1,6 +1,6 @@
 import type { WorkflowDefinition } from '../../common/schemas/workflows'
 
-/** How a workflow without a platform's code gives its platform away, in the order in which the signs count. */
+/** Clues to the platform of a workflow that has no platform code, in order of precedence. */
 const signs = [
   { code: 'doubao', name: '豆包', address: 'doubao.com' },
   { code: 'yuanbao', name: '元宝', address: 'yuanbao.tencent.com' },
@@ -9,7 +9,7 @@ const signs = [
   { code: 'qwen', name: '千问', address: 'tongyi.' },
 ]
 
-/** The platform that a run asks: as the caller says, as the workflow says, or a guess. */
+/** Returns the platform of a run: the caller's choice, else the workflow's own code, else a guess. */
 export function resolvePlatformCode(workflow: WorkflowDefinition, explicitCode?: string): string {
   const given = explicitCode?.trim() || workflow.platform_code?.trim()
   if (given) return given.toLowerCase()

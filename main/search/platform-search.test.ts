@@ -20,7 +20,7 @@ const offer = (sync: WorkflowSyncService, steps: Parameters<typeof workflowOf>[0
   ])
 const ask = (platformCode: string, query = '问题') => ({ platformCode, query, brandId: 'brand' })
 
-test('through the service: what came back, and what a refusal means', async () => {
+test('a search through the service returns the answer or explains the error', async () => {
   const { service, workflowSync, platformSearch } = await openSearches()
   offer(workflowSync)
   const sync = vi.spyOn(workflowSync, 'syncAll')
@@ -63,7 +63,7 @@ test('through the service: what came back, and what a refusal means', async () =
   expect(await outcomeOf(replies.refused)).toMatchObject({ errorCode: 'expired' })
 })
 
-test('five searches at once with an expired token make one refresh', async () => {
+test('five concurrent searches with an expired token cause one refresh', async () => {
   const requests: string[] = []
   let clock = -3600_000
   const { service, workflowSync, platformSearch, userDataDir } = await openSearches({
@@ -80,7 +80,7 @@ test('five searches at once with an expired token make one refresh', async () =>
   expect(requests.filter(path => path.endsWith('/refresh'))).toHaveLength(1)
 })
 
-test('an abort answers at once, wherever the search is', async () => {
+test('an abort returns immediately at any stage of the search', async () => {
   const { service, workflowSync, platformSearch, browser, lock } = await openSearches()
   offer(workflowSync, [{ id: 'open', type: 'navigate', params: { url: 'https://chat.test/' } }])
   service.misbehave(CHAT, { delayMs: 5000 })
@@ -101,7 +101,7 @@ test('an abort answers at once, wherever the search is', async () => {
   await lock.hold(async () => {})
 })
 
-test('on the page: one search after the other, whoever asks', async () => {
+test('searches on the page run one at a time, whoever starts them', async () => {
   const { workflowSync, platformSearch, browser, db } = await openSearches()
   offer(workflowSync, [
     { id: 'ask', type: 'extract', params: { selector: '${query}', storeKey: 'answer' } },
@@ -131,7 +131,7 @@ test('on the page: one search after the other, whoever asks', async () => {
   expect(db.prepare('SELECT count(*) AS n FROM search_results').get()).toEqual({ n: 0 })
 })
 
-test('what cannot be asked says why', async () => {
+test('a search that cannot run reports the reason', async () => {
   const { workflowSync, platformSearch, browser } = await openSearches()
   offer(workflowSync)
   const errorOf = async (code: string) => (await platformSearch.search(ask(code))).errorCode

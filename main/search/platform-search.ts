@@ -8,11 +8,11 @@ import type { BrowserWorkflowSearchDriver } from './browser-search'
 export interface PlatformSearchRequest extends AiSearchRequest {
   platformCode: string
   brandId: string
-  /** Whether the search may wait for the user to hand the page back. */
+  /** Determines whether the search may wait for the user to hand the page back. */
   triggerSource?: TriggerSource
 }
 
-/** The one entry for asking one AI platform one question. Nothing is stored. */
+/** The single entry point for asking one AI platform one question. It stores nothing. */
 export class AiPlatformSearchService {
   constructor(
     private readonly platformRepo: PlatformRepo,
@@ -46,14 +46,14 @@ export class AiPlatformSearchService {
     return driver.execute({ ...request, platformCode })
   }
 
-  /** Whether a search needs the embedded page, which a scheduled run may have to itself. */
+  /** Returns whether a search needs the embedded page, which a scheduled run may be using exclusively. */
   usesBrowser(platformCode: string): boolean {
     const platform = this.platformRepo.findByCode(platformCode.trim())
     return platform ? platform.execution_mode !== 'server_api' : platformCode.trim() !== 'deepseek'
   }
 }
 
-/** Asks through the service. */
+/** Runs a search through the service. */
 export class ServerApiSearchDriver {
   constructor(private readonly api: AiSearchApiService) {}
 

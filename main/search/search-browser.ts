@@ -1,6 +1,6 @@
 import type { BrowserHost } from '../browser/browser-host'
 
-/** What searches use of the embedded page. */
+/** The part of the browser host that searches use. */
 export type SearchBrowser = Pick<
   BrowserHost,
   | 'getState'

@@ -59,7 +59,7 @@ export function createSearches({
     ensureBrowserReady: (triggerSource, signal) => ensureBrowserReady(getBrowser(), triggerSource, signal),
   })
   return {
-    /** Held by whoever runs a workflow on the embedded page. */
+    /** Must be held while a workflow runs on the embedded page. */
     lock,
     createExecutor,
     workflowSync,

@@ -16,7 +16,7 @@ import { TestBrowser } from './testing'
 
 export const BRAND_ID = 'brand'
 
-/** The searches of a signed-in user with a brand, on the project's own service. */
+/** Sets up the searches for a signed-in user with a brand, against the project's own service. */
 export async function openSearches(options: Partial<ServiceOptions> = {}) {
   const userDataDir = mkdtempSync(join(tmpdir(), 'search-'))
   onTestFinished(() => rmSync(userDataDir, { recursive: true }))
@@ -54,7 +54,7 @@ export function signIn(userDataDir: string, session: Awaited<ReturnType<RunningS
   return tokens
 }
 
-/** A brand that tracks the platforms and wants to know so many things. */
+/** Adds a brand with the given tracked platforms and questions. */
 export function addBrand(db: Database, platforms: string[], questions: readonly string[]) {
   new BrandRepo(db).create({ name: '禾烛', enabled_platforms: platforms }, { id: BRAND_ID })
   new GeoQuestionsRepo(db).syncQuestions(

@@ -4,10 +4,10 @@ import type { WorkflowDefinition, WorkflowStep } from '../../common/schemas/work
 import type { InteractiveElement, PageSnapshot } from '../browser-scripts/snapshot'
 import type { SearchBrowser } from './search-browser'
 
-/** Stands in for the embedded page where a test is about who drives it, not about a page. Replace what matters. */
+/** A fake embedded page for tests of the code that drives it. Tests override the methods that they need. */
 export class TestBrowser extends EventEmitter<{ stateChanged: [state: BrowserState] }> {
   state: BrowserState = 'agent_control'
-  /** What was asked of the page, in order. */
+  /** The calls made to the page, in order. */
   readonly calls: string[] = []
   anomaly: string | null = null
   loginState = { isLoggedIn: true, confidence: 0.9 }
@@ -19,7 +19,7 @@ export class TestBrowser extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.emit('stateChanged', state)
   }
 
-  /** The user takes the page, or hands it back. */
+  /** These methods simulate the user taking over the page and handing it back. */
   takeover = () => this.setState('user_control')
   release = () => {
     this.setState('agent_control')

@@ -1,4 +1,4 @@
-/** Runs out after so many milliseconds, not counting those in which it stood still. */
+/** A timeout that can be paused. Paused time does not count. */
 export class TimeLimit {
   #remainingMs: number
   #runningSince = 0
@@ -18,7 +18,7 @@ export class TimeLimit {
     this.#remainingMs -= Date.now() - this.#runningSince
   }
 
-  /** Nothing once the limit was stopped. */
+  /** Does nothing once the limit has been stopped. */
   resume() {
     if (this.#isOver) return
     this.#runningSince = Date.now()

@@ -22,7 +22,7 @@ const platform = (
   ...fields,
 })
 
-test("the service's own manifest brings platforms and the workflow that asks them", async () => {
+test("the service's manifest supplies the platforms and their workflow", async () => {
   const { workflowSync, db, service } = await openSearches()
   expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: 6 })
   expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 0, skipped: 7 })
@@ -37,7 +37,7 @@ test("the service's own manifest brings platforms and the workflow that asks the
   expect(db.prepare("SELECT value FROM app_settings WHERE key = 'workflow_last_sync_at'").get()).toBeDefined()
 })
 
-test('a workflow is taken again whenever its revision differs, and goes with its platform', async () => {
+test('a workflow is replaced whenever its revision differs, and is deleted with its platform', async () => {
   const { workflowSync, db } = await openSearches()
   insertBrand(db, 'mine', '系统')
   const workflows = new WorkflowRepo(db)
@@ -69,7 +69,7 @@ test('a workflow is taken again whenever its revision differs, and goes with its
   expect(new BrandRepo(db).get('__system__').name).toBe('系统 2')
 })
 
-test('a service that fails is left in peace for longer and longer', async () => {
+test('a failing service is retried with increasing delays', async () => {
   const { workflowSync, service } = await openSearches()
   const fetches = vi.spyOn(globalThis, 'fetch')
   vi.spyOn(Math, 'random').mockReturnValue(0)
@@ -95,7 +95,7 @@ test.each([
   ['{"data":[{"id":"new_search_workflow","steps":[]}]}', { synced: 1, skipped: 0 }],
   ['{"data":{"message":"?"}}', { synced: 0, skipped: 0, error: 'invalid-manifest' }],
   ['[]', { synced: 0, skipped: 0, error: 'invalid-manifest' }],
-])('the reply %s', async (body, result) => {
+])('handles the response %s', async (body, result) => {
   const { workflowSync, service } = await openSearches()
   service.misbehave(MANIFEST, { body })
   expect(await workflowSync.syncAll()).toEqual({ ok: true, ...result })

@@ -17,20 +17,20 @@ const LAST_SYNC_SETTING = 'workflow_last_sync_at'
 const REQUEST_TIMEOUT_MS = 15_000
 const FIRST_DELAY_MS = 30_000
 const LONGEST_DELAY_MS = 300_000
-/** Keeps many applications from coming back at the same moment. */
+/** Random jitter, so that many installations do not retry at the same moment. */
 const SPREAD_MS = 5000
 
 interface Options {
   userDataDir: string
-  /** Asked at every sync. */
+  /** Called for every sync. */
   getAccountId: () => string | null | undefined
   serverUrl?: string
 }
 
-/** Something that another try may cure; the message is the result's `error`. */
+/** A failure that a retry may fix. Its message becomes the result's `error`. */
 class SyncFailure extends Error {}
 
-/** Brings platforms and workflows in line with what the service offers. */
+/** Synchronises the stored platforms and workflows with the service. */
 export class WorkflowSyncService {
   readonly #workflows: WorkflowRepo
   readonly #platforms: PlatformRepo
@@ -46,7 +46,7 @@ export class WorkflowSyncService {
     this.#platforms = new PlatformRepo(db)
   }
 
-  /** Never fails: without an answer everything stays as it is. Whoever asks during a sync gets that one's result. */
+  /** Never throws: without a response nothing changes. Calls made during a sync share its result. */
   syncAll(): Promise<WorkflowSyncResult> {
     this.#running ??= this.#sync().finally(() => {
       this.#running = undefined
@@ -107,7 +107,7 @@ export class WorkflowSyncService {
     log.warn('[WorkflowSync] skipped, backoff:', reason, `retry in ${Math.round(delayMs / 1000)}s`)
   }
 
-  /** All of it, or nothing. */
+  /** Applies the whole manifest in one transaction. */
   applyManifest(platforms: readonly DeliveredPlatform[]) {
     const counts = { synced: 0, skipped: 0 }
     this.db.transaction(() => {
@@ -124,7 +124,7 @@ export class WorkflowSyncService {
     return counts
   }
 
-  /** Answers how many workflows changed. */
+  /** Returns the number of changed workflows. */
   #applyWorkflow(platform: DeliveredPlatform): number {
     const { code, execution_mode, is_active, browser_workflow: workflow } = platform
     const id = workflow?.id || workflowIdOf(code)
@@ -133,7 +133,7 @@ export class WorkflowSyncService {
 
     const withdrawn = this.#workflows.deleteOthersOfPlatform(code, id)
     const revision = typeof workflow.revision === 'number' ? workflow.revision : 0
-    // An older one is taken too: the service may withdraw a workflow that doesn't work.
+    // An older revision is also accepted, because the service may roll back a broken workflow.
     if (revision && this.#workflows.find(id)?.revision === revision) return withdrawn
     reportOddSteps(id, workflow.steps)
     this.#workflows.replace({

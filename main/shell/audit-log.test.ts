@@ -12,7 +12,7 @@ afterEach(() => {
   rmSync(userData, { recursive: true })
 })
 
-test('records reach the file within 30 seconds; a write that fails costs its own records only', () => {
+test('records reach the file within 30 seconds; a failed write loses only its own records', () => {
   vi.useFakeTimers({ now: new Date('2026-03-01T00:00:00.000Z') })
   const error = vi.spyOn(log, 'error')
   const audit = new SecurityAuditLogger(userData)

@@ -4,7 +4,7 @@ import { getAuditLogPath } from '../base/user-data'
 
 const FLUSH_INTERVAL_MS = 30_000
 
-/** An append-only record of what touched security: one JSON line each, readable by the owner only. */
+/** An append-only log of security events, with one JSON line each. Only the owner can read the file. */
 export class SecurityAuditLogger {
   readonly #path: string
   #lines: string[] = []

@@ -3,13 +3,13 @@ import { log } from '../base/log'
 import { sendToWindow } from '../base/window-events'
 import { windowsWithBridge } from './deep-link'
 
-/** Holds a close or a quit back while an agent run streams that the user watches, and lets the window ask. */
+/** Blocks closing and quitting while the visible agent run is streaming, so that the window can ask the user first. */
 export class CloseGuard {
-  /** The window says that the visible conversation's run streams. */
+  /** True while the window reports that the visible conversation's run is streaming. */
   isAgentRunning = false
-  /** A quit waits for the user's answer. */
+  /** True while a quit is waiting for the user's confirmation. */
   isQuitting = false
-  /** The user has agreed: the next close and quit pass. */
+  /** True once the user has confirmed, which lets the next close and quit through. */
   forceClose = false
 
   constructor(
@@ -23,12 +23,12 @@ export class CloseGuard {
       event.preventDefault()
       sendToWindow(window, 'window:close-request', undefined)
     })
-    // A page that is gone can't answer.
+    // A crashed page cannot ask the user.
     window.on('pageGone', () => this.#reset())
     window.on('closed', () => this.#reset())
   }
 
-  /** True when the quit has to wait. */
+  /** Returns true when the quit has to wait. */
   holdsQuit(quit: Cancellable): boolean {
     if (!this.#holds()) return false
     quit.preventDefault()

@@ -5,7 +5,7 @@ import type { TrackingManager } from '../telemetry/tracking-manager'
 
 const SWITCH = '--remote-debugging-port='
 
-/** Started with this argument, the engines let other programs look into their pages: end-to-end tests, for one. */
+/** Opens the engines' debugging port when its command-line argument is given, for example by end-to-end tests. */
 export async function openDebuggingPort(application: Application, tracking: TrackingManager) {
   const argument = process.argv.find(text => text.startsWith(SWITCH))
   const port = Number.parseInt(argument?.slice(SWITCH.length) ?? '', 10)

@@ -11,7 +11,7 @@ test.each([
   [['velmora://auth/callback?code=a'], undefined],
   [['velmora://settings?code=a&state=b'], undefined],
   [['https://velmora.test/'], undefined],
-])('the link among %j', (argv, signIn) => {
+])('finds the deep link in %j', (argv, signIn) => {
   const onSignIn = vi.fn()
   handleAuthCallbackUrl(findDeepLink(argv), onSignIn)
   expect(onSignIn.mock.calls[0]).toEqual(signIn)
@@ -33,7 +33,7 @@ function windowThat(isLoading: boolean, hasBridge = true) {
   return { window: window as unknown as AppWindow, received, emit: (event: string) => listeners[event]?.() }
 }
 
-test('a sign-in reaches one window: the first that is ready, else the first once it has loaded', () => {
+test('a sign-in goes to the first ready window, or else to the first window once it has loaded', () => {
   const [foreign, loading, ready] = [windowThat(false, false), windowThat(true), windowThat(false)]
   let open: AppWindow[] = []
   const signIns = createSignInDelivery({ windows: { all: () => open } } as unknown as Application)

@@ -1,5 +1,5 @@
-// Sign-in ends in the system browser, which opens "velmora://auth/callback?code=…&state=…". The link reaches the one
-// running instance, and one window of it exchanges the code.
+// Sign-in finishes in the system browser, which opens "velmora://auth/callback?code=…&state=…". The link is passed to
+// the running instance, and one of its windows exchanges the code.
 
 import type { Application, AppWindow } from '../../runtime/types'
 import { log } from '../base/log'
@@ -19,7 +19,10 @@ export async function registerDeepLinkProtocol(application: Application) {
   log.info(`[DeepLink] ${launch} protocol registered: ok=${ok}, appPath=${application.appPath}`)
 }
 
-/** Listens to every source of links. False when another instance runs: it has our link, and this one quits. */
+/**
+ * Listens to all sources of deep links. Returns false when another instance is running: that instance receives the
+ * link, and this one quits.
+ */
 export async function setupDeepLinkHandler(application: Application, onSignIn: SignInCallback) {
   if (process.env.VELMORA_DISABLE_SINGLE_INSTANCE === 'true') {
     log.info('[DeepLink] Single-instance lock skipped (VELMORA_DISABLE_SINGLE_INSTANCE=true)')
@@ -42,7 +45,7 @@ export async function setupDeepLinkHandler(application: Application, onSignIn: S
   return true
 }
 
-/** The first argument that is a link of ours; some systems leave it in quotation marks. */
+/** Returns the first argument that is one of our deep links. Some systems leave it in quotation marks. */
 export const findDeepLink = (argv: string[]) =>
   argv
     .map(argument => argument.trim().replace(/^["']|["']$/g, ''))
@@ -62,11 +65,11 @@ export function readAuthCallback(url: string) {
   return { code: query.get('code'), state: query.get('state') }
 }
 
-/** Only pages with the bridge can answer. The main window is the oldest of them. */
+/** Only pages with the bridge can handle a sign-in. The main window is the oldest of them. */
 export const windowsWithBridge = (application: Application) =>
   application.windows.all().filter(window => window.hasBridge)
 
-/** Sends code and state to one window: the first that is ready, else the first once its page has loaded. */
+/** Sends the code and state to the first ready window, or else to the first window once its page has loaded. */
 export function dispatchAuthCallback(code: string, state: string, windows: AppWindow[]) {
   const open = windows.filter(window => !window.isDestroyed)
   const send = (window: AppWindow) => sendToWindow(window, 'auth:deep-link-callback', { code, state })
@@ -90,7 +93,7 @@ export function dispatchAuthCallback(code: string, state: string, windows: AppWi
   ]
 }
 
-/** Takes sign-ins as they arrive; one that comes before any window waits for the first. */
+/** Delivers sign-ins as they arrive. One that arrives before any window exists waits for the first window. */
 export function createSignInDelivery(application: Application) {
   let pending: { code: string; state: string } | undefined
   return {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadEnvFiles, resolveUserDataPath } from './environment'
 
-test('".env" fills gaps only, each later file overrides all before it', () => {
+test('".env" only sets missing variables, and each later file overrides the earlier ones', () => {
   const root = mkdtempSync(join(tmpdir(), 'env-'))
   const files = {
     '.env': 'IN_REAL=first\nONLY_FIRST=first\nLAST=first',

@@ -1,4 +1,4 @@
-// What is settled before anything starts: environment files, the user-data folder, the engine's language.
+// Set-up that must happen before anything starts: environment files, the user-data folder and the engine's language.
 import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { config } from 'dotenv'
@@ -7,8 +7,8 @@ import { log } from '../base/log'
 import { setUserDataDir } from '../base/user-data'
 
 /**
- * Reads ".env", which fills gaps only, then the three files that override whatever is set, the real environment
- * included.
+ * Reads ".env", which only sets missing variables, and then three files that override everything, including the real
+ * environment.
  */
 export function loadEnvFiles(root: string, mode: string) {
   const names = ['.env', '.env.local', `.env.${mode}`, `.env.${mode}.local`]
@@ -18,7 +18,7 @@ export function loadEnvFiles(root: string, mode: string) {
   }
 }
 
-/** Decides where everything that lasts lies, for the engines as well. */
+/** Chooses the folder for all persistent data, including that of the engines. */
 export function chooseUserDataDir(application: Application): string {
   const dir = resolveUserDataPath(application)
   if (dir !== application.userDataPath) {
@@ -33,7 +33,7 @@ export function resolveUserDataPath(
   { defaultUserDataPath, isPackaged }: Pick<Application, 'defaultUserDataPath' | 'isPackaged'>,
   env = process.env,
 ): string {
-  // The engines run in other folders, where a relative path would mean something else.
+  // The engines have a different working directory, so the path must be absolute.
   if (env.VELMORA_USER_DATA_DIR) return resolve(env.VELMORA_USER_DATA_DIR)
   const beside = (name: string) => join(dirname(defaultUserDataPath), name)
   if (env.VELMORA_INSTANCE_NAME) return beside(env.VELMORA_INSTANCE_NAME)
@@ -42,7 +42,7 @@ export function resolveUserDataPath(
 
 export function setEngineSwitches(application: Application) {
   application.appendSwitch('lang', 'zh-CN')
-  // The engine adds the weights itself: sites get "zh-CN,zh;q=0.9,en;q=0.8".
+  // The engine adds the quality values itself, so sites receive "zh-CN,zh;q=0.9,en;q=0.8".
   application.appendSwitch('accept-lang', 'zh-CN,zh,en')
   application.appendSwitch('disable-features', 'CalculateNativeWinOcclusion')
 }

@@ -1,4 +1,4 @@
-// The toolbar over the one web view of the in-app browser's page.
+// The toolbar above the web view of the in-app browser.
 interface WebViewElement extends HTMLElement {
   src: string
   canGoBack(): boolean

@@ -3,7 +3,7 @@ import { APP_NAME } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
 import toolbarScript from './in-app-browser-toolbar.ts?page-script'
 
-/** Opens an address under a toolbar, with the sign-ins of the embedded browser. */
+/** Opens a URL in a window with a toolbar. It shares the sign-ins of the embedded browser. */
 export function openInAppBrowser(
   application: Application,
   url: string,

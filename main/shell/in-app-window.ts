@@ -1,11 +1,11 @@
-// For addresses that the system browser can't open: a window of our own that shares the embedded browser's sign-ins.
+// A fallback window for URLs that the system browser cannot open. It shares the embedded browser's sign-ins.
 import { APP_NAME } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
 import { log } from '../base/log'
 import { isAuthCallback, readAuthCallback, type SignInCallback } from './deep-link'
 
 export interface InAppWindowOptions {
-  /** Called with code and state when the page ends a sign-in; the window is closed by then. */
+  /** Called with the code and state when the page completes a sign-in. The window is already closed by then. */
   onSignIn?: SignInCallback
 }
 

@@ -27,7 +27,7 @@ const isUp = (url: string) =>
     () => false,
   )
 
-test('the service takes another port when its own is taken, comes back after a crash, and ends with stop', async () => {
+test('the service uses another port when its own is taken, restarts after a crash, and ends on stop', async () => {
   const occupant = createServer().listen(0, '127.0.0.1')
   await once(occupant, 'listening')
   const { port } = occupant.address() as { port: number }
@@ -68,7 +68,7 @@ test('it ends when the application is killed', async () => {
   await expect.poll(() => isUp(url)).toBe(false)
 })
 
-test('a service that cannot start says why', async () => {
+test('a service that cannot start reports the reason', async () => {
   await expect(startLocalService({ ...options, dataFolder: '/dev/null/data' })).rejects.toThrow(
     '本地服务未能启动',
   )

@@ -21,14 +21,14 @@ export interface LocalServiceOptions {
   entry: string
   /** Where the service keeps its accounts, records and settings. */
   dataFolder: string
-  /** Origins of the window's own pages: no other page may call the service. */
+  /** The origins of the window's own pages. No other page may call the service. */
   pageOrigins: readonly string[]
-  /** Preferred port; when it is taken, one of the next or any free one serves. */
+  /** The preferred port. If it is taken, one of the following ports or any free port is used. */
   port?: number
 }
 
 export interface LocalService {
-  /** Base address, such as http://127.0.0.1:8000; stays the same until `stop`. */
+  /** The base URL, such as http://127.0.0.1:8000. It does not change until `stop`. */
   readonly url: string
   readonly processId: number
   /** Set when the service found its database damaged at the start. */
@@ -159,7 +159,7 @@ async function startChild(
   }
 }
 
-/** Closing the channel asks the service to end; one that hangs is killed. */
+/** Closing the IPC channel asks the service to exit. If it hangs, it is killed. */
 async function end(child: ChildProcess) {
   if (child.connected) child.disconnect()
   const timer = setTimeout(() => child.kill('SIGKILL'), STOP_TIMEOUT_MS)

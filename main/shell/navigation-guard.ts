@@ -8,7 +8,7 @@ const developmentOrigins = ['localhost', '127.0.0.1'].flatMap(host => [
   `http://${host}:8000`,
 ])
 
-/** Where the main window may go. Origins count whole: scheme, host and port. */
+/** Returns the origins that the main window may navigate to. Scheme, host and port must all match. */
 export function allowedOrigins(isDevelopment: boolean): string[] {
   const service = serviceOrigin()
   return [PAGE_ORIGIN, ...(isDevelopment ? developmentOrigins : service ? [service] : [])]
@@ -19,7 +19,7 @@ export function isAllowed(url: string, origins: string[]): boolean {
   return /^https?:/i.test(url) && URL.canParse(url) && origins.includes(new URL(url).origin)
 }
 
-/** Keeps the window on its own pages; links that ask for a window of their own open in the system browser. */
+/** Keeps the window on its own pages. Links that request a new window open in the system browser. */
 export function setupNavigationGuard(
   application: Application,
   window: AppWindow,

@@ -20,7 +20,7 @@ const types: Record<string, string> = {
   '.wasm': 'application/wasm',
 }
 
-/** Serves the built pages of the folder, each under the content policy. Nothing outside the folder is reached. */
+/** Serves the built pages in the folder with the content security policy. Files outside the folder are not served. */
 export function servePages(folder: string, contentPolicy: () => string) {
   const headers = () => ({ 'Content-Security-Policy': contentPolicy() })
   return async (path: string): Promise<ServedFile | undefined> => {

@@ -12,7 +12,7 @@ const others = {
 beforeEach(() => {
   reported = []
   saves = 0
-  // The test runner's own handlers would call these errors failures of the test.
+  // The test runner's own handlers would report these errors as test failures.
   process.removeAllListeners('uncaughtException').removeAllListeners('unhandledRejection')
   handleProcessErrors({
     track: (name, properties) => reported.push([name, properties]),
@@ -29,7 +29,7 @@ afterEach(() => {
 
 const later = () => new Promise(resolve => setTimeout(resolve, 5))
 
-test('an exception in a timer is reported once, whatever was thrown, and work goes on', async () => {
+test('an exception in a timer is reported once, whatever was thrown, and the process continues', async () => {
   const portTaken = Object.assign(new Error('listen EADDRINUSE'), { code: 'EADDRINUSE', port: 9222 })
   const noModule = Object.assign(new Error('not a shared object'), { code: 'ERR_DLOPEN_FAILED' })
   for (const thrown of [portTaken, noModule, null])

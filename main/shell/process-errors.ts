@@ -1,10 +1,10 @@
-// Nothing but the shutdown ends the process: what goes wrong unseen is logged and reported, and work goes on.
+// Logs and reports uncaught errors and keeps the process running. Only the shutdown ends the process.
 import type { TrackingEvent } from '../../common/usage-events'
 import type { Application } from '../../runtime/types'
 import { log } from '../base/log'
 import { hasProxy, sanitizePath } from '../telemetry/event-context'
 
-/** What reports about this process are sent through. */
+/** The interface through which errors of this process are reported. */
 export interface ErrorReports {
   track(name: TrackingEvent, properties?: Record<string, unknown>): unknown
   trackSslAnomalyIfAny(error: unknown): unknown
@@ -44,7 +44,7 @@ export function reportDatabaseFailure(reports: ErrorReports, failure: unknown) {
   })
 }
 
-/** Reports and saves at once. An exception from here would end the process. */
+/** Reports the error and saves the report immediately. It must not throw, because that would end the process. */
 function report(reports: ErrorReports, occasion: string, describe: () => void) {
   try {
     describe()
@@ -54,7 +54,7 @@ function report(reports: ErrorReports, occasion: string, describe: () => void) {
   }
 }
 
-/** No certificate is ever accepted here: the load has failed, and this only tells about it. */
+/** Only reports certificate errors. The load has already failed, and no invalid certificate is ever accepted. */
 export function reportCertificateErrors(application: Application, reports: ErrorReports) {
   application.on('certificateError', ({ url, error }) => {
     try {
@@ -73,7 +73,7 @@ const asError = (thrown: unknown) => (thrown instanceof Error ? thrown : new Err
 const codeOf = (error: Error) => (error as NodeJS.ErrnoException).code
 const stackOf = (error: Error) => sanitizePath(error.stack ?? '')
 
-/** The stack is no sign of it: every failed statement has the module's name in there. */
+/** Checks the message and not the stack, because the stack of every failed statement contains the module's name. */
 const isNativeLoadFailure = (error: Error) =>
   codeOf(error) === 'ERR_DLOPEN_FAILED' || /better.sqlite3/.test(error.message)
 

@@ -24,7 +24,7 @@ const html = `<!doctype html>
 export const isDatabaseLarge = (userDataPath: string) =>
   (statSync(getDatabasePath(userDataPath), { throwIfNoEntry: false })?.size ?? 0) >= LARGE_DATABASE_BYTES
 
-/** A large database is checked for seconds: a small window says so until the returned function is called. */
+/** Checking a large database takes seconds. Shows a small progress window until the returned function is called. */
 export function showStartingWhileSlow({ windows, userDataPath }: Application): Off {
   if (!isDatabaseLarge(userDataPath)) return () => {}
   const opening = windows.open({ width: 360, height: 240, title: APP_NAME, content: { kind: 'page', html } })

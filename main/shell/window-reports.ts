@@ -4,7 +4,7 @@ import { log } from '../base/log'
 
 const REPORT_DELAY_MS = 500
 
-/** Reports what happens to the main window: its state, whether people look at it, and the loss of its page. */
+/** Reports the main window's state changes, its focus and crashes of its page. */
 export function reportWindowUse(application: Application, window: AppWindow, track: Track) {
   window.on('pageGone', ({ reason, exitCode }) => {
     log.error(`[Renderer gone] reason: ${reason}, exitCode: ${exitCode}`)
@@ -41,7 +41,7 @@ export function reportWindowUse(application: Application, window: AppWindow, tra
   })
 }
 
-/** Of a burst only the last value is reported. */
+/** Debounces the reports, so that only the last value of a burst is sent. */
 function reportLast<T>(send: (value: T) => void) {
   let timer: NodeJS.Timeout | undefined
   const cancel = () => clearTimeout(timer)

@@ -25,7 +25,7 @@ function makeMonitor(measure?: () => Promise<number>) {
   return { monitor, alerts, tracked, downloads: () => downloads }
 }
 
-test('alerts when the level rises and again a day later; updates wait until it is safe', async () => {
+test('alerts when the level rises and again a day later; updates wait until there is enough space', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   let freeMB = 0
   const { monitor, alerts, tracked, downloads } = makeMonitor(async () => freeMB * MB)

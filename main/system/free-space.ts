@@ -17,7 +17,7 @@ interface UpdateDownloads {
   resumeAutoDownload(): void
 }
 
-/** Free bytes of the volume, for a user without special rights. */
+/** Returns the volume's free bytes that are available to an unprivileged user. */
 async function measureFreeBytes(path: string) {
   const { bavail, bsize } = await statfs(path)
   return bavail * bsize
@@ -104,6 +104,6 @@ export class DiskSpaceMonitorService {
   }
 }
 
-/** Leading digits count; a text without any gives a limit that is never reached. */
+/** Only leading digits are parsed. A value without any gives a limit that is never reached. */
 const limitFromEnv = (variable: string, defaultMB: number) =>
   Number.parseInt(process.env[variable] || String(defaultMB), 10) * BYTES_PER_MB

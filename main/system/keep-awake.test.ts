@@ -33,7 +33,7 @@ async function startRun() {
   return manager
 }
 
-test('the switch is remembered over a restart and wanted once at a time', async () => {
+test('the setting survives a restart and holds only one blocker at a time', async () => {
   const first = await startRun()
   await Promise.all([first.setEnabled(true), first.setEnabled(true)])
   expect([first.getEnabled(), running, started]).toEqual([true, 1, 1])
@@ -50,7 +50,7 @@ test('the switch is remembered over a restart and wanted once at a time', async 
   ])
 })
 
-test('without a blocker the switch stays off, and the file as it was', async () => {
+test('without a blocker the setting stays off and the file is unchanged', async () => {
   writeFileSync(file(), '{"enabled":true}')
   isPossible = false
   const manager = await startRun()
@@ -62,7 +62,7 @@ test('without a blocker the switch stays off, and the file as it was', async () 
   expect(readFileSync(file(), 'utf8')).toBe('{"enabled":true}')
 })
 
-test('only a plain true counts, and a file that cannot be written keeps nobody awake', async () => {
+test('only a literal true enables it, and an unwritable file leaves the display free to sleep', async () => {
   for (const content of ['{"enabled":"true"}', '{', 'null']) {
     writeFileSync(file(), content)
     expect((await startRun()).getEnabled()).toBe(false)

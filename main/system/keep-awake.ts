@@ -5,11 +5,11 @@ import { replaceFile } from '../base/files'
 import { log } from '../base/log'
 import { getPowerSaveConfigPath } from '../base/user-data'
 
-/** The user's switch that keeps the display from sleeping, remembered over restarts. */
+/** Manages the user's setting that keeps the display awake. The setting persists across restarts. */
 export class PowerSaveBlockerManager {
   #enabled = false
   #stopBlocker?: Off
-  /** One change after the other: starting a blocker takes time. */
+  /** Changes are applied in sequence, because starting a blocker takes time. */
   #lastChange: Promise<unknown> = Promise.resolve()
 
   constructor(
@@ -40,7 +40,7 @@ export class PowerSaveBlockerManager {
     })
   }
 
-  /** Lets the display sleep again; the switch comes back at the next start. */
+  /** Lets the display sleep again. The saved setting is restored at the next start. */
   cleanup() {
     return this.#afterOthers(async () => this.#releaseBlocker())
   }

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path'
 import type { Track } from '../../common/usage-events'
 import { log } from '../base/log'
 
-/** Reports the crash dumps that earlier runs left, once, and deletes them. */
+/** Reports the crash dumps of earlier runs once and deletes them. */
 export async function reportPreviousCrashes(dumpsDir: string, track: Track) {
   try {
     if (!existsSync(dumpsDir)) return

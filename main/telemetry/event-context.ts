@@ -4,7 +4,7 @@ import { log } from '../base/log'
 
 export const hasProxy = (env = process.env) => Boolean(env.HTTP_PROXY || env.HTTPS_PROXY || env.ALL_PROXY)
 
-/** What every event tells about device, session and system. */
+/** Returns the device, session and system properties that every event carries. */
 export function describeContext(application: Application, deviceId: string, sessionId: string) {
   const version = application.version || '1.0.0'
   return {
@@ -26,11 +26,11 @@ export function describeContext(application: Application, deviceId: string, sess
   }
 }
 
-/** Takes the name of the user's home folder out of a text. */
+/** Removes the name of the user's home folder from a text. */
 export const sanitizePath = (text: string) =>
   text.replace(/\/Users\/[^/\n]+/gi, '[USER_HOME]').replace(/C:\\Users\\[^\\\n]+/gi, '[USER_HOME]')
 
-/** The record as JSON text, with the names of home folders taken out of every text in it. */
+/** Serializes the record as JSON, with home folder names removed from all its strings. */
 export function toSanitizedJson(properties: Record<string, unknown>): string {
   try {
     return JSON.stringify(properties, (_, value) => (typeof value === 'string' ? sanitizePath(value) : value))

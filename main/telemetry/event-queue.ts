@@ -2,12 +2,12 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { replaceFile } from '../base/files'
 import { log } from '../base/log'
 
-/** One event as it waits, in memory and in the pending file. */
+/** A queued event, as stored in memory and in the pending file. */
 export interface TrackingQueueEvent {
   id: string
   type: 'track' | 'identify'
   name?: string
-  /** Hashed: no one's id leaves the machine. */
+  /** A hash, so that no account id leaves the machine. */
   profile_id: string
   properties: string
   created_at: string
@@ -18,7 +18,7 @@ export interface TrackingQueueEvent {
 const QUEUE_LIMIT = 500
 export const MAX_ATTEMPTS = 5
 
-/** The newest events that are still to be sent, oldest first, and the file that keeps them over a quit. */
+/** Queues the most recent unsent events, oldest first, and saves them to a file so that they survive a quit. */
 export class EventQueue {
   #events: TrackingQueueEvent[] = []
   #hasWarnedOfOverflow = false
@@ -80,7 +80,7 @@ export class EventQueue {
     }
   }
 
-  /** What an earlier run left: it must outlive a run that saves before it could load. */
+  /** Reads the events left by an earlier run, which must survive if this run saves before it has loaded them. */
   #readUnloaded() {
     try {
       return this.#hasLoaded ? [] : this.#read()
@@ -95,7 +95,7 @@ export class EventQueue {
   }
 }
 
-/** An event saved by a crash handler may still wait in memory when the file is read. */
+/** Removes duplicates: an event saved by a crash handler may still be in memory when the file is read. */
 const withoutDoubles = (events: TrackingQueueEvent[]) => [
   ...new Map(events.map(event => [event.id, event])).values(),
 ]

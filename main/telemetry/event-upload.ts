@@ -38,7 +38,7 @@ export async function uploadEvent({ type, name, profile_id, properties, created_
     const { code, message } = describeFetchFailure(error)
     throw new AppError('network_error', message, { url, originalError: code || message }, { cause: error })
   }
-  // Read to its end in any case, so that the next event can take the same connection.
+  // Always read the whole body, so that the next event can reuse the connection.
   const body = await response.text().catch(() => '')
   if (response.ok) return
   throw new AppError('external_api_error', `Server returned status code ${response.status}: ${body}`, {
@@ -46,7 +46,7 @@ export async function uploadEvent({ type, name, profile_id, properties, created_
   })
 }
 
-/** The endpoint can't be reached now: further events would fare no better. */
+/** Returns whether the endpoint is unreachable, in which case further events would fail too. */
 export const isNetworkFailure = (error: unknown) =>
   error instanceof Error &&
   ((error as AppError).code === 'network_error' || /net::ERR_|timeout|ENOTFOUND/.test(error.message))

@@ -10,12 +10,12 @@ const inStack = certificateFaults.slice(0, 3)
 
 const containsAny = (text: string, words: string[]) => words.some(word => text.toLowerCase().includes(word))
 
-/** The code of an error that is about TLS, a handshake or a certificate; undefined for every other one. */
+/** Returns the code of a TLS, handshake or certificate error, and undefined for any other error. */
 export function findSslAnomaly(error: unknown): string | undefined {
   const { messages, codes, stack } = describe(error)
   const tellingCode = codes.find(code => containsAny(code, inCode))
   const isAnomaly = tellingCode || containsAny(messages.join(' '), inMessage) || containsAny(stack, inStack)
-  // An outer error often has a general code of its own: the innermost one names the fault.
+  // An outer error often has only a generic code; the innermost one identifies the fault.
   return isAnomaly ? (tellingCode ?? codes.at(-1) ?? 'SSL_HANDSHAKE_ERROR') : undefined
 }
 

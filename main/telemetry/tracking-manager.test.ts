@@ -64,7 +64,7 @@ afterEach(() => {
   rmSync(dir, { recursive: true })
 })
 
-/** A run of the application; only what the runtime offers is replaced. */
+/** Simulates one run of the application. Only the runtime is faked. */
 function startRun(state: Partial<ProcessState> = {}) {
   const application = {
     version: '1.9.9',
@@ -121,7 +121,7 @@ test('an event arrives with its context, without home folders, under a hashed id
   expect(out.properties.client_id).toBe(settings.get('device_id'))
 })
 
-test('a pass sends 30 events with 5 requests in flight, and events may come meanwhile', async () => {
+test('a pass sends 30 events with 5 requests in flight, and accepts new events meanwhile', async () => {
   nextReply.delayMs = 10
   const manager = startRun()
   for (let i = 0; i < 70; i++) manager.track('screen_view', { i })
@@ -136,7 +136,7 @@ test('a pass sends 30 events with 5 requests in flight, and events may come mean
   expect(names().slice(-2)).toEqual(['screen_close', 'sys_port_bind_collision'])
 })
 
-test('what the service could not take is kept over a quit and arrives after the next start', async () => {
+test('undelivered events survive a quit and are sent after the next start', async () => {
   const { port } = server.address() as AddressInfo
   await new Promise(done => server.close(done))
   const first = startRun()
@@ -162,7 +162,7 @@ test.each([
     reply: { status: 504, body: 'gateway timeout' },
     sent: 5,
   },
-])('$what costs an attempt; five end the event', async ({ reply, sent }) => {
+])('$what counts as an attempt; the event is dropped after five', async ({ reply, sent }) => {
   const manager = startRun()
   await manager.initialize()
   nextReply = reply
@@ -187,7 +187,7 @@ test('offline nothing is sent and no attempt is counted', async () => {
   await arrived(1)
 })
 
-test('the queue holds 500 events, the newest; the pending file is taken up to that', async () => {
+test('the queue keeps the newest 500 events, also when it loads the pending file', async () => {
   const early = startRun()
   for (let i = 0; i < 503; i++) early.track('screen_view', { i })
   expect(warnings.filter(text => text.includes('exceeded'))).toHaveLength(1)
@@ -206,7 +206,7 @@ test('the queue holds 500 events, the newest; the pending file is taken up to th
   expect(saved()).toHaveLength(500)
 })
 
-test('a run that never gets to its database leaves the events of the run before in the file', () => {
+test("a run that never opens its database keeps the previous run's events in the file", () => {
   for (const name of ['sys_app_quit', 'sys_unhandled_exception'] as const) {
     const run = startRun()
     run.track(name)
@@ -237,7 +237,7 @@ test('crash dumps of an earlier run are reported once and deleted', async () => 
   expect(existsSync(join(dir, 'dumps/c.DMP'))).toBe(true)
 })
 
-test('a TLS failure of the endpoint itself is reported once a run, others each time', async () => {
+test('a TLS failure of the analytics endpoint is reported once per run, others every time', async () => {
   const manager = startRun()
   vi.stubEnv('VELMORA_ANALYTICS_URL', process.env.VELMORA_ANALYTICS_URL!.replace('http:', 'https:'))
   await manager.initialize()

@@ -16,7 +16,7 @@ const UPLOAD_INTERVAL_MS = 10_000
 const BATCH_SIZE = 30
 const REQUESTS_IN_FLIGHT = 5
 
-/** Sent without waiting for the next pass: the process may not live that long. */
+/** These events are sent immediately, because the process may exit before the next upload pass. */
 const criticalEvents = new Set<string>([
   'sys_process_crash',
   'sys_unhandled_exception',
@@ -26,8 +26,8 @@ const criticalEvents = new Set<string>([
 ] satisfies TrackingEvent[])
 
 /**
- * Takes every usage event, sends them in the background, and keeps over a quit what could not be sent. Queuing never
- * waits and never fails.
+ * Collects usage events, sends them in the background and saves unsent ones across restarts. Queuing an event never
+ * blocks or throws.
  */
 export class TrackingManager {
   readonly #sessionId = randomUUID()
@@ -76,14 +76,14 @@ export class TrackingManager {
     for (const stop of this.#stops.splice(0)) stop()
   }
 
-  /** The window hands over names of its own; nothing checks them against the catalogue. */
+  /** Also accepts any string, because event names from the window are not checked against the catalogue. */
   readonly track = (name: TrackingEvent | (string & {}), properties: Record<string, unknown> = {}) => {
     if (this.#isDisabled) return
     const timed = name === 'sys_app_startup' ? { ...properties, ...this.#measureStartup() } : properties
     this.#enqueue('track', this.#getProfileId(), attachErrorStackIfNeeded(name, timed), name)
   }
 
-  /** Files the following events under a signed-in person. */
+  /** Attributes subsequent events to a signed-in user. */
   identify(profileId: string, traits: Record<string, unknown> = {}) {
     if (this.#isDisabled) return
     try {
@@ -94,7 +94,7 @@ export class TrackingManager {
     this.#enqueue('identify', profileId, traits)
   }
 
-  /** The following events are the device's again. */
+  /** Attributes subsequent events to the device again. */
   clear() {
     try {
       this.settings.delete('profile_id')
@@ -103,12 +103,12 @@ export class TrackingManager {
     }
   }
 
-  /** Reports an error that is about TLS; true when it was. */
+  /** Reports the error if it is a TLS error, and returns whether it was. */
   trackSslAnomalyIfAny(error: unknown, domainContext?: string): boolean {
     const code = findSslAnomaly(error)
     if (!code) return false
     const domain = domainContext ? hostOf(domainContext) : 'unknown_domain'
-    // The report about the endpoint goes to the endpoint: each one that fails would bring another.
+    // A report about the analytics endpoint is sent to that endpoint, so each failed report would cause another.
     if (domain === hostOf(getUploadUrl())) {
       if (this.#hasReportedOwnEndpoint) return false
       this.#hasReportedOwnEndpoint = true
@@ -126,7 +126,7 @@ export class TrackingManager {
     this.#queue.saveSync()
   }
 
-  /** One upload pass; a second one at the same time does nothing. */
+  /** Runs one upload pass. Does nothing if a pass is already running. */
   async flushQueue() {
     if (this.#isSyncing) return
     this.#isSyncing = true

@@ -12,8 +12,8 @@ import type { UpdateFeed } from '../../common/update-feed'
 const STALL_TIMEOUT_MS = 60_000
 
 /**
- * Downloads the archive into the folder, going on where an earlier try broke off, and answers its path. It has
- * then the size and the hash that the feed names; anything else is thrown away.
+ * Downloads the archive into the folder, resuming an interrupted download, and returns its path. A file whose size or
+ * hash differs from the feed is discarded.
  */
 export async function downloadArchive(
   url: string,
@@ -87,7 +87,7 @@ export async function isIntact(file: string, sha256: string): Promise<boolean> {
   return hash.digest('hex') === sha256
 }
 
-/** Unpacks an application into a folder of its own and makes sure that it is the version that was promised. */
+/** Unpacks the application into its own folder and verifies that it has the expected version. */
 export async function unpackArchive(archive: string, folder: string, version: string) {
   await rm(folder, { recursive: true, force: true })
   await mkdir(folder)

@@ -26,7 +26,7 @@ let dir: string
 let appPath: string
 let server: Server
 let requests: string[]
-/** Breaks the connection after so many bytes of the archive. */
+/** The server breaks the connection after this many bytes of the archive. */
 let breakAfter: number
 let statuses: UpdateStatus[]
 let tracked: unknown[]
@@ -73,13 +73,13 @@ afterEach(() => {
   rmSync(dir, { recursive: true })
 })
 
-/** What the client has not read when the connection breaks is lost. */
+/** Data that the client has not read yet is lost when the connection breaks. */
 function hasSavedSome() {
   const downloads = join(dir, 'data/velmora-updater')
   return readdirSync(downloads).some(name => statSync(join(downloads, name)).size > 0)
 }
 
-/** Puts a release on the server: an archive with its package.json and some weight. */
+/** Publishes a release on the server: an archive with a package.json and some filler. */
 function release(version: string, changes: Partial<UpdateFeed> = {}) {
   const content = join(dir, 'content')
   const offered = join(dir, 'server', folder)
@@ -130,7 +130,7 @@ function startRun({ version = '1.9.9', isPackaged = true, localServiceUrl = '' }
 const reached = (manager: UpdateManager, status: UpdateStatus['status']) =>
   expect.poll(() => manager.getStatus().status).toBe(status)
 
-test('a newer version is found, downloaded and put in the place of the old one', async () => {
+test('a newer version is found, downloaded and installed over the old one', async () => {
   release('1.10.0')
   const { manager, state } = startRun()
   const check = await manager.checkForUpdates()
@@ -161,7 +161,7 @@ test('a newer version is found, downloaded and put in the place of the old one',
   )
 })
 
-test('a download that broke off goes on where it was', async () => {
+test('an interrupted download is resumed', async () => {
   const { size } = release('1.10.0')
   const { manager } = startRun()
   breakAfter = 100_000
@@ -192,7 +192,7 @@ test('a damaged archive is refused, and so is one that was changed after the dow
   expect([quits, readdirSync(dir).includes('app.update')]).toEqual([0, false])
 })
 
-test('with the maker’s key only signed releases count', async () => {
+test('with the maker’s public key set, only signed releases are accepted', async () => {
   const { publicKey, privateKey } = generateKeyPairSync('ed25519')
   const signatureOf = (feed: UpdateFeed) =>
     sign(null, Buffer.from(signedText(feed, folder)), privateKey).toString('base64')
@@ -215,7 +215,7 @@ test('with the maker’s key only signed releases count', async () => {
   }
 })
 
-test('while space is low a found update waits', async () => {
+test('an available update waits while disk space is low', async () => {
   release('1.10.0')
   const { manager } = startRun()
   manager.pauseAutoDownload()
@@ -245,7 +245,7 @@ test.each([
   await expect(startRun().manager.checkForUpdates()).rejects.toMatchObject({ code: 'update_error', message })
 })
 
-test('a development run updates only where a server is named, and restarts as it is', async () => {
+test('a development run updates only when a server is configured, and restarts unchanged', async () => {
   release('1.10.0')
   const { manager } = startRun({ isPackaged: false })
   expect(readFileSync(join(appPath, 'dev-app-update.yml'), 'utf8')).toBe(

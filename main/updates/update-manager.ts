@@ -28,7 +28,7 @@ interface UpdateCheck {
 const CACHE_FOLDER = 'velmora-updater'
 const INVALID_ADDRESS = '更新服务器地址未配置或无效，请检查 VELMORA_UPDATE_URL 环境变量。'
 
-/** Finds newer versions, downloads them and restarts into them; the main window hears of each step. */
+/** Finds and downloads newer versions and restarts into them. It reports each step to the main window. */
 export class UpdateManager {
   #status: UpdateStatus = { status: 'idle' }
   #window?: AppWindow
@@ -36,11 +36,11 @@ export class UpdateManager {
   #checking?: Promise<UpdateCheck>
   #downloading?: Promise<void>
   #downloaded?: { archive: string; feed: UpdateFeed }
-  /** A new version that is ready to take the application's place. */
+  /** The folder of an unpacked version that is ready to replace the application. */
   #unpacked?: string
 
   readonly #cacheFolder: string
-  /** Only a development run that names an update server has one, and only that development run updates. */
+  /** Set only in a development run with a configured update server. Other development runs do not update. */
   readonly #developmentConfig?: string
 
   constructor(
@@ -84,7 +84,7 @@ export class UpdateManager {
     return this.#checking
   }
 
-  /** Makes the downloaded version ready and asks to quit; the user can still say no. */
+  /** Prepares the downloaded version and requests a quit, which the user can still cancel. */
   async restartAndInstall() {
     log.info('[UpdateManager] Restarting application to install update...')
     if (this.application.isPackaged) await this.#unpack()
@@ -93,7 +93,7 @@ export class UpdateManager {
     this.application.quit()
   }
 
-  /** The last step of a shutdown, when nothing of the application runs any more. */
+  /** Runs as the last shutdown step, after everything else has stopped. */
   relaunchIfRestarting() {
     if (!this.state.isRestartingForUpdate) return
     this.state.isRestartingForUpdate = false
@@ -136,7 +136,7 @@ export class UpdateManager {
     } else {
       log.info('[UpdateManager] Update not available. Already up to date.')
       this.#setStatus({ status: 'up-to-date' })
-      // Nothing waits to be installed: what an update left behind can go.
+      // No update is waiting to be installed, so delete the leftovers of earlier ones.
       rm(this.#cacheFolder, { recursive: true, force: true }).catch(() => {})
     }
     return { available, version: feed?.version, notes: feed?.notes }

@@ -6,7 +6,7 @@ import { signedText, UPDATE_FEED_FILE, type UpdateFeed, updateFeedSchema } from 
 
 const REPLY_TIMEOUT_MS = 15_000
 
-/** The address as a folder, when updates may come from there: only this computer may do without encryption. */
+/** Returns the address as a folder URL if updates are allowed from it. Only the local computer may use plain HTTP. */
 export function updateServerAddress(address: string): string | undefined {
   if (address.includes('${')) return
   try {
@@ -23,7 +23,7 @@ export async function readFeed(
   isLocalService: boolean,
 ): Promise<UpdateFeed | undefined> {
   const response = await fetch(`${server}${folder}/${UPDATE_FEED_FILE}`, {
-    // A server that sends us on would lead out of the encrypted connection unseen.
+    // A redirect could silently leave the encrypted connection.
     redirect: 'error',
     signal: AbortSignal.timeout(REPLY_TIMEOUT_MS),
   })

@@ -1,9 +1,9 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
 
 export interface Claims {
-  /** The account. */
+  /** The account id. */
   sub: string
-  /** The sign-in that the token belongs to; it ends with that. */
+  /** The id of the session that the token belongs to. The token is invalid once the session ends. */
   sid: string
   iat: number
   exp: number
@@ -18,7 +18,7 @@ export function writeAccessToken(claims: Claims, key: Buffer) {
   return `${text}.${sign(text, key).toString('base64url')}`
 }
 
-/** The claims of a token that this key signed and that still holds. */
+/** Returns the token's claims if it was signed with this key and has not expired. */
 export function readAccessToken(token: string, key: Buffer, nowSeconds: number): Claims | undefined {
   const [head, body, signature, ...rest] = token.split('.')
   if (head !== header || !signature || rest.length) return

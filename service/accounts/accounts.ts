@@ -13,17 +13,17 @@ export interface Account {
 
 const NAME_LIMITS = { min: 2, max: 50 }
 const MIN_PASSWORD_LENGTH = 8
-/** So many wrong passwords are free; each further one doubles the wait. */
+/** This many wrong passwords cause no delay. Each further one doubles the wait. */
 const FREE_GUESSES = 5
 const FIRST_WAIT_MS = 30_000
 const LONGEST_WAIT_MS = 15 * 60_000
 const isMobileNumber = (name: string) => /^1\d{10}$/.test(name)
-/** "Lin" and "lin " are the same person. */
+/** Normalizes a name, so that "Lin" and "lin " are the same account. */
 const keyOf = (name: string) => name.trim().normalize('NFKC').toLowerCase()
 
 export class Accounts {
   readonly #wrongGuesses = new Map<string, { count: number; waitUntil: number }>()
-  /** Checked for names that don't exist, so that the time taken doesn't tell which do. */
+  /** A dummy hash that is checked for unknown names, so that timing does not reveal which names exist. */
   #nobodysPassword?: Promise<string>
 
   constructor(
@@ -80,7 +80,7 @@ export class Accounts {
     return account
   }
 
-  /** The account of that name and password; refuses further guesses for a while after several wrong ones. */
+  /** Returns the account with that name and password. After several wrong passwords, further attempts are delayed. */
   async signIn(name: string, password: string): Promise<Account> {
     const key = keyOf(name)
     if (!key) throw new ServiceError(400, 'account_name', '请输入账户名')
@@ -93,7 +93,7 @@ export class Accounts {
         'SELECT id, password FROM accounts WHERE name_key = ?',
       )
       .get(key)
-    // Counted before the slow check, so that many guesses at once don't all slip through.
+    // Count the attempt before the slow check, so that concurrent attempts cannot bypass the limit.
     this.#countGuess(key)
     const right = await isPassword(
       password,
@@ -114,7 +114,7 @@ export class Accounts {
   }
 }
 
-/** The account as the application's window reads it. */
+/** Converts an account to the form that the application's window expects. */
 export const toUser = ({ id, name, createdAt }: Account) => ({
   id,
   phone: isMobileNumber(name) ? name : '',

@@ -2,14 +2,14 @@ import type { ServiceError } from '../http/call'
 import { html } from '../pages/html'
 
 interface Credentials {
-  /** What was typed before. */
+  /** The name that the user entered previously. */
   name: string
-  /** Why that was refused; stands at the field that it is about. */
+  /** The reason why the previous attempt was rejected. It is shown at the field that it concerns. */
   error?: ServiceError
   creating?: boolean
 }
 
-/** Account name and password of every sign-in form. */
+/** Renders the account name and password fields that all sign-in forms share. */
 export function credentialFields({ name, error, creating }: Credentials) {
   const wrong = error && (error.code === 'account_name' ? 'name' : 'password')
   const state = (field: string) =>

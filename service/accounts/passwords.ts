@@ -2,10 +2,10 @@ import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:c
 import { promisify } from 'node:util'
 
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
-/** 32 MB and about a tenth of a second for each guess. */
+/** Each guess costs 32 MB and about a tenth of a second. */
 const cost = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 }
 
-/** "salt:hash" in hexadecimal. */
+/** Returns "salt:hash" in hexadecimal. */
 export async function hashPassword(password: string) {
   const salt = randomBytes(16)
   return `${salt.toString('hex')}:${(await derive(password, salt, 32, cost)).toString('hex')}`

@@ -10,11 +10,11 @@ export interface TokenPair {
 const REFRESH_DAYS = 90
 const MS_PER_DAY = 24 * 60 * 60 * 1000
 
-/** A secret that is handed out once; only its hash is kept. */
+/** Creates a secret that is handed out once. Only its hash is stored. */
 export const newSecret = () => randomBytes(32).toString('base64url')
 export const hashOf = (secret: string) => createHash('sha256').update(secret).digest('hex')
 
-/** The sign-ins of applications: short-lived access tokens, renewed with refresh tokens. */
+/** Manages the applications' sessions: short-lived access tokens that are renewed with refresh tokens. */
 export class Sessions {
   readonly #key: Buffer
 
@@ -50,8 +50,8 @@ export class Sessions {
   }
 
   /**
-   * A new pair for a refresh token that still holds. The token itself holds on until a successor is used: the
-   * reply may never have arrived. Its first use shows that a successor did arrive, and ends what came before.
+   * Issues a new token pair for a valid refresh token. The old token stays valid until a successor is used, because
+   * the response may have been lost. The first use of a token invalidates its predecessors.
    */
   refresh(refreshToken: string): TokenPair | undefined {
     const row = this.db
@@ -69,7 +69,7 @@ export class Sessions {
     return this.#issue(accountId, sessionId, generation + 1)
   }
 
-  /** The claims of an access token whose sign-in has not ended. */
+  /** Returns the claims of an access token whose session is still active. */
   verify(accessToken: string): Claims | undefined {
     const claims = readAccessToken(accessToken, this.#key, this.now() / 1000)
     return claims && this.db.prepare('SELECT 1 FROM sessions WHERE id = ?').get(claims.sid)

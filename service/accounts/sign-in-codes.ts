@@ -12,8 +12,8 @@ interface Pending {
 }
 
 /**
- * The codes that a browser carries back to the application after a sign-in. They live in memory: one that a
- * restart loses only means signing in again.
+ * The codes that the browser passes back to the application after a sign-in. They are kept only in memory: if a
+ * restart loses one, the user just signs in again.
  */
 export class SignInCodes {
   readonly #pending = new Map<string, Pending>()
@@ -27,7 +27,7 @@ export class SignInCodes {
     return code
   }
 
-  /** The account that signed in. Any attempt uses the code up. */
+  /** Returns the account that signed in. Any attempt, successful or not, invalidates the code. */
   redeem(code: string, state: string, verifier: string): string {
     const pending = this.#pending.get(code)
     this.#pending.delete(code)

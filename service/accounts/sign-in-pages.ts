@@ -10,7 +10,7 @@ import { hashOf } from './sessions'
 import type { SignInCodes } from './sign-in-codes'
 import type { WebSessions } from './web-sessions'
 
-/** The only address that codes are sent to: the application itself. */
+/** The application's own deep link, which is the only address that codes are sent to. */
 const APPLICATION_CALLBACK = 'velmora://auth/callback'
 
 /**
@@ -100,7 +100,7 @@ function bridgeRequest({ searchParams }: URL, applicationKey: string | undefined
   return { state, challenge }
 }
 
-/** The same page with another choice, the application's own parameters kept. */
+/** Returns the URL of the same page with another choice selected, keeping the application's parameters. */
 function withChoice({ searchParams }: URL, choice: 'create' | 'existing') {
   const kept = [...searchParams].filter(([name]) => name !== 'create' && name !== 'existing')
   return `?${new URLSearchParams([...kept, [choice, '1']])}`
@@ -112,7 +112,7 @@ const decoration = html`<div class="backdrop" aria-hidden="true"></div>`
 interface SignIn {
   url: URL
   creating: boolean
-  /** Nobody has an account here yet. */
+  /** True when no account exists yet. */
   isFirst: boolean
   name?: string
   error?: ServiceError

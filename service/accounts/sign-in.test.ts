@@ -69,7 +69,7 @@ test('a sign-in ends with a code that works once, for five minutes, with its own
   expect(await attempt.exchange(old)).toMatchObject({ status: 400, code: 'AUTH_CODE_EXPIRED' })
 })
 
-test('codes go to the application alone', async () => {
+test('codes are sent only to the application', async () => {
   const service = await startTestService()
   for (const redirect of [
     'https://evil.example/',
@@ -101,7 +101,7 @@ test('wrong passwords are refused, and guessing is slowed down', async () => {
   expect(await guess(lin.password)).toBe(200)
 })
 
-test('a refresh token holds until its successor is first used', async () => {
+test('a refresh token stays valid until its successor is first used', async () => {
   const service = await startTestService()
   const first = await service.signUp('lin')
   const refresh = (refresh_token: string) => callApi(service, 'v1/auth/refresh', { json: { refresh_token } })
@@ -119,7 +119,7 @@ test('a refresh token holds until its successor is first used', async () => {
   expect((await refresh(third.data.refresh_token)).status).toBe(401)
 })
 
-test('accounts, brands and tokens outlast a restart, in files that only the user can read', async () => {
+test('accounts, brands and tokens survive a restart, in files that only the user can read', async () => {
   const log = (['log', 'warn', 'error'] as const).map(level => vi.spyOn(console, level).mockReturnValue())
   onTestFinished(() => void vi.restoreAllMocks())
   const dataFolder = temporaryFolder()

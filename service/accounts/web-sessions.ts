@@ -6,7 +6,7 @@ import { hashOf, newSecret } from './sessions'
 const DAYS = 90
 const SECONDS_PER_DAY = 24 * 60 * 60
 
-/** Who is signed in to the web pages of one site, by a cookie that only the server reads. */
+/** Tracks who is signed in to one site's web pages, using a cookie that only the server can read. */
 export class WebSessions {
   constructor(
     private readonly db: Database,
@@ -36,7 +36,7 @@ export class WebSessions {
     return accountId ? this.accounts.get(accountId) : undefined
   }
 
-  /** Signs the account in; the result is the cookie to send. */
+  /** Signs the account in and returns the cookie to send. */
   start(accountId: string): string {
     const secret = newSecret()
     const expiresAt = this.now() + DAYS * SECONDS_PER_DAY * 1000

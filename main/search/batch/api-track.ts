@@ -4,14 +4,14 @@ import type { QuestionSearchTask } from './tasks'
 
 interface Options {
   api: AiSearchApiService
-  /** What is the same in every search of the batch. */
+  /** The request fields shared by all searches of the batch. */
   request: Omit<AiSearchRequest, 'query' | 'signal'>
   concurrency: number
-  /** Answers how storing it went. */
+  /** Stores the answer and returns the outcome. */
   keepAnswer(task: QuestionSearchTask, data: Record<string, unknown>): TaskOutcome
 }
 
-/** Asks several platforms at once through the service. */
+/** Searches several platforms concurrently through the service. */
 export class ApiTrack extends SearchTrack {
   constructor(
     private readonly options: Options,

@@ -8,15 +8,15 @@ import { WorkflowRepo, workflowIdOf, workflowRowToDefinition } from '../../db/wo
 import { interleaveTasksByPlatform, type QuestionSearchTask } from './tasks'
 
 export interface BrandTaskSelection {
-  /** Absent or empty: all that the brand tracks. */
+  /** When absent or empty, all platforms that the brand tracks are used. */
   platformCodes?: readonly string[] | null
-  /** Absent or empty: all. */
+  /** When absent or empty, all questions are used. */
   questionIds?: readonly string[] | null
-  /** Names the tasks one by one; the questions above don't count then. */
+  /** Lists the tasks explicitly. When set, `questionIds` is ignored. */
   questionPlatformPairs?: readonly { question_id: string; platform_code: string }[] | null
 }
 
-/** The platforms that can be asked now, of those wanted. */
+/** Returns the requested platforms that are currently active. */
 export function activePlatforms(db: Database, codes?: readonly string[] | null): AiPlatform[] {
   const active = new PlatformRepo(db)
     .list()
@@ -28,7 +28,7 @@ export function activePlatforms(db: Database, codes?: readonly string[] | null):
   return wanted
 }
 
-/** The brand's questions, or some of them, crossed with the platforms. */
+/** Builds one task for each combination of the selected questions and platforms. */
 export function buildBrandTasks(
   db: Database,
   brandId: string,

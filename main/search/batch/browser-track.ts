@@ -27,13 +27,13 @@ export interface BrowserTrackOptions {
   userDataDir: string
   clientVersion?: string
   workerTimeoutMs: number
-  /** How long to leave a platform in peace between two questions. */
+  /** Returns the pause between two questions on the same platform. */
   throttleDelayMs: () => number
-  /** Answers how storing it went. */
+  /** Stores the answer and returns the outcome. */
   keepAnswer(task: QuestionSearchTask, data: Record<string, unknown>): TaskOutcome
 }
 
-/** Asks one question after the other on the platforms' own pages. */
+/** Asks the questions one at a time on the platforms' web pages. */
 export class BrowserTrack extends SearchTrack {
   skippedPlatforms: string[] = []
   readonly pauses = { count: 0, totalMs: 0 }
@@ -64,7 +64,7 @@ export class BrowserTrack extends SearchTrack {
       const clearing = lock
         .hold(() => this.options.browser.clearViewportOverride())
         .catch(error => this.log.error('清除 viewport override 失败:', error))
-      // Whoever has given up the batch doesn't wait for another search to leave the page.
+      // An aborted batch does not wait for another search to release the page.
       if (!this.signal.aborted) await clearing
     }
   }
@@ -149,7 +149,7 @@ export class BrowserTrack extends SearchTrack {
     return failed(error, { blockingCategory, ...(await this.#picture(!isTimeout)) })
   }
 
-  /** What the user does in the page is nobody's business. */
+  /** While the user controls the page, it must not be inspected. */
   get #isWithUser() {
     return this.options.browser.getState() === 'user_control'
   }
@@ -193,7 +193,7 @@ export class BrowserTrack extends SearchTrack {
   }
 }
 
-/** The platform's workflow with the question filled in. */
+/** Returns the platform's workflow with the question filled in. */
 function readWorkflow({
   workflowJson,
   platformCode,
@@ -209,5 +209,5 @@ function readWorkflow({
   })
 }
 
-/** The page may have gone on since. */
+/** After an abort or a timeout, the page may no longer show the state in which the step failed. */
 const isAbortError = (error: unknown) => /abort|timeout/i.test(failureText(error))

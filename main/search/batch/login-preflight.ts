@@ -19,7 +19,7 @@ interface Platform {
   url: string
 }
 
-/** Lets the user sign in wherever that is needed, before the first question. Answers the platforms to leave out. */
+/** Lets the user sign in where necessary before the first question. Returns the platforms to skip. */
 export async function preflightLoginCheck(
   tasks: readonly QuestionSearchTask[],
   browser: SearchBrowser,

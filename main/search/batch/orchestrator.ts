@@ -23,14 +23,14 @@ const WORKER_TIMEOUT_MS = 240_000
 
 export interface OrchestratorOptions
   extends Omit<BrowserTrackOptions, 'browser' | 'keepAnswer' | 'workerTimeoutMs' | 'throttleDelayMs'> {
-  /** Asked only when a platform's page is needed. */
+  /** Called only when a platform's page is needed. */
   getBrowser: () => SearchBrowser
   api: AiSearchApiService
   storage: AnswerStorage
   searchSource?: SearchLabel
   /** The agent run that asked for the batch. */
   originRunId?: string
-  /** Hears of every answer once it is stored. */
+  /** Called for each answer after it has been stored. */
   onSearchResultPersisted?: (searchResultId: string, brandId: string) => void
   workerTimeoutMs?: number
   maxRetryRounds?: number
@@ -43,17 +43,17 @@ export interface OrchestrationResult {
   summary: string
   succeededTasks: QuestionSearchTaskResult[]
   failedTasks: QuestionSearchTaskResult[]
-  /** Nobody signed in there: their tasks have no result. */
+  /** The platforms on which the user is not signed in. Their tasks have no result. */
   skippedPlatforms: string[]
-  /** Tasks that never ran are then among the failed ones. */
+  /** True when the batch was interrupted. Tasks that never ran then count as failed. */
   interrupted: boolean
 }
 
-/** Puts one batch of questions to the platforms: through the service and on their pages at the same time. */
+/** Runs one batch of questions, through the service and on the platforms' pages at the same time. */
 export class PlatformQuestionSearchOrchestrator {
   constructor(private readonly options: OrchestratorOptions) {}
 
-  /** A task's failure is part of the result; only a page that is not to be had fails the batch. */
+  /** Failed tasks are reported in the result. The batch itself fails only when the embedded page is unavailable. */
   async execute(
     tasks: readonly QuestionSearchTask[],
     signal = new AbortController().signal,
@@ -106,7 +106,7 @@ export class PlatformQuestionSearchOrchestrator {
     return new BrowserTrack(
       {
         ...this.options,
-        /** A window that is opened anew in the meantime brings another one. */
+        /** Looked up on every use, because a reopened window has a new browser host. */
         get browser() {
           return getBrowser()
         },
@@ -119,7 +119,7 @@ export class PlatformQuestionSearchOrchestrator {
     )
   }
 
-  /** Whoever mends a workflow wants to see each failure once. */
+  /** There are no retry rounds while diagnostic logging is on, so that each failure is recorded once. */
   get #maxRetryRounds() {
     return this.options.maxRetryRounds ?? (isDiagnosticLogEnabled() ? 0 : DEFAULT_MAX_RETRY_ROUNDS)
   }

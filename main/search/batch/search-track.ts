@@ -12,17 +12,17 @@ export const failed = (error: string, details: Partial<TaskOutcome> = {}): TaskO
 })
 
 /**
- * One of the two ways in which a batch is worked off: in a first round, then once more for failures that may pass. A
- * platform that refuses is not asked again.
+ * Base class for the two ways of running a batch. It runs all tasks once and then retries the transient failures. A
+ * platform that blocks a request is not asked again.
  */
 export abstract class SearchTrack {
   readonly results = new Map<string, QuestionSearchTaskResult>()
-  /** The platforms that are given up, with the reason and the question that showed it. */
+  /** The blocked platforms, each with the reason and the question that revealed it. */
   protected readonly circuits = new Map<string, { category: BlockingCategory; question: string }>()
   protected readonly log
   readonly #failedOnce = new Set<string>()
   retryRounds = 0
-  /** Tasks that failed first and then succeeded. */
+  /** The number of tasks that succeeded on a retry. */
   rescued = 0
   interrupted = false
 
@@ -47,7 +47,7 @@ export abstract class SearchTrack {
     }
   }
 
-  /** A platform that has answered nothing so far won't do better the second time. */
+  /** Tasks of a platform that has not produced any answer are not retried. */
   protected retryCandidates(round: readonly QuestionSearchTask[]): QuestionSearchTask[] {
     const results = [...this.results.values()]
     const answering = new Set(
@@ -59,7 +59,7 @@ export abstract class SearchTrack {
     })
   }
 
-  /** Does one task, unless the batch is over or its platform is given up, and keeps what comes of it. */
+  /** Runs one task and records its result, unless the batch has ended or the platform is blocked. */
   protected async handle(task: QuestionSearchTask, work: () => Promise<TaskOutcome>) {
     let outcome = this.signal.aborted
       ? failed('')

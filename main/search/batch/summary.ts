@@ -9,7 +9,7 @@ interface Course {
   rescued: number
 }
 
-/** What the agent reads of a batch, in Markdown. */
+/** Builds the Markdown summary of a batch for the agent. */
 export function buildSummary(results: readonly QuestionSearchTaskResult[], course: Course): string {
   const { interrupted, skippedPlatforms, pauses, retryRounds, rescued } = course
   const failures = results.filter(({ success }) => !success)

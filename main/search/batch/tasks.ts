@@ -11,7 +11,7 @@ export interface QuestionSearchTask {
   platformCode: string
   platformName: string
   workflowId?: string
-  /** Only for platforms that are asked through their page. */
+  /** Set only for platforms that are searched through their page. */
   workflowJson?: string
   executionMode?: AiPlatform['execution_mode']
 }
@@ -24,11 +24,11 @@ export interface QuestionSearchTaskResult {
   workflowId: string
   success: boolean
   error: string | null
-  /** False: a second try is of no use. */
+  /** False when a retry would not help. */
   retryable?: boolean
-  /** As the agent sees it. */
+  /** The screenshot's path in the agent's file system. */
   screenshot_path?: string
-  /** The picture shows the page as it failed, and not some time later. */
+  /** True when the screenshot shows the page at the moment of the failure. */
   screenshot_reliable?: boolean
 }
 
@@ -57,7 +57,7 @@ export function resolveTaskExecutionMode(task: QuestionSearchTask): AiPlatform['
   }
 }
 
-/** One task of each platform in turn, so that no platform is asked twice in a row where that can be helped. */
+/** Orders the tasks round-robin by platform, to avoid asking one platform twice in a row. */
 export function interleaveTasksByPlatform<Task extends { platformCode: string }>(
   tasks: readonly Task[],
 ): Task[] {

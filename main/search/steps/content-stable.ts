@@ -2,7 +2,7 @@ import { AppError } from '../../../common/app-error'
 import type { SearchBrowser } from '../search-browser'
 import { pageErrorText } from './page-error-text'
 
-/** Waits until the element's text has come to rest: the platform has written its answer. */
+/** Waits until the element's text stops changing, which means that the platform has finished its answer. */
 export async function waitForContentStable(
   browser: Pick<SearchBrowser, 'runScript'>,
   selector: string,

@@ -14,7 +14,7 @@ const QUOTED_PAGE_TEXT = 300
 export const click: StepHandler = async (step, state, browser) => {
   const { params } = step
   if (!state.snapshot) throw quotingError`click 步骤需要先执行 snapshot`
-  // A placeholder names fields to type into.
+  // Ignore the placeholder locator, which is only for fields to type into.
   const found = findElement(state.snapshot, { ...params, placeholder: undefined })
   if (!found) {
     const pageText = state.snapshot.visibleText.slice(0, QUOTED_PAGE_TEXT)
@@ -32,7 +32,7 @@ export const click: StepHandler = async (step, state, browser) => {
   )
 }
 
-/** A button may wait for the page to take in what was typed. Past the limit the click is tried all the same. */
+/** A button may stay disabled until the page has processed the input. After the timeout the click is tried anyway. */
 async function waitUntilReady(browser: StepBrowser, ref: string) {
   const deadline = Date.now() + READINESS_LIMIT_MS
   while (!(await browser.runScript('click-readiness', { ref }).catch(() => undefined))?.ready) {

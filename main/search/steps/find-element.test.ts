@@ -31,7 +31,7 @@ test.each<[string, boolean]>([
   ['[aria-label=发送]', true],
   ['[placeholder]', false],
   ['[data-x]', true],
-  // An empty value fits none of the forms, and so tests nothing.
+  // An empty attribute value matches none of the supported forms, so it imposes no condition.
   ['[data-x="1"]', false],
   ['[data-x=""]', true],
   ['[title="a . b"]', true],
@@ -49,7 +49,7 @@ test.each<[string, boolean]>([
   expect(matchesSelector(sendButton, selector)).toBe(matches)
 })
 
-test('locators count in their order, and in a list the earlier one', () => {
+test('locators apply in order of precedence, and the earlier entry of a list wins', () => {
   const snapshot = {
     interactiveElements: [
       element({ ref: '3', tag: 'a', text: 'SEND 消息', role: 'link' }),

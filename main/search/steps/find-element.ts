@@ -1,21 +1,21 @@
 import { log } from '../../base/log'
 import type { InteractiveElement, PageSnapshot } from '../../browser-scripts/snapshot'
 
-/** How a step names its element. */
+/** The ways in which a step can identify its element. */
 export interface Locators {
   selector?: string | readonly string[]
   ref?: string
-  /** Regular expressions, tried on the elements' texts without regard to case. */
+  /** Regular expressions that are matched against the elements' texts, ignoring case. */
   textMatch?: string | readonly string[]
   role?: string
   tag?: string
-  /** A regular expression; counts only together with a tag. */
+  /** A regular expression. It applies only together with a tag. */
   placeholder?: string
 }
 
 const LOGGED_TEXTS = 20
 
-/** The element that the first of the locators finds. */
+/** Returns the element found by the first locator that matches. */
 export function findElement(
   { interactiveElements: elements }: PageSnapshot,
   { selector = [], ref, textMatch = [], role, tag, placeholder }: Locators,
@@ -54,7 +54,7 @@ function findByPlaceholder(elements: readonly InteractiveElement[], tag: string,
   return elements.find(element => element.tag === tag && pattern.test(element.placeholder ?? ''))
 }
 
-/** Knows a tag's name, ids, classes and attributes, all in one go: no blanks, commas or pseudo-classes. */
+/** Supports compound selectors of tag, ids, classes and attributes, but no combinators, lists or pseudo-classes. */
 export function matchesSelector(element: InteractiveElement, selector: string): boolean {
   const tokens = selector
     .split(/([.#[\]])/)
@@ -65,7 +65,7 @@ export function matchesSelector(element: InteractiveElement, selector: string): 
   return true
 }
 
-/** Takes one test off the tokens. A sign with nothing behind it tests nothing. */
+/** Consumes one condition from the tokens and tests it. A prefix without a name imposes no condition. */
 function matchesNext(element: InteractiveElement, tokens: string[]): boolean {
   const token = tokens.shift()!
   switch (token) {

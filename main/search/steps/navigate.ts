@@ -5,10 +5,10 @@ import type { StepBrowser } from '../workflows/step-attempt'
 
 const QUIET_NETWORK_MS = 5000
 const LOGIN_DIALOG_MS = 1500
-/** What the page shows may still be loading, or look like another site's. */
+/** Lower confidence is not trusted: the page may still be loading or may resemble another site. */
 export const SUFFICIENT_CONFIDENCE = 0.5
 
-/** Opens the address; on a platform that wants a login, lets the user sign in where nobody is. */
+/** Opens the URL. If the platform requires a login and the user is signed out, asks the user to sign in. */
 export const navigate: StepHandler = async ({ params }, { workflow }, browser) => {
   await browser.ensureOpen(params.url)
   const { url, title } = browser.getStatus()

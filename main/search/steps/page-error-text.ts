@@ -1,10 +1,10 @@
 import { AppError } from '../../../common/app-error'
 import { failureText } from '../blocking-failures'
 
-/** What a page script itself said when it failed; else what went wrong around it. */
+/** Returns the message that a page script threw, or else the message of the surrounding failure. */
 export function pageErrorText(error: unknown): string {
   const description = error instanceof AppError && error.details?.error
   if (typeof description !== 'string') return failureText(error)
-  // "Error: message" and the places in the script, as the engine describes an error.
+  // The engine describes an error as "Error: message" followed by the stack trace.
   return description.replace(/\n\s+at [\s\S]*$/, '').replace(/^(?:Uncaught )?(?:\w*Error|DOMException): /, '')
 }

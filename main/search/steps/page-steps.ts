@@ -33,7 +33,7 @@ export const resize: StepHandler = async ({ params: { width, height } }, _, brow
     throw quotingError`resize 步骤参数不合法: height=${height}（要求 height >= ${LEAST_HEIGHT} 或省略）`
   if (browser.getState() === 'idle') await browser.ensureOpen('about:blank')
   await browser.setViewportOverride(width, height ?? undefined)
-  // For the page to lay itself out anew.
+  // Give the page time to lay itself out again.
   await browser.delay(AFTER_RESIZE_MS)
   return { viewportSize: { width, height: height ?? 0 } }
 }

@@ -3,10 +3,10 @@ import type { SearchBrowser } from '../search-browser'
 
 /** What the page must show after a step. */
 export interface PostCondition {
-  /** Any of several will do. */
+  /** One matching selector is enough. */
   verifySelector?: string | readonly string[]
   verifyTextContains?: string
-  /** "any": one of the two is enough. */
+  /** With "any", either the selector or the text is enough. */
   verifyMode?: string
   verifyTimeout?: number
   timeoutMs?: number
@@ -17,7 +17,7 @@ const DEFAULT_TIMEOUT_MS = 5000
 export const hasPostCondition = ({ verifySelector, verifyTextContains }: PostCondition) =>
   Boolean(verifySelector || verifyTextContains)
 
-/** Whether the page came to show it in time. */
+/** Returns whether the page met the step's post-condition in time. */
 export async function verifyStepPostCondition(
   browser: Pick<SearchBrowser, 'agentWait'>,
   condition: PostCondition,

@@ -5,12 +5,12 @@ import type { SearchBrowser } from '../search-browser'
 import { pageErrorText } from './page-error-text'
 
 export interface ReferenceOptions {
-  /** Tried in their order; the first that leads to citations counts. */
+  /** The selectors are tried in order, and the first that yields citations is used. */
   selector: string | readonly string[]
   extractFields?: ReferenceFields
-  /** Clicked once before reading, such as the button that opens the list of sources. */
+  /** Elements to click once before reading, such as the button that opens the list of sources. */
   expandSelectors?: readonly string[]
-  /** Labels of what is clicked again and again, as long as it is there. */
+  /** The labels of elements to click repeatedly for as long as they are present. */
   expandTexts?: readonly string[]
 }
 

@@ -5,13 +5,13 @@ import type { RunState } from '../workflows/run-state'
 import type { StepBrowser } from '../workflows/step-attempt'
 import { hasPostCondition, type PostCondition, selectorText, verifyStepPostCondition } from './post-condition'
 
-/** What stands in the way on the page says more than the step that failed there. */
+/** Throws if an anomaly blocks the page, since that explains more than the step's own error. */
 export async function throwIfAnomalous(browser: StepBrowser, { workflow }: RunState) {
   const kind = await detectPageAnomaly(browser, workflow.anomalyConfig)
   if (kind) throw anomalyError(kind)
 }
 
-/** Fails unless the page shows what the step asks for. */
+/** Throws unless the page meets the step's post-condition. */
 export async function requirePostCondition(
   { params }: WorkflowStep,
   state: RunState,

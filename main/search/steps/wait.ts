@@ -9,7 +9,7 @@ const DEFAULT_TIMEOUT_MS = 10_000
 const STABLE_TIMEOUT_MS = 120_000
 const STABLE_SECONDS = 10
 const SLEEP_BOUNDS_MS = { least: 1000, most: 60_000 }
-/** Longer waits look after the page in between. */
+/** Longer waits check the page at this interval. */
 const CYCLE_MS = 3000
 const ONE_ATTEMPT_BELOW_MS = 5000
 

@@ -9,7 +9,7 @@ import { WorkflowExecutor } from './workflow-executor'
 const folder = mkdtempSync(join(tmpdir(), 'search-diagnosis-'))
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
-test('where it is switched on, each failure and the first success of a step leave a record', async () => {
+test('when enabled, it records each failure and the first success of a step', async () => {
   const browser = new TestBrowser()
   browser.runScript = async name =>
     name === 'page-html' ? '<html>' : name === 'dom-probe' ? { title: '聊天' } : null

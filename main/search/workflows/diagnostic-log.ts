@@ -12,7 +12,7 @@ import type { SearchBrowser } from '../search-browser'
 const HTML_LIMIT_MS = 3500
 const PROBE_LIMIT_MS = 2000
 
-/** Decided when the application is built: for whoever writes workflows, never for users. */
+/** Set at build time. The log is meant for workflow authors, never for users. */
 export const isDiagnosticLogEnabled = () =>
   /^(true|1)$/i.test((process.env.ENABLE_Q_SEARCH_DIAGNOSTIC_LOG ?? '').trim())
 
@@ -29,22 +29,19 @@ interface Entry {
   level: string
   scope: string
   message: string
-  /** Without one the page is left alone. */
+  /** When absent, the page is not inspected. */
   htmlKind?: string
   outcome: object
   details: object
 }
 
-/**
- * Records of steps that failed, and of the first success of each to compare them with. Nothing that goes wrong here
- * concerns the run.
- */
+/** Records failed steps, and each step's first success for comparison. Errors in here never affect the run. */
 export class DiagnosticLog {
   readonly #baselines = new Set<string>()
 
   constructor(private readonly folder = createTaskLogBaseDir()) {}
 
-  /** `isPageStuck`: the page would only hold up whoever asks it once more. */
+  /** With `isPageStuck` the page is not queried, because the query would hang too. */
   logFailure(context: StepContext & { error: unknown; isPageStuck: boolean }) {
     const { step, error, isPageStuck } = context
     const { skipOnFailure = false } = step
@@ -119,7 +116,7 @@ export class DiagnosticLog {
   }
 }
 
-/** A folder for one run or one batch, below the folder in which the application was started. */
+/** Creates the log folder for one run or batch, under the working directory. */
 export function createTaskLogBaseDir(time = new Date()) {
   const two = (value: number) => String(value).padStart(2, '0')
   const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-')
@@ -138,7 +135,7 @@ const describeMatch = ({ ref, tag, id, className, text }: InteractiveElement, { 
   selector: [params.selector ?? []].flat().join(', '),
 })
 
-/** What the step looks for in the page. */
+/** Returns the selector that the step looks for in the page. */
 export function resolveDiagnosticTargetSelector(params: Record<string, any> = {}): string | null {
   const target = params.selector ?? params.value ?? params.verifySelector
   if (Array.isArray(target)) return target.filter(text => typeof text === 'string' && text.trim()).join(', ')

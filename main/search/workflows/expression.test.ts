@@ -65,7 +65,7 @@ describe('a path relative to the state', () => {
   })
 })
 
-test('placeholders are filled in texts wherever they stand, and stay where the variable is missing', () => {
+test('placeholders are filled in nested strings, and kept when the variable is missing', () => {
   const variables = { query: '$& "问"', none: null, empty: '', list: ['a', null, 2], flag: false }
   const params = {
     text: '${query}?${other}${none}|${empty}|${list}|${flag}',

@@ -1,14 +1,14 @@
 import { quotingError } from '../blocking-failures'
 
 /**
- * The expressions of delivered workflows: paths into the run's state, literals, comparisons and logic. They are
- * data from outside, so nothing else can be reached or done with them.
+ * Evaluates a workflow expression: paths into the run's state, literals, comparisons and logical operators.
+ * Expressions are untrusted input, so they can access nothing else.
  */
 export function evaluateExpression(expression: string, state: object): unknown {
   return read(expression, state, parser => parser.expression())
 }
 
-/** The value under a path that begins inside the state, such as "data.answer". */
+/** Returns the value at a path relative to the state, such as "data.answer". */
 export function readStatePath(path: string, state: object): unknown {
   const fromState = path.startsWith('[') ? `state${path}` : `state.${path}`
   return read(fromState, state, parser => parser.path())
@@ -34,14 +34,14 @@ const compare =
   state =>
     holds(left(state), right(state))
 
-/** Two numbers or two texts are in order; a number and a text are if the text reads as a number. */
+/** Two numbers or two strings can be compared. A number and a string can be compared if the string is numeric. */
 const order = (isInOrder: (a: any, b: any) => boolean) =>
   compare((a, b) => {
     const [x, y] = alike(a, b)
     return typeof x === typeof y && /^(number|string)$/.test(typeof x) && isInOrder(x, y)
   })
 
-/** From the loosest to the tightest; those of one level group from the left. */
+/** The operators from lowest to highest precedence. Those on one level are left-associative. */
 const levels: Record<string, Combine>[] = [
   { '||': (left, right) => state => left(state) || right(state) },
   { '&&': (left, right) => state => left(state) && right(state) },
@@ -64,7 +64,7 @@ function isLooselyEqual(a: unknown, b: unknown) {
   return x === y || ((a ?? null) === null && (b ?? null) === null)
 }
 
-/** Where one is a number and the other a text that reads as one, both as numbers. */
+/** Converts a numeric string to a number when the other operand is a number. */
 function alike(a: unknown, b: unknown): [unknown, unknown] {
   const numeric = (text: unknown) =>
     typeof text === 'string' && text.trim() && !Number.isNaN(Number(text)) ? Number(text) : text
@@ -103,7 +103,7 @@ const unquoted = (text: string) =>
         : (escapes[character] ?? character),
     )
 
-/** Turns an expression into a function of the state, from left to right without going back. */
+/** Compiles an expression into a function of the state, in one pass without backtracking. */
 class Parser {
   #position = 0
 
@@ -191,7 +191,7 @@ class Parser {
   }
 }
 
-/** Only what the value itself holds, never what every record or text inherits. */
+/** Reads only own properties, never inherited ones. */
 function memberOf(value: any, member: string | number): unknown {
   if (value === undefined || value === null) throw new Error(`${member} 的上一级没有值`)
   if (member === 'length' && (typeof value === 'string' || Array.isArray(value))) return value.length

@@ -4,7 +4,7 @@ type Variables = Record<string, unknown>
 
 const PLACEHOLDER = /\$\{(\w+)\}/g
 
-/** Fills the placeholders in all texts, however deep; one whose variable isn't there stays as written. */
+/** Fills the placeholders in all nested strings. A placeholder whose variable is missing is left unchanged. */
 export function interpolateParams<Value>(value: Value, variables: Variables): Value {
   const fill = (value: unknown): unknown => {
     if (typeof value === 'string')
@@ -18,7 +18,7 @@ export function interpolateParams<Value>(value: Value, variables: Variables): Va
   return fill(value) as Value
 }
 
-/** A copy of the workflow in whose steps the variables stand for good. */
+/** Returns a copy of the workflow with the variables substituted into its steps. */
 export const interpolateWorkflow = (
   workflow: WorkflowDefinition,
   variables: Variables,

@@ -7,17 +7,17 @@ import { DiagnosticLog, isDiagnosticLogEnabled } from './diagnostic-log'
 import type { RunState } from './run-state'
 import type { RunOptions, StepFailure } from './workflow-executor'
 
-/** One try of a step. */
+/** One attempt to run a step. */
 export interface Attempt {
   step: WorkflowStep
-  /** With the placeholders filled in. */
+  /** The step's parameters with the placeholders filled in. */
   params: Record<string, any>
   startedAt: Date
 }
 
 export const stepsOnElements = new Set(['click', 'type', 'press_key'])
 
-/** Writes down how each step went: in the run's own log, in usage events and, where that is on, for diagnosis. */
+/** Records the outcome of each step in the run's log, in usage events and, if enabled, in the diagnostic log. */
 export class RunJournal {
   readonly #diagnosticLog: DiagnosticLog | undefined
 
@@ -48,7 +48,7 @@ export class RunJournal {
     })
   }
 
-  /** `isPageStuck`: the page is not to be asked again. */
+  /** With `isPageStuck` the page is not queried again. */
   async givenUp(attempt: Attempt, error: unknown, isPageStuck: boolean) {
     await this.#diagnosticLog?.logFailure({ ...this.#contextOf(attempt), error, isPageStuck })
     const text = failureText(error)

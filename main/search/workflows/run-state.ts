@@ -5,9 +5,9 @@ import type { TakeoverResult } from '../../browser/takeover-request'
 import type { PageSnapshot } from '../../browser-scripts/snapshot'
 import type { StepBrowser } from './step-attempt'
 
-/** What a run knows so far. Each step's result is laid over it. */
+/** The current state of a run. Each step's result is merged into it. */
 export interface RunState {
-  /** Variables, and what the steps have extracted. */
+  /** The variables and the data that the steps have extracted. */
   data: Record<string, unknown>
   logs: StepLogEntry[]
   workflow: WorkflowDefinition
@@ -24,7 +24,7 @@ export interface RunState {
   [field: string]: unknown
 }
 
-/** Carries out one step, its placeholders filled in. A `nextStepId` in the result names the step to go on with. */
+/** Runs one step whose placeholders are filled in. A `nextStepId` in the result selects the next step. */
 export type StepHandler = (
   step: WorkflowStep,
   state: RunState,

@@ -5,29 +5,29 @@ import { requestLogin } from '../login-request'
 import type { SearchBrowser } from '../search-browser'
 import { TimeLimit } from '../time-limit'
 
-/** The embedded page as one attempt of a step sees it: once the attempt is over, every call fails. */
+/** The embedded page as seen by one attempt of a step. Every call throws once the attempt has ended. */
 export type StepBrowser = Omit<SearchBrowser, 'requestTakeover'> & UserRequests
 
 interface UserRequests {
   requestTakeover(reason: string): ReturnType<SearchBrowser['requestTakeover']>
-  /** Answers whether the page was handed back. No time limit runs meanwhile. */
+  /** Asks the user to sign in and returns whether the page was handed back. Time limits are paused meanwhile. */
   requestLogin(reason: string): Promise<boolean>
 }
 
 interface AttemptOptions {
   browser: SearchBrowser
-  /** Ends the run. */
+  /** Aborts the run. */
   signal: AbortSignal
   limitMs: number | undefined
   timeoutError: () => AppError
-  /** Of the whole run. */
+  /** The time limit of the whole run. */
   runLimit?: TimeLimit
 }
 
 export const takenOver = () => new AppError('validation', '用户正在接管浏览器，工作流执行中止')
 const closed = () => new AppError('aborted', '浏览器已关闭')
 
-/** Lets a step work on the page until it is done, its time is up, or somebody takes the page away. */
+/** Runs a step on the page until it finishes, times out or loses control of the page. */
 export async function attemptStep<T>(
   work: (browser: StepBrowser) => T | Promise<T>,
   { browser, signal, limitMs, timeoutError, runLimit }: AttemptOptions,
@@ -76,7 +76,7 @@ export async function attemptStep<T>(
   }
 }
 
-/** The same page, with some calls replaced; all of them fail once the signal has aborted. */
+/** Wraps the browser, overriding some methods. Calls throw once the signal has aborted. */
 export function failingAfter<Own extends object = object>(
   signal: AbortSignal,
   browser: SearchBrowser,
@@ -87,7 +87,7 @@ export function failingAfter<Own extends object = object>(
       const method = Reflect.get(own, name) ?? Reflect.get(target, name)
       if (typeof method !== 'function') return method
       return (...args: unknown[]) => {
-        // Whoever listened can always stop listening.
+        // Removing a listener is always allowed.
         if (name !== 'off') signal.throwIfAborted()
         return method.apply(target, args)
       }

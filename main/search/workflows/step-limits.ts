@@ -3,11 +3,13 @@ import type { WorkflowStep } from '../../../common/schemas/workflows'
 import { failureText } from '../blocking-failures'
 
 const USUAL_LIMIT_MS = 60_000
-/** Long answers take their time. */
+/** A long answer can take minutes to finish. */
 const STABLE_LIMIT_MS = 120_000
 const ALLOWANCE_MS = 15_000
 
-/** How long a step may take; the user may take any time. `params` are those with the placeholders filled in. */
+/**
+ * Returns a step's time limit; steps that wait for the user have none. `params` must have its placeholders filled in.
+ */
 export function timeLimitOf(step: WorkflowStep, params: Record<string, any>): number | undefined {
   if (step.type === 'takeover') return undefined
   const waitsForAnswer = step.type === 'wait' && [step.params.condition, step.condition].includes('stable')
@@ -20,12 +22,12 @@ export function timeLimitOf(step: WorkflowStep, params: Record<string, any>): nu
 export const stepTimeout = ({ id, type }: WorkflowStep, limitMs: number) =>
   new AppError('timeout', `单步执行超时（${limitMs / 1000}s）: ${id} (${type})`)
 
-/** How often a failed step is run again. */
+/** Returns how often a failed step is retried. */
 export function retryBudgetOf({ retryCount, params }: WorkflowStep): number {
   const budget = retryCount ?? params.retryCount
   return typeof budget === 'number' && budget > 0 ? budget : 0
 }
 
-/** Whoever asks the page again would be held up in the same way. */
+/** Returns whether the error means that further queries to the page would hang too. */
 export const isPageStuck = (error: unknown) =>
   error instanceof AppError && error.code === 'timeout' && /CDP|单步执行超时/.test(failureText(error))

@@ -28,8 +28,8 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-describe('the way through the steps', () => {
-  test('leads over results, jumps and branches, and leaves a log', async () => {
+describe('the order of steps', () => {
+  test('follows results, jumps and branches, and is logged', async () => {
     const run = await execute(
       workflowOf(
         [
@@ -80,7 +80,7 @@ describe('the way through the steps', () => {
     ])
   })
 
-  test('may begin at a later step, if there is one', async () => {
+  test('can start at a later step, if that step exists', async () => {
     const workflow = workflowOf([
       { id: 'a', type: 'store', params: { key: 'a', value: 1 } },
       { id: 'b', type: 'store', params: { key: 'b', value: 1 } },
@@ -91,7 +91,7 @@ describe('the way through the steps', () => {
     expect((await execute(workflowOf([]))).success).toBe(true)
   })
 
-  test('ends where it goes round in circles, and lets others work meanwhile', async () => {
+  test('ends an endless loop without blocking the event loop', async () => {
     vi.useRealTimers()
     let turns = 0
     const others = setInterval(() => turns++, 1)
@@ -130,7 +130,7 @@ describe('a step that fails', () => {
     browser.elements = [{ tag: 'button' }]
   })
 
-  test('is tried again as often as it says, and then ends the run with what is needed to mend it', async () => {
+  test('is retried as configured and then ends the run with diagnostic details', async () => {
     const click = fails()
     const run = await execute(workflowOf([look, { ...clickStep, retryCount: 2 }]), {
       brandId: '../brand',
@@ -154,7 +154,7 @@ describe('a step that fails', () => {
     ])
   })
 
-  test('is skipped where it may be, on to the next in order', async () => {
+  test('is skipped when allowed, and the next step in order runs', async () => {
     fails()
     const run = await execute(
       workflowOf([
@@ -178,7 +178,7 @@ describe('a step that fails', () => {
     expect(run.finalState.logs.at(-1)?.message).toBe('步骤自愈成功: click（后验条件已达成）')
   })
 
-  test('is not tried again when the page shows what stands in the way', async () => {
+  test('is not retried when an anomaly blocks the page', async () => {
     const click = fails()
     browser.runScript = vi.fn(async name =>
       name === 'page-anomaly' ? (click.mock.calls.length ? 'login_overlay' : null) : { ready: true },
@@ -191,7 +191,7 @@ describe('a step that fails', () => {
     })
   })
 
-  test('says nothing about the platform when only the question or the page speaks of captchas', async () => {
+  test('does not block the platform when only the question or the page text mentions captchas', async () => {
     browser.elements = []
     const question = '短信验证码收不到怎么办？'
     const workflow = workflowOf([
@@ -225,7 +225,7 @@ describe('a step that fails', () => {
     expect((await running).error).toBe('单步执行超时（135s）: answer (wait)')
   })
 
-  test('has its own time and 15 seconds more; then it reaches the page no longer', async () => {
+  test('gets its own timeout plus 15 seconds and then loses access to the page', async () => {
     vi.useFakeTimers()
     let press: (() => void) | undefined
     browser.agentClick = () => new Promise<void>(resolve => (press = resolve))
@@ -283,7 +283,7 @@ describe('a run ends at once', () => {
   })
 })
 
-describe('a platform that wants a login', () => {
+describe('a platform that requires a login', () => {
   const workflow = workflowOf(
     [{ id: 'open', type: 'navigate', params: { url: 'https://chat.test' }, timeout: 1000 }],
     {
@@ -309,7 +309,7 @@ describe('a platform that wants a login', () => {
     expect(await running).toMatchObject({ success: true, finalState: { url: 'https://chat.test/' } })
   })
 
-  test('gives up when nobody comes, and when nobody has signed in', async () => {
+  test('gives up when the user does not respond or does not sign in', async () => {
     const startedAt = Date.now()
     const unattended = execute(workflow)
     await vi.runAllTimersAsync()

@@ -11,7 +11,7 @@ import { WorkflowRun } from './workflow-run'
 
 export interface ExecutorOptions {
   browserHost: SearchBrowser
-  /** Whose folder gets the pictures of failures. */
+  /** The account whose folder receives the failure screenshots. */
   accountId: string
   userDataDir: string
   track: Track
@@ -21,16 +21,16 @@ export interface RunOptions {
   signal?: AbortSignal
   platformCode?: string
   brandId?: string
-  /** Names the run in usage events and picture files. */
+  /** Identifies the run in usage events and screenshot file names. */
   executionId?: string
-  /** Laid over the data that the workflow begins with. */
+  /** Merged into the workflow's initial data. */
   inputVariables?: Record<string, unknown>
   resumeFromStepId?: string
-  /** A batch keeps one for all its runs. */
+  /** A batch shares one log between all its runs. */
   diagnosticLog?: DiagnosticLog
-  /** Left out where a failure's text is judged: it may speak of captchas itself. */
+  /** Removed from a failure's text before classification, because the question may mention captchas itself. */
   question?: string
-  /** The caller's own limit; it stands still while the user signs in. */
+  /** The caller's time limit. It is paused while the user signs in. */
   limit?: TimeLimit
 }
 
@@ -39,9 +39,9 @@ export interface WorkflowExecutionResult {
   finalState: RunState
   durationMs: number
   error?: string
-  /** Why a second try would be of no use. */
+  /** The reason why a retry would not help. */
   blockingCategory?: BlockingCategory | null
-  /** As the workflow has it, its placeholders not filled in. */
+  /** The failed step as defined in the workflow, with its placeholders unfilled. */
   failedStep?: WorkflowStep
   stepResult?: StepFailure
 }
@@ -49,19 +49,19 @@ export interface WorkflowExecutionResult {
 export interface StepFailure {
   stepId: string
   status: 'failed'
-  /** Of the last attempt. */
+  /** The start time of the last attempt. */
   startedAt: string
   error: string
   snapshot?: PageSnapshot
-  /** As the agent sees it: "/screenshots/…". */
+  /** The path in the agent's file system: "/screenshots/…". */
   screenshot_path?: string
 }
 
-/** Runs workflows step by step on the embedded page. Callers see to it that no other run uses the page. */
+/** Runs workflows step by step on the embedded page. Callers must ensure that no other run is using the page. */
 export class WorkflowExecutor {
   constructor(private readonly options: ExecutorOptions) {}
 
-  /** Fails only when the step to resume from doesn't exist; everything else is in the result. */
+  /** Throws only when the step to resume from does not exist. All other failures are reported in the result. */
   async execute(workflow: WorkflowDefinition, options: RunOptions = {}): Promise<WorkflowExecutionResult> {
     const startedAt = Date.now()
     const run = new WorkflowRun(workflow, this.options, options)

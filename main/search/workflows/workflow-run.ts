@@ -18,7 +18,7 @@ import { attemptStep, failingAfter, takenOver } from './step-attempt'
 import { isPageStuck, retryBudgetOf, stepTimeout, timeLimitOf } from './step-limits'
 import type { ExecutorOptions, RunOptions, WorkflowExecutionResult } from './workflow-executor'
 
-/** Jumps in a circle must come to an end by themselves. */
+/** Ends workflows whose jumps form an endless loop. */
 const MAX_STEPS = 10_000
 const ANOMALY_PROBE_MS = 2000
 const POST_CONDITION_MS = 300
@@ -27,16 +27,16 @@ const RETRY_PAUSE_MS = 300
 const signsOfClosedPage = /browser_closed|target closed|debugger is not attached|object has been destroyed/i
 const executionAborted = () => new AppError('aborted', 'Execution aborted')
 
-/** One run of a workflow, from its first step to the last or to whatever ends it. */
+/** One run of a workflow, from its first step until it finishes or fails. */
 export class WorkflowRun {
   readonly state: RunState
-  /** Set once a step has failed for good. */
+  /** Set once a step has failed permanently. */
   failure: Pick<WorkflowExecutionResult, 'failedStep' | 'stepResult'> = {}
 
   readonly #steps: ReadonlyMap<string, WorkflowStep>
   readonly #retries = new Map<string, number>()
   readonly #signal: AbortSignal
-  /** Of no use any more once the run was aborted. */
+  /** Unusable once the run has been aborted. */
   readonly #browser: SearchBrowser
   readonly #journal: RunJournal
   #wasOpen = false
@@ -71,7 +71,7 @@ export class WorkflowRun {
     return step
   }
 
-  /** Resolves when no step is left; whatever ends the run before that is thrown. */
+  /** Resolves when no step is left. Throws if anything ends the run earlier. */
   async run(first: WorkflowStep | undefined) {
     if (this.#signal.aborted) throw executionAborted()
     try {
@@ -94,7 +94,7 @@ export class WorkflowRun {
     }
   }
 
-  /** Tries the step once; answers the one to go on with, which may be the same. */
+  /** Attempts the step once and returns the step to run next, which may be the same one. */
   async #visit(step: WorkflowStep): Promise<WorkflowStep | undefined> {
     this.#requirePage()
     if (!Object.hasOwn(stepHandlers, step.type))
@@ -118,7 +118,7 @@ export class WorkflowRun {
     if (this.#isClosed()) throw new AppError('browser_closed', '浏览器已关闭，工作流执行中止')
   }
 
-  /** Whether the page was open at some time during the run and is no more. */
+  /** Returns whether the page was open during the run and has since been closed. */
   #isClosed() {
     const isOpen = this.#browser.getState() !== 'idle'
     this.#wasOpen ||= isOpen
@@ -136,7 +136,7 @@ export class WorkflowRun {
     })
   }
 
-  /** Counts the step as done, also when the page only shows it afterwards, and finds the next one. */
+  /** Records the step as successful, even if only its post-condition showed that, and returns the next step. */
   async #advanceStepSuccess(attempt: Attempt, jumpTo?: string, isSelfHealed = false) {
     const { step } = attempt
     this.#isClosed()
@@ -157,7 +157,7 @@ export class WorkflowRun {
     return steps[steps.findIndex(step => step.id === id) + 1]
   }
 
-  /** Decides what follows a failed attempt: the end of the run, another attempt, or the next step. */
+  /** Decides whether a failed attempt ends the run, is retried or is skipped. */
   async #recover(attempt: Attempt, failure: unknown): Promise<WorkflowStep | undefined> {
     const { step, params } = attempt
     if (this.#hasLostPage(failure)) throw this.#abandonPage()
@@ -189,7 +189,7 @@ export class WorkflowRun {
     return executionAborted()
   }
 
-  /** What stands in the way on the page says more than the failure of a step. */
+  /** Prefers an anomaly that blocks the page to the step's own error, since it explains more. */
   async #explain(failure: unknown): Promise<unknown> {
     const probe = detectPageAnomaly(this.#browser, this.workflow.anomalyConfig)
     const kind = await within(ANOMALY_PROBE_MS, probe, () => new Error('No answer')).catch(() => null)
@@ -236,7 +236,7 @@ export class WorkflowRun {
     }
   }
 
-  /** The last one stands in where there is no new one. */
+  /** Keeps the previous snapshot if a new one cannot be taken. */
   async #refreshSnapshot() {
     try {
       this.state.snapshot = await this.#browser.agentSnapshot()
