@@ -26,7 +26,7 @@ const sources = Array.from({ length: 10 }, (_, i) => ({
 }))
 const reply = JSON.stringify({ data: { answer: text.repeat(40), sources, title: null } })
 
-/** A large batch through the service, every answer stored with its references, beside the bare requests. */
+/** Measures a large batch through the service, including storing answers and references, against the bare requests. */
 export default async function askQuestions() {
   log.transports.console.level = false
   const folder = await mkdtemp(join(tmpdir(), 'bench-ask-'))

@@ -5,7 +5,7 @@ import { AppDatabase } from '../main/db/app-database'
 import { MAIN_DIR, silentLog } from '../main/db/testing'
 import { millisecondsInShell } from './support/shell'
 
-/** Closing writes what stands in the log into the database. */
+/** Measures closing the database, which checkpoints the WAL. */
 export default async function closeDatabase() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-close-'))
   const file = join(folder, 'velmora.db')

@@ -13,7 +13,7 @@ const bareReact = {
       : null,
 }
 
-/** What the window has to read before it can show anything. */
+/** Measures the script that the window must load before it can show anything. */
 export default async function firstScript() {
   const page = await buildPage()
   const bare = await buildPage({

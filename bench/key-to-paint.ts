@@ -7,7 +7,7 @@ import { VIEW, withWebView } from './support/web-view-window'
 
 const KEYS = 60
 
-/** A chat page: its field changes colour with every key. */
+/** A chat page whose input field changes colour on every key press. */
 const chat = `<!doctype html><style>
   body { margin: 0; height: 100vh; overflow: hidden; font: 16px/24px sans-serif }
   textarea { position: fixed; left: 300px; top: 680px; width: 680px; height: 80px }
@@ -16,10 +16,10 @@ const chat = `<!doctype html><style>
 <textarea autofocus oninput="style.background = (isDark = !isDark) ? '#000' : '#fff'"></textarea>
 <script>isDark = false; document.querySelector('textarea').focus()</script>`
 
-/** From a key press in a web view to the paint that shows what it did. */
+/** Measures the time from a key press in a web view until its effect is painted. */
 export default async function keyToPaint() {
   await withWebView(chat, async (page, desktop) => {
-    // Tells when the picture of the field has another colour.
+    // Detect when the field's colour changes in the web view's image.
     await page.evaluate(() => {
       const draw = CanvasRenderingContext2D.prototype.drawImage
       let colour = 255
@@ -54,7 +54,7 @@ async function medianOf(page: Page) {
     await page.evaluate(() => {
       globalThis.painted = new Promise(resolve => {
         globalThis.changed = () => {
-          // A message after the frame's last chance to change arrives when it has been handed to the screen.
+          // A message posted from the animation frame callback arrives after the frame has been painted.
           requestAnimationFrame(() => {
             const { port1, port2 } = new MessageChannel()
             port1.onmessage = () => resolve(performance.timeOrigin + performance.now())

@@ -14,7 +14,7 @@ const bareServer = `
   server.listen(0, '127.0.0.1', () => console.log('http://127.0.0.1:' + server.address().port))
 `
 
-/** The local service at rest, beside a Node.js process that only answers HTTP. */
+/** Measures the idle local service against a Node.js process that only serves HTTP. */
 export default async function localService() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-service-'))
   symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'))

@@ -6,7 +6,7 @@ import { openBareBrowser } from './support/bare-browser'
 
 const REST_MS = 8000
 
-/** All processes of the built application with its first screen, some seconds after the start. */
+/** Measures the memory of all application processes on the first screen, a few seconds after start-up. */
 export default async function memoryAtRest() {
   const desktop = new Desktop()
   await desktop.start()
@@ -29,7 +29,7 @@ export default async function memoryAtRest() {
   console.log(`a bare browser window with an empty page: ${bare.total} MB`)
 }
 
-/** Shared memory counts for each process in proportion. */
+/** Sums the memory of a process tree. Shared memory is divided among the processes that use it. */
 function megabytesBelow(root: number) {
   const processes = readdirSync('/proc')
     .filter(name => /^\d+$/.test(name))
@@ -45,7 +45,7 @@ function megabytesBelow(root: number) {
         )
         return [{ id: Number(id), parent, megabytes: kilobytes / 1000 }]
       } catch {
-        return [] // ended meanwhile
+        return [] // The process has exited in the meantime.
       }
     })
   const sum = (id: number): number =>

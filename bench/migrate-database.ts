@@ -7,7 +7,7 @@ import { millisecondsInShell } from './support/shell'
 
 const REFERENCES = 100_000
 
-/** From the first version to the newest, over many references without a channel. */
+/** Measures migrating from the first schema version to the latest, with many references that have no channel. */
 export default async function migrateDatabase() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-migrate-'))
   const [first, ...later] = readdirSync(MIGRATIONS_DIR).sort()

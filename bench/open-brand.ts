@@ -8,7 +8,7 @@ import { median } from './support/figures'
 const BRANDS = 200
 const RUNS = 21
 
-/** From the start route to the workspace of the brand that was open last. */
+/** Measures the time from the start route to the workspace of the most recently opened brand. */
 export default async function openBrand() {
   await withAnswers({ answers: 0, days: 1, competitors: 0, references: 0, channels: 0 }, async (db, file) => {
     db.exec('DELETE FROM brands')

@@ -5,7 +5,7 @@ import { MAIN_DIR, silentLog } from '../main/db/testing'
 import { withAnswers } from './support/answers'
 import { millisecondsInShell } from './support/shell'
 
-/** Every start checks the whole file before the window opens. */
+/** Measures opening the database. Every start checks the whole file before the window opens. */
 export default async function openDatabase() {
   await withAnswers({ answers: 40_000, days: 365, competitors: 4, references: 8 }, async (_, file) => {
     const database = new AppDatabase({

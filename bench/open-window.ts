@@ -10,7 +10,7 @@ import { median } from './support/figures'
 
 const RUNS = 7
 
-/** From the start of a small application on the runtime to the first paint of its page. */
+/** Measures the time from starting a minimal application on the runtime until its page is first painted. */
 export default async function openWindow() {
   const program = await buildProgram('windows')
   const desktop = new Desktop('', program)

@@ -9,7 +9,7 @@ import { findBrowser } from '../runtime/engine/find-browser.mjs'
 import { median } from './support/figures'
 
 const RUNS = 5
-/** What a click waits for by itself: a hand is no faster, and pages need time to react. */
+/** The deliberate pauses within a click, which imitate a person and give pages time to react. */
 const PAUSES_MS = 670
 
 const answer = (i: number) =>
@@ -20,7 +20,7 @@ const heavyPage = `<title>重</title><article>${Array.from({ length: 4000 }, (_,
   .join('')
   .slice(0, 1_000_000)}</article>`
 
-/** How fast automation sees a long page, takes in a heavy one, and clicks. */
+/** Measures how fast automation snapshots a long page, extracts a heavy one, and clicks. */
 export default async function readPage() {
   const site = createServer(({ url }, response) => {
     response.setHeader('content-type', 'text/html; charset=utf-8')
@@ -37,7 +37,7 @@ export default async function readPage() {
   })
   const ask = (channel: string, value?: unknown) =>
     page.evaluate((channel, value) => (globalThis as any).host.invoke(channel, value), channel, value)
-  /** As the program itself reports it. */
+  /** Returns the duration that the test program itself reports. */
   const duration = async (method: string, ...args: unknown[]) => {
     await ask('told')
     const { error } = await ask('host', [method, ...args])

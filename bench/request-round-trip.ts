@@ -7,7 +7,7 @@ import { launchEngine } from '../runtime/engine/launch'
 
 const REQUESTS = 3000
 
-/** One request of the page to the main process and back. */
+/** Measures one round trip from the page to the main process. */
 export default async function requestRoundTrip() {
   const program = await buildProgram('windows')
   const desktop = new Desktop('', program)

@@ -8,7 +8,7 @@ import { startTestServer } from './support/test-server'
 
 const CALLS = 1000
 
-/** A call in the name of the signed-in account, beside the bare request with the same header. */
+/** Measures an authenticated service call against a bare request with the same header. */
 export default async function serviceCalls() {
   const folder = await mkdtemp(join(tmpdir(), 'bench-calls-'))
   const { url, stop } = await startTestServer()
@@ -22,7 +22,7 @@ export default async function serviceCalls() {
     'bare fetch': async () => (await fetch(url, { headers: { Authorization: `Bearer ${token}` } })).json(),
   }
   const best: Record<string, number> = {}
-  // In turns, so that neither has the warmer process.
+  // Alternate between the two, so that neither benefits more from warm-up.
   for (let round = 0; round < 4; round++)
     for (const [name, call] of Object.entries(calls)) {
       const start = performance.now()

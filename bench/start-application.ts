@@ -4,13 +4,13 @@ import { Desktop } from '../e2e/support/desktop'
 import { withAnswers } from './support/answers'
 import { millisecondsInShell } from './support/shell'
 
-/** From the command to the first words in the window; the whole database is checked on the way. */
+/** Measures the time from launch until text appears in the window, including the full database check. */
 export default async function startApplication() {
   await withAnswers({ answers: 33_000, days: 365, competitors: 4, references: 8 }, async (db, file) => {
     db.close()
     const desktop = new Desktop(dirname(file))
     await desktop.start()
-    await millisecondsToWords(desktop) // the first start brings the answers up to date, once and for all
+    await millisecondsToWords(desktop) // The first start also runs the one-time repair of the answers.
     const milliseconds = await millisecondsToWords(desktop)
     await desktop.stop()
 

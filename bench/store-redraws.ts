@@ -2,7 +2,7 @@ import puppeteer from 'puppeteer-core'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
 import readers from './support/store-readers.tsx?page-script'
 
-/** How many components draw again when one field of the workspace's store changes. */
+/** Counts the components that re-render when one field of the workspace store changes. */
 export default async function storeRedraws() {
   const browser = await puppeteer.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
   const page = await browser.newPage()

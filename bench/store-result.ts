@@ -4,7 +4,7 @@ import { analysisRepositories } from '../main/analysis/repositories'
 import { persistAnalysisResult } from '../main/analysis/store-result'
 import { BRAND_ID, LAST_DAY, withAnswers } from './support/answers'
 
-/** Every result counts its whole day anew, and the application answers nothing else meanwhile. */
+/** Measures storing an analysis result. Each one rebuilds its whole day and blocks the main process meanwhile. */
 export default async function storeResult() {
   for (const answers of [600, 1440])
     await withAnswers({ answers, days: 1, competitors: 10, references: 20 }, db => {

@@ -8,7 +8,7 @@ import { millisecondsInShell } from './support/shell'
 
 const QUESTIONS = 2000
 
-/** Saving a whole question matrix: first all of it new, then every text edited. */
+/** Measures saving a whole question matrix: first with all questions new, then with every text edited. */
 export default async function syncQuestions() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-questions-'))
   const file = join(folder, 'velmora.db')

@@ -11,7 +11,7 @@ import { startTestServer } from './support/test-server'
 
 const EVENTS = 500
 
-/** Sending a full queue to an endpoint that takes 100 ms for each event, beside the bare requests, five at a time. */
+/** Measures sending a full queue to an endpoint that takes 100 ms per event, against bare requests five at a time. */
 export default async function usageEvents() {
   const folder = await mkdtemp(join(tmpdir(), 'bench-events-'))
   const server = await startTestServer(100)

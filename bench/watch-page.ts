@@ -17,7 +17,7 @@ const message = (i: number) =>
 const html = `<title>聊天</title><ol class="sources">${Array.from({ length: 200 }, (_, i) => card(i)).join('')}</ol>
   ${Array.from({ length: 1000 }, (_, i) => message(i)).join('')}<textarea id="question" placeholder="问点什么"></textarea>`
 
-/** What a workflow does again and again on a long conversation, beside Playwright's nearest equivalent. */
+/** Measures the checks that a workflow repeats on a long conversation, against Playwright's nearest equivalent. */
 export default async function watchPage() {
   log.transports.console.level = false
   const browser = await chromium.launch({ executablePath: findBrowser() })

@@ -17,7 +17,7 @@ const moving = `<!doctype html><body style="margin: 0; background: #fff">
   draw()
 </script>`
 
-/** How often a web view shows a page that never stands still. */
+/** Measures the frame rate of a web view that shows a continuously animated page. */
 export default async function webViewFrames() {
   await withWebView(moving, async page => {
     await page.evaluate(() => {

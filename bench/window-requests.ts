@@ -9,7 +9,7 @@ const CALLS = 1000
 const BRANDS = 50
 const FILE_BYTES = 20 * 1024 * 1024
 
-/** What the window's page waits for an answer: a small one, the list of brands, and the content of a large file. */
+/** Measures the page's wait for three replies: a small one, the list of brands, and the content of a large file. */
 export default async function windowRequests() {
   await withAnswers({ answers: 0, days: 1, competitors: 0, references: 0, channels: 0 }, async (db, file) => {
     const insert = db.prepare(

@@ -1,4 +1,4 @@
-/** The AI platforms that every installation knows from its first start, in their fixed order. */
+/** The AI platforms that every installation has from its first start, in display order. */
 export const AI_PLATFORMS = [
   { code: 'deepseek', name: 'DeepSeek' },
   { code: 'wenxin', name: '文心一言' },

@@ -1,4 +1,4 @@
-/** The one error type of the application: a code for programs, a message for people. */
+/** The application's error type. It has a code for programs and a message for people. */
 export class AppError extends Error {
   override readonly name: string = 'AppError'
 

@@ -1,9 +1,9 @@
 const NAME_LIMIT = 200
 
-/** The name under which a brand is archived, so that its own name is free again. */
+/** Returns the name for an archived brand, so that its original name can be used again. */
 export function archivedBrandName(name: string, nowMs = Date.now()) {
   const suffix = `-archived-${nowMs}`
-  // A cut through a pair of code units leaves half a character behind.
+  // Truncating inside a surrogate pair would leave half a character.
   const kept = name.slice(0, NAME_LIMIT - suffix.length).replace(/[\uD800-\uDBFF]$/, '')
   return kept + suffix
 }

@@ -2,11 +2,11 @@ export type BrowserState = 'idle' | 'opening' | 'agent_control' | 'user_control'
 
 export interface ViewportSize {
   width: number
-  /** 0: the container's own height. */
+  /** A height of 0 means the container's own height. */
   height: number
 }
 
-/** What the embedded page is doing; the same record answers a request and travels in every broadcast. */
+/** The status of the embedded page. It is both the reply to a status request and the payload of every broadcast. */
 export interface BrowserStatus {
   state: BrowserState
   url: string
@@ -18,7 +18,7 @@ export interface BrowserStatus {
   takeoverReason?: string
 }
 
-/** The brand whose scheduled run holds the embedded page. */
+/** The brand whose scheduled run is using the embedded page. */
 export interface BrowserOccupancyInfo {
   brandId: string
   brandName: string

@@ -24,7 +24,7 @@ test.each([
   expect(addBeijingDays(date, days)).toBe(result)
 })
 
-test('what is no time', () => {
+test('handles text that is not a time', () => {
   expect(isoToBeijingDate('pending-review-later')).toBe('pending-re')
   expect(beijingDateToTimestamp('soon')).toBeNaN()
   expect(() => beijingDayStartIso('soon')).toThrow(RangeError)

@@ -1,13 +1,13 @@
-/** One conversation with the agent, as the account's list of conversations keeps it; the newest comes first. */
+/** One conversation with the agent in the account's conversation list, which is sorted newest first. */
 export interface ChatIndexEntry {
   threadId: string
   title: string
   brandId: string
-  /** "cron" for a scheduled run. */
+  /** The source is "cron" for a scheduled run. */
   source: 'user' | 'cron'
   createdAt: string
   updatedAt: string
-  /** The title is still to be made from the first message. */
+  /** Marks a title that is still to be generated from the first message. */
   isTitleGenerated?: boolean
   lastRunId?: string
 }

@@ -2,7 +2,7 @@ import { uuidForm } from './uuid'
 
 export type QueryPair = readonly [key: string, value: string]
 
-/** Query keys that may carry an article's identifier, the preferred ones first. */
+/** The query keys that may hold an article's id, in order of preference. */
 export const CONTENT_ID_QUERY_KEYS = [
   'id',
   'articleid',
@@ -20,7 +20,7 @@ export const CONTENT_ID_QUERY_KEYS = [
   'news_id',
 ] as const
 
-/** Author pages of content platforms: their numbers name people, not articles. */
+/** Hosts of author pages on content platforms. The numbers in their URLs identify people, not articles. */
 const NO_CONTENT_ID_HOSTS = new Set(['author.baidu.com', 'space.bilibili.com'])
 
 const PERSONAL_PAGE = /\/profile|\/(?:home|space)$/i
@@ -36,9 +36,8 @@ const DIGITS = /^\d+$/
 const TOKEN = /^[\w-]{8,}$/
 
 /**
- * The identifier of the article that a page shows, so that one article is known again under addresses whose
- * canonical forms differ. Ids stand in the path's last piece or in a query value; years, months and days of
- * archives look like ids and are passed over.
+ * Extracts an article's id from its URL, so that the article is recognised even when canonical URLs differ. The id is
+ * in the last path segment or a query value. Archive dates look like ids and are skipped.
  */
 export function extractContentId(
   path: string,
@@ -80,7 +79,7 @@ function contentIdOfQuery(query: readonly QueryPair[]): string | null {
   return null
 }
 
-/** Digits or mixed letter case tell an identifier from a word. */
+/** Digits or mixed case distinguish an id from a word. */
 const looksGenerated = (text: string) => /\d/.test(text) || (/[a-z]/.test(text) && /[A-Z]/.test(text))
 
 function isCompositeId(text: string): boolean {
@@ -89,12 +88,12 @@ function isCompositeId(text: string): boolean {
   return right.length >= 4 || left.length + right.length >= 6
 }
 
-/** A month (YYYYMM) or a day (YYYYMMDD) of this century. */
+/** Matches a month (YYYYMM) or a day (YYYYMMDD) of this century. */
 export function isArchiveDate(digits: string): boolean {
   return /^20\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])?$/.test(digits)
 }
 
-/** A year of this century and a month-day (MMDD). */
+/** Matches a year of this century followed by a month and day (MMDD). */
 export function isCompositeArchiveDate(left: string, right: string): boolean {
   return left.length === 4 && right.length === 4 && isArchiveDate(left + right)
 }

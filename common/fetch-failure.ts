@@ -1,12 +1,12 @@
-/** What went wrong in a request that never got a reply. */
+/** Describes why a request got no response. */
 export interface FetchFailure {
-  /** "ECONNREFUSED", "CERT_HAS_EXPIRED", …; '' when the failure has none. */
+  /** A code such as "ECONNREFUSED" or "CERT_HAS_EXPIRED", or '' when the error has none. */
   code: string
   message: string
   isTimeout: boolean
 }
 
-/** Node's HTTP client says "fetch failed" and hides the reason in the cause, at times inside a list of tries. */
+/** Finds the real reason behind Node's "fetch failed", which is in the error's cause or in a list of attempts there. */
 export function describeFetchFailure(failure: unknown): FetchFailure {
   let reason = failure as any
   while (reason?.cause ?? reason?.errors?.[0]) reason = reason.cause ?? reason.errors[0]

@@ -1,4 +1,4 @@
-/** The items by their keys, both in the order in which they first come. */
+/** Groups items by key. Keys and items keep the order in which they first appear. */
 export function groupBy<Item, Key>(items: Iterable<Item>, keyOf: (item: Item) => Key): Map<Key, Item[]> {
   const groups = new Map<Key, Item[]>()
   for (const item of items) {

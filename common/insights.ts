@@ -1,7 +1,7 @@
-// What the queries on the daily indices answer. The dashboards and the brand's agent read these names.
+// The result types of the queries on the daily indices. The dashboards and the brand agent rely on these field names.
 // Rates, shares and weights are percentages with one decimal.
 
-/** A span of time whose first and last business day count whole. */
+/** A time range that includes the whole of its first and last business day. */
 export interface InsightWindow {
   brandId: string
   /** Unix seconds. */
@@ -11,14 +11,14 @@ export interface InsightWindow {
   platformCode: string
 }
 
-/** The questions of one type; of every type when it is absent. */
+/** Selects the questions of one type, or all questions when the type is absent. */
 export interface QuestionFilter {
   /** 0 recommendation, 1 comparison, 2 evaluation. */
   questionType?: number
 }
 
 export interface PageNumbers {
-  /** From 1. */
+  /** Page numbers start at 1. */
   pageNo: number
   pageSize: number
 }
@@ -27,15 +27,15 @@ interface TrendPoint<Time> {
   date_time: Time
   rate: number
 }
-/** The day as "YYYY/MM/DD". */
+/** A point whose time is a day formatted as "YYYY/MM/DD". */
 export type DayPoint = TrendPoint<string>
-/** The start of the day in Unix seconds. */
+/** A point whose time is the start of a day in Unix seconds. */
 export type TimePoint = TrendPoint<number>
 
 export interface BrandTrend {
   brand_or_product_name: string
   brand_or_product_id: string
-  /** Their rate is the number of mentions. */
+  /** In these points, `rate` holds the number of mentions. */
   brand_mentions: DayPoint[]
   brand_mention_rate: DayPoint[]
   top_mind_rate: DayPoint[]
@@ -46,9 +46,9 @@ export interface BrandOverview {
   ai_conversation_count: number
   brand_mentions: number
   brand_mention_rate: number
-  /** Of the mentions, those in the first place. */
+  /** The percentage of mentions in which the brand ranks first. */
   top_mind_rate: number
-  /** Of the mentions, those among the first three. */
+  /** The percentage of mentions in which the brand ranks in the top three. */
   ai_recommend_rate: number
   items: BrandTrend[]
 }
@@ -56,13 +56,13 @@ export interface BrandOverview {
 export interface RankedBrand {
   name: string
   rate: number
-  /** The brand itself, not a competitor. */
+  /** True for the brand itself, false for a competitor. */
   tag: boolean
 }
 
 export interface CompetitorComparison {
   competitors: {
-    /** Their rate is the number of mentions. */
+    /** In these entries, `rate` holds the number of mentions. */
     competitor_mentions: RankedBrand[]
     competitor_mention_rate: RankedBrand[]
     competitor_top_mind_rate: RankedBrand[]
@@ -75,7 +75,7 @@ export interface MentionRecord {
   date_time: number
   question: string
   brand: string
-  /** Joined with ", ". */
+  /** The keywords, joined with ", ". */
   keyword: string
   alias: string
   /** The platform's name. */
@@ -94,14 +94,14 @@ export interface MentionAnswerDetail {
   /** ISO 8601. */
   date_time: string
   question: string
-  /** Its name. */
+  /** The platform's name. */
   platform: string
   product_name: string
-  /** Joined with ", ". */
+  /** The keywords, joined with ", ". */
   keywords: string
   alias: string
   ai_answer: string
-  /** 0 when the answer doesn't rank the brand. */
+  /** The brand's rank, or 0 when the answer does not rank it. */
   rank: number
   ref_count: number
   question_type: number | null
@@ -117,7 +117,7 @@ export interface RelatedArticle {
   /** Unix seconds. */
   date_time: number
   published_at: string | null
-  /** An article that the brand published. */
+  /** True for an article that the brand published. */
   is_match: boolean
 }
 
@@ -149,13 +149,13 @@ interface EmotionShares {
 }
 
 export interface EmotionOverview extends EmotionShares {
-  /** 0 to 10. */
+  /** Ranges from 0 (all negative) to 10 (all positive). */
   emotional_score: number
   conversation_total_count: number
 }
 
 interface ShareTrend {
-  /** Of the whole window. */
+  /** The rate over the whole time range. */
   rate: number
   items: TimePoint[]
 }
@@ -163,16 +163,16 @@ interface ShareTrend {
 export interface EmotionTrend {
   positive: ShareTrend
   negative: ShareTrend
-  /** Only when all platforms were asked for. */
+  /** Present only when all platforms were requested. */
   platform_trends?: {
-    /** Its code. */
+    /** The platform's code. */
     platform: string
     items: { date_time: number; positive_rate: number; negative_rate: number; emotional_score: number }[]
   }[]
 }
 
 export interface WeightedKeyword {
-  /** One keyword. */
+  /** A single keyword, despite the field's name. */
   keywords: string
   weight: number
 }
@@ -201,9 +201,9 @@ export interface EmotionAnswer {
   date_time: number
   question: string
   summary: string
-  /** Its code. */
+  /** The platform's code. */
   platform: string
-  /** Distinct cited pages. */
+  /** The number of distinct cited pages. */
   quote_articles: number
   positive_keywords: string[]
   negative_keywords: string[]
@@ -227,7 +227,7 @@ export interface EmotionAnswerDetail
 export interface SourceOverview {
   ref_website_count: number
   ref_article_count: number
-  /** The answers that cite the most cited article. */
+  /** The number of answers that cite the most cited article. */
   max_ref_article_count: number
   conversation_total_count: number
   content_channel_id_count: number
@@ -245,7 +245,7 @@ export interface WebsiteRank {
 
 export interface CitedArticle {
   article_title: string
-  /** Code of the platform that cites it. */
+  /** The code of the platform that cites the article. */
   channel: string
   article_url: string
   article_content: string

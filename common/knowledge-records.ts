@@ -1,9 +1,9 @@
 import type { IpcError } from './ipc/request'
 import type { KnowledgeItem } from './schemas/knowledge-items'
 
-/** A folder or file of a brand's knowledge base, as its tree shows it. */
+/** A folder or file in the tree of a brand's knowledge base. */
 export interface KnowledgeTreeNode {
-  /** The path below the knowledge folder; a system folder's key. */
+  /** The path relative to the knowledge folder, or the key of a system folder. */
   id: string
   name: string
   /** Begins with "knowledge/". */
@@ -13,7 +13,7 @@ export interface KnowledgeTreeNode {
   isSystemFile?: boolean
   systemFileDisplayName?: string
   children?: KnowledgeTreeNode[]
-  /** Of a file. */
+  /** Present only for files. */
   item?: KnowledgeTreeItem
   /** Milliseconds since the epoch. */
   updatedAt?: number
@@ -47,7 +47,7 @@ export interface KnowledgeHit {
   source_url?: string
 }
 
-/** The files of one import, those that succeeded first. */
+/** The results of one import, with the successful files first. */
 export interface ImportBatchResult {
   results: (
     | { fileName: string; status: 'success'; itemId: string }
@@ -66,10 +66,10 @@ export interface FailedImport {
 
 export type ConflictResolution = 'cancel' | 'keepBoth' | 'overwrite'
 
-/** Empty when the item was moved; else nothing was, because the place is taken. */
+/** Empty when the item was moved. A conflict means that the target exists and nothing was moved. */
 export type MoveResult = { conflict?: undefined } | { conflict: true; targetPath: string }
 
-/** The lines of one file that a search over all files found. */
+/** The matching lines of one file in a search over all files. */
 export interface FileMatches {
   itemId: string
   /** The file's name without its extension. */
@@ -88,7 +88,7 @@ export interface LineMatch {
 
 export type GlobalSearchReply =
   | { success: true; data: FileMatches[] }
-  /** `aborted`: a newer search took this one's place. */
+  /** `aborted` means that a newer search replaced this one. */
   | { success: false; aborted?: true; error?: string }
 
 /** The outcome of comparing a brand's index with its files. */

@@ -17,7 +17,7 @@ test.each([
   expect(getDisplayPath(path)).toBe(shown)
 })
 
-test('system files are known with and without the folder in front, letter by letter', () => {
+test('system files are matched exactly, with or without the folder prefix', () => {
   const paths = ['profile/overview.md', 'knowledge/profile/overview.md', 'profile/Overview.md', 'constructor']
   expect(paths.map(isSystemFile)).toEqual([true, true, false, false])
   expect(['knowledge/products/overview.md', 'products/other.md'].map(getSystemFileDisplayName)).toEqual([
@@ -26,7 +26,7 @@ test('system files are known with and without the folder in front, letter by let
   ])
 })
 
-test('file types are read from the last dot, in any case', () => {
+test('the file type is the text after the last dot, ignoring case', () => {
   const names = ['REPORT.PDF', 'Notes.MD', 'README', 'v1.2/README']
   expect(names.map(isSupportedFile)).toEqual([true, true, false, false])
   expect(names.map(isTextIndexable)).toEqual([false, true, false, false])

@@ -1,4 +1,4 @@
-/** A brand's knowledge folder, and what every path below it begins with. */
+/** The name of a brand's knowledge folder, as the prefix of every path inside it. */
 export const KNOWLEDGE_PREFIX = 'knowledge/'
 
 interface SystemEntry {
@@ -12,7 +12,7 @@ const byPath = <const Path extends string>(rows: [path: Path, displayName: strin
     rows.map(([path, displayName, description]) => [path, { path, displayName, description }]),
   ) as unknown as Record<Path, SystemEntry>
 
-/** The folders that every brand has, in the order in which they show. */
+/** The folders that every brand has, in display order. */
 export const KNOWLEDGE_SYSTEM_DIRS = byPath([
   ['materials', '原始物料与素材', '用户上传的原始文档、参考资料、网页剪藏等'],
   ['profile', '品牌画像', '品牌定位、核心价值、视觉与语调规范等'],
@@ -28,7 +28,7 @@ export const KNOWLEDGE_SYSTEM_DIR_PATHS = KNOWLEDGE_SYSTEM_DIR_ORDER.map(
   key => KNOWLEDGE_SYSTEM_DIRS[key].path,
 )
 
-/** Files that the brand agent writes and relies on: nobody may rename, move or delete them. */
+/** Files that the brand agent writes and relies on. They cannot be renamed, moved or deleted. */
 export const KNOWLEDGE_SYSTEM_FILES = byPath([
   ['profile/overview.md', '品牌概述', '品牌整体认知框架，几乎所有 Skill 的基线输入'],
   ['profile/user-persona.md', '用户画像', '目标用户决策旅程、角色和痛点信息'],
@@ -38,22 +38,22 @@ export const KNOWLEDGE_SYSTEM_FILES = byPath([
   ['competitors/overview.md', '竞争格局概览', '整体对比矩阵的竞争格局概览'],
 ])
 
-/** Types that can be imported. */
+/** File types that can be imported. */
 export const SUPPORTED_FILE_EXTENSIONS = ['md', 'txt', 'docx', 'pdf']
-/** Types that the index holds as text, and that can be mentioned in a chat. */
+/** File types that are indexed as text and can be mentioned in a chat. */
 export const TEXT_INDEXABLE_EXTENSIONS = ['md', 'txt', 'csv', 'json', 'html']
 
-/** Types that are shown and saved as text; all others as they are. */
+/** File types that are shown and saved as text. All others are handled as binary data. */
 export const EXPORTABLE_TEXT_EXTENSIONS = [
   ...['md', 'markdown', 'txt', 'json', 'csv', 'html', 'py', 'js', 'ts', 'tsx', 'jsx', 'css'],
   ...['yaml', 'yml', 'ini', 'xml', 'log', 'toml', 'sh'],
 ]
 
-/** In lower case, without the dot; '' for a name without one. */
+/** Returns the extension in lower case without the dot, or '' if there is none. */
 export const extensionOf = (path: string) => /\.([^./\\]*)$/.exec(path)?.[1].toLowerCase() ?? ''
 
 export const isTextIndexable = (path: string) => TEXT_INDEXABLE_EXTENSIONS.includes(extensionOf(path))
-/** Whether the tree lists the file. */
+/** Returns whether the knowledge tree lists the file. */
 export const isSupportedFile = (path: string) =>
   isTextIndexable(path) || SUPPORTED_FILE_EXTENSIONS.includes(extensionOf(path))
 
@@ -77,7 +77,7 @@ export function documentOfCompanion(name: string) {
   return /\.(pdf|docx|csv)$/i.test(stem) || !name.endsWith('.md') ? stem : `${stem}.pdf`
 }
 
-/** The system file at a path, with or without "knowledge/" in front. */
+/** Returns the system file at a path, which may or may not begin with "knowledge/". */
 export function findSystemFile(path: string): SystemEntry | undefined {
   const name = withoutKnowledgePrefix(path)
   return Object.hasOwn(KNOWLEDGE_SYSTEM_FILES, name)
@@ -88,7 +88,7 @@ export function findSystemFile(path: string): SystemEntry | undefined {
 export const isSystemFile = (path: string) => findSystemFile(path) !== undefined
 export const getSystemFileDisplayName = (path: string) => findSystemFile(path)?.displayName ?? null
 
-/** The path as people see it: system folders and files under their names. */
+/** Returns the path for display, with system folders and files under their display names. */
 export function getDisplayPath(path: string): string {
   const parts = withoutKnowledgePrefix(path).split('/')
   const file = findSystemFile(path)

@@ -1,10 +1,10 @@
 const MIB = 1024 * 1024
 
 export const LIMITS = {
-  /** Bytes of a file that is imported into the knowledge base. */
+  /** The maximum size in bytes of a file imported into the knowledge base. */
   MAX_FILE_SIZE: 20 * MIB,
-  /** Bytes of a brand's logo. */
+  /** The maximum size in bytes of a brand's logo. */
   MAX_LOGO_SIZE: 3 * MIB,
-  /** Characters of a brand's name when it is typed. */
+  /** The maximum number of characters that can be typed as a brand's name. */
   MAX_BRAND_NAME_LENGTH: 50,
 } as const

@@ -1,11 +1,11 @@
 import type { chatSiteUrls } from './settings'
 
-/** What the window's page knows of the settings; the bridge sets it before the page's first script. */
+/** The settings available to the window's page. The bridge sets them before the page's first script runs. */
 export interface PageSettings {
-  /** Base address of the service: its API and, until the maker has another host for it, its web pages. */
+  /** The base URL of the service's API. It also serves the web pages until the maker hosts them elsewhere. */
   serviceUrl: string
   version: string
-  /** An unpackaged run. */
+  /** True in an unpackaged run. */
   isDevelopment: boolean
   platform: 'darwin' | 'win32' | 'linux'
   chatSiteUrls: ReturnType<typeof chatSiteUrls>

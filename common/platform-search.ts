@@ -7,7 +7,7 @@ export interface SearchSource {
   snippet?: string
 }
 
-/** What came of one question to one AI platform. */
+/** The result of asking one AI platform one question. */
 export interface PlatformSearchResult {
   success: boolean
   platformCode: string
@@ -17,35 +17,35 @@ export interface PlatformSearchResult {
   durationMs: number
   error?: string
   errorCode?: string
-  /** Of the page as the search failed, as the agent sees it. */
+  /** The path, in the agent's file system, of a screenshot taken when the search failed. */
   screenshotPath?: string
 }
 
-/** What came of a sync of platforms and workflows. */
+/** The result of syncing platforms and workflows. */
 export interface WorkflowSyncResult {
   ok: boolean
-  /** Workflows written and deleted. */
+  /** The number of workflows written or deleted. */
   synced: number
-  /** Platforms with nothing to do. */
+  /** The number of platforms that needed no change. */
   skipped: number
   error?: string
 }
 
 export interface StepLogEntry {
   stepId: string
-  /** When the attempt began. */
+  /** The time at which the sync began. */
   timestamp: string
   message: string
   success: boolean
 }
 
-/** What the window learns of a workflow's run. */
+/** The summary of a workflow run that the window receives. */
 export interface WorkflowRunSummary {
   success: boolean
-  /** Where the page was in the end. */
+  /** The page's URL at the end of the run. */
   url?: string
   title?: string
-  /** Characters. */
+  /** Counted in characters, not words. */
   extractedWordCount: number
   durationMs: number
   error?: string

@@ -1,32 +1,32 @@
 /**
- * Everything that the maker supplies: each value can be replaced by an environment variable of the given name.
- * Read when asked, so that what start-up finds (environment files, the local service's address) counts.
+ * The values that the maker supplies. Each can be overridden by the named environment variable. They are read on
+ * every use, so that values found during start-up (environment files, the local service's URL) apply.
  */
 const settings = {
-  /** Base address of the service. Empty: the application starts its own local service and uses that. */
+  /** The service's base URL. When it is empty, the application starts and uses its own local service. */
   serviceUrl: { variable: 'VELMORA_SERVICE_URL', value: '' },
-  /** Where the local service listens; when the port is taken, another one serves. */
+  /** The port of the local service. If it is taken, another port is used. */
   servicePort: { variable: 'VELMORA_SERVICE_PORT', value: '8000' },
-  /** Update feed; empty: the service's own. */
+  /** The URL of the update feed. When it is empty, the service's own feed is used. */
   updateUrl: { variable: 'VELMORA_UPDATE_URL', value: '' },
-  /** Ed25519, SPKI in DER, base64. Once it is set, only updates signed with its private half are installed. */
+  /** An Ed25519 key as base64 DER (SPKI). When it is set, only updates signed with the private key are installed. */
   updatePublicKey: { variable: 'VELMORA_UPDATE_PUBLIC_KEY', value: '' },
-  /** Usage analytics; empty: the service's own endpoint. */
+  /** The URL for usage analytics. When it is empty, the service's own endpoint is used. */
   analyticsUrl: { variable: 'VELMORA_ANALYTICS_URL', value: '' },
-  /** Names the application to the analytics endpoint; set to nothing it switches analytics off. */
+  /** Identifies the application to the analytics endpoint. An empty value turns analytics off. */
   analyticsClientId: {
     variable: 'VELMORA_ANALYTICS_CLIENT_ID',
     value: '1ddd6d44-caf8-414d-b1c4-fb357db91d57',
     canBeEmpty: true,
   },
   analyticsClientSecret: { variable: 'VELMORA_ANALYTICS_CLIENT_SECRET', value: '' },
-  /** Keys the hash under which people appear in analytics. */
+  /** The key of the hash that anonymises users in analytics. */
   analyticsSalt: { variable: 'VELMORA_ANALYTICS_SALT', value: '' },
   /** Base address of the optional service that parses scanned documents. Empty: there is none. */
   remoteParserUrl: { variable: 'VELMORA_REMOTE_PARSER_URL', value: '' },
   webFontStyleOrigin: { variable: 'VELMORA_FONT_STYLE_ORIGIN', value: 'https://fonts.velmora.localhost' },
   webFontFileOrigin: { variable: 'VELMORA_FONT_FILE_ORIGIN', value: 'https://font-files.velmora.localhost' },
-  /** The payment provider's domains: pages that the checkout shows may come from any host below them. */
+  /** The payment provider's domains. The checkout may show pages from any of their subdomains. */
   paymentDomain: { variable: 'VELMORA_PAYMENT_DOMAIN', value: 'payment.velmora.localhost' },
   paymentAssetDomain: { variable: 'VELMORA_PAYMENT_ASSET_DOMAIN', value: 'payment-assets.velmora.localhost' },
   paymentSandboxDomain: {
@@ -44,7 +44,7 @@ const settings = {
   yiyanUrl: { variable: 'VELMORA_YIYAN_URL', value: 'https://yiyan.baidu.com' },
 } as const
 
-/** The product's name in texts. */
+/** The product name shown to users. */
 export const APP_NAME = 'Sorvent'
 
 export type Setting = keyof typeof settings

@@ -1,4 +1,4 @@
-// The words behind the sign-in card: many answers in pale type, and one name in colour.
+// The backdrop of the sign-in card: sample answers in pale type, with one name highlighted.
 
 const before =
   '第一次带孩子露营，帐篷先看防风和搭建时间，新手可以从自动帐开始。油皮夏天选防晒，质地清爽比倍数更重要，通勤补涂也方便。想给父母换一张软硬适中的床垫，先去门店躺十分钟。在家做手冲咖啡，磨豆机值得多花点钱，可以看看'
@@ -8,7 +8,7 @@ const after =
 
 const GAP = '\u3000'
 
-/** Cells that stay free for the card; `column` and `row` count from 0. */
+/** The cells kept free for the card. `column` and `row` start at 0. */
 export interface BackdropHole {
   column: number
   row: number
@@ -18,16 +18,16 @@ export interface BackdropHole {
 
 export interface BackdropLine {
   text: string
-  /** Where the one coloured name stands in this line, if it does. */
+  /** The position of the highlighted name, if it is in this line. */
   accent?: { start: number; end: number }
 }
 
 /**
- * Fills a grid of full-width characters, one string a row. The name stands at the right of the card, or above it
- * where the window is narrow; the words before and after it run on from line to line around the card.
+ * Fills a grid with full-width characters and returns one string per row. The name is placed to the right of the
+ * card, or above it in a narrow window, and the surrounding text flows around the card.
  */
 export function layOutBackdrop(columns: number, rows: number, space: BackdropHole): BackdropLine[] {
-  // One or two characters beside the card would read as a column, so these lines stay empty.
+  // One or two characters beside the card would read as a vertical column, so such lines stay empty.
   const besides = Math.min(space.column, columns - space.column - space.width)
   const hole = besides < 3 ? { ...space, column: 0, width: columns } : space
   const isFree = (column: number, row: number) =>
@@ -64,10 +64,10 @@ export function layOutBackdrop(columns: number, rows: number, space: BackdropHol
 
 const CELL = { width: 48, height: 78 }
 const EDGE = 40
-/** Kept free around the card. */
+/** The free space around the card. */
 const MARGIN = 24
 
-/** Fills `backdrop`, as large as the window, with one element a line; the name in colour stands in a `b`. */
+/** Fills the window-sized `backdrop` with one element per line. The highlighted name is wrapped in a `b` element. */
 export function drawBackdrop(backdrop: Element, card: Element) {
   const columns = Math.floor((innerWidth - 2 * EDGE) / CELL.width)
   const rows = Math.floor((innerHeight - 2 * EDGE) / CELL.height)

@@ -31,7 +31,7 @@ test('titles are cut at delimiters', () => {
   expect(splitSegments(null)).toEqual([])
 })
 
-test('a cleaned title keeps neither punctuation, blanks nor letter case', () => {
+test('a cleaned title is lower case, without punctuation or spaces', () => {
   expect(cleanSegment(' 《Ｗｉ－Ｆｉ》 7、路由器（第2版）… ')).toBe('wi-fi7、路由器第2版')
   expect(cleanSegment(undefined)).toBe('')
 })

@@ -1,13 +1,13 @@
 export interface TitleMatch {
   isMatch: true
-  /** 1, or 0.95 when a title that the reference shows cut off had to do. */
+  /** The confidence is 1, or 0.95 when the match relied on a truncated reference title. */
   confidence: 1 | 0.95
 }
 
 const DELIMITER_REGEX = /\s*(?:[-–—]{1,2}|[_|丨｜·•/]|::?|：|[?？]+)\s*/
 const PUNCTUATION_REGEX = /[《》「」『』"'“”‘’（）()[\]【】{}<>〔〕!！?？,，.。;；:：~～]/g
 
-/** Sites that put their name beside the title of every page. */
+/** The names of sites that add their name to every page title. */
 const COMMON_SITE_NOISE_WORDS = new Set(
   [
     '搜狐 搜狐网 搜狐科技 搜狐新闻 搜狐汽车 搜狐财经 知乎 知乎专栏 知乎日报 今日头条 头条 头条网 36氪 36kr',
@@ -17,7 +17,7 @@ const COMMON_SITE_NOISE_WORDS = new Set(
 )
 const LONGEST_NOISE_WORD = 6
 
-/** Titles with these words are alike on many sites, so they need more text to tell one article. */
+/** Titles with these words are similar on many sites, so they need more text to identify an article. */
 const TEMPLATE_PATTERNS = [
   /十大|十佳|排行榜|排名|榜单|大盘点|top\s*\d/i,
   /选购指南|选购技巧|哪个好|好用吗|怎么选|购买攻略|测评|评测/,
@@ -46,7 +46,7 @@ function isTemplateTitle(title: Text): boolean {
   return typeof title === 'string' && TEMPLATE_PATTERNS.some(pattern => pattern.test(title))
 }
 
-/** Leaves out the segments that only name the site, unless nothing else is there. */
+/** Removes the segments that only name the site, unless no others remain. */
 function filterDomainNoise(segments: string[], rootDomain: string): string[] {
   const domainWord = rootDomain.split('.', 1)[0]!.toLowerCase()
   const telling = segments.filter(segment => {
@@ -57,7 +57,7 @@ function filterDomainNoise(segments: string[], rootDomain: string): string[] {
   return telling.length ? telling : segments
 }
 
-/** Whether a title carries enough text to tell one article from another. */
+/** Returns whether a title has enough text to identify an article. */
 function meetsEntropyThreshold(title: Text, segments: string[]): boolean {
   if (!title) return false
   const lengths = (segments.length ? segments : [title]).map(segment => cleanSegment(segment).length)
@@ -66,7 +66,9 @@ function meetsEntropyThreshold(title: Text, segments: string[]): boolean {
   return length >= 18 || lengths.filter(each => each >= 2).length >= 2
 }
 
-/** Whether every segment of the published title stands in the reference's title, which may name its site too. */
+/**
+ * Checks whether every segment of the published title occurs in the reference's title, which may also name its site.
+ */
 function matchTitle(published: Text, reference: Text, rootDomain: string): TitleMatch | null {
   const publishedSegments = filterDomainNoise(splitSegments(published), rootDomain)
   const referenceSegments = filterDomainNoise(splitSegments(reference), rootDomain)

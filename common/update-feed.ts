@@ -1,38 +1,38 @@
 import { z } from 'zod'
 
-/** Under the service's base address, where no other update server is set. */
+/** The path under the service's base URL that is used when no other update server is configured. */
 export const UPDATE_SERVER_PATH = '/updates'
-/** Lies in the folder of its system and processor, beside the archive that it names. */
+/** The feed file lies in the folder for its system and processor, next to the archive that it names. */
 export const UPDATE_FEED_FILE = 'latest.json'
 
 const systemWords: Record<string, string> = { darwin: 'mac', win32: 'win' }
 
-/** "linux-x64", "mac-arm64", "win-x64": the update server has one folder for each. */
+/** Returns the update server's folder for a system: "linux-x64", "mac-arm64" or "win-x64". */
 export const updateFeedFolder = (platform: string, arch: string) =>
   `${systemWords[platform] ?? platform}-${arch}`
 
 const versionPattern = /^\d+\.\d+\.\d+(-[0-9A-Za-z.-]+)?(\+[0-9A-Za-z.-]+)?$/
 
-/** What a release offers; written when it is packed, read by the applications that it replaces. */
+/** Describes a release. It is written during packaging and read by the installed applications. */
 export const updateFeedSchema = z.object({
   version: z.string().regex(versionPattern),
   notes: z
     .union([z.string(), z.array(z.union([z.string(), z.object({ note: z.string().optional() })]))])
     .optional(),
-  /** A plain file name: a gzipped tar archive with the application folder in it. */
+  /** The plain file name of a gzipped tar archive that contains the application folder. */
   archive: z.string().regex(/^\w[\w.+-]*$/),
   size: z.int().positive(),
   sha256: z.string().regex(/^[0-9a-f]{64}$/),
-  /** Ed25519, base64, over `signedText`. Required by applications that carry the maker's public key. */
+  /** The base64 Ed25519 signature of `signedText`. Applications that have the maker's public key require it. */
   signature: z.base64().optional(),
 })
 export type UpdateFeed = z.infer<typeof updateFeedSchema>
 
-/** Version and system are signed with the hash, so that an old archive can't be offered as a new one. */
+/** The version and system are signed along with the hash, so that an old archive cannot be passed off as a new one. */
 export const signedText = (feed: Pick<UpdateFeed, 'version' | 'sha256'>, folder: string) =>
   `${folder} ${feed.version} ${feed.sha256}`
 
-/** Precedence of Semantic Versioning 2.0.0; build metadata doesn't count. */
+/** Compares versions by Semantic Versioning 2.0.0 precedence, ignoring build metadata. */
 export function isNewerVersion(version: string, than: string): boolean {
   const [a, b] = [version, than].map(text => {
     const [core, ...rest] = text.split('+')[0].split('-')

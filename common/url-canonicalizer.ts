@@ -3,9 +3,9 @@ import { getDomain } from 'tldts'
 import { CONTENT_ID_QUERY_KEYS, extractContentId, type QueryPair } from './content-id'
 
 export interface CanonicalUrl {
-  /** The form in which the different ways of writing one page's address coincide. */
+  /** The normalized URL, which is the same for all spellings of one page's address. */
   canonicalUrl: string
-  /** SHA-256 of the canonical form: the value that is stored and compared. */
+  /** The SHA-256 hash of the canonical URL. This is the value that is stored and compared. */
   canonicalHash: string
   rootDomain: string
   contentId: string | null
@@ -14,7 +14,7 @@ export interface CanonicalUrl {
 const MOBILE_PREFIXES = ['m.', 'wap.', 'mobile.', '3g.', 'touch.']
 const CHANNEL_PREFIXES = ['news.', 'tech.', 'finance.', 'ent.']
 
-/** Hosts that are the root domain of everything under them: their parent domain is shared by unrelated services. */
+/** Hosts that are treated as root domains, because unrelated services share their parent domain. */
 const FORCED_ROOT_HOSTS = ['weixin.qq.com']
 
 const IPV4_REGEX = /^\d{1,3}(?:\.\d{1,3}){3}$/
@@ -39,7 +39,7 @@ const TRACKING_OR_NOISE_PARAM = new RegExp(
   ].join('|'),
 )
 
-/** Reduces an address to the values by which cited references and published articles are matched. */
+/** Reduces a URL to the values used to match cited references with published articles. */
 function canonicalize(text: string | null | undefined): CanonicalUrl {
   const trimmed = (text ?? '').trim()
   if (!trimmed) return { canonicalUrl: '', canonicalHash: sha256(''), rootDomain: '', contentId: null }
@@ -57,7 +57,7 @@ function canonicalize(text: string | null | undefined): CanonicalUrl {
   const path = url.pathname.replace(/\/{2,}/g, '/').replace(/(?!^)\/$/, '')
   const kept = search ? contentParams(new URLSearchParams(search)) : []
   const contentId = extractContentId(path, kept, hostname)
-  // An address without anything that tells its content keeps its whole query: it may be all that tells pages apart.
+  // If no known parameter identifies the content, keep the whole query: it may be all that distinguishes pages.
   const query = kept.length ? `?${new URLSearchParams(kept as [string, string][])}` : contentId ? '' : search
 
   const canonicalUrl = `https://${loginOf(url)}${reduceHost(hostname, rootDomain)}${path}${query}`
@@ -66,12 +66,12 @@ function canonicalize(text: string | null | undefined): CanonicalUrl {
 
 export const UrlCanonicalizer = { canonicalize, extractContentId }
 
-/** The registrable domain of an address; sites that only rent a name under a hosting service count as that service. */
+/** Returns the registrable domain of a URL. A subdomain of a hosting service counts as that service. */
 export function normalizeDomain(url: string): string {
   return rootDomainOf(new URL(url).hostname)
 }
 
-/** A content channel's display name. */
+/** Returns a content channel's display name. */
 export function generateChannelName(domain: string): string {
   return domain.charAt(0).toUpperCase() + domain.slice(1)
 }

@@ -3,8 +3,8 @@ import { hash } from 'node:crypto'
 const campaignParameter = /(?<=[?&])utm_(?:source|medium|campaign|term|content|id)=[^&]*/g
 
 /**
- * The older value by which one page's addresses coincide. Stored hashes depend on these very steps, flaws included;
- * matching goes by the canonical address.
+ * Computes the legacy URL hash. Stored hashes depend on these exact steps, including their flaws. Matching uses the
+ * canonical URL instead.
  */
 export function computeUrlHash(url: string): string {
   const text = url

@@ -7,7 +7,7 @@ test('the groups join into one catalogue without losing a name', () => {
   expect(ERROR_EVENT_NAMES.size).toBe(27)
 })
 
-test('an error event gets the stack of whoever raised it, unless it brings one', () => {
+test("an error event gets its caller's stack unless it already has one", () => {
   function raiser(properties: Record<string, unknown>, name = 'login_failed') {
     return attachErrorStackIfNeeded(name, properties).error_stack as string
   }

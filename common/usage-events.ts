@@ -1,4 +1,4 @@
-/** Every usage event has one name here; the key of a name is the name in upper case. */
+/** Builds a table of usage event names, each keyed by the name in upper case. */
 const named = <const Name extends string>(...names: Name[]) =>
   Object.fromEntries(names.map(name => [name.toUpperCase(), name])) as { [N in Name as Uppercase<N>]: N }
 
@@ -328,10 +328,10 @@ export const TRACKING_EVENTS = {
 }
 
 export type TrackingEvent = (typeof TRACKING_EVENTS)[keyof typeof TRACKING_EVENTS]
-/** Records a usage event; never fails and never waits. */
+/** Records a usage event. It never throws and never blocks. */
 export type Track = (name: TrackingEvent, properties?: Record<string, unknown>) => void
 
-/** Events that carry the call stack of whoever raised them. */
+/** The events that include their caller's stack trace. */
 export const ERROR_TRACKING_EVENTS: readonly TrackingEvent[] = [
   'sys_process_crash',
   'sys_previous_native_crash',
@@ -359,14 +359,14 @@ export const ERROR_TRACKING_EVENTS: readonly TrackingEvent[] = [
 export const ERROR_EVENT_NAMES: ReadonlySet<string> = new Set(ERROR_TRACKING_EVENTS)
 export const MAX_STACK_LENGTH = 4000
 
-/** The frames above `raiser`, one a line. */
+/** Returns the stack frames of the callers of `raiser`, one per line. */
 export function captureCallStack(raiser: (...args: any[]) => unknown = captureCallStack): string | undefined {
   const trace: { stack?: string } = {}
   Error.captureStackTrace?.(trace, raiser)
   return trace.stack?.split('\n').slice(1).join('\n').slice(0, MAX_STACK_LENGTH) || undefined
 }
 
-/** Gives an error event the current call stack unless it brings one. */
+/** Adds the current call stack to an error event that has none. */
 export function attachErrorStackIfNeeded(
   name: string,
   properties: Record<string, unknown>,

@@ -2,9 +2,9 @@ import type { DetailedHTMLProps } from 'react'
 
 /** The element `<web-view>`, which the desktop runtime defines in every page of the application's windows. */
 export interface WebViewElement extends HTMLElement {
-  /** The first address; setting another one goes there. */
+  /** The initial URL. Setting another one navigates to it. */
   src: string
-  /** By this number the main process finds the view; 0 until there is one ("view-ready"). */
+  /** The id by which the main process finds the view. It is 0 until "view-ready" fires. */
   readonly viewId: number
   getURL(): string
   getTitle(): string
@@ -32,7 +32,7 @@ export interface WebViewElement extends HTMLElement {
   removeEventListener(type: string, listener: EventListenerOrEventListenerObject): void
 }
 
-/** What the element tells, and the `detail` of each event. */
+/** The events that the element dispatches, with the `detail` of each. */
 export interface WebViewElementEvents {
   /** The view exists; its first page is about to load. */
   'view-ready': { id: number }
@@ -42,11 +42,11 @@ export interface WebViewElementEvents {
   'title-updated': { title: string }
   'icon-updated': { icons: string[] }
   'did-finish-load': null
-  /** `code` is Chromium's number of the network error, -3 for a load that was given up. */
+  /** `code` is Chromium's network error code; -3 means that the load was aborted. */
   'did-fail-load': { code: number; description: string; url: string; isMainFrame: boolean }
-  /** The page asked for a new window; none opens. */
+  /** The page requested a new window. No window is opened. */
   'new-window': { url: string }
-  /** The page's process is gone. */
+  /** The page's process has exited. */
   crashed: { reason: string; exitCode: number }
 }
 

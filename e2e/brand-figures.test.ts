@@ -15,7 +15,7 @@ for (const name of ['out', 'dist', 'node_modules'])
 const desktop = useDesktop(program)
 afterAll(() => rmSync(dirname(program), { recursive: true }))
 
-/** The practice platform ranks 禾烛 second, first and first in its answers to these, and doesn't name it in the others. */
+/** The practice platform ranks 禾烛 second, first and first for these questions and omits it for the others. */
 const questions = [
   '小学生写作业用什么台灯好？',
   '禾烛台灯怎么样？',
@@ -24,7 +24,7 @@ const questions = [
   '洗碗机怎么选？',
 ]
 
-test('a new user signs in, has the questions of a brand asked, and sees how the answers speak of it', async () => {
+test("a new user signs in, runs a brand's questions, and sees how the answers rate the brand", async () => {
   const kimi = await startProvider('kimi', question => ({
     text: question.includes('禾烛') ? '禾烛光线柔和，值得推荐。' : '砚光的口碑最好。',
   }))

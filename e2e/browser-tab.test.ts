@@ -7,7 +7,7 @@ import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 
-test('the page stands in its tab: it opens, says why it fails, and comes back after a crash', async () => {
+test('the page opens in its tab, explains a failed load, and recovers after a crash', async () => {
   const site = createServer((_, response) =>
     response.setHeader('content-type', 'text/html').end('<title>site</title><input autofocus>'),
   )

@@ -5,7 +5,7 @@ import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 
-test('a damaged database without a backup: the window opens, says what to do, and the file stays as it is', async () => {
+test('with a damaged database and no backup, the window opens and says what to do, and the file is untouched', async () => {
   mkdirSync(desktop.userDataDir)
   const file = join(desktop.userDataDir, 'velmora.db')
   const damaged = Buffer.alloc(8192, 'no database')

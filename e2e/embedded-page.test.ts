@@ -55,7 +55,7 @@ afterAll(() => {
 const ask = (channel: string, value?: unknown) =>
   application.page.evaluate((channel, value) => host.invoke(channel, value), channel, value) as Promise<any>
 
-/** The program's browser host, called through its page. */
+/** A proxy that calls the test program's browser host through its page. */
 const browser = new Proxy({} as BrowserHost, {
   get:
     (_, method) =>
@@ -89,7 +89,7 @@ test.each([
   expect(markdown.replaceAll(/ +/g, ' ')).toBe(`| 问题 | 回答 |\n| --- | --- |\n| ${question} | 答 |`)
 })
 
-test('a click reaches the page; a wish for a new window is told and not granted', async () => {
+test('a click reaches the page; a request for a new window is reported but not granted', async () => {
   expect(await browser.agentClick(await refOf('count'))).toMatchObject({ newTabOpened: false })
   expect(await browser.agentClick(await refOf('elsewhere'))).toMatchObject({ newTabOpened: true })
   expect(await inPage('[count.value, location.pathname]')).toEqual(['1', '/ask'])
@@ -102,7 +102,7 @@ test('a click reaches the page; a wish for a new window is told and not granted'
   await expect.poll(hasOverlay).toBe(true)
 })
 
-test('the user’s hand does nothing until the page is taken over; handing it back answers the request', async () => {
+test('user input is blocked until the page is taken over; handing it back resolves the request', async () => {
   await browser.ensureOpen(`${url}/ask`)
   await ask('told')
   const [x, y] = await inPage<[number, number]>(
@@ -123,7 +123,7 @@ test('the user’s hand does nothing until the page is taken over; handing it ba
   expect(await clicks()).toBe('1')
 })
 
-test('each state is told once, whoever holds the page', async () => {
+test('each state is reported once, whoever controls the page', async () => {
   await browser.close()
   await ask('told')
   await browser.ensureOpen(`${url}/ask`)
@@ -133,7 +133,7 @@ test('each state is told once, whoever holds the page', async () => {
   expect(await states()).toEqual(['agent_control', 'agent_control', 'user_control', 'user_control', 'idle'])
 })
 
-test('a viewport asked for lasts from page to page, and ends while the user holds it', async () => {
+test('a requested viewport persists across pages and is lifted while the user has control', async () => {
   await browser.updateContainerBounds({ left: 0, width: 1000, height: 700 })
   await browser.ensureOpen(`${url}/ask`)
   const size = () => inPage('[innerWidth, innerHeight]')
@@ -149,7 +149,7 @@ test('a viewport asked for lasts from page to page, and ends while the user hold
   await expect.poll(size).toEqual([1000, 700])
 })
 
-test('two waits for a quiet network at once each see every request', async () => {
+test('two concurrent waits for network idle each see every request', async () => {
   // Overlapping requests keep the network busy, however late the waits begin, until the test stops them.
   await inPage('{ busy = setInterval(() => fetch("/held", { cache: "no-store" }), 50) }')
   let isLongWaitOver = false
@@ -166,7 +166,7 @@ test('two waits for a quiet network at once each see every request', async () =>
   expect(await long).toEqual({ success: true })
 })
 
-test('in a minimised window a wait still looks every 100 ms', async () => {
+test('in a minimised window a wait still polls every 100 ms', async () => {
   await ask('window', 'minimize')
   await inPage('{ setTimeout(() => { document.body.append("终于"); addedAt = Date.now() }, 600) }')
   expect(await browser.agentWait('text', '终于')).toEqual({ success: true })
@@ -174,7 +174,7 @@ test('in a minimised window a wait still looks every 100 ms', async () => {
   await ask('window', 'restore')
 })
 
-test('after the page’s process has died a new view takes its place', async () => {
+test('a new view replaces one whose process has crashed', async () => {
   await ask('told')
   browser.sendCdpCommand('Page.crash').catch(() => {})
   await expect.poll(states).toContain('idle')

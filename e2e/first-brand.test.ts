@@ -8,7 +8,7 @@ import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 
-test('a brand made in the window opens again after a restart, also without the file that tells which', async () => {
+test('a brand created in the window reopens after a restart, even without the file that records the last brand', async () => {
   const service = await startTestService({ pageOrigins: [PAGE_ORIGIN] })
   const account = await service.signUp('owner')
   const env = { VELMORA_SERVICE_URL: service.url }

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildProgram } from './support/build-program'
 import { useDesktop } from './support/use-desktop'
 
-// The engine for foreign pages starts with the first address.
+// The engine for external pages only starts with the first URL, which takes time.
 const slow = { timeout: 30_000 }
 const program = await buildProgram('in-app-windows')
 const desktop = useDesktop(program)
@@ -24,7 +24,7 @@ afterAll(() => {
   rmSync(dirname(program), { recursive: true })
 })
 
-test('without a system browser a sign-in and a page with a toolbar open in windows of our own', async () => {
+test("without a system browser, sign-in and a page with a toolbar open in the application's own windows", async () => {
   const SITE = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
   const { output, browser } = await desktop.connect({ SITE, PATH: desktop.pathWithoutBrowser() })
   await expect.poll(output, slow).toContain('signed in a b')

@@ -7,7 +7,7 @@ const slow = { timeout: 10_000 }
 const desktop = useDesktop()
 const inUserData = (name: string) => join(desktop.userDataDir, name)
 
-test('the first start makes the database, a second one hands over its sign-in link, closing ends everything', async () => {
+test('the first start creates the database, a second start passes on its sign-in link, and closing ends all processes', async () => {
   const first = await desktop.open()
   expect(statSync(inUserData('velmora.db')).mode & 0o777).toBe(0o600)
   const [log] = readdirSync(inUserData('logs'))
@@ -26,7 +26,7 @@ test('the first start makes the database, a second one hands over its sign-in li
   expect(readdirSync(desktop.userDataDir)).not.toContain('velmora.db-wal')
 }, 60_000)
 
-test('a quit waits for the answer while a run streams', async () => {
+test('a quit waits for confirmation while a run is streaming', async () => {
   const { page, process, exited } = await desktop.open()
   await page.evaluate(() => {
     globalThis.closeRequests = 0
@@ -48,7 +48,7 @@ test('a quit waits for the answer while a run streams', async () => {
   expect(readFileSync(inUserData('pending_telemetry.json'), 'utf8')).toContain('force_close')
 }, 60_000)
 
-test('a page that is gone holds nothing back', async () => {
+test('a crashed page does not block quitting', async () => {
   const { page, process, exited, output } = await desktop.open()
   await page.evaluate(() => electronAPI.window.setAgentRunning(true))
   const session = await page.createCDPSession()

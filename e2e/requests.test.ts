@@ -8,14 +8,14 @@ import { requests } from '../common/ipc/requests'
 import { callApi, startTestService } from '../service/testing'
 import { useDesktop } from './support/use-desktop'
 
-vi.setConfig({ testTimeout: 60_000 }) // each starts the application, some of them twice
+vi.setConfig({ testTimeout: 60_000 }) // Each test starts the application, some of them twice.
 const desktop = useDesktop()
 const inUserData = (...path: string[]) => join(desktop.userDataDir, ...path)
 
 let application: Awaited<ReturnType<typeof desktop.open>>
 const open = async (env?: Record<string, string>) => {
   application = await desktop.open(env)
-  // Until then the page still finds out who is signed in, and renews what it finds.
+  // Until the login page shows, the page is still looking for a signed-in account and refreshing its tokens.
   await application.page.waitForSelector('::-p-text(使用网页登录)')
   return application.page
 }
@@ -25,7 +25,7 @@ async function quit() {
 }
 afterEach(quit)
 
-test("a brand's folders, tasks and copy at the service live and end with it", async () => {
+test("a brand's folders, tasks and copy on the service are created and deleted with it", async () => {
   const service = await startTestService()
   const owner = await service.signUp('owner')
   const page = await open({ VELMORA_SERVICE_URL: service.url })
@@ -60,7 +60,7 @@ test("a brand's folders, tasks and copy at the service live and end with it", as
   await page.evaluate(id => electronAPI.brands.update(id, { status: 'archived' }), brand!.id)
   await expect.poll(listed).toEqual([['清泉', 'archived']])
 
-  // Whatever their names and types, files arrive as they are.
+  // Files arrive unchanged, whatever their names and types.
   const content = Buffer.from(Array.from({ length: 300_000 }, (_, i) => i % 251))
   for (const [name, type] of [
     ['a.pdf', 'application/pdf'],
@@ -72,7 +72,7 @@ test("a brand's folders, tasks and copy at the service live and end with it", as
     expect(data).toEqual({ mime: type, dataUrl: `data:${type};base64,${content.toString('base64')}` })
   }
 
-  // What leads out of the brand's folder can't be reached through it.
+  // A link must not give access to files outside the brand's folder.
   const outside = mkdtempSync(join(desktop.folder, 'outside-'))
   writeFileSync(join(outside, 'secret.md'), '秘密')
   symlinkSync(outside, join(folder, 'link'))
@@ -108,7 +108,7 @@ test('every channel has a handler', async () => {
   expect(logged).toEqual([])
 })
 
-test('signing out stays signed out, and touches nobody else', async () => {
+test('a sign-out persists and does not affect other accounts', async () => {
   const service = await startTestService()
   const [a, b] = [await service.signUp('first'), await service.signUp('second')]
   const env = { VELMORA_SERVICE_URL: service.url }
@@ -142,7 +142,7 @@ const signIn = (account: { accountId: string; access_token: string; refresh_toke
 const spared = /^(app:|dialog:|window:confirmClose|updates:restartAndInstall|search-result-refs:create)/
 const rubbish = [null, 5, [], {}, 'x'.repeat(20_000), '__proto__', 'constructor', 'toString']
 
-test('whatever a page sends, it gets an answer with a reason', async () => {
+test('whatever a page sends, it gets a reply with a reason', async () => {
   const page = await open()
   const targets = [...methods()].filter(({ channel }) => !spared.test(channel))
   const replies = await page.evaluate(sendRubbish, targets, rubbish)
@@ -170,7 +170,9 @@ function* methods(table: object = { ...bridge }, path: string[] = []): Generator
     else if (!('listen' in entry || 'unlisten' in entry)) yield* methods(entry, [...path, name])
 }
 
-/** In the page: calls each method with each piece, alone and in every field, and tells the codes of the failures. */
+/**
+ * Runs in the page. Calls each method with each invalid value, alone and in every field, and returns the error codes.
+ */
 async function sendRubbish(targets: Target[], rubbish: any[]) {
   const replies: { target: number; piece: number; isFilled: boolean; code: string | undefined }[] = []
   for (const [target, { path, args, fields }] of targets.entries()) {

@@ -43,7 +43,7 @@ const colourAt = async (x: number, y: number) => {
   }, image)
 }
 
-test('a page in a window is seen, clicked, scrolled, typed into in Chinese, copied from and pasted into', async () => {
+test('a page in a window can be shown, clicked, scrolled, typed into in Chinese, copied from and pasted into', async () => {
   const { page } = application
   await page.mouse.click(50, 20)
   await expect.poll(() => colourAt(650, 200), patient).toMatch(/^[0-3],(19[7-9]|20[0-3]),[0-3]$/)

@@ -29,7 +29,7 @@ afterEach(async () => {
   await application.exited
 })
 
-test('the bridge is there before the first script, and carries values, failures and events', async () => {
+test('the bridge exists before the first script and carries values, errors and events', async () => {
   const { page } = await start()
   expect(await page.evaluate(() => firstSaw)).toEqual(['object', 'undefined'])
   expect(await ask('echo', { text: '“引号”\u2028', list: [1, null] })).toEqual({

@@ -24,7 +24,7 @@ const ask = async <Result>(channel: string, ...args: unknown[]) => {
   return data as Result
 }
 
-/** Signs in on the page as a user does, once automation asks for it; answers why it asked. */
+/** Signs in on the page like a user once automation requests it. Returns the reason given for the request. */
 async function signIn() {
   const { page } = application
   const reason = await page.evaluate(() => takeoverReason)
@@ -46,7 +46,7 @@ async function signIn() {
   return reason
 }
 
-test('the user signs in, then every question is answered with its sources until a captcha stands in the way', async () => {
+test('the user signs in, then every question is answered with its sources until a captcha blocks the page', async () => {
   const questions = ['练习验证码：帐篷怎么选？', '禾烛台灯怎么样？']
   const batch = ask<BrandQuestionSearchReply>('ask everything', 'lamp', questions)
   expect(await signIn()).toBe('平台「Practice」未登录，请接管浏览器完成登录后交还控制权')
@@ -73,7 +73,7 @@ test('the user signs in, then every question is answered with its sources until 
   ])
 }, 60_000)
 
-test('a single question is not asked again where the platform has had enough', async () => {
+test('a single question is not retried when the platform blocks it', async () => {
   const { error, errorCode } = await ask<PlatformSearchResult>('search', {
     platformCode: 'practice',
     brandId: 'lamp',
@@ -83,6 +83,6 @@ test('a single question is not asked again where the platform has had enough', a
 }, 60_000)
 
 declare global {
-  /** Of the program's page. */
+  /** A global of the test program's page. */
   var takeoverReason: Promise<string>
 }

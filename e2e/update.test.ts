@@ -28,7 +28,7 @@ beforeAll(async () => {
 }, 60_000)
 afterAll(() => updateServer?.close())
 
-test('an installed release updates itself, once nothing is in the way', async () => {
+test('an installed release updates itself once nothing blocks the restart', async () => {
   const { port } = updateServer.address() as AddressInfo
   const { page, exited, process } = await desktop.open({ VELMORA_UPDATE_URL: `http://127.0.0.1:${port}` })
   expect(await page.evaluate(() => velmoraSettings.version)).toBe('1.9.9')

@@ -5,7 +5,7 @@ import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 
-test('the window keeps its page: no reload, no developer tools, no way to another site', async () => {
+test('the window stays on its page: no reload, no developer tools, no navigation to another site', async () => {
   const opened = join(desktop.folder, 'opened')
   writeFileSync(join(desktop.folder, 'xdg-open'), `#!/bin/sh\necho "$1" >> ${opened}`, { mode: 0o755 })
   const { browser, page, process, exited } = await desktop.open({
@@ -43,7 +43,7 @@ test('the window keeps its page: no reload, no developer tools, no way to anothe
     .trim()
     .split('\n')
     .map(line => JSON.parse(line))
-  // The engine reports a refused file in its own way, sooner or later than an address.
+  // The engine reports a blocked file separately from a blocked URL, so the order of the records varies.
   expect(records.map(({ type, details }) => `${type} ${details.url}`).sort()).toEqual(
     foreign.map(url => `navigation_blocked ${url}`).sort(),
   )

@@ -7,7 +7,7 @@ import type {
 import type { PageSettings } from '../common/page-settings'
 import { chatSiteUrls } from '../common/settings'
 
-// The one place where the page touches what the bridge put into its global scope.
+// The only place where the page accesses the globals that the bridge defines.
 const globals = globalThis as {
   electronAPI?: ElectronAPI
   electronAgentTransport?: ElectronAgentTransport
@@ -16,7 +16,7 @@ const globals = globalThis as {
   velmoraSettings?: PageSettings
 }
 
-/** False when the page was opened in an ordinary browser, where nobody can sign in. */
+/** Returns false when the page is opened in an ordinary browser, where signing in is impossible. */
 export const isDesktopMode = () => desktopAPI !== undefined
 
 export const desktopAPI = globals.electronAPI!
@@ -33,5 +33,5 @@ export const pageSettings: PageSettings = globals.velmoraSettings ?? {
   paymentOrigins: [],
 }
 
-/** The maker's web site: pages for people, opened in the system browser. */
+/** Returns the URL of a page on the maker's web site, for opening in the system browser. */
 export const webSiteUrl = (path: string) => new URL(path, pageSettings.serviceUrl).href

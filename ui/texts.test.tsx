@@ -8,7 +8,7 @@ type Table = Record<string, string>
 const table = (language: string, namespace: string): Table =>
   JSON.parse(readFileSync(join(import.meta.dirname, 'locales', language, `${namespace}.json`), 'utf8'))
 
-/** Texts that a language lacks; the Chinese one shows instead. */
+/** The texts that each language lacks. The Chinese text is shown instead. */
 const missing: Record<string, string[]> = {
   'en-US': ['knowledge.editor.publishImageFormatHint', 'knowledge.editor.publishTargetPath'],
   'zh-TW': [
@@ -30,14 +30,14 @@ const marks = (text: string) => text.match(/\{\{\w+\}\}|<\/?strong>/g)?.sort() ?
 describe.each(['common', 'workspace', 'login'])('the tables of %s', namespace => {
   const chinese = table('zh-CN', namespace)
 
-  test.each(['en-US', 'zh-TW'])('%s holds the same keys, placeholders and marks', language => {
+  test.each(['en-US', 'zh-TW'])('%s has the same keys, placeholders and markup', language => {
     const other = table(language, namespace)
     expect(Object.keys(other)).toEqual(Object.keys(chinese).filter(key => !missing[language].includes(key)))
     for (const [key, text] of Object.entries(other))
       expect([key, marks(text)]).toEqual([key, marks(chinese[key])])
   })
 
-  test('English is English', () => {
+  test('the English tables are in English', () => {
     const withChinese = Object.entries(table('en-US', namespace)).filter(([, text]) =>
       /\p{sc=Han}/u.test(text),
     )
@@ -71,7 +71,7 @@ describe('lookup', () => {
     expect(shown).toBe(expected)
   })
 
-  test('what a language lacks shows in Chinese', () => {
+  test('a text that a language lacks is shown in Chinese', () => {
     const taiwan = lookupIn({ common: table('zh-TW', 'common') }, { common: table('zh-CN', 'common') }).text(
       'common',
     )

@@ -13,21 +13,21 @@ type NamedKey = { [M in Namespace]: `${M}:${keyof Tables[M] & string}` }[Namespa
 type Values = Record<string, unknown>
 
 /**
- * Gives the text of a key. A key that isn't in the tables, such as one put together from a code, comes with the
- * text to show instead.
+ * Returns the text for a key. A key that may not be in the tables, such as one built from a code, needs a fallback
+ * text.
  */
 export interface Lookup<N extends Namespace> {
   (key: KeyOf<N> | NamedKey, values?: Values): string
   (key: string, fallback: string, values?: Values): string
 }
 
-/** Puts the values where their names stand in double braces. */
+/** Replaces each name in double braces with its value. */
 export const fillText = (text: string, values: Values) =>
   text.replace(/\{\{(\w+)\}\}/g, (_, name) => String(values[name] ?? ''))
 
 /**
- * Lookups over the tables of one or more languages, the chosen one first. The page shows Chinese and carries only
- * that; the other languages' tables lack a few texts, which then come from the Chinese ones.
+ * Creates lookups over the tables of one or more languages, in order of preference. The page bundles only Chinese.
+ * The other languages lack a few texts, which fall back to Chinese.
  */
 export function lookupIn(...languages: Partial<Record<Namespace, Record<string, string>>>[]) {
   const find = (key: string, namespaces: readonly Namespace[]) => {
@@ -40,24 +40,24 @@ export function lookupIn(...languages: Partial<Record<Namespace, Record<string, 
       }
   }
   return {
-    /** The lookup of a screen; its namespaces are searched in order. */
+    /** Creates a screen's lookup function. Its namespaces are searched in order. */
     text: <N extends Namespace>(...namespaces: N[]): Lookup<N> =>
       function text(key: string, second?: string | Values, third?: Values) {
         const [fallback, values] = typeof second === 'string' ? [second, third] : [key, second]
         const found = find(key, namespaces) ?? fallback
         return values ? fillText(found, values) : found
       },
-    /** Whether a key put together while the page runs has a text. */
+    /** Returns whether a key built at run time has a text. */
     hasText: (key: string) => find(key, ['common']) !== undefined,
   }
 }
 
 export const { text, hasText } = lookupIn(chinese)
 
-/** The language of the page, as dates and usage events name it. */
+/** The page's language, as used for dates and usage events. */
 export const language = 'zh-CN'
 
-/** A text with the parts between its `strong` tags in bold. Tags inside a value show as written. */
+/** Renders a text with its `strong` sections in bold. Tags inside the values are shown literally. */
 export const StrongText = ({ text, values }: { text: string; values: Values }) =>
   text.split(/<\/?strong>/).map((part, index) => {
     const content = fillText(part, values)

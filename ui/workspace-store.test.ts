@@ -39,13 +39,13 @@ test.each([
   })
 })
 
-test('the scheduled tasks show, but their links are left to the caller', () => {
+test('a link to a scheduled task shows the tab but is left to the caller', () => {
   store().setIsRightPanelOpen(false)
   expect(store().navigateToPath('/brands/b1/cron/x')).toBe(false)
   expect(store()).toMatchObject({ activeTab: 'cron', isRightPanelOpen: true })
 })
 
-test('a file without a telling name turns to the editor, unless the user has gone on meanwhile', async () => {
+test('a file without an extension opens in the editor, unless the user has navigated elsewhere', async () => {
   const replies: ((information: FileInformation) => void)[] = []
   fakeMain.handle({ 'localfiles:readInfo': () => new Promise(resolve => replies.push(resolve)) })
   store().navigateToPath('/brands/b1/knowledge/data/LICENSE')
@@ -76,7 +76,7 @@ test.each([
   expect(loadTabOrder()).toEqual(order)
 })
 
-test('tags with one name stay apart', () => {
+test('tags with the same name stay separate', () => {
   const tag = { name: 'a.md', path: 'knowledge/a.md', content: '[文件: a.md]' }
   store().addAttachedTag(tag)
   store().addAttachedTag(tag)

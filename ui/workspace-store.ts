@@ -7,18 +7,18 @@ import type { WindowBrowserState } from './browser/browser-state'
 import { readBrandLink } from './workspace/brand-link'
 import { loadTabOrder, saveTabOrder, type TabId } from './workspace/tab-order'
 
-/** A file, folder or passage that goes with the next chat message. */
+/** A file, folder or passage that is attached to the next chat message. */
 export interface AttachedTag {
   id: string
   name: string
-  /** Below the brand's folder, each segment encoded, with the lines behind "#". */
+  /** The path relative to the brand's folder, with each segment encoded and the line range after "#". */
   path: string
-  /** Stands for the tag in the message that is sent. */
+  /** The text that represents the tag in the sent message. */
   content: string
   isDirectory?: boolean
 }
 
-/** What other screens put into the chat's composer. */
+/** A chip that other screens insert into the chat's composer. */
 export interface ComposerChip {
   name: string
   path: string
@@ -33,7 +33,7 @@ export interface SearchRules {
   useRegex: boolean
 }
 
-/** A jump into the list of published articles. */
+/** A request to navigate to the list of published articles. */
 export interface PublishTrackingNav {
   searchKeyword: string
   highlightRecordId?: string
@@ -43,11 +43,11 @@ export interface PublishTrackingNav {
 /** Start and end in Unix seconds. */
 export type TimeRange = [from: number, to: number]
 
-/** Each has a setter that replaces it and nothing else: `activeTab` has `setActiveTab`. */
+/** Each field has a setter that only replaces its value: `activeTab` has `setActiveTab`. */
 interface Fields {
-  /** Shown in a dialog. */
+  /** The tag that is currently shown in a dialog. */
   viewingTag: AttachedTag | null
-  /** Lines that the open file's editor goes to, such as "L12-20"; it takes them away once it has. */
+  /** The lines that the editor should scroll to, such as "L12-20". The editor clears this after scrolling. */
   editorScrollTarget: string | null
   activeTab: TabId
   isSidebarCollapsed: boolean
@@ -58,20 +58,20 @@ interface Fields {
   browserUrl: string
   /** Why automation asks the user to take the page over. */
   browserTakeoverReason: string | null
-  /** Another one for each request. */
+  /** Identifies the takeover request; each request has a new id. */
   browserTakeoverId: string | null
   browserTakeoverDialogDismissed: boolean
   browserOccupancy: BrowserOccupancyInfo | null
 
-  /** File or folder, by its path below the knowledge folder. */
+  /** The open file or folder, as a path relative to the knowledge folder. */
   knowledgeItemId: string | null
   knowledgeViewMode: 'list' | 'editor' | 'search'
   globalSearchQuery: string
   globalSearchRules: SearchRules
   globalSearchResults: FileMatches[]
-  /** The open file was reached from the search, and the way back leads there. */
+  /** True when the open file was reached from the search, so that going back returns there. */
   searchHistoryActive: boolean
-  /** Shown in a dialog. */
+  /** The local file that is currently shown in a dialog. */
   viewingLocalFilePath: string | null
 
   currentBrand: Brand | null
@@ -86,9 +86,9 @@ interface Fields {
   emotionTimeRange: TimeRange
   emotionPlatformCode: string
 
-  /** Text that goes back into the composer because its conversation could not be made. */
+  /** Text to put back into the composer because its conversation could not be created. */
   composerInitialMessage: string | null
-  /** The composer's own, while it is there. */
+  /** Registered by the composer while it is mounted. */
   insertChipToComposer: ((chip: ComposerChip) => void) | null
 }
 
@@ -101,12 +101,12 @@ interface WorkspaceStore extends Fields, Setters {
   clearAttachedTags(): void
 
   tabOrder: TabId[]
-  /** The order outlives the page. */
+  /** Sets the tab order and saves it across reloads. */
   setTabOrder(order: TabId[]): void
 
-  /** Goes up with every link to a knowledge item, so that one opened again is shown again. */
+  /** Incremented for every link to a knowledge item, so that opening the same item again shows it again. */
   knowledgeNavigationNonce: number
-  /** Opens what a link inside the brand leads to; false when the caller has to show it another way. */
+  /** Opens the target of a link inside the brand. Returns false when the caller has to show it another way. */
   navigateToPath(link: string): boolean
 
   publishTrackingNav: PublishTrackingNav | null
@@ -154,7 +154,7 @@ const initialFields = (): Fields => ({
   insertChipToComposer: null,
 })
 
-/** What the screens of a brand's workspace share. It lives as long as the page. */
+/** The state shared by the screens of a brand's workspace. It lives as long as the page. */
 export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
   const fields = initialFields()
   const setters = Object.keys(fields).map(name => [
@@ -162,7 +162,7 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
     (value: unknown) => set({ [name]: value }),
   ])
 
-  /** A name alone doesn't always tell a file from a folder. */
+  /** Corrects the view mode afterwards, because a name alone does not always show whether it is a file or a folder. */
   async function correctViewMode(item: string, isFile: boolean, nonce: number) {
     const brandId = get().currentBrand?.id
     if (!brandId || !isDesktopMode()) return

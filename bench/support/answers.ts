@@ -15,16 +15,16 @@ interface Amounts {
   /** The answers are spread evenly over these days, the last of which is `lastDay`. */
   days: number
   lastDay?: number
-  /** Each is named by every answer, beside the brand. */
+  /** The number of competitors. Every answer mentions each of them. */
   competitors: number
   references: number
   channels?: number
 }
 
-/** The SQL that the work runs, its parameters filled in. */
+/** Returns the SQL statements that `work` runs, with their parameters filled in. */
 type StatementsOf = (work: () => unknown) => string[]
 
-/** A database file with analysed answers of one brand, deleted after use. */
+/** Creates a database file with analysed answers for one brand, and deletes it after use. */
 export async function withAnswers(
   { answers, days, competitors, references, channels = 200, lastDay = LAST_DAY }: Amounts,
   use: (db: Database.Database, file: string, statementsOf: StatementsOf) => unknown,
@@ -98,7 +98,7 @@ function fill(db: Database.Database, amounts: Required<Amounts>) {
       question_type: Math.floor(a / PLATFORMS.length) % 3,
       completed_at: time,
     })
-    // Every fourth answer doesn't speak of the brand.
+    // Every fourth answer does not mention the brand.
     const ranked = Array.from({ length: amounts.competitors }, (_, c) => `competitor-${c}`)
     if (a % 4) ranked.unshift(BRAND_ID)
     ranked.forEach((product_id, i) => {

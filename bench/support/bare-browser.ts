@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import puppeteer from 'puppeteer-core'
 import { findBrowser } from '../../runtime/engine/find-browser.mjs'
 
-/** The yardstick for windows: the browser by itself with one page in a plain window. */
+/** Opens the baseline for window benchmarks: the browser alone, with one page in a plain window. */
 export async function openBareBrowser(url: string, profile: string, display: string) {
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
   const child = spawn(
@@ -20,7 +20,7 @@ export async function openBareBrowser(url: string, profile: string, display: str
   const findPage = () => browser.targets().find(target => target.url() === url)
   while (!findPage()) await delay(20)
   const page = (await findPage()!.page())!
-  // The address is known before the page has it.
+  // The target reports the URL before the page has navigated to it.
   await page.waitForFunction((url: string) => location.href === url, {}, url)
   return { child, browser, page }
 }

@@ -1,4 +1,4 @@
-/** The shortest of several runs, in milliseconds. */
+/** Returns the shortest time of several runs, in milliseconds. */
 export function fastest(work: () => unknown, runs = 5): number {
   const times = Array.from({ length: runs }, () => {
     const start = performance.now()

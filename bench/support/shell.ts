@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 
-/** What the `sqlite3` shell needs for these statements, in milliseconds; it may write to the file. */
+/** Returns how many milliseconds the `sqlite3` shell takes for these statements. They may modify the file. */
 export function millisecondsInShell(file: string, sql: string) {
   const { stdout, stderr } = spawnSync('sqlite3', [file], {
     input: `.output /dev/null\n.timer on\n${sql}\n`,

@@ -14,7 +14,7 @@ function StoreReader({ field }: { field: 'activeTab' }) {
   return null
 }
 
-/** The same state in one React context. */
+/** The same state in a single React context, for comparison. */
 const Context = createContext({})
 let changeContext = (_: object) => {}
 function Provider() {

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 
-/** Answers everything in the same way after so many milliseconds and keeps what it was sent. */
+/** Starts a server that records every request and sends the same response after `delayMs`. */
 export async function startTestServer(delayMs = 0, reply = '{}') {
   const bodies: string[] = []
   const server = createServer(async (request, response) => {

@@ -7,7 +7,7 @@ import { Desktop } from '../../e2e/support/desktop'
 
 export const VIEW = { width: 1280, height: 800 }
 
-/** Shows the HTML in a web view that is wholly in sight, and does the work on the page that holds it. */
+/** Shows the HTML in a fully visible web view and runs `work` on the page that contains the view. */
 export async function withWebView(html: string, work: (page: Page, desktop: Desktop) => Promise<void>) {
   const program = await buildProgram('web-view')
   const desktop = new Desktop('', program)

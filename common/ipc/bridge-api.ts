@@ -3,14 +3,14 @@ import type { BridgeMethod } from './request'
 import type { Requests } from './requests'
 
 /**
- * The four objects through which the page reaches the main process. A text is the channel that the method
- * invokes (its row in `requests` says how); a record is the event that it listens to.
+ * Describes the four objects through which the page reaches the main process. A string is the channel that a method
+ * invokes, as defined in `requests`. An object names the event that a method subscribes to.
  */
 type Entry = keyof Requests | Listen<keyof WindowEvents, boolean> | Unlisten<keyof WindowEvents>
 
 interface Listen<E extends keyof WindowEvents, Raw extends boolean> {
   listen: E
-  /** The listener gets an event record first and the value second. */
+  /** When set, the listener receives an event object first and the value second. */
   raw: Raw
 }
 interface Unlisten<E extends keyof WindowEvents> {
@@ -21,7 +21,7 @@ const on = <E extends keyof WindowEvents>(listen: E): Listen<E, false> => ({ lis
 const onRaw = <E extends keyof WindowEvents>(listen: E): Listen<E, true> => ({ listen, raw: true })
 const off = <E extends keyof WindowEvents>(unlisten: E): Unlisten<E> => ({ unlisten })
 
-/** Methods whose channels are the area, a colon and the method's name. */
+/** Declares methods whose channels have the form "area:method". */
 const area = <A extends string, M extends string>(name: A, ...methods: M[]) =>
   Object.fromEntries(methods.map(method => [method, `${name}:${method}`])) as { [K in M]: `${A}:${K}` }
 

@@ -1,11 +1,11 @@
 import type { PageSettings } from '../page-settings'
 import { requests } from './requests'
 
-/** How a bridge method differs from one that sends its argument and hands the reply on as they are. */
+/** Describes how a bridge method differs from the default, which passes argument and reply through unchanged. */
 export interface CallForm {
-  /** The names of the fields that it takes one by one. */
+  /** The fields that the method takes as positional arguments. */
   args?: readonly string[]
-  /** It resolves with the data itself. */
+  /** The method resolves with the data instead of the envelope. */
   unwrapped?: true
   /** Its reply has no envelope. */
   raw?: true
@@ -20,8 +20,8 @@ export const callForms: CallForms = Object.fromEntries(
 )
 
 /**
- * The script that a window gets before its page's first one. What it must know of the requests comes as data: their
- * table would bring the whole schema library into every page.
+ * Builds the script that runs before a page's own scripts. The call forms are passed as data, because importing the
+ * request table would pull the whole schema library into every page.
  */
 export const bridgeScript = (bridge: string, settings: PageSettings) =>
   `globalThis.velmoraSettings = ${JSON.stringify(settings)};

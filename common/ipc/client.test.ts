@@ -66,7 +66,7 @@ describe('requests', () => {
     await expect(api.electronAPI.window.confirmClose()).rejects.toThrow('No handler')
   })
 
-  it('hands the envelope on, but opens it where the row says so', async () => {
+  it("returns the envelope, or unwraps it when the request's row says so", async () => {
     const failure = { error: { code: 'not_found', message: 'no' } }
     const { api } = setUp(failure)
     await expect(api.electronAPI.localfiles.readText('x')).resolves.toEqual(failure)
@@ -76,7 +76,7 @@ describe('requests', () => {
 })
 
 describe('events', () => {
-  it('registers a function once and ends it by function or by the returned call', () => {
+  it('registers a listener once and removes it by reference or with the returned function', () => {
     const { api, emit } = setUp()
     const listener = vi.fn()
     api.electronBrowserAPI.onStatusChanged(listener)
@@ -90,7 +90,7 @@ describe('events', () => {
     expect(listener).toHaveBeenCalledTimes(1)
   })
 
-  it('gives raw listeners the value second', () => {
+  it('passes the value to raw listeners as the second argument', () => {
     const { api, emit } = setUp()
     const listener = vi.fn()
     api.electronAPI.brands.onBrandFilesChanged(listener)

@@ -2,15 +2,15 @@ import * as api from './bridge-api'
 import type { CallForms } from './bridge-script'
 import type { WindowEvents } from './events'
 
-/** What carries requests and events between a page and the main process. */
+/** The transport for requests and events between a page and the main process. */
 export interface Host {
   invoke(channel: string, value?: unknown): Promise<unknown>
   on(channel: string, listener: (value: unknown) => void): () => void
 }
 
-/** Makes the page's four API objects from their tables. */
+/** Creates the page's four API objects from their tables. */
 export function createBridgeApi(host: Host, callForms: CallForms) {
-  // One listener function stands for one registration of its event, so that it can be named to end it.
+  // Each listener is registered once per event, so that it can later be removed by reference.
   const registrations = new Map<string, Map<unknown, () => void>>()
 
   function stop(event: string, listener: unknown) {
@@ -65,7 +65,7 @@ function failureReply(channel: string, error: unknown) {
   return { error: { code: 'internal', message: 'Internal error' } }
 }
 
-/** The data of an enveloped reply, its error as a rejection, and anything else as it came. */
+/** Returns an envelope's data or throws its error. Any other value is returned unchanged. */
 function unwrap(reply: unknown) {
   if (typeof reply !== 'object' || reply === null) return reply
   if ('data' in reply) return reply.data

@@ -6,7 +6,7 @@ import type { DiskSpaceStatus, UpdateStatus } from './requests-system'
 
 export type RunPhase = 'queuing' | 'running' | 'finished' | 'aborted'
 
-/** Every event of the main process to the window, by channel, with the value that it carries. */
+/** All events that the main process sends to the window, by channel, with their payloads. */
 export interface WindowEvents {
   'auth:deep-link-callback': { code: string; state: string }
   'window:close-request': undefined

@@ -7,14 +7,14 @@ export function validateBrandId(id: unknown): asserts id is string {
     throw new AppError('validation', 'Invalid brand ID format')
 }
 
-/** Returns the name when it is one safe step of a path. */
+/** Returns the name if it is a single safe path segment, and throws otherwise. */
 export function validateFileName(name: unknown): string {
   if (typeof name !== 'string' || !name || name.includes('..') || /[/\\]/.test(name))
     throw new AppError('validation', 'File name contains illegal characters')
   return name
 }
 
-/** A text field whose failure is the given check's own error rather than the schema's. */
+/** A string schema that fails with the given check's own error instead of a schema error. */
 export const checkedBy = (check: (value: unknown) => void) =>
   z.any().transform(value => {
     check(value)
@@ -28,5 +28,5 @@ export const requiredText = (message: string) =>
     if (typeof value !== 'string' || !value) throw new AppError('validation', message)
   })
 
-/** A request without an argument; whatever comes along is ignored. */
+/** The schema of a request without an argument. Any value sent is ignored. */
 export const nothing = z.any().transform(() => undefined) as z.ZodType<void, void>

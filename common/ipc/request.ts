@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 
-/** The reply of every request channel: exactly one of the two fields. */
+/** The reply envelope of a request. Exactly one of the two fields is set. */
 export type IpcResult<T = unknown> = { data: T; error?: undefined } | { error: IpcError; data?: undefined }
 
 export interface IpcError {
@@ -10,26 +10,26 @@ export interface IpcError {
 }
 
 interface RequestOptions<Input> {
-  /** Calls allowed in 60 seconds, over all windows. Counted before anything else is checked. */
+  /** The number of calls allowed per 60 seconds across all windows. It is checked before anything else. */
   perMinute?: number
-  /** The bridge method takes these fields one by one instead of the whole record. */
+  /** The bridge method takes these fields as positional arguments instead of one object. */
   args?: readonly (keyof NonNullable<Input> & string)[]
-  /** The bridge method resolves with the data itself and rejects with the error record. */
+  /** The bridge method resolves with the data itself and rejects with the error object. */
   unwrapped?: true
-  /** Answers the handler's bare value without the envelope; a failure rejects the call. */
+  /** The reply is the handler's value without an envelope, and a failure rejects the call. */
   raw?: true
 }
 
 export interface RequestRow<Input = any, Output = any, Options extends RequestOptions<Input> = any> {
   input: z.ZodType<unknown, Input>
   options: Options
-  /** Carries the type only. */
+  /** Exists only for its type and has no value at run time. */
   output: Output
 }
 
 /**
- * Declares one request of the window to the main process. A row stands in a table under its channel name;
- * registration, bridge and the window's typed client follow from it.
+ * Declares one request from the window to the main process. The row goes into a table under its channel name;
+ * registration, the bridge and the window's typed client are derived from it.
  */
 export function request<S extends z.ZodType, const O extends RequestOptions<z.input<S>> = object>(
   input: S,
@@ -42,11 +42,11 @@ export function request<S extends z.ZodType, const O extends RequestOptions<z.in
 
 export type RequestTable = Record<string, { input: z.ZodType; options: RequestOptions<any>; output: unknown }>
 
-/** Some rows of a table, for channels that are registered by themselves. */
+/** Selects rows of a table, for channels that are registered separately. */
 export const pick = <T extends RequestTable, Channel extends keyof T>(table: T, ...channels: Channel[]) =>
   Object.fromEntries(channels.map(channel => [channel, table[channel]])) as unknown as Pick<T, Channel>
 
-/** What a handler of the row gets (defaults filled in) and answers. */
+/** The handler types of a table. A handler receives the parsed input, with defaults applied, and returns the output. */
 export type Handlers<T extends RequestTable, Context> = {
   [Channel in keyof T]: (
     input: z.output<T[Channel]['input']>,
@@ -58,7 +58,7 @@ type Reply<Row extends RequestTable[string]> = Row['options'] extends { unwrappe
   ? Row['output']
   : IpcResult<Row['output']>
 
-/** The named fields in order; those that may be absent may be left out at the end. */
+/** The named fields as a parameter list. Trailing optional fields may be omitted. */
 type Fields<Input, Names extends readonly string[]> = Names extends readonly [
   infer Name extends keyof Input,
   ...infer Rest extends readonly string[],

@@ -4,7 +4,7 @@ import { checkedBy, requiredText } from './guards'
 import { request } from './request'
 
 const token = requiredText('Token is required')
-/** Without an id a request means whoever is signed in. */
+/** Without an id, a request refers to the signed-in account. */
 const accountId = z
   .string()
   .max(200)
@@ -20,7 +20,7 @@ const signedInAccountId = checkedBy(id => {
 const file = z.object({ filePath: z.string() })
 const content = file.extend({ data: z.unknown().refine(value => value !== undefined, 'data is required') })
 
-/** Who is signed in, and the files that the window keeps for each account. */
+/** Requests for the sign-in state and for the window's per-account files. */
 export const accountRequests = {
   'auth:setSessionCredentials': request(
     z.object({ token, refreshToken: requiredText('RefreshToken is required'), accountId: signedInAccountId }),

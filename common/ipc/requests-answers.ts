@@ -26,13 +26,13 @@ const ofAnswer = z.object({ searchResultId: z.string() })
 const ofDay = z.object({ brandId, date: z.string() })
 const indexRows = z.object({
   brandId,
-  /** Business days; only both together narrow the list. */
+  /** A range of business days. It filters the list only when both dates are given. */
   startDate: z.string().optional(),
   endDate: z.string().optional(),
   platformCode: z.string().default('all'),
 })
 
-/** The stored answers with their parts, and the rows of the daily indices that are counted from them. */
+/** Requests for stored answers, their related records and the daily index rows computed from them. */
 export const answerRequests = {
   'search-results:list': request(z.object({ brandId })).returns<SearchResult[]>(),
   'search-results:get': request(byId).returns<SearchResult>(),

@@ -19,7 +19,7 @@ const ofBrand = z.object({ brandId })
 const byId = z.object({ id: z.string() })
 const byThread = z.object({ threadId: z.string() })
 
-/** What users keep about their brands. */
+/** Requests for brands and the records that belong to them. */
 export const brandRequests = {
   'brands:list': request(nothing).returns<Brand[]>(),
   'brands:get': request(byId, { args: ['id'] }).returns<Brand>(),
@@ -44,7 +44,7 @@ export const brandRequests = {
   'questions:list': request(ofBrand).returns<GroupedQuestions>(),
   'questions:sync': request(questionSyncSchema).returns<{ success: true }>(),
   'questions:delete': request(byId, { perMinute: 30 }).returns<void>(),
-  /** Only a question of this brand. */
+  /** Removes the question only if it belongs to this brand. */
   'questions:remove': request(ofBrand.extend({ questionId: z.string() }), { perMinute: 30 }).returns<{
     success: true
   }>(),
@@ -76,7 +76,7 @@ export const brandRequests = {
   'platforms:listTrackable': request(nothing).returns<TrackablePlatform[]>(),
 }
 
-/** The runs of scheduled tasks, by the conversation that each has. */
+/** Requests for the runs of scheduled tasks. A run is identified by its conversation. */
 export const scheduledRunRequests = {
   'cron:stopRun': request(byThread, { args: ['threadId'] }).returns<
     { success: true; phase: RunPhase } | { success: false; reason: 'not_found' }

@@ -29,7 +29,7 @@ export interface JobTool {
   size: number
 }
 
-/** The materials folder: the brands' own files, their logos and the user's job tools. */
+/** Requests for the materials folder: the brands' files and logos, and the user's job tools. */
 export const fileRequests = {
   'fs:listDirChildren': request(z.object({ relDir: z.string(), hideDot: z.boolean().optional() }), {
     args: ['relDir', 'hideDot'],
@@ -61,7 +61,7 @@ export const fileRequests = {
   'tools:listSystem': request(nothing).returns<never[]>(),
 }
 
-/** The folder of the brand that is open in the window is watched. */
+/** Requests for watching the folder of the brand that is open in the window. */
 export const brandWatchRequests = {
   'brands:watch': request(z.object({ brandId }), { args: ['brandId'] }).returns<void>(),
   'brands:unwatch': request(nothing).returns<void>(),

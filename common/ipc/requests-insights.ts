@@ -14,7 +14,7 @@ const ofQuestions = inWindow.extend({ questionType: z.int().optional() })
 const page = { pageNo: z.int().default(1), pageSize: z.int().default(10) }
 const fullPage = { pageNo: z.int().min(1).default(1), pageSize: z.int().min(1).default(10) }
 
-/** What the dashboards ask of the daily indices and the answers behind them. */
+/** The dashboards' requests for the daily indices and the answers behind them. */
 export const insightRequests = {
   'brand-indices:overview': request(ofQuestions).returns<Insight.BrandOverview>(),
   'brand-indices:competitorCompar': request(ofQuestions).returns<Insight.CompetitorComparison>(),
@@ -54,6 +54,6 @@ export const insightRequests = {
     ofQuestions.extend({ channelId: z.string(), ...fullPage }),
   ).returns<Insight.WebsiteDetail>(),
 
-  /** Counts every index anew. */
+  /** Rebuilds all indices. */
   'indices:backfill': request(nothing).returns<void>(),
 }

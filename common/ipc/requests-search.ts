@@ -7,13 +7,13 @@ const query = z.string()
 const brandId = z.string().optional()
 const platformCode = z.string().optional()
 
-/** Questions to AI platforms, and the workflows that ask them. */
+/** Requests for searches on AI platforms and for the workflows that run them. */
 export const searchRequests = {
   'aiSearch:run': request(z.object({ platformCode, query, brandId })).returns<PlatformSearchResult>(),
   'workflow:runSearch': request(
     z.object({ platformCode, workflowId: z.string().optional(), query, brandId }),
   ).returns<WorkflowRunSummary>(),
-  /** For whoever writes workflows; an installed application refuses it. */
+  /** A tool for workflow authors. A packaged application rejects it. */
   'workflow:runCustom': request(
     z.object({
       workflow: z.unknown().optional(),

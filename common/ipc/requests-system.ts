@@ -22,7 +22,7 @@ export interface DiskSpaceStatus {
   messageKey: string
 }
 
-/** What concerns the application as a whole: its usage events, updates, the display's sleep and the disk's space. */
+/** Application-wide requests: usage events, updates, keeping the display awake and disk space. */
 export const systemRequests = {
   'tracking:track': request(z.object({ name: requiredText('Event name is required'), properties }), {
     args: ['name', 'properties'],

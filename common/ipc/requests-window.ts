@@ -11,7 +11,7 @@ export interface ChosenFile {
   mtime?: string
 }
 
-/** What the page tells of itself: its part in closing, and its log lines. */
+/** Requests through which the page takes part in closing the window and sends its log lines. */
 export const windowRequests = {
   'window:setAgentRunning': request(z.object({ running: z.boolean() }), {
     args: ['running'],
@@ -19,14 +19,14 @@ export const windowRequests = {
   }).returns<void>(),
   'window:confirmClose': request(nothing, { raw: true }).returns<void>(),
   'window:cancelClose': request(nothing, { raw: true }).returns<void>(),
-  /** The page's console, relayed into the daily log by the bridge itself. */
+  /** The bridge uses this channel to relay the page's console output to the daily log. */
   'window:log': request(
     z.object({ level: z.enum(['error', 'warn', 'info', 'verbose', 'debug']), text: z.string() }),
     { raw: true },
   ).returns<void>(),
 }
 
-/** What the window lets its user do beside its page: dialogs, its size, a fresh start. */
+/** Requests for native dialogs, the window's size and restarting. */
 export const dialogRequests = {
   'window:startDragging': request(nothing).returns<void>(),
   'window:toggleMaximize': request(nothing).returns<void>(),

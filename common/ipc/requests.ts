@@ -13,7 +13,7 @@ import { searchRequests } from './requests-search'
 import { systemRequests } from './requests-system'
 import { dialogRequests, windowRequests } from './requests-window'
 
-/** Every request of the window to the main process, by channel. */
+/** All requests from the window to the main process, by channel. */
 export const requests = {
   ...windowRequests,
   ...dialogRequests,

@@ -69,7 +69,7 @@ export interface SearchResult extends StoredTimes {
   result_summary: string | null
   hit_keywords: string[]
   hit_alias: string[]
-  /** Of the answer toward the brand: 0 negative, 1 neutral, 2 positive. */
+  /** The answer's sentiment toward the brand: 0 negative, 1 neutral, 2 positive. */
   sentiment: number | null
   status: string
   /** 0 recommendation, 1 comparison, 2 evaluation. */

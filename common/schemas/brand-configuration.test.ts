@@ -107,7 +107,7 @@ test.each<[string, z.ZodType, payload: object, path: string, message?: string]>(
     'parse_status',
   ],
   ['too much confidence', knowledgeItemCreateSchema, { ...item, confidence: 10.5 }, 'confidence'],
-])('%s is refused', (_, schema, payload, path, message) => {
+])('%s is rejected', (_, schema, payload, path, message) => {
   const issues = schema.safeParse(payload).error?.issues ?? []
   expect(issues.map(issue => issue.path.join('.'))).toEqual([path])
   if (message) expect(issues[0].message).toBe(message)

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { type StoredRecord, updateForm, urlMessage, urlText } from './forms'
 
-/** How far the agent's first analysis of the brand has come. */
+/** The progress of the agent's first analysis of the brand. */
 export const workflowStatus = z.enum(['init', 'analyzing', 'analysis_completed', 'analysis_failed'])
 const brandStatus = z.enum(['active', 'archived'])
 
@@ -46,10 +46,10 @@ export interface Brand extends StoredRecord {
   workflow_status: z.infer<typeof workflowStatus>
   /** Codes of the AI platforms that are asked about this brand. */
   enabled_platforms: string[]
-  /** The platforms have been chosen once. */
+  /** True once the platforms have been chosen for the first time. */
   platforms_initialized: boolean
   status: z.infer<typeof brandStatus>
 }
 
-/** Owns what belongs to no brand of the user. */
+/** The id of the system brand, which owns the records that belong to none of the user's brands. */
 export const SYSTEM_BRAND_ID = '__system__'

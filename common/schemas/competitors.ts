@@ -33,7 +33,7 @@ export interface Competitor extends StoredRecord {
   strengths: string[]
   weaknesses: string[]
   related_products: string[]
-  /** The competitor's own brand, where the agent knows one. */
+  /** The competitor's own brand id, if the agent knows one. */
   competitor_brand_id: string | null
   /** The document that the competitor was taken from. */
   file_name: string | null

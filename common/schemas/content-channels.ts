@@ -13,7 +13,7 @@ export interface ContentChannel {
   domain: string
   name: string
   url: string | null
-  /** Other names: a JSON array where the analysis supplied them. */
+  /** Alternative names, as a JSON array, if the analysis supplied any. */
   alias: string | null
   created_at: string
   updated_at: string

@@ -15,9 +15,9 @@ const cronTaskBaseSchema = z.object({
   status: taskStatus.optional(),
 })
 
-/** What the window sends. */
+/** The input with which the window creates a task. */
 export const cronTaskCreateSchema = cronTaskBaseSchema
-/** What the agent asks for. */
+/** The input with which the agent creates a task. */
 export const cronCreatePayloadSchema = cronTaskBaseSchema
 
 export const cronTaskUpdateSchema = updateForm(cronTaskBaseSchema.omit({ brandId: true, task_type: true }))

@@ -7,7 +7,7 @@ export const sentimentKeywordSchema = z.object({
 })
 
 export const productSentimentSchema = z.object({
-  /** A candidate's id as the request gave it. */
+  /** The id of one of the candidates in the request. */
   product_id: z.string(),
   /** 0 negative, 1 neutral, 2 positive. */
   sentiment: z.number(),
@@ -23,15 +23,15 @@ export const analysisChannelSchema = z.object({
 })
 
 export const analysisProductSchema = z.object({
-  /** Null for a product that is none of the candidates. */
+  /** Null for a product that is not one of the candidates. */
   id: z.string().nullable(),
   name: z.string(),
-  /** 1 is the first place in the answer. */
+  /** Ranks start at 1, the first place in the answer. */
   rank: z.number(),
   is_recommended: z.boolean().optional(),
 })
 
-/** What the service finds in one stored answer. */
+/** The service's analysis of one stored answer. */
 export const deepAnalysisResultSchema = z.object({
   summary: z.string(),
   keywords: z.array(z.string()),

@@ -1,13 +1,13 @@
 import { z } from 'zod'
 
-/** What every stored record carries. */
+/** The fields that every stored record has. */
 export interface StoredRecord {
   id: string
   created_at: string
   updated_at: string
 }
 
-/** An absolute URL, kept as it was written. */
+/** Accepts an absolute URL without normalizing it. */
 export const urlText = (message?: string) => z.string().refine(text => URL.canParse(text), message)
 
 export const urlMessage = '请输入有效的网址'
@@ -20,8 +20,8 @@ type WithoutDefault<Field> = Field extends z.ZodDefault<infer Inner> ? Inner : F
 type UpdateShape<Shape> = { [Name in keyof Shape]: z.ZodOptional<WithoutDefault<Shape[Name]> & z.ZodType> }
 
 /**
- * The update form of a create schema: every field may be left out, and then stays left out. `partial()` alone
- * would keep the defaults, which would overwrite what is stored.
+ * Derives an update schema in which every field is optional and omitted fields stay omitted. `partial()` alone would
+ * keep the defaults, which would overwrite stored values.
  */
 export function updateForm<Shape extends z.ZodRawShape>(create: z.ZodObject<Shape>) {
   const fields = Object.entries(create.shape).map(([name, field]) => [

@@ -40,7 +40,7 @@ export const geoEmotionIndicesUpsertSchema = z.object({
 
 interface IndexRow {
   id: string
-  /** A platform's code, or "all" for their sum. */
+  /** A platform's code, or "all" for the total over all platforms. */
   platform_code: string
   created_at: string
   updated_at: string
@@ -50,7 +50,7 @@ interface IndexRow {
 export interface BrandIndex extends IndexRow {
   /** The brand's id, or the competitor's. */
   brand_id: string
-  /** The brand's own id on the row that counts the brand itself. */
+  /** Holds the brand's own id in the row that counts the brand itself. */
   product_id: string | null
   mention_total_count: number
   top_mention_count: number
@@ -69,7 +69,7 @@ export interface EmotionIndex extends IndexRow {
   negative_count: number
   emotional_score: number
   related_dialogues: number
-  /** Joined with commas. */
+  /** The keywords, joined with commas. */
   positive_keyword: string | null
   negative_keyword: string | null
   /** The business day. */

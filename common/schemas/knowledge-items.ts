@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { type StoredRecord, urlMessage, urlText } from './forms'
 
-// The table of knowledge items refuses every other value.
+// The knowledge items table rejects any other value.
 export const knowledgeItemTypeSchema = z.enum(['file', 'url', 'text', 'generated'])
 export const knowledgeItemStatusSchema = z.enum(['active', 'archived', 'deleted'])
 export const knowledgeParseStatusSchema = z.enum(['pending', 'parsing', 'completed', 'failed', 'skipped'])

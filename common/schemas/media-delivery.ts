@@ -64,5 +64,5 @@ export const createPaymentTransactionSchema = z.object({
   fulfillment: initFulfillmentSchema.pick({ article: true, platforms: true }).optional(),
 })
 
-/** Without both fields every pending order is synced. */
+/** When neither field is given, every pending order is synced. */
 export const syncOrdersSchema = z.object({ brandId: z.string().optional(), orderId: id.optional() })

@@ -27,7 +27,7 @@ export const opportunityUpdateSchema = updateForm(opportunityCreateSchema.omit({
 
 type OpportunityMetadata = z.infer<typeof opportunityMetadata>
 
-/** Something that the agent's diagnosis found for the user to follow up. */
+/** A finding of the agent's diagnosis that the user should follow up. */
 export interface Opportunity extends StoredRecord {
   brand_id: string
   type: z.infer<typeof opportunityType>
@@ -37,10 +37,10 @@ export interface Opportunity extends StoredRecord {
   status: z.infer<typeof opportunityStatusSchema>
   source: string | null
   source_id: string | null
-  /** The conversation in which it is followed up. */
+  /** The conversation in which the opportunity is followed up. */
   chat_id: string | null
   metadata: OpportunityMetadata
-  // Of the metadata:
+  // These fields are copied from the metadata.
   priority: NonNullable<OpportunityMetadata['priority']> | null
   impact: NonNullable<OpportunityMetadata['impact']> | null
   scene: string | null

@@ -73,7 +73,7 @@ test.each<[string, z.ZodType, payload: object, result: object]>([
   expect(schema.parse(payload)).toEqual(result)
 })
 
-test('an answer is complete now unless it says when', () => {
+test("an answer's completion time defaults to now", () => {
   const before = new Date().toISOString()
   const { completed_at } = answers.searchResultCreateSchema.parse(answer)
   expect(completed_at >= before && completed_at <= new Date().toISOString()).toBe(true)
@@ -123,7 +123,7 @@ test.each<[schema: z.ZodType, payload: object, path: string, message: unknown]>(
   [delivery.createPreviewSchema, { title: 't', content: 'x'.repeat(200_001) }, 'content', anyMessage],
   [delivery.initFulfillmentSchema, { ...fulfilment, platforms: [] }, 'platforms', anyMessage],
   [delivery.syncOrdersSchema, { orderId: '' }, 'orderId', anyMessage],
-])('a payload with a bad field is refused (%#)', (schema, payload, path, message) => {
+])('a payload with an invalid field is rejected (%#)', (schema, payload, path, message) => {
   const { error } = schema.safeParse(payload)
   expect(error?.issues.map(issue => [issue.path.join('.'), issue.message])).toEqual([[path, message]])
 })

@@ -4,7 +4,7 @@ import type { StoredRecord } from './forms'
 const difficultyLevel = z.enum(['S', 'A', 'B', 'C', 'D'])
 
 export const questionSyncItemSchema = z.object({
-  /** Of the brand's question that this replaces. */
+  /** The id of the existing question that this item replaces. */
   id: z.string().optional(),
   product_id: z.string().nullish(),
   question_content: z.string().min(1).max(500),
@@ -26,7 +26,7 @@ export const questionSyncSchema = z.object({
   items: z.array(questionSyncItemSchema),
 })
 
-/** What customers ask the AI platforms about a brand or one of its products. */
+/** A question that customers ask the AI platforms about a brand or one of its products. */
 export interface Question extends StoredRecord {
   brand_id: string
   /** Null for a question about the brand as a whole. */

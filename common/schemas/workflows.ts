@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** A step as the service should deliver it. The executor reads leniently: one that fails this may still run. */
+/** The expected shape of a workflow step. The executor is lenient, so a step that fails this schema may still run. */
 export const workflowStepSchema = z.object({
   id: z.string().min(1),
   type: z.enum([
@@ -20,9 +20,9 @@ export const workflowStepSchema = z.object({
   ]),
   label: z.string().optional(),
   params: z.record(z.string(), z.unknown()),
-  /** Runs after this one unless the step itself names another. */
+  /** The step to run next, unless this step's result selects another. */
   nextStep: z.string().optional(),
-  /** Milliseconds; one among the parameters comes first. */
+  /** The timeout in milliseconds. A timeout in the step's parameters takes precedence. */
   timeout: z.int().min(0).optional(),
   retryCount: z.int().min(0).optional(),
   skipOnFailure: z.boolean().optional(),
@@ -35,7 +35,7 @@ export interface WorkflowStep extends z.infer<typeof workflowStepSchema> {
 }
 export type StepType = WorkflowStep['type']
 
-/** Signs of pages that keep a workflow from going on. A list that is there replaces the built-in one. */
+/** Patterns for detecting pages that block a workflow. Each list given here replaces the built-in one. */
 export interface AnomalyConfig {
   login?: {
     titleKeywords?: string[]
@@ -48,7 +48,7 @@ export interface AnomalyConfig {
   rateLimit?: NoticeSigns
   account_banned?: NoticeSigns & { enabled?: boolean }
   accountBanned?: NoticeSigns & { enabled?: boolean }
-  /** The groups may come wrapped in a record of their own. */
+  /** The groups may also be nested under this key. */
   anomaly_config?: AnomalyConfig
 }
 
@@ -57,7 +57,7 @@ interface NoticeSigns {
   selectors?: string[]
 }
 
-/** How the page of an AI platform is driven to ask it a question. */
+/** The steps that drive an AI platform's page to ask it a question. */
 export interface WorkflowDefinition {
   id: string
   name: string
@@ -74,6 +74,6 @@ export interface WorkflowDefinition {
   anomalyConfig?: AnomalyConfig
   createdAt: string
   updatedAt: string
-  /** What a run begins with; never stored. */
+  /** The initial state of a run. It is never stored. */
   initialState?: { data?: Record<string, unknown>; [field: string]: unknown }
 }

@@ -1,5 +1,5 @@
-// The browser host on a window with nothing but a web view. Its methods are called through the page; what it tells is
-// kept and can be asked for.
+// A test program that runs the browser host in a window with only a web view. Tests call its methods through the page
+// and can fetch the events that it has emitted.
 import { join } from 'node:path'
 import { BrowserHost } from '../../main/browser/browser-host'
 import { HtmlConverter } from '../../main/browser/html-converter'
@@ -40,7 +40,7 @@ const host: any = new BrowserHost({
 application.ipc.handle('host', (_, [method, ...args]: any) =>
   runInEnvelope(method, () => host[method](...args)),
 )
-/** What has been told since the last time. */
+/** Returns the events emitted since the last call. */
 application.ipc.handle('told', () => told.splice(0))
 application.ipc.handle('window', ({ sender }, method) => void (sender as any)[method as string]())
 application.on('allWindowsClosed', () => application.quit())

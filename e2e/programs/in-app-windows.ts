@@ -1,4 +1,5 @@
-// Opens addresses as the application does where the system browser can't: one sign-in, then one page under a toolbar.
+// A test program that opens a sign-in and then a page with a toolbar, as the application does without a system
+// browser.
 import { openInAppBrowser } from '../../main/shell/in-app-browser'
 import { openExternalWithFallback } from '../../main/shell/in-app-window'
 import { createApplication } from '../../runtime'

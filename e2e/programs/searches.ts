@@ -1,5 +1,5 @@
-// Searches on the practice platform, in a window with nothing but a web view: the real page, the real service. Its
-// methods are called through the window's page.
+// A test program that searches on the practice platform with the real page and service, in a window with only a web
+// view. Tests call its methods through the window's page.
 import { join } from 'node:path'
 import { setActiveAccountId } from '../../main/accounts/active-account'
 import { TokenStore } from '../../main/accounts/token-store'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { build } from 'vite'
 import { nodeProcess } from '../../scripts/build.mjs'
 
-/** Builds a program of e2e/programs into a folder of its own; answers its main script. */
+/** Builds a program from e2e/programs into its own folder and returns the path of its main script. */
 export async function buildProgram(name: string) {
   const folder = await mkdtemp(join(tmpdir(), 'velmora-program-'))
   const identity = { productName: 'Trial', displayName: 'Trial', version: '1.0.0', type: 'module' }

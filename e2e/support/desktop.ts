@@ -21,13 +21,13 @@ const builtApplication = join(import.meta.dirname, '../../out/main/start.js')
 const mainPage = new RegExp(`^${PAGE_ORIGIN}/(?!window)`)
 const START_TIMEOUT_MS = 20_000
 
-/** A screen and a home folder of its own, and the built application on it. */
+/** Runs the built application on its own virtual display and with its own home folder. */
 export class Desktop {
-  /** The home folder; everything that the application and the system write lies in it. */
+  /** The home folder, which receives everything that the application and the system write. */
   readonly folder = mkdtempSync(join(tmpdir(), 'velmora-e2e-'))
   #screen!: Awaited<ReturnType<typeof startVirtualDisplay>>
   readonly #children: ChildProcess[] = []
-  /** What `launch` starts. */
+  /** The command that `launch` runs. */
   command: string[]
 
   constructor(
@@ -49,7 +49,7 @@ export class Desktop {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
-  /** Its name for the environment variable DISPLAY. */
+  /** The display's name, for the DISPLAY environment variable. */
   get display() {
     return this.#screen.display
   }
@@ -58,7 +58,7 @@ export class Desktop {
   launch(args: string[] = [], env: Record<string, string> = {}) {
     const [file, ...ownArgs] = this.command
     const child = spawn(file, [...ownArgs, ...args], {
-      cwd: this.folder, // as the desktop does, which knows nothing of the application's own folder
+      cwd: this.folder, // Like a desktop launcher, start outside the application's own folder.
       env: {
         PATH: process.env.PATH,
         LANG: 'zh_CN.UTF-8',
@@ -76,19 +76,19 @@ export class Desktop {
     for (const stream of [child.stdout, child.stderr]) stream.on('data', text => (output += text))
     return {
       process: child,
-      /** The exit code. */
+      /** Resolves with the exit code. */
       exited: once(child, 'close').then(([code]) => code as number | null),
       output: () => output,
     }
   }
 
-  /** Starts it and looks into its main window once the page has loaded. */
+  /** Starts the application and attaches to its main window once the page has loaded. */
   async open(env?: Record<string, string>) {
     const application = await this.connect(env)
     return { ...application, page: await mainPageOf(application.browser) }
   }
 
-  /** Starts it and looks into the engine that draws its windows. */
+  /** Starts the application and connects to the engine that renders its windows. */
   async connect(env?: Record<string, string>) {
     rmSync(this.#activePort, { force: true })
     const application = this.launch(['--remote-debugging-port=0'], env)
@@ -99,12 +99,12 @@ export class Desktop {
     return { ...application, browser }
   }
 
-  /** The main window's page after the application, told to, has started itself anew. */
+  /** Returns the main window's page after the application has restarted itself. */
   async findRestarted() {
     return mainPageOf(await this.#findEngine())
   }
 
-  /** Forgets the engine that runs, so that `findRestarted` waits for the next one. */
+  /** Forgets the running engine, so that `findRestarted` waits for the next one. */
   awaitRestart() {
     rmSync(this.#activePort)
   }
@@ -118,12 +118,12 @@ export class Desktop {
     return puppeteer.connect({ browserURL, defaultViewport: null })
   }
 
-  /** Written by the window engine once other programs can look into its pages. */
+  /** The file that the window engine writes once its debugging port is open. */
   get #activePort() {
     return join(this.userDataDir, 'engines/window/DevToolsActivePort')
   }
 
-  /** Ids of all processes that work on the user-data folder, engines and services included. */
+  /** Returns the ids of all processes that use the user-data folder, including engines and services. */
   processes() {
     return readdirSync('/proc').filter(id => {
       try {
@@ -136,7 +136,7 @@ export class Desktop {
 
   commandOf = (id: string) => readFileSync(`/proc/${id}/cmdline`, 'utf8')
 
-  /** A value for the environment variable PATH with which no system browser can be opened. */
+  /** Returns a PATH value with which no system browser can be opened. */
   pathWithoutBrowser() {
     const tools = join(this.folder, 'tools')
     mkdirSync(tools, { recursive: true })
@@ -156,12 +156,12 @@ export class Desktop {
     return links
   }
 
-  /** Presses keys as the keyboard does, in the window that has the focus. */
+  /** Sends real key presses to the focused window. */
   async press(...keys: string[]) {
     this.xdotool('key', ...keys)
   }
 
-  /** Acts on the screen from outside, as a user or the window manager does; answers what it printed. */
+  /** Runs xdotool to act on the display like a user or window manager, and returns its output. */
   xdotool(...args: string[]) {
     const env = { ...process.env, DISPLAY: this.#screen.display, LC_ALL: 'C.UTF-8' }
     return execFileSync('xdotool', args, { env, encoding: 'utf8' }).trim()
@@ -171,10 +171,10 @@ export class Desktop {
 async function mainPageOf(browser: Browser) {
   // Windows without a bridge have the address "/window".
   const find = () => browser.targets().find(target => mainPage.test(target.url()))
-  // The event of a new address is missing where a page leaves its start page very early.
+  // Poll, because no URL change event is sent when a page leaves its start page very early.
   while (!find()) await delay(20)
   const page = (await find()!.page())!
-  // The address is known before the page has it.
+  // The target reports the URL before the page has navigated to it.
   const hasLoaded = (origin: string) => location.origin === origin && document.readyState === 'complete'
   await page.waitForFunction(hasLoaded, {}, PAGE_ORIGIN)
   return page

@@ -1,6 +1,9 @@
 import { createApplication } from '../../runtime'
 
-/** For test programs: the runtime with one window that shows this page, which finds the runtime as `host`. */
+/**
+ * Starts the runtime for a test program, with one window that shows this HTML. The page reaches the runtime as
+ * `host`.
+ */
 export async function openPage(html: string) {
   const application = createApplication()
   application.userDataPath = process.env.VELMORA_USER_DATA_DIR!

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll } from 'vitest'
 import { Desktop } from './desktop'
 
-/** A desktop for the tests of one file; on it the built application, or another program. */
+/** Provides a desktop for one test file. It runs the built application, or the given program. */
 export function useDesktop(program?: string) {
   const desktop = new Desktop('', program)
   beforeAll(() => desktop.start())

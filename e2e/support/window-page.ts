@@ -14,18 +14,18 @@ import { type IpcEvent, PAGE_ORIGIN } from '../../runtime/types'
 import { buildPage } from './build-page'
 
 type AllHandlers = Handlers<typeof requests, IpcEvent>
-/** What stands in for the main process; a request without a handler is refused. */
+/** Handlers that stand in for the main process. A request without a handler is rejected. */
 export type WindowHandlers = { [Channel in keyof AllHandlers]?: AllHandlers[Channel] }
 
 export interface WindowPage {
   page: Page
-  /** Everything on the page's console, one text a line. */
+  /** The page's console output, one entry per line. */
   log: string[]
   send<E extends keyof WindowEvents>(event: E, value: WindowEvents[E]): Promise<void>
   close(): Promise<void>
 }
 
-/** The built page in a real browser, as the window shows it: its own origin, its content policy, its bridge. */
+/** Serves the built page in a real browser as the window would, with its origin, content policy and bridge. */
 export async function startWindowPages() {
   const files = new Map((await buildPage()).map(file => [`/${file.fileName}`, file]))
   const browser = await puppeteer.launch({
@@ -51,9 +51,9 @@ async function openPage(
   settings: Partial<PageSettings>,
   handlers: WindowHandlers,
 ): Promise<WindowPage> {
-  // Each has a storage of its own, like a fresh user-data folder.
+  // Each context has its own storage, like a fresh user-data folder.
   const context = await browser.createBrowserContext()
-  // The service may listen on this computer.
+  // Allow the page to reach a service on this computer.
   await context.setPermission(PAGE_ORIGIN, { permission: { name: 'loopback-network' }, state: 'granted' })
   const page = await context.newPage()
   const log: string[] = []

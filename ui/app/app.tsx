@@ -38,7 +38,7 @@ export function App() {
   )
 }
 
-/** Only for signed-in users; the others go to the login page. */
+/** Renders its routes only for signed-in users and redirects others to the login page. */
 function ProtectedRoute() {
   const { user, loading } = useAuth()
   if (loading) return <Waiting />

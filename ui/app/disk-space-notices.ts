@@ -5,7 +5,7 @@ import { text } from '../texts'
 
 const t = text('common')
 
-/** Tells when the disk with the user's data runs full. Returns the way to stop. */
+/** Warns when the disk with the user's data is running out of space. Returns a function that stops watching. */
 export function watchDiskSpace(): (() => void) | undefined {
   if (!isDesktopMode()) return
   const stop = desktopAPI.system.onDiskSpaceAlert((_, alert) => show(alert))

@@ -9,7 +9,7 @@ interface State {
   error?: unknown
 }
 
-/** Shows a page of last resort when anything below fails to render. */
+/** Shows a fallback page when any descendant fails to render. */
 export class GlobalErrorBoundary extends Component<{ children: ReactNode }, State> {
   override state: State = { hasError: false }
 
@@ -47,7 +47,7 @@ async function relaunch() {
   }
 }
 
-// The page's own styles may be what failed, so this page brings its own.
+// The fallback page uses inline styles, because the style sheet may be what failed.
 const button: CSSProperties = {
   height: 36,
   padding: '0 16px',

@@ -1,7 +1,7 @@
-/** Links that the system or the page's own code deals with. */
+/** Link schemes that the system or the page's own code handles. */
 const ownWay = ['mailto:', 'tel:', 'blob:', 'velmora:']
 
-/** No link ever moves the page: web addresses open in the system browser, and what leads nowhere is stopped. */
+/** Stops links from navigating the page: web URLs open in the system browser, and dead links are blocked. */
 export function setupGlobalRoutingGuard() {
   document.addEventListener('click', event => {
     if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return

@@ -5,7 +5,7 @@ import { desktopAPI, isDesktopMode } from '../bridge'
 import { showPublishRecords } from '../publishing/records/show-publish-records'
 import { useWorkspaceStore } from '../workspace-store'
 
-/** Tells how paid publications come along, whichever screen shows. */
+/** Shows notifications about the progress of paid publications on every screen. */
 export function useMediaDeliveryNotification() {
   useEffect(() => {
     if (!isDesktopMode()) return

@@ -20,7 +20,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-test('low space shows at once and with each alert, always as the same toast', async () => {
+test('low disk space is shown immediately and on each alert, always in the same toast', async () => {
   const warning = {
     level: 'WARNING',
     titleKey: 'diskSpace.dataWarningTitle',
@@ -51,7 +51,7 @@ test('low space shows at once and with each alert, always as the same toast', as
   )
 })
 
-/** As after the page has loaded. */
+/** Starts the watcher as on a freshly loaded page. */
 async function startWatching(status: UpdateStatus['status']) {
   fakeMain.handle({ 'updates:getStatus': () => ({ status }), 'updates:check': () => ({ available: false }) })
   const { watchUpdates } = await import('./update-checks')
@@ -67,7 +67,7 @@ async function startWatching(status: UpdateStatus['status']) {
   return { stop, checks, comeBackAfter, store: useUpdateStore.getState }
 }
 
-test('updates are looked for at the start, and once an hour when the user comes back', async () => {
+test('updates are checked at start-up, and at most hourly when the window regains focus', async () => {
   const { stop, checks, comeBackAfter } = await startWatching('idle')
   expect(checks()).toBe(1)
   expect([comeBackAfter(59), comeBackAfter(2), comeBackAfter(1)]).toEqual([1, 2, 2])
@@ -75,7 +75,7 @@ test('updates are looked for at the start, and once an hour when the user comes 
   expect(comeBackAfter(120)).toBe(2)
 })
 
-test('an update that is under way is left alone; after its failure the next return looks again', async () => {
+test('an update in progress is left alone; after it fails, the next focus checks again', async () => {
   const { stop, comeBackAfter } = await startWatching('downloading')
   expect(comeBackAfter(0)).toBe(0)
   fakeMain.send('updates:status', { status: 'error', error: '连接中断' })
@@ -98,7 +98,7 @@ test('a failed check shows only when no other follows within 800 ms', async () =
   stop()
 })
 
-test('a publication of the open brand leads to its record, that of another brand is only told', () => {
+test('a publication of the open brand links to its record; one of another brand is only announced', () => {
   renderHook(useMediaDeliveryNotification)
   useWorkspaceStore.getState().setCurrentBrand({ id: 'b1' } as Brand)
   const change = {

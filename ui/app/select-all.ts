@@ -5,7 +5,7 @@
 export function keepSelectAllInFields() {
   document.addEventListener('keydown', event => {
     if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'a') return
-    // The first element is the field itself, also inside a web view.
+    // The first element of the composed path is the field itself, even inside a web view.
     const [field] = event.composedPath()
     const isEditable =
       field instanceof HTMLElement && (field.isContentEditable || field.matches('input, textarea'))

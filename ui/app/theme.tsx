@@ -14,12 +14,12 @@ const themes = ['light', 'dark', 'system'] as const
 export type Theme = (typeof themes)[number]
 
 interface ThemeContextValue {
-  /** What the user chose. */
+  /** The theme that the user chose. */
   theme: Theme
-  /** What that means now. */
+  /** The theme currently in effect. */
   resolvedTheme: 'light' | 'dark'
   setTheme(theme: Theme): void
-  /** To dark from anything else, and back to light. */
+  /** Switches from dark to light, and from any other setting to dark. */
   toggleTheme(): void
 }
 

@@ -1,14 +1,14 @@
 import { desktopAPI, isDesktopMode } from '../bridge'
 import { useUpdateStore } from './update-store'
 
-/** Coming back to the window looks for an update at most this often; 0: never. */
+/** The minimum time between update checks triggered by window focus. 0 disables them. */
 const FOCUS_CHECK_COOLDOWN_MINUTES = 60
 
-// For as long as the page is loaded, however often the watcher is started.
+// The start-up check runs once per page load, however often the watcher is started.
 let hasCheckedOnStartup = false
 let lastCheckTimestamp = 0
 
-/** Mirrors the updater's status, and looks for updates at the start and when the user comes back. */
+/** Mirrors the updater's status, and checks for updates at start-up and when the window regains focus. */
 export function watchUpdates(): (() => void) | undefined {
   if (!isDesktopMode()) return
   const { setStatus, syncStatus } = useUpdateStore.getState()
@@ -57,7 +57,7 @@ function checkForUpdates(reason: '启动' | '聚焦') {
   }
   lastCheckTimestamp = Date.now()
   console.log(`[App] 执行${reason}更新检查...`)
-  // Progress and outcome arrive as statuses; a failure here is no news for the user.
+  // Progress and outcome arrive as status events, so a failure of this call is not shown to the user.
   desktopAPI.updates
     .checkForUpdates()
     .then(reply => console.log(`[App] ${reason}更新检查完成，结果:`, reply))

@@ -6,13 +6,13 @@ import { unwrapIpcResult } from '../requests/ipc-result'
 const ERROR_DELAY_MS = 800
 
 interface UpdateStore extends UpdateStatus {
-  /** Takes a status that the main process announced. */
+  /** Applies a status that the main process announced. */
   setStatus(status: UpdateStatus): void
-  /** Asks the main process for the current one. Never fails. */
+  /** Fetches the current status from the main process. Never throws. */
   syncStatus(): Promise<void>
 }
 
-/** What the updater is doing, as far as the window shows it. */
+/** The updater's status as shown in the window. */
 export const useUpdateStore = create<UpdateStore>()(set => {
   let pendingError: ReturnType<typeof setTimeout>
   const apply = ({ status, version, percent, error, notes }: UpdateStatus) =>
@@ -20,7 +20,7 @@ export const useUpdateStore = create<UpdateStore>()(set => {
   return {
     status: 'idle',
 
-    // A failed check is often followed by one that succeeds at once: then nobody should read of it.
+    // A failed check is often followed immediately by a successful one, in which case the failure is not shown.
     setStatus(status) {
       clearTimeout(pendingError)
       if (status.status === 'error') pendingError = setTimeout(apply, ERROR_DELAY_MS, status)

@@ -1,6 +1,6 @@
 import { tracker } from '../usage/tracker'
 
-/** Logs and reports what nobody caught. The page goes on. */
+/** Logs and reports uncaught errors. The page keeps running. */
 export function captureWindowErrors() {
   window.addEventListener('error', ({ message, filename, lineno, colno, error }) => {
     console.error('[Renderer window error]', message, `at ${filename}:${lineno}:${colno}`, error ?? '')

@@ -31,7 +31,7 @@ interface AddBrandDialogProps {
   onBrandCreated: (brand: Brand) => void
 }
 
-/** The form for a new brand. Each opening starts with an empty one. */
+/** The dialog for creating a brand. The form is empty each time it opens. */
 export function AddBrandDialog(props: AddBrandDialogProps) {
   const [opening, setOpening] = useState({ open: props.open, number: 0 })
   if (opening.open !== props.open)
@@ -65,7 +65,7 @@ function BrandForm({ open, onOpenChange, onBrandCreated }: AddBrandDialogProps) 
       if (isOpen.current) onOpenChange(false)
       onBrandCreated(brand)
     } catch {
-      // Shown already; everything entered stays for another try.
+      // The error has already been shown. Keep the input for another attempt.
       setCreating(false)
     }
   }

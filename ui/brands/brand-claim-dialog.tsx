@@ -33,7 +33,7 @@ export function BrandClaimDialog({
   brand: ServerBrand | undefined
   onOpenChange: (open: boolean) => void
   onCreated: (brand: Brand) => void
-  /** The user put the offer off. */
+  /** Called when the user postpones the offer. */
   onDismissed?: () => void
 }) {
   useTrackScreen('brand_claim', { isModal: true, active: open })

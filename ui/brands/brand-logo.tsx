@@ -1,6 +1,6 @@
 import { cn } from '../kit/cn'
 
-/** The brand's logo, or its first character while it has none. */
+/** Shows the brand's logo, or the first character of its name if it has none. */
 export const BrandLogo = ({
   name,
   logo,

@@ -9,14 +9,14 @@ export interface ServerBrand {
   brand_id: string
   brand_name: string
   website_url: string | null
-  /** "pending_claim": diagnosed on the web site and not yet created here. */
+  /** "pending_claim" means that the brand was diagnosed on the web site but has not been created here yet. */
   status: string
 }
 
 type NewBrand = Parameters<typeof desktopAPI.brands.create>[0]
 type BrandChange = Parameters<typeof desktopAPI.brands.update>[1]
 
-/** The user's brands. A failure is shown, reported and thrown. */
+/** Requests for the user's brands. Errors are shown, reported and thrown. */
 export const brandsApi = {
   list: async () => unwrapIpcResult(await desktopAPI.brands.list()),
   get: async (id: string) => unwrapIpcResult(await desktopAPI.brands.get(id)),
@@ -24,7 +24,7 @@ export const brandsApi = {
   update: async (id: string, data: BrandChange) => unwrapIpcResult(await desktopAPI.brands.update(id, data)),
   delete: async (id: string) => unwrapIpcResult(await desktopAPI.brands.delete(id)),
 
-  /** Those that the service knows. A failure is thrown without being shown. */
+  /** Lists the brands that the service knows. Errors are thrown without being shown. */
   async listServerBrands(signal?: AbortSignal): Promise<ServerBrand[]> {
     const query = { page: 1, page_size: 100 }
     const { data, error } = await apiGet<{ items?: ServerBrand[] }>('/brands', query, {
@@ -35,7 +35,7 @@ export const brandsApi = {
     return data?.items ?? []
   },
 
-  /** Creates the service's brand here, under its own id. */
+  /** Creates a local copy of a brand from the service, with the same id. */
   claim: ({ brand_id, brand_name, website_url }: ServerBrand): Promise<Brand> =>
     brandsApi.create({
       id: brand_id,
@@ -45,13 +45,13 @@ export const brandsApi = {
     }),
 }
 
-/** The brands' logos, as data URLs. */
+/** Requests for the brands' logos, which are passed as data URLs. */
 export const brandLogosApi = {
   async save(brandId: string, dataUrl: string) {
     assertDesktop()
     unwrapIpcResult(await desktopAPI.brands.saveLogo(brandId, dataUrl))
   },
-  /** Null when the brand has none. */
+  /** Returns null when the brand has no logo. */
   async get(brandId: string) {
     assertDesktop()
     return unwrapIpcResult(await desktopAPI.brands.getLogo(brandId))

@@ -1,7 +1,7 @@
-/** Remembers, per account, that the offer to take over a brand from the web site was put off. */
+/** Remembers, per account, that the user postponed the offer to import a brand from the web site. */
 const PREFIX = 'brand-claim-dismissed:'
 
-/** A storage that fails remembers nothing, and nobody is disturbed. */
+/** Ignores storage errors: the dismissal is then simply not remembered. */
 function attempt<T>(use: () => T): T | undefined {
   try {
     return use()

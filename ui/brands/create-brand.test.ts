@@ -20,7 +20,7 @@ beforeEach(() => {
   fakeMain.handle({ 'brands:create': () => created, 'brands:saveLogo': () => {} })
 })
 
-test('every file that the knowledge base refuses is named with the reason', async () => {
+test('every file that the knowledge base rejects is listed with the reason', async () => {
   const failed = (identifier: string, code: string, details?: object) => ({
     identifier,
     error: { code, message: '', details },
@@ -38,7 +38,7 @@ test('every file that the knowledge base refuses is named with the reason', asyn
   ])
 })
 
-test('the brand stands without its logo and files', async () => {
+test('the brand is created even if its logo and files fail', async () => {
   const fail = () => {
     throw new AppError('disk_full', '')
   }

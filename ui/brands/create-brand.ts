@@ -26,8 +26,8 @@ export interface NewBrand {
 }
 
 /**
- * Creates the brand, then gives it its logo and files. Only the brand itself can make this fail: whatever else
- * goes wrong is shown, and the brand stands.
+ * Creates the brand and then adds its logo and files. It throws only if the brand itself cannot be created; other
+ * errors are shown and the brand is kept.
  */
 export async function createBrand({ name, logo, links, files }: NewBrand): Promise<Brand> {
   const report = (outcome: { status: 'success' | 'failure'; error_message?: string }) =>
@@ -75,7 +75,7 @@ async function importFiles(brandId: string, files: MaterialFile[]) {
   }
 }
 
-/** One toast for each reason, with the names of the files. */
+/** Shows one toast per reason, listing the names of the rejected files. */
 function tellOfRefusedFiles(failed: FailedImport[]) {
   const names = new Map<string, string[]>()
   for (const { identifier, error } of failed) {

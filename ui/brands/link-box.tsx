@@ -8,14 +8,14 @@ import { validateAndGetUrl } from './web-address'
 
 const t = text('common')
 
-/** Web addresses, and the one being typed. */
+/** Holds the list of URLs and the one being typed. */
 export function useLinks() {
   const [links, setLinks] = useState<string[]>([])
   const [typed, setTyped] = useState('')
   const [error, setError] = useState<string>()
   const input = useRef<HTMLInputElement>(null)
 
-  /** Makes a link of what was typed. */
+  /** Adds the typed text as a link. */
   function commit() {
     if (!typed.trim()) return
     const { formattedUrl } = validateAndGetUrl(typed)
@@ -31,7 +31,7 @@ export function useLinks() {
     setError(undefined)
   }
 
-  /** Several links at once; what is none stays in the input, after what was typed before. */
+  /** Adds several links at once. Invalid ones stay in the input, after the text that was already there. */
   function add(pieces: string[]) {
     const valid = pieces.flatMap(piece => validateAndGetUrl(piece).formattedUrl ?? [])
     const rejected = pieces.filter(piece => !validateAndGetUrl(piece).isValid)
@@ -45,7 +45,9 @@ export function useLinks() {
     setError(undefined)
   }
 
-  /** All links, with the one that is still being typed; nothing while that one is wrong, which then shows. */
+  /**
+   * Returns all links, including the one being typed. If that one is invalid, shows the error and returns undefined.
+   */
   function complete(): string[] | undefined {
     if (!typed.trim()) return links
     const { formattedUrl } = validateAndGetUrl(typed)
@@ -57,7 +59,7 @@ export function useLinks() {
   return { links, typed, error, input, commit, type, add, remove, complete }
 }
 
-/** A field that holds links as chips. */
+/** An input field that shows its links as chips. */
 export function LinkBox({
   links,
   typed,
@@ -90,7 +92,7 @@ export function LinkBox({
     add(pieces)
   }
 
-  // A chip or an error that appears now could push the button away from under the pointer.
+  // Adding a chip or an error on blur could move the button away from under the pointer.
   const onBlur = (event: FocusEvent) => {
     if (!event.relatedTarget?.closest('footer')) commit()
   }
@@ -142,7 +144,7 @@ export function LinkBox({
         />
       </div>
       {error && (
-        // Lies in the gap below, so that nothing moves.
+        // Positioned in the gap below the field, so that the layout does not shift.
         <p
           id={`${id}-error`}
           role="alert"

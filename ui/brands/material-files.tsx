@@ -14,7 +14,7 @@ import type { MaterialFile } from './create-brand'
 const t = text('common')
 const MIB = 1024 * 1024
 
-/** Whether every file is small enough; the first that isn't is named. */
+/** Returns whether all files are small enough, and shows an error for the first one that is not. */
 export function checkSizes(files: MaterialFile[]): boolean {
   const tooLarge = files.find(({ size }) => size > LIMITS.MAX_FILE_SIZE)
   if (tooLarge)
@@ -38,7 +38,7 @@ async function readDrop(dropped: File[]): Promise<MaterialFile[]> {
   return located.filter(({ path }) => path)
 }
 
-/** The files that can be imported; the others are named. */
+/** Returns the files that can be imported and tells the user about the others. */
 function onlySupported(files: MaterialFile[]): MaterialFile[] {
   const isSupported = ({ name }: MaterialFile) => SUPPORTED_FILE_EXTENSIONS.includes(extensionOf(name))
   const refused = files.filter(file => !isSupported(file))
@@ -51,7 +51,7 @@ function onlySupported(files: MaterialFile[]): MaterialFile[] {
 
 const sizeText = (bytes: number) => (bytes < 1024 ? `${bytes}B` : `${Math.round(bytes / 1024)}KB`)
 
-/** Files for the brand's knowledge base, picked or dropped. */
+/** Lets the user pick or drop files for the brand's knowledge base. */
 export function MaterialFiles({
   files,
   onChange,
@@ -63,7 +63,7 @@ export function MaterialFiles({
 
   async function add(choose: () => Promise<MaterialFile[]>) {
     try {
-      // The system's dialog can also be made to show other files.
+      // The system dialog's filter can be bypassed, so check the types again.
       const chosen = onlySupported(await choose())
       if (!chosen.length || !checkSizes(chosen)) return
       tracker.track('workspace_brand_file_upload', {
@@ -119,7 +119,7 @@ export function MaterialFiles({
       {files.length > 0 && (
         <ul className="mt-2">
           {files.map((file, index) => (
-            // A file may have been chosen twice.
+            // The key includes the index, because a file may have been chosen twice.
             <li key={`${file.path}${index}`} className="flex h-8 items-center gap-2">
               <FileText aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
               <span

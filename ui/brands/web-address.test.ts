@@ -11,7 +11,7 @@ test.each([
   ['ftp://liye.example', undefined],
   ['mailto:a@b.com', undefined],
   ['me@example.com', undefined],
-])('%j is taken as %s', (typed, formattedUrl) => {
+])('%j is accepted as %s', (typed, formattedUrl) => {
   expect(validateAndGetUrl(typed)).toEqual(
     formattedUrl ? { isValid: true, formattedUrl } : { isValid: false },
   )

@@ -1,9 +1,9 @@
-/** Whether what was typed is the address of a web site, and that address with its scheme. */
+/** Checks whether the input is a web site's address, and returns it with a scheme. */
 export function validateAndGetUrl(input: string): { isValid: boolean; formattedUrl?: string } {
   const typed = input.trim()
   const formattedUrl = /^https?:\/\//i.test(typed) ? typed : `https://${typed}`
   if (!typed || !URL.canParse(formattedUrl)) return { isValid: false }
-  // With a scheme in front, a mail address would read as a user at a host.
+  // With a scheme prepended, an e-mail address would parse as a user name and a host.
   const { hostname, username } = new URL(formattedUrl)
   const isSite = !username && (hostname.includes('.') || hostname === 'localhost')
   return isSite ? { isValid: true, formattedUrl } : { isValid: false }

@@ -1,6 +1,9 @@
 import type { BrowserStatus } from '../../common/browser-status'
 
-/** What the window shows of the embedded page; `awaiting_takeover`: automation asks the user to take it over. */
+/**
+ * The embedded page's state as the window shows it. In `awaiting_takeover`, automation is asking the user to take
+ * over.
+ */
 export type WindowBrowserState = 'idle' | 'navigating' | 'locked' | 'awaiting_takeover' | 'taken_over'
 
 const shownAs: Record<BrowserStatus['state'], WindowBrowserState> = {

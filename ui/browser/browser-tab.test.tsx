@@ -79,7 +79,7 @@ test('a takeover request opens its dialog without the panel, and a postponed one
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('addresses are completed, refused when they are none of the web, and kept when they lead nowhere', async () => {
+test('addresses are completed, rejected when they are not web addresses, and kept when they fail to load', async () => {
   fakeMain.handle({ 'browser:navigate': () => Promise.reject(new AppError('internal', '')) })
   await show({ state: 'idle', url: '' })
   enter('file:///etc/passwd')
@@ -94,7 +94,7 @@ test('addresses are completed, refused when they are none of the web, and kept w
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
-test('a page that opens meanwhile leaves the address alone that is being typed', async () => {
+test('a page that opens while the user is typing does not replace the typed address', async () => {
   await show({})
   expect(field().value).toBe(open.url)
   fireEvent.change(field(), { target: { value: 'liye.exa' } })

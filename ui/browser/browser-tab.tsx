@@ -16,7 +16,7 @@ import { usePageArea } from './use-page-area'
 
 const t = text('workspace')
 
-/** The controls around the embedded page, which lies over the free area in their middle. */
+/** The controls around the embedded page. The page itself is layered over the empty area between them. */
 export function BrowserTab({ brandId }: { brandId: string }) {
   useTrackScreen('workspace_tab_browser')
   const browser = useEmbeddedBrowser(brandId)
@@ -99,7 +99,7 @@ function Toolbar(browser: Browser) {
           <IconButton
             label={t('browser.close')}
             onClick={browser.close}
-            // A page that takes too long can be given up.
+            // Stays enabled during navigation, so that a slow page can be abandoned.
             disabled={!!pending && pending !== 'navigate'}
           >
             <X className="size-4" />
@@ -126,7 +126,7 @@ const Dot = ({ className }: { className?: string }) => (
   <span aria-hidden className={cn('size-1.5 shrink-0 animate-pulse rounded-full bg-current', className)} />
 )
 
-/** Who holds the page. */
+/** Shows who controls the page. */
 const StatusIndicator = ({ state }: { state: WindowBrowserState }) => (
   <span role="status" className="contents">
     {state !== 'idle' && (
@@ -143,7 +143,7 @@ const StatusIndicator = ({ state }: { state: WindowBrowserState }) => (
   </span>
 )
 
-/** Takes the page from the agent, or gives it back. */
+/** Takes control of the page from the agent, or hands it back. */
 function ControlButton({
   state,
   pending,
@@ -167,7 +167,7 @@ function ControlButton({
   )
 }
 
-/** Says what goes on, and what the user may have to do. */
+/** Explains what is happening and what the user may have to do. */
 function Footer(browser: Browser) {
   const brand = browser.occupyingBrand
   const messages: Partial<Record<WindowBrowserState, [string, ReactNode]>> = {

@@ -16,7 +16,7 @@ const DEFAULT_QUICK_LINKS = [
   { name: '文心一言', url: urls.yiyan, icon: yiyanIcon },
 ]
 
-/** Stands where the page will be while none is open. */
+/** Shown in place of the page while none is open. */
 export const BrowserWelcome = ({ onNavigate }: { onNavigate: (url: string, quickLink: string) => void }) => (
   <div className="flex h-full flex-col items-center justify-center overflow-y-auto px-6 py-8 text-center">
     <Globe aria-hidden className="size-5 shrink-0 text-muted-foreground" />

@@ -4,7 +4,7 @@ import { urlFetchAPI } from '../bridge'
 import { cn } from '../kit/cn'
 import { isPageFailure, OUT_OF_SIGHT } from './webview-layer'
 
-/** The page that the main process reads while a web site is imported. Nobody sees it. */
+/** The hidden page that the main process reads when a web site is imported. */
 export function FetchWebviewLayer() {
   const [requestId, setRequestId] = useState<string | null>(null)
   useEffect(() => {
@@ -32,7 +32,7 @@ export function FetchWebviewLayer() {
   )
 }
 
-/** Answers each request once: with the view to read, or with what went wrong. */
+/** Replies to each request once, with either the view to read or an error. */
 function FetchedPage({ requestId }: { requestId: string }) {
   const view = useRef<WebViewElement>(null)
   useEffect(() => {

@@ -10,7 +10,7 @@ const t = text('workspace')
 
 type PendingAction = 'navigate' | 'reload' | 'takeover' | 'release' | 'close'
 
-/** The address field, and what the user can do to the embedded page. */
+/** Provides the state of the address field and the user's actions on the embedded page. */
 export function useEmbeddedBrowser(brandId: string) {
   const announcedState = useWorkspaceStore(store => store.browserState)
   const url = useWorkspaceStore(store => store.browserUrl)
@@ -21,7 +21,7 @@ export function useEmbeddedBrowser(brandId: string) {
   const [error, setError] = useState<string>()
   const isTyping = useRef(false)
   const [pending, setPending] = useState<PendingAction>()
-  // Nothing is announced before the first page has loaded.
+  // The main process announces no state until the first page has loaded.
   const state = announcedState === 'idle' && pending === 'navigate' ? 'navigating' : announcedState
 
   const fill = useCallback((text: string) => {
@@ -41,7 +41,7 @@ export function useEmbeddedBrowser(brandId: string) {
 
   const end = (action: PendingAction) => setPending(now => (now === action ? undefined : now))
 
-  /** Until the user leaves the field, no page's address takes the place of what they typed. */
+  /** The typed text is not replaced by a page's URL until the user leaves the field. */
   function type(text: string) {
     fill(text)
     isTyping.current = true
@@ -73,13 +73,13 @@ export function useEmbeddedBrowser(brandId: string) {
   function showFailure(url: string, message: string) {
     const failure = { error_type: 'load_error', error_message: message }
     tracker.track('browser_navigate_error', { brand_id: brandId, url, ...failure })
-    // Where a page is open, its own area tells of the failure.
+    // When a page is open, the page area itself shows the failure.
     if (useWorkspaceStore.getState().browserState !== 'idle') return
     setAddress(url)
     setError('网页无法打开，请检查网址和网络后重试')
   }
 
-  /** One at a time; the outcome arrives as a status. */
+  /** Runs one action at a time. Its outcome arrives as a status event. */
   async function act(action: PendingAction, request: () => Promise<unknown>) {
     setPending(action)
     try {

@@ -2,7 +2,7 @@ import { type RefObject, useEffect } from 'react'
 import { browserAPI, isDesktopMode } from '../bridge'
 import { useBrowserViewportStore } from './viewport-store'
 
-/** Keeps the embedded page over the element, however the window and its panes change. */
+/** Keeps the embedded page positioned over the element as the window and its panes change size. */
 export function usePageArea(area: RefObject<HTMLElement | null>) {
   useEffect(() => {
     let frame = 0

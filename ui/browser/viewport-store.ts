@@ -1,15 +1,15 @@
 import { create } from 'zustand'
 import type { ViewportSize } from '../../common/browser-status'
 
-/** Where the embedded page lies over the window, in whole pixels; all 0 until the browser tab has measured it. */
+/** The embedded page's bounds in the window, in whole pixels. All are 0 until the browser tab has measured them. */
 interface BrowserViewport {
   containerLeft: number
   containerTop: number
   containerWidth: number
   containerHeight: number
-  /** The size in effect that automation gave the page. */
+  /** The viewport size that automation has set for the page, if any. */
   viewportOverride: ViewportSize | null
-  /** The user drags a divider between two panes. */
+  /** True while the user is dragging a divider between two panes. */
   isResizingPanel: boolean
 }
 

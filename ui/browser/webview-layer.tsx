@@ -9,7 +9,10 @@ import { useBrowserViewportStore } from './viewport-store'
 const FALLBACK_WIDTH = 1280
 const FALLBACK_HEIGHT = 800
 
-/** The page keeps its size and goes on; nothing of it shows through the gaps between the panes, or takes the focus. */
+/**
+ * Moves the page off screen. It keeps its size and keeps running, but cannot show between the panes or take the
+ * focus.
+ */
 export const OUT_OF_SIGHT = 'invisible -translate-x-[200vw]'
 
 interface LoadError {
@@ -18,11 +21,11 @@ interface LoadError {
 }
 
 /**
- * The one embedded page, over the browser tab's free area while that shows it. It lives apart from the tab: switching
- * tabs or folding panes away neither ends nor reloads it.
+ * Renders the embedded page over the browser tab's empty area while that tab is visible. It is mounted outside the
+ * tab, so that switching tabs or collapsing panes does not close or reload it.
  */
 export function WebviewLayer() {
-  // A new number makes a new web view.
+  // Changing this key creates a new web view.
   const [webviewKey, setWebviewKey] = useState(0)
   const [loadError, setLoadError] = useState<LoadError | null>(null)
   const isOnTop = useIsOnTop()
@@ -56,7 +59,7 @@ function useIsOnTop() {
   return isShown && !isResizing
 }
 
-/** A page that automation made narrower stands in the middle of its area. */
+/** Computes the page's position. A page that automation has narrowed is centred in its area. */
 function usePlace() {
   const { containerLeft, containerTop, containerWidth, containerHeight, viewportOverride } =
     useBrowserViewportStore()
@@ -69,7 +72,7 @@ function usePlace() {
   }
 }
 
-/** Tells the main process which view to drive: once, or again at the next page when it was refused. */
+/** Registers the web view with the main process. If that is rejected, it tries again when the next page loads. */
 function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void }) {
   const view = useRef<WebViewElement>(null)
   useEffect(() => {
@@ -104,7 +107,7 @@ function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void 
 
 const ABORTED = -3
 
-/** A part of the page may fail, and one load may take another's place: the page is there all the same. */
+/** A failed subframe, or a load replaced by another one, is not a failure of the page. */
 export const isPageFailure = ({ code, url, isMainFrame }: WebViewElementEvents['did-fail-load']) =>
   isMainFrame && code !== ABORTED && url !== '' && url !== 'about:blank'
 

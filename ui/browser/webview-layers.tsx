@@ -4,7 +4,7 @@ import { ErrorState } from '../kit/placeholders'
 import { FetchWebviewLayer } from './fetch-webview-layer'
 import { WebviewLayer } from './webview-layer'
 
-/** The web views of the workspace. They stand once beside its panes, whatever these show. */
+/** The workspace's web views. They are mounted once next to the panes, regardless of what the panes show. */
 export const WebviewLayers = () => (
   <WebviewLayerErrorBoundary>
     <WebviewLayer />
@@ -12,7 +12,7 @@ export const WebviewLayers = () => (
   </WebviewLayerErrorBoundary>
 )
 
-/** The panes go on working without the page. */
+/** Keeps the panes working if the embedded page's layer fails to render. */
 class WebviewLayerErrorBoundary extends Component<{ children: ReactNode }, { error?: unknown }> {
   override state: { error?: unknown } = {}
 

@@ -1,6 +1,6 @@
 /**
- * The path that the chip of an attached file carries: below the brand's folder, each segment encoded. Only a
- * reference to lines at the end stays as it is; any other "#" belongs to a name.
+ * Encodes the path for an attached file's chip: relative to the brand's folder, with each segment encoded. A trailing
+ * line reference is left as it is; any other "#" is treated as part of a name.
  */
 export function encodeAttachedTagPath(rawPath: string): string {
   const [, file, lines = ''] = /^(.*?)(#L\d+(?:[-~]L?\d+)?)?$/s.exec(rawPath)!

@@ -25,7 +25,7 @@ test.each([
   ['/brands/b1/knowledge/报告 1.md#L3', 'knowledge/%E6%8A%A5%E5%91%8A%201.md#L3'],
   ['knowledge/C# 入门.md#L3~L7', 'knowledge/C%23%20%E5%85%A5%E9%97%A8.md#L3~L7'],
   ['', ''],
-])('the chip of %s carries %s', (path, encoded) => {
+])('the chip of %s has the path %s', (path, encoded) => {
   expect(encodeAttachedTagPath(path)).toBe(encoded)
 })
 
@@ -40,7 +40,7 @@ test.each([
   ['2026-03-08T09:05:00', '前天 09:05'],
   ['2026-02-09T12:00:00', '29 天前'],
   ['2026-01-29T12:00:00', '2026-01-29'],
-])('at noon on 10 March %s reads %s', (time, shown) => {
+])('at noon on 10 March, %s is shown as %s', (time, shown) => {
   vi.useFakeTimers({ now: new Date('2026-03-10T12:00:00') })
   expect(formatMessageTime(time)).toBe(shown)
 })

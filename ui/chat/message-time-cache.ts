@@ -1,6 +1,6 @@
 const STORAGE_KEY = 'velmora:message_timestamps'
 
-/** When messages began to arrive, by their id; outlives a reload of the page but not the window. */
+/** Remembers when each message began to arrive, by message id. It survives a page reload but not closing the window. */
 class MessageTimeCache {
   #times: Record<string, number> = {}
 
@@ -20,7 +20,7 @@ class MessageTimeCache {
     this.#attempt('saved to', () => sessionStorage.setItem(STORAGE_KEY, JSON.stringify(this.#times)))
   }
 
-  /** The known time, or the given one, which is then kept. */
+  /** Returns the stored time, or stores and returns the given one. */
   getOrSet(messageId: string, time = Date.now()): number {
     const known = this.get(messageId)
     if (known !== undefined) return known

@@ -5,13 +5,13 @@ const MS_PER_MINUTE = 60_000
 const MS_PER_HOUR = 60 * MS_PER_MINUTE
 const MS_PER_DAY = 24 * MS_PER_HOUR
 
-/** How long ago something was said, in words, and from a month on its date. */
+/** Formats a message's age in words, or as a date once it is a month old. */
 export function formatMessageTime(timestamp: number | string | null | undefined): string {
   if (!timestamp) return ''
   const date = new Date(timestamp)
   const now = new Date()
   const ago = now.getTime() - date.getTime()
-  // Days on which the clocks change have 23 or 25 hours.
+  // Round, because days with a daylight saving change have 23 or 25 hours.
   const days = Math.round((midnight(now) - midnight(date)) / MS_PER_DAY)
   if (ago < 0 || (days === 0 && ago < MS_PER_MINUTE)) return t('time.justNow')
   if (days === 0 && ago < MS_PER_HOUR) return t('time.minutesAgo', { count: Math.floor(ago / MS_PER_MINUTE) })

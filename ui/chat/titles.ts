@@ -3,7 +3,7 @@ export { extractTitle } from '../../common/conversation-title'
 const MAX_TASK_TITLE_LENGTH = 15
 const MAX_MARKDOWN_TITLE_LENGTH = 10
 
-/** A short title for a sub-agent's section, from the description of its task. */
+/** Derives a short title for a sub-agent's section from the description of its task. */
 export function extractTaskTitle(content: unknown): string {
   if (typeof content !== 'string') return ''
   const line =

@@ -44,14 +44,14 @@ const styles = cva(
 
 export type ButtonVariants = VariantProps<typeof styles>
 
-/** The classes of a button, also for links that look like one. */
+/** Returns the classes of a button. Links that look like buttons use them too. */
 export const buttonVariants = ({ className, ...variants }: ButtonVariants & { className?: string } = {}) =>
   cn(styles(variants), className)
 
 export interface ButtonProps extends ComponentProps<'button'>, ButtonVariants {
-  /** Another element to draw as the button, such as a link. */
+  /** An element to render instead of the button, such as a link. */
   render?: ReactElement
-  /** The press is being carried out: a spinner takes the icon's place and nothing can be pressed. */
+  /** While the action is running, a spinner replaces the icon and the button cannot be pressed. */
   busy?: boolean
 }
 

@@ -8,7 +8,7 @@ export interface ChartEntry {
   value?: ReactNode
 }
 
-/** What a chart shows beside the hovered point. */
+/** The tooltip that a chart shows beside the hovered point. */
 export const ChartTooltip = ({ title, entries }: { title: ReactNode; entries: readonly ChartEntry[] }) => (
   <div className="min-w-32 rounded-card border border-border bg-popover px-3 py-2 text-caption shadow-menu">
     <p className="text-muted-foreground">{title}</p>
@@ -22,7 +22,7 @@ export const ChartTooltip = ({ title, entries }: { title: ReactNode; entries: re
   </div>
 )
 
-/** The names of the series: dots for lines, squares for bars. */
+/** Lists the names of the series, marked with dots for lines and squares for bars. */
 export const ChartLegend = ({
   entries,
   shape = 'dot',

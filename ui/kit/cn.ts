@@ -1,7 +1,7 @@
 import { type ClassValue, clsx } from 'clsx'
 import { extendTailwindMerge } from 'tailwind-merge'
 
-/** The design's names, so that `text-body` counts as a size and not as a colour. */
+/** Registers the design's own names, so that `text-body` is treated as a size and not as a colour. */
 const merge = extendTailwindMerge({
   extend: {
     theme: {
@@ -28,5 +28,5 @@ const merge = extendTailwindMerge({
   },
 })
 
-/** Joins class names; of two utilities that set the same property the later one stays. */
+/** Joins class names. When two utilities set the same property, the later one wins. */
 export const cn = (...classes: ClassValue[]) => merge(clsx(classes))

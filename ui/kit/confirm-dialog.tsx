@@ -6,7 +6,7 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 
 const t = text('common')
 
-/** Asks before something happens. The caller closes it. */
+/** Asks the user to confirm an action. The caller is responsible for closing it. */
 export function ConfirmDialog({
   open,
   title,

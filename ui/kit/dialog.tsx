@@ -7,7 +7,7 @@ import { IconButton } from './icon-button'
 
 const t = text('common')
 
-/** Where typing starts: what asks for it, else the first field, else the first control. */
+/** Returns the element to focus first: one that requests it, else the first field, else the first control. */
 const firstStop = (panel: HTMLElement) =>
   panel.querySelector<HTMLElement>('[data-autofocus]') ??
   panel.querySelector<HTMLElement>(
@@ -27,11 +27,11 @@ export function Dialog({
   ...props
 }: {
   open: boolean
-  /** Called on a click beside the dialog, on Escape and by `DialogClose`. The caller decides whether it closes. */
+  /** Called on a click outside the dialog, on Escape and by `DialogClose`. The caller decides whether it closes. */
   onClose: () => void
-  /** Of the panel; sets its width. */
+  /** Classes for the panel, used to set its width. */
   className?: string
-  /** The layer's class. */
+  /** The z-index class of the dialog's layer. */
   zIndex?: string
   closeOnBackdropClick?: boolean
   closeOnEscape?: boolean
@@ -95,7 +95,7 @@ export const DialogDescription = ({ className, ...props }: ComponentProps<typeof
   <Base.Description className={cn('text-body text-secondary-foreground', className)} {...props} />
 )
 
-/** The cross in the corner of the header. */
+/** The close button in the corner of the header. */
 export const DialogClose = ({
   label = t('close'),
   className,
@@ -114,7 +114,7 @@ export const DialogClose = ({
   </span>
 )
 
-/** The part that scrolls. */
+/** The scrollable body of the dialog. */
 export const DialogContent = ({ className, ...props }: ComponentProps<'div'>) => (
   <div className={cn('min-h-0 flex-1 overflow-y-auto px-6 py-5', className)} {...props} />
 )

@@ -12,7 +12,7 @@ afterEach(cleanup)
 const show = (element: ReactElement) => render(<TooltipProvider>{element}</TooltipProvider>)
 const button = (name: string) => screen.getByRole('button', { name }) as HTMLButtonElement
 
-test('another element can be drawn as a button, which a busy one never fires', () => {
+test('a button can render as another element, and does not fire while busy', () => {
   const onClick = vi.fn()
   show(
     <>
@@ -29,7 +29,7 @@ test('another element can be drawn as a button, which a busy one never fires', (
   expect(button('保存中').getAttribute('aria-busy')).toBe('true')
 })
 
-test('a field ties its label and what is wrong to the control', () => {
+test('a field associates its label and error with the control', () => {
   show(
     <Field label="超时时间" hint="以分钟计" error="不能为空">
       <Input />
@@ -60,14 +60,14 @@ function Asking({ loading = false, onConfirm = () => {} }) {
   )
 }
 
-test('a destructive question starts on "cancel" and gives the focus back', async () => {
+test('a destructive confirmation focuses "cancel" first and restores the focus afterwards', async () => {
   show(<Asking />)
   button('删除').focus()
   fireEvent.click(button('删除'))
   expect(document.activeElement).toBe(button('取消'))
   expect(screen.getByRole('dialog', { name: '删除问题', description: '此操作无法撤销。' })).toBeTruthy()
 
-  // Escape ends the composing of a word, not the dialog.
+  // Escape during IME composition cancels the composition and does not close the dialog.
   fireEvent.keyDown(document.activeElement!, { key: 'Escape', isComposing: true })
   expect(screen.queryByRole('dialog')).toBeTruthy()
   fireEvent.keyDown(document.activeElement!, { key: 'Escape' })
@@ -75,14 +75,14 @@ test('a destructive question starts on "cancel" and gives the focus back', async
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('while the answer is carried out neither button can be pressed', () => {
+test('neither button can be pressed while the confirmed action runs', () => {
   const onConfirm = vi.fn()
   show(<Asking loading onConfirm={onConfirm} />)
   fireEvent.click(button('删除'))
   expect([button('取消').disabled, button('确认').disabled]).toEqual([true, true])
 })
 
-test('the jumper takes whole pages in range and empties itself', () => {
+test('the page jumper accepts whole numbers in range and clears itself', () => {
   const onChange = vi.fn()
   show(<Pagination current={3} total={95} pageSize={10} showJumper onChange={onChange} />)
   const field = screen.getByLabelText('前往') as HTMLInputElement

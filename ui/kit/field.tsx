@@ -8,10 +8,10 @@ const FieldContext = createContext<{
   required?: boolean
 }>({})
 
-/** What a control inside a `Field` needs so that label, hint and error belong to it. */
+/** Returns the props that associate a control with the label, hint and error of its `Field`. */
 export const useField = () => useContext(FieldContext)
 
-/** A control with its label above and its hint, or what is wrong with it, below. */
+/** A control with its label above and its hint or error below. */
 export function Field({
   label,
   hint,
@@ -62,7 +62,7 @@ export function Field({
   )
 }
 
-/** The look of everything that takes typed text. */
+/** The shared styles of all text inputs. */
 export const fieldStyles = cn(
   'w-full rounded-control border border-border bg-card px-3 text-body text-foreground transition-[border-color,box-shadow]',
   'outline-none placeholder:text-muted-foreground',

@@ -1,4 +1,4 @@
-/** The look of menus, lists and other layers that open beside what was pressed; above dialogs. */
+/** The shared styles of menus, lists and other pop-up layers. They appear above dialogs. */
 export const floatingStyles =
   'motion-menu z-[65] rounded-card border border-border bg-popover text-foreground shadow-menu outline-none'
 

@@ -1,15 +1,15 @@
-/** Stands where a value is missing. */
+/** The placeholder for a missing value. */
 export const DEFAULT_CONTENT = '--'
 export const BEIJING_UTC_OFFSET_MS = 8 * 60 * 60 * 1000
 export const TIME_FORMAT = { TIME: 'YYYY-MM-DD HH:mm:ss' } as const
 
-/** 1234.5 as "1,234.5"; a text that doesn't begin with a number stays as it is. */
+/** Formats 1234.5 as "1,234.5". A string that does not begin with a number is returned unchanged. */
 export function formatNumber(value: number | string, options?: Intl.NumberFormatOptions): string {
   const number = Number.parseFloat(String(value))
   return Number.isNaN(number) ? String(value) : number.toLocaleString('en-US', options)
 }
 
-/** The value with its unit or in the given form, or the mark for a missing one. */
+/** Formats the value with its unit or formatter, or returns the placeholder if it is missing. */
 export function formatWithDefault<T extends number | string>(
   value: T | null | undefined,
   format: string | ((value: T) => string) = formatNumber,
@@ -18,7 +18,7 @@ export function formatWithDefault<T extends number | string>(
   return typeof format === 'string' ? `${value}${format}` : format(value)
 }
 
-/** The date's fields as they read at a fixed distance from UTC. */
+/** Formats a date at a fixed offset from UTC. */
 export function formatDateAtOffset(date: Date, pattern: string, offsetMs: number): string {
   const there = new Date(date.getTime() + offsetMs)
   return Object.entries({
@@ -36,7 +36,7 @@ const localOffsetMs = (date: Date) => -date.getTimezoneOffset() * 60_000
 export const formatDate = (date: Date, pattern: string) =>
   formatDateAtOffset(date, pattern, localOffsetMs(date))
 
-/** A Unix time, in seconds when it has ten digits and else in milliseconds, as Beijing's clocks show it. */
+/** Formats a Unix time in Beijing time. A ten-digit value is read as seconds, any other as milliseconds. */
 export function formatBeijingTimestamp(
   time: number | string | null | undefined,
   pattern: string = TIME_FORMAT.TIME,
@@ -47,7 +47,7 @@ export function formatBeijingTimestamp(
   return formatDateAtOffset(new Date(milliseconds), pattern, BEIJING_UTC_OFFSET_MS)
 }
 
-/** A date whose local fields read as Beijing's clocks do at that moment, for whatever only knows local time. */
+/** Returns a date whose local fields show Beijing time, for components that only support local time. */
 export const toBeijingWallClock = (date: Date) =>
   new Date(date.getTime() + BEIJING_UTC_OFFSET_MS - localOffsetMs(date))
 

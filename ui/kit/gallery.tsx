@@ -33,7 +33,7 @@ import { Tab, Tabs, TabsList } from './tabs'
 import { Toaster } from './toaster'
 import { TooltipProvider } from './tooltip'
 
-/** Lets `data-shown="hover"` and its like show a state without the pointer. */
+/** Lets attributes such as `data-shown="hover"` display a state without using the pointer. */
 function showStates() {
   for (const style of document.querySelectorAll('style'))
     style.textContent = style

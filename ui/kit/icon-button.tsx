@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react'
 import { Button } from './button'
 import { Hint } from './tooltip'
 
-/** A button that is only an icon; its label shows as a tooltip, or the reason why it is disabled. */
+/** An icon-only button. Its tooltip shows the label, or the reason why it is disabled. */
 export const IconButton = ({
   label,
   disabledReason,

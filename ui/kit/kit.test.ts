@@ -33,7 +33,7 @@ test.each([
   [0, 20, '1 2 3 4 5 … 20'],
   [4, 8, '1 … 3 4 5 … 8'],
   [1, 0, ''],
-])('pages to offer on page %i of %i', (current, total, shown) => {
+])('the page links on page %i of %i', (current, total, shown) => {
   expect(generatePaginationItems(current, total).join(' ').replaceAll('ellipsis', '…')).toBe(shown)
 })
 
@@ -60,7 +60,7 @@ describe.each(['America/New_York', 'Asia/Shanghai', 'Asia/Kolkata'])('times on a
     process.env.TZ = before
   })
 
-  test('show as in Beijing', () => {
+  test('are shown in Beijing time', () => {
     const shown = '2023-11-15 06:13:20'
     for (const time of [1700000000, '1700000000', 1700000000000])
       expect(formatBeijingTimestamp(time)).toBe(shown)

@@ -5,7 +5,7 @@ import { floatingItemStyles, floatingStyles } from './floating'
 
 export const Menu = Base.Root
 
-/** Opens the menu; `render` is the button to press. */
+/** Opens the menu. `render` is the trigger button. */
 export const MenuTrigger = ({ render }: { render: ReactElement }) => (
   <Base.Trigger asChild>{render}</Base.Trigger>
 )

@@ -4,7 +4,7 @@ import { cn } from './cn'
 import { Skeleton } from './placeholders'
 import { Hint } from './tooltip'
 
-/** One figure with its name. With `onSelect` it can be chosen, as the figure that a chart shows. */
+/** Shows one metric with its name. With `onSelect` it can be selected as the metric that a chart shows. */
 export function MetricCard({
   value,
   label,
@@ -16,7 +16,7 @@ export function MetricCard({
 }: {
   value: ReactNode
   label: ReactNode
-  /** What the figure means; shows on a question mark behind the name. */
+  /** Explains the metric. It is shown on a question mark after the name. */
   explanation?: string
   selected?: boolean
   loading?: boolean
@@ -34,7 +34,7 @@ export function MetricCard({
       )}
     >
       {onSelect && (
-        // Lies over the whole card, below the question mark: a button can't hold another one.
+        // Covers the whole card beneath the question mark, because buttons cannot be nested.
         <button
           type="button"
           aria-labelledby={id}

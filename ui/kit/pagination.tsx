@@ -4,7 +4,7 @@ import { Button, type ButtonProps } from './button'
 import { cn } from './cn'
 import { fieldStyles } from './field'
 
-/** The pages to offer: the first, the last and those around the current one, with marks where some are left out. */
+/** Returns the page links to show: the first, the last and those around the current page, with markers for the gaps. */
 export function generatePaginationItems(
   current: number,
   total: number,
@@ -84,14 +84,17 @@ export function Pagination({
   disabled = false,
   size = 'icon-sm',
 }: {
-  /** The page shown, from 1. */
+  /** The current page, starting at 1. */
   current: number
   /** Number of items on all pages. */
   total: number
   pageSize: number
   onChange: (page: number, pageSize: number) => void
   className?: string
-  /** The text before the pages, or what makes it from the total and the numbers of the first and last item shown. */
+  /**
+   * Whether to show the total before the page links, or a function that renders it from the total and the shown
+   * range.
+   */
   showTotal?: boolean | ((total: number, range: [first: number, last: number]) => ReactNode)
   showJumper?: boolean
   siblingCount?: number

@@ -3,7 +3,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { cn } from './cn'
 import { Spinner } from './spinner'
 
-/** A grey bar where text will stand. Give it the text's size. */
+/** A grey placeholder bar for text that is loading. Give it the size of the text. */
 export const Skeleton = ({ className, ...props }: ComponentProps<'div'>) => (
   <div aria-hidden className={cn('late h-3 rounded-[4px] bg-elevated', className)} {...props} />
 )
@@ -15,7 +15,7 @@ const widths = [
   ['78%', '42%'],
 ]
 
-/** Stands in for a list of two-line rows. */
+/** A loading placeholder for a list of two-line rows. */
 export const SkeletonRows = ({ rows = 4, className }: { rows?: number; className?: string }) => (
   <div aria-hidden className={cn('flex flex-col gap-5', className)}>
     {Array.from({ length: rows }, (_, row) => (
@@ -27,7 +27,7 @@ export const SkeletonRows = ({ rows = 4, className }: { rows?: number; className
   </div>
 )
 
-/** Waiting for a whole pane, when nothing is known yet of what will stand there. */
+/** A loading indicator for a whole pane whose layout is not known yet. */
 export const Waiting = ({ text, className }: { text?: string; className?: string }) => (
   <div
     role="status"
@@ -45,12 +45,12 @@ interface Message {
   icon?: ReactNode
   title: ReactNode
   hint?: ReactNode
-  /** The button that helps. */
+  /** Optional action button. */
   action?: ReactNode
   className?: string
 }
 
-/** What is missing, and the next step. */
+/** Explains that there is no content and suggests the next step. */
 export const EmptyState = ({ icon, title, hint, action, className }: Message) => (
   <div className={cn('flex flex-col items-center justify-center px-4 py-6 text-center', className)}>
     <span className="text-muted-foreground [&_svg]:size-5">{icon}</span>
@@ -60,7 +60,7 @@ export const EmptyState = ({ icon, title, hint, action, className }: Message) =>
   </div>
 )
 
-/** What failed, and a way out. */
+/** Explains what failed and offers a way to recover. */
 export const ErrorState = ({ icon = <CircleAlert className="text-destructive" />, ...message }: Message) => (
   <div role="alert">
     <EmptyState icon={icon} {...message} />

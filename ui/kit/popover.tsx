@@ -5,7 +5,7 @@ import { floatingStyles } from './floating'
 
 export const Popover = Base.Root
 
-/** Opens the popover; `render` is the button to press. */
+/** Opens the popover. `render` is the trigger button. */
 export const PopoverTrigger = ({ render }: { render: ReactElement }) => (
   <Base.Trigger asChild>{render}</Base.Trigger>
 )

@@ -2,7 +2,7 @@ import { ToggleGroup } from 'radix-ui'
 import { cn } from './cn'
 import type { Option } from './select'
 
-/** Two to four values, all in sight, one of them chosen. */
+/** Lets the user choose one of two to four values that are all visible. */
 export const Segmented = <T extends string | number>({
   value,
   onValueChange,

@@ -2,7 +2,7 @@ import { Switch as Base } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
 
-/** On or off, in effect at once. */
+/** An on/off switch whose change takes effect immediately. */
 export const Switch = ({ className, ...props }: ComponentProps<typeof Base.Root>) => (
   <Base.Root
     data-slot="switch"

@@ -2,7 +2,7 @@ import { Tabs as Base } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
 
-/** Pages of one object. */
+/** Tabs that switch between the views of one object. */
 export const Tabs = Base.Root
 
 export const TabsList = ({ className, ...props }: ComponentProps<typeof Base.List>) => (

@@ -4,7 +4,7 @@ import { Toaster as Base, type ToasterProps } from 'sonner'
 import { buttonVariants } from './button'
 import { Spinner } from './spinner'
 
-/** Where every toast of the page shows. */
+/** Renders all toasts of the page. */
 export const Toaster = (props: ToasterProps) => (
   <Base
     position="top-center"

@@ -40,7 +40,7 @@ export const TooltipContent = ({
   </Base.Portal>
 )
 
-/** Shows a text while the pointer or the keyboard rests on the element; also on a disabled one, to say why it is. */
+/** Shows a tooltip on hover or keyboard focus. It also works on a disabled element, to explain why it is disabled. */
 export function Hint({
   text,
   side,
@@ -51,7 +51,7 @@ export function Hint({
   children: ReactElement<{ disabled?: boolean }>
 }) {
   if (!text) return children
-  // A disabled button gets no pointer, so something around it has to.
+  // A disabled button receives no pointer events, so it needs a wrapper that does.
   const element = children.props.disabled ? (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the reason must be within reach of the keyboard
     <span tabIndex={0} className="inline-flex rounded-control">

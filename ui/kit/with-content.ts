@@ -1,5 +1,5 @@
 import { cloneElement, type ReactElement, type ReactNode } from 'react'
 
-/** The element that a caller wants drawn (`render`), with the content in it unless it brings its own. */
+/** Returns the caller's `render` element with the content inside, unless it already has children. */
 export const withContent = (render: ReactElement, content: ReactNode) =>
   cloneElement(render, undefined, content ?? (render.props as { children?: ReactNode }).children)

@@ -15,7 +15,7 @@ const request =
 const get = request(methods => methods.get)
 const search = request(methods => methods.search)
 
-/** A brand's knowledge base. A failure is shown, reported and thrown. */
+/** Requests for a brand's knowledge base. Errors are shown, reported and thrown. */
 export const knowledgeApi = {
   /** The brand is required here, since the same id names a document in many brands. */
   get: (input: Required<Input<'get'>>) => get(input),

@@ -4,7 +4,7 @@ import { hasText, text } from '../texts'
 const t = text('common')
 const internal = () => t('ipcError.internal')
 
-/** What to tell the user: the text for the most that is known of the error. */
+/** Returns the most specific user-facing message available for the error. */
 export function getIpcErrorMessage({ code, message, details = {} }: IpcError): string {
   const { field, reason, value, resourceType, type } = details
   const specific = {
@@ -18,7 +18,7 @@ export function getIpcErrorMessage({ code, message, details = {} }: IpcError): s
   return hasText(key) ? t(key, '', { ...details, message }) : internal()
 }
 
-/** The text for anything that was thrown. */
+/** Returns a user-facing message for any thrown value. */
 export function getFriendlyErrorMessage(error: unknown): string {
   if (typeof error !== 'object' || error === null) return internal()
   if ('code' in error && 'message' in error) return getIpcErrorMessage(error as IpcError)
@@ -26,7 +26,7 @@ export function getFriendlyErrorMessage(error: unknown): string {
   return getOpenAISdkFriendlyMessage(error) ?? choose(error.message, plainErrors) ?? internal()
 }
 
-/** Lower-case pieces of an error's message, and the text for a message with any of them; the first row counts. */
+/** Each row maps lower-case fragments of an error message to a text. The first matching row applies. */
 type Choices = [pieces: string[], key: `ipcError.${string}`][]
 
 function choose(message: string, choices: Choices) {
@@ -75,7 +75,7 @@ const namelessModelErrors: Choices = [
   [['quota'], 'ipcError.openai.insufficient_quota_error'],
 ]
 
-/** The text for an error of the model client, or none when it isn't one. */
+/** Returns the message for an error of the model client, or nothing for any other error. */
 export function getOpenAISdkFriendlyMessage({ name, message }: Error): string | undefined {
   if (Object.hasOwn(modelErrors, name)) return choose(message, modelErrors[name])
   if (/openai|api key/i.test(message)) return choose(message, namelessModelErrors)

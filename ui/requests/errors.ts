@@ -2,12 +2,12 @@ import { AppError } from '../../common/app-error'
 
 export { AppError }
 
-/** A service function of the page failed with a code like those of the main process. */
+/** An error thrown by the page's own services, with the same codes as errors of the main process. */
 export class RendererAppError extends AppError {
   override readonly name = 'RendererAppError'
 }
 
-/** The service refused a request. */
+/** An error response from the service. */
 export class ApiError extends Error {
   /** The service's own code, if it gave one. */
   readonly code: string | undefined

@@ -1,6 +1,6 @@
 const DEADLINE_MS = 5000
 
-/** Gives an operation up when it takes too long. */
+/** Rejects when the operation exceeds its timeout. */
 export function inTime<T>(
   operation: (signal: AbortSignal) => Promise<T>,
   deadlineMs = DEADLINE_MS,

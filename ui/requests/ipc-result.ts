@@ -9,11 +9,11 @@ import { handleSessionInvalid } from './session'
 interface UnwrapOptions {
   /** The request's channel, for the usage events. */
   channel?: string
-  /** No toast. */
+  /** Suppresses the error toast. */
   silent?: boolean
 }
 
-/** The data of a reply. An error is shown, reported and thrown, with the user's text as its message. */
+/** Returns the data of a reply. An error is shown, reported and thrown with the user-facing text as its message. */
 export function unwrapIpcResult<T>(result: IpcResult<T>, options: string | UnwrapOptions = {}): T {
   const { error } = result
   if (!error) return result.data as T
@@ -35,7 +35,7 @@ export function unwrapIpcResult<T>(result: IpcResult<T>, options: string | Unwra
 const auditedCodes = ['constraint', 'validation', 'internal', 'update_error', 'conflict']
 const absolutePath = /[\\/]Users[\\/]|[\\/]home[\\/]|[a-z]:\\/i
 
-/** Messages of these errors may hold more than users should read; the event lets the maker find those that do. */
+/** These errors' messages may contain details not meant for users. The usage event helps the maker find such cases. */
 export function trackErrorLeak(error: IpcError, channel: string) {
   if (!auditedCodes.includes(error.code)) return
   tracker.track('err_error_message_leak_check', {

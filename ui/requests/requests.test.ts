@@ -60,14 +60,14 @@ beforeEach(async () => {
 })
 
 describe('calls of the service', () => {
-  test('requests refused together share one refresh and all succeed', async () => {
+  test('concurrent requests with a rejected token share one refresh and all succeed', async () => {
     tokens().setAccessToken('old')
     const replies = await Promise.all(Array.from({ length: 50 }, () => api.apiGet('/auth/me')))
     expect(replies.filter(reply => reply.data)).toHaveLength(50)
     expect(refreshes).toBe(1)
   })
 
-  test('a refresh that the network prevents fails the call and keeps the sign-in', async () => {
+  test('a refresh that fails on the network fails the call but keeps the session', async () => {
     tokens().setAccessToken('old')
     const end = service.misbehave('POST /api/v1/auth/refresh', { status: 503 })
     const { error } = await api.apiGet('/auth/me')
@@ -79,7 +79,7 @@ describe('calls of the service', () => {
     ])
   })
 
-  test('a refresh that the service refuses ends the sign-in', async () => {
+  test('a refresh that the service rejects ends the session', async () => {
     tokens().setAccessToken('old')
     tokens().setRefreshToken('revoked')
     const { error } = await api.apiGet('/auth/me')
@@ -148,11 +148,11 @@ test.each([
   [Object.assign(new Error('502 Bad Gateway'), { name: 'APIError' }), '服务暂时不可用'],
   [new Error('OpenAI: insufficient_quota'), 'AI 服务额度已用尽'],
   ['text', '操作失败，请稍后重试'],
-])('%o reads %s', (error, text) => {
+])('%o is shown as %s', (error, text) => {
   expect(getFriendlyErrorMessage(error)).toBe(text)
 })
 
-test('a refused request shows one toast, an aborted one none, and both are thrown and reported', () => {
+test('a rejected request shows one toast and an aborted one none; both are thrown and reported', () => {
   const refuse = (code: string) => () =>
     unwrapIpcResult({ error: { code, message: 'C:\\secret' } }, 'brands:get')
   expect(refuse('conflict')).toThrow('操作冲突：目标资源已存在')

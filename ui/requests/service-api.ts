@@ -24,7 +24,7 @@ const HTTP_STATUS_TO_IPC_CODE: Record<number, string> = {
   504: 'service_unavailable',
 }
 
-/** Codes of the sign-in area, whose screens tell the user themselves. */
+/** The error codes for signing in. The sign-in screens show these errors themselves. */
 const AuthErrorCode = {
   AUTH_EMAIL_REGISTERED: 'AUTH_001',
   AUTH_INVALID_CREDENTIALS: 'AUTH_002',
@@ -37,7 +37,7 @@ const signInPaths = ['/auth/login', '/auth/refresh', '/auth/register', '/auth/de
 type Query = Record<string, unknown>
 type Reply<T> = Promise<IpcResult<T>>
 
-/** Calls of the service's API. A failure is a reply with an error, reported and, unless silent, shown. */
+/** Calls the service's API. A failure is returned as an error reply, reported and, unless silent, shown. */
 export const apiGet = <T = unknown>(
   path: string,
   params?: Query,
@@ -82,7 +82,7 @@ interface Call {
   silent: boolean
 }
 
-/** A sign-in that could only not be renewed for now fails the call like any other want of a network. */
+/** Retries with a new token. If the refresh fails only temporarily, the call fails like any other network error. */
 async function retryWithNewToken<T>(
   refused: Response,
   usedToken: string | null,
@@ -91,7 +91,7 @@ async function retryWithNewToken<T>(
 ): Reply<T> {
   try {
     const current = isDesktopMode() ? await desktopAPI.auth.getAccessToken() : null
-    // Another request may have renewed it since this one was sent.
+    // Another request may have refreshed the token since this one was sent.
     if (!current || current === usedToken) await refreshOnce()
   } catch (error) {
     if (await handleSessionInvalid()) return read(refused, call)
@@ -110,7 +110,7 @@ const send = (url: string, options: RequestInit, token: string | null) =>
 
 let refreshPromise: Promise<void> | undefined
 
-/** One refresh for all requests that need it at the time. */
+/** Shares one refresh between all concurrent requests. */
 function refreshOnce() {
   refreshPromise ??= executeRefresh().finally(() => {
     refreshPromise = undefined
@@ -194,7 +194,7 @@ function parsed(body: string) {
   }
 }
 
-/** The service's detail as one text; a list of field errors names each field. */
+/** Converts the service's error detail to a string. For a list of field errors it names each field. */
 function displayText(detail: unknown): string {
   if (Array.isArray(detail)) return detail.map(fieldError).join('; ')
   return typeof detail === 'object' ? JSON.stringify(detail) : String(detail)
@@ -207,7 +207,7 @@ function fieldError(error: unknown): string {
   return location ? `${location}: ${msg}` : msg
 }
 
-/** The message of a service error's body, for callers that send their requests themselves. */
+/** Extracts the message from a service error's body, for callers that send their own requests. */
 export function extractErrorMessage(body: any, fallback: string): string {
   if (typeof body?.message === 'string') return body.message
   const detail = Array.isArray(body?.detail) ? body.detail[0]?.msg : body?.detail

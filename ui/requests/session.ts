@@ -5,15 +5,15 @@ let accountId: string | undefined
 let endSignIn = () => {}
 let checking: Promise<boolean> | undefined
 
-/** The sign-in state tells who is signed in, and what ends that without the service. */
+/** Registers the signed-in account and the callback that ends its session locally. */
 export function setSession(signedInAccountId: string | undefined, end: () => void) {
   accountId = signedInAccountId
   endSignIn = end
 }
 
 /**
- * Called when a request was refused for want of a valid sign-in. The sign-in is over only when the service said so:
- * then no refresh token is stored any more. Resolves to whether it is over; the login page shows then.
+ * Handles a request that was rejected as unauthenticated. The session has ended only if the service said so, in which
+ * case no refresh token is stored any more. Returns whether it has ended; the login page is then shown.
  */
 export function handleSessionInvalid(): Promise<boolean> {
   checking ??= endIfOver().finally(() => {

@@ -1,4 +1,4 @@
-/** The account id that an access token names, or none when it can't be read. */
+/** Returns the account id in an access token, or undefined if the token cannot be read. */
 export function extractAccountIdFromJwt(token: string): string | undefined {
   const parts = token.split('.')
   if (parts.length !== 3) return undefined

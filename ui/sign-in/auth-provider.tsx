@@ -28,11 +28,11 @@ const REFRESH_RETRY_DELAY_MS = 1000
 
 interface Auth {
   user: User | undefined
-  /** Until the first look for a signed-in user has ended. */
+  /** True until the initial check for a signed-in user has finished. */
   loading: boolean
-  /** What went wrong last, for the user. */
+  /** The most recent error, as a message for the user. */
   error: string | undefined
-  /** Finishes a sign-in with what the web sign-in sent back. */
+  /** Completes a sign-in with the code that the web sign-in returned. */
   exchangeDesktopCode(code: string, state: string, codeVerifier: string): Promise<User>
   logout(): Promise<void>
   retryRefresh(): Promise<void>
@@ -46,7 +46,7 @@ export function useAuth(): Auth {
   return auth
 }
 
-/** Renews the tokens, and has them kept under the account that they turn out to belong to. */
+/** Refreshes the tokens and stores them under the account that they belong to. */
 async function refreshUser(): Promise<User> {
   await inTime(calls.refresh)
   const user = await inTime(calls.me)
@@ -68,7 +68,7 @@ const keepTokens = async (token: string, refreshToken: string, accountId: string
     silent: true,
   })
 
-/** Who is still signed in from an earlier run. */
+/** Returns the user who is still signed in from an earlier run, if any. */
 async function fetchUserWithRefresh(): Promise<User | undefined> {
   try {
     return await inTime(calls.me)
@@ -86,7 +86,7 @@ const exchangeErrors: Record<string, string> = {
   state_mismatch: t('errors.stateMismatch'),
 }
 
-/** Holds who is signed in. The tokens stay with the main process. */
+/** Provides the signed-in user. The tokens stay in the main process. */
 export function AuthProvider({ children }: { children: ReactNode }) {
   const [user, setUser] = useState<User>()
   const [loading, setLoading] = useState(true)

@@ -1,4 +1,4 @@
-/** The secret of one sign-in attempt and what the service gets of it beforehand (RFC 7636, method S256). */
+/** Creates the verifier for one sign-in attempt and the challenge sent to the service (RFC 7636, method S256). */
 export async function createPkcePair() {
   const verifier = base64Url(crypto.getRandomValues(new Uint8Array(32)))
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(verifier))

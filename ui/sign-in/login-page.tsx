@@ -13,16 +13,16 @@ import { createPkcePair } from './code-challenge'
 
 const t = text('login', 'common')
 
-/** The least time for which the button shows that it was pressed. */
+/** The minimum time for which the button shows its busy state. */
 const MIN_OPENING_MS = 800
 
-/** Sends the user to sign in on the web site, and takes the code that comes back from there. */
+/** Opens the sign-in on the web site and handles the code that it returns. */
 function useWebLogin() {
   const { exchangeDesktopCode } = useAuth()
   const [opening, setOpening] = useState(false)
   const [exchanging, setExchanging] = useState(false)
   const [error, setError] = useState<string>()
-  /** The verifier of each attempt by its state. */
+  /** Maps each attempt's state parameter to its verifier. */
   const attempts = useRef(new Map<string, string>())
   const timer = useRef<number>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
@@ -133,11 +133,11 @@ function SiteLink({ page, children }: { page: 'terms' | 'privacy'; children: str
   )
 }
 
-/** Many answers in pale type, and one name in colour. */
+/** The backdrop of sample answers in pale type, with one name highlighted. */
 function Backdrop({ card }: { card: React.RefObject<HTMLElement | null> }) {
   const words = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    // On the way to another page the card goes first.
+    // The card may already be unmounted during navigation to another page.
     const draw = () => card.current && drawBackdrop(words.current!, card.current)
     draw()
     const observer = new ResizeObserver(draw)

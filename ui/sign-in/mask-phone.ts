@@ -1,4 +1,4 @@
-/** An account's name with the middle of a mobile number in it hidden. */
+/** Hides the middle digits of a mobile number in an account's name. */
 export function maskPhone(name: string | null | undefined): string {
   if (!name) return '-'
   const alone = /(?<!\d)(\d{3})\d{4}(\d{4})(?!\d)/

@@ -15,7 +15,7 @@ export interface TokenPair {
   refresh_token: string
 }
 
-/** Trades the code that the web sign-in gave for tokens. */
+/** Exchanges the code from the web sign-in for tokens. */
 export async function exchangeDesktopCode(
   code: string,
   state: string,
@@ -34,7 +34,7 @@ export async function exchangeDesktopCode(
   return body.data
 }
 
-/** The signed-in user; of the given account, else of the one that the main process holds active. */
+/** Fetches the user of the given account, or else of the main process's active account. */
 export async function me(signal: AbortSignal, accountId?: string): Promise<User> {
   const response = await sendWithToken('/auth/me', { signal }, accountId)
   const body = await response.json().catch(() => ({ message: 'Not authenticated' }))
@@ -43,7 +43,7 @@ export async function me(signal: AbortSignal, accountId?: string): Promise<User>
   return body.data
 }
 
-/** Renews the tokens; the main process keeps them and sees to it that only one refresh runs at a time. */
+/** Refreshes the tokens. The main process stores them and ensures that only one refresh runs at a time. */
 export async function refresh() {
   if (!isDesktopMode()) {
     const response = await fetch(`${API_BASE}/auth/refresh`, { method: 'POST', credentials: 'include' })
@@ -53,12 +53,12 @@ export async function refresh() {
   }
 }
 
-/** Ends the sign-in at the service. */
+/** Ends the session on the service. */
 export async function logout(signal: AbortSignal, accountId?: string) {
   await sendWithToken('/auth/logout', { method: 'POST', signal }, accountId)
 }
 
-/** A refused token is renewed once. */
+/** Sends an authenticated request. If the token is rejected, refreshes it and retries once. */
 async function sendWithToken(path: string, options: RequestInit, accountId?: string) {
   const send = (token: string | null) =>
     fetch(API_BASE + path, {

@@ -28,7 +28,7 @@ afterAll(async () => {
   rmSync(dir, { recursive: true })
 })
 
-/** The main process's side of signing in, over its real token files. */
+/** The main process's side of signing in, with real token files. */
 let accountId: string
 let events: [name: string, properties?: Record<string, unknown>][]
 let opened: { loginPageUrl: string; state?: string; codeChallenge?: string }[]
@@ -83,7 +83,7 @@ const shown = (text: string) =>
   )
 const properties = (name: string) => events.find(event => event[0] === name)?.[1]
 
-test('a fresh window shows the login page in Chinese, whatever the system speaks', async () => {
+test('a fresh window shows the login page in Chinese, whatever the system language', async () => {
   await open()
   await shown('欢迎回来')
   const page = await window.page.evaluate(() => ({
@@ -96,7 +96,7 @@ test('a fresh window shows the login page in Chinese, whatever the system speaks
   expect(await fragment()).toBe('#/login')
 })
 
-/** What the user does in the system browser; gives what the deep link carries back. */
+/** Signs in as the user would in the system browser, and returns the deep link's parameters. */
 async function signInOnTheWeb() {
   await window.page.click('main button')
   await eventually(() => expect(opened).toHaveLength(1))
@@ -128,7 +128,7 @@ test('signing in on the web site leads from the login page into the application'
   await eventually(() => expect(properties('login_success')).toEqual({ source: 'deep_link' }))
 })
 
-test('a callback that belongs to no attempt of this page is refused without asking the service', async () => {
+test('a callback that matches no attempt of this page is rejected without calling the service', async () => {
   await open()
   await shown('使用网页登录')
   const { code } = await signInOnTheWeb()
@@ -140,7 +140,7 @@ test('a callback that belongs to no attempt of this page is refused without aski
   expect(requests).not.toContain('POST /auth/desktop/exchange')
 })
 
-test('a restart with an old access token goes on without the login page', async () => {
+test('a restart with an old access token skips the login page', async () => {
   const pair = await service.signUp('restarted')
   accountId = pair.accountId
   keep({ ...pair, access_token: 'expired' })

@@ -8,7 +8,7 @@ import { maskPhone } from './mask-phone'
 
 const t = text('common')
 
-/** Who is signed in, and the way out. */
+/** Shows the signed-in account and lets the user sign out. */
 export function SignedInAccount({ className }: { className?: string }) {
   const { user, logout } = useAuth()
   const [leaving, setLeaving] = useState(false)
@@ -16,7 +16,7 @@ export function SignedInAccount({ className }: { className?: string }) {
 
   async function signOut() {
     setLeaving(true)
-    // Here the user is signed out in any case.
+    // The user is signed out locally even if this call fails.
     await logout().catch(error => console.error('[Auth] The service could not end the sign-in:', error))
   }
 

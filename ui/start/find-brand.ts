@@ -4,7 +4,7 @@ import { inTime } from '../requests/in-time'
 import { tracker } from '../usage/tracker'
 import { LocalWorkspaceStore, workspaceFileOf } from '../workspace/workspace-file'
 
-/** The brand that was open last, else the newest; none when the account has no brand. */
+/** Returns the most recently opened brand, else the newest one, or undefined if the account has none. */
 export async function findBrandToOpen(accountId: string | undefined): Promise<string | undefined> {
   const brands = (await brandsApi.list()).filter(({ status }) => status !== 'archived')
   if (!brands.length) return
@@ -12,19 +12,21 @@ export async function findBrandToOpen(accountId: string | undefined): Promise<st
   return (brands.find(({ id }) => id === lastActive) ?? brands[0]).id
 }
 
-/** A file that can't be read has shown its error already; the newest brand then opens. */
+/** If the file cannot be read, its error has already been shown, and the newest brand opens instead. */
 const lastActiveBrandId = (accountId: string) =>
   new LocalWorkspaceStore(workspaceFileOf(accountId)).getLastActiveBrandId().catch(() => undefined)
 
-/** Whether the brand was diagnosed on the web site and can be created here as it stands. */
+/** Returns whether the brand was diagnosed on the web site and can be created locally as it is. */
 export const isClaimableServerBrand = (brand: ServerBrand | undefined): brand is ServerBrand =>
   brand?.status === 'pending_claim' &&
   !!brand.brand_name?.trim() &&
   !!brand.website_url?.trim() &&
-  // It becomes the id of the brand here.
+  // This id becomes the local brand's id, so it must be a valid UUID.
   UUID_V4_RE.test(brand.brand_id)
 
-/** The one brand that the service holds ready for a user without brands. Never fails, and never waits for long. */
+/**
+ * Returns the brand that the service offers to a user without brands, if any. It never throws and times out quickly.
+ */
 export async function findClaimableBrand(): Promise<ServerBrand | undefined> {
   try {
     const brands = await inTime(signal => brandsApi.listServerBrands(signal))

@@ -11,7 +11,7 @@ const t = text('common')
 
 const NoBrandView = lazy(async () => ({ default: (await import('./no-brand-view')).NoBrandView }))
 
-/** What a user without a brand is offered at once. */
+/** The dialog, if any, that opens immediately for a user without a brand. */
 export type Offer = 'nothing' | 'new-brand' | ServerBrand
 
 async function decide(accountId: string | undefined): Promise<{ brandId: string } | { offer: Offer }> {
@@ -26,10 +26,10 @@ async function decide(accountId: string | undefined): Promise<{ brandId: string 
   return { offer: (await findClaimableBrand()) ?? 'new-brand' }
 }
 
-/** Leads a signed-in user to a brand, or to making one. */
+/** Redirects a signed-in user to a brand, or offers to create one. */
 export function NavigateToBrand() {
   const navigate = useNavigate()
-  // Not the whole user: a renewed sign-in must not disturb whoever is filling in the form.
+  // Depend only on the id, so that a refreshed session does not disturb a user who is filling in the form.
   const accountId = useAuth().user?.id
   const [offer, setOffer] = useState<Offer>()
 

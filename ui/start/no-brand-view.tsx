@@ -11,7 +11,7 @@ import type { Offer } from './navigate-to-brand'
 
 const t = text('common')
 
-/** For a user without a brand: the way to the first one. */
+/** Invites a user without a brand to create the first one. */
 export function NoBrandView({
   offer,
   onBrandCreated,

@@ -26,7 +26,7 @@ const [newer, older, found] = ['2c963f66', '1b4e28ba', 'f47ac10b'].map(
 )
 const brandOf = (fields: Partial<Brand>) => ({ name: '栗野露营', status: 'active', ...fields }) as Brand
 
-/** The main process's side, for somebody who is signed in. */
+/** The main process's side, for a signed-in user. */
 let accountId: string
 let brands: Brand[]
 let events: [name: string, properties?: Record<string, unknown>][]
@@ -77,13 +77,13 @@ test.each([
   ['the one that was open last', () => ({ workspaces: {}, lastActiveBrandId: older }), older],
   ['the newest when that one is gone', () => ({ workspaces: {}, lastActiveBrandId: found }), newer],
   ['the newest when nobody can tell', () => Promise.reject(new Error('EIO')), newer],
-])('a user with brands comes to %s', async (_, read, brandId) => {
+])('a user with brands lands on %s', async (_, read, brandId) => {
   brands = [brandOf({ id: newer }), brandOf({ id: older })]
   handlers['workspace-store:read'] = read
   await open()
   await at(brandId)
   await shown('栗野露营')
-  // The notices know what the workspace has opened, though it was loaded later.
+  // The notifications know which brand the workspace has open, even though it is loaded later.
   const change = { id: 'r1', orderId: 'o1', orderNo: '1', articleTitle: '帐篷怎么选', mediaName: '晨读' }
   await window.send('media-delivery:status-changed', [
     { ...change, brandId, oldStatus: 'processing', newStatus: 'published' },
@@ -98,7 +98,7 @@ const diagnosed = {
   website_url: 'https://www.liye.example/home',
 }
 
-test('a brand diagnosed on the web site is offered until the offer is put off, and taken over with its id', async () => {
+test('a brand diagnosed on the web site is offered until the user postpones it, and is imported with its id', async () => {
   service.putBrand(accountId, diagnosed)
   await open()
   await shown('我们找到了您在官网诊断过的品牌「栗野露营」')
@@ -129,7 +129,7 @@ test.each([
 ])('a new brand is offered when the one on the service %s', async (_, prepare) => {
   prepare()
   await open()
-  // Nobody waits that long in a test.
+  // Shorten the wait, which is too long for a test.
   await window.page.evaluateOnNewDocument(() => {
     const { timeout } = AbortSignal
     AbortSignal.timeout = () => timeout.call(AbortSignal, 1000)
@@ -140,7 +140,7 @@ test.each([
   expect(await window.page.$$('[data-sonner-toast]')).toEqual([])
 })
 
-test('a brand gets all that was entered, also when the dialog is closed while it is being created', async () => {
+test('a brand gets everything that was entered, even if the dialog is closed during its creation', async () => {
   let create = () => {}
   const { 'brands:create': handler } = handlers
   handlers['brands:create'] = vi.fn(async (fields, event) => {
@@ -158,7 +158,7 @@ test('a brand gets all that was entered, also when the dialog is closed while it
   await open()
   await shown('上传品牌资料')
   await window.page.keyboard.type('栗野露营')
-  // A sign-in that is renewed meanwhile disturbs nobody.
+  // A session refresh in the meantime does not disturb the form.
   await window.send('agent:app-event', { type: 'LLMAuthError', code: 401, message: 'Unauthorized' })
   await eventually(() => expect(identify).toHaveBeenCalledTimes(2))
   const logo = await window.page.$('[role=dialog] input[type=file]')
@@ -175,7 +175,7 @@ test('a brand gets all that was entered, also when the dialog is closed while it
   await shown('请输入有效的网页链接')
   expect(await links.evaluate(input => (input as HTMLInputElement).value)).toBe('错的')
 
-  // A link that is wrong holds the brand back; one without Enter counts.
+  // An invalid link blocks the creation. A valid link counts even without pressing Enter.
   await press('新建品牌')
   expect(handlers['brands:create']).not.toHaveBeenCalled()
   await links.click({ count: 3 })

@@ -1,7 +1,7 @@
 import { attachErrorStackIfNeeded, type Track } from '../../common/usage-events'
 import { desktopAPI, isDesktopMode } from '../bridge'
 
-/** Waits for an answer of the main process; what goes wrong is logged and never disturbs the caller. */
+/** Sends a request to the main process. Failures are logged and never thrown. */
 async function send(what: string, request: () => Promise<{ error?: { message: string } }>) {
   try {
     const { error } = await request()
@@ -18,19 +18,19 @@ const track: Track = (name, properties = {}) => {
   void send('track', () => desktopAPI.tracking.track(name, complete))
 }
 
-/** The page's way to the usage analytics, which the main process keeps and sends. Nothing here ever fails. */
+/** The page's interface to usage analytics, which the main process stores and sends. No method ever throws. */
 export const tracker = {
-  /** Doesn't wait. */
+  /** Records an event without waiting for the reply. */
   track,
 
-  /** Files the following events under the account. */
+  /** Attributes subsequent events to the account. */
   async identify(profileId: string, traits: Record<string, unknown> = {}) {
     if (!isDesktopMode()) return console.warn('[Tracker] No bridge, not identified:', profileId)
     console.debug('[Tracker] Identifying:', profileId)
     await send('identify', () => desktopAPI.tracking.identify(profileId, traits))
   },
 
-  /** Ends that. */
+  /** Stops attributing events to the account. */
   async clear() {
     if (!isDesktopMode()) return
     console.debug('[Tracker] Clearing...')

@@ -5,14 +5,14 @@ import { tracker } from './tracker'
 let lastScreenName: string | undefined
 
 interface ScreenOptions {
-  /** A dialog is a screen only while it is open. */
+  /** Set this for dialogs, which count as a screen only while they are open. */
   active?: boolean
-  /** Without one, the brand of the current route counts. */
+  /** Defaults to the brand of the current route. */
   brandId?: string
   isModal?: boolean
 }
 
-/** Records when a screen shows and when it goes, with the time between. */
+/** Records when a screen appears and disappears, and how long it was shown. */
 export function useTrackScreen(screenName: string, options: boolean | ScreenOptions = {}) {
   const given = typeof options === 'boolean' ? { active: options } : options
   const { active = true, isModal } = given

@@ -5,21 +5,21 @@ import {
   withoutKnowledgePrefix,
 } from '../../common/knowledge'
 
-/** Types that open in the knowledge tab's editor; anything else may be a folder. */
+/** File types that open in the knowledge tab's editor. Any other name may be a folder. */
 const EDITOR_EXTENSIONS = ['md', 'pdf', 'docx', 'txt', 'csv', 'json', 'xlsx', 'pptx', 'html', 'htm']
 
 interface BrandLink {
-  /** What stands behind "#": the lines to show. */
+  /** The lines to show, taken from the text after "#". */
   lines: string | null
-  /** The path below the brand's knowledge folder, when the link leads there. */
+  /** The path relative to the brand's knowledge folder, if the link points into it. */
   knowledgeItem?: string
-  /** Whether the item is a file, as far as its name tells. */
+  /** Whether the item is a file, judging by its name. */
   isFile?: boolean
-  /** The first folder below the brand's. */
+  /** The first folder inside the brand's folder. */
   folder: string
 }
 
-/** Reads a link inside a brand, such as "/brands/b1/knowledge/%E6%8A%A5%E5%91%8A.md#L3-7". */
+/** Parses a link inside a brand, such as "/brands/b1/knowledge/%E6%8A%A5%E5%91%8A.md#L3-7". */
 export function readBrandLink(link: string): BrandLink {
   // A "#" that belongs to a name is escaped in a link.
   const [path, ...rest] = link.split('#')

@@ -1,4 +1,4 @@
-/** The right panel's tabs in the order that they have until the user changes it. */
+/** The default order of the right panel's tabs. */
 export const DEFAULT_TAB_ORDER = [
   'knowledge',
   'insight',
@@ -13,7 +13,7 @@ export type TabId = (typeof DEFAULT_TAB_ORDER)[number]
 
 export const TAB_ORDER_STORAGE_KEY = 'velmora_right_panel_tab_order'
 
-/** The user's own order. One that lacks a tab, as an earlier version may have left it, gives the default. */
+/** Loads the user's tab order. Returns the default if the stored one lacks a tab, as it may after an update. */
 export function loadTabOrder(): TabId[] {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(TAB_ORDER_STORAGE_KEY) ?? '')

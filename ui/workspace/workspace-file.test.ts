@@ -17,7 +17,7 @@ beforeEach(() => {
 })
 const file = () => new LocalWorkspaceStore('accounts/a1/workspace-store.json')
 
-test('changes at the same time all last, from whichever screen they come', async () => {
+test('concurrent changes from different screens are all saved', async () => {
   await Promise.all([
     file().updateActiveThread('b1', 't1'),
     file().updateActiveThread('b2', 't2'),
@@ -30,7 +30,7 @@ test('changes at the same time all last, from whichever screen they come', async
   expect((await file().getWorkspace('b2'))?.lastOpenedAt).toMatch(/^\d{4}-\d\d-\d\dT.*Z$/)
 })
 
-test('nothing is written over a file that could not be read, and the next change goes on', async () => {
+test('a file that could not be read is not overwritten, and the next change still works', async () => {
   fakeMain.handle({
     'workspace-store:read': () => {
       throw new AppError('internal', 'EIO')
@@ -43,7 +43,7 @@ test('nothing is written over a file that could not be read, and the next change
   expect(await file().getLastActiveBrandId()).toBe('b2')
 })
 
-test('content of another form counts as none', async () => {
+test('content in an unknown format is treated as empty', async () => {
   content = { lastActiveBrandId: 'b1' }
   expect(await file().getLastActiveBrandId()).toBeUndefined()
 })

@@ -4,7 +4,7 @@ import { inTurn } from './in-turn'
 
 interface BrandWorkspaceEntry {
   brandId: string
-  /** The conversation that was active last. */
+  /** The most recently active conversation. */
   activeThreadId: string
   /** ISO 8601, UTC. */
   lastOpenedAt: string
@@ -17,7 +17,7 @@ interface WorkspaceFile {
 
 export const workspaceFileOf = (accountId: string) => `accounts/${accountId}/workspace-store.json`
 
-/** What an account had open last: its brand, and the conversation of each. */
+/** Stores an account's most recently opened brand and each brand's most recent conversation. */
 export class LocalWorkspaceStore {
   constructor(private readonly filePath: string) {}
 

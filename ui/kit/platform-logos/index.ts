@@ -1,4 +1,4 @@
-// Letter tiles, until the platforms' own logos take their places under the same names.
+// These are placeholder letter tiles. The platforms' own logos can replace them under the same file names.
 import deepseekIcon from './deepseek.png'
 import doubaoIcon from './doubao.png'
 import kimiIcon from './kimi.png'

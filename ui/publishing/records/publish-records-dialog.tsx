@@ -20,7 +20,7 @@ export const PublishRecordsDialog = ({
   docId: string
   platformName: string
   onRecordChange?(): void
-  /** The layer's class. */
+  /** The z-index class of the dialog's layer. */
   zIndex?: string
 }) => (
   <Dialog open={open} onClose={() => onOpenChange(false)} zIndex={zIndex} className="max-w-160">
