@@ -24,7 +24,10 @@ export function OrderSummary({ payment, preview }: Pick<Checkout, 'payment' | 'p
         </div>
       </div>
       {repricedCodes && (
-        <p role="alert" className="rounded-control bg-warning-soft px-3 py-2 text-caption text-warning">
+        <p
+          role="alert"
+          className="rounded-control bg-warning-soft px-3 py-2 text-caption text-balance text-warning"
+        >
           {t('mediaDelivery.checkout.priceChangedAlert')}
         </p>
       )}

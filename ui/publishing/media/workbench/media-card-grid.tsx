@@ -41,7 +41,7 @@ export function MediaCardGrid({ catalogue, isSelected, onResetFilters, ...action
       <ul
         aria-label="媒体列表"
         aria-busy={loading}
-        className="grid min-h-0 flex-1 auto-rows-max gap-4 overflow-y-auto pt-1 pr-3.5 pb-4 pl-6 [scrollbar-gutter:stable] @xl:grid-cols-2 @5xl:grid-cols-3 @[84rem]:grid-cols-4"
+        className="grid min-h-0 flex-1 auto-rows-max gap-4 overflow-y-auto pt-1 pr-3.5 pb-4 pl-6 [scrollbar-gutter:stable] @4xl:grid-cols-2 @7xl:grid-cols-3 @[100rem]:grid-cols-4"
       >
         {loading
           ? Array.from({ length: 8 }, (_, place) => <MediaCardPlaceholder key={place} />)

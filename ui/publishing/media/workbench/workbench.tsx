@@ -40,8 +40,9 @@ export function MediaSelectionWorkbenchModal(props: MediaSelectionWorkbenchProps
         activeTab={catalogue.activeTab}
         onTabChange={catalogue.switchTab}
       />
-      <div className="flex min-h-0 flex-1">
-        <div className="@container flex min-w-0 flex-1 flex-col">
+      {/* The number of card columns follows this width, so the cards keep their places when the sidebar opens. */}
+      <div className="@container flex min-h-0 flex-1">
+        <div className="flex min-w-0 flex-1 flex-col">
           <WorkbenchFilterBar
             activeTab={catalogue.activeTab}
             industries={catalogue.industries}

@@ -1,0 +1,265 @@
+// Runs the main process's media services against the real local service and a real database.
+import { randomUUID } from 'node:crypto'
+import { afterEach, expect, test, vi } from 'vitest'
+import { STATIC_FALLBACK_INDUSTRIES } from '../../../common/industries'
+import { detailOf, type MediaPlatformItem, type MediaPlatformQuery } from '../../../common/media-delivery'
+import { startTestService, temporaryFolder } from '../../../service/testing'
+import { AppSettingsRepo } from '../../db/app-settings-repo'
+import { insertBrand, openTestDatabase } from '../../db/testing'
+import { signIn } from '../../search/testing-searches'
+import { createPublishRecords } from '../records/publish-records'
+import { createMediaDelivery } from './media-delivery'
+
+const INDUSTRIES = 'GET /api/v1/media-delivery/industries'
+const PLATFORMS = 'GET /api/v1/media-delivery/platforms'
+const STATUS = 'GET /api/v1/payment-transactions/:id'
+const CLOSE = 'POST /api/v1/payment-transactions/:id/close'
+const WINDOW_ORIGIN = 'https://window.example'
+
+afterEach(() => vi.unstubAllEnvs())
+
+async function setUp() {
+  const clock = { aheadMs: 0 }
+  const paths: string[] = []
+  const service = await startTestService({
+    now: () => Date.now() + clock.aheadMs,
+    accessTokenSeconds: 7 * 86_400,
+    pageOrigins: [WINDOW_ORIGIN],
+    onRequest: ({ path, body }) => paths.push(`${path} ${body}`),
+  })
+  vi.stubEnv('VELMORA_SERVICE_URL', service.url)
+  const userDataDir = temporaryFolder()
+  const owner = await service.signUp('owner')
+  signIn(userDataDir, owner)
+  const db = openTestDatabase()
+  const brandId = insertBrand(db, randomUUID())
+
+  /** Creates the services anew on the same database, as a restart does. */
+  function start() {
+    const settlePayments = (): Promise<void> => media.payments.settleOpenPayments()
+    const records = createPublishRecords({ db, userDataDir, broadcast() {}, settlePayments })
+    const media = createMediaDelivery({
+      db,
+      userDataDir,
+      initFulfillment: order => records.service.initToumeiFulfillment(order),
+      readSourceDistribution: async () => ({
+        items: [
+          { keyword: '都市家居周刊 ', weight: 20 },
+          { keyword: '拆箱研究所', weight: 50 },
+          { keyword: '都市家居周刊', weight: 30 },
+        ],
+      }),
+    })
+    return { ...media, sync: () => records.checker.syncToumeiDeliveryRecords() }
+  }
+  const media = start()
+
+  async function order(expected_total_amount = '0.30') {
+    service.setMediumPrice('news-1', '0.10')
+    service.setMediumPrice('news-6', '0.20')
+    const preview = await media.catalogue.createArticlePreview({ title: '台灯', content: '正文' })
+    const platform_codes = ['news-1', 'news-6']
+    const transaction = await media.payments.createPaymentTransaction({
+      ...{
+        brand_id: brandId,
+        app_article_id: 'doc',
+        article_title: '台灯',
+        article_content: preview.preview_url,
+      },
+      ...{ platform_codes, expected_total_amount, agreement_accepted: true },
+      fulfillment: {
+        article: { brand_id: brandId, app_article_id: 'doc', title: '台灯' },
+        platforms: platform_codes.map(code => ({ code, name: code, resource_kind: 'news' })),
+      },
+    })
+    const ticket = /name="ticket" value="(.+?)"/.exec(transaction.iframe_payment_html!)![1]
+    const post = (path: string, origin: string, body = new URLSearchParams({ ticket })) =>
+      fetch(service.url + path, { method: 'POST', headers: { origin }, body })
+    return {
+      ...transaction,
+      post,
+      pay: async () => (await post('/practice-cashier/pay', service.url)).text(),
+    }
+  }
+
+  const settings = new AppSettingsRepo(() => db)
+  return {
+    ...{ service, clock, db, settings, brandId, userDataDir, owner, media, start, order },
+    requestsTo: (path: string) => paths.filter(line => line.includes(path)),
+    openPayments: () => settings.keysStartingWith('media_delivery_payment_').length,
+    statuses: () => db.prepare('SELECT status FROM geo_article_publishes ORDER BY publisher').pluck().all(),
+  }
+}
+
+test('the dictionary falls back without the service, is cached, and is served stale while it is renewed', async () => {
+  const { service, settings, media, start, requestsTo } = await setUp()
+  for (const fault of [
+    { status: 500 },
+    { body: '{"news_channel_types":["甲"],"wmedia_industries":[" "]}' },
+  ]) {
+    service.misbehave(INDUSTRIES, { ...fault, times: 1 })
+    expect(await media.industries.getIndustries()).toEqual(STATIC_FALLBACK_INDUSTRIES)
+  }
+  const [fetched] = await Promise.all([media.industries.getIndustries(), media.industries.getIndustries()])
+  expect(await start().industries.getIndustries()).toEqual(fetched)
+  expect(requestsTo('/industries')).toHaveLength(3)
+
+  const stale = { news_channel_types: ['甲'], wmedia_industries: ['乙'], cached_at: '2020-01-01T00:00:00Z' }
+  settings.set('media_delivery_industries_cache_v2', JSON.stringify(stale))
+  const { industries } = start()
+  expect(await industries.getIndustries()).toEqual({ ...STATIC_FALLBACK_INDUSTRIES, ...stale })
+  await expect.poll(async () => (await industries.getIndustries()).wmedia_industries).toContain('科技')
+})
+
+test('pins belong to one brand and survive a restart, and a pin that cannot be stored fails', async () => {
+  const { db, brandId, media, start } = await setUp()
+  for (const code of ['a', 'b', 'c', 'b']) media.pins.togglePinnedPlatform(brandId, code)
+  expect([brandId, 'other'].map(id => start().pins.getPinnedPlatforms(id))).toEqual([['a', 'c'], []])
+  db.pragma('query_only = ON')
+  expect(() => media.pins.togglePinnedPlatform(brandId, 'd')).toThrow('置顶操作失败')
+})
+
+test('the service applies every filter, and lists pinned media before cited ones', async () => {
+  const { media, brandId } = await setUp()
+  const find = (query: Partial<MediaPlatformQuery>) =>
+    media.catalogue.getPlatforms({ resource_kind: 'self_media', page_size: 100, ...query })
+  const hours = (item: MediaPlatformItem) => detailOf(item)!.avg_publish_time_seconds! / 3600
+  const filters: [Partial<MediaPlatformQuery>, (item: MediaPlatformItem) => unknown][] = [
+    [{ keyword: ' 拾页号 ' }, item => item.self_media_detail!.platform === '拾页号'],
+    [{ industry: '科技,教育' }, item => /科技|教育/.test(item.self_media_detail!.industry!)],
+    [{ ai_platforms: 'f' }, item => detailOf(item)!.geo_rank_platform!.includes('f')],
+    [{ fans_num_codes: '10000' }, item => item.self_media_detail!.fans_num_label === '500万+'],
+    [{ publish_time_tier: '3h' }, item => hours(item) > 0 && hours(item) <= 3],
+    [{ publish_time_tier: 'gt24h' }, item => hours(item) > 24],
+    [{ publish_time_tier: 'actual' }, item => hours(item) === 0],
+  ]
+  const all = [...(await find({})).items, ...(await find({ page_num: 2 })).items]
+  for (const [query, matches] of filters) {
+    const { items } = await find(query)
+    expect(items.length).toBeGreaterThan(0)
+    expect(items.length).toBeLessThan(all.length)
+    expect(items).toEqual(all.filter(matches))
+  }
+
+  const sources = await media.sources.getRecommendedSourcePlatforms(brandId)
+  expect(sources).toEqual(['拆箱研究所', '都市家居周刊'])
+  const { items } = await find({
+    resource_kind: 'news',
+    pinned_ids: ' news-50 ,,',
+    source_platforms: sources.join(),
+  })
+  expect(items.slice(0, 4).map(item => [item.code, item.is_pinned, item.is_source_recommended])).toEqual([
+    ['news-50', true, false],
+    ['news-2', false, true],
+    ['news-3', false, true],
+    ['news-1', false, false],
+  ])
+})
+
+test('refusals of the catalogue get their codes and messages', async () => {
+  const { service, media } = await setUp()
+  for (const [fault, code, message] of [
+    [{ status: 429 }, 'rate_limit_exceeded', '请求过于频繁，请稍后再试'],
+    [{ status: 403, body: '{"error":"Rate Limit hit"}' }, 'rate_limit_exceeded', '请求过于频繁，请稍后再试'],
+    [{ body: '{"code":1,"message":"频率太高"}' }, 'rate_limit_exceeded', '频率太高'],
+    [{ status: 500, message: '维护中' }, 'external_api_error', '维护中'],
+    [{ status: 502, body: '<html>' }, 'external_api_error', '获取媒体列表失败 (502)'],
+    [{ body: '{"code":7}' }, 'external_api_error', '获取媒体列表失败 (7)'],
+  ] as const) {
+    service.misbehave(PLATFORMS, fault)
+    await expect(media.catalogue.getPlatforms({ resource_kind: 'news' })).rejects.toMatchObject({
+      code,
+      message,
+    })
+  }
+})
+
+test('a preview is public and shows the text without its scripts', async () => {
+  const { media } = await setUp()
+  const content = '正文<script>alert(1)</script><img src=x onerror="alert(2)">'
+  const { preview_url } = await media.catalogue.createArticlePreview({ title: '<b>台灯', content })
+  const page = await (await fetch(preview_url)).text()
+  expect(page).toContain('正文')
+  expect(page).not.toMatch(/alert|<b>/)
+})
+
+test('an outdated total is refused with the current prices', async () => {
+  const { order, openPayments } = await setUp()
+  await expect(order('0.25')).rejects.toMatchObject({
+    code: 'MEDIA_DELIVERY_PRICE_CHANGED',
+    details: {
+      current_total_amount: '0.30',
+      changed_platforms: expect.arrayContaining([{ platform_code: 'news-6', current_price: '0.20' }]),
+    },
+  })
+  expect(openPayments()).toBe(0)
+})
+
+test('only the entry of the cashier accepts a null origin, and only with the ticket', async () => {
+  const { post } = await (await setUp()).order()
+  const entry = await post('/practice-cashier', 'null')
+  expect(entry.headers.get('content-security-policy')).toContain(`frame-ancestors ${WINDOW_ORIGIN}`)
+  expect(await entry.text()).toContain('¥0.30')
+  expect((await post('/practice-cashier', 'null', new URLSearchParams({ ticket: 'guess' }))).status).toBe(404)
+  expect((await post('/practice-cashier', 'https://other.example')).status).toBe(403)
+  expect((await post('/practice-cashier/pay', 'null')).status).toBe(403)
+})
+
+test('a close that comes after the payment reports it and makes the records once', async () => {
+  const { media, order, statuses, openPayments, requestsTo } = await setUp()
+  const { payment_id, pay } = await order()
+  await Promise.all([pay(), pay()])
+  expect((await media.payments.closePaymentTransaction(payment_id)).status).toBe('success')
+  await media.sync()
+  expect([statuses(), openPayments()]).toEqual([['pending', 'pending'], 0])
+  expect(requestsTo('fulfillment')).toEqual([])
+})
+
+test('a payment that nobody saw is recorded a day later, when the service and its account are back', async () => {
+  const { service, clock, userDataDir, owner, start, order, statuses, openPayments, requestsTo } =
+    await setUp()
+  const { payment_id, pay } = await order()
+  await pay()
+  const reconnect = service.misbehave(STATUS, { status: 503 })
+  await start().sync()
+  reconnect()
+  clock.aheadMs = 86_400_000
+
+  signIn(userDataDir, await service.signUp('colleague'))
+  await start().sync()
+  expect([statuses(), requestsTo(payment_id).length]).toEqual([[], 1])
+  await expect(start().payments.getPaymentTransaction(payment_id)).rejects.toMatchObject({
+    code: 'not_found',
+  })
+
+  signIn(userDataDir, owner)
+  await start().sync()
+  expect([statuses(), openPayments()]).toEqual([['published', 'failed'], 0])
+})
+
+test.each(['expires', 'is closed by the sync after a failed close'])(
+  'a code that %s cannot be paid',
+  async end => {
+    const { service, clock, media, order, statuses, openPayments } = await setUp()
+    const { payment_id, pay, expires_in_seconds } = await order()
+    expect(expires_in_seconds).toBeGreaterThan(890)
+    await media.sync()
+    expect(openPayments()).toBe(1)
+    if (end === 'expires') clock.aheadMs = 15 * 60_000
+    else {
+      service.misbehave(CLOSE, { status: 503, times: 1 })
+      await expect(media.payments.closePaymentTransaction(payment_id)).rejects.toThrow()
+    }
+    await media.sync()
+    expect(await pay()).toContain('交易已关闭')
+    expect([statuses(), openPayments()]).toEqual([[], 0])
+  },
+)
+
+test('the payment of a deleted brand is forgotten', async () => {
+  const { db, media, order, openPayments } = await setUp()
+  await order()
+  db.exec('DELETE FROM brands')
+  await media.sync()
+  expect(openPayments()).toBe(0)
+})

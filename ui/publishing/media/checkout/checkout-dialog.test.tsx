@@ -1,0 +1,218 @@
+// @vitest-environment jsdom
+import { fireEvent, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../../../common/app-error'
+import { type PaymentTransaction, PRICE_CHANGED } from '../../../../common/media-delivery'
+import {
+  after,
+  brandId,
+  closeDialog,
+  dialog,
+  elapse,
+  fakeMain,
+  press,
+  show,
+  shownErrors,
+} from '../../../insights/testing'
+import type { CheckoutPayload } from '../checkout-payload'
+
+const { PublishCheckoutDialog } = await import('./checkout-dialog')
+
+const CREATE = 'media-delivery:create-payment-transaction'
+const STATUS = 'media-delivery:get-payment-transaction'
+const CLOSE = 'media-delivery:close-payment-transaction'
+const FULFIL = 'media-delivery:init-fulfillment'
+
+const checkoutPayload = {
+  article: { brand_id: brandId, doc_id: 'doc', file_path: 'a.md', title: '台灯', content: '正文' },
+  items: ['甲', '乙', '丙'].map(name => ({ code: name, name, resource_kind: 'news', price: '1.00' })),
+  summary: { total_amount: '3.00' },
+} as CheckoutPayload
+
+/** The computer's clock is 20 minutes ahead of the service's. */
+const transaction = (id: string, status = 'pending') =>
+  ({
+    status,
+    payment_id: id,
+    order_id: `order-${id}`,
+    order_no: id,
+    expires_in_seconds: 60,
+    expires_at: new Date(Date.now() - 19 * 60_000).toISOString(),
+    iframe_payment_html: '<form action="https://a.pay.example"></form>',
+  }) as PaymentTransaction
+
+const reply =
+  (status: string, delayMs = 0) =>
+  ({ paymentId }: { paymentId: string }) =>
+    after(delayMs, transaction(paymentId, status))
+const offline = () => {
+  throw new AppError('network_error', 'offline')
+}
+
+beforeEach(() => {
+  vi.spyOn(HTMLFormElement.prototype, 'submit').mockImplementation(() => {})
+  fakeMain.handle({
+    'media-delivery:create-preview': () => ({ preview_url: 'https://service.example/p' }),
+    'media-delivery:sync-orders': () => ({ ordersChecked: 1, itemsUpdated: 0, statusChanges: [] }),
+    [CREATE]: () => transaction(String(fakeMain.calls(CREATE).length)),
+    [STATUS]: reply('pending'),
+    [CLOSE]: reply('closed'),
+    [FULFIL]: () => [],
+  })
+})
+
+async function open() {
+  const props = { onOpenChange: vi.fn(), onBackToSelection: vi.fn(), onPaymentSuccess: vi.fn() }
+  const { unmount } = await show(<PublishCheckoutDialog open checkoutPayload={checkoutPayload} {...props} />)
+  return { ...props, unmount }
+}
+const agree = () => press('button', '同意协议')
+const toggleAgreement = () => press('checkbox', /我已阅读/)
+async function leave() {
+  await press('button', '返回修改媒体')
+  await press('button', '确认离开')
+}
+const closed = () => fakeMain.calls(CLOSE).map(({ paymentId }) => paymentId)
+const fulfilled = () => fakeMain.calls(FULFIL).map(order => order.order_id)
+
+test('nothing can be paid without a preview, and the reason is shown', async () => {
+  fakeMain.handle({ 'media-delivery:create-preview': offline })
+  await open()
+  await agree()
+  await toggleAgreement()
+  screen.getByText('文章预览生成失败，请在左侧重试')
+  expect(fakeMain.calls(CREATE)).toEqual([])
+
+  fakeMain.handle({ 'media-delivery:create-preview': () => ({ preview_url: 'https://service.example/q' }) })
+  await press('button', /重试/)
+  await agree()
+  expect(fakeMain.calls(CREATE)).toMatchObject([{ article_content: 'https://service.example/q' }])
+})
+
+test('a code keeps its full time, is closed when it ends, and is polled no longer', async () => {
+  await open()
+  await agree()
+  expect(screen.getByRole('timer').textContent).toBe('01:00')
+  await elapse(59_000)
+  expect([screen.getByRole('timer').textContent, closed()]).toEqual(['00:01', []])
+  await elapse(1000)
+  const polls = fakeMain.calls(STATUS).length
+  await elapse(10_000)
+  expect([closed(), fakeMain.calls(STATUS).length]).toEqual([['1'], polls])
+  await press('button', '重新生成二维码')
+  expect(screen.getByRole('timer').textContent).toBe('01:00')
+})
+
+test('a provider page that has not loaded after ten seconds can be loaded again', async () => {
+  await open()
+  await agree()
+  await elapse(10_000)
+  await press('button', '重新加载')
+  const frame = screen.getByTitle('alipay-qrcode')
+  for (const _ of ['form', 'provider page']) fireEvent.load(frame)
+  await elapse(10_000)
+  expect([screen.queryByText('重新加载'), fakeMain.calls(CREATE).length]).toEqual([null, 1])
+})
+
+test('a price change asks for consent again, and the new prices are sent and handed back', async () => {
+  const changed_platforms = [
+    { platform_code: '甲', current_price: '1.00' },
+    { platform_code: '乙', current_price: '2.50' },
+  ]
+  fakeMain.handle({
+    [CREATE]: ({ expected_total_amount }) => {
+      if (expected_total_amount === '4.50') return transaction('1')
+      throw new AppError(PRICE_CHANGED, '', { changed_platforms, current_total_amount: '4.50' })
+    },
+  })
+  const { onBackToSelection } = await open()
+  await agree()
+  expect(screen.getByRole('checkbox').ariaChecked).toBe('false')
+  expect(
+    [...dialog().querySelectorAll('span.text-warning:not(:empty)')].map(span => span.textContent),
+  ).toEqual(['¥2.50', '¥4.50'])
+  await agree()
+  await closeDialog()
+  screen.getByRole('timer')
+  await leave()
+  expect(closed()).toEqual(['1'])
+  expect(onBackToSelection.mock.calls).toMatchObject([[{ items: [{}, { price: '2.50' }, {}] }]])
+  expect(shownErrors()).toEqual([])
+})
+
+test.each([
+  { when: 'polling', handlers: { [STATUS]: reply('success') }, act: () => elapse(2000) },
+  { when: 'leaving', handlers: { [CLOSE]: reply('success') }, act: leave },
+  { when: 'withdrawing', handlers: { [CLOSE]: reply('success') }, act: toggleAgreement },
+  { when: 'the time runs out', handlers: { [CLOSE]: reply('success') }, act: () => elapse(60_000) },
+  { when: 'the close fails', handlers: { [CLOSE]: offline, [STATUS]: reply('success') }, act: leave },
+  {
+    when: 'a new code is being made',
+    handlers: { [CLOSE]: reply('success', 500) },
+    act: async () => {
+      await toggleAgreement()
+      await agree()
+      await elapse(500)
+    },
+  },
+])('a payment found while $when is submitted once', async ({ handlers, act }) => {
+  const { onPaymentSuccess, onBackToSelection } = await open()
+  await agree()
+  fakeMain.handle(handlers)
+  await act()
+  await elapse()
+  screen.getByText('发布提交成功')
+  const polls = fakeMain.calls(STATUS).length
+  await elapse(10_000)
+  expect(fulfilled()).toEqual(['order-1'])
+  expect([fakeMain.calls(CREATE).length, fakeMain.calls(STATUS).length]).toEqual([1, polls])
+  expect([onPaymentSuccess.mock.calls.length, onBackToSelection.mock.calls.length]).toEqual([1, 0])
+})
+
+test.each([
+  { status: 'closed', closes: ['1'], orders: [] },
+  { status: 'success', closes: ['1', '2'], orders: ['order-1'] },
+])('a late "$status" belongs to the older code', async ({ status, closes, orders }) => {
+  await open()
+  fakeMain.handle({ [STATUS]: reply(status, 4000) })
+  await agree()
+  await elapse(2000)
+  fakeMain.handle({ [STATUS]: reply('pending') })
+  await toggleAgreement()
+  await agree()
+  await elapse(3000)
+  expect(fakeMain.calls(STATUS)).toHaveLength(1)
+  await elapse(2000)
+  expect([closed(), fulfilled(), !!screen.queryByRole('timer')]).toEqual([closes, orders, !orders.length])
+})
+
+test('no second code is made while the first one cannot be closed', async () => {
+  await open()
+  await agree()
+  fakeMain.handle({ [CLOSE]: offline })
+  await toggleAgreement()
+  await agree()
+  await elapse()
+  expect(screen.getByRole('alert').textContent).toContain('上一个二维码未能关闭')
+  expect(fakeMain.calls(CREATE)).toHaveLength(1)
+})
+
+test.each([0, 500])(
+  'a code whose creation takes %i ms is closed when the checkout is gone',
+  async delayMs => {
+    fakeMain.handle({ [CREATE]: () => after(delayMs, transaction('1')) })
+    const { unmount } = await open()
+    await agree()
+    unmount()
+    await elapse(10_000)
+    expect([closed(), fakeMain.calls(STATUS)]).toEqual([['1'], []])
+  },
+)
+
+test('records that cannot be made are reported once, and the order still counts as submitted', async () => {
+  fakeMain.handle({ [CREATE]: () => transaction('1', 'success'), [FULFIL]: offline })
+  await open()
+  await agree()
+  screen.getByText('发布提交成功')
+  expect([fulfilled().length, shownErrors()]).toEqual([2, [expect.stringContaining('但支付已成功')]])
+})
