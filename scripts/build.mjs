@@ -120,7 +120,7 @@ export async function buildProcesses() {
     cp(join(root, 'node_modules/pdfjs-dist/cmaps'), join(root, 'out/main/cmaps'), { recursive: true }),
     cp(join(root, 'main/db/migrations'), join(root, 'out/main/db/migrations'), { recursive: true }),
     // The worker looks for the skill files beside its script.
-    existsSync(skills) && cp(skills, join(root, 'out/worker/skills'), { recursive: true }),
+    cp(skills, join(root, 'out/worker/skills'), { recursive: true }),
   ])
 }
 

@@ -1,4 +1,4 @@
-// Checks types, lint, formatting and imports in parallel. `--fix` repairs what it can.
+// Checks types, lint, formatting, imports and the agent's skill files in parallel. `--fix` repairs what it can.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { root } from './page-scripts.mjs'
@@ -16,5 +16,6 @@ const codes = await Promise.all([
   run('node_modules/typescript/bin/tsc', ['--pretty']),
   run('node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', ...fix]),
   run('scripts/check-imports.mjs'),
+  run('scripts/check-skills.mjs'),
 ])
 process.exit(Math.max(...codes))
