@@ -86,7 +86,7 @@ export function QuestionInlineEditor({
   }
 
   return (
-    <li className="-mr-1.5 border-t border-border py-1.5" onFocus={onFocus} onBlur={onBlur}>
+    <li className="border-t border-border py-1.5" onFocus={onFocus} onBlur={onBlur}>
       <div className="flex items-center gap-2">
         <Select
           aria-label="问题类型"

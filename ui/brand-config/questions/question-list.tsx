@@ -1,6 +1,5 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
 import { type MouseEvent, memo } from 'react'
-import type { Question } from '../../../common/schemas/questions'
 import { Badge } from '../../kit/badge'
 import { Button, buttonVariants } from '../../kit/button'
 import { cn } from '../../kit/cn'
@@ -40,7 +39,9 @@ export function QuestionList({
   const rows = questions.map(question => (
     <QuestionRow
       key={question.id}
-      question={question}
+      id={question.id}
+      content={question.question_content}
+      type={question.question_type}
       compact={!!productId}
       hidden={question.id === editor?.question?.id}
       isConfigured={isConfigured}
@@ -107,13 +108,18 @@ const ROW_ACTIONS = [
   { name: 'delete', label: t('qm.deleteQuestion'), icon: <Trash2 /> },
 ]
 
+/** Takes single values instead of the record, because every save gives all records a new update time. */
 const QuestionRow = memo(function QuestionRow({
-  question,
+  id,
+  content,
+  type,
   compact,
   hidden,
   isConfigured,
 }: {
-  question: Question
+  id: string
+  content: string
+  type: number
   compact: boolean
   hidden: boolean
   isConfigured: boolean
@@ -122,13 +128,13 @@ const QuestionRow = memo(function QuestionRow({
     <li
       hidden={hidden}
       className={cn(
-        '-mr-1.5 flex items-center gap-1 border-t border-border [content-visibility:auto]',
+        'flex items-center gap-1 border-t border-border [content-visibility:auto]',
         compact ? 'h-8.5 text-body-sm' : 'h-9 text-body',
       )}
     >
-      <Badge>{questionTypeLabel(question.question_type)}</Badge>
-      <span title={question.question_content} className="ml-1.5 min-w-0 flex-1 truncate">
-        {question.question_content}
+      <Badge>{questionTypeLabel(type)}</Badge>
+      <span title={content} className="ml-1.5 min-w-0 flex-1 truncate">
+        {content}
       </span>
       {!isConfigured &&
         ROW_ACTIONS.map(({ name, label, icon }) => (
@@ -136,7 +142,7 @@ const QuestionRow = memo(function QuestionRow({
             key={name}
             type="button"
             name={name}
-            data-question={question.id}
+            data-question={id}
             aria-label={label}
             title={label}
             className={rowButton}

@@ -1,0 +1,293 @@
+// @vitest-environment jsdom
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import { toast } from 'sonner'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { AppError } from '../../common/app-error'
+import type { Brand } from '../../common/schemas/brands'
+import type { Competitor } from '../../common/schemas/competitors'
+import type { AiPlatform } from '../../common/schemas/platforms'
+import type { Product } from '../../common/schemas/products'
+import type { Question } from '../../common/schemas/questions'
+import { fakeMain } from '../testing-bridge'
+
+vi.mock('sonner', () => ({ toast: { success: vi.fn(), error: vi.fn(), warning: vi.fn() } }))
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+)
+
+const { BrandConfig } = await import('./brand-config')
+const { TooltipProvider } = await import('../kit/tooltip')
+const { createQueryClient } = await import('../requests/query-client')
+
+const [brandId, otherBrandId] = [crypto.randomUUID(), crypto.randomUUID()]
+let brand: Brand
+let products: Product[]
+let questions: Question[]
+
+const product = (id: string) => ({ id, name: id, keywords: ['护眼'], description: '台灯' }) as Product
+const question = (id: string, fields: Partial<Question> = {}) =>
+  ({ id, product_id: null, question_content: id, question_type: 0, source_type: 1, ...fields }) as Question
+const platform = (code: string) =>
+  ({ code, name: code, isAvailable: !['deepseek', 'wenxin'].includes(code) }) as AiPlatform & {
+    isAvailable: boolean
+  }
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  brand = { id: brandId, name: '禾烛', keywords: ['照明'], industry: '家居', status: 'active' } as Brand
+  products = ['Y', 'Z', 'W'].map(product)
+  questions = [question('甲'), question('乙'), question('丙', { product_id: 'Y', search_intent: '比价' })]
+  fakeMain.handle({
+    'brands:get': () => structuredClone(brand),
+    'brands:update': ({ data }) => Object.assign(brand, data),
+    'brands:getLogo': () => null,
+    'platforms:listTrackable': () =>
+      ['deepseek', 'doubao', 'kimi', 'qwen', 'wenxin', 'yuanbao'].map(platform),
+    'products:list': () => structuredClone(products),
+    'products:update': ({ id, data }) => {
+      const stored = products.find(product => product.id === id)
+      if (!stored) throw new AppError('not_found', 'No such product')
+      return Object.assign(stored, data)
+    },
+    'competitors:list': () => [{ id: 'R', name: '砚光' } as Competitor],
+    'competitors:create': () => ({}) as Competitor,
+    'competitors:update': () => ({}) as Competitor,
+    'questions:list': () => ({
+      brandQuestions: questions.filter(question => !question.product_id),
+      productQuestions: [{ productId: 'Y', questions: questions.filter(question => question.product_id) }],
+    }),
+    'questions:sync': () => ({ success: true }),
+    'questions:remove': () => ({ success: true }),
+  })
+})
+afterEach(cleanup)
+
+function mount() {
+  const client = createQueryClient()
+  return render(<BrandConfig brandId={brandId} />, {
+    wrapper: ({ children }) => (
+      <QueryClientProvider client={client}>
+        <TooltipProvider>{children}</TooltipProvider>
+      </QueryClientProvider>
+    ),
+  })
+}
+async function open() {
+  mount()
+  await Promise.all([screen.findByText('甲'), screen.findByLabelText('kimi')])
+}
+
+const click = (text: string) => fireEvent.click(screen.getByText(text, { selector: 'button' }))
+const clickIcon = (label: string, position = 0) => fireEvent.click(screen.getAllByLabelText(label)[position])
+const field = (placeholder: string) => screen.getByPlaceholderText<HTMLInputElement>(placeholder)
+const type = (input: HTMLElement, value: string) => fireEvent.change(input, { target: { value } })
+const dialogCloses = () => waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+const errors = () => vi.mocked(toast.error).mock.calls.map(([message]) => message)
+
+describe('records', () => {
+  test('saving a product keeps what was added, changed and deleted elsewhere', async () => {
+    await open()
+    clickIcon('编辑')
+    products = [
+      { ...product('Y'), description: '新介绍' },
+      { ...product('Z'), name: 'Z2', industry: '-' },
+      product('X'),
+    ]
+    type(field('请输入产品名称'), ' Y2 ')
+    click('确定')
+    await dialogCloses()
+    expect(fakeMain.calls('products:update')).toMatchObject([
+      { id: 'Y', data: { name: 'Y2', description: '新介绍' } },
+      { id: 'Z', data: { name: 'Z2', industry: null } },
+    ])
+    expect(fakeMain.calls('products:delete')).toEqual([])
+    screen.getByText('X')
+  })
+
+  test('an edited product that is gone fails and stays in its dialog', async () => {
+    await open()
+    clickIcon('编辑')
+    products.shift()
+    fireEvent.click(screen.getByText('继承品牌行业 (家居)'))
+    click('确定')
+    await waitFor(() => expect(errors()).toEqual(['记录不存在', '提交失败']))
+    expect(field('请选择或输入产品所属行业').value).toBe('家居')
+  })
+
+  test('only the changed fields of the basic information are overwritten', async () => {
+    await open()
+    click('编辑')
+    brand.description = '来自智能体'
+    type(field('请输入品牌官网'), 'a.cn，b.cn, c.cn')
+    click('保存')
+    await dialogCloses()
+    expect(brand).toMatchObject({
+      description: '来自智能体',
+      website_urls: ['https://a.cn', 'https://b.cn', 'https://c.cn'],
+    })
+  })
+
+  test('a save that ends late neither closes nor refills the next dialog', async () => {
+    let finish = () => {}
+    fakeMain.handle({
+      'competitors:create': () => new Promise(resolve => (finish = () => resolve({} as Competitor))),
+    })
+    await open()
+    click('添加竞品')
+    type(field('请输入竞品名称'), '先')
+    click('确定')
+    await waitFor(() => expect(fakeMain.calls('competitors:create')).toHaveLength(1))
+    clickIcon('取消')
+    click('添加竞品')
+    type(field('请输入竞品名称'), '后')
+    finish()
+    await waitFor(() =>
+      expect(JSON.stringify(fakeMain.calls('tracking:track'))).toContain('competitor_save_result'),
+    )
+    await act(async () => {})
+    expect(field('请输入竞品名称').value).toBe('后')
+  })
+
+  test('every invalid field is marked, and one toast names the most important', async () => {
+    await open()
+    click('添加产品')
+    type(field('请输入产品名称'), '灯')
+    type(field('请输入产品官网'), 'lamp')
+    click('确定')
+    expect(errors()).toEqual(['请输入正确的网址格式'])
+    expect(document.querySelectorAll('[aria-invalid=true]')).toHaveLength(3)
+
+    const keywords = field('输入关键词后按 Enter 添加')
+    type(keywords, '草稿')
+    fireEvent.paste(keywords, { clipboardData: { getData: () => 'a b，a,c' } })
+    fireEvent.keyDown(keywords, { key: 'Backspace' })
+    expect(screen.getAllByLabelText(/移除标签/).map(button => button.parentElement!.textContent)).toEqual([
+      'a',
+      'b',
+    ])
+    expect(keywords.getAttribute('aria-invalid')).toBeNull()
+  })
+
+  test('the built-in industries are offered without a toast when the dictionary fails', async () => {
+    fakeMain.handle({
+      'media-delivery:get-industries': () => Promise.reject(new AppError('internal', 'Down')),
+    })
+    await open()
+    click('添加产品')
+    await waitFor(() =>
+      expect(JSON.stringify(fakeMain.calls('tracking:track'))).toContain('err_ipc_invoke_error'),
+    )
+    fireEvent.focus(field('请选择或输入产品所属行业'))
+    expect(within(screen.getByRole('listbox')).getAllByRole('option')).toHaveLength(23)
+    expect(errors()).toEqual([])
+  })
+
+  test('late replies for the previous brand are dropped', async () => {
+    const held: (() => void)[] = []
+    fakeMain.handle({
+      'products:list': request =>
+        request.brandId === brandId
+          ? new Promise(resolve => held.push(() => resolve(products)))
+          : [product('另一个')],
+    })
+    mount().rerender(<BrandConfig brandId={otherBrandId} />)
+    await screen.findByText('另一个')
+    await act(async () => held[0]())
+    expect(screen.queryByText('Z')).toBeNull()
+    screen.getByText('另一个')
+  })
+})
+
+describe('platforms', () => {
+  test('a new brand gets the available platforms once, in display order', async () => {
+    await open()
+    expect(brand.enabled_platforms).toEqual(['doubao', 'qwen', 'kimi', 'yuanbao'])
+    for (const code of brand.enabled_platforms) {
+      clickIcon(code)
+      await screen.findByLabelText(code, { selector: '[aria-checked=false]:enabled' })
+    }
+    expect(toast.warning).toHaveBeenCalledOnce()
+    cleanup()
+    await open()
+    expect(brand.enabled_platforms).toEqual([])
+  })
+
+  test('an archived brand has no controls but its switches, of which one is saved at a time', async () => {
+    brand.status = 'archived'
+    await open()
+    expect(document.querySelectorAll('button:not([role=switch])')).toHaveLength(0)
+    clickIcon('qwen')
+    clickIcon('kimi')
+    await waitFor(() => expect(toast.success).toHaveBeenCalled())
+    expect(brand.enabled_platforms).toEqual(['doubao', 'kimi', 'yuanbao'])
+  })
+})
+
+describe('questions', () => {
+  const editor = () => field('请输入问题内容')
+  const editorCloses = () => waitFor(() => expect(screen.queryByPlaceholderText('请输入问题内容')).toBeNull())
+  async function changeElsewhere(changed: Question[]) {
+    questions = [question('新'), ...changed]
+    dispatchEvent(new Event('velmora:brands-changed'))
+    await screen.findByText('新')
+  }
+
+  test('a save sends all stored questions in one sync, with the agent’s fields', async () => {
+    await open()
+    clickIcon('编辑问题', 1)
+    questions.shift()
+    type(editor(), ' 乙二 ')
+    fireEvent.keyDown(editor(), { key: 'Enter' })
+    await editorCloses()
+    expect(fakeMain.calls('questions:sync')).toMatchObject([
+      {
+        items: [
+          { id: '乙', question_content: '乙二', source_type: 0 },
+          { id: '丙', source_type: 1, search_intent: '比价' },
+        ],
+      },
+    ])
+  })
+
+  test('an editor whose question is gone keeps its text and saves it as a new question', async () => {
+    await open()
+    clickIcon('编辑问题', 2)
+    type(editor(), '丙二')
+    await changeElsewhere([])
+    act(() => editor().blur())
+    await editorCloses()
+    expect(fakeMain.calls('questions:sync')[0].items[1]).toEqual({
+      product_id: 'Y',
+      question_content: '丙二',
+      question_type: 0,
+      source_type: 0,
+    })
+  })
+
+  test.each([
+    { action: 'Escape', text: '草稿', perform: () => fireEvent.keyDown(editor(), { key: 'Escape' }) },
+    { action: 'leaving a blank field', text: ' ', perform: () => act(() => editor().blur()) },
+  ])('$action cancels', async ({ text, perform }) => {
+    await open()
+    fireEvent.click(screen.getAllByText('添加问题')[0])
+    type(editor(), text)
+    perform()
+    await editorCloses()
+    expect(fakeMain.calls('questions:sync')).toEqual([])
+  })
+
+  test('the question first chosen is deleted although the list has reloaded', async () => {
+    await open()
+    clickIcon('删除问题', 1)
+    await changeElsewhere(questions)
+    click('删除')
+    await dialogCloses()
+    expect(fakeMain.calls('questions:remove')).toEqual([{ brandId, questionId: '乙' }])
+  })
+})
