@@ -14,12 +14,17 @@ const timing = { throttleDelayMs: () => 1 }
 const questions = (count: number) => Array.from({ length: count }, (_, i) => `台灯怎么选（${i}）？`)
 
 /** Starts models that answer each question after a short delay and count the concurrent requests. */
-async function startModels(codes: AiPlatformCode[], refuse = (_question: string) => 0) {
+async function startModels(
+  codes: AiPlatformCode[],
+  refuse = (_question: string) => 0,
+  holdUntilInFlight = 0,
+) {
   const counts = { now: 0, most: 0, asked: [] as string[] }
   const answer = async (question: string) => {
     counts.most = Math.max(counts.most, ++counts.now)
     counts.asked.push(question)
-    await delay(25)
+    do await delay(25)
+    while (counts.most < holdUntilInFlight)
     counts.now--
     return { status: refuse(question) }
   }
@@ -56,7 +61,7 @@ const storedOf = (db: Database) =>
     .all()
 
 test('a matrix of questions is asked on all platforms at the same time, and every answer is kept', async () => {
-  const model = await startModels(['deepseek', 'qwen'])
+  const model = await startModels(['deepseek', 'qwen'], undefined, 5)
   const { db, browser, workflowSync, questionSearch } = await openSearches({ settings: model.settings })
   await workflowSync.syncAll()
   workflowSync.applyManifest([browserPlatform('chat')])

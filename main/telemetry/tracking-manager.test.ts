@@ -24,7 +24,7 @@ let settings: AppSettingsRepo
 let received: Received[]
 let headers: IncomingHttpHeaders
 let inFlight: { now: number; most: number }
-let nextReply: { status: number; body?: string; delayMs?: number }
+let nextReply: { status: number; body?: string; delayMs?: number; holdUntilInFlight?: number }
 let resume: () => void
 let online: boolean
 let warnings: string[]
@@ -40,15 +40,15 @@ beforeEach(async () => {
   nextReply = { status: 200 }
   online = true
   warnings = []
-  for (const level of ['info', 'warn', 'error'] as const)
-    vi.spyOn(log, level).mockImplementation(text => void (level === 'warn' && warnings.push(text)))
+  vi.spyOn(log, 'warn').mockImplementation(text => void warnings.push(text))
   server = createServer(async (request, response) => {
     inFlight.most = Math.max(inFlight.most, ++inFlight.now)
     let text = ''
     for await (const chunk of request) text += chunk
     received.push(JSON.parse(text))
     headers = request.headers
-    await new Promise(done => setTimeout(done, nextReply.delayMs ?? 1))
+    do await new Promise(done => setTimeout(done, nextReply.delayMs ?? 1))
+    while (inFlight.most < (nextReply.holdUntilInFlight ?? 0))
     inFlight.now--
     response.writeHead(nextReply.status).end(nextReply.body ?? '{}')
   }).listen(0, '127.0.0.1')
@@ -122,7 +122,7 @@ test('an event arrives with its context, without home folders, under a hashed id
 })
 
 test('a pass sends 30 events with 5 requests in flight, and accepts new events meanwhile', async () => {
-  nextReply.delayMs = 10
+  nextReply = { status: 200, delayMs: 10, holdUntilInFlight: 5 }
   const manager = startRun()
   for (let i = 0; i < 70; i++) manager.track('screen_view', { i })
   await manager.initialize()
