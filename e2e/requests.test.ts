@@ -136,8 +136,8 @@ const signIn = (account: { accountId: string; access_token: string; refresh_toke
   })
 
 /**
- * These end the process, close or reload the window, or open a dialog. The last one takes the id of any reply, and the
- * database itself refuses one that doesn't exist.
+ * These channels end the process, close or reload the window, or open a dialog. The last one accepts any answer id
+ * and leaves it to the database to reject an unknown one.
  */
 const spared = /^(app:|dialog:|window:confirmClose|updates:restartAndInstall|search-result-refs:create)/
 const rubbish = [null, 5, [], {}, 'x'.repeat(20_000), '__proto__', 'constructor', 'toString']

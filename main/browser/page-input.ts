@@ -29,7 +29,7 @@ export interface ClickResult {
 }
 
 /**
- * Real mouse and keyboard input for elements of the latest snapshot. The pauses are those of a quick hand. After an
+ * Sends real mouse and keyboard input to elements of the latest snapshot, with the pauses of a fast user. After an
  * abort no further input begins, but a button or key that is down is still released.
  */
 export class PageInput {

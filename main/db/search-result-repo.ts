@@ -202,8 +202,8 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
 }
 
 /**
- * An answer counts in the indices once its analysis is done, whatever the answer names or cites: it has ranking
- * rows, or its job is completed or was so before a re-analysis.
+ * An answer counts in the indices once it has been analysed, whatever it mentions or cites. That is the case if it
+ * has ranking rows, or if its job is completed or was completed before a re-analysis.
  */
 export const isAnalysed = `search_results.status = 'completed' AND (
   EXISTS (SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id)

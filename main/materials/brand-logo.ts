@@ -5,7 +5,7 @@ import { replaceFile } from '../base/files'
 import { assertWithinRoot } from '../base/path-guards'
 import { getBrandDir } from '../base/user-data'
 
-/** In the order in which a logo is looked for. An image of any other type is kept as the first. */
+/** The logo formats in lookup order. An image of any other type is stored under the first extension. */
 const mediaTypes = {
   png: 'image/png',
   jpg: 'image/jpeg',
@@ -16,7 +16,7 @@ const mediaTypes = {
 type Extension = keyof typeof mediaTypes
 const extensions = Object.keys(mediaTypes) as Extension[]
 
-/** A brand has one logo; without an image it has none. */
+/** Replaces the brand's logo. Without an image, the existing logo is deleted. */
 export function saveBrandLogo(userData: string, brandId: string, dataUrl?: string | null) {
   if (!dataUrl) return deleteLogos(userData, brandId, extensions)
   const [, mediaType, body] = /^data:(image\/(?:\w+|svg\+xml));base64,(.+)$/.exec(dataUrl) ?? []

@@ -13,7 +13,7 @@ export function ensureVelmoraDirs(userData: string) {
     mkdirSync(join(getMaterialsDir(userData), folder), { recursive: true })
 }
 
-/** A new brand's folder, with the folders of its knowledge base. */
+/** Creates a new brand's folder, including the folders of its knowledge base. */
 export function seedBrandDirs(userData: string, brandId: string) {
   try {
     for (const folder of KNOWLEDGE_SYSTEM_DIR_PATHS)
@@ -25,7 +25,7 @@ export function seedBrandDirs(userData: string, brandId: string) {
   }
 }
 
-/** What a folder of the materials folder holds, folders first. */
+/** Lists a folder inside the materials folder, with subfolders first. */
 export function listDirChildren(userData: string, relDir: string, hideDot = false): FolderEntry[] {
   const root = getMaterialsDir(userData)
   const folder = assertWithinRoot(root, join(root, relDir))

@@ -8,7 +8,7 @@ import { getJobsDir } from '../base/user-data'
 
 const EXTENSION = '.py'
 
-/** The scripts that the user added, by name. */
+/** Lists the scripts that the user added, sorted by name. */
 export function listJobTools(userData: string): JobTool[] {
   const folder = getJobsDir(userData)
   if (!statIfThere(folder)) return []

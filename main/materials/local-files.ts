@@ -17,7 +17,7 @@ const mediaTypes: Record<string, string> = {
   svg: 'image/svg+xml',
 }
 
-/** What the system's own programs may be asked to open: nothing that could run. */
+/** The file types that may be opened with the system's programs. None of them is executable. */
 const LOCALFILES_OPEN_ALLOWED_EXTENSIONS = [
   ...['md', 'txt', 'pdf', 'doc', 'docx', 'ppt', 'pptx', 'xls', 'xlsx', 'csv', 'rtf'],
   ...['json', 'yaml', 'yml', 'xml', 'ini', 'toml', 'log'],
@@ -42,7 +42,7 @@ export function readText(path: string): Promise<string> {
   return readFile(existingFile(path), 'utf8')
 }
 
-/** The path of a file that can be read, with the media type of its content. */
+/** Returns the path of a readable file and its media type. */
 export function findContent(path: string) {
   const extension = extensionOf(path)
   const mime = Object.hasOwn(mediaTypes, extension) ? mediaTypes[extension] : 'application/octet-stream'
@@ -62,7 +62,7 @@ export function deleteFile(path: string) {
   rmSync(path)
 }
 
-/** Answers the path when the system may open it. */
+/** Returns the path if the file may be opened with a system program, and throws otherwise. */
 export function openablePath(path: string): string {
   found(path)
   const extension = extensionOf(path)

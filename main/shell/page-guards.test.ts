@@ -26,7 +26,7 @@ test.each([
   ])
 })
 
-test('only pages of the development server may evaluate text; the service is named by its origin', () => {
+test('only pages of the development server may use eval; the service is allowed by its origin', () => {
   expect(contentPolicy(false)).toMatch(
     /^default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline' https:/,
   )

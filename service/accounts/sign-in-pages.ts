@@ -14,9 +14,9 @@ import type { WebSessions } from './web-sessions'
 const APPLICATION_CALLBACK = 'velmora://auth/callback'
 
 /**
- * The web sign-in. "desktop-bridge" is where the application sends the browser: it ends by opening the
- * application with a code. It always asks for the password, because every local port receives the
- * browser's cookie. The plain login page ends on the dashboard and creates no accounts.
+ * The web sign-in. The application sends the browser to "desktop-bridge", which finishes by opening the application
+ * with a code. That page always asks for the password, because every local port receives the browser's cookie. The
+ * plain login page leads to the dashboard and creates no accounts.
  */
 export function signInRoutes(
   accounts: Accounts,

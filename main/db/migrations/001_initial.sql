@@ -1,4 +1,4 @@
--- Brands and what is configured for each of them.
+-- Brands and their configuration.
 
 CREATE TABLE IF NOT EXISTS brands (
   id TEXT PRIMARY KEY,
@@ -104,7 +104,7 @@ CREATE TABLE IF NOT EXISTS geo_opportunities (
 CREATE INDEX IF NOT EXISTS idx_opportunities_brand_id ON geo_opportunities (brand_id);
 CREATE INDEX IF NOT EXISTS idx_opportunities_status ON geo_opportunities (status);
 
--- What holds for the whole application.
+-- Application-wide data.
 
 CREATE TABLE IF NOT EXISTS ai_platforms (
   id TEXT PRIMARY KEY,
@@ -135,7 +135,7 @@ CREATE TABLE IF NOT EXISTS tracking_events_queue (
 );
 CREATE INDEX IF NOT EXISTS idx_tracking_queue_status_created ON tracking_events_queue (status, created_at);
 
--- The knowledge base: documents, their chunks, and a full-text index that its writer keeps in step.
+-- The knowledge base: documents, their chunks, and a full-text index that the application keeps in sync.
 
 CREATE TABLE IF NOT EXISTS knowledge_items (
   id TEXT PRIMARY KEY,
@@ -185,7 +185,7 @@ CREATE VIRTUAL TABLE IF NOT EXISTS knowledge_chunks_fts USING fts5 (
   tokenize = 'trigram'
 );
 
--- Answers of the AI platforms and what was found in them.
+-- The answers of the AI platforms and their analysis results.
 
 CREATE TABLE IF NOT EXISTS search_results (
   id TEXT PRIMARY KEY,
@@ -325,7 +325,7 @@ CREATE UNIQUE INDEX IF NOT EXISTS idx_ei_product_platform_time
 CREATE INDEX IF NOT EXISTS idx_ei_product_time ON geo_emotion_indices (product_id, record_time);
 CREATE INDEX IF NOT EXISTS idx_ei_platform ON geo_emotion_indices (platform_code);
 
--- Questions that are put to the platforms, and the workflows that put them.
+-- The questions for the platforms, and the workflows that ask them.
 
 CREATE TABLE IF NOT EXISTS geo_questions (
   id TEXT PRIMARY KEY,

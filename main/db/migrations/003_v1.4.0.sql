@@ -1,4 +1,4 @@
--- Preference counts are kept per question type. The old ones mixed all types; start-up computes them anew.
+-- Preference counts are now kept per question type. The old ones mixed all types, so start-up rebuilds them.
 ALTER TABLE geo_preference_indices ADD COLUMN question_type INTEGER NOT NULL DEFAULT 0;
 DROP INDEX IF EXISTS idx_pi_brand_platform_channel_date;
 CREATE UNIQUE INDEX IF NOT EXISTS idx_pi_brand_platform_channel_date

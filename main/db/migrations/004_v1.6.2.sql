@@ -1,4 +1,4 @@
--- Workflows no longer heal themselves: the sentence that asked for it leaves the prompts of the tasks.
+-- Workflows no longer repair themselves, so the sentence that requested it is removed from the task prompts.
 UPDATE cron_tasks
 SET
   prompt = trim(replace(replace(replace(prompt,

@@ -1,2 +1,2 @@
--- Start-up computes the indices anew from the stored answers.
+-- Start-up rebuilds the indices from the stored answers.
 DELETE FROM geo_brand_indices;

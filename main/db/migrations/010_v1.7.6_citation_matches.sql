@@ -1,4 +1,4 @@
--- By these features a cited reference is recognised as one of the brand's own articles.
+-- These columns are used to match a cited reference to one of the brand's own articles.
 ALTER TABLE geo_article_publishes ADD COLUMN canonical_url_hash TEXT;
 ALTER TABLE geo_article_publishes ADD COLUMN content_id TEXT;
 ALTER TABLE geo_article_publishes ADD COLUMN normalized_title TEXT;

@@ -1,5 +1,5 @@
 const NETWORK_IDLE_MS = 500
-/** These stay open for as long as the page lives. */
+/** Requests of these types stay open for the lifetime of the page. */
 const LONG_LIVED_TYPES = ['WebSocket', 'EventSource', 'Media']
 
 interface NetworkEvent {

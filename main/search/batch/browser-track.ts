@@ -83,7 +83,7 @@ export class BrowserTrack extends SearchTrack {
     return interleaveTasksByPlatform(super.retryCandidates(round))
   }
 
-  /** Questions in quick succession look like a machine's. Only the practice platform does not mind. */
+  /** Questions in quick succession look automated. Only the practice platform needs no pauses. */
   async #leaveInPeace(platformCode: string) {
     if (platformCode === this.#lastPlatform && platformCode !== PRACTICE_PLATFORM) {
       const pauseMs = this.options.throttleDelayMs()

@@ -1,6 +1,6 @@
 import { useWorkspaceStore } from '../../workspace-store'
 
-/** Leads from wherever the user is to an article in the list of published ones. */
+/** Navigates from any screen to an article in the list of published articles. */
 export function showPublishRecords(articleTitle: string, highlightRecordId?: string) {
   window.dispatchEvent(new Event('close-publish-flow'))
   const workspace = useWorkspaceStore.getState()
