@@ -105,9 +105,9 @@ export const DialogClose = ({
   className?: string
   disabled?: boolean
 }) => (
-  <span className={cn('absolute top-4 right-4 flex', className)}>
+  <span className={cn('absolute top-4 right-4 flex rounded-control', className)}>
     <Base.Close asChild data-dialog-close>
-      <IconButton label={label} disabled={disabled} className="[&_svg]:size-4">
+      <IconButton label={label} disabled={disabled} className="rounded-[inherit] [&_svg]:size-4">
         <X />
       </IconButton>
     </Base.Close>
