@@ -100,6 +100,14 @@ test("a new user signs in, runs a brand's questions, and sees how the answers ra
     { name: '朗书', rate: 20, tag: false },
   ])
 
+  const citedMedia = await page.evaluate(async brandId => {
+    const { data: sources } = await electronAPI.mediaDelivery.getRecommendedSourcePlatforms({ brandId })
+    const query = { resource_kind: 'news' as const, source_platforms: sources!.join() }
+    const { data } = await electronAPI.mediaDelivery.getPlatforms(query)
+    return data!.items.filter(item => item.is_source_recommended).map(item => item.name)
+  }, brandId)
+  expect(citedMedia).toContain('都市家居周刊（练习）')
+
   // The dashboard's default range ends when the page was loaded, which may have been before midnight.
   await page.locator('[data-tab=insight]').click()
   await page.locator('::-p-text(近 15 天)').click()

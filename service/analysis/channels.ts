@@ -1,4 +1,5 @@
 import type { AnalysisChannel } from '../../common/schemas/deep-analysis'
+import { publications } from '../practice/library'
 
 /** The sites that AI platforms cite most, by registrable domain. Other sites are named after their page titles. */
 const siteNames: Record<string, string> = {
@@ -26,6 +27,8 @@ const siteNames: Record<string, string> = {
   'xinhuanet.com': '新华网',
   'ifeng.com': '凤凰网',
   'thepaper.cn': '澎湃新闻',
+  // The media catalogue recognises the practice publications by these names.
+  ...Object.fromEntries(Object.entries(publications).map(([host, name]) => [`${host}.localhost`, name])),
 }
 
 /** Matches the site's name at the end of a title such as "家长实测：6 款台灯 - 都市家居周刊". */
