@@ -46,7 +46,7 @@ export function PublishCheckoutDialog(props: PublishCheckoutProps) {
           <X className="size-4" />
         </IconButton>
       </DialogHeader>
-      <div className="grid min-h-0 grid-cols-[minmax(0,1fr)_300px] overflow-y-auto">
+      <div className="grid min-h-0 grid-cols-[minmax(0,1fr)_300px] grid-rows-[minmax(0,1fr)] overflow-y-auto">
         <OrderSummary payment={payment} preview={checkout.preview} />
         <CheckoutPaymentCard {...checkout} />
       </div>

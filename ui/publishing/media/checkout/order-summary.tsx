@@ -34,7 +34,7 @@ export function OrderSummary({ payment, preview }: Pick<Checkout, 'payment' | 'p
       <Line label={t('mediaDelivery.checkout.mediaCount')}>
         {t('mediaDelivery.checkout.mediaCountValue', { count: items.length })}
       </Line>
-      <ul className="-mt-1.5 max-h-50 overflow-y-auto border-b border-border pb-2">
+      <ul className="-mx-3 -my-1.5 max-h-50 min-h-8 overflow-y-auto px-3">
         {items.map(({ code, name, price }) => (
           <li key={code} className="flex h-8 items-center justify-between gap-4">
             <span className="truncate">{name}</span>
@@ -44,6 +44,7 @@ export function OrderSummary({ payment, preview }: Pick<Checkout, 'payment' | 'p
           </li>
         ))}
       </ul>
+      <hr className="border-border" />
       <Line label={t('mediaDelivery.checkout.estimatedDuration')}>{summary.estimated_duration_text}</Line>
       <Line label={t('mediaDelivery.checkout.totalAmount')}>
         <span className={cn('text-brand-amount', repricedCodes && 'text-warning')}>

@@ -44,10 +44,10 @@ export function PublishSuccessSubmittedView({
         </div>
         <DialogClose />
       </DialogHeader>
-      <DialogContent className="pt-4 pb-4">
+      <DialogContent className="flex flex-col py-4">
         <ul className="max-h-90 divide-y divide-border overflow-y-auto border-y border-border">
           {platforms.map(({ code, name, resource_kind, industry }) => (
-            <li key={code} className="flex h-11 items-center">
+            <li key={code} className="flex h-11 items-center pr-2">
               <span className="mr-auto truncate pr-4 text-body">{name}</span>
               <Badge>
                 {t(
