@@ -1,8 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { STATIC_FALLBACK_BRAND_INDUSTRY_OPTIONS } from '../../../common/industries'
-import { desktopAPI } from '../../bridge'
 import { Button } from '../../kit/button'
-import { unwrapIpcResult } from '../../requests/ipc-result'
+import { mediaDeliveryApi } from '../../publishing/media/media-delivery-api'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { MAX_LENGTH } from '../limits'
@@ -14,9 +13,7 @@ const t = text('workspace')
 function useIndustryOptions() {
   const { data } = useQuery({
     queryKey: ['industry-options'],
-    queryFn: async () =>
-      unwrapIpcResult(await desktopAPI.mediaDelivery.getIndustries(), { silent: true })
-        .brand_industry_options,
+    queryFn: async () => (await mediaDeliveryApi.getIndustries()).brand_industry_options,
   })
   return (data?.length ? data : STATIC_FALLBACK_BRAND_INDUSTRY_OPTIONS).map(option => option.label)
 }

@@ -8,8 +8,8 @@ const silent = { silent: true }
 
 /** The media catalogue and the payment of placements. A failure is shown, reported and thrown. */
 export const mediaDeliveryApi = {
-  getIndustries: async (options: { forceRefresh?: boolean } = {}) =>
-    unwrapIpcResult(await bridge().getIndustries(options), 'media-delivery:get-industries'),
+  /** Silent, because the pickers fall back on the built-in industries. */
+  getIndustries: async () => unwrapIpcResult(await bridge().getIndustries(), silent),
   getRecommendedIndustries: async (brandId: string) =>
     unwrapIpcResult(
       await bridge().getRecommendedIndustries({ brandId }),
