@@ -26,6 +26,9 @@ function editingCommand({ code, modifiers }: KeyPress): string | undefined {
   return editingCommands[code]
 }
 
+/** Enter does not count: it often submits a form, and the navigation would interrupt the screenshot of the field. */
+const editsField = ({ type, key }: KeyPress) => type === 'down' && key !== 'Enter'
+
 /** A file dialog or a copy within this time after user input counts as caused by the user. */
 const consequenceMs = 3000
 
@@ -100,7 +103,7 @@ export class PageInput {
     if (action.type === 'paste') await this.#fillClipboard(action.content)
     this.#moves.flush()
     this.#turns.flush()
-    const types = action.type !== 'mouse' && !(action.type === 'key' && action.press.type === 'up')
+    const types = action.type === 'key' ? editsField(action.press) : action.type !== 'mouse'
     if (types) this.#stream.holdFrames()
     const done = this.#dispatch(action).catch(() => {})
     if (types) this.#typed = done.then(() => void this.#stream.showField())

@@ -15,6 +15,8 @@ const typingMs = 1000
 const maxHeldMs = 500
 /** For a larger field a patch is no faster than the next frame. */
 const maxPatchArea = 400_000
+/** The engine never completes a screenshot that a navigation overtakes, so a patch is given up after this time. */
+const patchTimeoutMs = 700
 
 /**
  * Streams pictures of a page: frames while it moves, a sharp screenshot at rest, and a quick patch of the focused
@@ -48,8 +50,16 @@ export class PageStream {
    */
   readonly #camera: () => Session
   readonly #show: (picture: TakenPicture) => void
+  /** Undoes the shrinking of the page after a patch that was not completed. */
+  readonly #restoreSize: () => Promise<void>
 
-  constructor(session: Session, camera: () => Session, show: (picture: TakenPicture) => void) {
+  constructor(
+    session: Session,
+    camera: () => Session,
+    show: (picture: TakenPicture) => void,
+    restoreSize: () => Promise<void>,
+  ) {
+    this.#restoreSize = restoreSize
     this.#session = session
     this.#camera = camera
     this.#show = show
@@ -167,9 +177,13 @@ export class PageStream {
     this.#patchedBox = box
     const takenAt = Date.now() / 1000
     const clip = { ...box, scale: 1 }
-    const picture = await this.#session
-      .send('Page.captureScreenshot', { format: 'jpeg', quality: patchQuality, clip })
-      .catch(() => undefined)
+    const capture = this.#session.send('Page.captureScreenshot', {
+      format: 'jpeg',
+      quality: patchQuality,
+      clip,
+    })
+    const picture = await Promise.race([capture, delay(patchTimeoutMs)]).catch(() => undefined)
+    if (!picture) await this.#restoreSize().catch(() => {})
     this.#patchedAt = takenAt
     if (!picture || !this.#isOn) return
     this.#show({ kind: 'patch', data: picture.data, box })

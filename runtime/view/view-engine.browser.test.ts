@@ -9,7 +9,7 @@ import { findBrowser } from '../engine/find-browser.mjs'
 import type { WebView, WebViewEvents } from '../types'
 import type { PageHost } from '../window/private-channel'
 import { createViewEngine } from './'
-import type { ElementMessage, RuntimeMessage } from './messages'
+import type { ElementMessage, FromElement, RuntimeMessage } from './messages'
 
 const profileFolder = mkdtempSync(join(tmpdir(), 'velmora-views-'))
 const start = () =>
@@ -33,6 +33,8 @@ const pages: Record<string, string> = {
   '/detour': '<script>location.replace("/end")</script>',
   '/links': '<a href="/end" id="link">link</a><a href="/pop-up" target="_blank" id="pop-up">pop-up</a>',
   '/asks': '<script>answer = confirm("?"); document.title = "answered " + answer</script>',
+  '/form':
+    '<form method="post" style="margin: 200px"><input autofocus oninput="value[1] && form.submit()"></form>',
   '/never': '<img src="/silence">',
 }
 
@@ -79,7 +81,7 @@ async function openView(url = 'about:blank', ratio = 1) {
     toRuntime({ element: 1, message: { type: 'open', url, size } })
   })
   opened.push(() => toRuntime({ element: 1, message: { type: 'close' } }))
-  return view
+  return Object.assign(view, { tell: (message: FromElement) => toRuntime({ element: 1, message }) })
 }
 const opened: (() => void)[] = []
 afterEach(() => {
@@ -165,6 +167,22 @@ test('a page whose script never ends can be left', async () => {
   }
   expect(view.url).toBe(`${base}/end`)
 })
+
+test('a page stays usable when typing submits its form', async () => {
+  const view = await openView()
+  view.tell({ type: 'seen', isSeen: true })
+  await view.load(`${base}/form`)
+  const state = '[document.activeElement.value, innerWidth].join()'
+  // The navigation has to overtake the screenshot of the field, which it does only some of the time.
+  for (let round = 0; round < 6; round++) {
+    await expect.poll(() => evaluate(view, state), { timeout: 10_000 }).toBe(',900')
+    view.tell({ type: 'insert', text: '灯' })
+    await expect.poll(() => evaluate(view, state), { timeout: 10_000 }).toBe('灯,900')
+    const loaded = next(view, 'didFinishLoad')
+    view.tell({ type: 'insert', text: '。' })
+    await loaded
+  }
+}, 60_000)
 
 test('a debugger changes the page only while it is attached', async () => {
   const view = await openView(`${base}/end`, 2)

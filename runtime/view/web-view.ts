@@ -66,6 +66,7 @@ export class EngineWebView implements WebView {
       session,
       () => this.debugger.session ?? session,
       picture => this.pictures.add(picture),
+      () => this.#restoreSize(),
     )
     this.#input = new PageInput(session, this.#stream, dependencies.fillClipboard)
     this.#reports = new PageReports({
@@ -241,9 +242,16 @@ export class EngineWebView implements WebView {
     await this.#emulateRatio()
   }
 
-  async applySize() {
-    const { connection, windowId } = this.#page
+  async #restoreSize() {
     const { width, height } = this.#stream.size
+    await this.#emulateRatio()
+    // The engine ignores a size that its window already has.
+    await this.applySize({ width: width + 1, height })
+    await this.applySize()
+  }
+
+  async applySize({ width, height }: Pick<ViewSize, 'width' | 'height'> = this.#stream.size) {
+    const { connection, windowId } = this.#page
     await connection.browser.send('Browser.setContentsSize', { windowId, width, height })
   }
 
