@@ -123,3 +123,8 @@ test('a task is paused by its switch and deleted after a question, unless it is 
   await show({ is_default: true })
   expect(screen.getByLabelText<HTMLButtonElement>('系统内置任务不可删除').disabled).toBe(true)
 })
+
+test('a yearly task is not shown as a monthly one', async () => {
+  await show({ cron_expression: '0 3 1 1 *' })
+  expect(screen.queryByText('0 3 1 1 *')).not.toBeNull()
+})

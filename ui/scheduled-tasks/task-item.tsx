@@ -71,9 +71,13 @@ function scheduleIcon(expression: string) {
   return isStep(hour) ? RefreshCw : Clock
 }
 
+/** The readable form ignores the month, so it would call a yearly task monthly. */
+const describeSchedule = (expression: string) =>
+  fieldsOf(expression)[3] === '*' ? formatCronToReadable(expression) : expression
+
 function TaskScheduleCell({ expression, onOpenDetail }: { expression: string; onOpenDetail(): void }) {
   const [Icon, readable] = useMemo(
-    () => [scheduleIcon(expression), formatCronToReadable(expression)] as const,
+    () => [scheduleIcon(expression), describeSchedule(expression)] as const,
     [expression],
   )
   return (

@@ -56,13 +56,15 @@ function TabStrip() {
   const { reorder, stripHandlers } = useTabReorder(strip)
   const canScroll = useScrollableSides(strip)
 
+  // The observer reports once at the start, and again whenever the panel's width could hide the active tab.
   useEffect(() => {
-    const frame = requestAnimationFrame(() =>
+    const observer = new ResizeObserver(() =>
       document
         .getElementById(tabElementId(activeTab))
         ?.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'nearest' }),
     )
-    return () => cancelAnimationFrame(frame)
+    observer.observe(strip.current!)
+    return () => observer.disconnect()
   }, [activeTab])
 
   // Every tab is also a tab stop, because the browser tab blocks the arrow keys while automation runs.
