@@ -13,9 +13,7 @@ test('with a damaged database and no backup, the window opens and says what to d
 
   const { page, process, exited } = await desktop.open()
   const shown = async () => JSON.stringify(await page.accessibility.snapshot())
-  await expect
-    .poll(shown, { timeout: 30_000 })
-    .toContain('Please remove the corrupted velmora.db and restart')
+  await expect.poll(shown, { timeout: 30_000 }).toContain('把下面的文件移到别处保存')
   expect(await page.evaluate(() => electronAPI.brands.list())).toMatchObject({ error: { code: 'internal' } })
   process.kill('SIGTERM')
   expect(await exited).toBe(0)

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
 import type { ServiceRecovery } from '../../common/local-service'
 import { APP_NAME } from '../../common/settings'
@@ -12,8 +13,14 @@ import { isDiskFull } from '../base/disk-full'
 import { getDatabasePath } from '../base/user-data'
 import type { Services } from './services'
 
-const describe = (failure: unknown) =>
-  isDiskFull(failure) ? '磁盘空间不足。请清理磁盘后重新启动，已保存的数据不受影响。' : errorMessage(failure)
+function describe(failure: unknown) {
+  if (isDiskFull(failure)) return '磁盘空间不足。请清理磁盘后重新启动，已保存的数据不受影响。'
+  const damagedFiles = failure instanceof AppError && failure.details?.damagedFiles
+  if (!Array.isArray(damagedFiles)) return errorMessage(failure)
+  const advice =
+    '数据库已损坏，且没有可用的备份。请退出应用，把下面的文件移到别处保存。重新启动后会新建一个空的数据库。'
+  return [advice, ...damagedFiles].join('\n')
+}
 
 /** The window works without the database, but the user must be warned before losing any work. */
 export const tellOfDatabaseFailure = (services: Services, failure: unknown) =>

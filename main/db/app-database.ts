@@ -242,6 +242,7 @@ export class AppDatabase {
         'database_error',
         `[AppDatabase] Database corrupted and no backup exists at ${this.#backupFile}. ` +
           `Please remove the corrupted ${basename(this.#file)} and restart to create a fresh database.`,
+        { damagedFiles: [this.#file] },
       )
     let problem: string | undefined
     try {
@@ -259,6 +260,7 @@ export class AppDatabase {
       throw new AppError(
         'database_error',
         '[AppDatabase] Backup is also corrupted. Please remove velmora.db and velmora.db.backup, then restart.',
+        { damagedFiles: [this.#file, this.#backupFile] },
       )
     }
     this.dependencies.log.info('[AppDatabase] Restored velmora.db from backup')

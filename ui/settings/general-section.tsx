@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import {
   CircleUserRound,
+  ExternalLink,
   Monitor,
   Moon,
   Palette,
@@ -13,7 +14,7 @@ import {
 import { RadioGroup } from 'radix-ui'
 import { toast } from 'sonner'
 import { type Theme, useTheme } from '../app/theme'
-import { browserAPI } from '../bridge'
+import { browserAPI, webSiteUrl } from '../bridge'
 import { Badge } from '../kit/badge'
 import { Button } from '../kit/button'
 import { Switch } from '../kit/switch'
@@ -23,6 +24,7 @@ import { maskPhone } from '../sign-in/mask-phone'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
+import { openInBrowser } from '../workspace/media-delivery-links'
 import { useMediaDeliverySettingsStore } from './media-delivery-settings'
 import { PreventSleepSwitch } from './prevent-sleep-switch'
 import { SettingRow, SettingsGroup } from './section-parts'
@@ -45,6 +47,12 @@ export function GeneralSettingsSection() {
           {t('active')}
         </Badge>
       </div>
+      <SettingRow title={t('platformKeys')} description={t('platformKeysDesc')}>
+        <Button variant="outline" size="sm" onClick={() => openInBrowser(webSiteUrl('/dashboard'))}>
+          <ExternalLink />
+          {t('managePlatformKeys')}
+        </Button>
+      </SettingRow>
       <SettingRow title={t('workflowSync')} description={t('workflowSyncDesc')}>
         <WorkflowSyncButton />
       </SettingRow>
