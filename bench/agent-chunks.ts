@@ -29,7 +29,8 @@ export default async function agentChunks() {
   desktop.command = [process.execPath, '--require', monitor, join(installed, 'out/main/start.js')]
   await desktop.start()
   const { page, process: main, output, exited } = await desktop.open()
-  const stream = { ...newWorker(), streamId: 'stream' }
+  const brandId = await page.evaluate(async () => (await electronAPI.brands.create({ name: 'A' })).data!.id)
+  const stream = { ...newWorker(), brandId, streamId: 'stream' }
   await page.evaluate(stream => electronAgentTransport.openStream(stream), stream)
 
   const stallsAfter = async (ms: number) => {

@@ -113,6 +113,21 @@ test('stopping the run ends its page load and withdraws its takeover request', a
   await expect.poll(async () => (await browserStatus()).takeoverRequested).toBeFalsy()
 }, 120_000)
 
+test('the page stays open for a run in the background, and closes when that run ends', async () => {
+  let finish = () => {}
+  chat.model.add(
+    { toolCalls: [{ name: 'browser_navigate', args: { url } }] },
+    { text: '还在使用页面', holdUntil: new Promise<void>(resolve => (finish = resolve)) },
+  )
+  await begin()
+  await chat.page.waitForSelector('::-p-text(还在使用页面)')
+  await chat.page.click('nav button::-p-text(新对话)')
+  await run(['ls', { path: '/' }])
+  expect(await browserStatus()).toMatchObject({ state: 'agent_control' })
+  finish()
+  await expect.poll(browserStatus, slow).toMatchObject({ state: 'idle' })
+}, 120_000)
+
 test('the agent changes the brand’s data, and the window hears of it', async () => {
   const products = [{ name: '甲', description: '' }, { name: '乙', description: '' }, { description: '' }]
   const [synced, stored, found, created] = await run(
@@ -139,6 +154,6 @@ test('a call is refused while the user holds the page, and the security log has 
   chat.process.kill()
   await chat.exited
   const log = readFileSync(join(desktop.userDataDir, 'security-audit.log'), 'utf8')
-  expect([log.match(/"browser_\w+"/g)?.length, log.match(/"textLength":4/g)?.length]).toEqual([14, 2])
+  expect([log.match(/"browser_\w+"/g)?.length, log.match(/"textLength":4/g)?.length]).toEqual([15, 2])
   expect(log).not.toContain(TYPED)
 }, 120_000)

@@ -172,6 +172,8 @@ export interface WindowEvents {
   willNavigate: { url: string; isRedirect: boolean } & Cancellable
   /** The page asked for a new window. This is always denied; a listener may open the address itself. */
   newWindow: { url: string }
+  /** A new document has replaced the page, also by a reload. It has not sent any request yet. */
+  didNavigate: undefined
   didFinishLoad: undefined
   didFailLoad: LoadFailure
   titleUpdated: { title: string }

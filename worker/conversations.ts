@@ -29,7 +29,9 @@ export interface Dependencies extends WorkerIdentity, DatabasePaths, AccessToken
 export async function createConversations(dependencies: Dependencies): Promise<Conversations> {
   const { brandId, accountId, projectRoot } = dependencies
   log.info(`[createVelMoraAgent] brandId: ${brandId}, accountId: ${accountId}, projectRoot: ${projectRoot}`)
-  const persistence = initializePersistence(dependencies)
+  const persistence = initializePersistence(dependencies, () =>
+    dependencies.sendMessage({ type: 'AppEvent', event: { type: 'ConversationsLost' } }),
+  )
   try {
     return assemble(dependencies, persistence)
   } catch (error) {

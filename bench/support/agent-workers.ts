@@ -5,10 +5,12 @@ import { build } from 'vite'
 import { type AgentHost, createAgentHost } from '../../main/agent-host/agent-host'
 import { log } from '../../main/base/log'
 import type { BrowserHost } from '../../main/browser/browser-host'
-import { openTestDatabase } from '../../main/db/testing'
+import { insertBrand, openTestDatabase } from '../../main/db/testing'
 import { nodeProcess } from '../../scripts/build.mjs'
 
 export const TESTING_WORKER = 'main/agent-host/testing-worker.ts'
+
+const db = openTestDatabase()
 
 /** Runs the work with an agent host whose workers are built from the given script. */
 export async function withAgentHost(entry: string, work: (host: AgentHost) => Promise<void>) {
@@ -18,7 +20,7 @@ export async function withAgentHost(entry: string, work: (host: AgentHost) => Pr
   await build(nodeProcess(entry, folder, 'worker.js'))
   log.transports.console.level = false
   const host = createAgentHost({
-    db: openTestDatabase(),
+    db,
     userDataDir: folder,
     workerPath: join(folder, 'worker.js'),
     isPackaged: false,
@@ -36,4 +38,8 @@ export async function withAgentHost(entry: string, work: (host: AgentHost) => Pr
   }
 }
 
-export const newWorker = () => ({ accountId: 'account', brandId: crypto.randomUUID(), threadId: 'thread' })
+export const newWorker = () => ({
+  accountId: 'account',
+  brandId: insertBrand(db, crypto.randomUUID()),
+  threadId: 'thread',
+})

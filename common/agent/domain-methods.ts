@@ -115,6 +115,10 @@ const gatedBrowserSchemas = {
 
 export const BROWSER_METHODS: ReadonlySet<string> = new Set(Object.keys(gatedBrowserSchemas))
 
+export const mayUsePage = (method: string) =>
+  BROWSER_METHODS.has(method) ||
+  ['aiPlatform:search', 'workflow:executePlatformQuestionSearch'].includes(method)
+
 export const payloadSchemas = {
   queryDbData: z.object({ domain: z.enum(READ_DOMAINS), filter: queryFilterSchema.nullish() }),
   syncDomainData: z.object({ domain: z.enum(WRITE_DOMAINS), data: z.unknown().optional() }),

@@ -110,6 +110,8 @@ export interface ThreadRunChanged {
 
 type RunEvent =
   | ThreadRunChanged
+  /** The file with the brand's conversations was damaged and has been replaced by an empty one. */
+  | { type: 'ConversationsLost' }
   | { type: 'LLMAuthError'; code: 401; message: string }
   /** Carries the brand only when the worker process itself has exited. */
   | { type: 'RuntimeCrashed'; error: string; brandId?: string }

@@ -1,10 +1,11 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import { startTestService } from '../../service/testing'
 import { TokenStore } from '../accounts/token-store'
 import { log } from '../base/log'
+import { BrandRepo } from '../db/brand-repo'
 import type { Dependencies } from './agent-host'
 import { buildWorker, isAlive, startTestHost } from './testing'
 
@@ -108,6 +109,16 @@ describe('worker processes', () => {
       message: `Failed to start worker for brand ${brand.brandId}: ${message}`,
     })
     await expect.poll(() => exits.mock.calls.length).toBe(1)
+  })
+
+  test('a deleted or archived brand gets no worker and no folder', async () => {
+    const { addBrand, db, userDataDir } = start()
+    const [deleted, archived] = [addBrand('A'), addBrand('B')]
+    new BrandRepo(db).delete(deleted.brandId)
+    new BrandRepo(db).update(archived.brandId, { status: 'archived' })
+    for (const brand of [deleted, archived])
+      expect(await failureOf(processOf(brand))).toMatchObject({ code: 'not_found' })
+    expect(existsSync(join(userDataDir, 'accounts'))).toBe(false)
   })
 
   test('a stop ends a start in progress, and a cancel fails the run that waits for it', async () => {

@@ -1,8 +1,11 @@
 import type { Database } from 'better-sqlite3'
+import { mayUsePage } from '../../common/agent/domain-methods'
 import type { WorkerIdentity, WorkerMessage } from '../../common/agent/messages'
+import type { AppWindow } from '../../runtime/types'
 import { log } from '../base/log'
 import type { Broadcast } from '../base/window-events'
 import type { BrowserHost } from '../browser/browser-host'
+import { BrandRepo } from '../db/brand-repo'
 import type { TrackingManager } from '../telemetry/tracking-manager'
 import { createScheduledRuns } from './cron/scheduled-runs'
 import { createConcurrencyLimits } from './domain/concurrency'
@@ -19,7 +22,7 @@ import { refreshWorkerToken } from './worker-token'
 
 export type AgentHost = ReturnType<typeof createAgentHost>
 
-export interface Dependencies extends PoolOptions {
+export interface Dependencies extends Omit<PoolOptions, 'hasBrand'> {
   db: Database
   isPackaged: boolean
   track: TrackingManager['track']
@@ -32,8 +35,10 @@ export interface Dependencies extends PoolOptions {
 
 /** Creates the pool of agent workers and everything that talks to them. */
 export function createAgentHost(dependencies: Dependencies) {
-  const { userDataDir, workerPath, timing, track, isPackaged } = dependencies
-  const pool = new AgentWorkerPool({ userDataDir, workerPath, timing, track })
+  const { db, userDataDir, workerPath, timing, track, isPackaged, getBrowserHost } = dependencies
+  const brands = new BrandRepo(db)
+  const hasBrand = (id: string) => (brands.find(id)?.status ?? 'archived') !== 'archived'
+  const pool = new AgentWorkerPool({ userDataDir, workerPath, timing, track, hasBrand })
   const routes = new StreamRoutes()
   const events = new WorkerEvents(routes, track)
   const limits = createConcurrencyLimits()
@@ -59,6 +64,8 @@ export function createAgentHost(dependencies: Dependencies) {
       case 'RuntimeHealth':
         return events.handleHealth(worker, message)
       case 'AgentDomainRequest':
+        if (message.threadId && mayUsePage(message.method))
+          events.keepPageOpen(worker, message.threadId, getBrowserHost())
         return domainRequests.serve(worker, message)
       case 'AgentDomainAbort':
         return domainRequests.abortRequest(message.requestId)
@@ -84,5 +91,19 @@ export function createAgentHost(dependencies: Dependencies) {
     bridge.failRequestsOf(worker)
     events.handleExit(worker, exit)
   })
-  return { pool, routes, bridge, scheduledRuns }
+
+  /** Sends the agents' events to a window until it closes. Its streams end with the page that opened them. */
+  function addWindow(id: string, window: Pick<AppWindow, 'send' | 'on'>) {
+    const closeStreams = () => {
+      for (const streamId of routes.streamsOfWindow(window)) bridge.closeStream('StreamUnsubscribe', streamId)
+    }
+    routes.addWindow(id, window)
+    window.on('didNavigate', closeStreams)
+    window.on('closed', () => {
+      closeStreams()
+      routes.removeWindow(id)
+    })
+  }
+
+  return { pool, bridge, scheduledRuns, addWindow }
 }

@@ -1,8 +1,9 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { startPlatform } from '../../service/testing'
-import { getStoreDbPath } from '../base/user-data'
+import { getCheckpointerDbPath, getStoreDbPath } from '../base/user-data'
 import { buildWorker, startHostWithModel } from './testing'
 
 const workerPath = await buildWorker('worker/start.ts')
@@ -51,6 +52,46 @@ test('a worker whose agent cannot be built stays up and says so', async () => {
   await expect.poll(() => window.heard('agent:app-event').at(-1).status, { timeout: 30_000 }).toBe('degraded')
   expect(await codeOf(brand.call('state.get'))).toBe('runtime_not_ready')
   expect(await codeOf(window.ask('agent-transport:open-stream', brand.worker))).toBe('runtime_not_ready')
+})
+
+test('a request fails at once while the agent cannot be built, and works when the cause is gone', async () => {
+  const { addBrand, userDataDir } = await startHostWithModel({ workerPath })
+  const brand = addBrand('A')
+  const store = getStoreDbPath(userDataDir, brand.accountId, brand.brandId)
+  mkdirSync(store, { recursive: true })
+  await expect(brand.call('state.get')).rejects.toMatchObject({
+    message: expect.stringContaining('Agent 创建失败'),
+  })
+  rmSync(store, { recursive: true })
+  expect(await codeOf(brand.call('state.get'))).toBe('ok')
+})
+
+test('a damaged conversation file is kept, the window is told, and the agent works', async () => {
+  const { addBrand, userDataDir, window } = await startHostWithModel({ workerPath })
+  const brand = addBrand('A')
+  const file = getCheckpointerDbPath(userDataDir, brand.accountId, brand.brandId)
+  const damaged = 'no database'.repeat(1000)
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, damaged)
+
+  expect(await codeOf(brand.call('state.get'))).toBe('ok')
+  expect(window.heard('agent:app-event')).toContainEqual({ type: 'ConversationsLost' })
+  const kept = readdirSync(dirname(file)).find(name => /damaged\.\d+$/.test(name))!
+  expect(readFileSync(join(dirname(file), kept), 'utf8')).toBe(damaged)
+})
+
+test('a reloaded page loses its streams, in the worker too', async () => {
+  const { addBrand, window } = await startHostWithModel({ workerPath })
+  const brand = addBrand('A')
+  const { streamId } = await window.ask('agent-transport:open-stream', {
+    ...brand.worker,
+    threadId: 'thread',
+  })
+  const subscribe = () =>
+    codeOf(brand.call('subscription.subscribe', { channels: ['messages'] }, { streamId }))
+  expect(await subscribe()).toBe('ok')
+  window.reload()
+  expect(await subscribe()).toBe('stream_not_found')
 })
 
 test('deleting a thread ends its run first', async () => {

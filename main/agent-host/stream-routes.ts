@@ -22,8 +22,6 @@ export class StreamRoutes {
   }
 
   removeWindow(id: string) {
-    for (const [streamId, { window }] of this.#routes)
-      if (window === this.#windows.get(id)) this.#routes.delete(streamId)
     this.#windows.delete(id)
   }
 
@@ -41,6 +39,10 @@ export class StreamRoutes {
 
   has(streamId: string) {
     return this.#routes.has(streamId)
+  }
+
+  streamsOfWindow(window: AgentWindow) {
+    return [...this.#routes].filter(([, route]) => route.window === window).map(([streamId]) => streamId)
   }
 
   streamsOf(worker: WorkerIdentity, threadId: string) {

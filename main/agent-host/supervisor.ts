@@ -36,6 +36,7 @@ const log = createScopedLogger('RuntimeSupervisor')
 export class AgentRuntimeSupervisor extends EventEmitter<{
   message: [WorkerMessage]
   ready: []
+  degraded: [detail: string | undefined]
   exit: [WorkerExit]
 }> {
   readonly #options: SupervisorOptions
@@ -66,10 +67,13 @@ export class AgentRuntimeSupervisor extends EventEmitter<{
     const exited = once(this, 'exit', listening).then(([{ code, signal }]) => {
       throw new AppError('runtime_not_ready', `Runtime Worker 提前退出 (code=${code}, signal=${signal})`)
     })
+    const degraded = once(this, 'degraded', listening).then(([detail]) => {
+      throw new AppError('runtime_not_ready', `Agent 创建失败: ${detail}`)
+    })
     try {
       await within(
         startTimeoutMs,
-        Promise.race([once(this, 'ready', listening), exited]),
+        Promise.race([once(this, 'ready', listening), exited, degraded]),
         () => new AppError('timeout', `Runtime Worker 启动超时 (${startTimeoutMs}ms)`),
       )
     } finally {
@@ -131,7 +135,7 @@ export class AgentRuntimeSupervisor extends EventEmitter<{
       if (message.type === 'RuntimeFatal') this.#reportFatal(message)
       if (message.type !== 'RuntimeHealth') return
       if (message.status === 'ready') this.emit('ready')
-      if (message.status === 'degraded') log.error('[Worker] The agent could not be built:', message.detail)
+      if (message.status === 'degraded') this.emit('degraded', message.detail)
     } catch (error) {
       log.error('Could not handle a message from the worker:', error)
     }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { EventEmitter } from 'node:events'
 import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
@@ -54,10 +55,16 @@ export function startTestHost(options: Partial<Dependencies> & { workerPath: str
   function openWindow(id: string) {
     const events: [channel: string, value: any][] = []
     const send = (channel: string, value?: unknown) => void events.push([channel, value])
-    const sender = { send } as AppWindow
-    host.routes.addWindow(id, sender)
+    const life = new EventEmitter()
+    const on: AppWindow['on'] = (event, listener) => {
+      life.on(event, listener)
+      return () => void life.off(event, listener)
+    }
+    const sender = { send, on } as AppWindow
+    host.addWindow(id, sender)
     return {
       send,
+      reload: () => life.emit('didNavigate'),
       events,
       heard: (channel: string) => events.filter(([name]) => name === channel).map(([, value]) => value),
       /** Calls a channel as the page does. Returns the reply's data and throws its error record. */

@@ -1,17 +1,24 @@
 import type { RuntimeHealth, WorkerAppEvent, WorkerIdentity } from '../../common/agent/messages'
 import type { ProtocolEvent } from '../../common/agent/protocol'
 import { formatStructuredError } from '../../common/agent/structured-error'
+import type { BrowserHost } from '../browser/browser-host'
 import type { TrackingManager } from '../telemetry/tracking-manager'
 import type { StreamRoutes } from './stream-routes'
 import type { WorkerExit } from './supervisor'
 import { workerCrashed, workerKey } from './worker-pool'
 
+interface Run {
+  runId: string
+  /** Present once the run has used the embedded page. */
+  releasePage?: () => void
+}
+
 /** Passes the workers' events on to the window, and tells it what has stopped when a worker crashes. */
 export class WorkerEvents {
   readonly #routes: StreamRoutes
   readonly #track: TrackingManager['track']
-  /** The run id of each running thread, by worker. */
-  readonly #runs = new Map<string, Map<string, string>>()
+  /** The run of each running thread, by worker. */
+  readonly #runs = new Map<string, Map<string, Run>>()
   readonly #crashed = new Set<string>()
 
   constructor(routes: StreamRoutes, track: TrackingManager['track']) {
@@ -22,13 +29,28 @@ export class WorkerEvents {
   handleAppEvent(worker: WorkerIdentity, event: WorkerAppEvent) {
     if (event.type === 'TrackingTelemetry') return this.#track(event.eventName, event.properties)
     if (event.type === 'ThreadRunChanged') {
-      const runs = this.#runs.get(workerKey(worker)) ?? new Map<string, string>()
+      const runs = this.#runs.get(workerKey(worker)) ?? new Map<string, Run>()
       this.#runs.set(workerKey(worker), runs)
-      if (event.status === 'started') runs.set(event.threadId, event.runId)
-      // A replaced run reports its end after its successor has started.
-      else if (runs.get(event.threadId) === event.runId) runs.delete(event.threadId)
+      const { threadId, runId, status } = event
+      const run = runs.get(threadId)
+      // A replaced run reports its end after its successor has started and taken over the page.
+      if (status === 'started') runs.set(threadId, { ...run, runId })
+      else if (run?.runId === runId) {
+        runs.delete(threadId)
+        run.releasePage?.()
+      }
     }
     this.#routes.broadcast(event)
+  }
+
+  /** Keeps the embedded page open until the thread's run ends, whichever conversation is in view. */
+  keepPageOpen(
+    worker: WorkerIdentity,
+    threadId: string,
+    browserHost: Pick<BrowserHost, 'keepOpen'> | undefined,
+  ) {
+    const run = this.#runs.get(workerKey(worker))?.get(threadId)
+    if (run) run.releasePage ??= browserHost?.keepOpen()
   }
 
   handleHealth(worker: WorkerIdentity, health: RuntimeHealth) {
@@ -41,10 +63,11 @@ export class WorkerEvents {
     const key = workerKey(worker)
     const runs = this.#runs.get(key) ?? []
     this.#runs.delete(key)
+    for (const [, { releasePage }] of runs) releasePage?.()
     if (wasRequested) return
 
     const { message } = workerCrashed()
-    for (const [threadId, runId] of runs) {
+    for (const [threadId, { runId }] of runs) {
       this.#routes.broadcast({ type: 'ThreadRunChanged', threadId, runId, status: 'failed' })
       for (const streamId of this.#routes.streamsOf(worker, threadId))
         this.#routes.deliver({ type: 'TransportStreamChunk', streamId, chunk: runFailed(message) })

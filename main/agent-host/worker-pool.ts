@@ -15,6 +15,8 @@ export interface WorkerEntry extends WorkerIdentity {
 
 export interface PoolOptions extends Omit<SupervisorOptions, 'settings'> {
   userDataDir: string
+  /** False for a deleted or archived brand, whose folders a new worker would create again. */
+  hasBrand(brandId: string): boolean
 }
 
 interface Slot {
@@ -53,6 +55,7 @@ export class AgentWorkerPool extends EventEmitter<{
     const slot = this.#slots.get(key)
     if (slot?.starting) return slot.starting
     if (slot?.entry.supervisor.processId !== undefined) return slot.entry
+    if (!this.#options.hasBrand(brandId)) throw new AppError('not_found', '品牌不存在或已归档')
     if (slot) {
       log.info(`Stale worker found for ${key}, recreating...`)
       this.#remove(slot)

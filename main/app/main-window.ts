@@ -45,7 +45,6 @@ export async function openMainWindow(services: Services): Promise<AppWindow> {
   services.agentWindows?.addWindow('main', window)
   services.updateManager?.init(window)
   closeGuard.watch(window)
-  window.on('closed', () => services.agentWindows?.removeWindow('main'))
   return window
 }
 

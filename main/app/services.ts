@@ -1,6 +1,6 @@
 import type { Application, AppWindow, Off } from '../../runtime/types'
+import type { AgentHost } from '../agent-host/agent-host'
 import type { ScheduledRuns } from '../agent-host/cron/scheduled-runs'
-import type { StreamRoutes } from '../agent-host/stream-routes'
 import type { AgentWorkerPool } from '../agent-host/worker-pool'
 import type { InsightReader } from '../analysis/insight-reader'
 import type { ProcessState } from '../base/process-state'
@@ -39,7 +39,7 @@ export interface Services {
 
   workerPool?: AgentWorkerPool
   /** The windows that receive the agents' streams and events. */
-  agentWindows?: StreamRoutes
+  agentWindows?: Pick<AgentHost, 'addWindow'>
   browserHost?: BrowserHost
   /** Receives the publishing platforms once they have been loaded. */
   platformSignIns?: PlatformSignIns

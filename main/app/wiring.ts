@@ -184,7 +184,7 @@ export function wireDataServices(services: Services) {
     pushBrands: () => void sync.syncAll(),
   })
   services.workerPool = agents.pool
-  services.agentWindows = agents.routes
+  services.agentWindows = agents
   services.scheduledRuns = agents.scheduledRuns
   registerAgentRequests(ipc, agents)
 

@@ -53,7 +53,10 @@ export class Brands {
 
   /** Stops the agent workers first, because they hold databases open in the brand's folders. */
   async delete(id: string) {
-    const { repo, userDataDir, stopWorkers, sync } = this.dependencies
+    const { repo, userDataDir, tasks, stopWorkers, sync } = this.dependencies
+    // No new agent starts for an archived brand.
+    repo.update(id, { status: 'archived' })
+    tasks.pauseAll(id)
     await stopWorkers(id)
     const folder = getBrandDir(userDataDir, id)
     await removeFolder(folder, `Failed to delete materials directory: ${folder}`)

@@ -51,6 +51,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   #webContentsId: number | undefined
   #stopWatching: Off[] = []
   #closing: Promise<void> | undefined
+  #holderCount = 0
 
   constructor(options: BrowserHostOptions) {
     super()
@@ -155,11 +156,23 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.#viewForHistory().goForward()
   }
 
-  /** With `preserveIfUserControl`, the page stays open if the user or a scheduled run needs it. */
+  /** Holds back automatic closes until the returned function is called. The last holder's call closes the page. */
+  keepOpen() {
+    this.#holderCount++
+    return () => {
+      this.#holderCount--
+      this.close({ preserveIfUserControl: true }).catch(error =>
+        log.warn('[BrowserHost] Failed to close the page after a run:', error),
+      )
+    }
+  }
+
+  /** With `preserveIfUserControl`, the page stays open while the user or a run needs it. */
   async close({ preserveIfUserControl = false }: { preserveIfUserControl?: boolean } = {}) {
     const { state } = this.#page
     if (state === 'idle') return this.#closing
-    const isNeeded = state === 'user_control' || this.#takeovers.isPending || this.#overlay.brand !== null
+    const isInRun = this.#holderCount > 0 || this.#overlay.brand !== null
+    const isNeeded = isInRun || state === 'user_control' || this.#takeovers.isPending
     if (preserveIfUserControl && isNeeded) return log.info(`[BrowserHost] The page stays open in ${state}`)
     this.#closing ??= this.#close().finally(() => {
       this.#closing = undefined

@@ -1,17 +1,7 @@
 import { constants, copyFile, open, rm } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { Worker } from 'node:worker_threads'
-
-/** Returns SQLite's side files. A leftover WAL would be replayed onto any file that replaces the database. */
-export const sideFiles = (file: string) => [`${file}-wal`, `${file}-shm`]
-
-/** Returns whether the error means corruption. A lock, a read error or a full disk may leave the file intact. */
-export const isDamage = (error: unknown) => /^SQLITE_(CORRUPT|NOTADB)/.test(errorCode(error) ?? '')
-
-export const errorCode = (error: unknown) => {
-  const code = (error as { code?: unknown } | null)?.code
-  return typeof code === 'string' ? code : undefined
-}
+import { isDamage, sideFiles } from '../../common/database-files'
 
 /**
  * Returns the first problem that SQLite's integrity check finds, or undefined if there is none. The check runs in a

@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, linkSync, renameSync } from 'node:fs'
-import { copyChecked, sideFiles } from './integrity'
+import { sideFiles } from '../../common/database-files'
+import { copyChecked } from './integrity'
 
 /**
  * Replaces a damaged database with a copy of the backup. If the copy fails its integrity check, changes nothing and

@@ -120,3 +120,10 @@ test('a question is removed only by its own brand', async () => {
   expect((await ask('questions:remove', { brandId: brand_id, questionId })).data).toEqual({ success: true })
   expect(await list()).toEqual([])
 })
+
+test('a deleted brand leaves no job scheduled', async () => {
+  const { id } = await create({ name: 'Water' })
+  expect(jobs.size).toBe(2)
+  await ask('brands:delete', { id })
+  expect(jobs.size).toBe(0)
+})

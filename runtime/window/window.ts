@@ -199,6 +199,7 @@ export class EngineWindow implements AppWindow {
       // Otherwise the mouse's back button would lead to the empty start page.
       if (!this.#hasLeftStartPage) this.#forgetHistory()
       this.#hasLeftStartPage = true
+      this.#events.emit('didNavigate')
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.#targetId) this.url = url

@@ -38,8 +38,13 @@ export function isNoAccessTokenError(error: unknown): boolean {
   return codeWord === 'no_access_token' || messageOf(error).includes('no_access_token')
 }
 
+const NOT_STARTED = 'Agent 没能启动。请重试；如果仍然失败，请确认磁盘还有空间，然后重启应用。'
+
 const textsByCode = new Map([
   ['handler_error', t('ipcError.handler_error')],
+  ['runtime_error', NOT_STARTED],
+  ['runtime_not_ready', NOT_STARTED],
+  ['worker_crashed', t('ipcError.transport_stream_closed')],
   ['run_active', t('ipcError.run_active')],
   ['invalid_params', t('ipcError.invalid_params')],
   ['update_state_not_available', t('ipcError.update_state_not_available')],

@@ -1,11 +1,35 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { dirname } from 'node:path'
 import Database from 'better-sqlite3'
+import { isDamage, sideFiles } from '../../common/database-files'
+import { log } from '../log'
 
-/** Opens or creates a database file. Without a path the database lives in memory. */
-export function openDatabase(path?: string): Database.Database {
-  if (path) mkdirSync(dirname(path), { recursive: true })
-  const db = new Database(path || ':memory:')
+/**
+ * Opens or creates a database file. Without a path the database lives in memory. A file that is too damaged to open
+ * is kept under another name and replaced by an empty one, since the agent could otherwise never start again.
+ */
+export function openDatabase(path?: string, onReplaced?: () => void): Database.Database {
+  if (!path) return new Database(':memory:')
+  mkdirSync(dirname(path), { recursive: true })
+  try {
+    return openFile(path)
+  } catch (error) {
+    if (!isDamage(error)) throw error
+    const aside = `${path}.damaged.${Date.now()}`
+    log.error(`[Persistence] The database is damaged and moves to ${aside}:`, error)
+    for (const file of [...sideFiles(path), path])
+      if (existsSync(file))
+        renameSync(
+          file,
+          file.replace(path, () => aside),
+        )
+    onReplaced?.()
+    return openFile(path)
+  }
+}
+
+function openFile(path: string) {
+  const db = new Database(path)
   try {
     db.pragma('journal_mode = WAL')
     return db

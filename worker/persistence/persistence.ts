@@ -8,8 +8,11 @@ export interface DatabasePaths {
 }
 
 /** Opens the databases that hold the conversations and the agent's key-value store. */
-export function initializePersistence({ checkpointerDbPath, storeDbPath }: DatabasePaths) {
-  const db = openDatabase(checkpointerDbPath)
+export function initializePersistence(
+  { checkpointerDbPath, storeDbPath }: DatabasePaths,
+  onConversationsLost?: () => void,
+) {
+  const db = openDatabase(checkpointerDbPath, onConversationsLost)
   try {
     const checkpointer = new Checkpointer(db)
     const store = new SqliteStore(storeDbPath)

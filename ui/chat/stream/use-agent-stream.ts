@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { toast } from 'sonner'
 import { agentTransport, browserAPI } from '../../bridge'
 import { type ChatMessage, deletionRange } from '../message'
 import { IpcAgentClient } from './agent-client'
@@ -21,7 +22,7 @@ export function useAgentStream({ threadId, brandId, accountId }: ThreadAddress) 
   }, [threadId, brandId, accountId, transportVersion])
   const { stream } = binding
   useEffect(() => stream.attach(), [stream])
-  useEffect(relayDataChanges, [])
+  useEffect(relayAgentEvents, [])
 
   // An action works on the thread that is in view when it is called, however long the caller has held it.
   const current = useRef(binding)
@@ -81,9 +82,15 @@ function closeBrowser() {
     .catch(error => console.warn('Failed to close the embedded browser:', error))
 }
 
-/** Tells the rest of the page when an agent has changed stored data. */
-const relayDataChanges = () =>
+/** Tells the rest of the page when an agent has changed stored data, and the user when it has lost some. */
+const relayAgentEvents = () =>
   agentTransport.onAppEvent((_, event) => {
+    if (event.type === 'ConversationsLost')
+      toast.warning('这个品牌的对话记录文件已损坏，以前的对话内容无法显示', {
+        description: '您可以继续对话，知识库和品牌数据不受影响。损坏的文件仍保留在数据目录中。',
+        duration: Number.POSITIVE_INFINITY,
+        closeButton: true,
+      })
     if (event.type === 'DomainDataSynced')
       window.dispatchEvent(new CustomEvent('sync-domain-data', { detail: { domain: event.domain } }))
   })
