@@ -119,9 +119,15 @@ test('the page stays open for a run in the background, and closes when that run 
     { toolCalls: [{ name: 'browser_navigate', args: { url } }] },
     { text: '还在使用页面', holdUntil: new Promise<void>(resolve => (finish = resolve)) },
   )
-  await begin()
-  await chat.page.waitForSelector('::-p-text(还在使用页面)')
-  await chat.page.click('nav button::-p-text(新对话)')
+  const background = { accountId: chat.accountId, brandId: chat.brandId, threadId: 'background' }
+  await chat.page.evaluate(call => electronAgentTransport.request(call), {
+    ...background,
+    type: 'run.start',
+    params: { input: '打开页面' },
+  })
+  await expect
+    .poll(() => JSON.stringify(chat.model.requests.at(-1)?.body.messages.at(-1)), slow)
+    .toContain(url)
   await run(['ls', { path: '/' }])
   expect(await browserStatus()).toMatchObject({ state: 'agent_control' })
   finish()

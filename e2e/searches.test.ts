@@ -49,7 +49,7 @@ async function signIn() {
 test('the user signs in, then every question is answered with its sources until a captcha blocks the page', async () => {
   const questions = ['练习验证码：帐篷怎么选？', '禾烛台灯怎么样？']
   const batch = ask<BrandQuestionSearchReply>('ask everything', 'lamp', questions)
-  expect(await signIn()).toBe('平台「Practice」未登录，请接管浏览器完成登录后交还控制权')
+  expect(await signIn()).toBe('平台「练习平台」未登录，请接管浏览器完成登录后交还控制权')
 
   const { succeeded, failedTasks } = await batch
   expect(succeeded).toBe(1)

@@ -79,10 +79,14 @@ describe('a run', () => {
       [],
     )
     const [, call, ...results] = await agent.messages()
-    const resultOf = ({ id }: any) => results.find(({ tool_call_id }) => tool_call_id === id).content
-    expect(call.tool_calls.slice(1).map(resultOf)).toEqual(
-      ['traversal', '只读模式', '扩展名: .pdf'].map(words => expect.stringContaining(words)),
-    )
+    const resultOf = ({ id }: any) => results.find(({ tool_call_id }) => tool_call_id === id)
+    expect(call.tool_calls.map(resultOf)).toMatchObject([
+      expect.not.objectContaining({ status: 'error' }),
+      ...['traversal', '只读模式', '扩展名: .pdf'].map(words => ({
+        status: 'error',
+        content: expect.stringContaining(words),
+      })),
+    ])
     const ofFirstCall = agent.dataOf('tools').filter(event => event.tool_call_id === call.tool_calls[0].id)
     expect(ofFirstCall).toMatchObject([
       { event: 'tool-started', tool_name: 'write_file' },

@@ -55,7 +55,7 @@ export class Brands {
   async delete(id: string) {
     const { repo, userDataDir, tasks, stopWorkers, sync } = this.dependencies
     // No new agent starts for an archived brand.
-    repo.update(id, { status: 'archived' })
+    if (repo.find(id)) repo.update(id, { status: 'archived' })
     tasks.pauseAll(id)
     await stopWorkers(id)
     const folder = getBrandDir(userDataDir, id)

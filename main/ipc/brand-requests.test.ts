@@ -122,8 +122,9 @@ test('a question is removed only by its own brand', async () => {
 })
 
 test('a deleted brand leaves no job scheduled', async () => {
-  const { id } = await create({ name: 'Water' })
-  expect(jobs.size).toBe(2)
+  const id = insertBrand(db, NOBODY)
+  await ask('cron:create', { brandId: id, name: 'Daily', cron_expression: '0 9 * * *' })
+  expect(jobs.size).toBe(1)
   await ask('brands:delete', { id })
   expect(jobs.size).toBe(0)
 })

@@ -115,18 +115,28 @@ test('a scheduled run that waits for the browser can be stopped', async () => {
   await waitFor(() => expect(screen.queryByText('等待浏览器空闲中…')).toBeNull())
 })
 
+test('a model that says nothing leaves a notice from which the question is sent again', () => {
+  const { onSend, update } = show({ messages: [question, answer(' ')], isSending: true })
+  expect(screen.queryByText('这次没有得到回答')).toBeNull()
+  update({ isSending: false, messages: [question, answer('好')] })
+  expect(screen.queryByText('这次没有得到回答')).toBeNull()
+  update({ isSending: false })
+  press('重试')
+  expect(onSend).toHaveBeenCalledWith('问题')
+})
+
 test('only web and knowledge links of an answer lead anywhere, and its HTML stays text', () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null)
   const links = '[网页](https://a.cn) [文件](knowledge/brands/甲/a.md#L3) [电话](tel:1) [别处](reports/a.md)'
   const attacks =
     '[脚本](javascript:alert(1)) [磁盘](file:///brands/b/knowledge/a.md) <img src=x onerror=alert(1)>'
   show({ messages: [answer(`${links} ${attacks}`)] })
-  expect(screen.getAllByRole('link').map(link => link.textContent)).toEqual(['网页', '文件', '电话'])
+  expect(screen.getAllByRole('link').map(link => link.textContent)).toEqual(['网页', '电话'])
   expect(document.querySelector('.markdown img')).toBeNull()
 
   fireEvent.click(screen.getByText('网页'))
   expect(open).toHaveBeenCalledWith('https://a.cn', '_blank', 'noopener,noreferrer')
-  fireEvent.click(screen.getByText('文件'))
+  press('文件')
   expect(useWorkspaceStore.getState()).toMatchObject({
     knowledgeItemId: 'brands/甲/a.md',
     editorScrollTarget: 'L3',

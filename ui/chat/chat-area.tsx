@@ -5,7 +5,7 @@ import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
 import { ChatActionsContext } from './chat-context'
 import { ChatHeader } from './chat-header'
-import { ErrorBar, InitializingNotice, QueuingBar } from './chat-notices'
+import { ErrorBar, InitializingNotice, NoAnswerNotice, QueuingBar } from './chat-notices'
 import { threadProperties } from './chat-usage'
 import { Composer } from './composer/composer'
 import { HumanApprovalDialog } from './human-approval-dialog'
@@ -13,6 +13,7 @@ import { type ChatMessage, extractTextContent } from './message'
 import { MessageList } from './messages/message-list'
 import type { Interrupt, SubagentEntry, ToolCallRecord } from './stream/thread-state'
 import type { ThreadStream } from './stream/thread-stream'
+import { extractToolCalls } from './tools/tool-calls'
 import { useAutoScroll } from './use-auto-scroll'
 import { WelcomeGreeting } from './welcome-greeting'
 
@@ -48,6 +49,13 @@ const noToolCalls: ToolCallRecord[] = []
 const noSubagents = new Map<string, SubagentEntry>()
 /** Messages and composer share this column. */
 const column = 'mx-auto w-full max-w-208'
+
+/** True when the model replied to the last question with neither text nor a tool call. */
+function endsWithEmptyAnswer(messages: ChatMessage[]) {
+  const [question, answer] = messages.slice(-2)
+  if (question?.type !== 'human' || answer?.type !== 'ai') return false
+  return !extractTextContent(answer.content).trim() && extractToolCalls(answer).length === 0
+}
 
 /** The middle pane of the workspace: the conversation with the brand's agent. Each brand needs its own key. */
 export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
@@ -125,6 +133,9 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
       >
         <div className={`${column} flex min-h-full flex-col gap-1.5 px-0.5 pt-5 pb-4 @sm:px-3.5`}>
           <ChatActionsContext value={actions}>{renderBody()}</ChatActionsContext>
+          {!isSending && !error && !interrupt && endsWithEmptyAnswer(messages) && (
+            <NoAnswerNotice onRetry={retry} />
+          )}
           {!!error && error !== dismissedError && (
             <ErrorBar error={error} onRetry={retry} onDismiss={() => setDismissedError(error)} />
           )}

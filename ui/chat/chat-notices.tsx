@@ -35,6 +35,16 @@ export const InitializingNotice = () => (
   </div>
 )
 
+export const NoAnswerNotice = ({ onRetry }: { onRetry(): void }) => (
+  <div role="status" className="flex flex-wrap items-center gap-2 px-1 text-body-sm text-muted-foreground">
+    <span>这次没有得到回答</span>
+    <Button variant="outline" size="xs" onClick={onRetry}>
+      <RotateCw />
+      {t('agent.retry')}
+    </Button>
+  </div>
+)
+
 export const ErrorBar = ({
   error,
   onRetry,

@@ -1,3 +1,4 @@
+import { ToolMessage } from '@langchain/core/messages'
 import { type StructuredToolInterface, tool } from '@langchain/core/tools'
 import type { z } from 'zod'
 import type { TriggerSource } from '../../common/agent/protocol'
@@ -46,7 +47,12 @@ export const defineTool =
             }),
         })
       } catch (error) {
-        return describeFailure(errorMessage(error))
+        const content = describeFailure(errorMessage(error))
+        const id = config.toolCall?.id
+        // The status makes the conversation show the step as failed.
+        return id
+          ? new ToolMessage({ tool_call_id: id, name: fields.name, status: 'error', content })
+          : content
       }
     }, fields)
 

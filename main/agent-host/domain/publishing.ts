@@ -21,7 +21,8 @@ export function createPublishHandlers({ auditLogger, publishing }: PublishDepend
     async 'platformPublish:publish'({ options = { publishDirectly: true }, ...article }, { signal }) {
       auditLogger.log('platformPublish:publish', article)
       // Counts and covers go by the hash of the path, which the window writes without the prefix.
-      const filePath = withoutKnowledgePrefix(article.filePath)
+      // The agent's file tools name the same file "/knowledge/…".
+      const filePath = withoutKnowledgePrefix(article.filePath.replace(/^\/(?=knowledge\/)/, ''))
       return { data: await publishing.publishFromKnowledge({ ...article, filePath, options, signal }) }
     },
 

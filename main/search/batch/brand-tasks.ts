@@ -47,12 +47,12 @@ export function buildBrandTasks(
 
 type Target = ReturnType<typeof toTarget>
 
-function toTarget(db: Database, { code, execution_mode }: AiPlatform) {
+function toTarget(db: Database, { code, name, execution_mode }: AiPlatform) {
   const executionMode = execution_mode === 'server_api' ? ('server_api' as const) : ('browser' as const)
   const row = executionMode === 'browser' ? new WorkflowRepo(db).findByPlatformCode(code) : null
   return {
     platformCode: code,
-    platformName: code.charAt(0).toUpperCase() + code.slice(1),
+    platformName: name,
     workflowId: row?.id ?? workflowIdOf(code),
     workflowJson: row ? JSON.stringify(workflowRowToDefinition(row)) : undefined,
     executionMode,

@@ -45,6 +45,17 @@ export function LinkRenderer({
     else if (kind === 'knowledge') openBrandPath(target)
     else scrollToAnchor(event.currentTarget, target.slice(1))
   }
+  // Without an address, the engine shows no internal path while the pointer rests on the link.
+  if (link.kind === 'knowledge')
+    return (
+      <button
+        type="button"
+        className="cursor-pointer text-left text-primary underline-offset-3 select-text hover:underline"
+        onClick={follow}
+      >
+        {children}
+      </button>
+    )
   return (
     <a {...props} href={link.target} onClick={follow}>
       {children}
