@@ -161,9 +161,8 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.#holderCount++
     return () => {
       this.#holderCount--
-      this.close({ preserveIfUserControl: true }).catch(error =>
-        log.warn('[BrowserHost] Failed to close the page after a run:', error),
-      )
+      if (this.#isInUse) return
+      this.close().catch(error => log.warn('[BrowserHost] Failed to close the page after a run:', error))
     }
   }
 
@@ -171,8 +170,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   async close({ preserveIfUserControl = false }: { preserveIfUserControl?: boolean } = {}) {
     const { state } = this.#page
     if (state === 'idle') return this.#closing
-    const isInRun = this.#holderCount > 0 || this.#overlay.brand !== null
-    const isNeeded = isInRun || state === 'user_control' || this.#takeovers.isPending
+    const isNeeded = this.#isInUse || this.#overlay.brand !== null
     if (preserveIfUserControl && isNeeded) return log.info(`[BrowserHost] The page stays open in ${state}`)
     this.#closing ??= this.#close().finally(() => {
       this.#closing = undefined
@@ -304,6 +302,10 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
         this.#broadcast()
       }),
     ]
+  }
+
+  get #isInUse() {
+    return this.#holderCount > 0 || this.#page.state === 'user_control' || this.#takeovers.isPending
   }
 
   #viewForHistory() {
