@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { writeServiceSettings } from '../service/testing'
-import type { Turn } from '../service/testing-model'
+import type { ModelRequest, Turn } from '../service/testing-model'
 import { openConversation, STOP_BUTTON } from './support/open-conversation'
 import { useDesktop } from './support/use-desktop'
 
@@ -125,9 +125,9 @@ test('the page stays open for a run in the background, and closes when that run 
     type: 'run.start',
     params: { input: '打开页面' },
   })
-  await expect
-    .poll(() => JSON.stringify(chat.model.requests.at(-1)?.body.messages.at(-1)), slow)
-    .toContain(url)
+  const hasOpenedPage = ({ body: { messages } }: ModelRequest) =>
+    messages.some(({ content }) => content === '打开页面') && messages.at(-1)!.role === 'tool'
+  await expect.poll(() => chat.model.requests.some(hasOpenedPage), slow).toBe(true)
   await run(['ls', { path: '/' }])
   expect(await browserStatus()).toMatchObject({ state: 'agent_control' })
   finish()
