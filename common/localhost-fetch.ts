@@ -14,10 +14,6 @@ export interface FetchOptions {
   signal?: AbortSignal
 }
 
-/** Returns true if the address names this computer. */
-export const isLoopbackUrl = (url: string) =>
-  URL.canParse(url) && /^((.+\.)?localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(url).hostname)
-
 /** Works like `fetch`, and also reaches HTTP hosts below "localhost" on systems that cannot resolve them. */
 export async function fetchWithLocalhost(
   address: string | URL,

@@ -1,4 +1,4 @@
-import { isLoopbackUrl } from '../common/localhost-fetch'
+import { isLoopbackUrl } from '../common/loopback-url'
 import type { PublishCookie, PublishPlatformMeta, PublishPlatformResult } from '../common/platform-publish'
 import { practiceContentPlatforms } from '../common/practice-content-platforms'
 import type { Picture } from './pictures'

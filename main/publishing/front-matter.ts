@@ -14,8 +14,10 @@ export function parseArticleFrontMatter(document: string): { title: string; tags
     return lineFeed
   })
   const { title, tags } = parseFrontMatterFields(blocks[0] ?? [])
-  if (title) return { title, tags, body }
-  return { title: HEADING.exec(body)?.[1].trim() ?? '未命名文章', tags, body: body.replace(HEADING, '') }
+  const heading = HEADING.exec(body)?.[1].trim()
+  // The platform shows the title itself, so a heading that repeats it would show it twice.
+  if (title && title !== heading) return { title, tags, body }
+  return { title: heading ?? '未命名文章', tags, body: body.replace(HEADING, '') }
 }
 
 /** Inside the body the test is stricter, because an ordinary passage may stand between two rules. */

@@ -1,4 +1,4 @@
-import { isLoopbackUrl } from '../../common/localhost-fetch'
+import { isLoopbackUrl } from '../../common/loopback-url'
 import { setting } from '../../common/settings'
 
 /** Returns what the window's own pages may load. Only the development server needs inline scripts and `eval`. */

@@ -1,6 +1,6 @@
 import { createPublicKey, verify } from 'node:crypto'
 import { AppError } from '../../common/app-error'
-import { isLoopbackUrl } from '../../common/localhost-fetch'
+import { isLoopbackUrl } from '../../common/loopback-url'
 import { setting } from '../../common/settings'
 import { signedText, UPDATE_FEED_FILE, type UpdateFeed, updateFeedSchema } from '../../common/update-feed'
 

@@ -73,6 +73,11 @@ describe('the paid branch', () => {
   })
 })
 
+test('says on the mode card that the platforms it names cannot be posted to', async () => {
+  await show(<PublishFlow onOpenChange={() => {}} knowledgeFile={knowledgeFile} />)
+  expect(screen.getByRole('button', { name: /自有账号发布/ }).textContent).toContain('还不能发布到今日头条')
+})
+
 test('the window event closes the flow', async () => {
   const onOpenChange = vi.fn()
   await show(<PublishFlowCoordinator open onOpenChange={onOpenChange} knowledgeFile={knowledgeFile} />)
@@ -166,7 +171,7 @@ describe('the own-account dialog', () => {
     expect(fakeMain.calls('platformPublish:publish')).toMatchObject([
       { platforms: ['a', 'b'], coverImageNames: ['image-1.png', 'image-2.png'] },
     ])
-    expect(toast.error).toHaveBeenCalledExactlyOnceWith('b: 标题太长')
+    expect(toast.error).toHaveBeenCalledExactlyOnceWith('b: 标题太长', { description: '平台b' })
     expect(toast.success).toHaveBeenCalledExactlyOnceWith('发布成功')
     expect(screen.getAllByText(/发布记录/).map(button => button.textContent)).toEqual([
       '发布记录 (1)',

@@ -1,4 +1,6 @@
-import { ArrowRight, Check, Newspaper, UserRound } from 'lucide-react'
+import { ArrowRight, Check, Info, Newspaper, UserRound } from 'lucide-react'
+import { isLoopbackUrl } from '../../common/loopback-url'
+import { pageSettings } from '../bridge'
 import {
   Dialog,
   DialogClose,
@@ -13,6 +15,14 @@ import { text } from '../texts'
 const t = text('workspace')
 
 const icons = { direct: UserRound, thirdParty: Newspaper }
+
+/** What each mode cannot do yet, said before the user puts any work into it. */
+const limits = isLoopbackUrl(pageSettings.serviceUrl)
+  ? {
+      direct: '目前还不能发布到今日头条、知乎等上述平台，只能发布到这台电脑上的练习平台。',
+      thirdParty: '目前只有虚构的练习媒体：不会扣款，文章也不会发到真实媒体。',
+    }
+  : { direct: '目前还不能发布到今日头条、知乎等上述平台。' }
 
 export function PublishModeSelectDialog({
   open,
@@ -74,7 +84,7 @@ function ModeCard({
       </span>
       <span className="mt-4 text-heading">{t(`${key}Title`)}</span>
       <span className="mt-1 min-h-10 text-body-sm text-secondary-foreground">{t(`${key}Desc`)}</span>
-      <span className="mt-3 mb-5 flex flex-col gap-2 border-t border-border pt-4">
+      <span className="mt-3 mb-4 flex flex-col gap-2 border-t border-border pt-4">
         {[t(`${key}Feature1`), t(`${key}Feature2`)].map(feature => (
           <span key={feature} className="flex gap-2 text-caption text-muted-foreground">
             <Check className="mt-0.5 size-3.5 shrink-0" />
@@ -82,6 +92,12 @@ function ModeCard({
           </span>
         ))}
       </span>
+      {limits[mode] && (
+        <span className="mb-4 flex gap-2 rounded-control bg-warning-soft px-3 py-2 text-body-sm text-warning">
+          <Info className="mt-0.5 size-4 shrink-0" />
+          {limits[mode]}
+        </span>
+      )}
       <span className="mt-auto flex items-center gap-1 text-body font-semibold text-primary">
         {t(`${key}Btn`)}
         {busy ? (

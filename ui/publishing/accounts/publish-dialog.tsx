@@ -52,6 +52,9 @@ export function PublishDialog({
   const track = (action: string, properties: Record<string, unknown>) =>
     trackPublishing('workspace_knowledge_editor_publish', file, action, properties)
 
+  const platformsOf = (codes: string[]) =>
+    codes.map(code => rows.find(({ meta }) => meta.code === code)?.meta ?? { code, name: code })
+
   function requestClose() {
     logins.forgetWindows()
     if (editing) visibility.discard()
@@ -62,7 +65,7 @@ export function PublishDialog({
     setCodesToConfirm(undefined)
     track('publish_submit', batch.isOn ? { platform_codes: codes } : { platform_code: codes[0] })
     await publish(
-      codes,
+      platformsOf(codes),
       images.covers.map(({ id }) => id),
     )
     batch.end()
@@ -152,9 +155,7 @@ export function PublishDialog({
       {codesToConfirm && (
         <PublishConfirmDialog
           documentName={file.title || displayPath}
-          platforms={codesToConfirm.map(
-            code => rows.find(({ meta }) => meta.code === code)?.meta ?? { code, name: code },
-          )}
+          platforms={platformsOf(codesToConfirm)}
           isBatch={batch.isOn}
           onConfirm={() => submit(codesToConfirm)}
           onCancel={() => setCodesToConfirm(undefined)}

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { toast } from 'sonner'
 import { errorMessage } from '../../../common/error-message'
-import type { PublishPlatformResult, PublishProgress } from '../../../common/platform-publish'
+import type { PublishPlatformMeta, PublishPlatformResult, PublishProgress } from '../../../common/platform-publish'
 import { desktopAPI } from '../../bridge'
 import { text } from '../../texts'
 import type { PublishKnowledgeFile } from '../prepare-article'
@@ -10,12 +10,15 @@ import { trackPublishing } from './track-publishing'
 const t = text('workspace')
 const FAILED = '发布失败'
 
+type NamedPlatform = Pick<PublishPlatformMeta, 'code' | 'name'>
+
 /** Runs publish requests. A request goes on, and still shows its outcome, after the dialog has closed. */
 export function usePublishExecution(file: PublishKnowledgeFile, recount: (code: string) => Promise<void>) {
   const [targets, setTargets] = useState<string[]>([])
   const [progress, setProgress] = useState<Record<string, PublishProgress | undefined>>({})
 
-  async function publish(platforms: string[], coverNames: string[]) {
+  async function publish(chosen: NamedPlatform[], coverNames: string[]) {
+    const platforms = chosen.map(({ code }) => code)
     const track = (action: string, properties: Record<string, unknown>) =>
       trackPublishing('workspace_knowledge_editor_publish', file, action, {
         platform_codes: platforms,
@@ -37,7 +40,7 @@ export function usePublishExecution(file: PublishKnowledgeFile, recount: (code: 
         track('publish_failed', { error_code: error.code })
         toast.error(error.message || FAILED)
       } else {
-        showResults(results)
+        showResults(results, chosen)
         const succeeded = results.filter(({ success }) => success)
         for (const { platformCode } of succeeded) await recount(platformCode)
         track('publish_complete', {
@@ -57,10 +60,13 @@ export function usePublishExecution(file: PublishKnowledgeFile, recount: (code: 
   return { targets, isPublishing: targets.length > 0, progress, publish }
 }
 
-function showResults(results: PublishPlatformResult[]) {
-  for (const { platformCode, success, error, imageFailures } of results)
-    if (!success) toast.error(`${platformCode}: ${error?.message || FAILED}`)
+function showResults(results: PublishPlatformResult[], platforms: NamedPlatform[]) {
+  for (const { platformCode, success, error, imageFailures } of results) {
+    // The code alone does not tell the user which card is meant.
+    const description = platforms.find(({ code }) => code === platformCode)?.name
+    if (!success) toast.error(`${platformCode}: ${error?.message || FAILED}`, { description })
     else if (imageFailures?.length)
-      toast.warning(`${platformCode}: ${imageFailures.length} 张图片未上传，请到平台上检查文章`)
+      toast.warning(`${imageFailures.length} 张图片未上传，请到平台上检查文章`, { description })
+  }
   if (results.some(({ success }) => success)) toast.success(t('knowledge.editor.publishSuccess'))
 }
