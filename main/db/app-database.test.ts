@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
   closeSync,
@@ -128,6 +129,14 @@ describe('the backup', () => {
     rmSync(file())
     await database.initialize()
     expect(brands()).toEqual(['__system__', 'a'])
+  })
+
+  it('leaves the database locked, so that another program cannot delete the log that is in use', async () => {
+    await database.initialize()
+    await database.backup()
+    const read = "new (require('better-sqlite3'))(process.argv[1]).exec('SELECT * FROM brands').close()"
+    execFileSync(process.execPath, ['-e', read, file()])
+    expect(readdirSync(dir)).toContain('velmora.db-wal')
   })
 
   it('is taken while the application runs, and abandoned when it quits', async () => {

@@ -1,4 +1,5 @@
-import { constants, copyFile, open, rm } from 'node:fs/promises'
+import { execFile } from 'node:child_process'
+import { open, rm } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { Worker } from 'node:worker_threads'
 import { isDamage, sideFiles } from '../../common/database-files'
@@ -51,7 +52,7 @@ export async function copyChecked(from: string, to: string): Promise<string | un
   await deleteDatabase(to)
   let problem: string | undefined
   try {
-    await copyFile(from, to, constants.COPYFILE_FICLONE)
+    await copyInChildProcess(from, to)
     const copy = await open(to, 'r+')
     const now = new Date()
     await copy.utimes(now, now) // A cloned file can keep the timestamp of its original.
@@ -68,6 +69,21 @@ export async function copyChecked(from: string, to: string): Promise<string | un
   if (problem) await deleteDatabase(to)
   return problem
 }
+
+const COPY_SCRIPT = `fs.promises
+  .copyFile(process.argv[1], process.argv[2], fs.constants.COPYFILE_FICLONE)
+  .catch(error => { console.error(error.message); process.exitCode = 1 })`
+
+/**
+ * A process that closes a file loses all its locks on it, including SQLite's. Any other program that then opened the
+ * database would take itself for the only user and delete the WAL, so this process must not do the copying.
+ */
+const copyInChildProcess = (from: string, to: string) =>
+  new Promise<void>((resolve, reject) => {
+    execFile(process.execPath, ['-e', COPY_SCRIPT, from, to], { windowsHide: true }, (error, _, stderr) =>
+      error ? reject(new Error(stderr.trim() || error.message)) : resolve(),
+    )
+  })
 
 export async function deleteDatabase(file: string) {
   for (const path of [file, ...sideFiles(file)]) await rm(path, { force: true })
