@@ -134,9 +134,11 @@ describe('the backup', () => {
   it('leaves the database locked, so that another program cannot delete the log that is in use', async () => {
     await database.initialize()
     await database.backup()
-    const read = "new (require('better-sqlite3'))(process.argv[1]).exec('SELECT * FROM brands').close()"
-    execFileSync(process.execPath, ['-e', read, file()])
-    expect(readdirSync(dir)).toContain('velmora.db-wal')
+    const takeOver = `new (require('better-sqlite3'))(process.argv[1], { timeout: 0 })
+      .exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')`
+    expect(() => execFileSync(process.execPath, ['-e', takeOver, file()], { stdio: 'pipe' })).toThrow(
+      'SQLITE_BUSY',
+    )
   })
 
   it('is taken while the application runs, and abandoned when it quits', async () => {

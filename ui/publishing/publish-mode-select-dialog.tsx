@@ -19,10 +19,10 @@ const icons = { direct: UserRound, thirdParty: Newspaper }
 /** What each mode cannot do yet, said before the user puts any work into it. */
 const limits = isLoopbackUrl(pageSettings.serviceUrl)
   ? {
-      direct: '目前还不能发布到今日头条、知乎等上述平台，只能发布到这台电脑上的练习平台。',
+      direct: '目前还不能发布到今日头条等上述平台，只能发到本机的练习平台。',
       thirdParty: '目前只有虚构的练习媒体：不会扣款，文章也不会发到真实媒体。',
     }
-  : { direct: '目前还不能发布到今日头条、知乎等上述平台。' }
+  : { direct: '目前还不能发布到今日头条等上述平台。' }
 
 export function PublishModeSelectDialog({
   open,

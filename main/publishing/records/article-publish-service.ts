@@ -1,7 +1,7 @@
-import { practiceContentPlatforms } from '../../../common/practice-content-platforms'
 import type { Database } from 'better-sqlite3'
 import type { z } from 'zod'
 import { AppError } from '../../../common/app-error'
+import { practiceContentPlatforms } from '../../../common/practice-content-platforms'
 import {
   isInFulfillment,
   type MediaDeliveryOrderDetail,
@@ -260,7 +260,8 @@ export class ArticlePublishService {
   #fieldsDerivedFrom(url: string, title: string | null) {
     if (!URL.canParse(url)) throw new AppError('validation', '请输入有效的网址')
     const domain = normalizeDomain(url)
-    const name = practiceContentPlatforms.find(({ host }) => host === domain)?.name ?? generateChannelName(domain)
+    const name =
+      practiceContentPlatforms.find(({ host }) => host === domain)?.name ?? generateChannelName(domain)
     const channel = new GeoContentChannelsRepo(this.db).resolveByDomain(domain, name)
     return { ...matchingFeatures(url, title), url_hash: computeUrlHash(url), content_channel_id: channel.id }
   }

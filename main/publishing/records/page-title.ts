@@ -7,6 +7,7 @@ import { setting } from '../../../common/settings'
 const TITLE_FETCH_TIMEOUT_MS = 8000
 /** Some sites put more than a megabyte of scripts in front of the title. */
 const MAX_PAGE_BYTES = 4 * 1024 * 1024
+const MAX_TITLE_LENGTH = 500
 
 /** Many content sites refuse clients that do not look like a browser. */
 const DESKTOP_USER_AGENT =
@@ -102,5 +103,10 @@ async function titleOf(html: string) {
     document.querySelector('title')?.textContent,
     document.querySelector('meta')?.getAttribute('content'),
   ]
-  return titles.map(title => title?.replace(/\s+/g, ' ').trim()).find(Boolean) ?? null
+  return (
+    titles
+      .map(title => title?.replace(/\s+/g, ' ').trim())
+      .find(Boolean)
+      ?.slice(0, MAX_TITLE_LENGTH) ?? null
+  )
 }

@@ -1,7 +1,11 @@
 import { useState } from 'react'
 import { toast } from 'sonner'
 import { errorMessage } from '../../../common/error-message'
-import type { PublishPlatformMeta, PublishPlatformResult, PublishProgress } from '../../../common/platform-publish'
+import type {
+  PublishPlatformMeta,
+  PublishPlatformResult,
+  PublishProgress,
+} from '../../../common/platform-publish'
 import { desktopAPI } from '../../bridge'
 import { text } from '../../texts'
 import type { PublishKnowledgeFile } from '../prepare-article'
