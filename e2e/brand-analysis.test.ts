@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { getIndustryLabelsSnapshot } from '../common/agent/llm-config'
 import { KNOWLEDGE_SYSTEM_FILES } from '../common/knowledge'
+import { assembleRelease } from '../scripts/pack-release.mjs'
 import type { ModelRequest, ScriptedReply, Turn } from '../service/testing-model'
 import { codeBlocks, exampleCalls, readSkillFiles } from '../worker/skill-check'
 import { CONVERSATION, openConversation } from './support/open-conversation'
@@ -43,6 +44,9 @@ const mainTurns: Turn[] = []
 const subAgentTurns = new Map<string, Turn[]>()
 
 beforeAll(async () => {
+  // A release holds no sources, so its worker can only find the skills that were packed.
+  await assembleRelease(join(desktop.folder, 'Sorvent'), '1.0.0')
+  desktop.command = [join(desktop.folder, 'Sorvent/sorvent')]
   await once(site.listen(0, '127.0.0.1'), 'listening')
   siteUrl = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
   chat = await openConversation(desktop, ['materials/品牌手册.md'], request => {
