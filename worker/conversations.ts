@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events'
 import { join } from 'node:path'
 import type { SendMessage, WorkerIdentity } from '../common/agent/messages'
 import { errorMessage } from '../common/error-message'
@@ -14,6 +15,10 @@ import { Threads } from './runs/threads'
 import type { TransportStreams } from './streams/transport-streams'
 import { createAgentTools } from './tools'
 import { runWithUsageContext } from './usage-context'
+
+// The agent library adds an abort listener per step to signals of its own. They end with the run, so Node's warning of
+// a leak would only fill the log.
+setMaxListeners(0)
 
 export interface Dependencies extends WorkerIdentity, DatabasePaths, AccessTokens {
   projectRoot: string

@@ -2,15 +2,15 @@
 import { format } from 'node:util'
 
 const writeTo =
-  (stream: NodeJS.WriteStream, ...label: string[]) =>
+  (method: 'log' | 'error', ...label: string[]) =>
   (...parts: unknown[]) =>
-    void stream.write(`${format('', ...label, ...parts).trimStart()}\n`)
+    console[method](format('', ...label, ...parts).trimStart())
 
 const showsDebug = /^(debug|silly)$/i.test(process.env.LOG_LEVEL ?? '')
 
 export const log = {
-  debug: showsDebug ? writeTo(process.stdout, '[debug]') : (..._parts: unknown[]) => {},
-  info: writeTo(process.stdout),
-  warn: writeTo(process.stdout, '[warn]'),
-  error: writeTo(process.stderr),
+  debug: showsDebug ? writeTo('log', '[debug]') : (..._parts: unknown[]) => {},
+  info: writeTo('log'),
+  warn: writeTo('log', '[warn]'),
+  error: writeTo('error'),
 }
