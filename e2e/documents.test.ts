@@ -26,7 +26,7 @@ async function openMarkdown(name: string, content: string) {
   files.write(name, content)
   await files.open(name)
   await page.waitForSelector(`header [title="${name.replace('.md', '')}"]`)
-  await page.waitForSelector(`${SURFACE} > *`)
+  await page.waitForSelector(`.markdown-editor:not([inert]) ${SURFACE} > *`)
 }
 
 async function typeAtEndOf(selector: string, text: string) {
@@ -55,21 +55,22 @@ beforeAll(async () => {
   page.on('response', response => {
     const url = response.url()
     const isLocal = url.startsWith(PAGE_ORIGIN) || /^(data:|blob:|http:\/\/(localhost|127))/.test(url)
-    if (!isLocal || response.status() === 404) problems.push(url)
+    // A picture with a relative address is requested from the pages until its file has been read.
+    if (!isLocal || (response.status() === 404 && !url.endsWith('/logo.png'))) problems.push(url)
   })
 }, 120_000)
 afterAll(() => files?.stop())
 
 test('typing saves the changed block and leaves the rest of the file as it was', async () => {
   const original =
-    '---\ntitle: 台灯\n\ntags: [a]\n---\n标题\n===\n\n\n\n|a|b|\n|-|-|\n|1|2|\n\n第一段\n\n*   甲\n*   乙\n\n```js\nlet a\n\nlet b\n```'
+    '---\ntitle: 台灯\n\ntags: [a]\n---\n标题\n===\n\n\n\n|a|b|\n|-|-|\n|1|2|\n\n第一段[^1]\n\n[a]: https://a.cn "标题"\n\n[^1]: 脚注\n\n*   甲\n*   乙\n\n```js\nlet a\n\nlet b\n```'
   await openMarkdown('a.md', original)
   await typeAtEndOf('> p', ' one')
-  await eventually(() => files.read('a.md')).toBe(original.replace('第一段', '第一段 one'))
+  await eventually(() => files.read('a.md')).toBe(original.replace('[^1]', '[^1] one'))
 
   await page.keyboard.type('\nnew')
   await page.click('[data-tab=insight]')
-  await eventually(() => files.read('a.md')).toBe(original.replace('第一段', '第一段 one\n\nnew'))
+  await eventually(() => files.read('a.md')).toBe(original.replace('[^1]', '[^1] one\n\nnew'))
 })
 
 test('a selection becomes a chip with the lines of the file, and a link marks its lines', async () => {
@@ -128,6 +129,33 @@ test('Markdown from outside is drawn with code and formulas, but without active 
   await page.locator('[role=menuitem]::-p-text(Word)').click()
   await waitForText('已导出到')
   expect(readFileSync(join(desktop.folder, 'e.docx'), 'latin1')).toMatch(/^PK/)
+})
+
+test('pictures beside the document are shown and exported, and their addresses stay as written', async () => {
+  files.write('图/logo.png', Buffer.from(PICTURE.split(',')[1], 'base64'))
+  const pictures = '![](图/logo.png) ![](materials/图/logo.png)\n'
+  await openMarkdown('f.md', `文字 ${pictures}`)
+  await page.click(`${SURFACE} p`)
+  await page.keyboard.press('Home')
+  await page.keyboard.type('a')
+  await eventually(() => files.read('f.md')).toBe(`a文字 ${pictures}`)
+  await eventually(() => page.$$eval(`${SURFACE} img`, all => all.map(img => img.naturalWidth))).toEqual([1, 1])
+
+  files.write('g.md', '![](图/logo.png)')
+  await files.open('g.md')
+  await page.waitForSelector('header [title=g]')
+  await page.click('header [aria-label=下载]')
+  await page.locator('[role=menuitem]::-p-text(Word)').click()
+  await waitForText('g.docx')
+  expect(readFileSync(join(desktop.folder, 'g.docx'), 'latin1')).toMatch(/word\/media\/.+?\.png/)
+})
+
+test('a long document shows its progress, and can be left while it opens', async () => {
+  files.write('long.md', Array.from({ length: 30_000 }, (_, index) => `行 **${index}**\n\n`).join(''))
+  await files.open('long.md')
+  await page.waitForFunction(() => /正在打开文档\D+[1-9]/.test(document.body.innerText))
+  await openMarkdown('h.md', '短文\n')
+  expect(await textsOf(`${SURFACE} p`)).toEqual(['短文'])
 })
 
 test('PDF, DOCX, CSV and code are drawn from the release alone', async () => {

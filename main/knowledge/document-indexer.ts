@@ -3,6 +3,7 @@ import { posix } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { isTextIndexable } from '../../common/knowledge'
+import { decodeText } from '../base/decode-text'
 import { type KnowledgeRepo, type KnowledgeRow, storedKey } from '../db/knowledge-repo'
 import { computeContentHash, splitIntoChunks } from './chunks'
 import type { FileLocks } from './file-locks'
@@ -176,7 +177,7 @@ type ReadFile = ReturnType<typeof readForIndex>
 /** The time is taken before the text, so a change in between is noticed by the next check. */
 function readForIndex(file: string) {
   const stats = statSync(file)
-  const text = isTextIndexable(file) ? readFileSync(file, 'utf8') : ''
+  const text = isTextIndexable(file) ? decodeText(readFileSync(file)) : ''
   return { stats, text, hash: computeContentHash(text) }
 }
 

@@ -1,4 +1,5 @@
 // Searches the lines of a brand's files. It runs in a thread because a user's pattern may never finish.
+import { isUtf8 } from 'node:buffer'
 import { readFile } from 'node:fs'
 import { posix } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -6,6 +7,7 @@ import { parentPort } from 'node:worker_threads'
 import { errorMessage } from '../../common/error-message'
 import { isTextIndexable, withoutExtension, withoutKnowledgePrefix } from '../../common/knowledge'
 import type { FileMatches, LineMatch } from '../../common/knowledge-records'
+import { decodeText } from '../base/decode-text'
 import { KnowledgeFolder, ROOT } from './folder'
 import { createLineMatcher, type LineQuery } from './line-matcher'
 
@@ -81,8 +83,8 @@ async function search(folder: KnowledgeFolder, options: LineSearchOptions, signa
     const contents = await Promise.all(batch.map(path => readIfPossible(folder.absolute(path))))
     for (const [index, filePath] of batch.entries()) {
       const bytes = contents[index]
-      if (!bytes || !matcher.mayMatch(bytes)) continue
-      const matches = await findLines(bytes.toString().replace(/^\uFEFF/, ''))
+      if (!bytes || (isUtf8(bytes) && !matcher.mayMatch(bytes))) continue
+      const matches = await findLines(decodeText(bytes).replace(/^\uFEFF/, ''))
       const title = withoutExtension(posix.basename(filePath))
       if (matches.length) results.push({ itemId: withoutKnowledgePrefix(filePath), title, filePath, matches })
     }

@@ -4,6 +4,7 @@ import { basename } from 'node:path'
 import { AppError } from '../../common/app-error'
 import type { FileInformation } from '../../common/ipc/requests-files'
 import { extensionOf } from '../../common/knowledge'
+import { decodeText } from '../base/decode-text'
 import { replaceFile, statIfThere } from '../base/files'
 import { log } from '../base/log'
 
@@ -38,8 +39,8 @@ export function describeFile(path: string): FileInformation {
   }
 }
 
-export function readText(path: string): Promise<string> {
-  return readFile(existingFile(path), 'utf8')
+export async function readText(path: string): Promise<string> {
+  return decodeText(await readFile(existingFile(path)))
 }
 
 /** Returns the path of a readable file and its media type. */

@@ -22,19 +22,23 @@ const IMAGE_MIME_TYPES: Record<string, string | undefined> = {
 const readAsDataUri = async (file: string, type: string) =>
   `data:${type};base64,${await readFile(file, 'base64')}`
 
-/** Inlines the images that lie in the knowledge folder. Any other reference stays as it was written. */
+/**
+ * Inlines the images that lie in the knowledge folder. As in the editor, a path counts from the article's folder or
+ * else from the knowledge folder. Any other reference stays as it was written.
+ */
 export function convertLocalImagesToDataUri(body: string, articleDir: string, knowledgeRoot: string) {
   return replaceImageSources(body, async source => {
     if (/^(https?|data):/i.test(source)) return
     // Editors percent-encode blanks and Chinese characters in a path.
-    for (const decode of [String, decodeURIComponent])
-      try {
-        const file = assertWithinRoot(knowledgeRoot, resolve(articleDir, decode(source)))
-        const type = IMAGE_MIME_TYPES[extname(file).toLowerCase()]
-        if (type) return await readAsDataUri(file, type)
-      } catch {
-        // The publishing server reports the image as failed.
-      }
+    for (const folder of [articleDir, knowledgeRoot])
+      for (const decode of [String, decodeURIComponent])
+        try {
+          const file = assertWithinRoot(knowledgeRoot, resolve(folder, decode(source)))
+          const type = IMAGE_MIME_TYPES[extname(file).toLowerCase()]
+          if (type) return await readAsDataUri(file, type)
+        } catch {
+          // The publishing server reports the image as failed.
+        }
   })
 }
 

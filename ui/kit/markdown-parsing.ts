@@ -3,7 +3,10 @@
  * footnote definitions stays whole, because those apply to the entire document.
  */
 export function splitMarkdown(markdown: string, minLength = 2000): string[] {
-  if (/^ {0,3}\[[^\]\n]+\]:/m.test(markdown)) return [markdown]
+  return /^ {0,3}\[[^\]\n]+\]:/m.test(markdown) ? [markdown] : splitBetweenBlocks(markdown, minLength)
+}
+
+export function splitBetweenBlocks(markdown: string, minLength: number): string[] {
   const chunks = ['']
   let openFence: string | undefined
   let followsBlankLine = false

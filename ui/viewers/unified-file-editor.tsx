@@ -111,7 +111,7 @@ function OpenFile({
       <div ref={area} className="relative isolate min-h-0 flex-1" onKeyDownCapture={saveOnShortcut}>
         {shown ? (
           <FileView
-            {...{ revision, fileType, readOnly, brandId, onHeadingsChange }}
+            {...{ revision, fileType, readOnly, brandId, filePath, onHeadingsChange }}
             file={shown}
             fileName={fileNameOf(filePath ?? '')}
             editorRef={markdown}

@@ -26,6 +26,8 @@ interface TextViewProps {
 }
 
 export interface MarkdownViewProps extends TextViewProps {
+  /** Pictures with a relative address are looked for from here. */
+  filePath?: string
   placeholder?: string
   onHeadingsChange?(headings: Heading[]): void
   editorRef: Ref<MarkdownHandle>

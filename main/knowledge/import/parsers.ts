@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { AppError } from '../../../common/app-error'
 import { errorMessage } from '../../../common/error-message'
+import { decodeText } from '../../base/decode-text'
 
 const MIB = 1024 * 1024
 export const MAX_XLSX_FILE_SIZE = 50 * MIB
@@ -32,7 +33,7 @@ export const ALL_PARSERS: DocumentParser[] = [
   {
     extensions: ['.md', '.markdown', '.txt', '.csv', '.json', '.html'],
     failure: '读取文件失败',
-    read: async ({ filePath }) => ({ content: decodeText(await readFile(filePath)) }),
+    read: async ({ filePath }) => ({ content: decodeText(await readFile(filePath)).replace(/^\uFEFF/, '') }),
   },
   {
     extensions: ['.pdf'],
@@ -75,15 +76,5 @@ export async function parseDocument(request: ParseRequest): Promise<ParseResult>
   } catch (error) {
     if (error instanceof AppError) throw error
     return failed(`${parser.failure}: ${errorMessage(error)}`)
-  }
-}
-
-/** Older Chinese programs save text as GBK, a subset of GB18030, or as UTF-16 with a byte order mark. */
-function decodeText(bytes: Buffer) {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    const encoding = { fffe: 'utf-16le', feff: 'utf-16be' }[bytes.toString('hex', 0, 2)]
-    return new TextDecoder(encoding ?? 'gb18030').decode(bytes)
   }
 }

@@ -1,13 +1,15 @@
 import { toast } from 'sonner'
 import { errorMessage } from '../../../common/error-message'
 import { extensionOf } from '../../../common/knowledge'
+import { replaceImageSources } from '../../../common/markdown-images'
 import { desktopAPI } from '../../bridge'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { decodeDataUrl } from '../../viewers/data-url'
 import { fileNameOf } from '../../viewers/file-types'
+import { findLocalPicture } from '../../viewers/markdown/find-local-picture'
 import type { DocumentItem } from '../item-of-path'
-import type { DocumentContent } from './document-files'
+import { brandPathOf, type DocumentContent } from './document-files'
 
 const t = text('workspace')
 
@@ -64,6 +66,15 @@ export async function downloadDocument(item: DocumentItem, read: Read) {
   }
 }
 
+/** An export looks for pictures from the knowledge folder on, but the editor also shows those beside the document. */
+function withPicturesFromRoot(markdown: string, item: DocumentItem) {
+  const root = brandPathOf({ ...item, file_path: 'knowledge/' })
+  return replaceImageSources(markdown, async source => {
+    const path = await findLocalPicture(source, brandPathOf(item))
+    return path?.startsWith(root) ? encodeURI(path.slice(root.length)) : undefined
+  })
+}
+
 export async function exportDocument(item: DocumentItem, read: Read, format: ExportFormat) {
   const track = (outcome: Record<string, unknown>) =>
     tracker.track('workspace_knowledge_editor_export', {
@@ -75,7 +86,7 @@ export async function exportDocument(item: DocumentItem, read: Read, format: Exp
   try {
     const { content } = await read()
     const { data, error } = await desktopAPI.dialogs.exportDocument({
-      markdown: content,
+      markdown: await withPicturesFromRoot(content, item),
       format,
       fileName: fileNameOf(item.file_path).replace(/\.(md|markdown|txt)$/i, ''),
       brandId: item.brand_id,

@@ -5,6 +5,9 @@ import { parseSafely } from './sanitize'
 import { getSelectionLineRangeFromEditor } from './selection-lines'
 import { toolbarItems } from './toolbar'
 
+/** The editor's declarations lack this method of its converter. */
+type Lute = Vditor['vditor']['lute'] & { SetLinkRef(isEnabled: boolean): void }
+
 const assets = editorAssetUrl('markdown')
 
 /** The editor skips a script whose id is in the page. It would not report a failure to load one. */
@@ -83,9 +86,13 @@ export async function createMarkdownEditor({
       after: () => resolve(created),
     })
   })
-  const { lute } = vditor.vditor
+  const lute = vditor.vditor.lute as Lute
   const surface = vditor.vditor.wysiwyg!.element
   if (readOnly) vditor.disabled()
+  // Definitions of links and footnotes stay plain text. The editor would drop their titles, and move them to
+  // another place at every key press.
+  lute.SetLinkRef(false)
+  lute.SetFootnotes(false)
 
   // The editor's own input callback comes 800 ms late, so the last keys before leaving would be lost.
   let reported = ''
@@ -117,17 +124,27 @@ export async function createMarkdownEditor({
   return {
     element,
     surface,
-    /** Replaces the document and forgets the undo history. */
-    setText(markdown: string) {
-      surface.toggleAttribute('data-long', markdown.length > LONG_TEXT_LENGTH)
-      const { Md2VditorDOM } = lute
-      lute.Md2VditorDOM = text => source.render(text)
-      try {
-        vditor.setValue(markdown, true)
-      } finally {
-        lute.Md2VditorDOM = Md2VditorDOM
+    /**
+     * Replaces the document and forgets the undo history. A long text is converted in slices, between which
+     * `onProgress` gets a share from 0 to 1. The caller must keep the user from editing meanwhile.
+     */
+    setText(markdown: string, signal: AbortSignal, onProgress: (progress: number) => void) {
+      async function pause(progress: number) {
+        onProgress(progress)
+        await new Promise(resolve => setTimeout(resolve))
+        signal.throwIfAborted()
       }
-      reported = source.read()
+      return source.load(markdown, pause, html => {
+        surface.toggleAttribute('data-long', markdown.length > LONG_TEXT_LENGTH)
+        const { Md2VditorDOM } = lute
+        lute.Md2VditorDOM = () => html
+        try {
+          vditor.setValue(markdown, true)
+        } finally {
+          lute.Md2VditorDOM = Md2VditorDOM
+        }
+        reported = source.read()
+      })
     },
     setTheme: (isDark: boolean) =>
       vditor.setTheme(isDark ? 'dark' : 'classic', undefined, isDark ? 'github-dark' : 'github'),

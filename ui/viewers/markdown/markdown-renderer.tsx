@@ -18,6 +18,7 @@ import type { MarkdownViewProps } from '../view-props'
 import { findHeadings } from './line-map'
 import { createMarkdownEditor, type MarkdownEditor } from './markdown-editor'
 import './markdown-editor.css'
+import { showLocalPictures } from './show-local-pictures'
 import { toolbarIcons } from './toolbar'
 
 /** Shows Markdown as formatted text that is edited in place. */
@@ -27,6 +28,7 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   readOnly,
   placeholder = '在此输入 Markdown 内容...',
   brandId,
+  filePath,
   fileType,
   editorRef,
   onChange,
@@ -37,6 +39,8 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   const { resolvedTheme } = useTheme()
   const host = useRef<HTMLDivElement>(null)
   const [editor, setEditor] = useState<MarkdownEditor>()
+  /** Set until the editor shows the text. */
+  const [progress, setProgress] = useState<number | undefined>(0)
   const [hasFailed, setHasFailed] = useState(false)
   useImperativeHandle(editorRef, () => ({ getSelectionLineRange: () => editor?.getSelectionLineRange() }))
 
@@ -71,7 +75,24 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   useLayoutEffect(() => editor?.setTheme(resolvedTheme === 'dark'), [editor, resolvedTheme])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision can bring back the same text
-  useLayoutEffect(() => editor?.setText(content), [editor, content, revision])
+  useLayoutEffect(() => {
+    const loading = new AbortController()
+    editor?.setText(content, loading.signal, setProgress).then(
+      () => setProgress(undefined),
+      error => {
+        if (loading.signal.aborted) return
+        console.error('Failed to show the Markdown text:', error)
+        setEditor(undefined)
+        setHasFailed(true)
+      },
+    )
+    return () => loading.abort()
+  }, [editor, content, revision])
+
+  useLayoutEffect(
+    () => (editor && filePath ? showLocalPictures(editor.surface, filePath) : undefined),
+    [editor, filePath],
+  )
 
   useEffect(() => {
     if (!editor || readOnly) return
@@ -86,7 +107,8 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
     return () => listeners.abort()
   }, [editor, readOnly, onFocus, onBlur])
 
-  useScrollTarget(!!editor, range => {
+  const isReady = progress === undefined
+  useScrollTarget(isReady, range => {
     const blocks = editor?.findBlocks(range) ?? []
     for (const block of blocks) block.classList.add(HIGHLIGHT_CLS)
     if (blocks.length) {
@@ -108,8 +130,13 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   if (hasFailed) return <ViewFailure title="编辑器加载失败" onRetry={() => setHasFailed(false)} />
   return (
     <>
-      <div ref={host} className="markdown-editor absolute inset-0" />
-      {!editor && <Waiting text="正在加载编辑器..." />}
+      <div ref={host} inert={!isReady} className="markdown-editor absolute inset-0 inert:opacity-0" />
+      {!isReady && (
+        <Waiting
+          className="tabular-nums"
+          text={editor ? `正在打开文档... ${Math.floor(progress * 100)}%` : '正在加载编辑器...'}
+        />
+      )}
       {toolbarIcons.map(([name, Icon]) => {
         const button = editor?.element.querySelector(`.vditor-toolbar button[data-type=${name}]`)
         return button && createPortal(<Icon />, button, name)

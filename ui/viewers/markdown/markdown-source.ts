@@ -1,4 +1,4 @@
-import { splitMarkdown } from '../../kit/markdown-parsing'
+import { splitBetweenBlocks } from '../../kit/markdown-parsing'
 import type { LineRange } from '../selection/line-range'
 import { buildMarkdownLineMap } from './line-map'
 import { PREVIEW, parseSafely } from './sanitize'
@@ -7,6 +7,10 @@ export interface Converter {
   toHtml(markdown: string): string
   toMarkdown(html: string): string
 }
+
+const SLICE_MS = 40
+/** One block of this length, such as a long table, takes longer than a slice and cannot be divided. */
+const SLOW_CHUNK_LENGTH = 20_000
 
 /** A piece of the loaded text, and the blocks that it was rendered to. */
 interface Chunk {
@@ -26,7 +30,7 @@ const isUnfinished = (text: string, isFirst: boolean) =>
 function splitIntoChunks(markdown: string) {
   const chunks: string[] = []
   let offset = 0
-  for (const { length } of splitMarkdown(markdown, 0)) {
+  for (const { length } of splitBetweenBlocks(markdown, 0)) {
     const text = markdown.slice(offset, offset + length)
     offset += length
     const previous = chunks.at(-1)
@@ -44,7 +48,7 @@ function signatureOf(block: Node) {
   const copy = block.querySelector(PREVIEW) ? (block.cloneNode(true) as Element) : block
   for (const preview of copy.querySelectorAll(PREVIEW)) preview.remove()
   return copy.outerHTML.replace(/<[^>]+>/g, tag =>
-    tag === '<wbr>' ? '' : tag.replace(/ (id|style|class(?!="language-))="[^"]*"/g, ''),
+    tag === '<wbr>' ? '' : tag.replace(/ (id|style|srcset|class(?!="language-))="[^"]*"/g, ''),
   )
 }
 
@@ -75,18 +79,29 @@ export class MarkdownSource {
     this.#observer.disconnect()
   }
 
-  /** Returns the HTML for a new text, and remembers which part of the text each block came from. */
-  render(markdown: string) {
-    this.#chunks = new Map()
-    const parts = splitIntoChunks(markdown).map((text, index, all) => {
+  /**
+   * Converts a new text, and remembers which part of the text each block came from. `pause` runs between slices of
+   * the work. If it rejects, the old text stays in force.
+   */
+  async load(markdown: string, pause: (progress: number) => Promise<void>, show: (html: string) => void) {
+    const texts = splitIntoChunks(markdown)
+    const chunks = new Map<string, Chunk[]>()
+    let html = ''
+    let sliceStart = performance.now()
+    for (const [index, text] of texts.entries()) {
+      if (performance.now() - sliceStart > SLICE_MS || text.length > SLOW_CHUNK_LENGTH) {
+        await pause(index / texts.length)
+        sliceStart = performance.now()
+      }
       const template = parseSafely(this.#converter.toHtml(text))
       const signatures = [...template.content.childNodes].map(signatureOf)
-      const alike = this.#chunks.get(signatures[0]) ?? []
-      alike.push({ text, signatures, isLast: index === all.length - 1 })
-      this.#chunks.set(signatures[0], alike)
-      return template.innerHTML
-    })
-    return parts.join('')
+      const alike = chunks.get(signatures[0]) ?? []
+      alike.push({ text, signatures, isLast: index === texts.length - 1 })
+      chunks.set(signatures[0], alike)
+      html += template.innerHTML
+    }
+    this.#chunks = chunks
+    show(html)
   }
 
   read() {
