@@ -63,7 +63,7 @@ afterAll(() => files?.stop())
 
 test('typing saves the changed block and leaves the rest of the file as it was', async () => {
   const original =
-    '---\ntitle: 台灯\n\ntags: [a]\n---\n标题\n===\n\n\n\n|a|b|\n|-|-|\n|1|2|\n\n第一段[^1]\n\n[a]: https://a.cn "标题"\n\n[^1]: 脚注\n\n*   甲\n*   乙\n\n```js\nlet a\n\nlet b\n```'
+    '\ufeff---\ntitle: 台灯\n\ntags: [a]\n---\n标题\n===\n\n\n\n|a|b|\n|-|-|\n|1|2|\n\n第一段[^1]\n\n[a]: https://a.cn "标题"\n\n[^1]: 脚注\n\n*   甲\n*   乙\n\n```js\nlet a\n\nlet b\n```'
   await openMarkdown('a.md', original)
   await typeAtEndOf('> p', ' one')
   await eventually(() => files.read('a.md')).toBe(original.replace('[^1]', '[^1] one'))
@@ -139,7 +139,9 @@ test('pictures beside the document are shown and exported, and their addresses s
   await page.keyboard.press('Home')
   await page.keyboard.type('a')
   await eventually(() => files.read('f.md')).toBe(`a文字 ${pictures}`)
-  await eventually(() => page.$$eval(`${SURFACE} img`, all => all.map(img => img.naturalWidth))).toEqual([1, 1])
+  await eventually(() => page.$$eval(`${SURFACE} img`, all => all.map(img => img.naturalWidth))).toEqual([
+    1, 1,
+  ])
 
   files.write('g.md', '![](图/logo.png)')
   await files.open('g.md')

@@ -5,7 +5,11 @@ test.each([
   ['UTF-8 with its mark', Buffer.from('\ufeff中文'), '\ufeff中文'],
   ['GBK', Buffer.from('d6d0cec4', 'hex'), '中文'],
   ['UTF-16', Buffer.from('\ufeff中文', 'utf16le'), '中文'],
-  ['UTF-8 that was cut off', Buffer.from('第一行\n第二行\n第三行').subarray(0, -1), '第一行\n第二行\n第三\ufffd'],
+  [
+    'UTF-8 that was cut off',
+    Buffer.from('第一行\n第二行\n第三行').subarray(0, -1),
+    '第一行\n第二行\n第三\ufffd',
+  ],
 ])('decodes %s', (_, bytes, text) => {
   expect(decodeText(bytes)).toBe(text)
 })

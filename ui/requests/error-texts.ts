@@ -12,6 +12,7 @@ export function getIpcErrorMessage({ code, message, details = {} }: IpcError): s
     not_found: `ipcError.resources.${resourceType}.not_found`,
     parse_failed: `ipcError.parse_failed_types.${type}`,
     io_error: `ipcError.io_error_types.${type}`,
+    internal: `ipcError.internal_types.${type}`,
   }[code]
   if (specific && hasText(specific)) return t(specific, '', code === 'validation' ? { value } : details)
   const key = `ipcError.${code}`

@@ -2,7 +2,6 @@ import { renderAsync } from 'docx-preview'
 import { memo, useEffect, useRef, useState } from 'react'
 import { errorMessage } from '../../common/error-message'
 import { Waiting } from '../kit/placeholders'
-import { getFriendlyErrorMessage } from '../requests/error-texts'
 import { tracker } from '../usage/tracker'
 import { decodeDataUrl } from './data-url'
 import pageStyles from './docx-pages.css?inline'
@@ -10,6 +9,15 @@ import { useElementSize } from './use-element-size'
 import { ViewFailure } from './view-failure'
 
 type Source = string | ArrayBuffer
+
+/** Word writes bullets as private characters of symbol fonts, which only Windows has. */
+const BULLETS: Record<string, string> = {
+  '\uf0a7': '▪',
+  '\uf06e': '■',
+  '\uf075': '◆',
+  '\uf0d8': '➢',
+  '\uf0fc': '✓',
+}
 
 /** Renders into a detached element, so that an outdated render cannot disturb a newer one. */
 async function renderPages(source: Source) {
@@ -26,6 +34,8 @@ async function renderPages(source: Source) {
     if (/^https?:/i.test(link.getAttribute('href')!)) link.setAttribute('target', '_blank')
     else link.removeAttribute('href')
   }
+  for (const style of pages.querySelectorAll('style'))
+    style.textContent = style.textContent.replace(/[\uf000-\uf0ff]/g, sign => BULLETS[sign] ?? '•')
   pages.append(Object.assign(document.createElement('style'), { textContent: pageStyles }))
   return pages
 }
@@ -40,7 +50,7 @@ export const DocxViewerRenderer = memo(function DocxViewerRenderer({
 }) {
   const host = useRef<HTMLDivElement>(null)
   const [sizeRef, { width }] = useElementSize()
-  const [outcome, setOutcome] = useState<{ source: Source; pageWidth?: number; error?: string }>()
+  const [outcome, setOutcome] = useState<{ source: Source; pageWidth?: number; hasFailed?: boolean }>()
 
   useEffect(() => {
     let isCurrent = true
@@ -59,7 +69,7 @@ export const DocxViewerRenderer = memo(function DocxViewerRenderer({
       error => {
         if (!isCurrent) return
         console.error('Failed to render DOCX:', error)
-        setOutcome({ source, error: getFriendlyErrorMessage(error) })
+        setOutcome({ source, hasFailed: true })
         tracker.track('editor_docx_load_result', {
           brand_id: brandId,
           status: 'failure',
@@ -84,7 +94,7 @@ export const DocxViewerRenderer = memo(function DocxViewerRenderer({
       {outcome?.source !== source ? (
         <Waiting text="正在渲染文档..." className="absolute inset-0 bg-ground" />
       ) : (
-        outcome.error && <ViewFailure title="文档渲染失败" hint={outcome.error} />
+        outcome.hasFailed && <ViewFailure title="文档渲染失败" hint="文件可能已损坏或加密，请用 Word 检查" />
       )}
     </>
   )

@@ -54,6 +54,12 @@ test('a PDF is kept beside its text, once per choice and under a free name', asy
   expect(base.indexed('净水器的长效滤芯')).toEqual(companions.map(name => `materials/${name}`))
 })
 
+test('a word that a PDF wraps across two lines stays whole, and a heading stays apart', async () => {
+  const lines = ['安装说明', '安装之前请先关闭进水阀门，再慢慢取出旧的滤', '芯。']
+  await importFile(choose('a.pdf', chinesePdf([lines])))
+  expect(base.read('materials/_parsed_a.pdf.md')).toBe(`${lines[0]} ${lines[1]}${lines[2]}`)
+})
+
 test('a Word document becomes Markdown without its pictures', async () => {
   const picture = `<img src="data:image/png;base64,${readFileSync('ui/kit/platform-logos/kimi.png', 'base64')}">`
   await importFile(choose('手册.docx', await wordDocument(`<h1>安装</h1><p>先关闭阀门。</p>${picture}`)))
@@ -86,7 +92,7 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
       error: { code: 'parse_failed', details: { fileName: 'scan.pdf', type: 'scanned_pdf' } },
     },
     { error: { code: 'file_too_large', details: { limitMB: 20, fileSize: LIMITS.MAX_FILE_SIZE + 1 } } },
-    { error: { code: 'internal', message: expect.stringMatching(/^PDF 解析失败: Invalid PDF/) } },
+    { error: { code: 'parse_failed', details: { type: 'corrupted_file' } } },
   ])
   expect(data.failedTasks[0].context).toEqual({ filePath: filePaths[0] })
   expect(stored()).toEqual(['a.md'])

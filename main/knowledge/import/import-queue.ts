@@ -99,7 +99,8 @@ export class ImportQueue {
         `文件超过大小限制（${LIMITS.MAX_FILE_SIZE / MIB}MB），当前为 ${(size / MIB).toFixed(1)}MB`,
       )
     report(50)
-    const { content, error } = await parse(originalPath)
+    const { content, error, errorType } = await parse(originalPath)
+    if (error && errorType) throw new AppError('parse_failed', error, { type: errorType })
     if (error) throw new AppError('internal', error)
     report(80)
     const item = await this.#store(originalPath, content)

@@ -71,7 +71,7 @@ export function createImports({
       const address = normalizeUrl(url)
       const page = await fetches.fetchArticle(address, requestId)
       const content = (await converter.convert(page.html)).markdown.trim()
-      if (!content) throw new AppError('internal', '未能从该网页提取到正文内容')
+      if (!content) throw new AppError('internal', '未能从该网页提取到正文内容', { type: 'page_empty' })
 
       const naming = { base: generateUrlFilename(url), extension: '.md' }
       const path = `${directory}/${await storeUnderFreeName(folder, directory, naming, [{ content }])}`

@@ -13,6 +13,8 @@ export interface ParseResult {
   metadata?: { pageCount: number } | { sheetNames: string[] }
   /** A message for the user; present only on failure. */
   error?: string
+  /** Set when the failure lies in the file's content, so that trying again would not help. */
+  errorType?: 'encrypted_pdf' | 'corrupted_file'
 }
 
 export interface ParseRequest {
@@ -75,6 +77,12 @@ export async function parseDocument(request: ParseRequest): Promise<ParseResult>
     return await parser.read(request)
   } catch (error) {
     if (error instanceof AppError) throw error
-    return failed(`${parser.failure}: ${errorMessage(error)}`)
+    return { ...failed(`${parser.failure}: ${errorMessage(error)}`), errorType: errorTypeOf(error) }
   }
+}
+
+function errorTypeOf(error: unknown): ParseResult['errorType'] {
+  const { name, syscall } = error as NodeJS.ErrnoException
+  if (syscall) return undefined
+  return name === 'PasswordException' ? 'encrypted_pdf' : 'corrupted_file'
 }

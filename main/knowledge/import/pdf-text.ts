@@ -48,16 +48,29 @@ export const replaceRadicals = (text: string) =>
 
 const CHINESE = /[\p{Script=Han}\u3001-\u303f\uff01-\uff5e]/u
 
+/** A shorter line is taken for a heading, a table row or the end of a paragraph. */
+const LEAST_WRAPPED_LINE_LENGTH = 18
+
 /**
- * Joins a page's text items with spaces, except next to Chinese text within a line. Every change of font starts a
- * new item, in some PDFs at every character, and real gaps arrive as items of their own.
+ * Joins a page's text items with spaces, except next to Chinese text. Every change of font starts a new item, in some
+ * PDFs at every character, and real gaps arrive as items of their own. Chinese lines wrap in the middle of words, so
+ * a long line goes on without a space too.
  */
 export function joinTextItems(items: { str: string; hasEOL: boolean }[]): string {
-  return items
-    .map(({ str, hasEOL }, i) => {
-      const next = items[i + 1]?.str
-      const continues = !hasEOL && next !== '' && CHINESE.test(str.slice(-1) + (next?.[0] ?? ''))
-      return next === undefined || continues ? str : `${str} `
-    })
-    .join('')
+  let text = ''
+  let lineLength = 0
+  let isAfterShortLine = false
+  for (const { str, hasEOL } of items) {
+    if (str) {
+      const seam = text.slice(-1) + str[0]
+      const continues = !text || seam.includes(' ') || (!isAfterShortLine && CHINESE.test(seam))
+      text += continues ? str : ` ${str}`
+      lineLength += str.length
+      isAfterShortLine = false
+    }
+    if (!hasEOL) continue
+    isAfterShortLine = lineLength < LEAST_WRAPPED_LINE_LENGTH
+    lineLength = 0
+  }
+  return text
 }

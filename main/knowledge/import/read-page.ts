@@ -13,7 +13,8 @@ const PAGE_OPEN_TIMEOUT_MS = 20_000
 const EXTRACT_TIMEOUT_MS = 20_000
 const ERR_ABORTED = -3
 
-export const cannotOpen = (reason: string) => new AppError('internal', `无法打开该网页：${reason}`)
+export const cannotOpen = (reason: string) =>
+  new AppError('internal', `无法打开该网页：${reason}`, { type: 'page_unreachable' })
 export const viewGone = () => cannotOpen('网页渲染进程已退出')
 const extractionFailed = (details?: { error: string }) =>
   new AppError('internal', '网页正文提取失败', details)

@@ -60,7 +60,7 @@ export function useUrlImport({
       onImported(outcome.value)
     } else {
       setState('idle')
-      setError(t('common:ipcError.internal'))
+      setError(errorMessage(outcome.reason))
       track({ status: 'failure', error_message: errorMessage(outcome.reason) })
     }
   }

@@ -64,6 +64,7 @@ export class MarkdownSource {
   readonly #blocks = new WeakMap<Node, { signature: string; markdown?: string }>()
   /** By the signature of their first block. */
   #chunks = new Map<string, Chunk[]>()
+  #byteOrderMark = ''
 
   constructor(surface: HTMLElement, converter: Converter, onMutation: () => void) {
     this.#surface = surface
@@ -84,7 +85,9 @@ export class MarkdownSource {
    * the work. If it rejects, the old text stays in force.
    */
   async load(markdown: string, pause: (progress: number) => Promise<void>, show: (html: string) => void) {
-    const texts = splitIntoChunks(markdown)
+    // After a byte order mark, the converter would not recognize a heading.
+    const byteOrderMark = markdown.startsWith('\ufeff') ? '\ufeff' : ''
+    const texts = splitIntoChunks(markdown.slice(byteOrderMark.length))
     const chunks = new Map<string, Chunk[]>()
     let html = ''
     let sliceStart = performance.now()
@@ -101,13 +104,13 @@ export class MarkdownSource {
       html += template.innerHTML
     }
     this.#chunks = chunks
+    this.#byteOrderMark = byteOrderMark
     show(html)
   }
 
   read() {
-    return this.#readPieces()
-      .map(({ text }) => text)
-      .join('')
+    const texts = this.#readPieces().map(({ text }) => text)
+    return this.#byteOrderMark + texts.join('')
   }
 
   /** Returns the blocks whose source overlaps the lines. */
