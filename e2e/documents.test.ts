@@ -155,7 +155,7 @@ test('pictures beside the document are shown and exported, and their addresses s
 test('a long document shows its progress, and can be left while it opens', async () => {
   files.write('long.md', Array.from({ length: 30_000 }, (_, index) => `行 **${index}**\n\n`).join(''))
   await files.open('long.md')
-  await page.waitForFunction(() => /正在打开文档\D+[1-9]/.test(document.body.innerText))
+  await page.waitForFunction(() => /正在打开文档\D+[1-9]/.test(document.body.textContent))
   await openMarkdown('h.md', '短文\n')
   expect(await textsOf(`${SURFACE} p`)).toEqual(['短文'])
 })

@@ -29,12 +29,15 @@ const pages: Record<string, () => string> = {
     new Worker('/worker')
     fetch('/text').then(reply => reply.text()).then(text => document.querySelector('p').append(text))</script>`,
   '/broken': () => '<script>onload = () => setTimeout(() => location = "http://127.0.0.1:1/")</script>跳转',
+  '/links': () => '<a href="text">下一页</a><img src="/a.png">',
+  '/gone': () => '<h1>404 Not Found</h1>',
   '/text': () => '后来加载的文字',
 }
 const site = createServer((request, response) => {
   requested.push(request.url!)
   if (request.url!.startsWith('/never')) return
   const type = request.url === '/worker' ? 'text/javascript' : 'text/html; charset=utf-8'
+  if (request.url === '/gone') response.statusCode = 404
   response.setHeader('Content-Type', type).end(pages[request.url!]?.())
 })
 
@@ -133,6 +136,8 @@ test('pages are saved as they end up, each with its own text', async () => {
   expect(textOf(framed)).toBe('后来加载的文字')
   expect(await search('后来加载')).toHaveLength(1)
   expect((await importUrl('/broken')).error?.message).toMatch(/^无法打开该网页：ERR_/)
+  expect((await importUrl('/gone')).error?.details).toEqual({ type: 'page_unreachable' })
+  expect(textOf(await importUrl('/links'))).toBe(`[下一页](${origin}/text)![](${origin}/a.png)`)
 })
 
 test('cancelling during the load leaves no file and no view', async () => {

@@ -12,6 +12,14 @@ const PAGE_OPEN_TIMEOUT_MS = 20_000
 /** A page whose script never ends would otherwise hold up every later fetch. */
 const EXTRACT_TIMEOUT_MS = 20_000
 const ERR_ABORTED = -3
+/** Some sites send real articles with an error status, so only a short page counts as an error page. */
+const MAX_ERROR_PAGE_LENGTH = 2000
+
+/** A relative address would lead nowhere from the saved document. */
+const MAKE_ADDRESSES_ABSOLUTE = `
+  for (const link of document.links) link.href = link.href
+  for (const picture of document.images) if (picture.getAttribute('src')) picture.src = picture.src`
+const RESPONSE_STATUS = `performance.getEntriesByType('navigation')[0]?.responseStatus`
 
 export const cannotOpen = (reason: string) =>
   new AppError('internal', `无法打开该网页：${reason}`, { type: 'page_unreachable' })
@@ -77,12 +85,15 @@ function navigate(view: WebView, url: string) {
 }
 
 async function extractArticle(view: WebView, script: string): Promise<ExtractedHtml> {
+  const expression = `${MAKE_ADDRESSES_ABSOLUTE}; ({ ...(${script})({}), status: ${RESPONSE_STATUS} })`
   const { result } = await view.debugger
-    .send('Runtime.evaluate', { expression: `(${script})({})`, returnByValue: true })
+    .send('Runtime.evaluate', { expression, returnByValue: true })
     .catch(error => {
       throw extractionFailed({ error: errorMessage(error) })
     })
   if (typeof result?.value !== 'object' || !result.value) throw extractionFailed()
   const { url, title = '', html = '' }: Partial<ExtractedHtml> = result.value
+  const { status } = result.value
+  if (status >= 400 && html.length < MAX_ERROR_PAGE_LENGTH) throw cannotOpen(`HTTP ${status}`)
   return { url: url || view.url, title, html }
 }

@@ -73,7 +73,7 @@ test('an address is checked and completed, stays after a failure, and is gone at
   enter('官网')
   screen.getByText('请输入有效的 URL')
   enter(' a.example/x ')
-  await screen.findByText('操作失败，请稍后重试')
+  await screen.findByText('操作超时', { selector: '[role=alert]' })
   expect(fakeMain.calls('knowledge:importUrl')).toMatchObject([
     { url: 'https://a.example/x', targetDirPath: 'products' },
   ])
