@@ -5,12 +5,7 @@ import { prepareProcess, startServiceIfNoneIsSet } from './app/prepare-process'
 import { startScheduledWork } from './app/scheduled-work'
 import type { Services } from './app/services'
 import { shutDownOnQuit } from './app/shutdown'
-import {
-  tellOfDatabaseFailure,
-  tellOfFailedStart,
-  tellOfRestoredDatabase,
-  tellOfServiceRecovery,
-} from './app/start-messages'
+import { tellOfFailedStart, tellOfStartProblems } from './app/start-messages'
 import { wireDataServices, wireShellServices, wireSystemServices } from './app/wiring'
 import { log } from './base/log'
 import { unhandledChannels } from './ipc/register'
@@ -47,9 +42,7 @@ async function start(application: Application) {
   await openMainWindow(services)
   endNotice()
   signIns.deliverPending()
-  if (databaseFailure) tellOfDatabaseFailure(services, databaseFailure)
-  else if (services.database.restoredFrom) tellOfRestoredDatabase(services, services.database.restoredFrom)
-  if (services.localService?.recovery) tellOfServiceRecovery(services, services.localService.recovery)
+  void tellOfStartProblems(services, databaseFailure)
   startScheduledWork(services)
   reopenOnActivation(services)
   return services

@@ -23,7 +23,7 @@ function describe(failure: unknown) {
 }
 
 /** The window works without the database, but the user must be warned before losing any work. */
-export const tellOfDatabaseFailure = (services: Services, failure: unknown) =>
+const tellOfDatabaseFailure = (services: Services, failure: unknown) =>
   tell(services, {
     kind: 'error',
     title: '数据库无法打开',
@@ -32,7 +32,7 @@ export const tellOfDatabaseFailure = (services: Services, failure: unknown) =>
   })
 
 /** Changes made since the backup are lost, and only the user knows what they were. */
-export const tellOfRestoredDatabase = (services: Services, backupTime: Date) =>
+const tellOfRestoredDatabase = (services: Services, backupTime: Date) =>
   tell(services, {
     kind: 'warning',
     title: '数据已从备份恢复',
@@ -47,8 +47,16 @@ const recoveryMessages: Record<ServiceRecovery, string> = {
   reset: '账户数据文件已损坏，且没有可用的备份。请用原来的账户名重新创建账户，对话、品牌和资料都会保留。',
 }
 
-export const tellOfServiceRecovery = (services: Services, recovery: ServiceRecovery) =>
+const tellOfServiceRecovery = (services: Services, recovery: ServiceRecovery) =>
   tell(services, { kind: 'warning', title: '账户数据已损坏', message: recoveryMessages[recovery] })
+
+/** Shows one message at a time, because a power failure can damage both databases. */
+export async function tellOfStartProblems(services: Services, databaseFailure: unknown) {
+  const { database, localService } = services
+  if (databaseFailure) await tellOfDatabaseFailure(services, databaseFailure)
+  else if (database.restoredFrom) await tellOfRestoredDatabase(services, database.restoredFrom)
+  if (localService?.recovery) await tellOfServiceRecovery(services, localService.recovery)
+}
 
 async function tell(
   { application, mainWindow }: Services,

@@ -57,7 +57,7 @@ export function SettingsDialog({ initialMenu, onClose }: { initialMenu: Settings
   )
 
   return (
-    <Dialog open onClose={close} className="h-152 max-w-200 sm:flex-row">
+    <Dialog open onClose={close} className="h-168 max-w-200 sm:flex-row">
       <nav
         aria-label={t('settings')}
         className="flex shrink-0 gap-0.5 border-border bg-surface px-2.5 pt-4 pb-3 sm:w-48 sm:flex-col sm:border-r"
