@@ -34,4 +34,6 @@ export const pageSettings: PageSettings = globals.velmoraSettings ?? {
 }
 
 /** Returns the URL of a page on the maker's web site, for opening in the system browser. */
-export const webSiteUrl = (path: string) => new URL(path, pageSettings.serviceUrl).href
+export const webSiteUrl = (path: string) =>
+  // The address is empty when the local service could not start.
+  new URL(path, pageSettings.serviceUrl || location.origin).href

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
 import type { ServiceRecovery } from '../../common/local-service'
-import { APP_NAME } from '../../common/settings'
+import { APP_NAME, setting } from '../../common/settings'
 import type { Application, Dialogs } from '../../runtime/types'
 import { isDiskFull } from '../base/disk-full'
 import { getDatabasePath } from '../base/user-data'
@@ -50,12 +50,21 @@ const recoveryMessages: Record<ServiceRecovery, string> = {
 const tellOfServiceRecovery = (services: Services, recovery: ServiceRecovery) =>
   tell(services, { kind: 'warning', title: '账户数据已损坏', message: recoveryMessages[recovery] })
 
+const tellOfMissingService = (services: Services) =>
+  tell(services, {
+    kind: 'error',
+    title: '本地服务未能启动',
+    message: '本次运行无法登录，也无法使用 Agent。请检查数据文件夹能否写入、磁盘空间是否充足，然后重新启动。',
+    detail: services.userDataDir,
+  })
+
 /** Shows one message at a time, because a power failure can damage both databases. */
 export async function tellOfStartProblems(services: Services, databaseFailure: unknown) {
   const { database, localService } = services
   if (databaseFailure) await tellOfDatabaseFailure(services, databaseFailure)
   else if (database.restoredFrom) await tellOfRestoredDatabase(services, database.restoredFrom)
   if (localService?.recovery) await tellOfServiceRecovery(services, localService.recovery)
+  else if (!databaseFailure && !setting('serviceUrl')) await tellOfMissingService(services)
 }
 
 async function tell(

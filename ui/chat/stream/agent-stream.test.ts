@@ -112,6 +112,15 @@ test('a refused message stays with its error until a later one is saved', async 
   expect(chat.state().error).toBeUndefined()
 })
 
+test.each([true, false])('a failed run tells whether its message was saved: %s', async isSaved => {
+  const saved: ChatMessage[] = []
+  const worker = fakeWorker(saved)
+  const { result, sent } = await (await open(worker)).send('问')
+  if (isSaved) saved.push(sent)
+  worker.emit('lifecycle', { event: 'failed', error: 'database or disk is full' })
+  expect(await result).toBe(isSaved)
+})
+
 test('stopping keeps the text, and the late end of that run does not end the next one', async () => {
   const worker = fakeWorker()
   const chat = await open(worker)

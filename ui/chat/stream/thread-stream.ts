@@ -62,7 +62,7 @@ export class ThreadStream {
     }
   }
 
-  /** Starts a run. Resolves at its end, with whether the worker received the input. A failure becomes `error`. */
+  /** Starts a run. Resolves at its end, with whether the worker has kept the input. A failure becomes `error`. */
   async submit(input: { messages: ChatMessage[] }, options: RunOptions = {}): Promise<boolean> {
     await this.#hydrate()
     if (!this.#isAttached) return false
@@ -70,12 +70,17 @@ export class ThreadStream {
     for (const message of messages) this.#content.messages.put(message)
     const configurable = { ...options.config?.configurable, thread_id: this.#dependencies.threadId }
     this.#content.interrupts = []
-    return this.#runCommand('run.start', {
+    const wasReceived = await this.#runCommand('run.start', {
       ...options,
       input: { ...input, messages },
       config: { ...options.config, configurable },
       assistant_id: '_',
     })
+    if (!wasReceived || !this.#error) return wasReceived
+    // A run can fail before its input is saved, for example on a full disk.
+    const state = await this.#dependencies.threads.getState(this.#dependencies.threadId)
+    const saved = asList(state?.values.messages) as ChatMessage[]
+    return messages.every(({ id }) => saved.some(message => message.id === id))
   }
 
   /** Resumes the run at an interrupt. When that fails, the interrupt is pending again and the promise rejects. */

@@ -50,7 +50,7 @@ function createActions(current: () => { stream: ThreadStream; thread: ThreadAddr
   return {
     submit,
 
-    /** Sends the user's message. Resolves at the end of the run, with false if the agent never received it. */
+    /** Sends the user's message. Resolves at the end of the run, with false if the agent has not kept it. */
     send: (content: string, configurable?: object, runId?: string) =>
       submit(
         { messages: [{ type: 'human', content, additional_kwargs: { timestamp: Date.now() } }] },
