@@ -261,3 +261,6 @@ export interface WebsiteDetail {
   items: CitedArticle[]
   page_info: { total: number } & PageNumbers
 }
+
+/** The number of answers that still await their analysis, by brand id. Brands without any are left out. */
+export type AnalysisQueue = Partial<Record<string, number>>

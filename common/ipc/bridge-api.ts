@@ -72,6 +72,7 @@ export const electronAPI = {
     'competitorCompar',
     'relatedArticles',
   ),
+  analysis: { getQueue: 'analysis:queue', onQueueChecked: on('analysis:queue-checked') },
   searchResults: area('search-results', 'list', 'get', 'create', 'delete'),
   searchResultProds: area('search-result-prods', 'list', 'create'),
   searchResultRefs: area('search-result-refs', 'list', 'create'),

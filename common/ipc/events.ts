@@ -1,5 +1,6 @@
 import type { AgentAppEvent, StreamMessage } from '../agent/messages'
 import type { BrowserOccupancyInfo, BrowserStatus } from '../browser-status'
+import type { AnalysisQueue } from '../insights'
 import type { PublishProgress } from '../platform-publish'
 import type { PublishStatusChange } from '../publish-records'
 import type { DiskSpaceStatus, UpdateStatus } from './requests-system'
@@ -22,6 +23,7 @@ export interface WindowEvents {
   'urlfetch:unmount': { requestId: string }
   'brand-files:changed': { brandId: string; eventType: 'rename' | 'change'; filename: string }
   'media-delivery:status-changed': PublishStatusChange[]
+  'analysis:queue-checked': AnalysisQueue
   'cron:runPhaseChanged': { threadId: string; phase: RunPhase }
   'agent:app-event': AgentAppEvent
   'agent-transport:stream-chunk': StreamMessage

@@ -54,6 +54,8 @@ export const insightRequests = {
     ofQuestions.extend({ channelId: z.string(), ...fullPage }),
   ).returns<Insight.WebsiteDetail>(),
 
+  'analysis:queue': request(nothing).returns<Insight.AnalysisQueue>(),
+
   /** Rebuilds all indices. */
   'indices:backfill': request(nothing).returns<void>(),
 }

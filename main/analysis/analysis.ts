@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3'
+import type { Broadcast } from '../base/window-events'
 import { BrandIndexService } from './brand-index-service'
 import { EmotionService } from './emotion-service'
 import { IndexAggregationService } from './index-aggregation-service'
@@ -18,6 +19,6 @@ export function createAnalysis({ db, userDataDir }: { db: Database; userDataDir:
     sourceInsights: new PreferenceInsightService(repositories),
     indices: new IndexAggregationService(repositories),
     /** Starts analysing new answers. Returns the function that stops it. */
-    start: () => startAnalysis(repositories, userDataDir),
+    start: (broadcast: Broadcast) => startAnalysis(repositories, userDataDir, broadcast),
   }
 }

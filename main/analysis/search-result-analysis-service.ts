@@ -36,6 +36,8 @@ export interface AnalysisDependencies extends AnalysisRepositories, DeepAnalysis
   forceRefreshAccessToken(): Promise<string | null>
   /** Returns the id of the signed-in account. */
   getUserId(): string | null
+  /** Called after each tick, whether or not the queue has changed. */
+  onTick?(): void
   pollIntervalMs?: number
   reanalysisPollIntervalMs?: number
   maxRetries?: number
@@ -84,6 +86,7 @@ export class SearchResultAnalysisService {
     this.#isRunning = true
     try {
       await this.#handleTick()
+      this.dependencies.onTick?.()
     } catch (error) {
       log.error(`${NAME} tick 异常:`, error)
     } finally {

@@ -13,16 +13,16 @@ test('missing indices are rebuilt at start-up, and complete ones are left alone'
   addAnswer(db, { ...completed, rankings: [['brand', 1]], channels: ['a.test'] })
   expect(areIndicesMissing(db)).toBe(true)
 
-  startAnalysis(repositories, '/nowhere')
+  startAnalysis(repositories, '/nowhere', () => {})
   expect(areIndicesMissing(db)).toBe(false)
   const rebuild = vi.spyOn(IndexAggregationService.prototype, 'backfillIndices')
-  startAnalysis(repositories, '/nowhere')
+  startAnalysis(repositories, '/nowhere', () => {})
   expect(rebuild).not.toHaveBeenCalled()
 
   db.exec('DELETE FROM geo_preference_indices')
   expect(areIndicesMissing(db)).toBe(true)
   // The one-time repair has run by now, so only the backfill can bring these rows back.
-  startAnalysis(repositories, '/nowhere')
+  startAnalysis(repositories, '/nowhere', () => {})
   expect(areIndicesMissing(db)).toBe(false)
   db.close()
 })

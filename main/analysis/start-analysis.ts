@@ -4,6 +4,7 @@ import { getActiveAccountId } from '../accounts/active-account'
 import { deduplicatedRefreshAccessToken, getUsableAccessToken } from '../accounts/token-refresh'
 import { TokenStore } from '../accounts/token-store'
 import { log } from '../base/log'
+import type { Broadcast } from '../base/window-events'
 import { HistoricalMentionRepairService } from './historical-mention-repair-service'
 import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
@@ -16,7 +17,11 @@ import {
  * Repairs data left by earlier versions and interrupted runs, then starts the analysis. Returns a function that stops
  * it.
  */
-export function startAnalysis(repositories: AnalysisRepositories, userDataDir: string): Off {
+export function startAnalysis(
+  repositories: AnalysisRepositories,
+  userDataDir: string,
+  broadcast: Broadcast,
+): Off {
   const indexAggregationService = new IndexAggregationService(repositories)
   attempt('Historical mention repair', () => {
     const repair = new HistoricalMentionRepairService(repositories, indexAggregationService)
@@ -40,6 +45,7 @@ export function startAnalysis(repositories: AnalysisRepositories, userDataDir: s
     ...repositories,
     indexAggregationService,
     serverUrl: setting('serviceUrl'),
+    onTick: () => broadcast('analysis:queue-checked', repositories.jobRepo.countOpenByBrand()),
     getUserId: () => getActiveAccountId(userDataDir),
     async getAccessToken() {
       const active = account()

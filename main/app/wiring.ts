@@ -189,7 +189,7 @@ export function wireDataServices(services: Services) {
   registerAgentRequests(ipc, agents)
 
   return function startBackgroundWork() {
-    services.stopAnalysisPoller = analysis.start()
+    services.stopAnalysisPoller = analysis.start(broadcast)
     void sync.syncAll()
     void publishing.start()
     setImmediate(() => void records.migrateIfDue())

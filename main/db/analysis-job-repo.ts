@@ -1,5 +1,6 @@
 import { AppError } from '../../common/app-error'
 import { MS_PER_DAY } from '../../common/business-day'
+import type { AnalysisQueue } from '../../common/insights'
 import { BaseRepository } from './base-repository'
 
 export const ANALYSIS_JOB_MAX_AGE_MS = MS_PER_DAY
@@ -65,6 +66,14 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     return (
       this.first(`SELECT * FROM search_result_analysis_jobs WHERE ${isDue} LIMIT 1`, this.now()) !== undefined
     )
+  }
+
+  countOpenByBrand(): AnalysisQueue {
+    const rows = this.prepare(
+      `SELECT brand_id, count(*) AS count FROM search_result_analysis_jobs
+      WHERE status IN ('pending', 'processing') GROUP BY brand_id`,
+    ).all() as { brand_id: string; count: number }[]
+    return Object.fromEntries(rows.map(({ brand_id, count }) => [brand_id, count]))
   }
 
   /** Claims the oldest pending job that is due. */

@@ -36,6 +36,7 @@ export function registerInsightRequests(
     'preference-indices:websiteRank': query => reader.read('websiteRank', query),
     'preference-indices:websiteDetail': query => reader.read('websiteDetail', query),
 
+    'analysis:queue': () => analysis.repositories.jobRepo.countOpenByBrand(),
     'indices:backfill': () => indices.backfillIndices(),
   })
 }

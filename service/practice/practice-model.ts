@@ -2,12 +2,10 @@
 
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
+import { PRACTICE_BRAND } from '../../common/platform-names'
 import type { Completion } from '../providers/chat-completion'
 import { parseJson } from '../providers/model-request'
 import { type ChatRequest, type Message, textOf } from '../proxy/plain-request'
-
-/** The invented brand that the practice platform's answers speak of. */
-export const PRACTICE_BRAND = '禾烛'
 
 const competitors = [
   { name: '砚光', description: '虚构的台灯品牌，练习用' },
@@ -19,8 +17,9 @@ const questions = [
   { question_content: '禾烛台灯怎么样？', question_type: 2 },
 ]
 
-const NEXT_STEPS = `1. 打开一次「品牌配置」，练习平台就会加入跟踪。
-2. 回到这里，对我说「开始跟踪」。练习平台要求登录时，请使用您的 Sorvent 账户名和密码。`
+const NEXT_STEPS = `1. 在右侧打开一次「品牌配置」，练习平台就会加入跟踪。
+2. 在下面的输入框里发送「开始跟踪」，提问大约需要一分钟。
+3. 练习平台要求登录时，点击「立即接管」，用您的 Sorvent 账户名和密码登录，再点击「交还 Agent」。`
 
 const STORED = `已为练习品牌「${PRACTICE_BRAND}」保存了竞品${competitors.map(({ name }) => `「${name}」`).join('')}和三个问题：
 
@@ -35,7 +34,7 @@ const ABILITIES = `我只会做两件事：为「${PRACTICE_BRAND}」准备竞�
 ${NEXT_STEPS}`
 
 const WHERE_FIGURES =
-  '回答正在后台分析，每条约半分钟。两分钟左右就能在「AI 洞察」「AI 信源」和「AI 情感」里看到数据。'
+  '回答正在后台分析，每条约 1 分钟。右侧的「AI 洞察」「AI 信源」和「AI 情感」会显示进度和数据。'
 
 const SEARCH_TOOL = 'execute_platform_question_search'
 /** Prompts that mention "跟踪数据" ask for a report, not for the tracking. */
@@ -76,7 +75,11 @@ function nextStep(messages: Message[]): Step {
       if (results[0]?.includes('question_content')) return ABILITIES
       return [
         { name: 'sync_domain_data', args: { domain: 'brand_competitors', data: { competitors } } },
-        { name: 'sync_domain_data', args: { domain: 'scenario_questions', data: { questions } } },
+        // The newest question is asked first, and the first dashboard needs the answer to the recommendation.
+        {
+          name: 'sync_domain_data',
+          args: { domain: 'scenario_questions', data: { questions: questions.toReversed() } },
+        },
       ]
     case 'sync_domain_data': {
       const failed = results.find(result => !readResult(result).success)

@@ -1,17 +1,17 @@
 // The chat shows these messages as they stand, so each says what the user can do.
 
+import { PRACTICE_BRAND } from '../../common/platform-names'
 import { failure, type Reply, ServiceError } from '../http/call'
-import { PRACTICE_BRAND } from '../practice/practice-model'
 import type { ChatEndpoint } from '../providers/access'
 import type { ModelError } from '../providers/model-request'
 
 export function notConfigured(keysUrl: string, problem: string | undefined, canPractise: boolean) {
   const practice = canPractise
-    ? `想先试一试，可以新建一个名为「${PRACTICE_BRAND}」的练习品牌，它不需要密钥。`
+    ? `想先试一试，可以点击左上角的品牌名，新建一个名为「${PRACTICE_BRAND}」的练习品牌，它不需要密钥。`
     : ''
   const message = problem
     ? `Agent 的模型设置有误：${problem}。设置文件的位置见 ${keysUrl}`
-    : `还没有为 Agent 设置模型。请在浏览器里打开 ${keysUrl} ，填入任意一个 AI 平台的密钥。${practice}`
+    : `还没有为 Agent 设置模型。请在 ${keysUrl} 填入任意一个 AI 平台的密钥。${practice}`
   return new ServiceError(400, 'LLM_NOT_CONFIGURED', message, { detail: { keys_url: keysUrl } })
 }
 

@@ -1,6 +1,7 @@
+import { PRACTICE_BRAND } from '../../common/platform-names'
 import type { Authenticate } from '../accounts/api'
 import { jsonBody, type Routes } from '../http/call'
-import { PRACTICE_BRAND, practiceCompletion } from '../practice/practice-model'
+import { practiceCompletion } from '../practice/practice-model'
 import { agentAccess, type ChatEndpoint } from '../providers/access'
 import { chatAddress, completionSchema } from '../providers/chat-completion'
 import { ModelError, post, readReply } from '../providers/model-request'

@@ -20,6 +20,7 @@ import { createBrand, type MaterialFile } from './create-brand'
 import { LinkBox, useLinks } from './link-box'
 import { LogoTile } from './logo-tile'
 import { checkSizes, MaterialFiles } from './material-files'
+import { PracticeBrandHint } from './practice-brand-hint'
 
 const t = text('common')
 
@@ -109,6 +110,7 @@ function BrandForm({ open, onOpenChange, onBrandCreated }: AddBrandDialogProps) 
               </p>
             </div>
           </div>
+          <PracticeBrandHint onChoose={setName} />
           <LinkBox {...links} />
           <MaterialFiles files={files} onChange={setFiles} />
           <p className="flex items-center gap-1.5 text-caption text-muted-foreground">

@@ -26,7 +26,10 @@ beforeEach(() => {
   vi.useFakeTimers()
   vi.spyOn(toast, 'error').mockClear()
   useWorkspaceStore.setState(useWorkspaceStore.getInitialState())
-  fakeMain.handle({ 'platforms:list': () => [{ code: 'kimi', name: 'Kimi' } as AiPlatform] })
+  fakeMain.handle({
+    'analysis:queue': () => ({}),
+    'platforms:list': () => [{ code: 'kimi', name: 'Kimi' } as AiPlatform],
+  })
 })
 afterEach(() => {
   cleanup()

@@ -1,12 +1,20 @@
 import { Globe } from 'lucide-react'
+import { PRACTICE_PLATFORM } from '../../../common/platform-names'
+import { webSiteUrl } from '../../bridge'
 import { Badge } from '../../kit/badge'
+import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
 import { Switch } from '../../kit/switch'
 import { text } from '../../texts'
+import { openInBrowser } from '../../workspace/media-delivery-links'
 import { Card, EmptyBox, PlaceholderCard, Section } from '../section-parts'
 import type { TrackablePlatform } from './use-platform-tracking'
 
 const t = text('workspace')
+
+/** Only the local service lists the practice platform, and there a real platform is available once it has a key. */
+const needsKey = (code: string, platforms: TrackablePlatform[]) =>
+  code !== PRACTICE_PLATFORM && platforms.some(platform => platform.code === PRACTICE_PLATFORM)
 
 export const PlatformTracking = ({
   loading,
@@ -40,6 +48,10 @@ export const PlatformTracking = ({
                   disabled={togglingCode === code}
                   onCheckedChange={() => onToggle(code)}
                 />
+              ) : needsKey(code, platforms) ? (
+                <Button variant="link" size="sm" onClick={() => openInBrowser(webSiteUrl('/dashboard'))}>
+                  {t('pt.enterKey')}
+                </Button>
               ) : (
                 <Badge>{t('pt.comingSoon')}</Badge>
               )}
@@ -47,6 +59,9 @@ export const PlatformTracking = ({
           ))}
         </ul>
       </Card>
+    )}
+    {platforms.some(({ code, isAvailable }) => !isAvailable && needsKey(code, platforms)) && (
+      <p className="text-caption text-muted-foreground">{t('pt.keyHint')}</p>
     )}
   </Section>
 )

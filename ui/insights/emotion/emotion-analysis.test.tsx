@@ -7,6 +7,7 @@ import {
   changeFilter,
   closeDialog,
   dialog,
+  elapse,
   eventsNamed,
   fakeMain,
   itemsOf,
@@ -157,3 +158,18 @@ test.each([
   ['abcdefghijk', 'abcdefghijk'],
   ['abcdefghijkl', 'abcdefghijk...'],
 ])('the ranking shows the name %s as %s', (name, shown) => expect(truncateName(name, 95)).toBe(shown))
+
+test('answers that await their analysis are announced, and their results can be loaded', async () => {
+  fakeMain.handle({ 'analysis:queue': () => ({ [brandId]: 2, other: 7 }) })
+  await show(<EmotionAnalysis brandId={brandId} />)
+  const notice = () => screen.queryByText(/回答.*分析/)?.parentElement?.textContent
+  expect(notice()).toBe('2 条新回答正在分析，每条约 1 分钟')
+
+  fakeMain.send('analysis:queue-checked', { other: 7 })
+  await elapse()
+  expect(notice()).toBe('新回答的分析已结束刷新数据')
+  await press('button', '刷新数据')
+  expect(notice()).toBeUndefined()
+  expect(fakeMain.calls('emotion:overview')).toHaveLength(2)
+  expect(fakeMain.calls('emotion:answers')).toHaveLength(2)
+})

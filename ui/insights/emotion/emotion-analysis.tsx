@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
+import { AnalysisNotice } from '../analysis-notice'
 import { InsightHeader } from '../insight-header'
 import { type InsightFilter, useInsightFilter } from '../use-insight-filter'
 import { InsightPage } from '../widgets'
@@ -25,6 +26,7 @@ export function EmotionAnalysis({ brandId }: { brandId: string }) {
         subtitle={t('AIEmotionAnalysis.subtitle')}
         {...controls}
       />
+      <AnalysisNotice brandId={brandId} />
       <Sections filter={filter} />
     </InsightPage>
   )

@@ -5,6 +5,7 @@ import { MetricCard } from '../../kit/metric-card'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
+import { AnalysisNotice } from '../analysis-notice'
 import { chartColor } from '../charts/chart-parts'
 import { WordCloud } from '../charts/word-cloud'
 import { InsightHeader, QUESTION_TYPE_OPTIONS } from '../insight-header'
@@ -29,6 +30,7 @@ export function PreferenceInsight({ brandId }: { brandId: string }) {
         questionTypeOptions={QUESTION_TYPE_OPTIONS}
         {...controls}
       />
+      <AnalysisNotice brandId={brandId} />
       <Sections filter={filter} />
     </InsightPage>
   )
