@@ -15,12 +15,15 @@ export const BrandTrendChart = memo(function BrandTrendChart({
   loading,
   formatValue = String,
   allowDecimals = true,
+  ticks,
 }: {
   series: TrendSeries[]
   loading: boolean
   formatValue?: (value: number) => string
   /** False keeps the value axis to whole numbers. */
   allowDecimals?: boolean
+  /** Fixes the value axis to these steps, for values on a closed scale. */
+  ticks?: number[]
 }) {
   const rows = pivotChartData(series).map(row => ({ ...row, date: formatChartDate(row.date) }))
   const table = {
@@ -65,7 +68,8 @@ export const BrandTrendChart = memo(function BrandTrendChart({
           <YAxis
             {...AXIS_STYLE}
             width={44}
-            domain={[isFlat ? 0 : 'auto', 'auto']}
+            domain={ticks ? [ticks[0], ticks.at(-1)!] : [isFlat ? 0 : 'auto', 'auto']}
+            ticks={ticks}
             allowDecimals={allowDecimals}
             tickFormatter={value => formatValue(value)}
           />

@@ -15,6 +15,9 @@ import { type KeywordEmotion, NEGATIVE, POSITIVE } from './emotions'
 
 const t = text('workspace')
 
+/** The automatic axis would reach 12 on a scale that ends at 10. */
+const SCORE_TICKS = [0, 2, 4, 6, 8, 10]
+
 const METRIC_CARDS = [
   { key: 'positiveEmotionRatio', field: 'positive', unit: '%' },
   { key: 'negativeEmotionRatio', field: 'negative', unit: '%' },
@@ -43,7 +46,12 @@ export function EmotionTrend({ data, loading }: Section<Insight.EmotionTrend>) {
   return (
     <DataCard title={t('AIEmotionAnalysis.trend')} extra={<ChartLegend entries={series} />}>
       <CardBody className="h-80 px-3">
-        <BrandTrendChart series={series} loading={loading} formatValue={isPercent ? formatPercent : String} />
+        <BrandTrendChart
+          series={series}
+          loading={loading}
+          formatValue={isPercent ? formatPercent : String}
+          ticks={isPercent ? undefined : SCORE_TICKS}
+        />
       </CardBody>
     </DataCard>
   )
