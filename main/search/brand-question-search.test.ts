@@ -144,7 +144,7 @@ test('on the pages, a blocking failure skips the platform and a transient one is
 - 自动重试: 1 轮，1 个任务重试成功
 
 ### 失败详情
-**A**: 2 个问题失败
+**a**: 2 个问题失败
   - "二？": ${reply.failedTasks[0].error}
   - "三？": 检测到该平台触发人机验证，已跳过后续执行以避免加剧风控`)
   expect(reply.failedTasks[0]).toMatchObject({
