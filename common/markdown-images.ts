@@ -23,7 +23,7 @@ export async function replaceImageSources(
   return result + markdown.slice(position)
 }
 
-function* findImageSources(markdown: string) {
+export function* findImageSources(markdown: string) {
   for (const { 0: whole, index, groups = {} } of markdown.matchAll(new RegExp(PATTERN, 'gim'))) {
     const written = groups.target ?? groups.double ?? groups.single ?? ''
     const source = groups.target ? destinationOf(written) : written.trim()

@@ -1,5 +1,6 @@
 import { AppError } from '../../common/app-error'
 import { computeDocId } from '../../common/doc-id'
+import { parseArticleFrontMatter } from '../../common/front-matter'
 import type {
   PublishLoginState,
   PublishOptions,
@@ -10,7 +11,6 @@ import type {
 import { within } from '../../common/within'
 import { log } from '../base/log'
 import { convertLocalImagesToDataUri, loadCachedCoverImages } from './article-images'
-import { parseArticleFrontMatter } from './front-matter'
 import type { PublishContextProvider } from './publish-context-provider'
 import type { PublishMcpClient } from './publish-mcp-client'
 import type { ArticlePublishService } from './records/article-publish-service'

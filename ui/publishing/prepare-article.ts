@@ -1,6 +1,7 @@
 import { toast } from 'sonner'
 import { computeDocId } from '../../common/doc-id'
 import { withKnowledgePrefix } from '../../common/knowledge'
+import { findImageSources } from '../../common/markdown-images'
 import { desktopAPI } from '../bridge'
 import { text } from '../texts'
 
@@ -46,6 +47,7 @@ export async function prepareArticle(source: ArticleSource): Promise<PreparedArt
     const articleTitle = (title || deriveTitle(articleContent, filePath)).trim()
     const problem = findProblem(articleTitle, articleContent)
     if (problem) return void toast.warning(problem)
+    warnOfLocalImages(articleContent)
     return { brandId, filePath, docId: await computeDocId(filePath), articleTitle, articleContent }
   } catch (error) {
     console.error('[PublishFlow] Failed to prepare the article:', error)
@@ -70,6 +72,16 @@ async function readArticle({ brandId, filePath }: PublishKnowledgeFile) {
 function deriveTitle(content: string, filePath: string) {
   const fileName = filePath.split('/').at(-1) || '未命名文档'
   return /^#\s+(.+)/m.exec(content)?.[1] ?? fileName.replace(/\.md$/, '')
+}
+
+/** Only the text goes to the media, so they cannot show pictures that are files on this computer. */
+function warnOfLocalImages(content: string) {
+  const count = [...findImageSources(content)].filter(({ source }) => !/^(https?|data):/i.test(source)).length
+  if (count)
+    toast.warning(`文章里的 ${count} 张本地图片不会随文发布`, {
+      description: '如需配图，请先把它们换成网络图片链接',
+      duration: 10_000,
+    })
 }
 
 function findProblem(title: string, content: string) {

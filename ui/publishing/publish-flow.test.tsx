@@ -48,6 +48,15 @@ describe('the paid branch', () => {
     expect(toast.warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(warning))
   })
 
+  test('warns that local pictures do not reach the media', async () => {
+    const initialContent = '![](a.png) ![](https://a.example/b.png) <img src="c.jpg">'
+    expect(await prepareArticle({ knowledgeFile, initialContent })).toBeDefined()
+    expect(toast.warning).toHaveBeenCalledExactlyOnceWith(
+      '文章里的 2 张本地图片不会随文发布',
+      expect.anything(),
+    )
+  })
+
   test('carries new prices back to the workbench, and renews it after a payment', async () => {
     const client = createQueryClient()
     const { result } = renderHook(

@@ -174,13 +174,13 @@ test('refusals of the catalogue get their codes and messages', async () => {
   }
 })
 
-test('a preview is public and shows the text without its scripts', async () => {
+test('a preview is public and shows the text without its scripts and front matter', async () => {
   const { media } = await setUp()
-  const content = '正文<script>alert(1)</script><img src=x onerror="alert(2)">'
+  const content = '---\ngenerated_at: today\n---\n正文<script>alert(1)</script><img src=x onerror="alert(2)">'
   const { preview_url } = await media.catalogue.createArticlePreview({ title: '<b>台灯', content })
   const page = await (await fetch(preview_url)).text()
   expect(page).toContain('正文')
-  expect(page).not.toMatch(/alert|<b>/)
+  expect(page).not.toMatch(/alert|<b>|generated_at/)
 })
 
 test('an outdated total is refused with the current prices', async () => {

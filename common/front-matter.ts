@@ -5,6 +5,16 @@ const HEADING = /^#{1,6}[^\S\n]+(\S.*)\s*/m
 
 /** Splits a Markdown document into its title, its tags and the body without front matter and title heading. */
 export function parseArticleFrontMatter(document: string): { title: string; tags: string[]; body: string } {
+  const { blocks, body } = splitFrontMatter(document)
+  const { title, tags } = parseFrontMatterFields(blocks[0] ?? [])
+  const heading = HEADING.exec(body)?.[1].trim()
+  // The platform shows the title itself, so a heading that repeats it would show it twice.
+  if (title && title !== heading) return { title, tags, body }
+  return { title: heading ?? '未命名文章', tags, body: body.replace(HEADING, '') }
+}
+
+/** Returns the lines of each front matter block, and the document without these blocks. */
+export function splitFrontMatter(document: string) {
   const text = document.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
   const blocks: string[][] = []
   const body = text.replace(BLOCK, (whole, lineFeed: string, block: string, offset: number) => {
@@ -13,11 +23,7 @@ export function parseArticleFrontMatter(document: string): { title: string; tags
     blocks.push(lines)
     return lineFeed
   })
-  const { title, tags } = parseFrontMatterFields(blocks[0] ?? [])
-  const heading = HEADING.exec(body)?.[1].trim()
-  // The platform shows the title itself, so a heading that repeats it would show it twice.
-  if (title && title !== heading) return { title, tags, body }
-  return { title: heading ?? '未命名文章', tags, body: body.replace(HEADING, '') }
+  return { blocks, body }
 }
 
 /** Inside the body the test is stricter, because an ordinary passage may stand between two rules. */
