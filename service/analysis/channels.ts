@@ -1,3 +1,4 @@
+import { practiceContentPlatforms } from '../../common/practice-content-platforms'
 import type { AnalysisChannel } from '../../common/schemas/deep-analysis'
 import { publications } from '../practice/library'
 
@@ -29,6 +30,7 @@ const siteNames: Record<string, string> = {
   'thepaper.cn': '澎湃新闻',
   // The media catalogue recognises the practice publications by these names.
   ...Object.fromEntries(Object.entries(publications).map(([host, name]) => [`${host}.localhost`, name])),
+  ...Object.fromEntries(practiceContentPlatforms.map(({ host, name }) => [host, name])),
 }
 
 /** Matches the site's name at the end of a title such as "家长实测：6 款台灯 - 都市家居周刊". */

@@ -1,5 +1,5 @@
 import { Plus, RefreshCw } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { PublishRecord } from '../../../common/publish-records'
 import { ListPagination, Rows } from '../../insights/lists'
 import { InsightEmptyState } from '../../insights/widgets'
@@ -57,6 +57,16 @@ export function PublishRecordList({
   })
   const { items = [], total = 0 } = data ?? {}
 
+  // The list stands far down its page. A highlighted row scrolls itself into view; otherwise the list does.
+  const list = useRef<HTMLDivElement>(null)
+  const revealedFor = useRef<PublishTrackingNav>(undefined)
+  const { navigation } = controls
+  useEffect(() => {
+    if (loading || !navigation || navigation.highlightRecordId || revealedFor.current === navigation) return
+    revealedFor.current = navigation
+    list.current?.scrollIntoView({ block: 'start' })
+  }, [loading, navigation])
+
   const [isAdding, setAdding] = useState(false)
   const [editedId, setEditedId] = useState<string>()
   const [toDelete, setToDelete] = useState<PublishRecord>()
@@ -84,7 +94,7 @@ export function PublishRecordList({
   )
 
   return (
-    <div className="@container">
+    <div ref={list} className="@container scroll-mt-4">
       {showHeader && (
         <ListHeader
           controls={controls}

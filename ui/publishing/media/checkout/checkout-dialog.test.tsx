@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
+
 import { fireEvent, screen } from '@testing-library/react'
+import { toast } from 'sonner'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../../common/app-error'
 import { type PaymentTransaction, PRICE_CHANGED } from '../../../../common/media-delivery'
@@ -184,6 +186,15 @@ test.each([
   expect(fakeMain.calls(STATUS)).toHaveLength(1)
   await elapse(2000)
   expect([closed(), fulfilled(), !!screen.queryByRole('timer')]).toEqual([closes, orders, !orders.length])
+})
+
+test('leaving without a connection warns against paying again', async () => {
+  const warning = vi.spyOn(toast, 'warning')
+  await open()
+  await agree()
+  fakeMain.handle({ [CLOSE]: offline, [STATUS]: offline })
+  await leave()
+  expect(warning).toHaveBeenCalledExactlyOnceWith('暂时无法确认支付结果', expect.anything())
 })
 
 test('no second code is made while the first one cannot be closed', async () => {

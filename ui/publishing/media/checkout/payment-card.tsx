@@ -1,9 +1,10 @@
-import { Clock } from 'lucide-react'
+import { Clock, RefreshCw } from 'lucide-react'
 import { useId, useState } from 'react'
 import { webSiteUrl } from '../../../bridge'
 import { Badge } from '../../../kit/badge'
 import { Button } from '../../../kit/button'
 import { Checkbox } from '../../../kit/checkbox'
+import { IconButton } from '../../../kit/icon-button'
 import { text } from '../../../texts'
 import { CodeVeil, LoadingVeil } from './code-veil'
 import { PaymentFrame } from './payment-frame'
@@ -25,6 +26,7 @@ export function CheckoutPaymentCard({
 }: Pick<Checkout, 'payment' | 'preview' | 'accept' | 'withdraw'>) {
   const checkboxId = useId()
   const [reloads, setReloads] = useState(0)
+  const reload = () => setReloads(reloads + 1)
   const isAgreed = status !== 'ready_agreement_pending' && status !== 'price_changed_pending'
   const isBusy = status === 'creating_order' || status === 'closing_payment' || status === 'payment_success'
   return (
@@ -54,7 +56,7 @@ export function CheckoutPaymentCard({
           <PaymentFrame
             key={`${activeTransaction.payment_id} ${reloads}`}
             providerHtml={activeTransaction.iframe_payment_html ?? ''}
-            onRetryLoad={() => setReloads(reloads + 1)}
+            onRetryLoad={reload}
           />
         )}
         {status === 'payment_timeout' && (
@@ -66,12 +68,18 @@ export function CheckoutPaymentCard({
           </CodeVeil>
         )}
       </div>
-      <div className="flex h-6">
+      <div className="flex h-6 gap-1">
         {activeTransaction && (
-          <Badge role="timer" tone="warning" className="h-6 px-2.5 text-body-sm font-semibold">
-            <Clock />
-            {formatCountdown(remainingSeconds)}
-          </Badge>
+          <>
+            <Badge role="timer" tone="warning" className="h-6 px-2.5 text-body-sm font-semibold">
+              <Clock />
+              {formatCountdown(remainingSeconds)}
+            </Badge>
+            {/* An error page in a frame of another origin cannot be detected, so reloading is always offered. */}
+            <IconButton label="刷新二维码" size="icon-xs" onClick={reload}>
+              <RefreshCw />
+            </IconButton>
+          </>
         )}
       </div>
       <div className="flex gap-2 text-caption">

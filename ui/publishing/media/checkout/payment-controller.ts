@@ -79,7 +79,7 @@ export class PaymentController {
     try {
       await earlierCodesClosed
       if (signal.aborted) return
-      if (this.#openCodes.size) throw new Error('上一个二维码未能关闭，请检查网络连接后重试')
+      if (this.hasOpenCodes) throw new Error('上一个二维码未能关闭，请检查网络连接后重试')
       const transaction = await mediaDeliveryApi.createPaymentTransaction(
         buildPaymentRequest(payload, previewUrl),
       )
@@ -111,6 +111,11 @@ export class PaymentController {
     this.#attempt.abort()
     this.#attempt = new AbortController()
     await Promise.all([...this.#openCodes].map(code => this.#close(code)))
+  }
+
+  /** True while the service has not said of every code whether it was paid. */
+  get hasOpenCodes() {
+    return this.#openCodes.size > 0
   }
 
   get #isPaid() {

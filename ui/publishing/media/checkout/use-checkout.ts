@@ -49,7 +49,13 @@ export function useCheckout({ checkoutPayload, onBackToSelection, onPaymentSucce
   async function leave() {
     const isPaid = await controller.leave()
     setIsLeaveAsked(false)
-    if (!isPaid) onBackToSelection(payment.currentPayload)
+    if (isPaid) return
+    if (controller.hasOpenCodes)
+      toast.warning('暂时无法确认支付结果', {
+        description: '如果已经付款，请不要再次支付。网络恢复后，订单会自动出现在「发布内容追踪」中。',
+        duration: 15_000,
+      })
+    onBackToSelection(payment.currentPayload)
   }
 
   return {
