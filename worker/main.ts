@@ -2,6 +2,7 @@ import type { RuntimeFatal, SendMessage, WorkerCommand } from '../common/agent/m
 import { WORKER_VARIABLES } from '../common/agent/worker-environment'
 import { errorMessage } from '../common/error-message'
 import { log } from './log'
+import { fieldsOf } from './records'
 
 export type ServiceOptions = ReturnType<typeof readSettings> & { sendMessage: SendMessage }
 
@@ -89,6 +90,8 @@ function exitOnFatalError(brandId: string) {
       stack: failure instanceof Error ? failure.stack : undefined,
     }
     log.error(`[RuntimeWorker] Fatal ${reason} for brand ${brandId}:`, error.stack ?? error.message)
+    if (fieldsOf(failure).code === 'SQLITE_FULL')
+      sendMessage({ type: 'AppEvent', event: { type: 'DiskFull' } })
     sendMessage({ type: 'RuntimeFatal', reason, error })
     // The delay lets the report leave the process.
     setTimeout(() => process.exit(1), 100)

@@ -112,6 +112,8 @@ type RunEvent =
   | ThreadRunChanged
   /** The file with the brand's conversations was damaged and has been replaced by an empty one. */
   | { type: 'ConversationsLost' }
+  /** The worker is about to exit because it cannot save a conversation. */
+  | { type: 'DiskFull' }
   | { type: 'LLMAuthError'; code: 401; message: string }
   /** Carries the brand only when the worker process itself has exited. */
   | { type: 'RuntimeCrashed'; error: string; brandId?: string }

@@ -91,6 +91,13 @@ const relayAgentEvents = () =>
         duration: Number.POSITIVE_INFINITY,
         closeButton: true,
       })
+    if (event.type === 'DiskFull')
+      toast.error('磁盘空间不足，对话无法保存', {
+        id: 'conversation-disk-full',
+        description: '请清理磁盘后重试。',
+        duration: Number.POSITIVE_INFINITY,
+        closeButton: true,
+      })
     if (event.type === 'DomainDataSynced')
       window.dispatchEvent(new CustomEvent('sync-domain-data', { detail: { domain: event.domain } }))
   })
