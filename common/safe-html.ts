@@ -20,7 +20,7 @@ const sanitizeSchema = {
 export function markdownToSafeHtml(markdown: string, adjust: (tree: Root) => void = () => {}): string {
   return unified()
     .use(remarkParse)
-    .use(remarkGfm)
+    .use(remarkGfm, { singleTilde: false })
     .use(remarkRehype, { allowDangerousHtml: true, footnoteLabel: '脚注' })
     .use(rehypeRaw)
     .use(rehypeSanitize, sanitizeSchema)

@@ -63,8 +63,9 @@ afterAll(() => files?.stop())
 
 test('typing saves the changed block and leaves the rest of the file as it was', async () => {
   const original =
-    '\ufeff---\ntitle: 台灯\n\ntags: [a]\n---\n标题\n===\n\n\n\n|a|b|\n|-|-|\n|1|2|\n\n第一段[^1]\n\n[a]: https://a.cn "标题"\n\n[^1]: 脚注\n\n*   甲\n*   乙\n\n```js\nlet a\n\nlet b\n```'
+    '\ufeff---\ntitle: 台灯\n\ntags: [a]\n---\n标题\n===\n\n\n\n|a|b|\n|-|-|\n|1|2|\n\n第一段 1:100:1 3~5天或7~9天[^1]\n\n[a]: https://a.cn "标题"\n\n[^1]: 脚注\n\n*   甲\n*   乙\n\n```js\nlet a\n\nlet b\n```'
   await openMarkdown('a.md', original)
+  expect(await textsOf(`${SURFACE} s`)).toEqual([])
   await typeAtEndOf('> p', ' one')
   await eventually(() => files.read('a.md')).toBe(original.replace('[^1]', '[^1] one'))
 

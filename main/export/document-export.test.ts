@@ -34,6 +34,7 @@ test.each([
   ['![](/etc/a.png) ![](//a.cn/a.png)', '<img src="" alt=""> <img src="" alt="">'],
   ['![](file:///etc/a.png)', '<img alt="">'],
   ['`src="../private.png"`', '<code>src="../private.png"</code>'],
+  ['3~5天或7~9天', '3~5天或7~9天'],
   ['a<script>alert(1)</script><b onclick="x()">b</b>', 'a<b>b</b>'],
 ])('%s becomes safe HTML', (markdown, html) => {
   expect(markdownToHtml(markdown, knowledgeDir)).toBe(`<p>${html}</p>`)

@@ -5,8 +5,9 @@ import { parseSafely } from './sanitize'
 import { getSelectionLineRangeFromEditor } from './selection-lines'
 import { toolbarItems } from './toolbar'
 
-/** The editor's declarations lack this method of its converter. */
-type Lute = Vditor['vditor']['lute'] & { SetLinkRef(isEnabled: boolean): void }
+/** The editor's declarations lack these methods of its converter. */
+type Lute = Vditor['vditor']['lute'] &
+  Record<'SetLinkRef' | 'SetGFMStrikethrough1' | 'SetEmoji', (isEnabled: boolean) => void>
 
 const assets = editorAssetUrl('markdown')
 
@@ -93,6 +94,9 @@ export async function createMarkdownEditor({
   // another place at every key press.
   lute.SetLinkRef(false)
   lute.SetFootnotes(false)
+  // Ranges such as "3~5天或7~9天" and ratios such as "1:100:1" are not markup.
+  lute.SetGFMStrikethrough1(false)
+  lute.SetEmoji(false)
 
   // The editor's own input callback comes 800 ms late, so the last keys before leaving would be lost.
   let reported = ''

@@ -37,6 +37,10 @@ export function parseSafely(html: string) {
       for (const attribute of [...element.attributes])
         if (!isAllowed(attribute)) element.removeAttributeNode(attribute)
   }
+  // The editor writes addresses without angle brackets, so a space would end them.
+  for (const name of ['src', 'href'])
+    for (const element of template.content.querySelectorAll(`[${name}*=" "]`))
+      element.setAttribute(name, element.getAttribute(name)!.replaceAll(' ', '%20'))
   // Diagrams are shown as code, because their renderers evaluate the text or send it to a server.
   for (const diagram of template.content.querySelectorAll(
     `${PREVIEW} > div[class^=language-]:not(.language-math)`,
