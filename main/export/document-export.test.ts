@@ -34,6 +34,7 @@ test.each([
   ['![](/etc/a.png) ![](//a.cn/a.png)', '<img src="" alt=""> <img src="" alt="">'],
   ['![](file:///etc/a.png)', '<img alt="">'],
   ['`src="../private.png"`', '<code>src="../private.png"</code>'],
+  ['**优点：**光线柔和', '<strong>优点：</strong>光线柔和'],
   ['3~5天或7~9天', '3~5天或7~9天'],
   ['a<script>alert(1)</script><b onclick="x()">b</b>', 'a<b>b</b>'],
 ])('%s becomes safe HTML', (markdown, html) => {

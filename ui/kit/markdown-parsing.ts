@@ -1,3 +1,5 @@
+import { type MarkdownNode, repairChineseBold, wrapMatches } from '../../common/markdown-tree'
+
 /**
  * Splits long Markdown between top-level blocks into chunks that can be parsed one at a time. Text with link or
  * footnote definitions stays whole, because those apply to the entire document.
@@ -26,34 +28,14 @@ export function splitBetweenBlocks(markdown: string, minLength: number): string[
   return chunks
 }
 
-interface Node {
-  type: string
-  value?: string
-  children?: Node[]
-  data?: { hName: string }
-}
-
-/** Replaces what the pattern's one group captures in every text of the tree with an element of the given tag. */
-function wrapMatches(node: Node, pattern: RegExp, tag: string) {
-  node.children &&= node.children.flatMap((child): Node[] => {
-    wrapMatches(child, pattern, tag)
-    if (child.type !== 'text') return [child]
-    return child.value!.split(pattern).map((value, index) => {
-      const text = { type: 'text', value }
-      return index % 2 ? { type: 'emphasis', data: { hName: tag }, children: [text] } : text
-    })
-  })
-}
-
-function convertLineBreaks(node: Node) {
+function convertLineBreaks(node: MarkdownNode) {
   if (node.type === 'html' && /^<br\s*\/?>$/i.test(node.value!)) node.type = 'break'
   node.children?.forEach(convertLineBreaks)
 }
 
 /** A remark plugin that marks the brand's names and repairs two things that AI answers often contain. */
-export const remarkAnswer = (brandNames?: RegExp) => (tree: Node) => {
-  // CommonMark does not end bold text between punctuation and a letter, as in "**优点：**光线柔和".
-  wrapMatches(tree, /\*\*([^*\s][^*\n]*)\*\*/, 'strong')
+export const remarkAnswer = (brandNames?: RegExp) => (tree: MarkdownNode) => {
+  repairChineseBold(tree)
   // A <br> is the only way to break a line inside a table cell.
   convertLineBreaks(tree)
   if (brandNames) wrapMatches(tree, brandNames, 'mark')
