@@ -282,6 +282,19 @@ describe('questions', () => {
     expect(fakeMain.calls('questions:sync')).toEqual([])
   })
 
+  test('a text that the same list already has is refused with its reason, but another list may have it', async () => {
+    await open()
+    clickIcon('编辑问题')
+    type(editor(), ' 乙 ')
+    fireEvent.keyDown(editor(), { key: 'Enter' })
+    expect(screen.getByRole('alert').textContent).toContain('已有相同的问题')
+
+    type(editor(), '丙')
+    fireEvent.keyDown(editor(), { key: 'Enter' })
+    await editorCloses()
+    expect(fakeMain.calls('questions:sync')).toHaveLength(1)
+  })
+
   test('the question first chosen is deleted although the list has reloaded', async () => {
     await open()
     clickIcon('删除问题', 1)

@@ -12,23 +12,32 @@ import type { QuestionValues } from './sync-items'
 
 const t = text('workspace')
 
+const PROBLEMS: Partial<Record<string, string>> = {
+  failed: '问题内容保存失败，请稍后重试',
+  duplicate: '已有相同的问题，请换一种问法',
+}
+
 /** Edits one question in its row. Enter and leaving the row save; Escape cancels. */
 export function QuestionInlineEditor({
   brandId,
   question,
+  siblings,
   onSave,
   onCancel,
 }: {
   brandId: string
   /** Missing for a new question. */
   question?: Question
+  /** The questions of the same list, whose texts must be distinct. */
+  siblings: Question[]
   /** Closes the editor on success and rejects on failure. */
   onSave(values: QuestionValues): Promise<void>
   onCancel(): void
 }) {
   const [content, setContent] = useState(question?.question_content ?? '')
   const [type, setType] = useState(question?.question_type ?? QuestionType.RECOMMEND)
-  const [status, setStatus] = useState<'editing' | 'saving' | 'failed'>('editing')
+  const [status, setStatus] = useState<'editing' | 'saving' | 'failed' | 'duplicate'>('editing')
+  const problem = PROBLEMS[status]
   const input = useRef<HTMLInputElement>(null)
   const isChoosingType = useRef(false)
 
@@ -47,6 +56,8 @@ export function QuestionInlineEditor({
         error_type: trimmed ? 'too_long' : 'empty',
         content_length: trimmed.length,
       })
+    if (siblings.some(other => other.id !== question?.id && other.question_content === trimmed))
+      return setStatus('duplicate')
     setStatus('saving')
     onSave({ question_content: trimmed, question_type: type }).catch(() => setStatus('failed'))
   }
@@ -103,7 +114,7 @@ export function QuestionInlineEditor({
           ref={input}
           className="h-8 text-body-sm"
           aria-label={t('qm.questionPlaceholder')}
-          aria-invalid={status === 'failed' || undefined}
+          aria-invalid={problem ? true : undefined}
           placeholder={t('qm.questionPlaceholder')}
           maxLength={MAX_LENGTH.QUESTION_CONTENT}
           disabled={status === 'saving'}
@@ -121,9 +132,9 @@ export function QuestionInlineEditor({
           <X />
         </IconButton>
       </div>
-      {status === 'failed' && (
+      {problem && (
         <p role="alert" className="mt-1 ml-25 text-caption text-destructive">
-          问题内容保存失败，请稍后重试
+          {problem}
         </p>
       )}
     </li>

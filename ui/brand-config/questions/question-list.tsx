@@ -56,6 +56,7 @@ export function QuestionList({
         key={editor.key}
         brandId={matrix.brandId}
         question={editor.question}
+        siblings={questions}
         onSave={values => matrix.save(editor, values)}
         onCancel={() => matrix.cancel(editor)}
       />,
