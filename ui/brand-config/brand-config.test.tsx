@@ -218,6 +218,16 @@ describe('platforms', () => {
     expect(brand.enabled_platforms).toEqual([])
   })
 
+  test('with the local service, platforms without a key lead to the page for keys', async () => {
+    const withdrawn = { ...platform('practice'), isAvailable: false }
+    fakeMain.handle({ 'platforms:listTrackable': () => [platform('kimi'), platform('wenxin'), withdrawn] })
+    const openPage = vi.spyOn(window, 'open').mockReturnValue(null)
+    await open()
+    click('填写密钥')
+    expect(openPage.mock.calls[0][0]).toBe('http://service.example/dashboard')
+    expect(screen.queryByText('practice')).toBeNull()
+  })
+
   test('an archived brand has no controls but its switches, of which one is saved at a time', async () => {
     brand.status = 'archived'
     await open()

@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query'
+import { useMutation, useQueryClient } from '@tanstack/react-query'
 import {
   CircleUserRound,
   ExternalLink,
@@ -75,11 +75,14 @@ export function GeneralSettingsSection() {
 
 function WorkflowSyncButton() {
   const showFailure = () => toast.error(t('workflowSyncFailed'))
+  const client = useQueryClient()
   const { mutate, isPending } = useMutation({
     mutationFn: async () => unwrapIpcResult(await browserAPI.syncWorkflowsNow()),
     onSuccess: ({ error, synced, skipped }) =>
       error ? showFailure() : toast.success(t('workflowSyncSuccess', { synced, skipped })),
     onError: showFailure,
+    // The brand configuration may be open behind the dialog, and the sync decides which platforms it offers.
+    onSettled: () => void client.invalidateQueries({ queryKey: ['platform-tracking'] }),
   })
   return (
     <Button variant="outline" size="sm" busy={isPending} onClick={() => mutate()}>

@@ -13,8 +13,10 @@ import type { TrackablePlatform } from './use-platform-tracking'
 const t = text('workspace')
 
 /** Only the local service lists the practice platform, and there a real platform is available once it has a key. */
-const needsKey = (code: string, platforms: TrackablePlatform[]) =>
-  code !== PRACTICE_PLATFORM && platforms.some(platform => platform.code === PRACTICE_PLATFORM)
+const usesKeys = (platforms: TrackablePlatform[]) => platforms.some(({ code }) => code === PRACTICE_PLATFORM)
+
+/** The practice platform is withdrawn once a key has been entered. */
+const isListed = ({ code, isAvailable }: TrackablePlatform) => isAvailable || code !== PRACTICE_PLATFORM
 
 export const PlatformTracking = ({
   loading,
@@ -36,7 +38,7 @@ export const PlatformTracking = ({
     {platforms.length > 0 && (
       <Card>
         <ul className="divide-y divide-border">
-          {platforms.map(({ code, name, isAvailable }) => (
+          {platforms.filter(isListed).map(({ code, name, isAvailable }) => (
             <li key={code} className="flex h-11 items-center justify-between gap-4">
               <span className={cn('truncate text-body', !isAvailable && 'text-muted-foreground')}>
                 {name}
@@ -48,7 +50,7 @@ export const PlatformTracking = ({
                   disabled={togglingCode === code}
                   onCheckedChange={() => onToggle(code)}
                 />
-              ) : needsKey(code, platforms) ? (
+              ) : usesKeys(platforms) ? (
                 <Button variant="link" size="sm" onClick={() => openInBrowser(webSiteUrl('/dashboard'))}>
                   {t('pt.enterKey')}
                 </Button>
@@ -60,7 +62,7 @@ export const PlatformTracking = ({
         </ul>
       </Card>
     )}
-    {platforms.some(({ code, isAvailable }) => !isAvailable && needsKey(code, platforms)) && (
+    {usesKeys(platforms) && platforms.filter(isListed).some(({ isAvailable }) => !isAvailable) && (
       <p className="text-caption text-muted-foreground">{t('pt.keyHint')}</p>
     )}
   </Section>
