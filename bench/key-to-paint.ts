@@ -3,7 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { openBareBrowser } from './support/bare-browser'
 import { median } from './support/figures'
-import { VIEW, withWebView } from './support/web-view-window'
+import { SCALES, VIEW, withWebView } from './support/web-view-window'
 
 const KEYS = 60
 
@@ -18,14 +18,18 @@ const chat = `<!doctype html><style>
 
 /** Measures the time from a key press in a web view until its effect is painted. */
 export default async function keyToPaint() {
-  await withWebView(chat, async (page, desktop) => {
+  for (const scale of SCALES) await measureAt(scale)
+}
+
+async function measureAt(scale: number) {
+  await withWebView(chat, scale, async (page, desktop) => {
     // Detect when the field's colour changes in the web view's image.
     await page.evaluate(() => {
       const draw = CanvasRenderingContext2D.prototype.drawImage
       let colour = 255
       CanvasRenderingContext2D.prototype.drawImage = function (...args: any) {
         draw.apply(this, args)
-        const [red] = this.getImageData(900, 740, 1, 1).data
+        const [red] = this.getImageData(900 * devicePixelRatio, 740 * devicePixelRatio, 1, 1).data
         if (Math.abs(red - colour) > 100) globalThis.changed?.()
         colour = red
       }
@@ -43,7 +47,9 @@ export default async function keyToPaint() {
     await bare.evaluate(() => addEventListener('input', () => globalThis.changed?.()))
     const inWindow = await medianOf(bare)
     await Promise.all([new Promise(done => child.on('exit', done)), browser.close()])
-    console.log(`key press to paint in a web view of ${VIEW.width} × ${VIEW.height}: ${inView} ms`)
+    console.log(
+      `key press to paint in a web view of ${VIEW.width} × ${VIEW.height} at scale ${scale}: ${inView} ms`,
+    )
     console.log(`the same page in a plain browser window: ${inWindow} ms`)
   })
 }

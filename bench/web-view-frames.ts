@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { VIEW, withWebView } from './support/web-view-window'
+import { SCALES, VIEW, withWebView } from './support/web-view-window'
 
 const SECONDS = 5
 
@@ -19,7 +19,11 @@ const moving = `<!doctype html><body style="margin: 0; background: #fff">
 
 /** Measures the frame rate of a web view that shows a continuously animated page. */
 export default async function webViewFrames() {
-  await withWebView(moving, async page => {
+  for (const scale of SCALES) await measureAt(scale)
+}
+
+async function measureAt(scale: number) {
+  await withWebView(moving, scale, async page => {
     await page.evaluate(() => {
       const draw = CanvasRenderingContext2D.prototype.drawImage
       globalThis.drawn = 0
@@ -44,7 +48,7 @@ export default async function webViewFrames() {
       SECONDS,
     )
     console.log(
-      `frames of a moving web view of ${VIEW.width} × ${VIEW.height}: ${(drawn / SECONDS).toFixed(0)}/s`,
+      `frames of a moving web view of ${VIEW.width} × ${VIEW.height} at scale ${scale}: ${(drawn / SECONDS).toFixed(0)}/s`,
     )
     console.log(`frames of the window itself: ${(own / SECONDS).toFixed(0)}/s`)
   })

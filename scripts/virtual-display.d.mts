@@ -1,1 +1,6 @@
-export function startVirtualDisplay(): Promise<{ display: string; stop(): void }>
+/** The width and height are in device pixels. */
+export function startVirtualDisplay(screen?: {
+  width?: number
+  height?: number
+  scale?: number
+}): Promise<{ display: string; stop(): void }>

@@ -1,10 +1,12 @@
 // A virtual X display, for tests and for computers without a screen.
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { isInstalled } from './setup.mjs'
 
 /** Returns the value for DISPLAY and a function that stops the display. */
-export async function startVirtualDisplay() {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
+export async function startVirtualDisplay({ width = 1600, height = 1000, scale = 1 } = {}) {
+  // Without "-noreset" the server forgets the scale when xrdb disconnects.
+  const options = ['-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp', '-noreset']
+  const server = spawn('Xvfb', ['-displayfd', '3', ...options], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   const display = await new Promise((resolve, reject) => {
@@ -20,5 +22,7 @@ export async function startVirtualDisplay() {
     server.kill()
   }
   process.on('exit', stop)
+  if (scale !== 1)
+    execFileSync('xrdb', ['-display', display, '-nocpp', '-merge'], { input: `Xft.dpi: ${96 * scale}\n` })
   return { display, stop }
 }

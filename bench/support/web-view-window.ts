@@ -6,15 +6,23 @@ import { buildProgram } from '../../e2e/support/build-program'
 import { Desktop } from '../../e2e/support/desktop'
 
 export const VIEW = { width: 1280, height: 800 }
+/** The display scales to measure at. Most laptops use the second. */
+export const SCALES = [1, 1.25]
 
 /** Shows the HTML in a fully visible web view and runs `work` on the page that contains the view. */
-export async function withWebView(html: string, work: (page: Page, desktop: Desktop) => Promise<void>) {
+export async function withWebView(
+  html: string,
+  scale: number,
+  work: (page: Page, desktop: Desktop) => Promise<void>,
+) {
   const program = await buildProgram('web-view')
   const desktop = new Desktop('', program)
-  await desktop.start()
+  await desktop.start({ width: 1600 * scale, height: 1000 * scale, scale })
   const application = await desktop.open()
   try {
-    desktop.xdotool('getactivewindow', 'windowsize', '--sync', '1320', '860')
+    const ratio = await application.page.evaluate(() => devicePixelRatio)
+    if (ratio !== scale) throw new Error(`The window has scale ${ratio} instead of ${scale}`)
+    desktop.xdotool('getactivewindow', 'windowsize', '--sync', `${1320 * scale}`, `${860 * scale}`)
     await application.page.evaluate(
       async (url, { width, height }) => {
         const view = document.querySelector<WebViewElement>('web-view')!

@@ -38,8 +38,8 @@ export class Desktop {
     this.command = [process.execPath, program]
   }
 
-  async start() {
-    this.#screen = await startVirtualDisplay()
+  async start(screen?: Parameters<typeof startVirtualDisplay>[0]) {
+    this.#screen = await startVirtualDisplay(screen)
   }
 
   async stop() {
