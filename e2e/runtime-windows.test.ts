@@ -13,7 +13,8 @@ afterAll(() => rmSync(dirname(program), { recursive: true }))
 let application: Awaited<ReturnType<typeof desktop.open>>
 const start = async (env = {}) => {
   // Without an installed UTF-8 locale the engine cannot read Chinese file names.
-  application = await desktop.open({ LANG: 'C.UTF-8', ...env })
+  // No system has this locale, and files with Chinese names must still work.
+  application = await desktop.open({ LANG: 'en_XX.UTF-8', ...env })
   return application
 }
 const ask = (channel: string, value?: unknown) =>

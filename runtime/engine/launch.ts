@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
+import { localeVariables } from './locale'
 import { openProfile, type ProfileSettings, writeSettings } from './profile'
 import { Connection } from './protocol'
 import { engineSwitches, type Switches, toArguments } from './switches'
@@ -57,7 +58,7 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
     [...toArguments(switches), ...(options.kind === 'view' ? ['about:blank'] : [])],
     {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumpsPath },
+      env: { ...process.env, ...(await localeVariables()), BREAKPAD_DUMP_LOCATION: options.crashDumpsPath },
       // In its own process group the engine does not get the terminal's Ctrl+C, so the application can close it
       // gracefully.
       detached: process.platform !== 'win32',
