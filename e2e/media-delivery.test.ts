@@ -1,3 +1,4 @@
+import type { Frame } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openArticleForPlacement } from './support/open-media-workbench'
 import { useDesktop } from './support/use-desktop'
@@ -16,6 +17,18 @@ const records = (page = app.page) =>
     const { data } = await electronAPI.articlePublishes.listByBrand({ brandId })
     return data!.items.map(({ publisher, status }) => `${publisher} ${status}`).sort()
   }, app.brandId)
+
+/** A click that closely follows the closing of a dialog can miss the frame, so it is repeated until it arrives. */
+const payIn = (cashier: Frame) =>
+  expect
+    .poll(
+      async () => {
+        if (cashier.detached || cashier.url().endsWith('/pay')) return true
+        await cashier.click('button')
+      },
+      { interval: 500, timeout: 20_000 },
+    )
+    .toBe(true)
 
 test('a pinned medium comes first, and Escape closes one layer at a time', async () => {
   const { page, press, see, card } = app
@@ -56,7 +69,7 @@ test('two media are paid at their new prices and followed until they are publish
   await press('返回修改媒体')
   await press('继续支付')
   await page.waitForSelector('::-p-text(确定要离开支付吗)', { hidden: true })
-  await cashier.click('button')
+  await payIn(cashier)
   await see('发布提交成功')
   expect(await records()).toEqual(['news-1 pending', 'news-2 pending'])
 
@@ -79,7 +92,7 @@ test('a payment is recorded after the application was killed before it heard of 
   const restoreStatus = service.misbehave('GET /api/v1/payment-transactions/:id', { status: 503 })
   await press('同意协议')
   const cashier = await app.cashier()
-  await cashier.click('button')
+  await payIn(cashier)
   await cashier.waitForSelector('::-p-text(已支付)')
   app.process.kill('SIGKILL')
   await app.exited
