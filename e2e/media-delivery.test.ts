@@ -40,7 +40,8 @@ test('a pinned medium comes first, and Escape closes one layer at a time', async
   const pinnedName = await nameAt(2)
   await press('置顶该媒体', card(2))
   await press('去首页查看')
-  await expect.poll(() => nameAt(1)).toBe(pinnedName)
+  // The second card tells that page 1 has arrived; until then a click would choose a medium of page 3.
+  await expect.poll(async () => [await nameAt(1), await nameAt(2)]).toEqual([pinnedName, firstName])
 
   await press('选择', card(2))
   await press('查看媒体完整参数与案例', card(2))
