@@ -50,6 +50,7 @@ test('a pinned medium comes first, and Escape closes one layer at a time', async
   await page.waitForSelector('::-p-text(媒体参数与资质指标)', { hidden: true })
   await page.keyboard.press('Escape')
   await press('继续选品')
+  await page.waitForSelector('::-p-text(继续选品)', { hidden: true })
 })
 
 test('two media are paid at their new prices and followed until they are published', async () => {

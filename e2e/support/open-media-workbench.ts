@@ -8,8 +8,11 @@ const ARTICLE = '# 净水器怎么选\n\n先看滤芯寿命。\n\n<script>docume
 /** Returns ways to work the topmost dialog as a user does. */
 export function dialogControls(page: Page) {
   const see = (text: string) => page.waitForSelector(`::-p-text(${text})`)
-  const press = (name: string, within = '') =>
-    page.locator(`${within} ::-p-aria([name="${name}"][role="button"])`.trim()).click()
+  const press = async (name: string, within = '') => {
+    // The backdrop of a dialog that is fading out would swallow the click.
+    await page.waitForFunction(() => !document.querySelector('.fixed[data-state=closed]'))
+    await page.locator(`${within} ::-p-aria([name="${name}"][role="button"])`.trim()).click()
+  }
   return {
     see,
     press,
