@@ -6,6 +6,7 @@ import { log } from '../main/base/log'
 import { writeStoredJson } from '../main/base/stored-json'
 import { getChatIndexPath } from '../main/base/user-data'
 import { fastest } from './support/figures'
+import { report } from './support/report'
 
 const CONVERSATIONS = 10_000
 
@@ -18,9 +19,10 @@ export default function addConversation() {
   const add = () => index.create({ title: '每日问题追踪', brandId: crypto.randomUUID(), source: 'cron' })
   writeStoredJson(file, Array(CONVERSATIONS).fill(add()))
 
-  console.log(`one new row among ${CONVERSATIONS}: ${fastest(add).toFixed(0)} ms`)
-  console.log(
-    `copying the file: ${fastest(() => writeFileSync(`${file}.copy`, readFileSync(file))).toFixed(0)} ms`,
+  report(`one new row among ${CONVERSATIONS}`, `${fastest(add).toFixed(0)} ms`)
+  report(
+    'copying the file',
+    `${fastest(() => writeFileSync(`${file}.copy`, readFileSync(file))).toFixed(0)} ms`,
   )
   rmSync(folder, { recursive: true })
 }

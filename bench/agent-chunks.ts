@@ -6,6 +6,7 @@ import { Desktop } from '../e2e/support/desktop'
 import { nodeProcess } from '../scripts/build.mjs'
 import { assembleRelease } from '../scripts/pack-release.mjs'
 import { newWorker, TESTING_WORKER } from './support/agent-workers'
+import { report } from './support/report'
 
 const CHUNKS = 20_000
 
@@ -53,8 +54,8 @@ export default async function agentChunks() {
     stream,
     CHUNKS,
   )
-  console.log(`${CHUNKS} chunks of 200 bytes: ${Math.round(CHUNKS / (milliseconds / 1000))}/s`)
-  console.log(`longest stall of the main process: ${await stallsAfter(0)} ms; at rest: ${atRest} ms`)
+  report(`${CHUNKS} chunks of 200 bytes`, `${Math.round(CHUNKS / (milliseconds / 1000))}/s`)
+  report('longest stall of the main process', `${await stallsAfter(0)} ms; at rest: ${atRest} ms`)
   main.kill()
   await exited
   await desktop.stop()

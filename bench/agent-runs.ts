@@ -4,6 +4,7 @@ import Database from 'better-sqlite3'
 import { type ScriptedModel, startScriptedModel } from '../service/testing-model'
 import { log } from '../worker/log'
 import { startAgent } from '../worker/testing'
+import { report } from './support/report'
 
 const ANSWER = '净水器的滤芯建议每六个月更换一次。'.repeat(20)
 const TURNS = 100
@@ -46,14 +47,15 @@ async function longConversation(model: ScriptedModel, agent: Agent) {
     firstEvents.push(await timeToFirstEvent(agent))
   }
   const [early, late] = [firstEvents.slice(0, 10), firstEvents.slice(-10)].map(median)
-  console.log(`prompt to first event: ${early} ms in a new thread, ${late} ms at ${TURNS * 2} messages`)
-  console.log(`the model's own whole reply: ${median(direct).toFixed(1)} ms`)
+  report('prompt to first event', `${early} ms in a new thread, ${late} ms at ${TURNS * 2} messages`)
+  report("the model's own whole reply", `${median(direct).toFixed(1)} ms`)
   const read = await timed(() => agent.getState('thread'))
   const state = bytesOf(await agent.getState('thread'))
-  console.log(`state read: ${read.toFixed(0)} ms for ${kilobytes(state)}`)
-  console.log(`sent to the window in the last turn: ${kilobytes(bytesOf(agent.events()))}`)
-  console.log(
-    `checkpoints: ${kilobytes(databaseSize(agent) / TURNS)} a turn for ${kilobytes(state / TURNS)} of messages`,
+  report('state read', `${read.toFixed(0)} ms for ${kilobytes(state)}`)
+  report('sent to the window in the last turn', kilobytes(bytesOf(agent.events())))
+  report(
+    'checkpoints',
+    `${kilobytes(databaseSize(agent) / TURNS)} a turn for ${kilobytes(state / TURNS)} of messages`,
   )
 }
 
@@ -64,8 +66,9 @@ async function writtenFile(model: ScriptedModel, agent: Agent, size: number) {
   model.add({ toolCalls: [{ name: 'write_file', args }], argumentPieceLength: PIECE_LENGTH })
   const duration = await timed(() => agent.prompt('写').completion)
   const sent = kilobytes(bytesOf(agent.events()))
-  console.log(
-    `a file of ${size / 1000} KB in pieces of ${PIECE_LENGTH}: ${sent} to the window, ${duration.toFixed(0)} ms`,
+  report(
+    `a file of ${size / 1000} KB in pieces of ${PIECE_LENGTH}`,
+    `${sent} to the window, ${duration.toFixed(0)} ms`,
   )
 }
 

@@ -1,4 +1,5 @@
 import { newWorker, TESTING_WORKER, withAgentHost } from './support/agent-workers'
+import { report } from './support/report'
 
 const WORKERS = 4
 const REQUESTS = 1000
@@ -26,9 +27,7 @@ export default async function agentTokens() {
     }
     await Promise.all(workers.map(work))
     const percentile = (times: number[]) => times.sort((a, b) => a - b)[REQUESTS * 0.95].toFixed(2)
-    console.log(
-      `a command that makes the worker acquire a token, 95th percentile: ${percentile(acquiring)} ms`,
-    )
-    console.log(`a command that does nothing, 95th percentile: ${percentile(bare)} ms`)
+    report('a command that makes the worker acquire a token, 95th percentile', `${percentile(acquiring)} ms`)
+    report('a command that does nothing, 95th percentile', `${percentile(bare)} ms`)
   })
 }

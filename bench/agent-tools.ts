@@ -10,6 +10,7 @@ import { InsightReader } from '../main/analysis/insight-reader'
 import { createPublishRecords } from '../main/publishing/records/publish-records'
 import { BRAND_ID, LAST_DAY, withAnswers } from './support/answers'
 import { median } from './support/figures'
+import { report } from './support/report'
 import { timeWithStall } from './support/stalls'
 
 const CALLS = 15
@@ -44,7 +45,7 @@ function readDomains() {
         const { data } = await queryDbData({ domain, filter }, { brandId: BRAND_ID } as DomainContext)
         reply = JSON.stringify(data)
       })
-      console.log(`${domain}: ${time}, ${(Buffer.byteLength(reply) / 1024).toFixed(1)} KB`)
+      report(domain, `${time}, ${(Buffer.byteLength(reply) / 1024).toFixed(1)} KB`)
     }
     await insightReader.stop()
   })
@@ -79,13 +80,13 @@ async function evaluateInPage() {
         return performance.now() - start
       }, `(${expression})()`),
     )
-  console.log(`the operation in the main process, asked for by the window: ${median(direct)} ms`)
+  report('the operation in the main process, asked for by the window', `${median(direct)} ms`)
 
   await chat.say('测量')
   await chat.page.waitForSelector('::-p-text(测完了)', { timeout: 120_000 })
   const turns = plan.map((_, index) => requestTimes[index + 1] - requestTimes[index])
   for (const [name, call] of Object.entries(calls))
-    console.log(`${name}: ${median(turns.filter((_, index) => plan[index] === call))} ms`)
+    report(name, `${median(turns.filter((_, index) => plan[index] === call))} ms`)
   await chat.stop()
   await desktop.stop()
 }

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { newWorker, withAgentHost } from './support/agent-workers'
 import { fastest, median } from './support/figures'
+import { report } from './support/report'
 
 /** From the first request of a brand to its worker's "ready", and the memory that the idle worker keeps. */
 export default async function agentWorkerStart() {
@@ -16,11 +17,13 @@ export default async function agentWorkerStart() {
     }
     await sleep(30_000)
     const kilobytes = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${processId}/smaps_rollup`, 'utf8'))![1]
-    console.log(
-      `start to "ready": ${median(times)} ms; idle worker: ${Math.round(Number(kilobytes) / 1024)} MB (PSS)`,
+    report(
+      'start to "ready"',
+      `${median(times)} ms; idle worker: ${Math.round(Number(kilobytes) / 1024)} MB (PSS)`,
     )
   })
-  console.log(
-    `an empty Node.js process: ${fastest(() => spawnSync(process.execPath, ['-e', ''])).toFixed(0)} ms`,
+  report(
+    'an empty Node.js process',
+    `${fastest(() => spawnSync(process.execPath, ['-e', ''])).toFixed(0)} ms`,
   )
 }

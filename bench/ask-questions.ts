@@ -11,6 +11,7 @@ import { BrandRepo } from '../main/db/brand-repo'
 import { GeoQuestionsRepo } from '../main/db/geo-questions-repo'
 import { migrate } from '../main/db/migrations'
 import { createSearches } from '../main/search/searches'
+import { report } from './support/report'
 import { startTestServer } from './support/test-server'
 
 const PLATFORMS = ['deepseek', 'wenxin', 'qwen']
@@ -65,9 +66,9 @@ export default async function askQuestions() {
   const batch = await timed(async () => {
     ;({ summary } = await questionSearch.search({ brandId: 'brand' }))
   })
-  console.log(summary.split('\n').slice(1, 3).join(' '))
-  console.log(`the batch: ${batch.seconds.toFixed(2)} s, longest stall ${batch.stallMs.toFixed(0)} ms`)
-  console.log(`the bare requests: ${bare.seconds.toFixed(2)} s, longest stall ${bare.stallMs.toFixed(0)} ms`)
+  report('outcome', summary.split('\n').slice(1, 3).join(' '))
+  report('the batch', `${batch.seconds.toFixed(2)} s, longest stall ${batch.stallMs.toFixed(0)} ms`)
+  report('the bare requests', `${bare.seconds.toFixed(2)} s, longest stall ${bare.stallMs.toFixed(0)} ms`)
   db.close()
   await server.stop()
   await rm(folder, { recursive: true })

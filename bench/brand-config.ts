@@ -6,6 +6,7 @@ import { openWorkspace } from '../e2e/support/open-workspace'
 import { PAGE_ORIGIN } from '../runtime/types'
 import { startService } from '../service'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 const RUNS = 5
 const QUESTIONS = 500
@@ -33,10 +34,11 @@ export default async function brandConfig() {
       await page.type(EDITOR, '？')
       saving.push(await measure(page, EDITOR, EDITOR, 0))
     }
-    console.log(
-      `tab click to finished page: ${median(opening.slice(1))} ms; first time with its code ${Math.round(opening[0])} ms`,
+    report(
+      'tab click to finished page',
+      `${median(opening.slice(1))} ms; first time with its code ${Math.round(opening[0])} ms`,
     )
-    console.log(`Enter to closed editor: ${median(saving)} ms`)
+    report('Enter to closed editor', `${median(saving)} ms`)
   } finally {
     await desktop.stop()
     await service.stop()

@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import { getDomain } from 'tldts'
 import { UrlCanonicalizer } from '../common/url-canonicalizer'
 import { fastest } from './support/figures'
+import { report } from './support/report'
 
 const paths = [
   'news/2024/0115/a1b2c3d4e5f6a7b8.html?utm_source=feed&id=7788#comments',
@@ -19,8 +20,9 @@ export default async function canonicalizeUrls() {
   )
   const bare = fastest(() => urls.forEach(url => [getDomain(new URL(url).hostname), hash('sha256', url)]))
   const whole = fastest(() => urls.forEach(url => UrlCanonicalizer.canonicalize(url)))
-  console.log(`100,000 URLs canonicalised: ${whole.toFixed(0)} ms`)
-  console.log(
-    `bare parsing, suffix look-up and SHA-256: ${bare.toFixed(0)} ms (${(whole / bare).toFixed(1)} times)`,
+  report('100,000 URLs canonicalised', `${whole.toFixed(0)} ms`)
+  report(
+    'bare parsing, suffix look-up and SHA-256',
+    `${bare.toFixed(0)} ms (${(whole / bare).toFixed(1)} times)`,
   )
 }

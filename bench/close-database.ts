@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AppDatabase } from '../main/db/app-database'
 import { MAIN_DIR, silentLog } from '../main/db/testing'
+import { report } from './support/report'
 import { millisecondsInShell } from './support/shell'
 
 /** Measures closing the database, which checkpoints the WAL. */
@@ -27,7 +28,7 @@ export default async function closeDatabase() {
   await database.close()
   const closed = performance.now()
   const shell = millisecondsInShell(join(folder, 'copy.db'), 'PRAGMA wal_checkpoint(TRUNCATE);')
-  console.log(`closing with a write-ahead log of ${size.toFixed(0)} MB: ${(closed - start).toFixed(0)} ms`)
-  console.log(`its checkpoint in the sqlite3 shell: ${shell.toFixed(0)} ms`)
+  report(`closing with a write-ahead log of ${size.toFixed(0)} MB`, `${(closed - start).toFixed(0)} ms`)
+  report('its checkpoint in the sqlite3 shell', `${shell.toFixed(0)} ms`)
   rmSync(folder, { recursive: true })
 }

@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { Desktop } from '../e2e/support/desktop'
 import { CONVERSATION, EDITOR, openConversation, STOP_BUTTON } from '../e2e/support/open-conversation'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 const MESSAGES = 2000
 const FILES = 10_000
@@ -23,9 +24,7 @@ export default async function conversation() {
     await measureMentions(chat.page)
     const thread = await fillConversation(chat, desktop)
     await measureOpening(chat.page, thread)
-    console.log(
-      `idle page: ${await measureFrames(chat.page, () => new Promise(done => setTimeout(done, 5000)))}`,
-    )
+    report('idle page', await measureFrames(chat.page, () => new Promise(done => setTimeout(done, 5000))))
     await measureStreaming(chat, '2,000 tokens at 200 a second', PARAGRAPH.repeat(70), 2)
     await measureStreaming(chat, '100 KB at 200 pieces a second', PARAGRAPH.repeat(860), 15)
   } finally {
@@ -83,8 +82,9 @@ async function measureOpening(page: Page, thread: object) {
     thread,
     RUNS,
   )
-  console.log(
-    `opening ${MESSAGES} messages: ${median(opened)} ms; reading their state alone: ${median(read)} ms`,
+  report(
+    `opening ${MESSAGES} messages`,
+    `${median(opened)} ms; reading their state alone: ${median(read)} ms`,
   )
 }
 
@@ -107,7 +107,7 @@ async function measureStreaming(
   const frames = await measureFrames(page, () =>
     page.waitForSelector(STOP_BUTTON, { hidden: true, timeout: 300_000 }),
   )
-  console.log(`${name}: ${frames}; heap ${before} to ${await heapInMegabytes()} MB`)
+  report(name, `${frames}; heap ${before} to ${await heapInMegabytes()} MB`)
 }
 
 async function measureFrames(page: Page, during: () => Promise<unknown>) {
@@ -145,7 +145,5 @@ async function measureMentions(page: Page) {
     }, text)
   const searching = median(await timeKeys('资料1234'))
   const plain = median(await timeKeys(' 普通的文字输入'))
-  console.log(
-    `a key press to its frame, searching ${FILES} files: ${searching} ms; in plain text: ${plain} ms`,
-  )
+  report(`a key press to its frame, searching ${FILES} files`, `${searching} ms; in plain text: ${plain} ms`)
 }

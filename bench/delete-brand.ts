@@ -1,6 +1,7 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { BrandRepo } from '../main/db/brand-repo'
 import { BRAND_ID, withAnswers } from './support/answers'
+import { report } from './support/report'
 
 /** Deletes a brand with 100,000 answers in slices, beside the same deletion in one statement. */
 export default async function deleteBrand() {
@@ -13,6 +14,6 @@ export default async function deleteBrand() {
       const elapsedMs = performance.now() - start
       delays.disable()
       const stallMs = delays.count ? delays.max / 1e6 : elapsedMs
-      console.log(`${method}: ${(elapsedMs / 1000).toFixed(1)} s, longest stall ${stallMs.toFixed(0)} ms`)
+      report(method, `${(elapsedMs / 1000).toFixed(1)} s, longest stall ${stallMs.toFixed(0)} ms`)
     })
 }

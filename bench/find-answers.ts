@@ -2,6 +2,7 @@ import { MS_PER_DAY } from '../common/business-day'
 import { SearchResultRepo } from '../main/db/search-result-repo'
 import { BRAND_ID, LAST_DAY, withAnswers } from './support/answers'
 import { fastest } from './support/figures'
+import { report } from './support/report'
 import { millisecondsInShell } from './support/shell'
 
 export default async function findAnswers() {
@@ -13,7 +14,6 @@ export default async function findAnswers() {
     const emotions = (emotion: number) => (startIso: string, endIso: string) =>
       repo.findEmotionAnswers([BRAND_ID], 'all', emotion, startIso, endIso, 1, 10)
 
-    console.log('Among 100,000 answers of a year, beside the same SQL in the sqlite3 shell:')
     for (const [name, find] of [
       ['findMentionRecords, mentioned', mentions('mentioned')],
       ['findMentionRecords, unmentioned', mentions('unmentioned')],
@@ -24,8 +24,9 @@ export default async function findAnswers() {
         const search = () => find(new Date(LAST_DAY - days * MS_PER_DAY).toISOString(), '2026')
         const time = fastest(search)
         const shell = millisecondsInShell(file, `${statementsOf(search).join(';')};`)
-        console.log(
-          `${name}, ${days} days (${search().total} found): ${time.toFixed(0)} ms, shell ${shell.toFixed(0)} ms`,
+        report(
+          `${name}, ${days} days (${search().total} of 100,000 answers)`,
+          `${time.toFixed(0)} ms, its SQL in the sqlite3 shell ${shell.toFixed(0)} ms`,
         )
       }
   })

@@ -2,6 +2,7 @@ import { gzipSync } from 'node:zlib'
 import type { Rollup } from 'vite'
 import { buildPage } from '../e2e/support/build-page'
 import { uiConfig } from '../scripts/build.mjs'
+import { report } from './support/report'
 
 const entry = 'bare-react'
 const bareReact = {
@@ -21,8 +22,8 @@ export default async function firstScript() {
     plugins: [bareReact],
     build: { ...uiConfig.build, rollupOptions: { input: entry } },
   })
-  console.log(`first script of the window: ${sizeOfFirst(page)}`)
-  console.log(`React alone: ${sizeOfFirst(bare)}`)
+  report('first script of the window', sizeOfFirst(page))
+  report('React alone', sizeOfFirst(bare))
 }
 
 function sizeOfFirst(output: (Rollup.OutputChunk | Rollup.OutputAsset)[]) {

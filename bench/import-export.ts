@@ -8,6 +8,7 @@ import { Desktop } from '../e2e/support/desktop'
 import { PAGE_ORIGIN } from '../runtime/types'
 import { startService } from '../service'
 import { chineseText } from './support/knowledge'
+import { report } from './support/report'
 
 /** Measures in the running application, from the window's request to its reply. */
 export default async function importAndExport() {
@@ -30,7 +31,7 @@ export default async function importAndExport() {
   async function measure(name: string, request: () => Promise<IpcResult>) {
     const start = performance.now()
     const { error } = await request()
-    console.log(`${name}: ${error?.message ?? `${((performance.now() - start) / 1000).toFixed(1)} s`}`)
+    report(name, `${error?.message ?? `${((performance.now() - start) / 1000).toFixed(1)} s`}`)
   }
 
   try {

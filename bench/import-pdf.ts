@@ -5,6 +5,7 @@ import { createImports } from '../main/knowledge/import/imports'
 import { chinesePdf } from '../main/knowledge/import/testing-documents'
 import { BRAND } from '../main/knowledge/testing'
 import { chineseText, withKnowledge } from './support/knowledge'
+import { report } from './support/report'
 import { timeWithStall } from './support/stalls'
 
 export default () =>
@@ -19,5 +20,5 @@ export default () =>
     const file = join(userDataDir, 'large.pdf')
     writeFileSync(file, Buffer.concat([pdf.subarray(0, end), padding, pdf.subarray(end)]))
     const time = await timeWithStall(() => imports.queueFor(BRAND).importFile(file))
-    console.log(`A PDF of 20 MiB with 500 pages and 1,000,000 characters: ${time} (aim: a stall below 50 ms)`)
+    report('A PDF of 20 MiB with 500 pages and 1,000,000 characters', `${time} (aim: a stall below 50 ms)`)
   })

@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { openBareBrowser } from './support/bare-browser'
 import { median } from './support/figures'
+import { report } from './support/report'
 import { SCALES, VIEW, withWebView } from './support/web-view-window'
 
 const KEYS = 60
@@ -47,10 +48,11 @@ async function measureAt(scale: number) {
     await bare.evaluate(() => addEventListener('input', () => globalThis.changed?.()))
     const inWindow = await medianOf(bare)
     await Promise.all([new Promise(done => child.on('exit', done)), browser.close()])
-    console.log(
-      `key press to paint in a web view of ${VIEW.width} × ${VIEW.height} at scale ${scale}: ${inView} ms`,
+    report(
+      `key press to paint in a web view of ${VIEW.width} × ${VIEW.height} at scale ${scale}`,
+      `${inView} ms`,
     )
-    console.log(`the same page in a plain browser window: ${inWindow} ms`)
+    report('the same page in a plain browser window', `${inWindow} ms`)
   })
 }
 

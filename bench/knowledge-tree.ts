@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { Desktop } from '../e2e/support/desktop'
 import { chooseFiles, openDocuments } from '../e2e/support/open-documents'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 const RUNS = 5
 const TEXT = '家用净水器的选购要看滤芯的寿命和售后服务。\n\n'
@@ -80,9 +81,7 @@ async function measureSearch(page: Page) {
       () => page.keyboard.sendCharacter(query).then(() => page.waitForSelector('mark')),
       () => press(page, '清除搜索结果'),
     )
-    console.log(
-      `key press to marked results over 2,000 files, ${hits}: ${ms} ms (300 ms of it are the pause)`,
-    )
+    report(`key press to marked results over 2,000 files, ${hits}`, `${ms} ms (300 ms of it are the pause)`)
   }
   await press(page, '返回')
 }
@@ -102,7 +101,7 @@ async function measureTree({ page, write }: Files) {
     () => open(brand).then(() => page.waitForSelector(row('文档0000.md'))),
     () => open(emptyBrand).then(() => page.waitForSelector('[data-id=content]')),
   )
-  console.log(`5,000 files, brand switch to first tree: ${first} ms (the request alone: ${request} ms)`)
+  report('5,000 files, brand switch to first tree', `${first} ms (the request alone: ${request} ms)`)
 
   // Opening a brand starts its folder watcher and a check of its index.
   await pause(15_000)
@@ -110,7 +109,7 @@ async function measureTree({ page, write }: Files) {
     write(`0-${run}.md`, TEXT)
     return page.waitForSelector(row(`0-${run}.md`))
   })
-  console.log(`file written to row shown: ${reload} ms (200 ms of it collect further changes)`)
+  report('file written to row shown', `${reload} ms (200 ms of it collect further changes)`)
 
   const redraws = await page.evaluateHandle(() => {
     const redraws = { count: 0 }
@@ -121,7 +120,7 @@ async function measureTree({ page, write }: Files) {
   })
   for (let i = 0; i < 200; i++) write(`新${i}.md`, TEXT)
   await pause(8000)
-  console.log(`200 files written at once: the tree changed ${(await redraws.jsonValue()).count} times`)
+  report('200 files written at once', `the tree changed ${(await redraws.jsonValue()).count} times`)
 
   const scroll = (step: number) =>
     frameTimes(page, () =>
@@ -136,7 +135,7 @@ async function measureTree({ page, write }: Files) {
         step,
       ),
     )
-  console.log(`scrolling 120 px a frame: ${await scroll(120)} (at rest: ${await scroll(0)})`)
+  report('scrolling 120 px a frame', `${await scroll(120)} (at rest: ${await scroll(0)})`)
 }
 
 async function measureImport(desktop: Desktop, page: Page) {
@@ -158,10 +157,12 @@ async function measureImport(desktop: Desktop, page: Page) {
     }
   })
   const imported = (await page.$$('[data-status=success]')).length
-  console.log(
-    `${imported} of 50 text files with 200 MB imported in ${Math.round((performance.now() - start) / 1000)} s: ${frames}`,
+  report(
+    `${imported} of 50 text files with 200 MB imported in ${Math.round((performance.now() - start) / 1000)} s`,
+    `${frames}`,
   )
-  console.log(
-    `a request meanwhile: median ${median(replies)} ms, longest ${Math.round(Math.max(...replies))} ms`,
+  report(
+    'a request meanwhile',
+    `median ${median(replies)} ms, longest ${Math.round(Math.max(...replies))} ms`,
   )
 }

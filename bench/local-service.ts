@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'vite'
 import { nodeProcess } from '../scripts/build.mjs'
 import { root } from '../scripts/page-scripts.mjs'
+import { report } from './support/report'
 
 const bareServer = `
   import { createServer } from 'node:http'
@@ -32,7 +33,7 @@ export default async function localService() {
   for (const [name, [, ...measured]] of Object.entries(runs)) {
     const ms = Math.min(...measured.map(({ ms }) => ms))
     const megabytes = Math.min(...measured.map(({ megabytes }) => megabytes))
-    console.log(`${name}: first reply after ${ms.toFixed(0)} ms, ${megabytes.toFixed(0)} MB at rest`)
+    report(name, `first reply after ${ms.toFixed(0)} ms, ${megabytes.toFixed(0)} MB at rest`)
   }
   rmSync(folder, { recursive: true })
 }

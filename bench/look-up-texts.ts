@@ -1,5 +1,6 @@
 import chinese from '../ui/locales/zh-CN/workspace.json'
 import { text } from '../ui/texts'
+import { report } from './support/report'
 
 const LOOKUPS = 100_000
 
@@ -19,8 +20,9 @@ export default function lookUpTexts() {
       .replace('{{count}}', String(i))
       .replace('{{matches}}', String(i * 2)),
   )
-  console.log(`100,000 texts looked up, two values each: ${looked.toFixed(0)} ms`)
-  console.log(
-    `replacing the values in a known text: ${bare.toFixed(0)} ms (${(looked / bare).toFixed(1)} times)`,
+  report('100,000 texts looked up, two values each', `${looked.toFixed(0)} ms`)
+  report(
+    'replacing the values in a known text',
+    `${bare.toFixed(0)} ms (${(looked / bare).toFixed(1)} times)`,
   )
 }

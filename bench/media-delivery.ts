@@ -1,6 +1,7 @@
 import { Desktop } from '../e2e/support/desktop'
 import { openArticleForPlacement } from '../e2e/support/open-media-workbench'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 const MEDIA_COUNT = 5000
 const PAGES = ['2', '3', '2', '3', '2', '3', '2']
@@ -27,8 +28,9 @@ export default async function mediaDelivery() {
       await electronAPI.mediaDelivery.getPlatforms({ resource_kind: 'news' })
       return Math.round(performance.now() - start)
     })
-    console.log(
-      `Press to drawn cards, ${MEDIA_COUNT} media: ${median(times)} ms, ${perTurn} catalogue request (the request alone: ${bare} ms)`,
+    report(
+      `Press to drawn cards, ${MEDIA_COUNT} media`,
+      `${median(times)} ms, ${perTurn} catalogue request (the request alone: ${bare} ms)`,
     )
 
     await press('选择', card(1))
@@ -41,8 +43,9 @@ export default async function mediaDelivery() {
     const confirmedMs = Math.round(performance.now() - start)
     paths.length = 0
     await new Promise(resolve => setTimeout(resolve, 5000))
-    console.log(
-      `Press in the cashier to confirmation: ${confirmedMs} ms (poll interval: 2000 ms); ${requestsTo('/payment-transactions')} status requests afterwards`,
+    report(
+      'Press in the cashier to confirmation',
+      `${confirmedMs} ms (poll interval: 2000 ms); ${requestsTo('/payment-transactions')} status requests afterwards`,
     )
   } finally {
     await desktop.stop()

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { Desktop } from '../e2e/support/desktop'
 import { openBareBrowser } from './support/bare-browser'
+import { report } from './support/report'
 
 const REST_MS = 8000
 
@@ -25,8 +26,8 @@ export default async function memoryAtRest() {
   const bare = megabytesBelow(child.pid!)
   await Promise.all([new Promise(done => child.on('exit', done)), browser.close()])
   await desktop.stop()
-  console.log(`the application at rest: ${whole.total} MB (${whole.parts.join(', ')})`)
-  console.log(`a bare browser window with an empty page: ${bare.total} MB`)
+  report('the application at rest', `${whole.total} MB (${whole.parts.join(', ')})`)
+  report('a bare browser window with an empty page', `${bare.total} MB`)
 }
 
 /** Sums the memory of a process tree. Shared memory is divided among the processes that use it. */

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { MIGRATIONS_DIR, migrateFully } from '../main/db/testing'
+import { report } from './support/report'
 import { millisecondsInShell } from './support/shell'
 
 const REFERENCES = 100_000
@@ -33,8 +34,8 @@ export default async function migrateDatabase() {
       .concat(later.map(name => `BEGIN;\n${readFileSync(join(MIGRATIONS_DIR, name), 'utf8')}\nCOMMIT;`))
       .join('\n'),
   )
-  console.log(`${later.length} migrations over ${REFERENCES} references: ${time.toFixed(0)} ms`)
-  console.log(`the same SQL in the sqlite3 shell: ${shell.toFixed(0)} ms`)
+  report(`${later.length} migrations over ${REFERENCES} references`, `${time.toFixed(0)} ms`)
+  report('the same SQL in the sqlite3 shell', `${shell.toFixed(0)} ms`)
   db.close()
   rmSync(folder, { recursive: true })
 }

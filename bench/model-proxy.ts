@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startService } from '../service/index'
 import { startScriptedModel, type Turn } from '../service/testing-model'
+import { report } from './support/report'
 
 const PIECES = 20_000
 const ROUNDS = 30
@@ -39,8 +40,9 @@ export default async function modelProxy() {
     const perSecond = (PIECES * 1000) / (await arrivals({ text: Array(PIECES).fill('字') })).at(-1)!
     const paced = await arrivals({ text: Array(6).fill('字'), pauseMs: 100 })
     const gaps = paced.slice(1).map((time, i) => (time - paced[i]).toFixed(0))
-    console.log(
-      `${name}: first piece after ${first.toFixed(1)} ms, ${perSecond.toFixed(0)} pieces a second, ` +
+    report(
+      name,
+      `first piece after ${first.toFixed(1)} ms, ${perSecond.toFixed(0)} pieces a second, ` +
         `pieces sent 100 ms apart arrive ${gaps.join(', ')} ms apart`,
     )
   }

@@ -4,6 +4,7 @@ import { PAGE_ORIGIN } from '../runtime/types'
 import { startService } from '../service'
 import { withAnswers } from './support/answers'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 const BRANDS = 200
 const RUNS = 21
@@ -71,7 +72,7 @@ export default async function openBrand() {
     await desktop.stop()
     await service.stop()
 
-    console.log(`start route to a brand's workspace, ${BRANDS} brands: ${median(opened).toFixed(1)} ms`)
-    console.log(`the three requests behind it, bare: ${median(asked).toFixed(1)} ms`)
+    report(`start route to a brand's workspace, ${BRANDS} brands`, `${median(opened).toFixed(1)} ms`)
+    report('the three requests behind it, bare', `${median(asked).toFixed(1)} ms`)
   })
 }

@@ -9,6 +9,7 @@ import { PAGE_ORIGIN } from '../runtime/types'
 import { startService } from '../service'
 import { withAnswers } from './support/answers'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 const RUNS = 5
 const PARAGRAPH =
@@ -68,7 +69,7 @@ function enlargeNewestAnswers(db: Database) {
 }
 
 async function measureAll(page: Page) {
-  async function report(name: string, button: string, expected: string[], undo?: () => Promise<unknown>) {
+  async function measure(name: string, button: string, expected: string[], undo?: () => Promise<unknown>) {
     const runs: Awaited<ReturnType<typeof measureClick>>[] = []
     for (let run = 0; run < (undo ? RUNS : 1); run++) {
       await undo?.()
@@ -77,9 +78,7 @@ async function measureAll(page: Page) {
     const [time, window, main] = (['time', 'window', 'main'] as const).map(key =>
       median(runs.map(run => run[key])),
     )
-    console.log(
-      `${name}: ${time} ms; longest stall ${window} ms in the window, ${main} ms in the main process`,
-    )
+    report(name, `${time} ms; longest stall ${window} ms in the window, ${main} ms in the main process`)
   }
   const leaveTab = () => page.locator(tab('browser')).click()
   const closeDialog = () => page.keyboard.press('Escape')
@@ -89,25 +88,25 @@ async function measureAll(page: Page) {
     ['emotion', EMOTION_SECTIONS],
     ['preference', SOURCE_SECTIONS],
   ] as const) {
-    await report(`${id}, 7 days, first time with its code`, tab(id), [...expected])
+    await measure(`${id}, 7 days, first time with its code`, tab(id), [...expected])
     await page.locator('::-p-text(近 90 天)').click()
-    await report(`${id}, 90 days`, tab(id), [...expected], leaveTab)
+    await measure(`${id}, 90 days`, tab(id), [...expected], leaveTab)
   }
 
   await measureClick(page, tab('insight'), [TREND])
   const card = (position: number) => `${section('品牌指数总览')} .grid > :nth-child(${position}) > button`
-  await report('another card', card(1), [section('品牌/产品提及次数')], () => page.click(card(2)))
+  await measure('another card', card(1), [section('品牌/产品提及次数')], () => page.click(card(2)))
   const record = `${section('记录类型')} li button`
-  await report('100 KB of Markdown, first screen', record, ['article h3'], closeDialog)
-  await report('100 KB of Markdown, all of it', record, ['article blockquote'], closeDialog)
+  await measure('100 KB of Markdown, first screen', record, ['article h3'], closeDialog)
+  await measure('100 KB of Markdown, all of it', record, ['article blockquote'], closeDialog)
 
   await closeDialog()
   await measureClick(page, tab('emotion'), EMOTION_SECTIONS)
   const keywords = (position: number) => `${section('情感关键词云')} button:nth-child(${position})`
-  await report('cloud of 100 keywords', keywords(1), [`${CLOUD}[style*=chart-3]`], () =>
+  await measure('cloud of 100 keywords', keywords(1), [`${CLOUD}[style*=chart-3]`], () =>
     page.click(keywords(2)),
   )
-  await report(
+  await measure(
     '500 references beside 100 KB of Markdown',
     `${section('情感回答')} li button`,
     ['aside li:nth-child(500)'],

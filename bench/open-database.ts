@@ -3,6 +3,7 @@ import { dirname } from 'node:path'
 import { AppDatabase } from '../main/db/app-database'
 import { MAIN_DIR, silentLog } from '../main/db/testing'
 import { withAnswers } from './support/answers'
+import { report } from './support/report'
 import { millisecondsInShell } from './support/shell'
 
 /** Measures opening the database. Every start checks the whole file before the window opens. */
@@ -23,8 +24,8 @@ export default async function openDatabase() {
 
     const size = statSync(file).size / 1e6
     const shell = millisecondsInShell(file, 'PRAGMA integrity_check;')
-    console.log(`opening a database of ${size.toFixed(0)} MB: ${(opened - start).toFixed(0)} ms`)
-    console.log(`its check in the sqlite3 shell: ${shell.toFixed(0)} ms`)
-    console.log(`the day's backup, checked: ${(saved - opened).toFixed(0)} ms`)
+    report(`opening a database of ${size.toFixed(0)} MB`, `${(opened - start).toFixed(0)} ms`)
+    report('its check in the sqlite3 shell', `${shell.toFixed(0)} ms`)
+    report("the day's backup, checked", `${(saved - opened).toFixed(0)} ms`)
   })
 }

@@ -2,6 +2,7 @@ import { Desktop } from '../e2e/support/desktop'
 import { openDocuments } from '../e2e/support/open-documents'
 import { chinesePdf } from '../main/knowledge/import/testing-documents'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 type Files = Awaited<ReturnType<typeof openDocuments>>
 
@@ -50,7 +51,7 @@ async function measureOpening(
   await files.open(name)
   await files.page.waitForSelector(selector, { timeout: 120_000 })
   await files.page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
-  console.log(`${label}: ${Math.round(performance.now() - start)} ms`)
+  report(label, `${Math.round(performance.now() - start)} ms`)
 }
 
 async function measureTyping({ page }: Files) {
@@ -67,5 +68,5 @@ async function measureTyping({ page }: Files) {
   })
   await page.keyboard.type('a lamp for the desk of a child', { delay: 150 })
   const values = await times.jsonValue()
-  console.log(`key press to paint in it: ${median(values)} ms, slowest ${Math.round(Math.max(...values))} ms`)
+  report('key press to paint in it', `${median(values)} ms, slowest ${Math.round(Math.max(...values))} ms`)
 }

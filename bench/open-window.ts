@@ -7,6 +7,7 @@ import { buildProgram } from '../e2e/support/build-program'
 import { Desktop } from '../e2e/support/desktop'
 import { openBareBrowser } from './support/bare-browser'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 const RUNS = 7
 
@@ -41,8 +42,8 @@ export default async function openWindow() {
   server.close()
   await desktop.stop()
   rmSync(dirname(program), { recursive: true })
-  console.log(`start to first paint of the window: ${median(ours)} ms`)
-  console.log(`a bare browser window on the same page: ${median(bare)} ms`)
+  report('start to first paint of the window', `${median(ours)} ms`)
+  report('a bare browser window on the same page', `${median(bare)} ms`)
 }
 
 const firstPaint = (page: Page) =>

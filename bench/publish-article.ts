@@ -8,6 +8,7 @@ import { CARD, signUpOnPracticePlatform, writeJpeg } from '../e2e/support/publis
 import { PublishMcpClient } from '../main/publishing/publish-mcp-client'
 import { MCP_SERVER_ENTRY } from '../main/publishing/publish-server'
 import { fastest, median } from './support/figures'
+import { report } from './support/report'
 
 const PICTURES = 20
 const PICTURE_BYTES = 2 * 1024 * 1024
@@ -36,7 +37,7 @@ export default async function publishArticle() {
     await press(page, '确认并发布')
     const start = performance.now()
     await page.waitForSelector('::-p-text(发布成功)')
-    console.log(`${PICTURES} pictures of 2 MB, press to result: ${(performance.now() - start).toFixed(0)} ms`)
+    report(`${PICTURES} pictures of 2 MB, press to result`, `${(performance.now() - start).toFixed(0)} ms`)
 
     // The frame fills a picture of exactly 3:2 and cannot move, so a slightly taller one is measured too.
     for (const height of [4000, 4500])
@@ -61,8 +62,9 @@ async function measureServerStart() {
     await client.stop()
   }
   const bare = fastest(() => spawnSync(process.execPath, ['-e', '']))
-  console.log(
-    `start of the server to its first reply: ${median(times)} ms (an empty Node process: ${bare.toFixed(0)} ms)`,
+  report(
+    'start of the server to its first reply',
+    `${median(times)} ms (an empty Node process: ${bare.toFixed(0)} ms)`,
   )
 }
 
@@ -83,7 +85,8 @@ async function measureDrag(page: Page, picture: string, height: number) {
   await press(page, '取消')
   const gaps = times.slice(1).map((time, index) => time - times[index])
   const perSecond = (1000 * gaps.length) / (times.at(-1)! - times[0])
-  console.log(
-    `drag over 6000 × ${height}: ${perSecond.toFixed(0)} frames a second, longest frame ${Math.max(...gaps).toFixed(0)} ms`,
+  report(
+    `drag over 6000 × ${height}`,
+    `${perSecond.toFixed(0)} frames a second, longest frame ${Math.max(...gaps).toFixed(0)} ms`,
   )
 }

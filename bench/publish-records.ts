@@ -4,6 +4,7 @@ import { PublishRecordLists } from '../main/db/publish-record-lists'
 import { ArticleCitationMatcher } from '../main/publishing/records/citation-matcher'
 import { BRAND_ID, LAST_DAY, withAnswers } from './support/answers'
 import { fastest } from './support/figures'
+import { report } from './support/report'
 import { millisecondsInShell } from './support/shell'
 import { timeWithStall } from './support/stalls'
 
@@ -27,8 +28,9 @@ export default async function publishRecords() {
   await withAnswers(AMOUNTS, async db => {
     addRecords(db, 1000, 20_000)
     const matcher = new ArticleCitationMatcher(db)
-    console.log(
-      `migration of 100,000 references and 1,000 records: ${await timeWithStall(() => matcher.migrateAll())}`,
+    report(
+      'migration of 100,000 references and 1,000 records',
+      await timeWithStall(() => matcher.migrateAll()),
     )
 
     const answerId = db
@@ -36,10 +38,10 @@ export default async function publishRecords() {
       .pluck()
       .get()!
     const linking = fastest(() => matcher.linkNewSearchResultRefs(answerId))
-    console.log(`linking an answer with 20 references to 1,000 records: ${linking.toFixed(1)} ms`)
+    report('linking an answer with 20 references to 1,000 records', `${linking.toFixed(1)} ms`)
     const recordId = db.prepare<[], string>('SELECT id FROM geo_article_publishes').pluck().get()!
     const backfill = fastest(() => matcher.linkBackfillPublish(recordId))
-    console.log(`linking a record to the 10,000 references of its site: ${backfill.toFixed(0)} ms`)
+    report('linking a record to the 10,000 references of its site', `${backfill.toFixed(0)} ms`)
   })
 
   await withAnswers(AMOUNTS, async (db, file, statementsOf) => {
@@ -49,8 +51,9 @@ export default async function publishRecords() {
     const list = () =>
       new PublishRecordLists(db).listByBrand({ brandId: BRAND_ID, page: 1, pageSize: 10, ...period })
     const shell = millisecondsInShell(file, `${statementsOf(list).join(';\n')};`)
-    console.log(
-      `a page over 5,000 records and 100,000 matches: ${fastest(list).toFixed(0)} ms, in the shell ${shell.toFixed(0)} ms`,
+    report(
+      'a page over 5,000 records and 100,000 matches',
+      `${fastest(list).toFixed(0)} ms, in the shell ${shell.toFixed(0)} ms`,
     )
   })
 }

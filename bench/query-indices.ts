@@ -6,6 +6,7 @@ import { PreferenceInsightService } from '../main/analysis/preference-insight-se
 import { analysisRepositories } from '../main/analysis/repositories'
 import { BRAND_ID, LAST_DAY, withAnswers } from './support/answers'
 import { fastest } from './support/figures'
+import { report } from './support/report'
 import { millisecondsInShell } from './support/shell'
 
 export default async function queryIndices() {
@@ -13,7 +14,7 @@ export default async function queryIndices() {
   await withAnswers(amounts, (db, file, statementsOf) => {
     const repositories = analysisRepositories(db)
     const full = fastest(() => new IndexAggregationService(repositories).backfillIndices(), 1)
-    console.log(`10,000 answers with 80,000 references counted anew: ${full.toFixed(0)} ms`)
+    report('10,000 answers with 80,000 references counted anew', `${full.toFixed(0)} ms`)
     db.pragma('wal_checkpoint(TRUNCATE)')
 
     const mentions = new BrandIndexService(repositories)
@@ -43,7 +44,7 @@ export default async function queryIndices() {
     for (const [name, query] of Object.entries(queries)) {
       const time = fastest(query)
       const shell = millisecondsInShell(file, `${statementsOf(query).join(';')};`)
-      console.log(`${name}: ${time.toFixed(0)} ms, its SQL in the sqlite3 shell ${shell.toFixed(0)} ms`)
+      report(name, `${time.toFixed(0)} ms, its SQL in the sqlite3 shell ${shell.toFixed(0)} ms`)
     }
   })
 }

@@ -7,6 +7,7 @@ import { buildProgram } from '../e2e/support/build-program'
 import { Desktop } from '../e2e/support/desktop'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 const RUNS = 5
 /** The deliberate pauses within a click, which imitate a person and give pages time to react. */
@@ -75,9 +76,9 @@ export default async function readPage() {
   site.close()
   rmSync(dirname(program), { recursive: true })
 
-  console.log(`snapshot of a page with ${elements} elements: ${snapshot} ms`)
-  console.log(`Playwright's accessibility snapshot of it: ${ofLong} ms`)
-  console.log(`a page of 1 MB as Markdown: ${extraction} ms`)
-  console.log(`Playwright's accessibility snapshot of it: ${ofHeavy} ms`)
-  console.log(`a click without its pauses: ${click - PAUSES_MS} ms`)
+  report(`snapshot of a page with ${elements} elements`, `${snapshot} ms`)
+  report("Playwright's accessibility snapshot of it", `${ofLong} ms`)
+  report('a page of 1 MB as Markdown', `${extraction} ms`)
+  report("Playwright's accessibility snapshot of it", `${ofHeavy} ms`)
+  report('a click without its pauses', `${click - PAUSES_MS} ms`)
 }

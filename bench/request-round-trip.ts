@@ -4,6 +4,7 @@ import { buildProgram } from '../e2e/support/build-program'
 import { Desktop } from '../e2e/support/desktop'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
 import { launchEngine } from '../runtime/engine/launch'
+import { report } from './support/report'
 
 const REQUESTS = 3000
 
@@ -50,8 +51,9 @@ export default async function requestRoundTrip() {
   await engine.close()
   await desktop.stop()
   rmSync(dirname(program), { recursive: true })
-  console.log(
-    `a request of the page and its answer: ${oneByOne.toFixed(2)} ms; ${perSecond.toFixed(0)}/s, 30 at once`,
+  report(
+    'a request of the page and its answer',
+    `${oneByOne.toFixed(2)} ms; ${perSecond.toFixed(0)}/s, 30 at once`,
   )
-  console.log(`a command of the bare protocol and its answer: ${protocol.toFixed(2)} ms`)
+  report('a command of the bare protocol and its answer', `${protocol.toFixed(2)} ms`)
 }

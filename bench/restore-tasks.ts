@@ -3,6 +3,7 @@ import { log } from '../main/base/log'
 import { CronTaskRepo } from '../main/db/cron-task-repo'
 import { insertBrand, openTestDatabase } from '../main/db/testing'
 import { fastest } from './support/figures'
+import { report } from './support/report'
 
 const TASKS = 1000
 
@@ -21,7 +22,7 @@ export default function restoreTasks() {
     })
 
   const scheduler = new CronScheduler({ tasks, track() {}, execute: async () => undefined })
-  console.log(`restoring ${TASKS} active tasks: ${fastest(() => scheduler.start(), 1).toFixed(0)} ms`)
+  report(`restoring ${TASKS} active tasks`, `${fastest(() => scheduler.start(), 1).toFixed(0)} ms`)
   scheduler.stop()
-  console.log(`reading their rows: ${fastest(() => tasks.list()).toFixed(0)} ms`)
+  report('reading their rows', `${fastest(() => tasks.list()).toFixed(0)} ms`)
 }

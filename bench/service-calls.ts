@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setActiveAccountId } from '../main/accounts/active-account'
 import { authenticatedFetchJson } from '../main/accounts/service-client'
 import { TokenStore } from '../main/accounts/token-store'
+import { report } from './support/report'
 import { startTestServer } from './support/test-server'
 
 const CALLS = 1000
@@ -30,7 +31,7 @@ export default async function serviceCalls() {
       best[name] = Math.min(best[name] ?? Infinity, performance.now() - start)
     }
   for (const [name, ms] of Object.entries(best))
-    console.log(`${name}: ${ms.toFixed(0)} ms for ${CALLS}, ${(ms / CALLS).toFixed(3)} ms each`)
+    report(name, `${ms.toFixed(0)} ms for ${CALLS}, ${(ms / CALLS).toFixed(3)} ms each`)
   await stop()
   await rm(folder, { recursive: true })
 }

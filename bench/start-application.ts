@@ -2,6 +2,7 @@ import { statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { Desktop } from '../e2e/support/desktop'
 import { withAnswers } from './support/answers'
+import { report } from './support/report'
 import { millisecondsInShell } from './support/shell'
 
 /** Measures the time from launch until text appears in the window, including the full database check. */
@@ -16,8 +17,8 @@ export default async function startApplication() {
 
     const size = (statSync(file).size / 1e6).toFixed(0)
     const shell = millisecondsInShell(file, 'PRAGMA integrity_check;')
-    console.log(`start to visible window with a database of ${size} MB: ${milliseconds.toFixed(0)} ms`)
-    console.log(`its check in the sqlite3 shell: ${shell.toFixed(0)} ms`)
+    report(`start to visible window with a database of ${size} MB`, `${milliseconds.toFixed(0)} ms`)
+    report('its check in the sqlite3 shell', `${shell.toFixed(0)} ms`)
   })
 }
 

@@ -3,6 +3,7 @@ import { IndexAggregationService } from '../main/analysis/index-aggregation-serv
 import { analysisRepositories } from '../main/analysis/repositories'
 import { persistAnalysisResult } from '../main/analysis/store-result'
 import { BRAND_ID, LAST_DAY, withAnswers } from './support/answers'
+import { report } from './support/report'
 
 /** Measures storing an analysis result. Each one rebuilds its whole day and blocks the main process meanwhile. */
 export default async function storeResult() {
@@ -27,11 +28,11 @@ export default async function storeResult() {
         return performance.now() - start
       }).sort((a, b) => a - b)
       const [median, longest] = [times[5]!, times.at(-1)!]
-      console.log(
-        `a result on a day of ${answers} answers: ${median.toFixed(0)} ms, at most ${longest.toFixed(0)} ms`,
+      report(
+        `a result on a day of ${answers} answers`,
+        `${median.toFixed(0)} ms, at most ${longest.toFixed(0)} ms`,
       )
     })
-  console.log('The mark: 270 ms for a day of 600.')
 }
 
 const result: DeepAnalysisResult = {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { GeoQuestionsRepo } from '../main/db/geo-questions-repo'
 import { insertBrand, migrateFully } from '../main/db/testing'
+import { report } from './support/report'
 import { millisecondsInShell } from './support/shell'
 
 const QUESTIONS = 2000
@@ -29,8 +30,9 @@ export default async function syncQuestions() {
     questions.syncQuestions('b', items)
     const time = performance.now() - start
     const shell = millisecondsInShell(copy, ['PRAGMA synchronous = NORMAL;', ...statements].join('\n'))
-    console.log(
-      `${items.length} ${name} questions: ${time.toFixed(0)} ms; sqlite3 shell: ${shell.toFixed(0)} ms`,
+    report(
+      `${items.length} ${name} questions`,
+      `${time.toFixed(0)} ms; sqlite3 shell: ${shell.toFixed(0)} ms`,
     )
   }
   const text = (n: number) => `家用净水器第${n}问：哪个牌子的滤芯更耐用？`

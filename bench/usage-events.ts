@@ -7,6 +7,7 @@ import { AppSettingsRepo } from '../main/db/app-settings-repo'
 import { openTestDatabase } from '../main/db/testing'
 import { TrackingManager } from '../main/telemetry/tracking-manager'
 import type { Application } from '../runtime/types'
+import { report } from './support/report'
 import { startTestServer } from './support/test-server'
 
 const EVENTS = 500
@@ -37,9 +38,9 @@ export default async function usageEvents() {
   )
   const bare = performance.now()
 
-  console.log(`queuing ${EVENTS} events: ${(queued - queuing).toFixed(0)} ms`)
-  console.log(`sending them, passes back to back: ${((sent - queued) / 1000).toFixed(2)} s`)
-  console.log(`bare requests, 5 in flight: ${((bare - sent) / 1000).toFixed(2)} s`)
+  report(`queuing ${EVENTS} events`, `${(queued - queuing).toFixed(0)} ms`)
+  report('sending them, passes back to back', `${((sent - queued) / 1000).toFixed(2)} s`)
+  report('bare requests, 5 in flight', `${((bare - sent) / 1000).toFixed(2)} s`)
   await server.stop()
   await rm(folder, { recursive: true })
 }

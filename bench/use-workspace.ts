@@ -13,6 +13,7 @@ import { startService } from '../service'
 import { startScriptedModel } from '../service/testing-model'
 import { withAnswers } from './support/answers'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 const CONVERSATIONS = 1000
 const OPPORTUNITIES = 300
@@ -84,8 +85,9 @@ async function measure(page: Page, siteUrl: string) {
     until: `nav [title=对话${brand}-0]`,
   })
   const brands = await timeSteps(page, openBrand(0), openBrand(1))
-  console.log(
-    `switch brands, ${CONVERSATIONS} conversations and ${OPPORTUNITIES} opportunities each: ${brands} ms`,
+  report(
+    `switch brands, ${CONVERSATIONS} conversations and ${OPPORTUNITIES} opportunities each`,
+    `${brands} ms`,
   )
 
   const openChat = (index: number, until: string): Step => ({ click: `nav [title=对话1-${index}]`, until })
@@ -95,18 +97,19 @@ async function measure(page: Page, siteUrl: string) {
   await page.waitForSelector('main .markdown', { hidden: true })
   await ask(page, 1)
   const emptyChat = openChat(2, 'main:not(:has(.markdown, [data-slot=spinner]))')
-  console.log(
-    `switch to a short conversation: ${await timeSteps(page, emptyChat, openChat(1, longChat.until))} ms`,
+  report(
+    'switch to a short conversation',
+    `${await timeSteps(page, emptyChat, openChat(1, longChat.until))} ms`,
   )
-  console.log(`switch to one of ${2 * EXCHANGES} messages: ${await timeSteps(page, emptyChat, longChat)} ms`)
+  report(`switch to one of ${2 * EXCHANGES} messages`, `${await timeSteps(page, emptyChat, longChat)} ms`)
 
   const browserTab: Step = { click: '[data-tab=browser]', until: '[role=tabpanel] [role=toolbar]' }
   const cronTab: Step = { click: '[data-tab=cron]', until: '[role=tabpanel] [role=switch]' }
   await timeSteps(page, cronTab, browserTab)
-  console.log(`divider dragged beside that conversation: ${await dragFrames(page)} frames/s`)
+  report('divider dragged beside that conversation', `${await dragFrames(page)} frames/s`)
   await page.evaluate(url => electronBrowserAPI.navigate({ url }), siteUrl)
-  console.log(`the same with a live page in the browser tab: ${await dragFrames(page)} frames/s`)
-  console.log(`tab click to the browser tab: ${await timeSteps(page, cronTab, browserTab)} ms`)
+  report('the same with a live page in the browser tab', `${await dragFrames(page)} frames/s`)
+  report('tab click to the browser tab', `${await timeSteps(page, cronTab, browserTab)} ms`)
 }
 
 async function ask(page: Page, count: number) {

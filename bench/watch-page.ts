@@ -7,6 +7,7 @@ import snapshot from '../main/browser-scripts/snapshot.ts?page-script'
 import { findElement } from '../main/search/steps/find-element'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
 import { median } from './support/figures'
+import { report } from './support/report'
 
 const RUNS = 9
 
@@ -38,19 +39,13 @@ export default async function watchPage() {
   const elements = await page.evaluate(() => document.querySelectorAll('*').length)
   const cited = (await call(references, { selector: '.sources' })) as unknown[]
 
-  console.log(`snapshot of ${elements} elements: ${await timeOf(() => call(snapshot))}`)
-  console.log(
-    `Playwright's accessibility snapshot: ${await timeOf(() => page.locator('body').ariaSnapshot())}`,
-  )
-  console.log(
-    `element in the snapshot: ${await timeOf(() => findElement(seen, { textMatch: 'nothing like it' }))}`,
-  )
-  console.log(`Playwright's search by text: ${await timeOf(() => page.getByText('nothing like it').count())}`)
-  console.log(`what stands in the way: ${await timeOf(() => call(pageAnomaly))}`)
-  console.log(
-    `${cited.length} source cards: ${await timeOf(() => call(references, { selector: '.sources' }))}`,
-  )
+  report(`snapshot of ${elements} elements`, await timeOf(() => call(snapshot)))
+  report("Playwright's accessibility snapshot", await timeOf(() => page.locator('body').ariaSnapshot()))
+  report('element in the snapshot', await timeOf(() => findElement(seen, { textMatch: 'nothing like it' })))
+  report("Playwright's search by text", await timeOf(() => page.getByText('nothing like it').count()))
+  report('what stands in the way', await timeOf(() => call(pageAnomaly)))
+  report(`${cited.length} source cards`, await timeOf(() => call(references, { selector: '.sources' })))
   const texts = () => page.locator('.source').allInnerTexts()
-  console.log(`Playwright's texts of the cards: ${await timeOf(texts)}`)
+  report("Playwright's texts of the cards", await timeOf(texts))
   await browser.close()
 }

@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { report } from './support/report'
 import { SCALES, VIEW, withWebView } from './support/web-view-window'
 
 const SECONDS = 5
@@ -47,10 +48,11 @@ async function measureAt(scale: number) {
         }),
       SECONDS,
     )
-    console.log(
-      `frames of a moving web view of ${VIEW.width} × ${VIEW.height} at scale ${scale}: ${(drawn / SECONDS).toFixed(0)}/s`,
+    report(
+      `frames of a moving web view of ${VIEW.width} × ${VIEW.height} at scale ${scale}`,
+      `${(drawn / SECONDS).toFixed(0)}/s`,
     )
-    console.log(`frames of the window itself: ${(own / SECONDS).toFixed(0)}/s`)
+    report('frames of the window itself', `${(own / SECONDS).toFixed(0)}/s`)
   })
 }
 

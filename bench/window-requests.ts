@@ -4,6 +4,7 @@ import { Desktop } from '../e2e/support/desktop'
 import { getMaterialsDir } from '../main/base/user-data'
 import { withAnswers } from './support/answers'
 import { fastest } from './support/figures'
+import { report } from './support/report'
 
 const CALLS = 1000
 const BRANDS = 50
@@ -49,9 +50,9 @@ export default async function windowRequests() {
     await desktop.stop()
 
     const ms = (value: number) => `${value.toFixed(2)} ms`
-    console.log(`brands:list with ${BRANDS} brands, 95 of 100 within: ${ms(figures.brands)}`)
-    console.log(`a request that answers nothing: ${ms(figures.nothing)}`)
-    console.log(`localfiles:readBinary of 20 MiB: ${ms(figures.file)}`)
-    console.log(`the same file read as base64 here: ${ms(fastest(() => readFileSync(largeFile, 'base64')))}`)
+    report(`brands:list with ${BRANDS} brands, 95 of 100 within`, ms(figures.brands))
+    report('a request that answers nothing', ms(figures.nothing))
+    report('localfiles:readBinary of 20 MiB', ms(figures.file))
+    report('the same file read as base64 here', ms(fastest(() => readFileSync(largeFile, 'base64'))))
   })
 }

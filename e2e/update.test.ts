@@ -9,6 +9,9 @@ import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 let updateServer: Server
+// The window checks for updates by itself when it starts, so the server waits until the test is listening.
+let startServing: () => void
+const mayServe = new Promise<void>(resolve => (startServing = resolve))
 
 beforeAll(async () => {
   const installed = join(desktop.folder, 'installed/Sorvent')
@@ -18,7 +21,8 @@ beforeAll(async () => {
   ])
   desktop.command = [join(installed, 'sorvent')]
 
-  updateServer = createServer((request, response) => {
+  updateServer = createServer(async (request, response) => {
+    await mayServe
     const file = join(desktop.folder, 'new', request.url!)
     if (!existsSync(file)) return response.writeHead(404).end()
     response.setHeader('Content-Length', statSync(file).size)
@@ -38,12 +42,13 @@ test('an installed release updates itself once nothing blocks the restart', asyn
       ({ status }) => updateSteps.at(-1) === status || updateSteps.push(status),
     )
     electronAPI.window.onCloseRequest(() => updateSteps.push('may it close?'))
-    return electronAPI.updates.checkForUpdates()
+    void electronAPI.updates.checkForUpdates()
   })
+  startServing()
   const steps = () => page.evaluate(() => updateSteps)
   await expect
-    .poll(steps, { timeout: 10_000 })
-    .toEqual(['checking', 'available', 'downloading', 'downloaded'])
+    .poll(async () => (await steps()).filter(step => step !== 'checking'), { timeout: 30_000 })
+    .toEqual(['available', 'downloading', 'downloaded'])
 
   await page.evaluate(async () => {
     await electronAPI.window.setAgentRunning(true)

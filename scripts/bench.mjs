@@ -1,20 +1,22 @@
-// Runs the benchmarks in bench/ and prints each result next to its baseline. `npm run bench NAME` runs only those
-// whose name contains NAME.
+// Runs the benchmarks in bench/ and ends with one table of their results. `npm run bench NAME...` runs only those
+// whose file name contains one of the names.
 import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { installBrowser, installPackages, root } from './setup.mjs'
+import { basename, join } from 'node:path'
+import { buildIfChanged, giveUp, installBrowser, installPackages, root } from './setup.mjs'
+
+const folder = join(root, 'bench')
+const all = readdirSync(folder).filter(file => file.endsWith('.ts'))
+const wanted = process.argv.slice(2)
+const unknown = wanted.find(name => !all.some(file => file.includes(name)))
+if (unknown) giveUp(`No benchmark is called "${unknown}".`)
+const files = wanted.length ? all.filter(file => wanted.some(name => file.includes(name))) : all
 
 installPackages()
 installBrowser()
+await buildIfChanged()
 
 const { createServer, createServerModuleRunner } = await import('vite')
 const { pageScripts } = await import('./page-scripts.mjs')
-const wanted = process.argv[2] ?? ''
-const names = readdirSync(join(root, 'bench')).filter(name => name.endsWith('.ts') && name.includes(wanted))
-if (!names.length) {
-  console.error(`No benchmark is called "${wanted}"`)
-  process.exitCode = 1
-}
 const server = await createServer({
   root,
   configFile: false,
@@ -24,9 +26,25 @@ const server = await createServer({
   optimizeDeps: { noDiscovery: true },
 })
 const runner = createServerModuleRunner(server.environments.ssr, { hmr: false })
-for (const name of names) {
-  console.log(`\n${name.replace(/\.ts$/, '')}`)
-  const benchmark = await runner.import(join(root, 'bench', name))
-  await benchmark.default()
+const { report, takeReported } = await runner.import(join(folder, 'support/report.ts'))
+
+const rows = [['Benchmark', 'Figure', 'Result']]
+for (const file of files) {
+  const name = basename(file, '.ts')
+  console.log(`\n${name}`)
+  try {
+    const benchmark = await runner.import(join(folder, file))
+    await benchmark.default()
+  } catch (error) {
+    console.error(error)
+    report('FAILED', String(error).split('\n')[0])
+    process.exitCode = 1
+  }
+  rows.push(...takeReported().map(({ figure, result }, index) => [index ? '' : name, figure, result]))
 }
 await server.close()
+
+const widthOf = column => Math.max(...rows.map(row => row[column].length))
+console.log()
+for (const [name, figure, result] of rows)
+  console.log(`${name.padEnd(widthOf(0))}  ${figure.padEnd(widthOf(1))}  ${result}`)
