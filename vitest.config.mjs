@@ -1,7 +1,6 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 import { pageScripts } from './scripts/page-scripts.mjs'
-import { RetryReporter } from './scripts/retry-reporter.mjs'
 import { skippedTests } from './scripts/skipped-tests.mjs'
 
 // Tests that open a browser take several processors each: few at a time, and after the others.
@@ -18,7 +17,7 @@ export default defineConfig({
   plugins: [react(), pageScripts()],
   test: {
     silent: 'passed-only', // The log is shown for failed tests only.
-    reporters: ['dot', new RetryReporter()],
+    reporters: ['dot'],
     css: true, // the service's pages are laid out in tests as well
     testTimeout: 60_000,
     hookTimeout: 60_000,
@@ -37,8 +36,6 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'browser',
-          // A browser can be late on a busy build machine; what is really broken fails three times.
-          retry: process.env.CI ? 2 : 0,
           include: withBrowser,
           exclude,
           maxWorkers: 3,

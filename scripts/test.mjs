@@ -1,7 +1,6 @@
 // Runs the checks and then the unit and end-to-end tests, installing what they need first. `npm test NAME` runs only
 // the test files whose path contains NAME.
 import { spawnSync } from 'node:child_process'
-import { join } from 'node:path'
 import {
   buildIfChanged,
   giveUp,
@@ -18,7 +17,7 @@ installPackages()
 installBrowser()
 installChineseFonts()
 
-const env = { ...process.env }
+const { env } = process
 if (process.platform === 'linux') {
   // A virtual display is used even if there is a real one, where the test windows would steal the focus.
   if (!installVirtualDisplay())
@@ -27,10 +26,11 @@ if (process.platform === 'linux') {
   delete env.WAYLAND_DISPLAY
 }
 
-const run = (...args) => spawnSync(process.execPath, args, { cwd: root, stdio: 'inherit', env }).status ?? 1
-const checked = run(join(root, 'scripts/check.mjs'))
+process.chdir(root)
+const isChecked = spawnSync(process.execPath, ['scripts/check.mjs'], { stdio: 'inherit' }).status === 0
 await buildIfChanged()
-const tested = run(join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...process.argv.slice(2))
+const { runTests } = await import('./run-tests.mjs') // It needs the packages installed above.
+const hasPassed = await runTests(process.argv.slice(2), env.CI ? 2 : 0)
 for (const { reason, files } of skippedTests())
   console.warn(`Skipped ${files.length} test files because ${reason}:\n  ${files.join('\n  ')}`)
-process.exit(checked || tested)
+process.exit(isChecked && hasPassed ? 0 : 1)
