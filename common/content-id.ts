@@ -89,16 +89,16 @@ function isCompositeId(text: string): boolean {
 }
 
 /** Matches a month (YYYYMM) or a day (YYYYMMDD) of this century. */
-export function isArchiveDate(digits: string): boolean {
+function isArchiveDate(digits: string): boolean {
   return /^20\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])?$/.test(digits)
 }
 
 /** Matches a year of this century followed by a month and day (MMDD). */
-export function isCompositeArchiveDate(left: string, right: string): boolean {
+function isCompositeArchiveDate(left: string, right: string): boolean {
   return left.length === 4 && right.length === 4 && isArchiveDate(left + right)
 }
 
-export function getCaseInsensitiveParam(query: readonly QueryPair[], key: string): string | null {
+function getCaseInsensitiveParam(query: readonly QueryPair[], key: string): string | null {
   const wanted = key.toLowerCase()
   return query.find(([name]) => name.toLowerCase() === wanted)?.[1] ?? null
 }

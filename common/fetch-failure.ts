@@ -1,5 +1,5 @@
 /** Describes why a request got no response. */
-export interface FetchFailure {
+interface FetchFailure {
   /** A code such as "ECONNREFUSED" or "CERT_HAS_EXPIRED", or '' when the error has none. */
   code: string
   message: string

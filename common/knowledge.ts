@@ -22,7 +22,7 @@ export const KNOWLEDGE_SYSTEM_DIRS = byPath([
   ['reports', '分析报告', '系统生成的品牌分析报告、行业研究报告等'],
   ['content', 'GEO 内容', '生成的 GEO 推广文章、社媒文案等输出物'],
 ])
-export type KnowledgeSystemDir = keyof typeof KNOWLEDGE_SYSTEM_DIRS
+type KnowledgeSystemDir = keyof typeof KNOWLEDGE_SYSTEM_DIRS
 export const KNOWLEDGE_SYSTEM_DIR_ORDER = Object.keys(KNOWLEDGE_SYSTEM_DIRS) as KnowledgeSystemDir[]
 export const KNOWLEDGE_SYSTEM_DIR_PATHS = KNOWLEDGE_SYSTEM_DIR_ORDER.map(
   key => KNOWLEDGE_SYSTEM_DIRS[key].path,
@@ -41,7 +41,7 @@ export const KNOWLEDGE_SYSTEM_FILES = byPath([
 /** File types that can be imported. */
 export const SUPPORTED_FILE_EXTENSIONS = ['md', 'txt', 'docx', 'pdf']
 /** File types that are indexed as text and can be mentioned in a chat. */
-export const TEXT_INDEXABLE_EXTENSIONS = ['md', 'txt', 'csv', 'json', 'html']
+const TEXT_INDEXABLE_EXTENSIONS = ['md', 'txt', 'csv', 'json', 'html']
 
 /** File types that are shown and saved as text. All others are handled as binary data. */
 export const EXPORTABLE_TEXT_EXTENSIONS = [
@@ -78,7 +78,7 @@ export function documentOfCompanion(name: string) {
 }
 
 /** Returns the system file at a path, which may or may not begin with "knowledge/". */
-export function findSystemFile(path: string): SystemEntry | undefined {
+function findSystemFile(path: string): SystemEntry | undefined {
   const name = withoutKnowledgePrefix(path)
   return Object.hasOwn(KNOWLEDGE_SYSTEM_FILES, name)
     ? KNOWLEDGE_SYSTEM_FILES[name as keyof typeof KNOWLEDGE_SYSTEM_FILES]

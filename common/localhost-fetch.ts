@@ -6,7 +6,7 @@ const MAX_REDIRECTS = 20
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308]
 const STATUSES_WITHOUT_BODY = [204, 205, 304]
 
-export interface FetchOptions {
+interface FetchOptions {
   method?: string
   headers?: Record<string, string>
   body?: string | Uint8Array<ArrayBuffer>

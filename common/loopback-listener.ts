@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net'
 
-export interface LoopbackListener {
+interface LoopbackListener {
   readonly port: number
   close(): void
 }

@@ -47,7 +47,7 @@ const settings = {
 /** The product name shown to users. */
 export const APP_NAME = 'Sorvent'
 
-export type Setting = keyof typeof settings
+type Setting = keyof typeof settings
 
 export function setting(name: Setting, env: Record<string, string | undefined> = process.env): string {
   const { variable, value, canBeEmpty }: { variable: string; value: string; canBeEmpty?: boolean } =

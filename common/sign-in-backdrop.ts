@@ -9,14 +9,14 @@ const after =
 const GAP = '\u3000'
 
 /** The cells kept free for the card. `column` and `row` start at 0. */
-export interface BackdropHole {
+interface BackdropHole {
   column: number
   row: number
   width: number
   height: number
 }
 
-export interface BackdropLine {
+interface BackdropLine {
   text: string
   /** The position of the highlighted name, if it is in this line. */
   accent?: { start: number; end: number }
@@ -26,7 +26,7 @@ export interface BackdropLine {
  * Fills a grid with full-width characters and returns one string per row. The name is placed to the right of the
  * card, or above it in a narrow window, and the surrounding text flows around the card.
  */
-export function layOutBackdrop(columns: number, rows: number, space: BackdropHole): BackdropLine[] {
+function layOutBackdrop(columns: number, rows: number, space: BackdropHole): BackdropLine[] {
   // One or two characters beside the card would read as a vertical column, so such lines stay empty.
   const besides = Math.min(space.column, columns - space.column - space.width)
   const hole = besides < 3 ? { ...space, column: 0, width: columns } : space

@@ -1,4 +1,4 @@
-export interface TitleMatch {
+interface TitleMatch {
   isMatch: true
   /** The confidence is 1, or 0.95 when the match relied on a truncated reference title. */
   confidence: 1 | 0.95

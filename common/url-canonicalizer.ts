@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { getDomain } from 'tldts'
 import { CONTENT_ID_QUERY_KEYS, extractContentId, type QueryPair } from './content-id'
 
-export interface CanonicalUrl {
+interface CanonicalUrl {
   /** The normalized URL, which is the same for all spellings of one page's address. */
   canonicalUrl: string
   /** The SHA-256 hash of the canonical URL. This is the value that is stored and compared. */
@@ -76,11 +76,11 @@ export function generateChannelName(domain: string): string {
   return domain.charAt(0).toUpperCase() + domain.slice(1)
 }
 
-export function isTrackingOrNoiseParam(key: string): boolean {
+function isTrackingOrNoiseParam(key: string): boolean {
   return TRACKING_OR_NOISE_PARAM.test(key.toLowerCase())
 }
 
-export function isContentOrPaginationParam(key: string): boolean {
+function isContentOrPaginationParam(key: string): boolean {
   const name = key.toLowerCase()
   return CONTENT_PARAM_NAMES.has(name) || (name.length >= 4 && name.endsWith('_id'))
 }

@@ -2,14 +2,14 @@
 const named = <const Name extends string>(...names: Name[]) =>
   Object.fromEntries(names.map(name => [name.toUpperCase(), name])) as { [N in Name as Uppercase<N>]: N }
 
-export const SYSTEM_LIFECYCLE_EVENTS = named(
+const SYSTEM_LIFECYCLE_EVENTS = named(
   'sys_app_startup',
   'sys_app_quit',
   'sys_window_state_change',
   'sys_app_activation_change',
   'sys_system_menu_click',
 )
-export const SYSTEM_HEALTH_EVENTS = named(
+const SYSTEM_HEALTH_EVENTS = named(
   'sys_process_crash',
   'sys_previous_native_crash',
   'sys_zombie_process_alert',
@@ -18,19 +18,19 @@ export const SYSTEM_HEALTH_EVENTS = named(
   'sys_browserview_crash',
   'sys_worker_error',
 )
-export const SYSTEM_SECURITY_EVENTS = named('sys_ssl_handshake_anomaly')
-export const SYSTEM_DB_EVENTS = named('sys_storage_limit_warn', 'sys_db_operation_error')
-export const SYSTEM_INFRA_EVENTS = named('sys_port_bind_collision')
-export const SYSTEM_UPDATE_EVENTS = named('sys_auto_update_flow')
-export const AUTH_EVENTS = named(
+const SYSTEM_SECURITY_EVENTS = named('sys_ssl_handshake_anomaly')
+const SYSTEM_DB_EVENTS = named('sys_storage_limit_warn', 'sys_db_operation_error')
+const SYSTEM_INFRA_EVENTS = named('sys_port_bind_collision')
+const SYSTEM_UPDATE_EVENTS = named('sys_auto_update_flow')
+const AUTH_EVENTS = named(
   'login_success',
   'login_failed',
   'auth_logout',
   'login_page_web_login_click',
   'login_page_link_click',
 )
-export const INTERACTIVE_EVENTS = named('screen_view', 'screen_close', 'message_feedback')
-export const RENDERER_ERROR_EVENTS = named(
+const INTERACTIVE_EVENTS = named('screen_view', 'screen_close', 'message_feedback')
+const RENDERER_ERROR_EVENTS = named(
   'err_ui_render_error',
   'err_ipc_invoke_error',
   'err_api_http_error',
@@ -38,13 +38,13 @@ export const RENDERER_ERROR_EVENTS = named(
   'err_auth_token_error',
   'err_error_message_leak_check',
 )
-export const WORKSPACE_EVENTS = named(
+const WORKSPACE_EVENTS = named(
   'workspace_panel_toggle',
   'workspace_panel_resize',
   'workspace_settings_menu_click',
   'workspace_personal_center_click',
 )
-export const BRAND_EVENTS = named(
+const BRAND_EVENTS = named(
   'workspace_brand_switch',
   'workspace_brand_create_click',
   'workspace_brand_logo_upload',
@@ -67,7 +67,7 @@ export const BRAND_EVENTS = named(
   'workspace_brand_config_validation_error',
   'brand_config_industry_select',
 )
-export const CHAT_EVENTS = named(
+const CHAT_EVENTS = named(
   'workspace_chat_create_click',
   'workspace_chat_select',
   'workspace_chat_rename',
@@ -88,13 +88,13 @@ export const CHAT_EVENTS = named(
   'workspace_composer_slash_click',
   'workspace_composer_mention_select',
 )
-export const OPP_RISK_EVENTS = named(
+const OPP_RISK_EVENTS = named(
   'workspace_opp_risk_click',
   'workspace_opp_risk_complete',
   'workspace_opp_risk_delete',
   'workspace_opp_risk_toggle',
 )
-export const KNOWLEDGE_EVENTS = named(
+const KNOWLEDGE_EVENTS = named(
   'workspace_knowledge_item_click',
   'workspace_knowledge_create',
   'workspace_knowledge_rename',
@@ -116,14 +116,14 @@ export const KNOWLEDGE_EVENTS = named(
   'workspace_knowledge_create_cancel',
   'workspace_knowledge_import_cancel',
 )
-export const CRON_EVENTS = named(
+const CRON_EVENTS = named(
   'workspace_cron_create_click',
   'workspace_cron_delete',
   'workspace_cron_update',
   'sys_cron_task_execute',
   'sys_cron_task_complete',
 )
-export const BROWSER_EVENTS = named(
+const BROWSER_EVENTS = named(
   'browser_navigate',
   'browser_navigate_error',
   'browser_reload',
@@ -133,7 +133,7 @@ export const BROWSER_EVENTS = named(
   'browser_run_workflow',
   'browser_workflow_debug_toggle',
 )
-export const BROWSER_CDP_EVENTS = named(
+const BROWSER_CDP_EVENTS = named(
   'browser_cdp_snapshot',
   'browser_cdp_click',
   'browser_cdp_type',
@@ -146,7 +146,7 @@ export const BROWSER_CDP_EVENTS = named(
   'browser_cdp_viewport_clear',
   'browser_cdp_login_check',
 )
-export const BROWSER_LIFECYCLE_EVENTS = named(
+const BROWSER_LIFECYCLE_EVENTS = named(
   'browser_open_start',
   'browser_open_complete',
   'browser_open_failed',
@@ -158,14 +158,14 @@ export const BROWSER_LIFECYCLE_EVENTS = named(
   'browser_release_complete',
   'browser_request_takeover',
 )
-export const BROWSER_WEBVIEW_EVENTS = named(
+const BROWSER_WEBVIEW_EVENTS = named(
   'browser_webview_register',
   'browser_webview_unregister',
   'browser_webview_rebuild',
 )
-export const BROWSER_WORKFLOW_STEP_EVENTS = named('browser_workflow_step', 'browser_workflow_step_error')
-export const BROWSER_WORKFLOW_SELF_HEAL_EVENTS = named('browser_workflow_retry')
-export const BRAND_INSIGHT_EVENTS = named(
+const BROWSER_WORKFLOW_STEP_EVENTS = named('browser_workflow_step', 'browser_workflow_step_error')
+const BROWSER_WORKFLOW_SELF_HEAL_EVENTS = named('browser_workflow_retry')
+const BRAND_INSIGHT_EVENTS = named(
   'workspace_brand_insight_card_click',
   'workspace_brand_insight_pagination_change',
   'workspace_brand_insight_view_detail',
@@ -174,7 +174,7 @@ export const BRAND_INSIGHT_EVENTS = named(
   'workspace_brand_insight_platform_change',
   'workspace_brand_insight_question_type_change',
 )
-export const EMOTION_ANALYSIS_EVENTS = named(
+const EMOTION_ANALYSIS_EVENTS = named(
   'workspace_emotion_analysis_time_range_change',
   'workspace_emotion_analysis_platform_change',
   'workspace_emotion_analysis_rank_sort',
@@ -186,7 +186,7 @@ export const EMOTION_ANALYSIS_EVENTS = named(
   'workspace_emotion_analysis_click_source',
   'workspace_emotion_analysis_close_detail',
 )
-export const PREFERENCE_INSIGHT_EVENTS = named(
+const PREFERENCE_INSIGHT_EVENTS = named(
   'workspace_preference_insight_time_range_change',
   'workspace_preference_insight_platform_change',
   'workspace_preference_insight_question_type_change',
@@ -210,7 +210,7 @@ export const PREFERENCE_INSIGHT_EVENTS = named(
   'workspace_preference_insight_publish_delete_cancel',
   'workspace_preference_insight_publish_click_link',
 )
-export const QUESTION_MATRIX_EVENTS = named(
+const QUESTION_MATRIX_EVENTS = named(
   'workspace_qm_question_type_change',
   'workspace_qm_validation_error',
   'workspace_qm_edit_click',
@@ -219,7 +219,7 @@ export const QUESTION_MATRIX_EVENTS = named(
   'workspace_qm_delete_failure',
   'workspace_qm_delete_cancel',
 )
-export const EDITOR_EVENTS = named(
+const EDITOR_EVENTS = named(
   'editor_file_open',
   'editor_draft_restore',
   'editor_draft_discard',
@@ -231,7 +231,7 @@ export const EDITOR_EVENTS = named(
   'editor_docx_load_result',
   'editor_ref_highlight',
 )
-export const SETTINGS_EVENTS = named(
+const SETTINGS_EVENTS = named(
   'settings_tab_switch',
   'settings_close',
   'settings_theme_change',
@@ -243,13 +243,13 @@ export const SETTINGS_EVENTS = named(
   'settings_restart_install',
   'settings_external_link_click',
 )
-export const AGENT_EVENTS = named(
+const AGENT_EVENTS = named(
   'agent_llm_call',
   'agent_task_lifecycle',
   'agent_tool_use',
   'agent_industry_inferred',
 )
-export const KNOWLEDGE_SEARCH_EVENTS = named(
+const KNOWLEDGE_SEARCH_EVENTS = named(
   'workspace_knowledge_search_open',
   'workspace_knowledge_search_back',
   'workspace_knowledge_search_rule_toggle',
@@ -259,7 +259,7 @@ export const KNOWLEDGE_SEARCH_EVENTS = named(
   'workspace_knowledge_search_collapse_all',
   'workspace_knowledge_search_result_click',
 )
-export const SEO_DIAGNOSIS_EVENTS = named(
+const SEO_DIAGNOSIS_EVENTS = named(
   'seo_diagnosis_start',
   'seo_diagnosis_complete',
   'seo_diagnosis_failed',
@@ -267,20 +267,20 @@ export const SEO_DIAGNOSIS_EVENTS = named(
   'seo_website_unreachable',
   'seo_all_platforms_failed',
 )
-export const BRAND_CLAIM_EVENTS = named(
+const BRAND_CLAIM_EVENTS = named(
   'brand_claim_detected',
   'brand_claim_dialog_shown',
   'brand_claim_clicked',
   'brand_claim_dismissed',
   'brand_claim_create_failed',
 )
-export const MEDIA_DELIVERY_EVENTS = named(
+const MEDIA_DELIVERY_EVENTS = named(
   'workbench_filter_ai_platforms',
   'workbench_filter_fans',
   'workbench_filter_duration',
   'workbench_filter_reset',
 )
-export const MEDIA_PUBLISH_EVENTS = named(
+const MEDIA_PUBLISH_EVENTS = named(
   'media_publish_dialog_open',
   'media_publish_submit',
   'media_publish_payment_success',
@@ -332,7 +332,7 @@ export type TrackingEvent = (typeof TRACKING_EVENTS)[keyof typeof TRACKING_EVENT
 export type Track = (name: TrackingEvent, properties?: Record<string, unknown>) => void
 
 /** The events that include their caller's stack trace. */
-export const ERROR_TRACKING_EVENTS: readonly TrackingEvent[] = [
+const ERROR_TRACKING_EVENTS: readonly TrackingEvent[] = [
   'sys_process_crash',
   'sys_previous_native_crash',
   'sys_zombie_process_alert',
@@ -357,10 +357,10 @@ export const ERROR_TRACKING_EVENTS: readonly TrackingEvent[] = [
   'media_publish_fulfillment_failed',
 ]
 export const ERROR_EVENT_NAMES: ReadonlySet<string> = new Set(ERROR_TRACKING_EVENTS)
-export const MAX_STACK_LENGTH = 4000
+const MAX_STACK_LENGTH = 4000
 
 /** Returns the stack frames of the callers of `raiser`, one per line. */
-export function captureCallStack(raiser: (...args: any[]) => unknown = captureCallStack): string | undefined {
+function captureCallStack(raiser: (...args: any[]) => unknown = captureCallStack): string | undefined {
   const trace: { stack?: string } = {}
   Error.captureStackTrace?.(trace, raiser)
   return trace.stack?.split('\n').slice(1).join('\n').slice(0, MAX_STACK_LENGTH) || undefined

@@ -6,7 +6,7 @@ import type { AppWindow, Dialogs, FileFilter } from './types'
 import type { MessageDialog } from './window/message-dialog'
 import type { OwnPage } from './window/page'
 
-export interface DialogDependencies {
+interface DialogDependencies {
   pageOf(window: AppWindow): OwnPage
   /** Opens a small window for a message that has no parent window. */
   openMessageWindow(title: string): Promise<AppWindow>
@@ -64,7 +64,7 @@ async function askEngineForFiles(page: OwnPage, many: boolean, filters: FileFilt
 }
 
 /** Returns the value of an `accept` attribute. It is empty if any filter accepts all files. */
-export function acceptedTypes(filters: FileFilter[]): string {
+function acceptedTypes(filters: FileFilter[]): string {
   const extensions = filters.flatMap(filter => filter.extensions)
   return extensions.includes('*') ? '' : extensions.map(extension => `.${extension}`).join()
 }

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path'
 /** Only `npm run release` writes this file into the application folder. */
 const releaseMark = 'release.json'
 
-export interface Identity {
+interface Identity {
   name: string
   displayName: string
   version: string

@@ -61,7 +61,7 @@ export class CookiePartition implements Partition {
 const byIdentity = (cookies: Cookie[]) =>
   new Map(cookies.map(cookie => [`${cookie.domain}\n${cookie.path}\n${cookie.name}`, cookie]))
 
-export function* cookieChanges(before: Map<string, Cookie>, now: Map<string, Cookie>) {
+function* cookieChanges(before: Map<string, Cookie>, now: Map<string, Cookie>) {
   for (const [id, cookie] of before) if (!now.has(id)) yield { cookie, removed: true }
   for (const [id, cookie] of now) if (before.get(id)?.value !== cookie.value) yield { cookie, removed: false }
 }

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { run } from './system-command'
 
-export interface SchemeHandler {
+interface SchemeHandler {
   scheme: string
   /** The internal name, which is also the window class. */
   name: string

@@ -35,7 +35,7 @@ export function writeServiceSettings(dataFolder: string, values: Record<string, 
   writeFileSync(join(dataFolder, 'settings.env'), lines.join(''))
 }
 
-export interface ApiCall {
+interface ApiCall {
   token?: string
   json?: unknown
   headers?: Record<string, string>

@@ -16,13 +16,13 @@ type Values = Record<string, unknown>
  * Returns the text for a key. A key that may not be in the tables, such as one built from a code, needs a fallback
  * text.
  */
-export interface Lookup<N extends Namespace> {
+interface Lookup<N extends Namespace> {
   (key: KeyOf<N> | NamedKey, values?: Values): string
   (key: string, fallback: string, values?: Values): string
 }
 
 /** Replaces each name in double braces with its value. */
-export const fillText = (text: string, values: Values) =>
+const fillText = (text: string, values: Values) =>
   text.replace(/\{\{(\w+)\}\}/g, (_, name) => String(values[name] ?? ''))
 
 /**

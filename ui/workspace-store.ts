@@ -8,7 +8,7 @@ import { readBrandLink } from './workspace/brand-link'
 import { loadTabOrder, saveTabOrder, type TabId } from './workspace/tab-order'
 
 /** A file, folder or passage that is attached to the next chat message. */
-export interface AttachedTag {
+interface AttachedTag {
   id: string
   name: string
   /** The path relative to the brand's folder, with each segment encoded and the line range after "#". */

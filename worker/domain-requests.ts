@@ -7,7 +7,7 @@ import { AppError } from '../common/app-error'
 /** A scheduled run's browser call may wait 135 seconds for the page before it begins. */
 const DEFAULT_TIMEOUT_MS = 180_000
 
-export interface DomainRequestOptions {
+interface DomainRequestOptions {
   /** `Infinity` waits without end. Defaults to the method's own limit. */
   timeoutMs?: number
   /** After the timeout, the handler is told to stop and has this long to return its partial result. */

@@ -8,7 +8,7 @@ import { DomainRequests } from './domain-requests'
 import { createAgentTools } from './tools'
 
 /** The texts of the skills and their references, by path, such as "web-scraper/SKILL.md". */
-export type SkillFiles = Record<string, string>
+type SkillFiles = Record<string, string>
 
 export const readSkillFiles = (folder: string): SkillFiles =>
   Object.fromEntries(

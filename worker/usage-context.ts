@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
 /** Says on whose behalf the worker is working, so that model requests and tools can label what they do. */
-export interface UsageContext {
+interface UsageContext {
   run_id: string
   source: 'agent_chat' | 'scheduled_task' | 'title_generation'
   brandId: string

@@ -3,7 +3,7 @@
 export const STRUCTURED_ERROR_PREFIX = 'AGENT_RUNTIME'
 export const STRUCTURED_ERROR_V2_PREFIX = 'AGENT_RUNTIME_V2'
 
-export interface StructuredError {
+interface StructuredError {
   /** One word. */
   name: string
   /** Contains no colon; empty when the failure has no code. */
@@ -21,7 +21,7 @@ export function formatStructuredError({ name, code, message, detail }: Structure
 }
 
 /** Returns the detail as URI-encoded JSON, or the empty text when it cannot be written as JSON. */
-export function encodeDetail(detail: unknown): string {
+function encodeDetail(detail: unknown): string {
   try {
     return encodeURIComponent(JSON.stringify(detail) ?? '')
   } catch {

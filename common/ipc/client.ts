@@ -3,7 +3,7 @@ import type { CallForms } from './bridge-script'
 import type { WindowEvents } from './events'
 
 /** The transport for requests and events between a page and the main process. */
-export interface Host {
+interface Host {
   invoke(channel: string, value?: unknown): Promise<unknown>
   on(channel: string, listener: (value: unknown) => void): () => void
 }

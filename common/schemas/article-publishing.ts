@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
-export const articlePublishTypeSchema = z.enum(['draft', 'published'])
-export const articlePublishStatusSchema = z.enum(['pending_review', 'published', 'rejected'])
+const articlePublishTypeSchema = z.enum(['draft', 'published'])
+const articlePublishStatusSchema = z.enum(['pending_review', 'published', 'rejected'])
 /** How a published article was recognised in a cited reference. */
 export const articlePublishMatchTypeSchema = z.enum(['canonical_url', 'canonical_id', 'domain_title'])
 

@@ -6,7 +6,7 @@ import { openDocuments } from './open-documents'
 const ARTICLE = '# 净水器怎么选\n\n先看滤芯寿命。\n\n<script>document.title = "ran"</script>\n'
 
 /** Returns ways to work the topmost dialog as a user does. */
-export function dialogControls(page: Page) {
+function dialogControls(page: Page) {
   const see = (text: string) => page.waitForSelector(`::-p-text(${text})`)
   const press = async (name: string, within = '') => {
     // The backdrop of a dialog that is fading out would swallow the click.

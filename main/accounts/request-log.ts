@@ -1,14 +1,14 @@
 import { describeFetchFailure } from '../../common/fetch-failure'
 import { log } from '../base/log'
 
-export type LoggedRequest = RequestInit & {
+type LoggedRequest = RequestInit & {
   /** The request body to show in the log. */
   json?: unknown
 }
 
 let requestCount = 0
 
-export const isApiLogEnabled = () => ['true', '1'].includes(process.env.VELMORA_DEBUG_API_LOG ?? '')
+const isApiLogEnabled = () => ['true', '1'].includes(process.env.VELMORA_DEBUG_API_LOG ?? '')
 
 /** Calls `fetch`. While request logging is on, the request and its response are also written to the daily log. */
 export async function loggingFetch(url: string, { json, ...init }: LoggedRequest = {}): Promise<Response> {
@@ -54,7 +54,7 @@ export async function loggingFetch(url: string, { json, ...init }: LoggedRequest
 const readText = (response: Response) =>
   response.text().catch(error => `<Failed to read response body: ${error.message}>`)
 
-export function maskHeaders(headers?: HeadersInit): Record<string, string> {
+function maskHeaders(headers?: HeadersInit): Record<string, string> {
   const shown = Object.fromEntries(new Headers(headers))
   if (shown.authorization) {
     const token = /^Bearer (.*)$/.exec(shown.authorization)?.[1]
@@ -66,7 +66,7 @@ export function maskHeaders(headers?: HeadersInit): Record<string, string> {
 const maskToken = (token: string) =>
   `${token.length > 20 ? `${token.slice(0, 8)}...${token.slice(-6)}` : '***'} (len: ${token.length})`
 
-export function formatBodyForLog(body: unknown): unknown {
+function formatBodyForLog(body: unknown): unknown {
   if (body === undefined || body === null) return undefined
   if (typeof body === 'string') {
     try {
@@ -85,7 +85,7 @@ const withoutTokens = (value: unknown) =>
   )
 
 /** Makes a URL readable by decoding percent escapes wherever the result stays unambiguous. */
-export function formatUrlForLog(url: string): string {
+function formatUrlForLog(url: string): string {
   const decode = (text: string) => decodeURI(text).replaceAll(/%2c/gi, ',')
   try {
     const isAbsolute = /^https?:\/\//i.test(url)

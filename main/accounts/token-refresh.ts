@@ -5,7 +5,7 @@ import { extractExpiresInSecondsFromToken, type TokenStore } from './token-store
 
 const REFRESH_TIMEOUT_MS = 10_000
 
-export interface RefreshableAccount {
+interface RefreshableAccount {
   accountId: string
   tokenStore: TokenStore
   /** Defaults to the service that the application uses. */
@@ -38,7 +38,7 @@ export function replaceRefusedToken(account: RefreshableAccount, refused: string
   return deduplicatedRefreshAccessToken(account)
 }
 
-export async function refreshAccessToken(serverUrl: string, tokenStore: TokenStore): Promise<string | null> {
+async function refreshAccessToken(serverUrl: string, tokenStore: TokenStore): Promise<string | null> {
   const refreshToken = tokenStore.getRefreshToken()
   if (!refreshToken) return null
 

@@ -3,7 +3,7 @@ import { replaceFile } from '../base/files'
 import { getAccessTokenPath, getAccountsDir, getRefreshTokenPath } from '../base/user-data'
 
 /** The content of a token file. The agent workers also read these files. */
-export interface TokenData {
+interface TokenData {
   token: string
   updatedAt: string
   expiresAt?: string

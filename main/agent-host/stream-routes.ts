@@ -6,7 +6,7 @@ import { workerKey } from './worker-pool'
 
 export type AgentWindow = Pick<AppWindow, 'send'>
 
-export interface StreamRoute {
+interface StreamRoute {
   worker: WorkerIdentity
   threadId: string
   window: AgentWindow

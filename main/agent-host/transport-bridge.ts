@@ -15,7 +15,7 @@ interface Dependencies {
   stopScheduledRun(threadId: string): void
 }
 
-export interface ThreadAddress extends WorkerIdentity {
+interface ThreadAddress extends WorkerIdentity {
   threadId: string
 }
 

@@ -61,7 +61,7 @@ export const buildSubmission = (
   usage_source: 'search_result_analysis',
 })
 
-export function buildAnalysisRequest(searchResultId: string, repositories: Repositories): AnalysisRequest {
+function buildAnalysisRequest(searchResultId: string, repositories: Repositories): AnalysisRequest {
   const answer = repositories.searchResultRepo.get(searchResultId)
   const brand = repositories.brandRepo.get(answer.brand_id)
   const competitors = repositories.competitorRepo.listByBrandId(answer.brand_id)
@@ -74,7 +74,7 @@ export function buildAnalysisRequest(searchResultId: string, repositories: Repos
   }
 }
 
-export function buildGeoContext(
+function buildGeoContext(
   searchResultId: string,
   userId: string | null,
   repositories: Repositories,

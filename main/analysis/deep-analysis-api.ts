@@ -8,7 +8,7 @@ const BROKEN_OFF = ['UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE']
 const JOBS_PATH = '/api/v1/deep-analysis/jobs'
 
 /** The service responded, but with an error or an unexpected body. */
-export class DeepAnalysisJobHttpError extends Error {
+class DeepAnalysisJobHttpError extends Error {
   override readonly name = 'DeepAnalysisJobHttpError'
 
   constructor(

@@ -4,7 +4,7 @@ import type { EmotionIndex } from '../../common/schemas/indices'
 import type { EmotionCounters } from '../db/geo-emotion-indices-repo'
 import { emotionalScore, percentage } from './rates'
 
-export interface Emotions {
+interface Emotions {
   positive: number
   neutral: number
   negative: number

@@ -22,7 +22,7 @@ export function computeHitAliases(
 }
 
 /** The subject of a ranked product: the brand, a competitor (with its id in both fields), or neither. */
-export interface ProductResolution {
+interface ProductResolution {
   product_id: string | null
   competitor_brand_id: string | null
 }

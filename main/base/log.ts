@@ -10,7 +10,7 @@ import { getLogsDir } from './user-data'
 export { log }
 
 const levels = ['error', 'warn', 'info', 'verbose', 'debug', 'silly'] as const
-export type LogLevel = (typeof levels)[number]
+type LogLevel = (typeof levels)[number]
 export const isLogLevel = (value: unknown): value is LogLevel => levels.includes(value as LogLevel)
 
 const FILE_LIMIT_BYTES = 10 * 1024 * 1024
@@ -44,7 +44,7 @@ export function initializeLogger(userDataDir: string) {
 }
 
 /** Deletes the log files that were last written more than `days` days ago. */
-export function cleanOldLogs(dir: string, days = 30) {
+function cleanOldLogs(dir: string, days = 30) {
   if (!existsSync(dir)) return
   const threshold = Date.now() - days * MS_PER_DAY
   try {

@@ -52,7 +52,7 @@ export const getScreenshotDir = (userData: string, accountId: string, brandId: s
 /** The materials folder holds the brands' files and is shared by all accounts. */
 export const getMaterialsDir = (userData: string) => join(userData, '.materials')
 /** Returns the brand's file workspace when `root` is the materials folder. */
-export const getBrandRootDir = (root: string, brandId: string) => join(root, 'brands', brandId)
+const getBrandRootDir = (root: string, brandId: string) => join(root, 'brands', brandId)
 /** The brand id is used unchecked, so the caller must validate it first. */
 export const getBrandDir = (userData: string, brandId: string) =>
   getBrandRootDir(getMaterialsDir(userData), brandId)

@@ -24,11 +24,11 @@ import { TakeoverRequests, type TakeoverResult } from './takeover-request'
 import type { TypeMode } from './typing'
 import { type ContainerBounds, ViewportOverride } from './viewport'
 
-export const DEFAULT_PARTITION = 'persist:velmora'
+const DEFAULT_PARTITION = 'persist:velmora'
 /** Limits the clean-up steps, so that a hanging page cannot block its own closing. */
 const PARTING_LIMIT_MS = 3000
 
-export interface BrowserHostOptions {
+interface BrowserHostOptions {
   /** The window that is told about URL changes and when a new web view is needed. */
   mainWindow: AppWindow
   webViews: WebViewRegistry

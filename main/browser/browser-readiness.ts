@@ -7,7 +7,7 @@ import type { BrowserHost } from './browser-host'
 
 export type { TriggerSource }
 
-export const BROWSER_OPEN_TIMEOUT_MS = 15_000
+const BROWSER_OPEN_TIMEOUT_MS = 15_000
 export const BROWSER_USER_CONTROL_WAIT_MS = 120_000
 
 type WatchedBrowser = Pick<BrowserHost, 'getState' | 'on' | 'off'>
@@ -50,7 +50,7 @@ export async function waitForHandBack(browser: WatchedBrowser, signal?: AbortSig
   )
 }
 
-export async function waitForState(
+async function waitForState(
   browser: WatchedBrowser,
   targets: readonly BrowserState[],
   timeoutMs: number,

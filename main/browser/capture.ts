@@ -12,7 +12,7 @@ export interface Area {
 
 export type CaptureReason = 'manual' | 'auto_failure'
 export type CaptureTarget = Area | { rect?: Area; outputPath?: string }
-export type CaptureResult = { width: number; height: number } & (
+type CaptureResult = { width: number; height: number } & (
   | { path: string; base64?: undefined }
   | { base64: string; path?: undefined }
 )

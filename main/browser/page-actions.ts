@@ -17,7 +17,7 @@ const SLEEP_BOUNDS_MS = { least: 100, most: 60_000 }
 /** Matches the errors raised when a navigation interrupts a script that is waiting in the page. */
 const leftPage = /Execution context was destroyed|Cannot find context|Inspected target navigated or closed/
 
-export interface ExtractResult {
+interface ExtractResult {
   url: string
   title: string
   markdown: string
@@ -171,7 +171,7 @@ export class PageActions {
   }
 }
 
-export function sleepTime(timeout?: number, value = ''): number {
+function sleepTime(timeout?: number, value = ''): number {
   const written = value.trim() ? Number(value) : Number.NaN
   const wanted = timeout ?? (Number.isNaN(written) ? DEFAULT_WAIT_MS : written)
   return Math.min(Math.max(wanted, SLEEP_BOUNDS_MS.least), SLEEP_BOUNDS_MS.most)

@@ -21,7 +21,7 @@ const KEY_CODES = new Map([
   ['Delete', 46],
 ])
 
-export interface ClickResult {
+interface ClickResult {
   success: true
   /** True when the page requested a new window. No window opens, and the URL is not followed. */
   newTabOpened: boolean

@@ -34,7 +34,7 @@ export class PlatformSignIns {
 }
 
 /** Returns whether the two domains are equal or one is a subdomain of the other. */
-export function cookieDomainMatches(cookieDomain: string, host: string) {
+function cookieDomainMatches(cookieDomain: string, host: string) {
   const [a, b] = [cookieDomain, host].map(domain => domain.replace(/^\./, ''))
   return a === b || a.endsWith(`.${b}`) || b.endsWith(`.${a}`)
 }

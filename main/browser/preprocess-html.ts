@@ -15,7 +15,7 @@ export interface HtmlPreprocessConfig {
 
 const ZERO_WIDTH_CHAR_REGEX = /[\u200B-\u200F\uFEFF]/g
 
-export const hasConfig = ({ stripZeroWidthChars, ...lists }: HtmlPreprocessConfig) =>
+const hasConfig = ({ stripZeroWidthChars, ...lists }: HtmlPreprocessConfig) =>
   stripZeroWidthChars === true || Object.values(lists).some(list => list?.length)
 
 /** Returns the HTML unchanged when the configuration requests nothing. */

@@ -33,7 +33,7 @@ export interface DocumentOnPublisher {
   docId: string
 }
 
-export interface PublisherCount {
+interface PublisherCount {
   publisher: string
   count: number
   lastCreatedAt: string

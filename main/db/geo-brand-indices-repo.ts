@@ -2,7 +2,7 @@ import type { BrandIndex } from '../../common/schemas/indices'
 import { log } from '../base/log'
 import { DailyIndexRepo } from './daily-index-repo'
 
-export type BrandIndexKey = Pick<
+type BrandIndexKey = Pick<
   BrandIndex,
   'brand_id' | 'product_id' | 'platform_code' | 'question_type' | 'record_date'
 >

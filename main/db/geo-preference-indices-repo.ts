@@ -3,13 +3,13 @@ import type { PreferenceIndex } from '../../common/schemas/indices'
 import { DailyIndexRepo } from './daily-index-repo'
 import type { Page } from './page'
 
-export type PreferenceIndexKey = Pick<
+type PreferenceIndexKey = Pick<
   PreferenceIndex,
   'brand_id' | 'platform_code' | 'content_channel_id' | 'question_type' | 'record_date'
 >
-export type PreferenceIndexCounters = Pick<PreferenceIndex, 'ref_website_count' | 'conversation_total_count'>
+type PreferenceIndexCounters = Pick<PreferenceIndex, 'ref_website_count' | 'conversation_total_count'>
 
-export interface ChannelRank {
+interface ChannelRank {
   content_channel_id: string
   ref_website_count: number
   /** The number of distinct cited articles of the channel. */

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { prepared } from './prepared'
 
-export interface MediumSnapshot {
+interface MediumSnapshot {
   code: string
   name: string
   resource_kind: string

@@ -5,7 +5,7 @@ import type { log } from '../base/log'
 
 export type Log = Pick<typeof log, 'info' | 'warn' | 'error'>
 
-export interface MigrationOptions {
+interface MigrationOptions {
   folder: string
   log: Log
   onFailure: (name: string, error: unknown) => void

@@ -7,7 +7,7 @@ import type { Page } from './page'
 type NewSearchResultRef = Partial<Omit<SearchResultRef, 'id' | 'updated_at'>> & { search_result_id: string }
 
 /** A cited page, listed once however often the answer cites it. */
-export interface CitedPage {
+interface CitedPage {
   id: string
   search_result_id: string
   ref_title: string | null

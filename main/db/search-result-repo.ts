@@ -6,7 +6,7 @@ import type { Page } from './page'
 
 type NewSearchResult = Partial<Omit<SearchResult, 'id' | 'created_at' | 'updated_at'>> & { brand_id: string }
 
-export interface MentionRecordsQuery {
+interface MentionRecordsQuery {
   brandId: string
   /** The range of completion times. The start is inclusive and the end is exclusive. */
   startIso: string
@@ -19,7 +19,7 @@ export interface MentionRecordsQuery {
   pageSize: number
 }
 
-export type MentionRecord = Pick<
+type MentionRecord = Pick<
   SearchResult,
   | 'id'
   | 'question'
@@ -32,7 +32,7 @@ export type MentionRecord = Pick<
   | 'hit_alias'
 > & { analysis_status: 'pending' | 'processing' | null }
 
-export type AnswerDetail = Omit<MentionRecord, 'analysis_status'> & {
+type AnswerDetail = Omit<MentionRecord, 'analysis_status'> & {
   result_content: string | null
   /** The brand's rank in the answer. */
   rank: number | null
@@ -45,7 +45,7 @@ export type CountedAnswer = Pick<
   'id' | 'product_id' | 'platform_code' | 'question_type' | 'sentiment'
 >
 
-export interface EmotionAnswer {
+interface EmotionAnswer {
   search_result_id: string
   /** The answer's summary. */
   ref_title: string | null

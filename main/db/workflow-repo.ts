@@ -2,7 +2,7 @@ import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import type { AnomalyConfig, WorkflowDefinition, WorkflowStep } from '../../common/schemas/workflows'
 import { BaseRepository, type Row } from './base-repository'
 
-export interface WorkflowRow {
+interface WorkflowRow {
   id: string
   brand_id: string
   name: string

@@ -107,7 +107,7 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
   }
 }
 
-export function mapWriteFileError(error: unknown): AppError {
+function mapWriteFileError(error: unknown): AppError {
   if (error instanceof AppError) return error
   const { code } = error as NodeJS.ErrnoException
   if (code === 'ENOSPC') return new AppError('disk_full', '磁盘空间不足，无法保存文件')

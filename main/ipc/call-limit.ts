@@ -19,7 +19,7 @@ export function checkRateLimit(channel: string, limit = 30, windowMs = 60_000) {
 }
 
 /** Records a rejected call. Returns true if it reached the threshold and was written to the log. */
-export function recordRateLimitViolation(channel: string): boolean {
+function recordRateLimitViolation(channel: string): boolean {
   const count = (rateLimitViolations.get(channel) ?? 0) + 1
   if (count >= MAX_RATE_LIMIT_VIOLATIONS) {
     log.error(`[security] Excessive rate limit violations for ${channel}: ${count}`)

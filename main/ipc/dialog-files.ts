@@ -5,7 +5,7 @@ import { LIMITS } from '../../common/limits'
 import { statIfThere } from '../base/files'
 import { log } from '../base/log'
 
-export const DIALOG_PATH_TTL_MS = 5 * 60_000
+const DIALOG_PATH_TTL_MS = 5 * 60_000
 /** Makes the window ask the user to choose the file again. */
 const CHOOSE_AGAIN = { field: 'filePath', reason: 'selection_expired' }
 const SWEEP_SIZE = 200

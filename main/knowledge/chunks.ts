@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 
-export const CHUNK_SIZE = 2000
+const CHUNK_SIZE = 2000
 const BREAKS = '。！？\n'
 
 /** Cuts a text into chunks of about `size` UTF-16 units, after a sentence or a line where one ends nearby. */

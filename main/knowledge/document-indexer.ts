@@ -13,7 +13,7 @@ import { describePath, globalIndexVersion, newRow, nowISO } from './item-records
 /** A transaction of this many chunks takes about ten milliseconds. */
 const CHUNKS_PER_SLICE = 8
 
-export type SyncOutcome = 'unchanged' | 'added' | 'updated' | 'removed'
+type SyncOutcome = 'unchanged' | 'added' | 'updated' | 'removed'
 
 interface Dependencies {
   repo: KnowledgeRepo

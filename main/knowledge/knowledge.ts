@@ -21,7 +21,7 @@ import { SafeWrites, type UpsertRequest } from './safe-writes'
 import { type SemanticDependencies, SemanticSteps } from './semantic-steps'
 import { getTree } from './tree'
 
-export interface KnowledgeDependencies extends SemanticDependencies {
+interface KnowledgeDependencies extends SemanticDependencies {
   db: Database
   /** The folder of the built threads; `out/main` in the application. */
   programDir: string

@@ -26,7 +26,7 @@ export interface Dependencies {
   onPlatforms(platforms: PublishPlatformMeta[]): void
 }
 
-export interface Publication {
+interface Publication {
   brandId: string
   filePath: string
   platforms: string[]

@@ -8,7 +8,7 @@ import { createScopedLogger, log } from '../base/log'
 import { failureText } from './blocking-failures'
 
 /** The response takes as long as the platform needs to search and write its answer. */
-export const DEFAULT_HTTP_TIMEOUT_MS = 150_000
+const DEFAULT_HTTP_TIMEOUT_MS = 150_000
 
 export type SearchLabel = 'agent_chat' | 'scheduled_task' | 'platform_question_search'
 
@@ -23,7 +23,7 @@ export interface AiSearchRequest {
   signal?: AbortSignal
 }
 
-export interface CitedSource {
+interface CitedSource {
   link: string
   title: string
   snippet: string
@@ -34,13 +34,13 @@ interface AiSearchOutcome {
   requestId: string
   durationMs: number
 }
-export interface AiSearchSuccess extends AiSearchOutcome {
+interface AiSearchSuccess extends AiSearchOutcome {
   success: true
   answer: string
   sources: CitedSource[]
   title: string | null
 }
-export interface AiSearchFailure extends AiSearchOutcome {
+interface AiSearchFailure extends AiSearchOutcome {
   success: false
   error: string
   errorCode?: string
@@ -49,7 +49,7 @@ export interface AiSearchFailure extends AiSearchOutcome {
   /** True when a retry may succeed. */
   retryable: boolean
 }
-export type AiSearchResult = AiSearchSuccess | AiSearchFailure
+type AiSearchResult = AiSearchSuccess | AiSearchFailure
 type Failure = Omit<AiSearchFailure, keyof AiSearchOutcome | 'success'>
 
 interface Options {
@@ -225,7 +225,7 @@ function isUpstreamFailure(status: number, code: string) {
   return status >= 500 || code === 'UPSTREAM_AI_SEARCH_ERROR'
 }
 
-export function normalizeErrorResponse(platformCode: string, status: number, body: Fields): Failure {
+function normalizeErrorResponse(platformCode: string, status: number, body: Fields): Failure {
   const code = text(body?.code)
   const message = text(body?.message).trim()
   const refusal = refusals.find(({ fits }) => fits(status, code, message))!

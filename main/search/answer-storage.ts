@@ -10,7 +10,7 @@ import { SearchResultRepo } from '../db/search-result-repo'
 
 const SUMMARY_LENGTH = 500
 
-export interface AnswerToStore {
+interface AnswerToStore {
   /** The search's output: "answer" and, if there are any, "sources". */
   data: Record<string, unknown>
   brandId: string
@@ -99,10 +99,7 @@ export function extractStringFromData(data: Record<string, unknown>, key: string
 }
 
 /** Returns the cited pages, or nothing if any item is not a valid reference. */
-export function extractReferencesFromData(
-  data: Record<string, unknown>,
-  key: string,
-): Reference[] | undefined {
+function extractReferencesFromData(data: Record<string, unknown>, key: string): Reference[] | undefined {
   const items = data[key]
   if (!Array.isArray(items) || !items.every(isReference)) return undefined
   return items.map(item => ({

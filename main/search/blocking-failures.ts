@@ -21,7 +21,7 @@ export function formatCircuitBreakerSkipReason(category: BlockingCategory, trigg
 }
 
 /** Patterns that classify a failure's text, in order of precedence. */
-export const BLOCKING_PATTERNS = [
+const BLOCKING_PATTERNS = [
   ['account_banned', /账号已被平台封禁|账号已被封禁|已被禁言|违反用户使用规范|account_banned/i],
   ['captcha', /人机验证|验证码|captcha/i],
   ['rate_limit', /检测到平台限流|额度耗尽|rate_limit|提问次数超限|服务排队拥堵/i],

@@ -25,7 +25,7 @@ interface Dependencies {
   linkCitations?: (searchResultId: string) => Promise<unknown>
 }
 
-export interface BrandQuestionSearchRequest extends BrandTaskSelection {
+interface BrandQuestionSearchRequest extends BrandTaskSelection {
   brandId: string
   /** The agent run that requested the search. The analysis of each answer is attributed to it. */
   originRunId?: string | null

@@ -60,7 +60,7 @@ const errorWithoutTask = ({ error, platformCode, questionId, questionContent }: 
   normalizeFailureError(error, platformCode, questionId, questionContent)
 
 /** Returns the failure's text without the parts that depend on the question. */
-export function normalizeFailureError(
+function normalizeFailureError(
   error = '',
   platformCode?: string,
   questionId?: string,

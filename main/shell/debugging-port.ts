@@ -22,7 +22,7 @@ export async function openDebuggingPort(application: Application, tracking: Trac
   tracking.savePendingEventsSync()
 }
 
-export function checkPortOccupied(port: number): Promise<boolean> {
+function checkPortOccupied(port: number): Promise<boolean> {
   return new Promise(resolve => {
     const server = createServer()
     server.on('error', error => resolve((error as NodeJS.ErrnoException).code === 'EADDRINUSE'))

@@ -4,7 +4,7 @@ import type { Application, AppWindow } from '../../runtime/types'
 import { log } from '../base/log'
 import { isAuthCallback, readAuthCallback, type SignInCallback } from './deep-link'
 
-export interface InAppWindowOptions {
+interface InAppWindowOptions {
   /** Called with the code and state when the page completes a sign-in. The window is already closed by then. */
   onSignIn?: SignInCallback
 }

@@ -16,7 +16,7 @@ import { listenOnLoopback } from '../../common/loopback-listener'
 import { setting } from '../../common/settings'
 import { createScopedLogger } from '../base/log'
 
-export interface LocalServiceOptions {
+interface LocalServiceOptions {
   /** The service's built program, out/service/start.js. */
   entry: string
   /** Where the service keeps its accounts, records and settings. */

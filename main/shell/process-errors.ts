@@ -5,7 +5,7 @@ import { log } from '../base/log'
 import { hasProxy, sanitizePath } from '../telemetry/event-context'
 
 /** The interface through which errors of this process are reported. */
-export interface ErrorReports {
+interface ErrorReports {
   track(name: TrackingEvent, properties?: Record<string, unknown>): unknown
   trackSslAnomalyIfAny(error: unknown): unknown
   savePendingEventsSync(): void

@@ -7,7 +7,7 @@ import { openProfile, type ProfileSettings, writeSettings } from './profile'
 import { Connection } from './protocol'
 import { engineSwitches, type Switches, toArguments } from './switches'
 
-export interface LaunchOptions {
+interface LaunchOptions {
   /** The path of the browser's executable. */
   browser: string
   /** The visible engine draws the application's windows; the headless one draws web views. */

@@ -4,8 +4,8 @@ import type { Off } from '../types'
 
 type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events
-export type Params<M extends keyof Commands> = Commands[M]['paramsType']
-export type Result<M extends keyof Commands> = Commands[M]['returnType']
+type Params<M extends keyof Commands> = Commands[M]['paramsType']
+type Result<M extends keyof Commands> = Commands[M]['returnType']
 
 interface Message {
   id?: number
@@ -17,7 +17,7 @@ interface Message {
 }
 
 /** The engine rejected a command or has exited. The stack trace points to where the command was sent. */
-export class ProtocolError extends Error {
+class ProtocolError extends Error {
   override readonly name = 'ProtocolError'
   /** The engine's error code, or 0 if the connection or session ended before the reply. */
   code = 0

@@ -3,7 +3,7 @@ import type { Engine } from '../engine/launch'
 import type { Connection, Session } from '../engine/protocol'
 
 /** Events about a page that only the browser session reports. */
-export interface PageListener {
+interface PageListener {
   crashed(e: { reason: string; exitCode: number }): void
   closed(): void
 }

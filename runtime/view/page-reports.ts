@@ -10,7 +10,7 @@ interface Companion {
   contextId: number
 }
 
-export interface PageReportsDependencies {
+interface PageReportsDependencies {
   mainFrameId: string
   mainSession: Session
   /** Where the user last pressed a mouse button in the view. */

@@ -14,7 +14,7 @@ import { PictureQueue } from './picture-queue'
 import refusePasskeys from './refuse-passkeys.ts?page-script'
 import { watchResponsiveness } from './responsiveness'
 
-export interface WebViewDependencies {
+interface WebViewDependencies {
   /** Sends a message to the view's element. */
   show(message: ToElement): void
   openFiles(options: { many: boolean }): Promise<string[]>

@@ -15,7 +15,7 @@ export interface TargetListener {
   engineGone(exit: EngineExit): void
 }
 
-export interface WindowEngineDependencies {
+interface WindowEngineDependencies {
   startPage(): string
   launch(switches: Switches, firstWindow?: FirstWindow): Promise<Engine>
   /** Another program made the engine open a page, which has been closed again. */

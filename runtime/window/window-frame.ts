@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
 
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>
-export type StateEvent = 'minimize' | 'restore' | 'maximize' | 'unmaximize'
+type StateEvent = 'minimize' | 'restore' | 'maximize' | 'unmaximize'
 
 export interface Size {
   width: number

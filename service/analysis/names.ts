@@ -1,4 +1,4 @@
-export interface Candidate {
+interface Candidate {
   id: string
   name: string
   aliases: string[]

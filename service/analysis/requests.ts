@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
 /** One stored answer as the application sends it. Fields that the analysis doesn't need are dropped. */
-export const analysisRequestSchema = z.object({
+const analysisRequestSchema = z.object({
   content: z.string(),
   /** The brand itself first, then its competitors. */
   products: z.array(z.object({ id: z.string(), name: z.string(), aliases: z.array(z.string()) })),

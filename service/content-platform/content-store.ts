@@ -8,7 +8,7 @@ import { WebSessions } from '../accounts/web-sessions'
 import { openDatabase } from '../database'
 import { ServiceError } from '../http/call'
 
-export interface Draft {
+interface Draft {
   title: string
   /** Markdown. */
   content: string

@@ -1,6 +1,6 @@
 import { type Handler, type Routes, ServiceError } from './call'
 
-export interface Found {
+interface Found {
   /** The route's key in the table. */
   route: string
   handler: Handler

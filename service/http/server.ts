@@ -16,7 +16,7 @@ export interface Site {
   errorPage(error: ServiceError): Reply
 }
 
-export interface ServerOptions {
+interface ServerOptions {
   /** The sites by host name. Any other name is refused, which prevents DNS rebinding. */
   sites: ReadonlyMap<string, Site>
   /** Origins of the application's window, the only foreign pages that may call. */

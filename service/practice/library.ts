@@ -8,7 +8,7 @@ export interface Article {
   text: string
 }
 
-export interface Answer {
+interface Answer {
   text: string
   sources: Article[]
 }

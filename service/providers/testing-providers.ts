@@ -11,7 +11,7 @@ export const CITED = [
   { url: 'https://a.example/1', title: '护眼标准' },
 ]
 
-export interface StandInAnswer {
+interface StandInAnswer {
   text?: string
   ending?: 'finished' | 'cut_off' | 'filtered' | 'searching'
   /** Refuses with this status instead. */

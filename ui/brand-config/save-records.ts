@@ -27,7 +27,7 @@ export async function saveBrandInfo(brandId: string, edit: Edit<BrandBasicInfo>)
 }
 
 /** One change to a list: an entry was edited, added (it has no id yet) or removed. */
-export type ListChange<Entry> = Edit<Entry> | { removed: Entry }
+type ListChange<Entry> = Edit<Entry> | { removed: Entry }
 
 interface ListStore<Stored, Entry, Data> {
   api: {

@@ -17,7 +17,7 @@ export interface MaterialFile {
   size: number
 }
 
-export interface NewBrand {
+interface NewBrand {
   name: string
   /** A data URL. */
   logo?: string

@@ -1,7 +1,7 @@
 import { extensionOf, getSystemFileDisplayName } from '../../common/knowledge'
 import { decodePath, splitLineRange } from './files/file-paths'
 
-export type InlineSegment =
+type InlineSegment =
   | { type: 'text'; content: string }
   | {
       type: 'attachment'

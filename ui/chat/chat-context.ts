@@ -2,7 +2,7 @@ import { createContext, useContext } from 'react'
 import type { ChatMessage } from './message'
 
 /** What a row can do in its conversation. The value does not change while an answer streams. */
-export interface ChatActions {
+interface ChatActions {
   activeChatId?: string | null
   /** Returns the whole conversation as it is at the moment. */
   getMessages(): ChatMessage[]

@@ -42,7 +42,7 @@ const styles = cva(
   },
 )
 
-export type ButtonVariants = VariantProps<typeof styles>
+type ButtonVariants = VariantProps<typeof styles>
 
 /** Returns the classes of a button. Links that look like buttons use them too. */
 export const buttonVariants = ({ className, ...variants }: ButtonVariants & { className?: string } = {}) =>

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { cn } from './cn'
 
-export interface ChartEntry {
+interface ChartEntry {
   name: string
   /** A colour value, such as `var(--color-chart-1)`. */
   color: string

@@ -1,7 +1,7 @@
 /** The placeholder for a missing value. */
 export const DEFAULT_CONTENT = '--'
-export const BEIJING_UTC_OFFSET_MS = 8 * 60 * 60 * 1000
-export const TIME_FORMAT = { TIME: 'YYYY-MM-DD HH:mm:ss' } as const
+const BEIJING_UTC_OFFSET_MS = 8 * 60 * 60 * 1000
+const TIME_FORMAT = { TIME: 'YYYY-MM-DD HH:mm:ss' } as const
 
 /** Formats 1234.5 as "1,234.5". A string that does not begin with a number is returned unchanged. */
 export function formatNumber(value: number | string, options?: Intl.NumberFormatOptions): string {
@@ -19,7 +19,7 @@ export function formatWithDefault<T extends number | string>(
 }
 
 /** Formats a date at a fixed offset from UTC. */
-export function formatDateAtOffset(date: Date, pattern: string, offsetMs: number): string {
+function formatDateAtOffset(date: Date, pattern: string, offsetMs: number): string {
   const there = new Date(date.getTime() + offsetMs)
   return Object.entries({
     YYYY: there.getUTCFullYear(),

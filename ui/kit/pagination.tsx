@@ -21,17 +21,17 @@ export function generatePaginationItems(
   return [1, 'ellipsis', ...pages(left, right), 'ellipsis', total]
 }
 
-export const PaginationBar = ({ className, ...props }: ComponentProps<'nav'>) => (
+const PaginationBar = ({ className, ...props }: ComponentProps<'nav'>) => (
   <nav aria-label="pagination" className={cn('flex items-center', className)} {...props} />
 )
 
-export const PaginationList = ({ className, ...props }: ComponentProps<'ul'>) => (
+const PaginationList = ({ className, ...props }: ComponentProps<'ul'>) => (
   <ul className={cn('flex items-center', className)} {...props} />
 )
 
-export const PaginationItem = (props: ComponentProps<'li'>) => <li {...props} />
+const PaginationItem = (props: ComponentProps<'li'>) => <li {...props} />
 
-export const PaginationLink = ({
+const PaginationLink = ({
   isActive = false,
   size = 'icon-sm',
   className,
@@ -50,19 +50,19 @@ export const PaginationLink = ({
   />
 )
 
-export const PaginationPrevious = (props: ComponentProps<typeof PaginationLink>) => (
+const PaginationPrevious = (props: ComponentProps<typeof PaginationLink>) => (
   <PaginationLink aria-label="上一页" {...props}>
     <ChevronLeft />
   </PaginationLink>
 )
 
-export const PaginationNext = (props: ComponentProps<typeof PaginationLink>) => (
+const PaginationNext = (props: ComponentProps<typeof PaginationLink>) => (
   <PaginationLink aria-label="下一页" {...props}>
     <ChevronRight />
   </PaginationLink>
 )
 
-export const PaginationEllipsis = ({ className, ...props }: ComponentProps<'span'>) => (
+const PaginationEllipsis = ({ className, ...props }: ComponentProps<'span'>) => (
   <span
     className={cn('flex h-8 w-7 items-center justify-center text-muted-foreground', className)}
     {...props}

@@ -4,7 +4,7 @@ import { cn } from './cn'
 import { withContent } from './with-content'
 
 export const TooltipProvider = Base.Provider
-export const Tooltip = Base.Root
+const Tooltip = Base.Root
 
 /** Opening or closing a dialog moves the focus. A tooltip opened by that would swallow the next Escape. */
 function ignoreFocusMovedByDialog(event: FocusEvent) {
@@ -12,7 +12,7 @@ function ignoreFocusMovedByDialog(event: FocusEvent) {
   if (dialogOf(event.currentTarget) !== dialogOf(event.relatedTarget)) event.preventDefault()
 }
 
-export const TooltipTrigger = ({
+const TooltipTrigger = ({
   render,
   children,
   ...props
@@ -22,11 +22,7 @@ export const TooltipTrigger = ({
   </Base.Trigger>
 )
 
-export const TooltipContent = ({
-  className,
-  sideOffset = 4,
-  ...props
-}: ComponentProps<typeof Base.Content>) => (
+const TooltipContent = ({ className, sideOffset = 4, ...props }: ComponentProps<typeof Base.Content>) => (
   <Base.Portal>
     <Base.Content
       sideOffset={sideOffset}

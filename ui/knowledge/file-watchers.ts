@@ -3,7 +3,7 @@ import type { WindowEvents } from '../../common/ipc/events'
 import { KNOWLEDGE_PREFIX } from '../../common/knowledge'
 import { desktopAPI } from '../bridge'
 
-export type BrandFileChange = WindowEvents['brand-files:changed']
+type BrandFileChange = WindowEvents['brand-files:changed']
 
 /** Reports changes of the brand's files whose path begins with the prefix. Without a brand it reports nothing. */
 export function useBrandFileWatcher(

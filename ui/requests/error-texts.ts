@@ -77,7 +77,7 @@ const namelessModelErrors: Choices = [
 ]
 
 /** Returns the message for an error of the model client, or nothing for any other error. */
-export function getOpenAISdkFriendlyMessage({ name, message }: Error): string | undefined {
+function getOpenAISdkFriendlyMessage({ name, message }: Error): string | undefined {
   if (Object.hasOwn(modelErrors, name)) return choose(message, modelErrors[name])
   if (/openai|api key/i.test(message)) return choose(message, namelessModelErrors)
 }

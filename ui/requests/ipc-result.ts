@@ -36,7 +36,7 @@ const auditedCodes = ['constraint', 'validation', 'internal', 'update_error', 'c
 const absolutePath = /[\\/]Users[\\/]|[\\/]home[\\/]|[a-z]:\\/i
 
 /** These errors' messages may contain details not meant for users. The usage event helps the maker find such cases. */
-export function trackErrorLeak(error: IpcError, channel: string) {
+function trackErrorLeak(error: IpcError, channel: string) {
   if (!auditedCodes.includes(error.code)) return
   tracker.track('err_error_message_leak_check', {
     channel,

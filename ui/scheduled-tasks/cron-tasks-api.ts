@@ -10,7 +10,7 @@ export interface CronTask extends CronTaskRow {
   timeout_minutes: number
 }
 
-export interface CronTaskChanges {
+interface CronTaskChanges {
   name?: string
   description?: string
   prompt?: string
@@ -19,12 +19,12 @@ export interface CronTaskChanges {
   status?: CronTask['status']
 }
 
-export type NewCronTask = CronTaskChanges & { name: string; cron_expression: string }
+type NewCronTask = CronTaskChanges & { name: string; cron_expression: string }
 
 type StoredRow = Pick<CronTaskRow, 'id' | 'brand_id' | 'name' | 'created_at' | 'updated_at'> &
   Partial<CronTaskRow>
 
-export const dbRowToCronTask = (row: StoredRow): CronTask => ({
+const dbRowToCronTask = (row: StoredRow): CronTask => ({
   id: row.id,
   brand_id: row.brand_id,
   name: row.name,
@@ -50,12 +50,12 @@ const editableFields = [
 ] as const
 
 /** Returns only the editable fields that have a value. An empty text is a value. */
-export const mapUpdatePayload = (changes: CronTaskChanges): CronTaskChanges =>
+const mapUpdatePayload = (changes: CronTaskChanges): CronTaskChanges =>
   Object.fromEntries(
     editableFields.filter(field => changes[field] !== undefined).map(field => [field, changes[field]]),
   )
 
-export const mapCreatePayload = (brandId: string, task: NewCronTask) => ({
+const mapCreatePayload = (brandId: string, task: NewCronTask) => ({
   brandId,
   name: task.name,
   description: task.description,

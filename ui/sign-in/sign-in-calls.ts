@@ -10,7 +10,7 @@ export interface User {
   created_at: string
 }
 
-export interface TokenPair {
+interface TokenPair {
   access_token: string
   refresh_token: string
 }

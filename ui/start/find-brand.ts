@@ -17,7 +17,7 @@ const lastActiveBrandId = (accountId: string) =>
   new LocalWorkspaceStore(workspaceFileOf(accountId)).getLastActiveBrandId().catch(() => undefined)
 
 /** Returns whether the brand was diagnosed on the web site and can be created locally as it is. */
-export const isClaimableServerBrand = (brand: ServerBrand | undefined): brand is ServerBrand =>
+const isClaimableServerBrand = (brand: ServerBrand | undefined): brand is ServerBrand =>
   brand?.status === 'pending_claim' &&
   !!brand.brand_name?.trim() &&
   !!brand.website_url?.trim() &&

@@ -1,8 +1,8 @@
 import { webSiteUrl } from '../bridge'
 
-export const getMediaDeliveryOrdersWebUrl = () => webSiteUrl('/dashboard/account/media-delivery')
+const getMediaDeliveryOrdersWebUrl = () => webSiteUrl('/dashboard/account/media-delivery')
 
-export const getMediaDeliveryOrderWebUrl = (orderId: string) =>
+const getMediaDeliveryOrderWebUrl = (orderId: string) =>
   `${getMediaDeliveryOrdersWebUrl()}/${encodeURIComponent(orderId)}`
 
 /** The main process hands every new window of the page to the system browser. */

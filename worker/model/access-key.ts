@@ -11,7 +11,7 @@ export interface AccessTokens {
   requestTokenRefresh(): Promise<string>
 }
 
-export function isTokenExpiring(token: string): boolean {
+function isTokenExpiring(token: string): boolean {
   try {
     const { exp } = JSON.parse(Buffer.from(token.split('.')[1], 'base64url').toString())
     return typeof exp === 'number' && exp - Math.floor(Date.now() / 1000) < EXPIRY_MARGIN_SECONDS

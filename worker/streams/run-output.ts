@@ -8,7 +8,7 @@ import { toWire } from './to-wire'
 import { toToolEvent } from './tool-events'
 import type { TransportStreams } from './transport-streams'
 
-export interface RunStreamChunk {
+interface RunStreamChunk {
   mode: string
   data: unknown
   namespace: string[]

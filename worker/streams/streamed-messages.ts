@@ -5,7 +5,7 @@ type Fields = Record<string, any>
 
 const ROLES: Record<string, 'user' | 'system' | 'tool'> = { human: 'user', system: 'system', tool: 'tool' }
 
-export interface NormalizedToolCall {
+interface NormalizedToolCall {
   id?: string
   name?: string
   args: Fields

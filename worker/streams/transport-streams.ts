@@ -4,7 +4,7 @@ import { fieldsOf, isRecord } from '../records'
 import { StreamAdapter } from './stream-adapter'
 import { Subscriptions } from './subscriptions'
 
-export interface StreamContext {
+interface StreamContext {
   threadId: string
   adapter: StreamAdapter
   subscriptions: Subscriptions

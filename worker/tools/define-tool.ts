@@ -7,7 +7,7 @@ import { type DomainRequests, extractBrandId, extractTriggerSource } from '../do
 import { getUsageContext } from '../usage-context'
 
 /** What a tool knows about the run that calls it. */
-export interface ToolRun {
+interface ToolRun {
   brandId: string
   triggerSource: TriggerSource
   runId?: string
@@ -27,7 +27,7 @@ interface ToolDefinition<Schema extends z.ZodObject> {
   describeFailure(message: string): string
 }
 
-export type ToolFactory = (domainRequests: DomainRequests) => StructuredToolInterface
+type ToolFactory = (domainRequests: DomainRequests) => StructuredToolInterface
 
 export const defineTool =
   <Schema extends z.ZodObject>({ call, describeFailure, ...fields }: ToolDefinition<Schema>): ToolFactory =>

@@ -2,7 +2,7 @@ import { AppError } from '../../../common/app-error'
 import { untilAborted } from '../../../common/until-aborted'
 import { within } from '../../../common/within'
 
-export interface BrowserLeaseOwner {
+interface BrowserLeaseOwner {
   /** The run's thread id. */
   ownerId: string
   brandId: string

@@ -6,7 +6,7 @@ import { createSearchHandlers, type SearchDependencies } from './searches'
 import { createSyncHandlers, type SyncDependencies } from './syncs'
 import { createTaskHandlers, type TaskDependencies } from './tasks'
 
-export type Dependencies = BrowserDependencies &
+type Dependencies = BrowserDependencies &
   QueryDependencies &
   SyncDependencies &
   SearchDependencies &

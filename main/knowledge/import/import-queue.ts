@@ -18,7 +18,7 @@ const REMOTE_UPLOADS_AT_ONCE = 3
 /** These are kept as they are, with their text in a companion. */
 const KEPT_EXTENSIONS = ['.pdf', '.docx', '.csv']
 
-export interface ImportJob {
+interface ImportJob {
   id: string
   status: 'pending' | 'parsing' | 'completed' | 'failed'
   progress?: number

@@ -5,7 +5,7 @@ import { errorMessage } from '../../../common/error-message'
 import { decodeText } from '../../base/decode-text'
 
 const MIB = 1024 * 1024
-export const MAX_XLSX_FILE_SIZE = 50 * MIB
+const MAX_XLSX_FILE_SIZE = 50 * MIB
 
 export interface ParseResult {
   /** Empty on failure. */
@@ -31,7 +31,7 @@ interface DocumentParser {
 }
 
 /** Each library is large, so it is loaded only for a file that needs it. */
-export const ALL_PARSERS: DocumentParser[] = [
+const ALL_PARSERS: DocumentParser[] = [
   {
     extensions: ['.md', '.markdown', '.txt', '.csv', '.json', '.html'],
     failure: '读取文件失败',
@@ -62,7 +62,7 @@ export const ALL_PARSERS: DocumentParser[] = [
 
 const failed = (error: string): ParseResult => ({ content: '', error })
 
-export const getParser = (filePath: string) =>
+const getParser = (filePath: string) =>
   ALL_PARSERS.find(({ extensions }) => extensions.includes(extname(filePath).toLowerCase())) ?? null
 
 /** Reports an ordinary failure in the result. Throws only for an unknown type and for a scanned PDF. */

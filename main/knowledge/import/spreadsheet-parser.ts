@@ -16,7 +16,7 @@ export function parseSpreadsheet(bytes: Buffer): ParseResult {
   return { content: parts.join('\n\n'), metadata: { sheetNames } }
 }
 
-export function rowsToMarkdownTable(rows: unknown[][]): string {
+function rowsToMarkdownTable(rows: unknown[][]): string {
   if (!rows.length) return ''
   const width = rows.reduce((widest, row) => Math.max(widest, row.length), 0)
   const line = (row: unknown[]) =>
@@ -24,7 +24,7 @@ export function rowsToMarkdownTable(rows: unknown[][]): string {
   return [rows[0], Array(width).fill('---'), ...rows.slice(1)].map(line).join('\n')
 }
 
-export const cellToMarkdown = (cell: unknown) =>
+const cellToMarkdown = (cell: unknown) =>
   String(cell ?? '')
     .replaceAll('|', '\\|')
     .replace(/\r?\n/g, ' ')

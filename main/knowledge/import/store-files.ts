@@ -3,7 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { renameWithRetry } from '../../base/files'
 import { findFreeName, type KnowledgeFolder } from '../folder'
 
-export interface NewFile {
+interface NewFile {
   content: string | Uint8Array
   /** Derives the file's name from the chosen one; by default it is the chosen name itself. */
   nameFrom?(name: string): string

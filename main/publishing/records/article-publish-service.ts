@@ -30,8 +30,8 @@ import type { ArticleCitationMatcher } from './citation-matcher'
 import { fetchPageTitle, resolveCheckUrl } from './page-title'
 import { placementOutcome } from './placement-outcome'
 
-export type NewArticle = z.input<typeof articlePublishCreateSchema>
-export type ArticleChanges = Omit<z.input<typeof articlePublishUpdateSchema>, 'id'>
+type NewArticle = z.input<typeof articlePublishCreateSchema>
+type ArticleChanges = Omit<z.input<typeof articlePublishUpdateSchema>, 'id'>
 export type PaidOrder = z.input<typeof initFulfillmentSchema>
 
 /** Creates, changes, deletes and lists publish records, and keeps their citation links up to date. */

@@ -6,7 +6,7 @@ import type { MatchableReference } from '../../db/citation-repo'
 import type { NewMatch } from '../../db/geo-article-publish-matches-repo'
 import type { MatchableRecord } from '../../db/geo-article-publishes-repo'
 
-export interface PairMatch {
+interface PairMatch {
   isMatch: true
   matchType: NewMatch['match_type']
   confidence: number

@@ -15,7 +15,7 @@ const DESKTOP_USER_AGENT =
 const TOUTIAO_MOBILE_USER_AGENT =
   'Mozilla/5.0 (iPhone; CPU iPhone OS 16_0 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Version/16.0 Mobile/15E148 Safari/604.1'
 
-export interface CheckTarget {
+interface CheckTarget {
   url: string
   userAgent?: string
 }

@@ -16,7 +16,7 @@ export function shouldSkipCheck({
 }
 
 /** NFKC already turns full-width commas, semicolons and colons into ASCII. */
-export const normalizeTitle = (title: string) =>
+const normalizeTitle = (title: string) =>
   title
     .toLowerCase()
     .normalize('NFKC')

@@ -15,10 +15,10 @@ import {
   taskKeyOf,
 } from './tasks'
 
-export const DEFAULT_MAX_RETRY_ROUNDS = 1
-export const DEFAULT_API_CONCURRENCY = 5
-export const SAME_PLATFORM_THROTTLE_MIN_MS = 60_000
-export const SAME_PLATFORM_THROTTLE_MAX_MS = 120_000
+const DEFAULT_MAX_RETRY_ROUNDS = 1
+const DEFAULT_API_CONCURRENCY = 5
+const SAME_PLATFORM_THROTTLE_MIN_MS = 60_000
+const SAME_PLATFORM_THROTTLE_MAX_MS = 120_000
 const WORKER_TIMEOUT_MS = 240_000
 
 export interface OrchestratorOptions
@@ -38,7 +38,7 @@ export interface OrchestratorOptions
   apiConcurrency?: number
 }
 
-export interface OrchestrationResult {
+interface OrchestrationResult {
   results: QuestionSearchTaskResult[]
   summary: string
   succeededTasks: QuestionSearchTaskResult[]

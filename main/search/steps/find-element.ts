@@ -2,7 +2,7 @@ import { log } from '../../base/log'
 import type { InteractiveElement, PageSnapshot } from '../../browser-scripts/snapshot'
 
 /** The ways in which a step can identify its element. */
-export interface Locators {
+interface Locators {
   selector?: string | readonly string[]
   ref?: string
   /** Regular expressions that are matched against the elements' texts, ignoring case. */

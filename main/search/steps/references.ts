@@ -4,7 +4,7 @@ import type { PageReference, ReferenceFields } from '../../browser-scripts/refer
 import type { SearchBrowser } from '../search-browser'
 import { pageErrorText } from './page-error-text'
 
-export interface ReferenceOptions {
+interface ReferenceOptions {
   /** The selectors are tried in order, and the first that yields citations is used. */
   selector: string | readonly string[]
   extractFields?: ReferenceFields

@@ -41,7 +41,7 @@ export const wait: StepHandler = async ({ params }, state, browser) => {
   }
 }
 
-export function assertBrowserNotTakenOver(browser: Pick<StepBrowser, 'getState'>) {
+function assertBrowserNotTakenOver(browser: Pick<StepBrowser, 'getState'>) {
   if (browser.getState() === 'user_control') throw takenOver()
 }
 

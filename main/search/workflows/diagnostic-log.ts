@@ -16,7 +16,7 @@ const PROBE_LIMIT_MS = 2000
 export const isDiagnosticLogEnabled = () =>
   /^(true|1)$/i.test((process.env.ENABLE_Q_SEARCH_DIAGNOSTIC_LOG ?? '').trim())
 
-export interface StepContext {
+interface StepContext {
   platformCode: string
   workflow: WorkflowDefinition
   step: WorkflowStep
@@ -117,7 +117,7 @@ export class DiagnosticLog {
 }
 
 /** Creates the log folder for one run or batch, under the working directory. */
-export function createTaskLogBaseDir(time = new Date()) {
+function createTaskLogBaseDir(time = new Date()) {
   const two = (value: number) => String(value).padStart(2, '0')
   const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-')
   const clock = [time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join('-')
@@ -136,7 +136,7 @@ const describeMatch = ({ ref, tag, id, className, text }: InteractiveElement, { 
 })
 
 /** Returns the selector that the step looks for in the page. */
-export function resolveDiagnosticTargetSelector(params: Record<string, any> = {}): string | null {
+function resolveDiagnosticTargetSelector(params: Record<string, any> = {}): string | null {
   const target = params.selector ?? params.value ?? params.verifySelector
   if (Array.isArray(target)) return target.filter(text => typeof text === 'string' && text.trim()).join(', ')
   return typeof target === 'string' ? target : null
@@ -169,7 +169,7 @@ async function collectLiveDomProbe(browser: StepContext['browser'], selector: st
   }
 }
 
-export function extractSnapshotContext(snapshot: PageSnapshot | undefined, selector: string | null) {
+function extractSnapshotContext(snapshot: PageSnapshot | undefined, selector: string | null) {
   if (!snapshot) return { hasSnapshot: false }
   const { interactiveElements: elements, viewportSize, scrollPosition } = snapshot
   const wanted = (selector ?? '').toLowerCase()

@@ -14,7 +14,7 @@ interface Editing extends QuestionTarget {
 }
 
 /** A question's row at the moment one of its buttons was pressed. */
-export interface PressedRow {
+interface PressedRow {
   question: Question
   index: number
 }

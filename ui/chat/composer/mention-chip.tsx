@@ -6,7 +6,7 @@ import { FileChip } from '../files/file-chip'
 export const CHIP_NODE = 'mentionChip'
 
 /** Each chip carries what is sent for it, so chips of the same name cannot be mixed up. */
-export interface ChipAttributes extends Required<ComposerChip> {
+interface ChipAttributes extends Required<ComposerChip> {
   id: string | null
 }
 

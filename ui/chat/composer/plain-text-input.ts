@@ -8,7 +8,7 @@ import { countCharacters, toInlineContent } from './editor-document'
 
 const t = text('workspace')
 
-export const MAX_PLAIN_TEXT_LENGTH = 6000
+const MAX_PLAIN_TEXT_LENGTH = 6000
 
 function refusesAdding(doc: Node, length: number) {
   const isTooLong = countCharacters(doc) + length > MAX_PLAIN_TEXT_LENGTH

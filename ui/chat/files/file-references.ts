@@ -3,7 +3,7 @@ import { useWorkspaceStore } from '../../workspace-store'
 import { messageProperties } from '../chat-usage'
 import { qualifyPath } from './file-paths'
 
-export interface FileReferenceTracking {
+interface FileReferenceTracking {
   /** Absent when the caller records the click itself. */
   event?: Parameters<typeof tracker.track>[0]
   threadId?: string | null

@@ -44,8 +44,8 @@ const LetterFileIcon = ({ letter, className }: IconProps & { letter: string }) =
   </svg>
 )
 
-export const FileMarkdownIcon = (props: IconProps) => <LetterFileIcon letter="M" {...props} />
-export const FilePdfIcon = (props: IconProps) => <LetterFileIcon letter="P" {...props} />
+const FileMarkdownIcon = (props: IconProps) => <LetterFileIcon letter="M" {...props} />
+const FilePdfIcon = (props: IconProps) => <LetterFileIcon letter="P" {...props} />
 
 const iconsByExtension = new Map<string, ComponentType<IconProps>>([
   ['md', FileMarkdownIcon],

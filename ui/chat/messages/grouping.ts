@@ -22,7 +22,7 @@ export type GroupedItem = ActivityGroup | { type: 'single'; message: ChatMessage
 const invisibleBlocks: unknown[] = ['reasoning', 'tool_call', 'tool_call_chunk']
 
 /** Text that comes with a tool call is a remark on the step and does not count as an answer. */
-export function hasVisibleContent(content: unknown, hasToolCalls: boolean): boolean {
+function hasVisibleContent(content: unknown, hasToolCalls: boolean): boolean {
   const isAnswer = (text: unknown) => !hasToolCalls && /\S/.test(asText(text))
   if (typeof content === 'string') return isAnswer(content)
   return asList(content).some(block => {
@@ -31,7 +31,7 @@ export function hasVisibleContent(content: unknown, hasToolCalls: boolean): bool
   })
 }
 
-export function analyzeInternalExecution(message: ChatMessage, isStreamingLast: boolean) {
+function analyzeInternalExecution(message: ChatMessage, isStreamingLast: boolean) {
   if (message.type !== 'ai') return { isInternal: false, thinkingCount: 0, toolCallCount: 0 }
   const toolCallCount = extractToolCalls(message).length
   const thinkingCount = /\S/.test(extractReasoningContent(message)) ? 1 : 0

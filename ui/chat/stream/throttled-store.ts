@@ -1,4 +1,4 @@
-export const THROTTLE_INTERVAL_MS = 60
+const THROTTLE_INTERVAL_MS = 60
 
 /** Publishes snapshots of a quickly changing value to React: one per interval, and none while the page is hidden. */
 export class ThrottledStore<Snapshot> {

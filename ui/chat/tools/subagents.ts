@@ -15,7 +15,7 @@ export interface SubagentSection {
   error?: string
 }
 
-export interface ContentBlock {
+interface ContentBlock {
   type: string
   text: string
   reasoning: string

@@ -21,7 +21,7 @@ export const TOOLTIP_STYLE = { isAnimationActive: false, wrapperStyle: { zIndex:
 export const formatPercent = (value: number) => `${value}%`
 
 /** The values that a chart draws. The first cell of each row names it. */
-export interface ChartTable {
+interface ChartTable {
   columns: string[]
   rows: (string | number)[][]
 }

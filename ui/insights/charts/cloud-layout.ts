@@ -15,7 +15,7 @@ interface Box extends Size {
   y: number
 }
 
-export type PlacedWord = CloudWord & Box & { fontSize: number }
+type PlacedWord = CloudWord & Box & { fontSize: number }
 
 const MIN_FONT_SIZE = 12
 const MAX_FONT_SIZE = 32

@@ -5,7 +5,7 @@ const SHORTENED_LEAD = 12
 /** More than the widest panel shows. */
 const LONGEST_EXCERPT = 400
 
-export interface Stretch {
+interface Stretch {
   start: number
   text: string
   isMarked: boolean

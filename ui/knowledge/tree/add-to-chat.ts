@@ -14,7 +14,7 @@ const t = text('workspace')
 const BINARY_EXTENSIONS = 'pdf docx doc xlsx xls pptx ppt png jpg jpeg gif bmp svg'.split(' ')
 
 /** Finds a document's companion. One beside it is preferred, but either file may have been moved alone. */
-export function findParsedFileNode(nodes: KnowledgeTreeNode[], source: KnowledgeTreeNode) {
+function findParsedFileNode(nodes: KnowledgeTreeNode[], source: KnowledgeTreeNode) {
   const names = getCandidateParsedFileNames(source.name)
   const isBeside = (node: KnowledgeTreeNode) => parentIdOf(node.id) === parentIdOf(source.id)
   const tests: ((node: KnowledgeTreeNode) => boolean)[] = [

@@ -5,7 +5,7 @@ type Payload<Method extends keyof typeof desktopAPI.articlePublishes> = Paramete
   (typeof desktopAPI.articlePublishes)[Method]
 >[0]
 
-export const QUESTION_TYPE_ALL = -1
+const QUESTION_TYPE_ALL = -1
 
 /** Returns undefined where all question types are meant. */
 export const normalizeQuestionType = (questionType?: number | null) =>

@@ -20,7 +20,7 @@ const t = text('workspace')
 
 const PAGE_SIZE_WITHOUT_PAGER = 100
 
-export interface PublishRecordListProps extends RecordScope {
+interface PublishRecordListProps extends RecordScope {
   showHeader?: boolean
   showSearch?: boolean
   showSourceFilter?: boolean

@@ -7,7 +7,7 @@ const SEARCH_DEBOUNCE_MS = 300
 export type SourceFilter = 'all' | 'direct' | 'toumei'
 
 /** What the user has chosen in the list itself. */
-export interface RecordQuery {
+interface RecordQuery {
   page: number
   sortBy: PublishSortKey
   source: SourceFilter

@@ -3,7 +3,7 @@ import type { LineRange } from '../selection/line-range'
 import { buildMarkdownLineMap } from './line-map'
 import { PREVIEW, parseSafely } from './sanitize'
 
-export interface Converter {
+interface Converter {
   toHtml(markdown: string): string
   toMarkdown(html: string): string
 }

@@ -15,7 +15,7 @@ const t = text('workspace')
 const INITIALIZATION_DELAY_MS = 2000
 const INITIALIZATION_MESSAGE: OutgoingMessage = { content: '请进行品牌初始化分析' }
 
-export interface OutgoingMessage {
+interface OutgoingMessage {
   content: string
   /** The user wrote it, so it goes back into the composer when it cannot be sent. */
   isTyped?: boolean

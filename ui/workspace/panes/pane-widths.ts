@@ -1,5 +1,5 @@
 /** All values are in pixels. */
-export const LAYOUT = {
+const LAYOUT = {
   HANDLE_WIDTH: 8,
   GAP: 2,
   /** Both sides together. */

@@ -26,7 +26,7 @@ export type PaymentStatus =
   | 'order_error'
   | 'closing_payment'
 
-export interface PaymentState {
+interface PaymentState {
   status: PaymentStatus
   /** The transaction whose code is shown. */
   activeTransaction?: PaymentTransaction
