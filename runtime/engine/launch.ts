@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
+import { hideClientCertificates } from './client-certificates'
 import { localeVariables } from './locale'
 import { openProfile, type ProfileSettings, writeSettings } from './profile'
 import { Connection } from './protocol'
@@ -53,12 +54,18 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
     ...switchesOfKind[options.kind],
     ...options.switches,
   })
+  const env = {
+    ...process.env,
+    ...(await localeVariables()),
+    ...(options.kind === 'view' && (await hideClientCertificates(join(profileFolder, 'home')))),
+    BREAKPAD_DUMP_LOCATION: options.crashDumpsPath,
+  }
   const child = spawn(
     options.browser,
     [...toArguments(switches), ...(options.kind === 'view' ? ['about:blank'] : [])],
     {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      env: { ...process.env, ...(await localeVariables()), BREAKPAD_DUMP_LOCATION: options.crashDumpsPath },
+      env,
       // In its own process group the engine does not get the terminal's Ctrl+C, so the application can close it
       // gracefully.
       detached: process.platform !== 'win32',

@@ -17,6 +17,10 @@ interface Load {
 }
 
 const withoutFragment = (url: string) => url.replace(/#.*/, '')
+const isWebUrl = (url: string) => /^https?:/.test(url)
+
+/** A page that opens a native application on every load must not be loaded again without end. */
+const minReturnIntervalMs = 3000
 
 /** Navigates a page and tracks its address, title, history and loading state. */
 export class PageLoads {
@@ -39,6 +43,7 @@ export class PageLoads {
   /** The errors of recent document requests, by loader id. */
   readonly #errorTexts = new Map<string, string>()
   #reportedFailure: string | undefined
+  #returnedAt = 0
   readonly #session: Session
   readonly #mainFrameId: string
   readonly #events: Emitter<WebViewEvents>
@@ -194,6 +199,7 @@ export class PageLoads {
   async #navigated({ url, urlFragment = '', unreachableUrl, loaderId }: Protocol.Page.Frame) {
     // A sandboxed page or a frame of another site can get past the companion script.
     if (url.startsWith('blob:')) this.#session.send('Page.navigate', { url: 'about:blank' }).catch(() => {})
+    if (unreachableUrl && this.#returnFromApplicationLink(unreachableUrl)) return
     this.#showsError = unreachableUrl !== undefined
     this.#document = this.#showsError ? 'finished' : 'loading'
     this.url = unreachableUrl ?? url + urlFragment
@@ -207,6 +213,21 @@ export class PageLoads {
     }
     this.#errorTexts.clear()
     await this.#readHistory()
+  }
+
+  /**
+   * A frame of another site can send the whole page to a native application, which no script or interception can
+   * cancel. The engine's error page is then replaced with the page that was there. Returns false for other errors.
+   */
+  #returnFromApplicationLink(link: string) {
+    const isRepeated = Date.now() - this.#returnedAt < minReturnIntervalMs
+    if (isWebUrl(link) || !isWebUrl(this.url) || this.#load || isRepeated) return false
+    this.#returnedAt = Date.now()
+    this.#showsError = true
+    this.#document = 'gone'
+    const expression = `location.replace(${JSON.stringify(this.url)})`
+    this.#session.send('Runtime.evaluate', { expression }).catch(() => {})
+    return true
   }
 
   async #navigatedWithin(url: string) {
@@ -263,7 +284,7 @@ export class PageLoads {
     const isRedirect = responseStatusCode >= 300 && responseStatusCode <= 399
     if (!isRedirect || !location || !URL.canParse(location, request.url)) return true
     const url = new URL(location, request.url).href
-    return (!isMainFrame || this.#events.ask('willRedirect', { url })) && /^https?:/.test(url)
+    return (!isMainFrame || this.#events.ask('willRedirect', { url })) && isWebUrl(url)
   }
 
   #hasCome = (load: Load | undefined) =>

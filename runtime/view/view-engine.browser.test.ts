@@ -29,10 +29,19 @@ let site: Server
 let base: string
 const requested: string[] = []
 
+const askOften = 'Array.from({ length: 200 }, () => confirm()).at(-1)'
 const pages: Record<string, string> = {
   '/detour': '<script>location.replace("/end")</script>',
   '/links': '<a href="/end" id="link">link</a><a href="/pop-up" target="_blank" id="pop-up">pop-up</a>',
   '/asks': '<script>answer = confirm("?"); document.title = "answered " + answer</script>',
+  '/both-ask': `<iframe src="OTHER/frame-asks"></iframe>
+    <script>onmessage = ({ data }) => { document.title = data ?? ${askOften} }</script>`,
+  '/frame-asks': `<script>
+    top.postMessage(null, '*')
+    setTimeout(() => top.postMessage('frame ' + ${askOften}, '*'))
+  </script>`,
+  '/framed': '<iframe src="OTHER/opens-app" style="position: fixed; inset: 0"></iframe>',
+  '/opens-app': '<a href="weixin://dl/login" target="_top" style="position: fixed; inset: 0"></a>',
   '/form':
     '<form method="post" style="margin: 200px"><input autofocus oninput="value[1] && form.submit()"></form>',
   '/never': '<img src="/silence">',
@@ -45,7 +54,8 @@ beforeAll(async () => {
     reply.setHeader('Content-Type', 'text/html; charset=utf-8')
     if (request.url === '/sign-in') reply.setHeader('Set-Cookie', 'user=wang; Max-Age=1000; HttpOnly')
     if (request.url === '/sent-on') reply.writeHead(302, { Location: 'velmora://auth/callback?code=1' })
-    reply.end(`<title>页面 ${request.url}</title>${pages[request.url!] ?? 'text'}`)
+    const body = pages[request.url!]?.replace('OTHER', base.replace('127.0.0.1', 'localhost')) ?? 'text'
+    reply.end(`<title>页面 ${request.url}</title>${body}`)
   }).listen(0, '127.0.0.1')
   await new Promise(done => site.on('listening', done))
   base = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
@@ -154,6 +164,38 @@ test('listeners can cancel navigations, and pop-ups are denied', async () => {
   expect((await redirect).url).toBe('velmora://auth/callback?code=1')
   expect(view.url).toBe(`${base}/links`)
   expect(requested).toEqual(['/sent-on'])
+})
+
+test('a page and its frame of another site can ask for confirmation at the same time', async () => {
+  const view = await openView(`${base}/both-ask`)
+  await expect.poll(() => view.title, { timeout: 20_000 }).toBe('frame false')
+})
+
+test('the page comes back when its frame of another site sends it to a native application', async () => {
+  const view = await openView()
+  await view.load(`${base}/framed`)
+  const events: string[] = []
+  view.on('didFailLoad', () => events.push('failed'))
+  view.on('didFinishLoad', () => events.push('loaded'))
+  await view.debugger.attach()
+  let hasLeft = false
+  view.debugger.onEvent(method => (hasLeft ||= method === 'Page.frameStartedLoading'))
+  await view.debugger.send('Page.enable')
+  // Clicks reach the frame only once it has been drawn.
+  const click = async () => {
+    for (const type of hasLeft ? [] : ['mousePressed', 'mouseReleased'])
+      await view.debugger.send('Input.dispatchMouseEvent', {
+        type,
+        x: 50,
+        y: 50,
+        button: 'left',
+        clickCount: 1,
+      })
+    return hasLeft
+  }
+  await expect.poll(click, { timeout: 20_000, interval: 300 }).toBe(true)
+  await expect.poll(() => events, { timeout: 20_000 }).toEqual(['loaded'])
+  expect([view.url, view.title]).toEqual([`${base}/framed`, '页面 /framed'])
 })
 
 test('a page whose script never ends can be left', async () => {

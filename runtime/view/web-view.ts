@@ -11,7 +11,7 @@ import { PageLoads } from './page-loads'
 import { PageReports } from './page-reports'
 import { PageStream } from './page-stream'
 import { PictureQueue } from './picture-queue'
-import refusePasskeys from './refuse-passkeys.ts?page-script'
+import refuseDialogs from './refuse-dialogs.ts?page-script'
 import { watchResponsiveness } from './responsiveness'
 
 interface WebViewDependencies {
@@ -85,7 +85,7 @@ export class EngineWebView implements WebView {
     for (const [event, name] of Object.entries(elementEvents) as [keyof typeof elementEvents, string][])
       this.#events.on(event, detail => dependencies.show({ type: 'event', name, detail }))
     session.on('Page.javascriptDialogOpening', ({ type }) => {
-      // Nobody can see the page's dialogs, so they are dismissed. "Leave this page?" is accepted.
+      // "Leave this page?" is accepted. Any other dialog that got past `refuseDialogs` is dismissed.
       session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(() => {})
     })
     session.on('Log.entryAdded', ({ entry }) => {
@@ -122,7 +122,7 @@ export class EngineWebView implements WebView {
     return Promise.all([
       session.send('Page.enable'),
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: refusePasskeys }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: refuseDialogs }),
       this.#loads.intercept(session),
       this.#reports.prepare(session),
     ])
