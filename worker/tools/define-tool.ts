@@ -27,6 +27,9 @@ interface ToolDefinition<Schema extends z.ZodObject> {
   describeFailure(message: string): string
 }
 
+/** A failure that the model reads as it stands, without `describeFailure`. */
+export class FailureReport extends Error {}
+
 type ToolFactory = (domainRequests: DomainRequests) => StructuredToolInterface
 
 export const defineTool =
@@ -47,7 +50,7 @@ export const defineTool =
             }),
         })
       } catch (error) {
-        const content = describeFailure(errorMessage(error))
+        const content = error instanceof FailureReport ? error.message : describeFailure(errorMessage(error))
         const id = config.toolCall?.id
         // The status makes the conversation show the step as failed.
         return id

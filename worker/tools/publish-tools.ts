@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { PublishPlatformMeta, PublishPlatformResult } from '../../common/platform-publish'
-import { defineTool } from './define-tool'
+import { defineTool, FailureReport } from './define-tool'
 
 export const publishArticle = defineTool({
   name: 'publish_article',
@@ -13,9 +13,11 @@ export const publishArticle = defineTool({
   async call(args, { send, brandId }) {
     const payload = { ...args, brandId, options: { publishDirectly: true } }
     const results = await send<PublishPlatformResult[]>('platformPublish:publish', payload)
-    if (!results.length) return '投放完成，但未返回任何平台结果。'
+    if (!results.length) throw new FailureReport('投放完成，但未返回任何平台结果。')
     const succeeded = results.filter(({ success }) => success).length
-    return `${results.map(describeResult).join('\n')}\n\n合计：${succeeded}/${results.length} 个平台发布成功。`
+    const report = `${results.map(describeResult).join('\n')}\n\n合计：${succeeded}/${results.length} 个平台发布成功。`
+    if (!succeeded) throw new FailureReport(report)
+    return report
   },
   describeFailure: message => `投放失败: ${message}`,
 })

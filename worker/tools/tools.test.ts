@@ -116,6 +116,16 @@ describe('a tool', () => {
     expect(await callTool(name, args, reply).answer).toContain(words)
   })
 
+  test.each([
+    [published, 'success', '合计：1/2'],
+    [published.slice(1), 'error', '- b: ❌ 失败 — 未登录'],
+  ])('a publish counts as failed only when no platform took the article', async (reply, status, words) => {
+    const args = { filePath: 'a.md', platforms: ['a', 'b'] }
+    const call = { type: 'tool_call', id: 'call', name: 'publish_article', args }
+    const result = await callTool(call.name, call, reply).answer
+    expect(result).toMatchObject({ status, content: expect.stringContaining(words) })
+  })
+
   test('a sync repairs what it can, and leaves out and reports the other entries', async () => {
     const opportunities = [
       { type: ' THREAT ', title: '甲', description: '长'.repeat(600), extra: 1 },
