@@ -69,6 +69,23 @@ test('replies that repeat an id get one new id each and keep everything else', a
     })
 })
 
+test('a tool call gets a new id when the conversation has used its id before', async () => {
+  const call = { name: 'ls', id: 'call_0' }
+  const turns = [1, 2, 3].map(n => ({ reasoning: `想法${n}`, toolCalls: [call, call] }))
+  const model = await startTestModel([...turns, '完成'])
+  const { client } = await openProxy(model.settings)
+  const history: BaseMessage[] = [new HumanMessage('你好')]
+  for (const isStreamed of [true, false, true]) {
+    const reply = isStreamed ? (await streamed(client, history)).reply : await client.invoke(history)
+    history.push(reply, ...reply.tool_calls!.map(({ id }) => new ToolMessage('/', id!)))
+  }
+  await client.invoke(history)
+  const { messages } = model.requests.at(-1)!.body
+  const ids = messages.flatMap(message => message.tool_call_id ?? [])
+  expect([ids[0], new Set(ids).size]).toEqual(['call_0', 6])
+  expect(messages.flatMap(message => message.reasoning_content ?? [])).toEqual(['想法1', '想法2', '想法3'])
+})
+
 test('a reply that breaks off reaches the caller as an error', async () => {
   const model = await startTestModel(() => ({ text: '一半', breakOff: true }))
   const { client, ask, stream } = await openProxy(model.settings)

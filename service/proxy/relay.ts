@@ -6,6 +6,7 @@ import { json, type Reply } from '../http/call'
 import type { Completion } from '../providers/chat-completion'
 import { parseJson, serverMessage } from '../providers/model-request'
 import type { Reasonings } from './reasoning-memory'
+import type { ToolCallIds } from './tool-call-ids'
 
 interface Chunk {
   error?: unknown
@@ -13,7 +14,7 @@ interface Chunk {
     delta?: {
       role?: string | null
       reasoning_content?: string | null
-      tool_calls?: { id?: string | null }[] | null
+      tool_calls?: { id?: string | null; index?: number }[] | null
     }
     finish_reason?: string | null
   }[]
@@ -42,10 +43,14 @@ export function relayWhole(completion: Completion, asStream: boolean): Reply {
   return eventStream(event({ ...completion, id, object: 'chat.completion.chunk', choices }) + DONE)
 }
 
-export const relayStream = (response: Response, key: string, reasonings: Reasonings): Reply =>
-  eventStream(relayEvents(response, key, reasonings))
+export const relayStream = (
+  response: Response,
+  key: string,
+  reasonings: Reasonings,
+  callId: ToolCallIds,
+): Reply => eventStream(relayEvents(response, key, reasonings, callId))
 
-async function* relayEvents(response: Response, key: string, reasonings: Reasonings) {
+async function* relayEvents(response: Response, key: string, reasonings: Reasonings, callId: ToolCallIds) {
   const id = newReplyId()
   let reasoning = ''
   let isFinished = false
@@ -68,6 +73,7 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
     // Without a role the agent's client doesn't read the pieces as an assistant's and drops their tool calls.
     if (delta) delta.role ||= 'assistant'
     reasoning += delta?.reasoning_content ?? ''
+    for (const call of delta?.tool_calls ?? []) call.id &&= callId(call.id, call.index)
     toolCallIds.push(...(delta?.tool_calls ?? []).flatMap(call => call.id || []))
     isFinished ||= Boolean(finish_reason)
     yield event({ ...chunk, id })

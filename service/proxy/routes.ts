@@ -13,6 +13,7 @@ import { type ChatRequest, chatRequestSchema, plainRequest } from './plain-reque
 import { ReasoningMemory } from './reasoning-memory'
 import { modelFailure, notConfigured } from './refusals'
 import { relayStream, relayWhole } from './relay'
+import { uniqueToolCallIds } from './tool-call-ids'
 
 interface Dependencies {
   authenticate: Authenticate
@@ -40,15 +41,17 @@ export function proxyRoutes({ authenticate, settings, brands, manifest, keysUrl 
     signal: AbortSignal,
   ) {
     const reasonings = memory.of(`${accountId} ${request.velmora_brand_id}`)
+    const callId = uniqueToolCallIds(request.messages)
     const target = { address: chatAddress(endpoint), key: endpoint.key, signal }
     const plain = plainRequest(request, endpoint, reasonings.get)
     const response = await optionalFields.send(endpoint, plain, body => post({ ...target, body }))
     // Some servers reply whole, or with an error and status 200, although a stream was requested.
     const isWhole = /application\/json|text\/html/.test(response.headers.get('content-type') ?? '')
-    if (request.stream && !isWhole) return relayStream(response, endpoint.key, reasonings)
+    if (request.stream && !isWhole) return relayStream(response, endpoint.key, reasonings, callId)
 
     const completion = await readReply(response, target, completionSchema)
     const { tool_calls, reasoning_content } = completion.choices[0].message
+    for (const [position, call] of (tool_calls ?? []).entries()) call.id = callId(call.id, position)
     reasonings.remember(tool_calls?.map(({ id }) => id) ?? [], reasoning_content ?? '')
     return relayWhole(completion, Boolean(request.stream))
   }
