@@ -110,6 +110,16 @@ describe('records', () => {
     screen.getByText('X')
   })
 
+  test('a product that the agent adds appears at once, and an open dialog keeps its text', async () => {
+    await open()
+    clickIcon('编辑')
+    type(field('请输入产品名称'), 'Y2')
+    products.push(product('X'))
+    dispatchEvent(new Event('velmora:brands-changed'))
+    await screen.findByText('X')
+    expect(field('请输入产品名称').value).toBe('Y2')
+  })
+
   test('an edited product that is gone fails and stays in its dialog', async () => {
     await open()
     clickIcon('编辑')

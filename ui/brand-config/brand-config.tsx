@@ -64,12 +64,12 @@ function Sections({ brandId }: { brandId: string }) {
   )
 }
 
-/** Reloads the platforms and the questions when brand records have changed outside this tab. */
+/** Reloads the tab when brand records have changed outside this tab. */
 function useOutsideChanges(brandId: string) {
   const client = useQueryClient()
   useEffect(() => {
     function reload() {
-      for (const area of ['platform-tracking', 'questions'])
+      for (const area of ['brand-config', 'platform-tracking', 'questions'])
         void client.invalidateQueries({ queryKey: [area, brandId] })
     }
     addEventListener('velmora:brands-changed', reload)
