@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { QueryClientProvider } from '@tanstack/react-query'
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Brand } from '../../common/schemas/brands'
 import { fakeMain } from '../testing-bridge'
@@ -110,9 +110,11 @@ test('a scheduled run that waits for the browser can be stopped', async () => {
       return { success: true, phase: 'queuing' }
     },
   })
-  show({})
-  fireEvent.click(await screen.findByText('停止任务'))
-  await waitFor(() => expect(screen.queryByText('等待浏览器空闲中…')).toBeNull())
+  show({ isScheduled: true })
+  await screen.findByText('定时任务正在排队')
+  fireEvent.click(screen.getByText('停止任务'))
+  await screen.findByText('这次定时任务没有留下消息')
+  expect(screen.queryByText('等待浏览器空闲中…')).toBeNull()
 })
 
 test('a model that says nothing leaves a notice from which the question is sent again', () => {

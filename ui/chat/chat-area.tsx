@@ -5,7 +5,7 @@ import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
 import { ChatActionsContext } from './chat-context'
 import { ChatHeader } from './chat-header'
-import { ErrorBar, InitializingNotice, NoAnswerNotice, QueuingBar } from './chat-notices'
+import { ErrorBar, InitializingNotice, NoAnswerNotice, QueuingBar, ScheduledRunNotice } from './chat-notices'
 import { threadProperties } from './chat-usage'
 import { Composer } from './composer/composer'
 import { HumanApprovalDialog } from './human-approval-dialog'
@@ -33,6 +33,8 @@ export interface ChatAreaProps {
   isSwitchingChat?: boolean
   /** The brand is being set up. */
   isInitializing?: boolean
+  /** A scheduled task created this conversation. */
+  isScheduled?: boolean
   toolCalls?: ToolCallRecord[]
   subagents?: ReadonlyMap<string, SubagentEntry>
   interrupt?: Interrupt
@@ -111,6 +113,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     if (messages.length > 0)
       return <MessageList key={activeChatId} {...{ scroller, messages, toolCalls, subagents, isSending }} />
     if (isSwitchingChat || isSending) return <Waiting className="flex-1" />
+    if (props.isScheduled) return <ScheduledRunNotice threadId={activeChatId} />
     return <WelcomeGreeting onSend={isCreatingChat ? undefined : actions.onSend} />
   }
 

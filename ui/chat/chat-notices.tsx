@@ -1,6 +1,7 @@
-import { CircleAlert, RotateCw, X } from 'lucide-react'
+import { CircleAlert, Clock, RotateCw, X } from 'lucide-react'
 import { Button } from '../kit/button'
 import { IconButton } from '../kit/icon-button'
+import { EmptyState, Waiting } from '../kit/placeholders'
 import { Spinner } from '../kit/spinner'
 import { useCronRunQueuing } from '../scheduled-tasks/use-cron-run-queuing'
 import { text } from '../texts'
@@ -25,6 +26,16 @@ export function QueuingBar({ threadId }: { threadId?: string | null }) {
       </Button>
     </div>
   )
+}
+
+/** Fills the conversation of a scheduled run that has not written a message. */
+export function ScheduledRunNotice({ threadId }: { threadId?: string | null }) {
+  const { queuing, phase } = useCronRunQueuing(threadId)
+  if (!phase || phase === 'running') return <Waiting className="flex-1" />
+  const message = queuing
+    ? { title: '定时任务正在排队', hint: '前面的任务用完浏览器后，它会自动开始' }
+    : { title: '这次定时任务没有留下消息', hint: '它可能在开始前就被停止了，之后的执行不受影响' }
+  return <EmptyState icon={<Clock />} className="m-auto" {...message} />
 }
 
 export const InitializingNotice = () => (

@@ -27,6 +27,7 @@ export function useCronRunQueuing(threadId: string | null | undefined) {
 
   return {
     queuing: data?.phase === 'queuing',
+    phase: data?.phase,
     async stop() {
       // The request shows its own error toast.
       if (threadId) await cronTasksApi.stopCronRun(threadId).catch(() => {})

@@ -69,6 +69,7 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
     () => new Set([...runningThreads.keys(), ...(isSending && activeChatId ? [activeChatId] : [])]),
     [runningThreads, isSending, activeChatId],
   )
+  const activeChat = chats.find(chat => chat.threadId === activeChatId)
 
   const [isLeftNavOpen, setIsLeftNavOpen] = useState(true)
   const collapseLeftNav = useCallback(() => setIsLeftNavOpen(false), [])
@@ -103,7 +104,8 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
           <ChatPane
             key={brandId}
             conversations={conversations}
-            title={chats.find(chat => chat.threadId === activeChatId)?.title}
+            title={activeChat?.title}
+            isScheduled={activeChat?.source === 'cron'}
             isRunningElsewhere={!!activeChatId && runningThreads.has(activeChatId)}
             isRestoring={data.isRestoring}
             isLeftNavOpen={isLeftNavOpen}

@@ -24,6 +24,8 @@ const STREAM_SWITCH_TIMEOUT_MS = 10_000
 interface Props {
   conversations: Conversations
   title: string | undefined
+  /** A scheduled task created the active conversation. */
+  isScheduled: boolean
   /** The active conversation has a run that this page did not start, such as a scheduled one. */
   isRunningElsewhere: boolean
   /** It is not known yet which conversation will show. */
@@ -48,6 +50,7 @@ export const ChatPane = memo(function ChatPane(props: Props) {
 function Chat({
   conversations,
   title,
+  isScheduled,
   isRunningElsewhere,
   isRestoring,
   isLeftNavOpen,
@@ -88,6 +91,7 @@ function Chat({
         // A waiting message counts too, so that a second one cannot overtake it.
         isSending={isLoading || isStreaming || isRunningElsewhere || !!pendingMessage}
         isSwitchingChat={activeChatId ? !isReady || !!pendingMessage : isRestoring}
+        isScheduled={isScheduled}
         isCreatingChat={isCreatingChat}
         isInitializing={isInitializing}
         isLeftNavOpen={isLeftNavOpen}
