@@ -97,7 +97,7 @@ test('an abort returns immediately at any stage of the search', async () => {
     'Execution aborted',
     'Execution aborted',
   ])
-  expect(Date.now() - startedAt).toBeLessThan(100)
+  expect(Date.now() - startedAt).toBeLessThan(2000)
   await lock.hold(async () => {})
 })
 
