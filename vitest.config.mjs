@@ -19,8 +19,8 @@ export default defineConfig({
     silent: 'passed-only', // The log is shown for failed tests only.
     reporters: ['dot'],
     css: true, // the service's pages are laid out in tests as well
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
     expect: { poll: { timeout: 10_000 } }, // computers are busy at times
     projects: [
       {

@@ -98,7 +98,7 @@ test('the agent searches on a page, reads the result and sees it', async () => {
   const image = readFileSync(join(accounts, readdirSync(accounts)[0], 'brands', chat.brandId, file), 'base64')
   const { content } = chat.model.requests.findLast(({ body }) => body.tools)!.body.messages.at(-1)!
   expect(content).toContainEqual({ type: 'image_url', image_url: { url: `data:image/png;base64,${image}` } })
-}, 120_000)
+})
 
 test('stopping the run ends its page load and withdraws its takeover request', async () => {
   await begin(['browser_navigate', { url: `${url}/never` }])
@@ -111,7 +111,7 @@ test('stopping the run ends its page load and withdraws its takeover request', a
   await expect.poll(browserStatus, slow).toMatchObject({ takeoverRequested: true })
   await chat.page.$eval(STOP_BUTTON, button => (button as HTMLElement).click())
   await expect.poll(async () => (await browserStatus()).takeoverRequested).toBeFalsy()
-}, 120_000)
+})
 
 test('the page stays open for a run in the background, and closes when that run ends', async () => {
   let finish = () => {}
@@ -132,7 +132,7 @@ test('the page stays open for a run in the background, and closes when that run 
   expect(await browserStatus()).toMatchObject({ state: 'agent_control' })
   finish()
   await expect.poll(browserStatus, slow).toMatchObject({ state: 'idle' })
-}, 120_000)
+})
 
 test('the agent changes the brand’s data, and the window hears of it', async () => {
   const products = [{ name: '甲', description: '' }, { name: '乙', description: '' }, { description: '' }]
@@ -147,7 +147,7 @@ test('the agent changes the brand’s data, and the window hears of it', async (
   expect(found).toContain('products/台灯.md')
   expect(created).toContain('定时任务「新年问候」已创建')
   expect(await chat.page.evaluate(() => syncedDomains)).toEqual(['products', 'cron_tasks'])
-}, 120_000)
+})
 
 test('a call is refused while the user holds the page, and the security log has every call', async () => {
   await chat.page.evaluate(async url => {
@@ -162,4 +162,4 @@ test('a call is refused while the user holds the page, and the security log has 
   const log = readFileSync(join(desktop.userDataDir, 'security-audit.log'), 'utf8')
   expect([log.match(/"browser_\w+"/g)?.length, log.match(/"textLength":4/g)?.length]).toEqual([15, 2])
   expect(log).not.toContain(TYPED)
-}, 120_000)
+})

@@ -22,7 +22,7 @@ beforeAll(async () => {
   // The sign-in page, which this test skips, fetches the service's platforms.
   await page.evaluate(() => electronBrowserAPI.syncWorkflowsNow())
   await page.locator('[data-tab=brand-config]').click()
-}, 120_000)
+})
 afterAll(() => service.stop())
 
 const BASIC = 'section[aria-label=基本信息]'

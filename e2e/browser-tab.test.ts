@@ -81,4 +81,4 @@ test('the page opens in its tab, explains a failed load, and recovers after a cr
   process.kill('SIGTERM')
   expect(await exited).toBe(0)
   site.close()
-}, 60_000)
+})

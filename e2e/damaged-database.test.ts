@@ -18,4 +18,4 @@ test('with a damaged database and no backup, the window opens and says what to d
   process.kill('SIGTERM')
   expect(await exited).toBe(0)
   expect(readFileSync(file)).toEqual(damaged)
-}, 60_000)
+})

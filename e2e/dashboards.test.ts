@@ -88,4 +88,4 @@ test('the three dashboards show stored answers and can be used with the keyboard
 
   process.kill('SIGTERM')
   expect(await exited).toBe(0)
-}, 120_000)
+})

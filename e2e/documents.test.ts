@@ -58,7 +58,7 @@ beforeAll(async () => {
     // A picture with a relative address is requested from the pages until its file has been read.
     if (!isLocal || (response.status() === 404 && !url.endsWith('/logo.png'))) problems.push(url)
   })
-}, 120_000)
+})
 afterAll(() => files?.stop())
 
 test('typing saves the changed block and leaves the rest of the file as it was', async () => {

@@ -42,4 +42,4 @@ test('a brand created in the window reopens after a restart, even without the fi
   expect(await second.page.evaluate(() => location.hash)).toBe(address)
   second.process.kill('SIGTERM')
   await second.exited
-}, 60_000)
+})

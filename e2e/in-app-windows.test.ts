@@ -49,4 +49,4 @@ test("without a system browser, sign-in and a page with a toolbar open in the ap
   await expect.poll(() => page.title(), slow).toBe('/third')
   await page.click('#close-btn')
   await expect.poll(() => page.isClosed(), slow).toBe(true)
-}, 60_000)
+})

@@ -24,7 +24,7 @@ test('the first start creates the database, a second start passes on its sign-in
   expect(await first.exited).toBe(0)
   expect(desktop.processes()).toEqual([])
   expect(readdirSync(desktop.userDataDir)).not.toContain('velmora.db-wal')
-}, 60_000)
+})
 
 test('a quit waits for confirmation while a run is streaming', async () => {
   const { page, process, exited } = await desktop.open()
@@ -46,7 +46,7 @@ test('a quit waits for confirmation while a run is streaming', async () => {
   await page.evaluate(() => void electronAPI.window.confirmClose())
   expect(await exited).toBe(0)
   expect(readFileSync(inUserData('pending_telemetry.json'), 'utf8')).toContain('force_close')
-}, 60_000)
+})
 
 test('a crashed page does not block quitting', async () => {
   const { page, process, exited, output } = await desktop.open()
@@ -56,7 +56,7 @@ test('a crashed page does not block quitting', async () => {
   await expect.poll(output, slow).toContain('[Renderer gone]')
   process.kill('SIGTERM')
   expect(await exited).toBe(0)
-}, 60_000)
+})
 
 declare global {
   var closeRequests: number

@@ -9,7 +9,7 @@ let clockAheadMs = 0
 
 beforeAll(async () => {
   app = await openArticleForPlacement(desktop, { now: () => Date.now() + clockAheadMs })
-}, 90_000)
+})
 afterAll(() => app?.stop())
 
 const records = (page = app.page) =>

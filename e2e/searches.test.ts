@@ -71,7 +71,7 @@ test('the user signs in, then every question is answered with its sources until 
     { ref_title: '家长实测：6 款台灯用一学期', ref_published_at: '2026-07-08' },
     { ref_title: '拆了三盏台灯，看看频闪从哪里来', ref_published_at: '2026-08-14' },
   ])
-}, 60_000)
+})
 
 test('a single question is not retried when the platform blocks it', async () => {
   const { error, errorCode } = await ask<PlatformSearchResult>('search', {
@@ -80,7 +80,7 @@ test('a single question is not retried when the platform blocks it', async () =>
     query: '练习限流',
   })
   expect([errorCode, error]).toEqual(['WORKFLOW_EXECUTION_FAILED', expect.stringMatching(/^检测到平台限流/)])
-}, 60_000)
+})
 
 declare global {
   /** A global of the test program's page. */

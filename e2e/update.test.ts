@@ -29,7 +29,7 @@ beforeAll(async () => {
     createReadStream(file).pipe(response)
   })
   await new Promise(done => updateServer.listen(0, '127.0.0.1', () => done(undefined)))
-}, 60_000)
+})
 afterAll(() => updateServer?.close())
 
 test('an installed release updates itself once nothing blocks the restart', async () => {
@@ -69,7 +69,7 @@ test('an installed release updates itself once nothing blocks the restart', asyn
   expect(readdirSync(join(desktop.folder, 'installed'))).toEqual(['Sorvent'])
   await desktop.press('alt+F4')
   await expect.poll(() => desktop.processes(), { timeout: 10_000 }).toEqual([])
-}, 60_000)
+})
 
 declare global {
   var updateSteps: string[]

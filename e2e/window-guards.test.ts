@@ -47,4 +47,4 @@ test('the window stays on its page: no reload, no developer tools, no navigation
   expect(records.map(({ type, details }) => `${type} ${details.url}`).sort()).toEqual(
     foreign.map(url => `navigation_blocked ${url}`).sort(),
   )
-}, 60_000)
+})

@@ -78,4 +78,4 @@ test('a new brand starts its conversation, a quit in mid-answer asks, and the la
   expect(model.requests).toHaveLength(3)
   second.process.kill('SIGTERM')
   await second.exited
-}, 120_000)
+})

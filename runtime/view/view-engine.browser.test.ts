@@ -224,7 +224,7 @@ test('a page stays usable when typing submits its form', async () => {
     view.tell({ type: 'insert', text: '。' })
     await loaded
   }
-}, 60_000)
+})
 
 test('a debugger changes the page only while it is attached', async () => {
   const view = await openView(`${base}/end`, 2)
