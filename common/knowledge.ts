@@ -71,10 +71,18 @@ export const isCompanion = (name: string) => name.startsWith(COMPANION_PREFIX)
 export const companionName = (documentName: string) => `${COMPANION_PREFIX}${documentName}.md`
 export const companionStem = (name: string) => name.slice(COMPANION_PREFIX.length).replace(/\.md$/, '')
 
+export const canHaveCompanion = (name: string) => /\.(pdf|docx|csv)$/i.test(name)
+
+/** Returns the names that a document's companion can have: the current form, then that of earlier versions. */
+export const getCandidateParsedFileNames = (fileName: string) => [
+  companionName(fileName),
+  companionName(withoutExtension(fileName)),
+]
+
 /** Returns the name of a companion's document. Earlier versions left ".pdf" out of the companion's name. */
 export function documentOfCompanion(name: string) {
   const stem = companionStem(name)
-  return /\.(pdf|docx|csv)$/i.test(stem) || !name.endsWith('.md') ? stem : `${stem}.pdf`
+  return canHaveCompanion(stem) || !name.endsWith('.md') ? stem : `${stem}.pdf`
 }
 
 /** Returns the system file at a path, which may or may not begin with "knowledge/". */

@@ -136,3 +136,47 @@ test('merging a folder into its own parent loses no file', async () => {
   expect([base.read('a/x.md'), base.read('a/a/x.md')]).toEqual(['浅处的文字', '深处的文字'])
   expect([base.indexed('浅处的'), base.indexed('深处的')]).toEqual([['a/x.md'], ['a/a/x.md']])
 })
+
+describe("an imported document's companion", () => {
+  async function importPdf(folder: string, text: string, companion = '_parsed_a.pdf.md') {
+    base.write(`${folder}/a.pdf`, '%PDF')
+    await base.create(`${folder}/${companion}`, text)
+  }
+
+  test.each([
+    ['delete', {}, []],
+    ['renameItem', { newTitle: 'b', newFileName: 'b' }, ['from/_parsed_b.pdf.md']],
+    ['moveItem', { targetDirPath: 'to' }, ['to/_parsed_a.pdf.md']],
+  ])('follows %s', async (action, input, found) => {
+    for (const companion of ['_parsed_a.pdf.md', '_parsed_a.md']) {
+      await importPdf('from', '手册的文字', companion)
+      expect((await base.ask(action, { id: 'from/a.pdf', ...input })).error).toBeUndefined()
+      expect([exists(`from/${companion}`), base.indexed('手册的')]).toEqual([false, found])
+      for (const dirPath of ['from', 'to']) await base.ask('deleteDirectory', { dirPath })
+    }
+  })
+
+  test('is left alone by a document of another type with the same base name', async () => {
+    await importPdf('from', '手册的文字', '_parsed_a.md')
+    base.write('from/a.docx', '')
+    await base.ask('delete', { id: 'from/a.docx' })
+    expect(base.indexed('手册的')).toEqual(['from/_parsed_a.md'])
+  })
+
+  test('keeps its name from being taken after its document was removed from outside', async () => {
+    await importPdf('from', '手册的文字')
+    await base.create('from/_parsed_b.pdf.md', '留下的文字')
+    const reply = await base.ask('renameItem', { id: 'from/a.pdf', newTitle: 'b', newFileName: 'b' })
+    expect([reply.error?.code, base.read('from/_parsed_b.pdf.md')]).toEqual(['conflict', '留下的文字'])
+  })
+
+  test.each([
+    ['keepBoth', 'to/docs/_parsed_a_copy.pdf.md', ['to/docs/_parsed_a.md']],
+    ['overwrite', 'to/docs/_parsed_a.pdf.md', []],
+  ])('stays with it when folders are merged with %s', async (conflictResolution, moved, stayed) => {
+    await importPdf('from/docs', '移动的文字')
+    await importPdf('to/docs', '原有的文字', '_parsed_a.md')
+    await base.ask('moveDirectory', { dirPath: 'from/docs', targetDirPath: 'to', conflictResolution })
+    expect([base.indexed('移动的'), base.indexed('原有的')]).toEqual([[moved], stayed])
+  })
+})

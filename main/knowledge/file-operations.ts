@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
 import {
+  companionName,
   isSupportedFile,
   isSystemFile,
   KNOWLEDGE_SYSTEM_DIRS,
@@ -25,7 +26,10 @@ interface Move {
   to: string
 }
 
-/** Creates, renames, moves and deletes in one brand's knowledge folder. The disk changes first, the index second. */
+/**
+ * Creates, renames, moves and deletes in one brand's knowledge folder. The disk changes first, the index second. An
+ * imported document takes its companion along, so that its text is found under its own name and only while it exists.
+ */
 export class FileOperations {
   readonly #folder: KnowledgeFolder
   readonly #repo: KnowledgeRepo
@@ -56,7 +60,7 @@ export class FileOperations {
     const extension = posix.extname(from)
     const name = newFileName.endsWith(extension) ? newFileName : newFileName + extension
     const to = this.#folder.resolve(`${posix.dirname(from)}/${name}`)
-    if (to !== from && this.#folder.has(from) && this.#folder.has(to)) throw taken()
+    if (to !== from && this.#folder.has(from) && this.#occupantsOf(to).length) throw taken()
     await this.#moveFiles([{ from, to }])
     const item = summarize(this.#folder.brandId, to, { item_type: itemTypeOf(to), title: newTitle })
     return { ...complete(item), content_hash: '', file_mtime: Date.now(), file_size: 0, confidence: 1 }
@@ -66,19 +70,17 @@ export class FileOperations {
     const from = this.#unlockedFile(id, '移动')
     const to = this.#inside(targetDirPath, from)
     if (resolution === 'cancel') return {}
-    if (!resolution && to !== from && this.#folder.has(to)) return { conflict: true, targetPath: to }
+    const [clash] = this.#occupantsOf(to)
+    if (!resolution && to !== from && clash) return { conflict: true, targetPath: clash }
     await this.#moveFiles([{ from, to }], resolution)
     return {}
   }
 
   async delete(id: string) {
     const path = this.#unlockedFile(id, '删除')
-    try {
-      unlinkSync(this.#folder.absolute(path))
-    } catch (error) {
-      if (!isMissing(error)) throw undeletable(path, error)
-    }
-    await this.#indexer.delete(this.#folder.brandId, path)
+    const companion = this.#folder.findCompanion(path)
+    await this.#deleteFile(path)
+    if (companion) await this.#deleteFile(companion)
   }
 
   createDirectory(dirPath: string) {
@@ -128,25 +130,60 @@ export class FileOperations {
 
     // When "a/a" is merged into "a", a destination can be another source. Short paths go first to clear the way.
     const files = new Set((await folder.listFiles(from, isSupportedFile)).sort((a, b) => a.length - b.length))
-    const moves = [...files].map(file => ({ from: file, to: folder.resolve(to + file.slice(from.length)) }))
-    const clash = moves.find(move => folder.has(move.to) && !files.has(move.to))
-    if (clash && !resolution) return { conflict: true, targetPath: clash.to }
+    const companions = new Set([...files].map(file => folder.findCompanion(file)))
+    const moves = [...files]
+      .filter(file => !companions.has(file))
+      .map(file => ({ from: file, to: folder.resolve(to + file.slice(from.length)) }))
+    const clash = moves.flatMap(move => this.#occupantsOf(move.to)).find(path => !files.has(path))
+    if (clash && !resolution) return { conflict: true, targetPath: clash }
     await this.#moveFiles(moves, resolution)
     if (folder.has(from) && holdsNoFile(folder.absolute(from)))
       rmSync(folder.absolute(from), { recursive: true })
     return {}
   }
 
-  async #moveFiles(moves: Move[], resolution?: ConflictResolution) {
-    const done: Move[] = []
+  async #deleteFile(path: string) {
     try {
-      for (const { from, to } of moves) {
-        const move = { from, to: resolution === 'keepBoth' && to !== from ? this.#freeCopyPath(to) : to }
-        this.#rename(move)
-        done.push(move)
+      unlinkSync(this.#folder.absolute(path))
+    } catch (error) {
+      if (!isMissing(error)) throw undeletable(path, error)
+    }
+    await this.#indexer.delete(this.#folder.brandId, path)
+  }
+
+  /** Returns the files that keep a path from being free: the file itself and its companion. */
+  #occupantsOf(path: string) {
+    const companion = this.#folder.findCompanion(path)
+    return [...(this.#folder.has(path) ? [path] : []), ...(companion ? [companion] : [])]
+  }
+
+  async #moveFiles(moves: Move[], resolution?: ConflictResolution) {
+    const folder = this.#folder
+    const done: Move[] = []
+    const outdated: string[] = []
+    const rename = (move: Move) => {
+      this.#rename(move)
+      done.push(move)
+    }
+    try {
+      for (const { from, to: wanted } of moves) {
+        const to = resolution === 'keepBoth' && wanted !== from ? this.#freeCopyPath(wanted) : wanted
+        const isMoving = from !== to && folder.has(from)
+        rename({ from, to })
+        if (!isMoving) continue
+
+        const companion = folder.findCompanion(from)
+        const replaced = folder.findCompanion(to)
+        if (replaced) {
+          unlinkSync(folder.absolute(replaced))
+          outdated.push(replaced)
+        }
+        if (companion)
+          rename({ from: companion, to: `${posix.dirname(to)}/${companionName(posix.basename(to))}` })
       }
     } finally {
       await this.#follow(done, 'markDeleted')
+      for (const path of outdated) await this.#indexer.syncFile(folder, path)
     }
   }
 
@@ -177,7 +214,7 @@ export class FileOperations {
   #freeCopyPath(path: string) {
     const copy = (n: number) =>
       `${withoutExtension(path)}_copy${n > 1 ? `_${n - 1}` : ''}${posix.extname(path)}`
-    return findFreeName(path, copy, name => this.#folder.has(name))
+    return findFreeName(path, copy, name => this.#occupantsOf(name).length > 0)
   }
 
   /** Returns the path that an entry gets when it is moved into a folder. */

@@ -2,7 +2,12 @@ import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, posix, sep } from 'node:path'
 import { AppError } from '../../common/app-error'
-import { KNOWLEDGE_PREFIX, withKnowledgePrefix } from '../../common/knowledge'
+import {
+  documentOfCompanion,
+  getCandidateParsedFileNames,
+  KNOWLEDGE_PREFIX,
+  withKnowledgePrefix,
+} from '../../common/knowledge'
 import { assertWithinRoot } from '../base/path-guards'
 import { getBrandDir } from '../base/user-data'
 
@@ -26,6 +31,15 @@ export class KnowledgeFolder {
 
   has(path: string) {
     return existsSync(this.absolute(path))
+  }
+
+  /** Returns the path of the file that holds an imported document's text, if there is one. */
+  findCompanion(path: string) {
+    const { dir, base } = posix.parse(path)
+    return getCandidateParsedFileNames(base)
+      .filter(name => documentOfCompanion(name) === base)
+      .map(name => `${dir}/${name}`)
+      .find(companion => this.has(companion))
   }
 
   /** Normalizes a folder path given in either form. It must be the knowledge folder or lie below it. */

@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { errorMessage } from '../../common/error-message'
+import { canHaveCompanion } from '../../common/knowledge'
 import { ConfirmDialog } from '../kit/confirm-dialog'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
@@ -46,7 +47,11 @@ export function DeleteFileDialog({
       open={!!item}
       variant="destructive"
       title={t('knowledge.editor.delete')}
-      description={t('knowledge.editor.deleteConfirm')}
+      description={t(
+        item && canHaveCompanion(item.file_path)
+          ? 'knowledge.editor.deleteWithTextConfirm'
+          : 'knowledge.editor.deleteConfirm',
+      )}
       confirmLabel={t('knowledge.editor.delete')}
       loading={isPending}
       onConfirm={() => item && mutate(item)}

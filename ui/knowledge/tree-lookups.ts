@@ -1,4 +1,4 @@
-import { companionName, extensionOf, withoutExtension } from '../../common/knowledge'
+import { extensionOf } from '../../common/knowledge'
 import type { KnowledgeTreeNode } from '../../common/knowledge-records'
 
 const DOC_OR_PDF_EXTENSIONS = ['pdf', 'docx', 'doc']
@@ -17,14 +17,4 @@ export function findNodeInTree(
 export const findNodeById = (nodes: readonly KnowledgeTreeNode[], id: string) =>
   findNodeInTree(nodes, node => node.id === id)
 
-/** Returns the folder in which a node's menu creates a new entry. */
-export const getParentPathForCreate = (path: string, kind: KnowledgeTreeNode['kind']) =>
-  kind === 'dir' ? path : path.split('/').slice(0, -1).join('/')
-
 export const isDocOrPdfFile = (fileName: string) => DOC_OR_PDF_EXTENSIONS.includes(extensionOf(fileName))
-
-/** Returns the names that a document's companion can have: the current form, then that of earlier versions. */
-export const getCandidateParsedFileNames = (fileName: string) => [
-  companionName(fileName),
-  companionName(withoutExtension(fileName)),
-]

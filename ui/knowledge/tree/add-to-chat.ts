@@ -1,11 +1,16 @@
 import { toast } from 'sonner'
-import { extensionOf, isCompanion, withoutExtension } from '../../../common/knowledge'
+import {
+  extensionOf,
+  getCandidateParsedFileNames,
+  isCompanion,
+  withoutExtension,
+} from '../../../common/knowledge'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { encodeAttachedTagPath } from '../../chat/attached-path'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useWorkspaceStore } from '../../workspace-store'
-import { findNodeInTree, getCandidateParsedFileNames, isDocOrPdfFile } from '../tree-lookups'
+import { findNodeInTree, isDocOrPdfFile } from '../tree-lookups'
 import { lastSegment, parentIdOf } from './rows'
 import { checkBrandKnowledgeFileExists } from './tree-api'
 
