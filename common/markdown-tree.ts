@@ -1,8 +1,11 @@
+import type { Processor } from 'unified'
+import { guardBold, removeBoldGuards } from './chinese-bold'
+
 export interface MarkdownNode {
   type: string
   value?: string
   children?: MarkdownNode[]
-  data?: { hName: string }
+  data?: { hName?: string }
 }
 
 /** Replaces what the pattern's one group captures in every text of the tree with an element of the given tag. */
@@ -17,6 +20,21 @@ export function wrapMatches(node: MarkdownNode, pattern: RegExp, tag: string) {
   })
 }
 
-/** Repairs bold text that CommonMark does not end between punctuation and a letter, as in "**优点：**光线柔和". */
-export const repairChineseBold = (tree: MarkdownNode) =>
-  wrapMatches(tree, /\*\*([^*\s][^*\n]*)\*\*/, 'strong')
+function removeGuards(node: MarkdownNode) {
+  for (const [key, value] of Object.entries(node))
+    if (typeof value === 'string') Object.assign(node, { [key]: removeBoldGuards(value) })
+  node.children?.forEach(removeGuards)
+}
+
+/** A remark plugin for bold text next to punctuation, as in "**优点：**光线". It must come after the parser. */
+export function remarkChineseBold(this: Processor) {
+  const parse = this.parser!
+  this.parser = (markdown, file) => {
+    const guarded = guardBold(markdown)
+    const tree = parse(guarded, file)
+    if (guarded !== markdown) removeGuards(tree)
+    // Models also leave a space before the closing marker.
+    wrapMatches(tree, /\*\*([^*\s][^*\n]* )\*\*/, 'strong')
+    return tree
+  }
+}

@@ -6,7 +6,7 @@ import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
-import { repairChineseBold } from './markdown-tree'
+import { remarkChineseBold } from './markdown-tree'
 
 const sanitizeSchema = {
   ...defaultSchema,
@@ -22,7 +22,7 @@ export function markdownToSafeHtml(markdown: string, adjust: (tree: Root) => voi
   return unified()
     .use(remarkParse)
     .use(remarkGfm, { singleTilde: false })
-    .use(() => repairChineseBold)
+    .use(remarkChineseBold)
     .use(remarkRehype, { allowDangerousHtml: true, footnoteLabel: '脚注' })
     .use(rehypeRaw)
     .use(rehypeSanitize, sanitizeSchema)

@@ -74,6 +74,16 @@ test('typing saves the changed block and leaves the rest of the file as it was',
   await eventually(() => files.read('a.md')).toBe(original.replace('[^1]', '[^1] one\n\nnew'))
 })
 
+test('bold text next to Chinese punctuation shows as bold, and is saved as it was written', async () => {
+  const original = '**优点：**适合**夜间阅读**，是**“好”**的\n'
+  await openMarkdown('bold.md', original)
+  const bold = ['优点：', '夜间阅读', '“好”']
+  expect(await textsOf(`${SURFACE} strong`)).toEqual(bold)
+  await typeAtEndOf('> p', ' one')
+  await eventually(() => files.read('bold.md')).toBe(original.replace('\n', ' one\n'))
+  expect(await textsOf(`${SURFACE} strong`)).toEqual(bold)
+})
+
 test('a selection becomes a chip with the lines of the file, and a link marks its lines', async () => {
   await openMarkdown('b.md', '# 标题\n重复\n\n\n重复\n第六行\n\n\n\n第十行\n')
   await page.$eval(SURFACE, surface => {

@@ -35,6 +35,10 @@ test.each([
   ['![](file:///etc/a.png)', '<img alt="">'],
   ['`src="../private.png"`', '<code>src="../private.png"</code>'],
   ['**优点：**光线柔和', '<strong>优点：</strong>光线柔和'],
+  ['**优点：**适合**夜间阅读**', '<strong>优点：</strong>适合<strong>夜间阅读</strong>'],
+  ['这是**“禾烛”**的**`L1`**型', '这是<strong>“禾烛”</strong>的<strong><code>L1</code></strong>型'],
+  ['**优点： **光线', '<strong>优点： </strong>光线'],
+  ['`**优点：**光线`', '<code>**优点：**光线</code>'],
   ['3~5天或7~9天', '3~5天或7~9天'],
   ['a<script>alert(1)</script><b onclick="x()">b</b>', 'a<b>b</b>'],
 ])('%s becomes safe HTML', (markdown, html) => {

@@ -1,4 +1,5 @@
-import { type MarkdownNode, repairChineseBold, wrapMatches } from '../../common/markdown-tree'
+import type { Processor } from 'unified'
+import { type MarkdownNode, remarkChineseBold, wrapMatches } from '../../common/markdown-tree'
 
 /**
  * Splits long Markdown between top-level blocks into chunks that can be parsed one at a time. Text with link or
@@ -34,9 +35,11 @@ function convertLineBreaks(node: MarkdownNode) {
 }
 
 /** A remark plugin that marks the brand's names and repairs two things that AI answers often contain. */
-export const remarkAnswer = (brandNames?: RegExp) => (tree: MarkdownNode) => {
-  repairChineseBold(tree)
-  // A <br> is the only way to break a line inside a table cell.
-  convertLineBreaks(tree)
-  if (brandNames) wrapMatches(tree, brandNames, 'mark')
+export function remarkAnswer(this: Processor, brandNames?: RegExp) {
+  remarkChineseBold.call(this)
+  return (tree: MarkdownNode) => {
+    // A <br> is the only way to break a line inside a table cell.
+    convertLineBreaks(tree)
+    if (brandNames) wrapMatches(tree, brandNames, 'mark')
+  }
 }

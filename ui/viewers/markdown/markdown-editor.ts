@@ -1,4 +1,5 @@
 import Vditor from 'vditor'
+import { guardBold, guardBoldInHtml, removeBoldGuards } from '../../../common/chinese-bold'
 import { editorAssetUrl } from '../asset-url'
 import { MarkdownSource } from './markdown-source'
 import { parseSafely } from './sanitize'
@@ -40,8 +41,12 @@ function loadScripts() {
 /** In a longer text, only the blocks in view are laid out. */
 const LONG_TEXT_LENGTH = 50_000
 
-/** The conversions whose result the editor puts into the page. */
-const HTML_PRODUCERS = ['Md2VditorDOM', 'SpinVditorDOM', 'HTML2VditorDOM'] as const
+/** The conversions whose result the editor puts into the page, each with the preparation of its input. */
+const HTML_PRODUCERS = [
+  ['Md2VditorDOM', guardBold],
+  ['SpinVditorDOM', guardBoldInHtml],
+  ['HTML2VditorDOM', guardBoldInHtml],
+] as const
 
 /** Links open in the system browser. Others than web addresses lead nowhere. */
 function openLink(link: Element) {
@@ -114,16 +119,20 @@ export async function createMarkdownEditor({
     report()
   })
 
-  const converter = { toHtml: lute.Md2VditorDOM, toMarkdown: lute.VditorDOM2Md }
-  const source = new MarkdownSource(surface, converter, report)
-  for (const name of HTML_PRODUCERS) {
+  const { Md2VditorDOM: toHtml, VditorDOM2Md: toMarkdown } = lute
+  const source = new MarkdownSource(
+    surface,
+    { toHtml: markdown => removeBoldGuards(toHtml(guardBold(markdown))), toMarkdown },
+    report,
+  )
+  for (const [name, guard] of HTML_PRODUCERS) {
     const convert = lute[name]
-    lute[name] = text => parseSafely(convert(text)).innerHTML
+    lute[name] = text => parseSafely(removeBoldGuards(convert(guard(text)))).innerHTML
   }
   // The outline is never shown, but the editor would convert all headings for it at every key press.
   vditor.vditor.outline.render = () => ''
   // The editor converts the whole document after every pause in typing.
-  lute.VditorDOM2Md = html => (html === surface.innerHTML ? source.read() : converter.toMarkdown(html))
+  lute.VditorDOM2Md = html => (html === surface.innerHTML ? source.read() : toMarkdown(html))
 
   return {
     element,
