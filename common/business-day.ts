@@ -9,8 +9,6 @@ const startOf = (date: string) => Date.parse(`${date}T00:00:00.000Z`)
 /** Returns the business day that contains a time given in Unix seconds. */
 export const timestampToBeijingDate = (seconds: number) => dateOf(seconds * 1000 + BEIJING_UTC_OFFSET_MS)
 
-export const timestampToDateString = timestampToBeijingDate
-
 /**
  * Parses a stored time to epoch milliseconds, or NaN if it is invalid. SQLite's format, with a space between date and
  * time, is implicitly UTC.

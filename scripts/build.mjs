@@ -1,5 +1,4 @@
 // Builds the application: the window's pages go to `dist/`, the Node processes and their data files to `out/`.
-import { existsSync } from 'node:fs'
 import { cp, readdir, rm } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import tailwind from '@tailwindcss/vite'
@@ -86,7 +85,7 @@ const processes = [
   ['service/start.ts', 'out/service', 'start.js'],
   ['worker/start.ts', 'out/worker', 'start.js'],
   ['publish-server/start.ts', 'out/publish-server', 'velmora-entry.js'],
-].filter(([entry]) => existsSync(join(root, entry)))
+]
 
 /** Every `*-thread.ts` below `main/` is the entry of a worker thread and is built next to the main script. */
 async function findThreads() {

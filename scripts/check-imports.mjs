@@ -1,5 +1,5 @@
 // Fails on an import that crosses a process boundary or goes upwards through the layers of the main process.
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join, posix, sep } from 'node:path'
 import { root } from './page-scripts.mjs'
 
@@ -27,7 +27,7 @@ function brokenRule(file, target) {
     return 'only main/start.ts imports main/app/'
 }
 
-for (const folder of Object.keys(allowed).filter(folder => existsSync(join(root, folder))))
+for (const folder of Object.keys(allowed))
   for (const name of readdirSync(join(root, folder), { recursive: true })) {
     const file = join(folder, name).replaceAll(sep, '/')
     if (!/\.tsx?$/.test(file) || /\.test\.tsx?$|(^|\/)testing[^/]*$/.test(file)) continue

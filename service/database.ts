@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import { isDamage } from '../common/database-files'
 import type { ServiceRecovery } from '../common/local-service'
 
 const withSideFiles = ['', '-wal', '-shm']
@@ -99,6 +100,3 @@ function open(path: string) {
     throw error
   }
 }
-
-const isDamage = (error: unknown) =>
-  error instanceof Database.SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(error.code)

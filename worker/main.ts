@@ -1,8 +1,8 @@
 import type { RuntimeFatal, SendMessage, WorkerCommand } from '../common/agent/messages'
 import { WORKER_VARIABLES } from '../common/agent/worker-environment'
 import { errorMessage } from '../common/error-message'
+import { fieldsOf } from '../common/unknown-values'
 import { log } from './log'
-import { fieldsOf } from './records'
 
 export type ServiceOptions = ReturnType<typeof readSettings> & { sendMessage: SendMessage }
 

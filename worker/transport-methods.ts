@@ -1,12 +1,12 @@
 import type { TransportCall, TransportMethod } from '../common/agent/protocol'
 import { AppError } from '../common/app-error'
 import { errorMessage } from '../common/error-message'
+import { fieldsOf, textOrUndefined } from '../common/unknown-values'
 import { untilAborted } from '../common/until-aborted'
 import type { Conversations } from './conversations'
 import type { DomainRequests } from './domain-requests'
 import { log } from './log'
 import type { AccessTokens } from './model/access-key'
-import { fieldsOf, textOrUndefined } from './records'
 import type { TransportStreams } from './streams/transport-streams'
 
 interface Dependencies {

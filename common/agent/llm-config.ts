@@ -1,6 +1,9 @@
 // The settings of the agent and its model. "VELMORA_LLM_" and a setting's name is the variable that replaces it.
+
 import { STATIC_FALLBACK_BRAND_INDUSTRY_OPTIONS } from '../industries'
+import { parseJson } from '../parse-json'
 import { setting } from '../settings'
+import { isRecord } from '../unknown-values'
 
 type Reader<T> = (text: string | undefined) => T
 
@@ -13,12 +16,8 @@ const flag: Reader<boolean> = text => /^(1|true)$/i.test(text ?? '')
 
 /** The provider's definition of a built-in tool, as JSON. Anything else leaves the tool off. */
 const toolDefinition: Reader<Record<string, unknown> | undefined> = text => {
-  try {
-    const definition = JSON.parse(text ?? '')
-    return definition && typeof definition === 'object' ? definition : undefined
-  } catch {
-    return undefined
-  }
+  const definition = parseJson(text ?? '')
+  return isRecord(definition) ? definition : undefined
 }
 
 const readers = {

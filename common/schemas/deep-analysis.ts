@@ -43,6 +43,5 @@ export const deepAnalysisResultSchema = z.object({
 
 export type DeepAnalysisResult = z.infer<typeof deepAnalysisResultSchema>
 export type AnalysisProduct = z.infer<typeof analysisProductSchema>
-export type ProductSentiment = z.infer<typeof productSentimentSchema>
 export type SentimentKeyword = z.infer<typeof sentimentKeywordSchema>
 export type AnalysisChannel = z.infer<typeof analysisChannelSchema>

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { replaceFile } from '../base/files'
 import { log } from '../base/log'
-import { getActiveAccountPath, getUserDataDir } from '../base/user-data'
+import { getActiveAccountPath } from '../base/user-data'
 
 /** `accountId` is the signed-in account. After a sign-out it is empty, and `signedOutAccountId` is the previous one. */
 interface ActiveAccountRecord {
@@ -13,15 +13,6 @@ export const getActiveAccountId = (userDataDir: string) => read(userDataDir).acc
 
 /** Returns the account that signed out last. The next sign-in clears it. */
 export const getSignedOutAccountId = (userDataDir: string) => read(userDataDir).signedOutAccountId || null
-
-/** Returns the active account's id. The folder defaults to the running application's user-data folder, if any. */
-export function getDefaultActiveAccountId(userDataDir?: string) {
-  try {
-    return getActiveAccountId(userDataDir ?? getUserDataDir())
-  } catch {
-    return null
-  }
-}
 
 export function setActiveAccountId(userDataDir: string, accountId: string) {
   write(userDataDir, { accountId })

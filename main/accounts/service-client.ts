@@ -1,5 +1,6 @@
 import { AppError } from '../../common/app-error'
 import { describeFetchFailure } from '../../common/fetch-failure'
+import { parseJson } from '../../common/parse-json'
 import { log } from '../base/log'
 import { getUserDataDir } from '../base/user-data'
 import { getActiveAccountId as getStoredActiveAccountId } from './active-account'
@@ -97,10 +98,7 @@ export async function authenticatedFetchJson<T = any>(url: string, request: Serv
 }
 
 function replyError(status: number, body: string) {
-  let reply: { code?: string | number; message?: string; detail?: any } = {}
-  try {
-    reply = JSON.parse(body) ?? {}
-  } catch {}
+  const reply: { code?: string | number; message?: string; detail?: any } = parseJson(body) ?? {}
   return new AppError(
     String(reply.code || 'external_api_error'),
     reply.message || `请求失败 (${status})`,

@@ -1,4 +1,4 @@
-import { addBeijingDays, beijingDayStartIso, timestampToDateString } from '../../common/business-day'
+import { addBeijingDays, beijingDayStartIso, timestampToBeijingDate } from '../../common/business-day'
 import type {
   CitedArticle,
   InsightWindow,
@@ -160,8 +160,8 @@ interface ArticleRow {
 }
 
 const daysOf = ({ startTime, endTime }: Query) => ({
-  startDay: timestampToDateString(startTime),
-  endDay: timestampToDateString(endTime),
+  startDay: timestampToBeijingDate(startTime),
+  endDay: timestampToBeijingDate(endTime),
 })
 
 /** SQL that selects the references of the brand's answers in the time range. */

@@ -5,7 +5,6 @@ import type { AgentWorkerPool } from '../agent-host/worker-pool'
 import type { InsightReader } from '../analysis/insight-reader'
 import type { ProcessState } from '../base/process-state'
 import type { BrowserHost } from '../browser/browser-host'
-import type { PlatformSignIns } from '../browser/platform-sign-ins'
 import type { AppDatabase } from '../db/app-database'
 import type { Searches } from '../search/searches'
 import type { SecurityAuditLogger } from '../shell/audit-log'
@@ -41,8 +40,6 @@ export interface Services {
   /** The windows that receive the agents' streams and events. */
   agentWindows?: Pick<AgentHost, 'addWindow'>
   browserHost?: BrowserHost
-  /** Receives the publishing platforms once they have been loaded. */
-  platformSignIns?: PlatformSignIns
   scheduledRuns?: ScheduledRuns
   searches?: Searches
   publishClient?: { stop(): Promise<void> }

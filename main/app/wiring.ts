@@ -1,8 +1,10 @@
 // Creates the domains' services and registers their request handlers. No other folder creates services.
+
 import { join } from 'node:path'
 import { setting } from '../../common/settings'
 import { createAgentHost } from '../agent-host/agent-host'
 import { createToolHandlers } from '../agent-host/domain/tool-handlers'
+import type { TaskScheduler } from '../agent-host/scheduled-tasks'
 import { createAnalysis } from '../analysis/analysis'
 import { InsightReader } from '../analysis/insight-reader'
 import { type Broadcast, sendToAllWindows } from '../base/window-events'
@@ -79,10 +81,6 @@ export function wireShellServices(services: Services) {
   })
   services.exportWindows = documentExport
   registerExportRequests(application, documentExport)
-
-  const signIns = new PlatformSignIns()
-  signIns.watch(application.partition, change => sendToAllWindows(application, 'browser:authChanged', change))
-  services.platformSignIns = signIns
 }
 
 /** Creates the services that need the open database. Returns the function that starts their background work. */
@@ -97,14 +95,14 @@ export function wireDataServices(services: Services) {
   const { brands, tasks, sync } = createBrands({
     db,
     userDataDir,
-    getScheduler: () => services.scheduledRuns?.scheduler,
-    stopWorkers: brandId => services.workerPool?.stopWorkersForBrand(brandId),
+    getScheduler: (): TaskScheduler => agents.scheduledRuns.scheduler,
+    stopWorkers: (brandId): Promise<void> => agents.pool.stopWorkersForBrand(brandId),
   })
   registerBrandRequests(ipc, db, brands, tasks)
 
   const analysis = createAnalysis({ db, userDataDir })
   registerAnswerRequests(ipc, analysis.repositories)
-  services.insightReader = new InsightReader(join(application.appPath, 'out/main/insight-thread.js'), db.name)
+  services.insightReader = new InsightReader(join(programDir, 'insight-thread.js'), db.name)
   registerInsightRequests(ipc, analysis, services.insightReader)
 
   const records = createPublishRecords({
@@ -125,12 +123,14 @@ export function wireDataServices(services: Services) {
   })
   registerMediaDeliveryRequests(ipc, media)
 
+  const signIns = new PlatformSignIns()
+  signIns.watch(application.partition, change => broadcast('browser:authChanged', change))
   const publishing = createPlatformPublishing({
     appPath: application.appPath,
     userDataDir,
     partition: application.partition,
     records: records.service,
-    onPlatforms: platforms => services.platformSignIns?.setPlatforms(platforms),
+    onPlatforms: platforms => signIns.setPlatforms(platforms),
   })
   services.publishClient = publishing.client
   registerPlatformPublishHandlers(ipc, publishing.service)

@@ -1,5 +1,4 @@
 // The paths of all persistent data. These functions only build paths; code that writes a file creates its folder.
-import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 
 let userDataDir: string | undefined
@@ -36,8 +35,6 @@ export const getRefreshTokenPath = (userData: string, accountId: string) =>
   join(getAccountDir(userData, accountId), 'refresh-token.json')
 export const getChatIndexPath = (userData: string, accountId: string) =>
   join(getAccountDir(userData, accountId), 'chat-index.json')
-export const getWorkspaceStorePath = (userData: string, accountId: string) =>
-  join(getAccountDir(userData, accountId), 'workspace-store.json')
 
 /** The folder with the agent's state for one brand of one account. */
 export const getBrandAgentDir = (userData: string, accountId: string, brandId: string) =>
@@ -58,7 +55,3 @@ export const getBrandDir = (userData: string, brandId: string) =>
   getBrandRootDir(getMaterialsDir(userData), brandId)
 /** The folder with the scripts that users add as job tools. */
 export const getJobsDir = (userData: string) => join(getMaterialsDir(userData), 'jobs', 'custom')
-
-export async function ensureScreenshotDir(dir: string) {
-  await mkdir(dir, { recursive: true })
-}

@@ -6,7 +6,7 @@ import { setActiveAccountId } from '../accounts/active-account'
 import { TokenStore } from '../accounts/token-store'
 import { BrandRepo } from '../db/brand-repo'
 import { insertBrand, openTestDatabase } from '../db/testing'
-import { BrandSyncService, isSchemaValidationError, shouldTriggerBrandSync } from './brand-sync'
+import { BrandSyncService, isSchemaValidationError } from './brand-sync'
 
 const SYNC = 'POST /api/v1/brands/sync'
 const BAD_SHAPE = { status: 400, body: '{"detail":[{"loc":["brands",0,"analysis_status"]}]}' }
@@ -95,11 +95,6 @@ describe('pushing the brand list', () => {
     await service.stop()
     expect(await sync.syncAll()).toBe(false)
   })
-})
-
-test('only a change in analysis progress triggers a push', () => {
-  const domains = [undefined, ['questions'], ['brand_analysis_status'], [{ domain: 'brand_analysis_status' }]]
-  expect(domains.map(list => shouldTriggerBrandSync(list))).toEqual([false, false, true, true])
 })
 
 test.each([

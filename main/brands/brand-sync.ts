@@ -1,7 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Database } from 'better-sqlite3'
+import { parseJson } from '../../common/parse-json'
 import { type Brand, SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import { setting } from '../../common/settings'
+import { fieldsOf } from '../../common/unknown-values'
 import { getActiveAccountId } from '../accounts/active-account'
 import { loggingFetch } from '../accounts/request-log'
 import { getUsableAccessToken } from '../accounts/token-refresh'
@@ -123,13 +125,5 @@ const textOf = (reply: Response) => reply.text().catch(() => '')
 /** Returns whether the service rejected the records' format, as it does when it does not know all of their fields. */
 export function isSchemaValidationError(status: number, bodyText: string) {
   if (status !== 400) return status === 422
-  try {
-    return Array.isArray(JSON.parse(bodyText)?.detail)
-  } catch {
-    return false
-  }
+  return Array.isArray(fieldsOf(parseJson(bodyText)).detail)
 }
-
-/** Of the agent's changes, only a brand's analysis progress has to be pushed to the service. */
-export const shouldTriggerBrandSync = (syncDomains: readonly (string | { domain: string })[] = []) =>
-  syncDomains.some(entry => (typeof entry === 'string' ? entry : entry.domain) === 'brand_analysis_status')

@@ -19,7 +19,7 @@ interface Dependencies {
   tasks: ScheduledTasks
   sync: Pick<BrandSyncService, 'syncAll'>
   /** Resolves once all agent workers of the brand have stopped. */
-  stopWorkers(brandId: string): Promise<void> | undefined
+  stopWorkers(brandId: string): Promise<void>
 }
 
 /** Manages the user's brands together with their folders, their scheduled tasks and their copies on the service. */

@@ -13,7 +13,7 @@ interface Dependencies {
   userDataDir: string
   getScheduler(): TaskScheduler | undefined
   /** Resolves once all agent workers of the brand have stopped. */
-  stopWorkers(brandId: string): Promise<void> | undefined
+  stopWorkers(brandId: string): Promise<void>
 }
 
 /** Creates the brand service, with the brands' scheduled tasks and their copy at the online service. */

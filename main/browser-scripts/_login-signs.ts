@@ -1,3 +1,5 @@
+import { hasAnyOf } from './_page-text'
+
 export const loginLabels = ['登录', '登陆', '立即登录', '手机号登录', '扫码登录', '登录/注册']
 const logoutLabel = /退出|登出|注销|logout|sign.?out/is
 const loginPageWords = ['login', 'signin', 'sign-in', '登录', '登陆', '账号', '密码']
@@ -7,7 +9,6 @@ const dialogWords = ['扫码登录', 'sign in']
 export const dialogClasses = ['modal', 'dialog', 'overlay', 'popup', 'login']
 const DIALOG_SIZE = 100
 
-const hasAnyOf = (text: string, words: string[]) => words.some(word => text.includes(word))
 const hasBox = ({ width, height }: DOMRect) => width > 0 && height > 0
 
 export const isLoginPage = () =>

@@ -1,11 +1,11 @@
+import { hasAnyOf } from './_page-text'
+
 /** CSRF and analytics cookies, which anonymous visitors also get. */
 const visitorCookies = 'xsrf csrf slardar _s_v_web_id distinctid itrace cna xlly_s isg tfstk b-user-id'.split(
   ' ',
 )
 const sessionCookies = 'token sid sess auth jwt access refresh'.split(' ')
 const storedSessionKeys = 'token user auth session'.split(' ')
-
-const hasAnyOf = (text: string, words: string[]) => words.some(word => text.includes(word))
 
 /** Returns the page's cookies that are visible to scripts. */
 export function readCookies(): Map<string, string> {

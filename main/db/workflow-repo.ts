@@ -1,3 +1,4 @@
+import { parseJson } from '../../common/parse-json'
 import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import type { AnomalyConfig, WorkflowDefinition, WorkflowStep } from '../../common/schemas/workflows'
 import { BaseRepository, type Row } from './base-repository'
@@ -128,11 +129,5 @@ export function workflowRowToDefinition(row: WorkflowRow): WorkflowDefinition {
 }
 
 /** Returns the object given directly or as JSON text, and undefined for anything else. */
-function parsed<T extends object>(value: unknown): T | undefined {
-  if (typeof value !== 'string') return (value as T) ?? undefined
-  try {
-    return JSON.parse(value) ?? undefined
-  } catch {
-    return undefined
-  }
-}
+const parsed = <T extends object>(value: unknown) =>
+  ((typeof value === 'string' ? parseJson(value) : value) ?? undefined) as T | undefined

@@ -42,9 +42,6 @@ export function classifyBlockingAnomaly(error: unknown, question?: string): Bloc
   return BLOCKING_PATTERNS.find(([, signs]) => signs.test(text))?.[0] ?? null
 }
 
-export const isBlockingAnomaly = (error: unknown, question?: string) =>
-  classifyBlockingAnomaly(error, question) !== null
-
 export function failureText(error: unknown): string {
   if (error === null || error === undefined) return ''
   const { message } = error as { message?: unknown }

@@ -22,7 +22,7 @@ interface Dependencies {
   getBrowser: () => SearchBrowser
   getAccountId: () => string | null
   /** Matches an answer's citations against the brand's published articles. */
-  linkCitations?: (searchResultId: string) => Promise<unknown>
+  linkCitations: (searchResultId: string) => Promise<unknown>
 }
 
 interface BrandQuestionSearchRequest extends BrandTaskSelection {
@@ -121,7 +121,7 @@ export class BrandQuestionSearch {
       searchSource: triggerSource === 'cron_job' ? 'scheduled_task' : chatLabel,
       onSearchResultPersisted: searchResultId => {
         this.dependencies
-          .linkCitations?.(searchResultId)
+          .linkCitations(searchResultId)
           .catch(error =>
             log.error(`[agent-domain] Failed to link citations for search result ${searchResultId}:`, error),
           )

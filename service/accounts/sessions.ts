@@ -1,5 +1,6 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
+import { MS_PER_DAY } from '../../common/business-day'
 import { type Claims, readAccessToken, writeAccessToken } from './access-token'
 
 export interface TokenPair {
@@ -8,7 +9,6 @@ export interface TokenPair {
 }
 
 const REFRESH_DAYS = 90
-const MS_PER_DAY = 24 * 60 * 60 * 1000
 
 /** Creates a secret that is handed out once. Only its hash is stored. */
 export const newSecret = () => randomBytes(32).toString('base64url')

@@ -8,7 +8,6 @@ const analysisRequestSchema = z.object({
   keywords: z.array(z.string()),
   sources: z.array(z.string()),
 })
-export type AnalysisRequest = z.infer<typeof analysisRequestSchema>
 
 export const jobRequestSchema = z.object({
   idempotency_key: z.string().min(1),

@@ -2,9 +2,9 @@
 
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
+import { parseJson } from '../../common/parse-json'
 import { PRACTICE_BRAND } from '../../common/platform-names'
 import type { Completion } from '../providers/chat-completion'
-import { parseJson } from '../providers/model-request'
 import { type ChatRequest, type Message, textOf } from '../proxy/plain-request'
 
 const competitors = [

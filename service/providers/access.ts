@@ -1,8 +1,9 @@
 // Combines the providers' presets with the keys and overrides in the user's settings.
 
 import { z } from 'zod'
+import { parseJson } from '../../common/parse-json'
 import type { SettingValues } from '../settings'
-import { type Endpoint, parseJson } from './model-request'
+import type { Endpoint } from './model-request'
 import { PROVIDERS, type Provider, THINKING_DISABLED } from './providers'
 
 /** Both fields are absent while nothing is set. `problem` names the mistyped entry, never its value. */

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { parseJson } from '../../common/parse-json'
 
 /** What a request to a model's server needs. */
 export interface Endpoint {
@@ -81,14 +82,6 @@ const connectionError = ({ address, signal }: Target) =>
   signal.reason?.name === 'TimeoutError'
     ? new ModelError('time_out', `${new URL(address).host} 没有按时回复`)
     : new ModelError('unreachable', `无法连接 ${new URL(address).host}`)
-
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 const errorSchema = z.union([
   z.object({ error: z.object({ message: z.string().min(1) }) }).transform(({ error }) => error.message),

@@ -2,9 +2,10 @@
 // servers use the same one for every reply.
 
 import { randomUUID } from 'node:crypto'
+import { parseJson } from '../../common/parse-json'
 import { json, type Reply } from '../http/call'
 import type { Completion } from '../providers/chat-completion'
-import { parseJson, serverMessage } from '../providers/model-request'
+import { serverMessage } from '../providers/model-request'
 import type { Reasonings } from './reasoning-memory'
 import type { ToolCallIds } from './tool-call-ids'
 

@@ -1,5 +1,6 @@
 import { Info, Pencil } from 'lucide-react'
 import { Button } from '../kit/button'
+import { DEFAULT_CONTENT } from '../kit/format'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { BrandBasicInfoDialog } from './forms/brand-basic-info-dialog'
@@ -11,7 +12,6 @@ import type { BrandConfigData } from './use-brand-config'
 import { useOpening } from './use-opening'
 
 const t = text('workspace')
-const DEFAULT_CONTENT = '--'
 
 export function BasicInfoSection({
   brandId,

@@ -1,7 +1,7 @@
 import { STRUCTURED_ERROR_PREFIX, STRUCTURED_ERROR_V2_PREFIX } from '../../common/agent/structured-error'
+import { asText, isRecord } from '../../common/unknown-values'
 import { getFriendlyErrorMessage } from '../requests/error-texts'
 import { text } from '../texts'
-import { asText, isRecord } from './record'
 
 const t = text('common')
 

@@ -1,8 +1,8 @@
 import { Check, Code, FileText, ShieldAlert, Terminal, X } from 'lucide-react'
 import { useState } from 'react'
+import { asList, asText, isRecord } from '../../common/unknown-values'
 import { Button } from '../kit/button'
 import { text } from '../texts'
-import { asList, asText, isRecord } from './record'
 import type { Interrupt } from './stream/thread-state'
 import type { ThreadStream } from './stream/thread-stream'
 

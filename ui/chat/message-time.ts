@@ -1,9 +1,9 @@
+import { MS_PER_DAY } from '../../common/business-day'
 import { text } from '../texts'
 
 const t = text('common')
 const MS_PER_MINUTE = 60_000
 const MS_PER_HOUR = 60 * MS_PER_MINUTE
-const MS_PER_DAY = 24 * MS_PER_HOUR
 
 /** Formats a message's age in words, or as a date once it is a month old. */
 export function formatMessageTime(timestamp: number | string | null | undefined): string {

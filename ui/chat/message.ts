@@ -1,4 +1,4 @@
-import { asList, asText, isRecord } from './record'
+import { asList, asText, isRecord } from '../../common/unknown-values'
 
 /** A message of a conversation. Its content comes from a model, so readers check what they find in it. */
 export interface ChatMessage {

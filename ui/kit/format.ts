@@ -1,6 +1,7 @@
+import { BEIJING_UTC_OFFSET_MS } from '../../common/business-day'
+
 /** The placeholder for a missing value. */
 export const DEFAULT_CONTENT = '--'
-const BEIJING_UTC_OFFSET_MS = 8 * 60 * 60 * 1000
 const TIME_FORMAT = { TIME: 'YYYY-MM-DD HH:mm:ss' } as const
 
 /** Formats 1234.5 as "1,234.5". A string that does not begin with a number is returned unchanged. */

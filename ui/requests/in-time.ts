@@ -1,3 +1,5 @@
+import { untilAborted } from '../../common/until-aborted'
+
 const DEADLINE_MS = 5000
 
 /** Rejects when the operation exceeds its timeout. */
@@ -6,8 +8,5 @@ export function inTime<T>(
   deadlineMs = DEADLINE_MS,
 ): Promise<T> {
   const signal = AbortSignal.timeout(deadlineMs)
-  const late = new Promise<never>((_, reject) =>
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true }),
-  )
-  return Promise.race([operation(signal), late])
+  return untilAborted(operation(signal), signal)
 }

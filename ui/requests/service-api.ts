@@ -1,6 +1,7 @@
 import { toast } from 'sonner'
 import { errorMessage } from '../../common/error-message'
 import type { IpcResult } from '../../common/ipc/request'
+import { parseJson } from '../../common/parse-json'
 import { desktopAPI, isDesktopMode, pageSettings } from '../bridge'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
@@ -133,7 +134,7 @@ async function read<T>(response: Response, call: Call): Reply<T> {
   if (response.ok) return { data: body ? JSON.parse(body).data : undefined }
 
   const { status } = response
-  const data = parsed(body)
+  const data: any = parseJson(body) ?? null
   const code = data?.code ?? null
   const message = displayText(data?.detail || data?.message || `API Error: ${status}`)
   const silent =
@@ -185,14 +186,6 @@ const report = (call: Call, failure: { error_message: string; [property: string]
   })
 
 const pathOf = (url: string) => (URL.canParse(url) ? new URL(url).pathname : url.split('?')[0])
-
-function parsed(body: string) {
-  try {
-    return JSON.parse(body)
-  } catch {
-    return null
-  }
-}
 
 /** Converts the service's error detail to a string. For a list of field errors it names each field. */
 function displayText(detail: unknown): string {

@@ -1,5 +1,5 @@
 // Translates between the model client and the service's model proxy.
-import { fieldsOf } from '../records'
+import { fieldsOf } from '../../common/unknown-values'
 import { getUsageContext } from '../usage-context'
 
 /** Adds the current run, its source and its brand to the JSON body of a request. */

@@ -1,7 +1,7 @@
 import { MiddlewareError } from 'langchain'
 import { formatStructuredError } from '../../common/agent/structured-error'
 import { AppError } from '../../common/app-error'
-import { fieldsOf } from '../records'
+import { fieldsOf } from '../../common/unknown-values'
 
 const MAX_AUTH_CAUSE_DEPTH = 5
 

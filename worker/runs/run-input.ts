@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { fieldsOf, isRecord } from '../../common/unknown-values'
 import { buildBrandContextPrompt } from '../agent/brand-context'
-import { fieldsOf, isRecord } from '../records'
 
 export interface RunInput {
   messages: { id: string; [field: string]: unknown }[]

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { SendMessage, ThreadRunChanged } from '../../common/agent/messages'
 import type { ProtocolMethod } from '../../common/agent/protocol'
-import { fieldsOf, isRecord, textOrUndefined } from '../records'
+import { fieldsOf, isRecord, textOrUndefined } from '../../common/unknown-values'
 import { StreamedMessages } from './streamed-messages'
 import type { Channel } from './subscriptions'
 import { toWire } from './to-wire'

@@ -1,5 +1,5 @@
 import { parsePartialJson } from '@langchain/core/output_parsers'
-import { fieldsOf, isRecord, textOrUndefined } from '../records'
+import { fieldsOf, isRecord, textOrUndefined } from '../../common/unknown-values'
 
 type Fields = Record<string, any>
 

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../records'
+import { fieldsOf } from '../../common/unknown-values'
 
 export type Channel = 'values' | 'updates' | 'messages' | 'tools' | 'input' | 'lifecycle'
 

@@ -1,5 +1,5 @@
 import { BaseMessage } from '@langchain/core/messages'
-import { fieldsOf, isRecord } from '../records'
+import { fieldsOf, isRecord } from '../../common/unknown-values'
 
 /** No screen shows the images of tool results, and every step of a run would send them again. */
 const withoutMedia = (content: unknown) =>

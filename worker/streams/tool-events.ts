@@ -1,7 +1,7 @@
 import { BaseMessage } from '@langchain/core/messages'
 import { isCommand } from '@langchain/langgraph'
 import { errorMessage } from '../../common/error-message'
-import { fieldsOf, textOrUndefined } from '../records'
+import { fieldsOf, textOrUndefined } from '../../common/unknown-values'
 import { toWire } from './to-wire'
 
 /** The names by which the window's stream layer knows the runtime's events. */

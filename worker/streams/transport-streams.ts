@@ -1,6 +1,6 @@
 import { EventEmitter, once } from 'node:events'
 import type { SendMessage } from '../../common/agent/messages'
-import { fieldsOf, isRecord } from '../records'
+import { fieldsOf, isRecord } from '../../common/unknown-values'
 import { StreamAdapter } from './stream-adapter'
 import { Subscriptions } from './subscriptions'
 

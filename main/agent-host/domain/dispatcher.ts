@@ -42,6 +42,7 @@ export function createDispatcher({
     const result = await runHandler(handlers, method, payload, context).catch(error => {
       throw new AppError('internal', errorMessage(error), undefined, { cause: error })
     })
+    // Of the agent's changes, only a brand's analysis progress is stored at the service.
     if (result.syncDomains?.includes('brand_analysis_status')) pushBrands()
     return result
   }

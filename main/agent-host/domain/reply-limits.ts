@@ -1,11 +1,12 @@
 // Shortens query results so that they fit into a model's context. Every function returns a copy.
+
 import type { KeywordCloud, WeightedKeyword } from '../../../common/insights'
+import { isRecord } from '../../../common/unknown-values'
 
 const MAX_DATA_POINTS = 30
 const MAX_KEYWORD_COUNT = 50
 const MAX_TEXT_LENGTH = 500
 
-const isRecord = (value: unknown): value is object => typeof value === 'object' && value !== null
 const isTimeSeriesArray = ([first]: unknown[]) => isRecord(first) && 'date_time' in first && 'rate' in first
 
 /** Keeps evenly spaced points of every long daily series, at any depth. */

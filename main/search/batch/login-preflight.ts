@@ -1,5 +1,6 @@
 import { AppError } from '../../../common/app-error'
 import type { BrowserState } from '../../../common/browser-status'
+import { parseJson } from '../../../common/parse-json'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
 import { untilAborted } from '../../../common/until-aborted'
 import { log } from '../../base/log'
@@ -53,13 +54,7 @@ function platformsWithLogin(tasks: readonly QuestionSearchTask[]): Iterable<Plat
   return platforms.values()
 }
 
-function parse(json: string): Partial<WorkflowDefinition> {
-  try {
-    return JSON.parse(json) ?? {}
-  } catch {
-    return {}
-  }
-}
+const parse = (json: string): Partial<WorkflowDefinition> => parseJson(json) ?? {}
 
 /** Checks again whenever the user took the page over in the middle of the check. */
 async function isSignedInAfterHandBack(platform: Platform, browser: SearchBrowser, signal: AbortSignal) {

@@ -1,5 +1,7 @@
 import { groupBy } from '../../../common/group-by'
+import { parseJson } from '../../../common/parse-json'
 import type { AiPlatform } from '../../../common/schemas/platforms'
+import { fieldsOf } from '../../../common/unknown-values'
 import { workflowIdOf } from '../../db/workflow-repo'
 
 /** One question for one platform. */
@@ -49,12 +51,8 @@ export const resultOf = (
 
 export function resolveTaskExecutionMode(task: QuestionSearchTask): AiPlatform['execution_mode'] {
   if (task.executionMode === 'server_api' || task.executionMode === 'browser') return task.executionMode
-  try {
-    const workflow = JSON.parse(task.workflowJson ?? '')
-    return [workflow.executionMode, workflow.execution_mode].includes('server_api') ? 'server_api' : 'browser'
-  } catch {
-    return 'browser'
-  }
+  const workflow = fieldsOf(parseJson(task.workflowJson ?? ''))
+  return [workflow.executionMode, workflow.execution_mode].includes('server_api') ? 'server_api' : 'browser'
 }
 
 /** Orders the tasks round-robin by platform, to avoid asking one platform twice in a row. */

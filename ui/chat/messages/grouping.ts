@@ -1,6 +1,6 @@
+import { asList, asText, isRecord } from '../../../common/unknown-values'
 import { text } from '../../texts'
 import { type ChatMessage, extractReasoningContent } from '../message'
-import { asList, asText, isRecord } from '../record'
 import { extractToolCalls } from '../tools/tool-calls'
 
 const t = text('workspace')

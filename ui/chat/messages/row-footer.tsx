@@ -1,8 +1,9 @@
 import { Check, Copy } from 'lucide-react'
-import { type ComponentProps, useEffect, useState } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { toast } from 'sonner'
 import { cn } from '../../kit/cn'
 import { IconButton } from '../../kit/icon-button'
+import { useCopy } from '../../kit/use-copy'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useChatActions } from '../chat-context'
@@ -11,7 +12,6 @@ import { type ChatMessage, extractTextContent } from '../message'
 import { formatMessageTime } from '../message-time'
 
 const t = text('workspace')
-const COPIED_MS = 1500
 
 export const revealOnHover =
   'opacity-0 transition-opacity group-hover/row:opacity-100 has-focus-visible:opacity-100'
@@ -29,21 +29,11 @@ export const ActionButton = ({ className, ...props }: ComponentProps<typeof Icon
 
 export function CopyButton({ message }: { message: ChatMessage }) {
   const { activeChatId } = useChatActions()
-  const [copied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!copied) return
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [copied])
+  const { copied, copy } = useCopy()
 
-  async function copy() {
+  async function copyMessage() {
     const content = extractTextContent(message.content)
-    try {
-      await navigator.clipboard.writeText(content)
-    } catch (error) {
-      return console.warn('The message was not copied:', error)
-    }
-    setCopied(true)
+    if (!(await copy(content))) return
     toast.success(t(message.type === 'human' ? 'humanMessageActions.copied' : 'messageActions.copied'))
     tracker.track('workspace_chat_message_copy', {
       ...messageProperties(activeChatId, message.id),
@@ -52,7 +42,7 @@ export function CopyButton({ message }: { message: ChatMessage }) {
     })
   }
   return (
-    <ActionButton label={t('messageActions.copy')} onClick={copy}>
+    <ActionButton label={t('messageActions.copy')} onClick={copyMessage}>
       {copied ? <Check className="text-success" /> : <Copy />}
     </ActionButton>
   )

@@ -1,8 +1,8 @@
 import type { ProtocolEvent, StateSnapshot, TransportMethod } from '../../../common/agent/protocol'
 import type { WindowEvents } from '../../../common/ipc/events'
+import { isRecord } from '../../../common/unknown-values'
 import { agentTransport } from '../../bridge'
 import { RendererAppError } from '../../requests/errors'
-import { isRecord } from '../record'
 import { requestWorker, type ThreadAddress, throwAsError } from './worker-request'
 
 export interface StreamListener {

@@ -1,7 +1,7 @@
 import type { ProtocolEvent, StateSnapshot } from '../../../common/agent/protocol'
+import { asList, asText, isRecord } from '../../../common/unknown-values'
 import type { ChatMessage } from '../message'
 import { messageTimeCache } from '../message-time-cache'
-import { asList, asText, isRecord } from '../record'
 import { MessageLog } from './message-log'
 import { extendMessage, type MessageEvent, startMessage } from './streamed-message'
 import type { Interrupt } from './thread-state'

@@ -1,7 +1,7 @@
 import type { ProtocolEvent, TransportMethod } from '../../../common/agent/protocol'
 import { errorMessage } from '../../../common/error-message'
+import { asList } from '../../../common/unknown-values'
 import type { ChatMessage } from '../message'
-import { asList } from '../record'
 import type { IpcThreadsClient } from './agent-client'
 import { type EventFilter, type IpcStreamTransport, streamClosedError } from './stream-transport'
 import { ThreadContent } from './thread-content'

@@ -1,5 +1,5 @@
+import { asText, isRecord } from '../../../common/unknown-values'
 import type { ChatMessage } from '../message'
-import { asText, isRecord } from '../record'
 import type { SubagentEntry, ToolCallRecord } from './thread-state'
 
 /** The data of a "tools" event. */

@@ -1,7 +1,7 @@
 import type { TransportCall, TransportMethod } from '../../../common/agent/protocol'
+import { asText, isRecord } from '../../../common/unknown-values'
 import { agentTransport } from '../../bridge'
 import { RendererAppError } from '../../requests/errors'
-import { asText, isRecord } from '../record'
 
 /** Names a brand's agent. Each account has its own. */
 export interface AgentAddress {

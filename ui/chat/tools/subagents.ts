@@ -1,5 +1,6 @@
+import { parseJson } from '../../../common/parse-json'
+import { asText, isRecord } from '../../../common/unknown-values'
 import type { ChatMessage } from '../message'
-import { asText, isRecord } from '../record'
 import type { SubagentEntry } from '../stream/thread-state'
 import { extractTaskTitle } from '../titles'
 import { argumentOf, type ToolCall } from './tool-calls'
@@ -70,16 +71,8 @@ export function displayableOutput(value: unknown): unknown {
 
 export function parseContentBlocks(value: unknown): ContentBlock[] {
   const output = unwrapMessage(value) ?? []
-  const list = typeof output === 'string' ? parseList(output) : output
+  const list = typeof output === 'string' ? parseJson(output) : output
   return (Array.isArray(list) ? list : [output]).map(normalizeBlock)
-}
-
-function parseList(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 const normalizeBlock = (block: unknown): ContentBlock =>

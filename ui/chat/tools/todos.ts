@@ -1,5 +1,5 @@
+import { asList, asText, isRecord } from '../../../common/unknown-values'
 import type { ChatMessage } from '../message'
-import { asList, asText, isRecord } from '../record'
 import { argumentOf, type ToolCall, type ToolState } from './tool-calls'
 
 export interface Todo {

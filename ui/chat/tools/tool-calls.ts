@@ -1,5 +1,5 @@
+import { asList, asText, isRecord } from '../../../common/unknown-values'
 import type { ChatMessage } from '../message'
-import { asList, asText, isRecord } from '../record'
 import type { ToolCallRecord } from '../stream/thread-state'
 import { parseArguments } from '../stream/tool-activity'
 

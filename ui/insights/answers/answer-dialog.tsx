@@ -1,16 +1,15 @@
 import { Check, Copy } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import type { ReactNode } from 'react'
 import { toast } from 'sonner'
 import { Dialog, DialogClose, DialogTitle } from '../../kit/dialog'
 import { IconButton } from '../../kit/icon-button'
 import { Waiting } from '../../kit/placeholders'
 import { getPlatformIconSrc } from '../../kit/platform-logos'
+import { useCopy } from '../../kit/use-copy'
 import { text } from '../../texts'
 import { Facts, InsightEmptyState } from '../widgets'
 
 const t = text('workspace')
-
-const COPIED_MS = 1500
 
 /** The frame of a stored answer's dialog. Without children it says that there is nothing to show. */
 export const AnswerDialog = ({
@@ -74,26 +73,15 @@ export const QuestionBubble = ({ children }: { children: ReactNode }) => (
 )
 
 export function CopyAnswerButton({ answer, onCopied }: { answer: string; onCopied: () => void }) {
-  const [copied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!copied) return
-    const timer = setTimeout(setCopied, COPIED_MS, false)
-    return () => clearTimeout(timer)
-  }, [copied])
+  const { copied, copy } = useCopy()
 
-  async function copy() {
-    try {
-      await navigator.clipboard.writeText(answer)
-    } catch {
-      toast.error(t('bi.detail.copyFailed'))
-      return
-    }
+  async function copyAnswer() {
+    if (!(await copy(answer))) return void toast.error(t('bi.detail.copyFailed'))
     toast.success(t('bi.detail.copySuccess'))
-    setCopied(true)
     onCopied()
   }
   return (
-    <IconButton label={t('bi.detail.copyAnswer')} onClick={copy}>
+    <IconButton label={t('bi.detail.copyAnswer')} onClick={copyAnswer}>
       {copied ? <Check className="size-4 text-success" /> : <Copy className="size-4" />}
     </IconButton>
   )

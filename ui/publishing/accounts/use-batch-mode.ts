@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { toggled } from './use-hidden-platforms'
+import { toggled } from '../toggled'
 
 /** The selection of platforms for one request. `eligible` holds the codes that can be published to now. */
 export function useBatchMode(eligible: string[]) {

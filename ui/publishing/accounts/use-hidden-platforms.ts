@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { PublishKnowledgeFile } from '../prepare-article'
+import { toggled } from '../toggled'
 import { trackPublishing } from './track-publishing'
 
 const STORAGE_KEY = 'publish_hidden_platforms'
@@ -12,10 +13,6 @@ function readHidden(): string[] {
     return []
   }
 }
-
-/** Returns the list with the code removed if it was in it, and appended otherwise. */
-export const toggled = (codes: string[], code: string) =>
-  codes.includes(code) ? codes.filter(other => other !== code) : [...codes, code]
 
 /** The platforms that the user has hidden, and the edit mode in which that is changed. */
 export function useHiddenPlatforms(file: PublishKnowledgeFile, codes: string[]) {

@@ -1,11 +1,12 @@
 import { RefreshCw } from 'lucide-react'
-import { type MouseEvent, useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { isInFulfillment, type PublishRecord } from '../../../common/publish-records'
 import { Badge } from '../../kit/badge'
 import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
 import { formatCreatedAt } from '../../kit/format'
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover'
+import { useHoverCard } from '../../kit/use-hover-card'
 import { text } from '../../texts'
 import type { RecordActions } from './record-actions'
 import { displayStatus, isPaid, isRefusedPlacement, mediumName, STATUS_LOOKS } from './record-display'
@@ -23,7 +24,7 @@ const STATUS_CHANGE_OPTIONS = [
 
 /** A record's status badge. Hovering over it or pressing it opens a card that explains the status. */
 export function StatusCard({ record, actions }: { record: PublishRecord; actions: RecordActions }) {
-  const card = useHoverCard()
+  const card = useHoverCard(OPEN_DELAY_MS, CLOSE_DELAY_MS)
   const [isChanging, setChanging] = useState(false)
   const [isRefreshing, setRefreshing] = useState(false)
   const { tone, label } = STATUS_LOOKS[displayStatus(record)]
@@ -33,7 +34,7 @@ export function StatusCard({ record, actions }: { record: PublishRecord; actions
     <Popover {...card.root}>
       <PopoverTrigger
         render={
-          <button type="button" className="flex shrink-0 rounded-chip" {...card.trigger}>
+          <button type="button" className="flex shrink-0 rounded-chip" {...card.hover} {...card.trigger}>
             {badge}
           </button>
         }
@@ -110,42 +111,4 @@ function Explanation({ record }: { record: PublishRecord }) {
       : t('pi.publishTracking.statusTooltipProcessingNoTime')
   }
   return <p className="text-secondary-foreground">{explanation}</p>
-}
-
-/** Returns the props of a popover that also opens on hover. Only a card opened by keyboard moves the focus. */
-function useHoverCard() {
-  const [open, setOpen] = useState(false)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const isOpenedByPointer = useRef(false)
-  useEffect(() => () => clearTimeout(timer.current), [])
-
-  function show(next: boolean, delayMs = 0) {
-    clearTimeout(timer.current)
-    if (delayMs) timer.current = setTimeout(setOpen, delayMs, next)
-    else setOpen(next)
-  }
-  const hover = {
-    onPointerEnter() {
-      if (!open) isOpenedByPointer.current = true
-      show(true, OPEN_DELAY_MS)
-    },
-    onPointerLeave: () => show(false, CLOSE_DELAY_MS),
-  }
-  const keepFocus = (event: Event) => {
-    if (isOpenedByPointer.current) event.preventDefault()
-  }
-  return {
-    close: () => show(false),
-    root: { open, onOpenChange: (next: boolean) => show(next) },
-    trigger: {
-      ...hover,
-      // A click usually comes after the hover has opened the card, so it must not toggle.
-      onClick(event: MouseEvent) {
-        event.preventDefault()
-        isOpenedByPointer.current = event.detail > 0
-        show(true)
-      },
-    },
-    content: { ...hover, onOpenAutoFocus: keepFocus, onCloseAutoFocus: keepFocus },
-  }
 }

@@ -1,9 +1,9 @@
 import { memo, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { toast } from 'sonner'
 import { useStore } from 'zustand'
+import { isRecord } from '../../../common/unknown-values'
 import { decodeStructuredError, isNoAccessTokenError } from '../../chat/agent-errors'
 import { ChatArea } from '../../chat/chat-area'
-import { isRecord } from '../../chat/record'
 import {
   AgentStreamProvider,
   useAgentStreamActions,

@@ -1,11 +1,12 @@
 import { Check, Trash2 } from 'lucide-react'
-import { memo, useEffect, useRef, useState } from 'react'
+import { memo } from 'react'
 import type { Opportunity } from '../../../common/schemas/opportunities'
 import type { TrackingEvent } from '../../../common/usage-events'
 import { Badge, type Tone } from '../../kit/badge'
 import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover'
+import { useHoverCard } from '../../kit/use-hover-card'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import type { WorkspaceActions } from '../workspace-actions'
@@ -51,30 +52,25 @@ interface Props {
 export const OpportunityRiskNavItem = memo(function OpportunityRiskNavItem(props: Props) {
   const { item, isActive, isInitializing, isCreatingChat, actions } = props
   const { id, type, status } = item
-  const { isOpen, setOpen, wasHovered, hoverHandlers } = useHoverCard()
+  const card = useHoverCard(OPEN_DELAY_MS, CLOSE_DELAY_MS)
   const isBusy = isInitializing || isCreatingChat
-  const keepFocus = (event: Event) => wasHovered.current && event.preventDefault()
 
   const tracked = (event: TrackingEvent, action: (id: string) => unknown) => () => {
-    setOpen(false)
+    card.close()
     tracker.track(event, { id, type, status })
     action(id)
   }
 
   return (
-    <Popover open={isOpen} onOpenChange={setOpen}>
-      <li className="group relative" {...hoverHandlers}>
+    <Popover {...card.root}>
+      <li className="group relative" {...card.hover}>
         <PopoverTrigger
           render={
             <button
               type="button"
               aria-current={isActive}
               disabled={isBusy}
-              onClick={event => {
-                // The trigger would close a card that hovering has just opened.
-                event.preventDefault()
-                setOpen(true)
-              }}
+              {...card.trigger}
               className={cn(rowStyles, 'h-7 gap-2.5 pl-3.5 group-hover:pr-14 group-has-focus-visible:pr-14')}
             >
               <span className={cn('size-1.5 shrink-0 rounded-full', STATUS_BADGE_COLORS[status])} />
@@ -104,9 +100,7 @@ export const OpportunityRiskNavItem = memo(function OpportunityRiskNavItem(props
         side="right"
         sideOffset={12}
         aria-label={item.title}
-        onOpenAutoFocus={keepFocus}
-        onCloseAutoFocus={keepFocus}
-        {...hoverHandlers}
+        {...card.content}
         className="flex max-h-(--radix-popover-content-available-height) w-80 flex-col gap-3 p-4"
       >
         <Details {...item} />
@@ -125,34 +119,6 @@ function followUpLabel({ item, hasActiveChat, isActive }: Props) {
   const isOpportunity = item.type === 'opportunity'
   if (!hasActiveChat) return t(isOpportunity ? 'followOpportunity' : 'followRisk')
   return isActive ? t('alreadyInChat') : t(isOpportunity ? 'viewFollowUp' : 'viewProcess')
-}
-
-function useHoverCard() {
-  const [isOpen, setIsOpen] = useState(false)
-  const timer = useRef<number>(undefined)
-  /** A card that the pointer opened must not take the focus from the composer. */
-  const wasHovered = useRef(false)
-  useEffect(() => () => clearTimeout(timer.current), [])
-
-  function setOpen(open: boolean) {
-    clearTimeout(timer.current)
-    if (open) wasHovered.current = false
-    setIsOpen(open)
-  }
-
-  const hoverHandlers = {
-    onPointerEnter() {
-      clearTimeout(timer.current)
-      if (isOpen) return
-      wasHovered.current = true
-      timer.current = window.setTimeout(setIsOpen, OPEN_DELAY_MS, true)
-    },
-    onPointerLeave() {
-      clearTimeout(timer.current)
-      timer.current = window.setTimeout(setIsOpen, CLOSE_DELAY_MS, false)
-    },
-  }
-  return { isOpen, setOpen, wasHovered, hoverHandlers }
 }
 
 const Details = ({ type, priority, impact, title, description, scene, problem_type }: Opportunity) => (

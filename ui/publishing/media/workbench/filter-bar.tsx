@@ -5,6 +5,7 @@ import { Button } from '../../../kit/button'
 import { SearchInput } from '../../../kit/search-input'
 import { Hint } from '../../../kit/tooltip'
 import { text } from '../../../texts'
+import { toggled } from '../../toggled'
 import { CheckRow, FilterChip, MultiFilterChip, rowStyles } from './filter-chips'
 import {
   FANS_TIER_OPTIONS,
@@ -12,7 +13,6 @@ import {
   type MediaFilters,
   PUBLISH_TIME_OPTIONS,
   SUPPORTED_AI_PLATFORMS,
-  toggled,
 } from './filters'
 import { IndustryFilter } from './industry-filter'
 import type { TabIndustries } from './use-brand-preferences'

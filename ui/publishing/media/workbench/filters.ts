@@ -42,9 +42,6 @@ export const hasActiveFilters = (filters: MediaFilters) =>
   !!filters.publishTimeTier ||
   !!filters.keyword.trim()
 
-export const toggled = (list: string[], value: string) =>
-  list.includes(value) ? list.filter(other => other !== value) : [...list, value]
-
 export function toCatalogueQuery(
   tab: MediaKind,
   filters: MediaFilters & { pageNum: number },

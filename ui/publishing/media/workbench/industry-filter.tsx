@@ -3,8 +3,8 @@ import { useState } from 'react'
 import { Badge } from '../../../kit/badge'
 import { SearchInput } from '../../../kit/search-input'
 import { text } from '../../../texts'
+import { toggled } from '../../toggled'
 import { CheckRow, MultiFilterChip } from './filter-chips'
-import { toggled } from './filters'
 import type { TabIndustries } from './use-brand-preferences'
 
 const t = text('workspace')

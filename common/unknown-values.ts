@@ -1,3 +1,5 @@
+// Reads values whose form is not guaranteed, such as a model's output.
+
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null
 
@@ -6,3 +8,8 @@ export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? val
 
 /** Returns the value if it is a string, otherwise the empty string. */
 export const asText = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** Returns the value if it is a record and an empty record otherwise, so that its fields can be read safely. */
+export const fieldsOf = (value: unknown): Record<string, any> => (isRecord(value) ? value : {})
+
+export const textOrUndefined = (value: unknown) => (typeof value === 'string' ? value : undefined)
