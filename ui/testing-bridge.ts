@@ -1,5 +1,6 @@
 // The fake bridge for tests of the page. Importing it installs the bridge, so import it before the code under test
 // (`await import(…)` that code). Requests pass through the real bridge methods and the real input schemas.
+import { configure } from '@testing-library/react'
 import { beforeEach } from 'vitest'
 import { AppError } from '../common/app-error'
 import { callForms } from '../common/ipc/bridge-script'
@@ -9,6 +10,9 @@ import type { Handlers, RequestRow } from '../common/ipc/request'
 import { type RequestChannel, type Requests, requests } from '../common/ipc/requests'
 import type { PageSettings } from '../common/page-settings'
 import { chatSiteUrls } from '../common/settings'
+
+// On a busy computer, a screen's first render takes longer than the default of one second.
+configure({ asyncUtilTimeout: 10_000 })
 
 type FakeHandlers = Partial<Handlers<Requests, void>>
 
