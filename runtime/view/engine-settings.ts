@@ -17,6 +17,8 @@ export const viewEngineSettings = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   profile: {
+    // The engine would check each password that is entered against its maker's list of leaked ones.
+    password_manager_leak_detection: false,
     // Login forms often lie in a frame of another site, which needs its cookies.
     cookie_controls_mode: 0,
     default_content_setting_values: Object.fromEntries(choosers.map(name => [`${name}_guard`, BLOCK])),
