@@ -67,7 +67,9 @@ async function sendWithToken(path: string, options: RequestInit, accountId?: str
       headers: token ? { Authorization: `Bearer ${token}` } : {},
     })
   if (!isDesktopMode()) return send(null)
-  const response = await send(await desktopAPI.auth.getAccessToken(accountId))
+  const stored = await desktopAPI.auth.getAccessToken(accountId)
+  // Without a token the refusal is certain, and the browser would log it as an error.
+  const response = stored ? await send(stored) : new Response(null, { status: 401 })
   if (response.status !== 401) return response
   const token = await desktopAPI.auth.deduplicatedRefreshAccessToken(accountId)
   return token ? send(token) : response
