@@ -108,6 +108,12 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   }, [editor, readOnly, onFocus, onBlur])
 
   const isReady = progress === undefined
+  // A new document is there to be written in, unless the user is already typing elsewhere.
+  const isBlank = isReady && !readOnly && content === ''
+  useEffect(() => {
+    if (isBlank && !document.activeElement?.matches(':read-write')) editor?.surface.focus()
+  }, [editor, isBlank])
+
   useScrollTarget(isReady, range => {
     const blocks = editor?.findBlocks(range) ?? []
     for (const block of blocks) block.classList.add(HIGHLIGHT_CLS)
