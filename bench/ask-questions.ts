@@ -41,6 +41,7 @@ export default async function askQuestions() {
   configure(db)
   migrate(db, { folder: join(process.cwd(), 'main/db/migrations'), log, onFailure() {} })
   const { workflowSync, questionSearch } = createSearches({
+    broadcast() {},
     db,
     userDataDir: folder,
     clientVersion: '',

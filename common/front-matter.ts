@@ -3,6 +3,8 @@ const KEY = /^\s*[a-z_][\w.-]*\s*:/i
 const FIELD_OR_ITEM = /^\s*(?:[a-z_][\w.-]*\s*:|-)(?:\s|$)/i
 const HEADING = /^#{1,6}[^\S\n]+(\S.*)\s*/m
 
+export const UNTITLED_ARTICLE = '未命名文章'
+
 /** Splits a Markdown document into its title, its tags and the body without front matter and title heading. */
 export function parseArticleFrontMatter(document: string): { title: string; tags: string[]; body: string } {
   const { blocks, body } = splitFrontMatter(document)
@@ -10,7 +12,7 @@ export function parseArticleFrontMatter(document: string): { title: string; tags
   const heading = HEADING.exec(body)?.[1].trim()
   // The platform shows the title itself, so a heading that repeats it would show it twice.
   if (title && title !== heading) return { title, tags, body }
-  return { title: heading ?? '未命名文章', tags, body: body.replace(HEADING, '') }
+  return { title: heading ?? UNTITLED_ARTICLE, tags, body: body.replace(HEADING, '') }
 }
 
 /** Returns the lines of each front matter block, and the document without these blocks. */

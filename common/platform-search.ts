@@ -52,3 +52,10 @@ export interface WorkflowRunSummary {
   logs: StepLogEntry[]
   data?: Record<string, unknown>
 }
+
+/** How far a running batch of questions is. A task is one question on one platform. */
+export interface SearchProgress {
+  brandId: string
+  finishedTasks: number
+  totalTasks: number
+}

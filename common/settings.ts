@@ -7,6 +7,8 @@ const settings = {
   serviceUrl: { variable: 'VELMORA_SERVICE_URL', value: '' },
   /** The port of the local service. If it is taken, another port is used. */
   servicePort: { variable: 'VELMORA_SERVICE_PORT', value: '8000' },
+  /** The time between two steps of the analysis queue, in milliseconds. */
+  analysisPollMs: { variable: 'VELMORA_ANALYSIS_POLL_MS', value: '30000' },
   /** The URL of the update feed. When it is empty, the service's own feed is used. */
   updateUrl: { variable: 'VELMORA_UPDATE_URL', value: '' },
   /** An Ed25519 key as base64 DER (SPKI). When it is set, only updates signed with the private key are installed. */

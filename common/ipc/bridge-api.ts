@@ -72,6 +72,7 @@ export const electronAPI = {
     'competitorCompar',
     'relatedArticles',
   ),
+  search: { getProgress: 'search:progress', onProgressChanged: on('search:progress-changed') },
   analysis: { getQueue: 'analysis:queue', onQueueChecked: on('analysis:queue-checked') },
   searchResults: area('search-results', 'list', 'get', 'create', 'delete'),
   searchResultProds: area('search-result-prods', 'list', 'create'),
@@ -97,6 +98,7 @@ export const electronAPI = {
     ...area('article-publishes', 'create', 'update', 'delete', 'listByBrand', 'listByPublisherAndDoc'),
     ...area('article-publishes', 'countByPublisherAndDoc', 'checkPendingReview', 'checkMediaDuplicate'),
     ...area('article-publishes', 'batchGetMediaCounts'),
+    onChanged: on('article-publishes:changed'),
   },
   platformPublish: {
     ...area('platformPublish', 'listPlatforms', 'checkAuth', 'publish'),

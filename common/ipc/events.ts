@@ -2,6 +2,7 @@ import type { AgentAppEvent, StreamMessage } from '../agent/messages'
 import type { BrowserOccupancyInfo, BrowserStatus } from '../browser-status'
 import type { AnalysisQueue } from '../insights'
 import type { PublishProgress } from '../platform-publish'
+import type { SearchProgress } from '../platform-search'
 import type { PublishStatusChange } from '../publish-records'
 import type { DiskSpaceStatus, UpdateStatus } from './requests-system'
 
@@ -23,6 +24,8 @@ export interface WindowEvents {
   'urlfetch:unmount': { requestId: string }
   'brand-files:changed': { brandId: string; eventType: 'rename' | 'change'; filename: string }
   'media-delivery:status-changed': PublishStatusChange[]
+  'article-publishes:changed': { brandId: string }
+  'search:progress-changed': SearchProgress[]
   'analysis:queue-checked': AnalysisQueue
   'cron:runPhaseChanged': { threadId: string; phase: RunPhase }
   'agent:app-event': AgentAppEvent

@@ -1,5 +1,10 @@
 import { z } from 'zod'
-import type { PlatformSearchResult, WorkflowRunSummary, WorkflowSyncResult } from '../platform-search'
+import type {
+  PlatformSearchResult,
+  SearchProgress,
+  WorkflowRunSummary,
+  WorkflowSyncResult,
+} from '../platform-search'
 import { nothing } from './guards'
 import { request } from './request'
 
@@ -22,5 +27,6 @@ export const searchRequests = {
       brandId,
     }),
   ).returns<WorkflowRunSummary>(),
+  'search:progress': request(nothing).returns<SearchProgress[]>(),
   'workflow:syncNow': request(nothing).returns<WorkflowSyncResult>(),
 }

@@ -48,6 +48,7 @@ const browserHost = new BrowserHost({
 })
 
 const { platformSearch, questionSearch, workflowSync } = createSearches({
+  broadcast() {},
   db,
   userDataDir,
   clientVersion: application.version,

@@ -1,7 +1,6 @@
 import { writeFileSync } from 'node:fs'
-import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
-import type { WebViewElement } from '../../common/web-view-element'
+import { findWindow, submitCredentials } from './sign-in-forms'
 
 /** The practice content platform's card in the publish dialog. */
 export const CARD = '[data-platform=practice-content]'
@@ -9,29 +8,11 @@ export const CARD = '[data-platform=practice-content]'
 /** Presses "前往登录", signs up in the login window, and waits until the card shows the account and the window is gone. */
 export async function signUpOnPracticePlatform(page: Page) {
   await page.locator(`${CARD} ::-p-text(前往登录)`).click()
-  const login = await findPage(page, '登录 - 练习内容平台')
+  const login = await findWindow(page, '注册 - 练习内容平台')
   const closed = new Promise(resolve => login.once('close', resolve))
-  await login.$eval('#content', element => {
-    const view = element as WebViewElement
-    view.focus()
-    view.loadURL(new URL('/signup', view.getURL()).href)
-    return new Promise<void>(resolve => view.addEventListener('did-finish-load', () => resolve()))
-  })
-  await findPage(page, '注册 - 练习内容平台')
-  // A page loses the keys that arrive right after it has loaded. Names are trimmed, so blanks can go first.
-  await login.keyboard.type(' '.repeat(30), { delay: 50 })
-  await login.keyboard.type('xiaohe')
-  await login.keyboard.press('Tab')
-  await login.keyboard.type('correct horse\n')
-  await page.waitForSelector(`${CARD} ::-p-text(xiaohe)`)
+  await submitCredentials(login)
+  await page.waitForSelector(`${CARD} ::-p-aria([name="发布"][role="button"])`)
   await closed
-}
-
-async function findPage(mainPage: Page, title: string) {
-  for (const end = Date.now() + 30_000; Date.now() < end; await delay(100))
-    for (const page of await mainPage.browser().pages())
-      if ((await page.title().catch(() => '')) === title) return page
-  throw new Error(`No window has the title "${title}"`)
 }
 
 /** Has the page paint a JPG file, with a gradient from the given colour at the top to black at the bottom. */

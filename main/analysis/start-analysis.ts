@@ -45,6 +45,7 @@ export function startAnalysis(
     ...repositories,
     indexAggregationService,
     serverUrl: setting('serviceUrl'),
+    pollIntervalMs: Number(setting('analysisPollMs')) || undefined,
     onTick: () => broadcast('analysis:queue-checked', repositories.jobRepo.countOpenByBrand()),
     getUserId: () => getActiveAccountId(userDataDir),
     async getAccessToken() {

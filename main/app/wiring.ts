@@ -140,6 +140,7 @@ export function wireDataServices(services: Services) {
     userDataDir,
     clientVersion: application.version,
     track: tracking.track,
+    broadcast,
     getBrowserHost,
     linkCitations: async answerId => records.matcher.linkNewSearchResultRefs(answerId),
   })

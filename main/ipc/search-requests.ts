@@ -9,7 +9,7 @@ import { registerRequests } from './register'
 /** Registers the handlers for searches on AI platforms and for their workflows. */
 export function registerSearchRequests(
   { ipc, isPackaged }: Pick<Application, 'ipc' | 'isPackaged'>,
-  { platformSearch, createExecutor, lock, workflowSync }: Searches,
+  { platformSearch, questionSearch, createExecutor, lock, workflowSync }: Searches,
 ) {
   const search = (platformCode: string, query: string, brandId = 'unknown') =>
     platformSearch.search({ platformCode, query, brandId, source: 'agent_chat', triggerSource: 'user_click' })
@@ -41,6 +41,7 @@ export function registerSearchRequests(
       const extractedWordCount = extractedContent?.length ?? 0
       return { success, durationMs, error, url, title, logs, extractedWordCount, data }
     },
+    'search:progress': () => questionSearch.progress,
     'workflow:syncNow': () => workflowSync.syncAll(),
   })
 }

@@ -62,7 +62,9 @@ const storedOf = (db: Database) =>
 
 test('a matrix of questions is asked on all platforms at the same time, and every answer is kept', async () => {
   const model = await startModels(['deepseek', 'qwen'], undefined, 5)
-  const { db, browser, workflowSync, questionSearch } = await openSearches({ settings: model.settings })
+  const { db, browser, broadcast, workflowSync, questionSearch } = await openSearches({
+    settings: model.settings,
+  })
   await workflowSync.syncAll()
   workflowSync.applyManifest([browserPlatform('chat')])
   addBrand(db, ['deepseek', 'qwen', 'chat'], questions(20))
@@ -91,6 +93,12 @@ test('a matrix of questions is asked on all platforms at the same time, and ever
     { sentiment: 0, question_type: 2, status: 'completed' },
   ])
   expect(browser.calls.at(-1)).toBe('clear viewport')
+  expect(broadcast.mock.calls.map(([, batches]) => batches)).toEqual([
+    ...Array.from({ length: 61 }, (_, finishedTasks) => [
+      { brandId: BRAND_ID, finishedTasks, totalTasks: 60 },
+    ]),
+    [],
+  ])
 })
 
 test('a platform that is down is skipped while the others continue', async () => {

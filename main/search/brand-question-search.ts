@@ -1,6 +1,8 @@
 import type { Database } from 'better-sqlite3'
+import type { SearchProgress } from '../../common/platform-search'
 import type { Track } from '../../common/usage-events'
 import { log } from '../base/log'
+import type { Broadcast } from '../base/window-events'
 import { ensureBrowserReady, type TriggerSource } from '../browser/browser-readiness'
 import { BrandRepo } from '../db/brand-repo'
 import type { AiSearchApiService } from './ai-search-api'
@@ -16,6 +18,7 @@ interface Dependencies {
   userDataDir: string
   clientVersion: string
   track: Track
+  broadcast: Broadcast
   api: AiSearchApiService
   lock: BrowserLock
   /** Throws while there is no embedded page. */
@@ -52,7 +55,14 @@ export interface BrandQuestionSearchReply {
 
 /** Asks a brand's questions on the AI platforms that it tracks, and stores the answers. */
 export class BrandQuestionSearch {
+  readonly #running = new Map<BrandQuestionSearchRequest, SearchProgress>()
+
   constructor(private readonly dependencies: Dependencies) {}
+
+  /** The progress of every running batch. */
+  get progress() {
+    return [...this.#running.values()]
+  }
 
   async search(
     request: BrandQuestionSearchRequest,
@@ -82,9 +92,14 @@ export class BrandQuestionSearch {
     const tasks = buildBrandTasks(db, brandId, platforms, request)
     if (tasks.some(({ executionMode }) => executionMode === 'browser'))
       await request.ensureBrowserAvailable?.()
-    const orchestrator = new PlatformQuestionSearchOrchestrator({ ...this.#optionsFor(request), ...timing })
+    const orchestrator = new PlatformQuestionSearchOrchestrator({
+      ...this.#optionsFor(request),
+      ...timing,
+      onProgress: (finishedTasks, totalTasks) =>
+        this.#setProgress(request, { brandId, finishedTasks, totalTasks }),
+    })
     const { results, summary, succeededTasks, failedTasks, skippedPlatforms, interrupted } =
-      await orchestrator.execute(tasks, signal)
+      await orchestrator.execute(tasks, signal).finally(() => this.#setProgress(request, undefined))
     return {
       platformCode,
       summary,
@@ -101,6 +116,12 @@ export class BrandQuestionSearch {
       })),
       failedTasks: failedTasks.map(({ success, retryable, ...task }) => task),
     }
+  }
+
+  #setProgress(request: BrandQuestionSearchRequest, progress: SearchProgress | undefined) {
+    if (progress) this.#running.set(request, progress)
+    else this.#running.delete(request)
+    this.dependencies.broadcast('search:progress-changed', this.progress)
   }
 
   #optionsFor({ brandId, originRunId, triggerSource }: BrandQuestionSearchRequest): OrchestratorOptions {

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import { getActiveAccountId } from '../accounts/active-account'
+import type { Broadcast } from '../base/window-events'
 import type { BrowserHost } from '../browser/browser-host'
 import { ensureBrowserReady } from '../browser/browser-readiness'
 import { PlatformRepo } from '../db/platform-repo'
@@ -21,6 +22,7 @@ interface Dependencies {
   userDataDir: string
   clientVersion: string
   track: TrackingManager['track']
+  broadcast: Broadcast
   /** Returns the current window's host; every new main window has a new one. */
   getBrowserHost(): BrowserHost | undefined
   /** Looks for the brand's own articles among the references of a stored answer. */
@@ -33,6 +35,7 @@ export function createSearches({
   userDataDir,
   clientVersion,
   track,
+  broadcast,
   getBrowserHost,
   linkCitations,
 }: Dependencies) {
@@ -73,6 +76,7 @@ export function createSearches({
       userDataDir,
       clientVersion,
       track,
+      broadcast,
       api,
       lock,
       getBrowser,

@@ -28,7 +28,9 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
   const db = openTestDatabase()
   const browser = new TestBrowser()
   const services = { browserHost: browser as unknown as BrowserHost }
+  const broadcast = vi.fn()
   return {
+    broadcast,
     userDataDir,
     service,
     session,
@@ -40,6 +42,7 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
       userDataDir,
       clientVersion: '1.8.0',
       track() {},
+      broadcast,
       getBrowserHost: () => services.browserHost,
       linkCitations: async () => {},
     }),

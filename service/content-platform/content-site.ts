@@ -41,7 +41,12 @@ export function createContentSite(platform: PracticeContentPlatform, dataFolder:
   }
 
   const credentialRoutes = (path: string, action: 'signIn' | 'create'): Routes => ({
-    [`GET ${path}`]: call => (reader(call) ? redirect('/') : pages.credentials(action === 'create')),
+    [`GET ${path}`]: call => {
+      if (reader(call)) return redirect('/')
+      // A first visitor would otherwise try their Sorvent account here.
+      if (action === 'signIn' && !store().accounts.exist()) return redirect('/signup')
+      return pages.credentials(action === 'create')
+    },
     [`POST ${path}`]: async call => {
       const form = formBody(call)
       const name = form.get('name') ?? ''

@@ -40,7 +40,7 @@ test('the first message stores competitors and three questions, unless the brand
     ['sync_domain_data', { domain: 'brand_competitors', data: { competitors: [{ name: '砚光' }, {}] } }],
     ['sync_domain_data', { domain: 'scenario_questions', data: { questions: [{}, {}, {}] } }],
   ])
-  expect(text).toMatch(/保存了.*品牌配置.*开始跟踪/s)
+  expect(text).toMatch(/保存了.*开始跟踪/s)
   expect((await first('同步失败: 磁盘已满')).text).toMatch(/^练习数据没有保存成功.*磁盘已满/)
   expect((await first({ success: true }, [{ question_content: '台灯？' }])).calls).toHaveLength(1)
 })
@@ -48,8 +48,9 @@ test('the first message stores competitors and three questions, unless the brand
 test.each([
   [['你好', '开始跟踪'], { summary: '成功: 3', succeeded: 3 }, /^成功: 3.*AI 洞察/s],
   [[defaultCronTasks[0].prompt], { summary: '未启用平台', succeeded: 0 }, /^未启用平台\s+这次没有得到回答/],
+  [['开始跟踪'], { succeeded: 0, skippedPlatforms: ['practice'] }, /^练习平台还没有登录.*立即接管/s],
   [['开始跟踪'], { success: false, error: '浏览器正忙' }, /^跟踪没有完成：浏览器正忙/],
-])("%j runs the question search and passes on the tool's own words", async (texts, result, expected) => {
+])('%j runs the question search and reports its outcome', async (texts, result, expected) => {
   const { converse } = await openPractice()
   expect(await converse(texts, { execute_platform_question_search: result })).toEqual({
     calls: [['execute_platform_question_search', {}]],

@@ -17,9 +17,8 @@ const questions = [
   { question_content: '禾烛台灯怎么样？', question_type: 2 },
 ]
 
-const NEXT_STEPS = `1. 在右侧打开一次「品牌配置」，练习平台就会加入跟踪。
-2. 在下面的输入框里发送「开始跟踪」，提问大约需要一分钟。
-3. 练习平台要求登录时，点击「立即接管」，用您的 Sorvent 账户名和密码登录，再点击「交还 Agent」。`
+const NEXT_STEPS = `1. 在下面的输入框里发送「开始跟踪」，提问大约需要一分钟。
+2. 练习平台要求登录时，点击「立即接管」，用您的 Sorvent 账户名和密码登录，再点击「交还 Agent」。`
 
 const STORED = `已为练习品牌「${PRACTICE_BRAND}」保存了竞品${competitors.map(({ name }) => `「${name}」`).join('')}和三个问题：
 
@@ -34,7 +33,7 @@ const ABILITIES = `我只会做两件事：为「${PRACTICE_BRAND}」准备竞�
 ${NEXT_STEPS}`
 
 const WHERE_FIGURES =
-  '回答正在后台分析，每条约 1 分钟。右侧的「AI 洞察」「AI 信源」和「AI 情感」会显示进度和数据。'
+  '回答正在后台分析，每条约 1 分钟。右侧的「AI 洞察」「AI 信源」和「AI 情感」会显示进度和数据。\n\n等待时可以到「知识库」导入一份文档，或者新建文档写一篇文章，再点击「发布」。'
 
 const SEARCH_TOOL = 'execute_platform_question_search'
 /** Prompts that mention "跟踪数据" ask for a report, not for the tracking. */
@@ -94,11 +93,24 @@ function nextStep(messages: Message[]): Step {
 }
 
 const resultSchema = z
-  .object({ success: z.boolean(), error: z.string(), summary: z.string(), succeeded: z.number() })
+  .object({
+    success: z.boolean(),
+    error: z.string(),
+    summary: z.string(),
+    succeeded: z.number(),
+    skippedPlatforms: z.string().array(),
+  })
   .partial()
 const readResult = (text: string) => resultSchema.safeParse(parseJson(text)).data ?? {}
 
 function searchReport(result: string) {
-  const { error = result, summary = `跟踪没有完成：${error}`, succeeded } = readResult(result)
+  const {
+    error = result,
+    summary = `跟踪没有完成：${error}`,
+    succeeded,
+    skippedPlatforms,
+  } = readResult(result)
+  if (!succeeded && skippedPlatforms?.length)
+    return `练习平台还没有登录，所以这次没有提问。请再试一次：\n\n${NEXT_STEPS}`
   return `${summary}\n\n${succeeded ? WHERE_FIGURES : `这次没有得到回答。请按下面的步骤再试一次：\n\n${NEXT_STEPS}`}`
 }

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { ImportBatchResult } from '../../common/knowledge-records'
 import type { Brand } from '../../common/schemas/brands'
+import type { TrackablePlatform } from '../../common/schemas/platforms'
 import { fakeMain } from '../testing-bridge'
 
 const toast = vi.hoisted(() => ({ error: vi.fn() }))
@@ -47,3 +48,18 @@ test('the brand is created even if its logo and files fail', async () => {
   const shown = toast.error.mock.calls.map(([title]) => title)
   expect(shown).toEqual(['磁盘空间不足', 'Logo 保存失败', '磁盘空间不足', '部分物料文件上传失败'])
 })
+
+test.each([
+  ['禾烛', true, ['practice']],
+  ['禾烛', false, undefined],
+  ['栗野露营', true, undefined],
+])(
+  'with the name %s and practice available: %s, the tracked platforms are %j',
+  async (name, isAvailable, tracked) => {
+    fakeMain.handle({
+      'platforms:listTrackable': () => [{ code: 'practice', isAvailable } as TrackablePlatform],
+    })
+    await createBrand({ name, links: [], files: [] })
+    expect(fakeMain.calls('brands:create')[0].enabled_platforms).toEqual(tracked)
+  },
+)

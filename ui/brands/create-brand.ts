@@ -1,6 +1,8 @@
 import { toast } from 'sonner'
 import type { FailedImport } from '../../common/knowledge-records'
+import { PRACTICE_BRAND, PRACTICE_PLATFORM } from '../../common/platform-names'
 import type { Brand } from '../../common/schemas/brands'
+import { desktopAPI } from '../bridge'
 import { knowledgeApi } from '../knowledge/knowledge-api'
 import { getIpcErrorMessage } from '../requests/error-texts'
 import { text } from '../texts'
@@ -25,6 +27,12 @@ interface NewBrand {
   files: MaterialFile[]
 }
 
+/** A failure counts as "no" and shows no toast. */
+export async function isPracticeAvailable() {
+  const { data = [] } = await desktopAPI.platforms.listTrackable()
+  return data.some(({ code, isAvailable }) => code === PRACTICE_PLATFORM && isAvailable)
+}
+
 /**
  * Creates the brand and then adds its logo and files. It throws only if the brand itself cannot be created; other
  * errors are shown and the brand is kept.
@@ -41,7 +49,13 @@ export async function createBrand({ name, logo, links, files }: NewBrand): Promi
 
   let brand: Brand
   try {
-    brand = await brandsApi.create({ name, ...(links.length && { website_urls: links }) })
+    // Other brands get their platforms in the brand configuration, because asking them costs money.
+    const isPractice = name === PRACTICE_BRAND && (await isPracticeAvailable())
+    brand = await brandsApi.create({
+      name,
+      ...(links.length && { website_urls: links }),
+      ...(isPractice && { enabled_platforms: [PRACTICE_PLATFORM] }),
+    })
   } catch (error) {
     console.error('Failed to create brand:', error)
     report({ status: 'failure', error_message: (error as Error).message })

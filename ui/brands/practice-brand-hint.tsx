@@ -1,19 +1,15 @@
 import { useQuery } from '@tanstack/react-query'
-import { PRACTICE_BRAND, PRACTICE_PLATFORM } from '../../common/platform-names'
-import { desktopAPI } from '../bridge'
+import { PRACTICE_BRAND } from '../../common/platform-names'
 import { Button } from '../kit/button'
 import { text } from '../texts'
+import { isPracticeAvailable } from './create-brand'
 
 const t = text('common')
 
 /** Offers the practice brand while the practice platform is available, which means that no key has been entered. */
 export function PracticeBrandHint({ onChoose }: { onChoose(name: string): void }) {
-  const { data: platforms } = useQuery({
-    queryKey: ['trackable-platforms'],
-    // A failure only hides the hint, so it shows no toast.
-    queryFn: async () => (await desktopAPI.platforms.listTrackable()).data ?? [],
-  })
-  if (!platforms?.some(({ code, isAvailable }) => code === PRACTICE_PLATFORM && isAvailable)) return null
+  const { data: isAvailable } = useQuery({ queryKey: ['practice-available'], queryFn: isPracticeAvailable })
+  if (!isAvailable) return null
   return (
     <p className="flex flex-wrap items-center rounded-control bg-surface px-3 py-1 text-body-sm text-secondary-foreground">
       {t('brand.add.practice.hint')}

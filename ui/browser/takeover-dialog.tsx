@@ -21,7 +21,8 @@ const DEFAULT_DESCRIPTION = t('browser.takeoverDialogDescription').replace(
 
 const postpone = () => useWorkspaceStore.getState().setBrowserTakeoverDialogDismissed(true)
 
-async function takeOver() {
+/** Gives the user control of the embedded page and shows it. */
+export async function takeOver() {
   try {
     await browserAPI.takeover()
     useWorkspaceStore.setState({ activeTab: 'browser', isRightPanelOpen: true })

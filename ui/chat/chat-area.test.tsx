@@ -24,7 +24,11 @@ const brandId = crypto.randomUUID()
 
 beforeEach(() => {
   useWorkspaceStore.setState({ currentBrand: { id: brandId } as Brand, knowledgeItemId: null })
-  fakeMain.handle({ 'cron:getRunPhase': () => ({ phase: 'not_found' }), 'knowledge:getTree': () => [] })
+  fakeMain.handle({
+    'cron:getRunPhase': () => ({ phase: 'not_found' }),
+    'knowledge:getTree': () => [],
+    'search:progress': () => [],
+  })
 })
 afterEach(cleanup)
 

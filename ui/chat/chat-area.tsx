@@ -15,6 +15,7 @@ import type { Interrupt, SubagentEntry, ToolCallRecord } from './stream/thread-s
 import type { ThreadStream } from './stream/thread-stream'
 import { extractToolCalls } from './tools/tool-calls'
 import { useAutoScroll } from './use-auto-scroll'
+import { WaitNotice } from './wait-notice'
 import { WelcomeGreeting } from './welcome-greeting'
 
 const t = text('workspace')
@@ -148,6 +149,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
         </div>
       </div>
       <div className={`${column} shrink-0 px-3 @sm:px-5 @4xl:px-2.5`}>
+        {isSending && <WaitNotice />}
         <Composer
           onSend={actions.onSend}
           onStop={props.onStop && actions.onStop}

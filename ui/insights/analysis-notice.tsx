@@ -21,6 +21,11 @@ function useWaitingAnswers(brandId: string) {
     () => desktopAPI.analysis.onQueueChecked(queue => client.setQueryData(QUEUE_KEY, queue)),
     [client],
   )
+  // The queue is checked only twice a minute, but it grows with every answer of a running search.
+  useEffect(
+    () => desktopAPI.search.onProgressChanged(() => void client.invalidateQueries({ queryKey: QUEUE_KEY })),
+    [client],
+  )
   return data?.[brandId] ?? 0
 }
 

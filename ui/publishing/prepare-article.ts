@@ -64,7 +64,7 @@ export async function flushEdits({ onFlushSave }: ArticleSource) {
   }
 }
 
-async function readArticle({ brandId, filePath }: PublishKnowledgeFile) {
+export async function readArticle({ brandId, filePath }: PublishKnowledgeFile) {
   const { data } = await desktopAPI.localfiles.readText(`/brands/${brandId}/${withKnowledgePrefix(filePath)}`)
   return data
 }

@@ -188,6 +188,16 @@ describe('the own-account dialog', () => {
     ])
   })
 
+  test.each([
+    ['先看照度。', true],
+    ['# 台灯怎么选\n\n先看照度。', false],
+  ])('the confirmation for %j warns of a missing title: %s', async (article, isWarned) => {
+    await openDialog({ a: '甲' })
+    fakeMain.handle({ 'localfiles:readText': () => article })
+    await press('发布')
+    expect(!!screen.queryByText(/将以「未命名文章」发布/)).toBe(isWarned)
+  })
+
   test('an error reply is shown and leaves the dialog usable', async () => {
     await openDialog({ a: '甲' })
     fakeMain.handle({

@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query'
 import {
   createContext,
   type ReactNode,
@@ -88,6 +89,7 @@ const exchangeErrors: Record<string, string> = {
 
 /** Provides the signed-in user. The tokens stay in the main process. */
 export function AuthProvider({ children }: { children: ReactNode }) {
+  const client = useQueryClient()
   const [user, setUser] = useState<User>()
   const [loading, setLoading] = useState(true)
   const [error, setError] = useState<string>()
@@ -108,29 +110,36 @@ export function AuthProvider({ children }: { children: ReactNode }) {
 
   useEffect(() => setSession(accountId, () => setUser(undefined)), [accountId])
 
-  const exchangeDesktopCode = useCallback(async (code: string, state: string, codeVerifier: string) => {
-    setError(undefined)
-    try {
-      const tokens = await inTime(
-        signal => calls.exchangeDesktopCode(code, state, codeVerifier, signal),
-        CODE_EXCHANGE_TIMEOUT_MS,
-      )
-      const id = extractAccountIdFromJwt(tokens.access_token)
-      if (!id) throw new Error('无法从 JWT 中提取 accountId（sub 字段缺失）')
-      await keepTokens(tokens.access_token, tokens.refresh_token, id)
-      const signedIn = await inTime(signal => calls.me(signal, id))
-      if (signedIn.id !== id) throw new Error('The service answered with another account')
-      setUser(signedIn)
-      await identify(signedIn)
-      window.dispatchEvent(new Event('auth:token-refreshed'))
-      browserAPI.syncWorkflowsNow().catch(error => console.error('[Auth] Workflow sync failed:', error))
-      return signedIn
-    } catch (error) {
-      const { code } = error as { code?: string }
-      setError(exchangeErrors[code ?? ''] ?? getFriendlyErrorMessage(error))
-      throw error
-    }
-  }, [])
+  const exchangeDesktopCode = useCallback(
+    async (code: string, state: string, codeVerifier: string) => {
+      setError(undefined)
+      try {
+        const tokens = await inTime(
+          signal => calls.exchangeDesktopCode(code, state, codeVerifier, signal),
+          CODE_EXCHANGE_TIMEOUT_MS,
+        )
+        const id = extractAccountIdFromJwt(tokens.access_token)
+        if (!id) throw new Error('无法从 JWT 中提取 accountId（sub 字段缺失）')
+        await keepTokens(tokens.access_token, tokens.refresh_token, id)
+        const signedIn = await inTime(signal => calls.me(signal, id))
+        if (signedIn.id !== id) throw new Error('The service answered with another account')
+        setUser(signedIn)
+        await identify(signedIn)
+        window.dispatchEvent(new Event('auth:token-refreshed'))
+        // The first brand's dialog may open before the sync has brought the practice platform.
+        browserAPI
+          .syncWorkflowsNow()
+          .then(() => client.invalidateQueries({ queryKey: ['practice-available'] }))
+          .catch(error => console.error('[Auth] Workflow sync failed:', error))
+        return signedIn
+      } catch (error) {
+        const { code } = error as { code?: string }
+        setError(exchangeErrors[code ?? ''] ?? getFriendlyErrorMessage(error))
+        throw error
+      }
+    },
+    [client],
+  )
 
   const refreshing = useRef(false)
   const refreshSession = useCallback(async () => {

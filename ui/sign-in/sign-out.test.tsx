@@ -1,9 +1,19 @@
 // @vitest-environment jsdom
+
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
+import type { PropsWithChildren } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { fakeMain } from '../testing-bridge'
 
 const { AuthProvider, useAuth } = await import('./auth-provider')
+
+const client = new QueryClient()
+const wrapper = ({ children }: PropsWithChildren) => (
+  <QueryClientProvider client={client}>
+    <AuthProvider>{children}</AuthProvider>
+  </QueryClientProvider>
+)
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -23,7 +33,7 @@ test.each([
     'tracking:identify': () => {},
     'tracking:clear': () => {},
   })
-  const { result } = renderHook(useAuth, { wrapper: AuthProvider })
+  const { result } = renderHook(useAuth, { wrapper })
   await waitFor(() => expect(result.current.user).toEqual(user))
 
   await act(() => result.current.logout().catch(() => {}))

@@ -42,6 +42,8 @@ export class ArticlePublishService {
   constructor(
     private readonly db: Database,
     private readonly matcher: ArticleCitationMatcher,
+    /** Called when the brand has new records, which may also come from the agent or from a late payment. */
+    private readonly onAdded: (brandId: string) => void,
   ) {
     this.#records = new GeoArticlePublishesRepo(db)
     this.#lists = new PublishRecordLists(db)
@@ -81,6 +83,7 @@ export class ArticlePublishService {
       }),
     )()
     if (record.source !== 'direct') this.#link('linkBackfillPublish', record.id)
+    this.onAdded(record.brand_id)
     return record
   }
 
@@ -147,6 +150,7 @@ export class ArticlePublishService {
           })),
       )
       for (const record of added) stored.set(record.publisher, record)
+      if (added.length) this.onAdded(article.brand_id)
       return media.map(({ code }) => stored.get(code)!)
     })()
   }

@@ -21,11 +21,12 @@ test.each([
   ['a title that only starts alike', 'https://a.cn/other', `${TITLE.slice(0, 9)}三个误区`, undefined],
   ['the same id and title on another site', 'https://b.cn/article/12345678', TITLE, undefined],
 ])('a new reference with %s', (_, url, title, expected) => {
-  const { db, matcher, addRecord } = openTestRecords()
+  const { db, matcher, addRecord, changed } = openTestRecords()
   const { id } = addRecord({ publish_url: ARTICLE, title: TITLE })
   const answerId = storeAnswer(db, [[url, title]])
   expect(matcher.linkNewSearchResultRefs(answerId)).toBe(expected ? 1 : 0)
   expect(matcher.linkNewSearchResultRefs(answerId)).toBe(0)
+  expect(changed).toEqual(expected ? [{ brandId }] : [])
   const [match] = new GeoArticlePublishMatchesRepo(db).listByPublishId(id)
   expect(match && `${match.match_type} ${match.confidence}`).toBe(expected)
 })

@@ -27,7 +27,11 @@ export class ArticleCitationMatcher {
   readonly #settings: AppSettingsRepo
   #isMigrating = false
 
-  constructor(private readonly db: Database) {
+  constructor(
+    private readonly db: Database,
+    /** Called when a new answer cites one of the brand's articles. */
+    private readonly onCited?: (brandId: string) => void,
+  ) {
     this.#records = new GeoArticlePublishesRepo(db)
     this.#matches = new GeoArticlePublishMatchesRepo(db)
     this.#citations = new CitationRepo(db)
@@ -36,7 +40,10 @@ export class ArticleCitationMatcher {
 
   linkNewSearchResultRefs(answerId: string) {
     const brandId = this.#citations.findBrandOfAnswer(answerId)
-    return isUserBrand(brandId) ? this.#linkAnswers(brandId, [answerId]) : 0
+    if (!isUserBrand(brandId)) return 0
+    const linked = this.#linkAnswers(brandId, [answerId])
+    if (linked) this.onCited?.(brandId)
+    return linked
   }
 
   /** Links a record to the references that were stored before its address became known. */

@@ -19,8 +19,9 @@ interface Dependencies {
 
 /** Creates the services that record published articles, follow them until they are online and count their citations. */
 export function createPublishRecords({ db, userDataDir, broadcast, settlePayments }: Dependencies) {
-  const matcher = new ArticleCitationMatcher(db)
-  const service = new ArticlePublishService(db, matcher)
+  const announceChange = (brandId: string) => broadcast('article-publishes:changed', { brandId })
+  const matcher = new ArticleCitationMatcher(db, announceChange)
+  const service = new ArticlePublishService(db, matcher, announceChange)
   const checker = new PublishStatusChecker({
     records: new GeoArticlePublishesRepo(db),
     service,

@@ -21,10 +21,14 @@ export function openTestRecords() {
   const userDataDir = temporaryFolder()
   const announced: PublishStatusChange[][] = []
   const repo = new GeoArticlePublishesRepo(db)
+  const changed: unknown[] = []
   const records = createPublishRecords({
     db,
     userDataDir,
-    broadcast: (_, changes) => void announced.push(changes as PublishStatusChange[]),
+    broadcast(event, value) {
+      if (event === 'media-delivery:status-changed') announced.push(value as PublishStatusChange[])
+      else changed.push(value)
+    },
     async settlePayments() {},
   })
   return {
@@ -33,6 +37,7 @@ export function openTestRecords() {
     repo,
     userDataDir,
     announced,
+    changed,
     addRecord: (fields: Partial<StoredPublishRecord>) => repo.create({ brand_id: brandId, ...fields }),
   }
 }

@@ -32,6 +32,8 @@ export interface OrchestratorOptions
   originRunId?: string
   /** Called for each answer after it has been stored. */
   onSearchResultPersisted?: (searchResultId: string, brandId: string) => void
+  /** Called at the start and after each task. */
+  onProgress?: (finishedTasks: number, totalTasks: number) => void
   workerTimeoutMs?: number
   maxRetryRounds?: number
   throttleDelayMs?: () => number
@@ -60,16 +62,20 @@ export class PlatformQuestionSearchOrchestrator {
   ): Promise<OrchestrationResult> {
     const distinct = [...groupBy(tasks, taskKeyOf).values()].map(([task]) => task)
     const byMode = groupBy(distinct, resolveTaskExecutionMode)
-    const tracks = {
-      api: byMode.has('server_api') ? this.#apiTrack(signal) : undefined,
-      browser: byMode.has('browser') ? this.#browserTrack(signal) : undefined,
+    const api = byMode.has('server_api') ? this.#apiTrack(signal) : undefined
+    const browser = byMode.has('browser') ? this.#browserTrack(signal) : undefined
+    const reportProgress = () =>
+      this.options.onProgress?.((api?.results.size ?? 0) + (browser?.results.size ?? 0), distinct.length)
+    const tracks = [api, browser].filter(track => track !== undefined)
+    for (const track of tracks) track.onResult = reportProgress
+    reportProgress()
+    try {
+      await Promise.all([api?.run(byMode.get('server_api')!), browser?.run(byMode.get('browser')!)])
+    } finally {
+      // When one track fails, the other goes on, but the batch has ended for its caller.
+      for (const track of tracks) track.onResult = undefined
     }
-    await Promise.all([
-      tracks.api?.run(byMode.get('server_api')!),
-      tracks.browser?.run(byMode.get('browser')!),
-    ])
 
-    const { api, browser } = tracks
     const results = distinct.flatMap(task => {
       const key = taskKeyOf(task)
       return api?.results.get(key) ?? browser?.results.get(key) ?? []

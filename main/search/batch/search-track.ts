@@ -25,6 +25,8 @@ export abstract class SearchTrack {
   /** The number of tasks that succeeded on a retry. */
   rescued = 0
   interrupted = false
+  /** Called whenever a task has got its result. */
+  onResult?: () => void
 
   constructor(
     protected readonly signal: AbortSignal,
@@ -69,6 +71,7 @@ export abstract class SearchTrack {
       outcome = { ...outcome, error: `整体执行已中止: ${task.platformCode}/${task.questionId}` }
     }
     this.#keep(task, outcome)
+    this.onResult?.()
   }
 
   #skip({ platformCode, questionId }: QuestionSearchTask): TaskOutcome | undefined {

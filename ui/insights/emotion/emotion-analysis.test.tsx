@@ -165,6 +165,11 @@ test('answers that await their analysis are announced, and their results can be 
   const notice = () => screen.queryByText(/回答.*分析/)?.parentElement?.textContent
   expect(notice()).toBe('2 条新回答正在分析，每条约 1 分钟')
 
+  fakeMain.handle({ 'analysis:queue': () => ({ [brandId]: 3 }) })
+  fakeMain.send('search:progress-changed', [])
+  await elapse()
+  expect(notice()).toBe('3 条新回答正在分析，每条约 1 分钟')
+
   fakeMain.send('analysis:queue-checked', { other: 7 })
   await elapse()
   expect(notice()).toBe('新回答的分析已结束刷新数据')

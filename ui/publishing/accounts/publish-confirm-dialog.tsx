@@ -1,23 +1,36 @@
+import { useQuery } from '@tanstack/react-query'
+import { parseArticleFrontMatter, UNTITLED_ARTICLE } from '../../../common/front-matter'
 import type { PublishPlatformMeta } from '../../../common/platform-publish'
 import { Badge } from '../../kit/badge'
 import { ConfirmDialog } from '../../kit/confirm-dialog'
 import { text } from '../../texts'
+import { type PublishKnowledgeFile, readArticle } from '../prepare-article'
 
 const t = text('workspace')
 
 export function PublishConfirmDialog({
+  file,
   documentName,
   platforms,
   isBatch,
   onConfirm,
   onCancel,
 }: {
+  file: PublishKnowledgeFile
   documentName: string
   platforms: Pick<PublishPlatformMeta, 'code' | 'name' | 'icon'>[]
   isBatch: boolean
   onConfirm(): void
   onCancel(): void
 }) {
+  // The platforms get the title from the text, not from the file's name.
+  const { data: isUntitled } = useQuery({
+    queryKey: ['article-untitled', file.brandId, file.filePath],
+    async queryFn() {
+      const article = await readArticle(file)
+      return article !== undefined && parseArticleFrontMatter(article).title === UNTITLED_ARTICLE
+    },
+  })
   return (
     <ConfirmDialog
       open
@@ -45,6 +58,11 @@ export function PublishConfirmDialog({
           ))}
         </dd>
       </dl>
+      {isUntitled && (
+        <p role="status" className="mt-3 rounded-control bg-warning-soft px-3 py-2 text-body-sm text-warning">
+          {t('knowledge.editor.publishUntitled', { title: UNTITLED_ARTICLE })}
+        </p>
+      )}
     </ConfirmDialog>
   )
 }

@@ -154,6 +154,7 @@ export function PublishDialog({
 
       {codesToConfirm && (
         <PublishConfirmDialog
+          file={file}
           documentName={file.title || displayPath}
           platforms={platformsOf(codesToConfirm)}
           isBatch={batch.isOn}

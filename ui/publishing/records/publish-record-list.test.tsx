@@ -195,6 +195,16 @@ test('a paid placement cannot be deleted while it is pending, and follows the ch
   expect(eventsNamed('media_publish_fulfillment_failed')).toMatchObject([{ error_message: '内容不符' }])
 })
 
+test('an open list reloads when its brand gets a record or a citation', async () => {
+  listing()
+  await show(<PublishRecordList brandId={brandId} />)
+  for (const id of ['other', brandId]) {
+    act(() => fakeMain.send('article-publishes:changed', { brandId: id }))
+    await elapse()
+  }
+  expect(listings()).toHaveLength(2)
+})
+
 test.each<[Partial<PublishRecord>, string, string]>([
   [{ status: 'processing' }, '发布中', '以媒体实际出稿时间为准'],
   [

@@ -25,7 +25,7 @@ export interface RecordScope {
   timeRange?: TimeRange
 }
 
-/** Loads a page of records, and reloads it when a paid placement of the brand changes its status. */
+/** Loads a page of records, and reloads it when the brand gets a record or a citation, or a placement moves on. */
 export function usePublishRecords(
   { brandId, publisher, docId, questionType, platformCode, timeRange }: RecordScope,
   { query: { page, sortBy, source, keyword }, navigation }: RecordQueryControls,
@@ -73,6 +73,11 @@ export function usePublishRecords(
       desktopAPI.mediaDelivery.onStatusChanged(changes => {
         if (changes.some(change => change.brandId === brandId)) onPlacementChanged()
       }),
+    [brandId],
+  )
+  const reloadList = useEffectEvent(() => void reload())
+  useEffect(
+    () => desktopAPI.articlePublishes.onChanged(change => change.brandId === brandId && reloadList()),
     [brandId],
   )
   useFailedPlacementReports(data?.items)
