@@ -1,6 +1,5 @@
-import type { Frame } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openArticleForPlacement } from './support/open-media-workbench'
+import { openArticleForPlacement, payIn } from './support/open-media-workbench'
 import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
@@ -17,18 +16,6 @@ const records = (page = app.page) =>
     const { data } = await electronAPI.articlePublishes.listByBrand({ brandId })
     return data!.items.map(({ publisher, status }) => `${publisher} ${status}`).sort()
   }, app.brandId)
-
-/** A click that closely follows the closing of a dialog can miss the frame, so it is repeated until it arrives. */
-const payIn = (cashier: Frame) =>
-  expect
-    .poll(
-      async () => {
-        if (cashier.detached || cashier.url().endsWith('/pay')) return true
-        await cashier.click('button')
-      },
-      { interval: 500, timeout: 20_000 },
-    )
-    .toBe(true)
 
 test('a pinned medium comes first, and Escape closes one layer at a time', async () => {
   const { page, press, see, card } = app

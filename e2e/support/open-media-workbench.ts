@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Frame, Page } from 'puppeteer-core'
 import type { ServiceOptions } from '../../service'
 import type { Desktop } from './desktop'
@@ -6,7 +7,7 @@ import { openDocuments } from './open-documents'
 const ARTICLE = '# 净水器怎么选\n\n先看滤芯寿命。\n\n<script>document.title = "ran"</script>\n'
 
 /** Returns ways to work the topmost dialog as a user does. */
-function dialogControls(page: Page) {
+export function dialogControls(page: Page) {
   const see = (text: string) => page.waitForSelector(`::-p-text(${text})`)
   const press = async (name: string, within = '') => {
     // The backdrop of a dialog that is fading out would swallow the click.
@@ -24,6 +25,16 @@ function dialogControls(page: Page) {
       await page.waitForSelector('::-p-text(二维码生成中)', { hidden: true })
       return frame
     },
+  }
+}
+
+/** A click that closely follows the closing of a dialog can miss the frame, so it is repeated until it arrives. */
+export async function payIn(cashier: Frame) {
+  const isPaid = () => cashier.detached || cashier.url().endsWith('/pay')
+  for (const end = Date.now() + 20_000; !isPaid(); await delay(500)) {
+    if (Date.now() > end) throw new Error('The cashier did not take the payment')
+    // The click fails if an earlier one is just replacing the page.
+    await cashier.click('button').catch(() => {})
   }
 }
 
