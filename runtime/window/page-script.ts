@@ -38,6 +38,11 @@ export function startPage(ownOrigins: string[]) {
   watchWindow(send)
   keepClosingCancellable()
   window.close = () => send({ type: 'close' })
+  // The engine would block the pop-up and report it too, but with an error on the console.
+  window.open = url => {
+    if (url) send({ type: 'new-window', url: new URL(url, location.href).href })
+    return null
+  }
 
   const contents = new FileContents()
   const pending = new Map<number, { resolve: Listener; reject: Listener }>()
