@@ -97,7 +97,7 @@ function platformSections({ keys, settings, manifest, practiceUrl }: Dependencie
   return html`<section>
   <h2>AI 平台</h2>
   <p class="secondary">填入一个平台的密钥，就能向它提问，Agent 和回答分析也会一起启用。费用由平台按用量向您收取。密钥只保存在这台电脑上，保存后不再显示。</p>
-  ${manifest.hasKey() && html`<p class="hint">增减密钥后不用重启：在 Sorvent 的「通用设置」里点击「同步搜索脚本」，再到「品牌配置」里开启这个平台的跟踪。Agent 和回答分析立即生效。</p>`}
+  ${manifest.hasKey() && html`<p class="hint">增减密钥后不用重启：回到 Sorvent，在「品牌配置」里开启这个平台的跟踪。Agent 和回答分析立即生效。</p>`}
   <ul class="keys">${rows}</ul>
 </section>
 <section>

@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { lazy, Suspense, useEffect } from 'react'
 import { HashRouter, Navigate, Outlet, Route, Routes } from 'react-router'
 import { Waiting } from '../kit/placeholders'
@@ -6,6 +7,7 @@ import { NavigateToBrand } from '../start/navigate-to-brand'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { watchDiskSpace } from './disk-space-notices'
+import { watchKeyChanges } from './key-changes'
 import { useMediaDeliveryNotification } from './media-delivery-notices'
 import { watchUpdates } from './update-checks'
 
@@ -17,9 +19,11 @@ const BrandWorkspace = lazy(async () => ({
 }))
 
 export function App() {
+  const client = useQueryClient()
   useEffect(() => tracker.track('sys_app_startup'), [])
   useEffect(watchDiskSpace, [])
   useEffect(watchUpdates, [])
+  useEffect(() => watchKeyChanges(client), [client])
   useMediaDeliveryNotification()
   return (
     <HashRouter>

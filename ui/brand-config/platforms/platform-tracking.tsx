@@ -1,5 +1,6 @@
 import { Globe } from 'lucide-react'
 import { PRACTICE_PLATFORM } from '../../../common/platform-names'
+import { usesKeys } from '../../app/key-changes'
 import { webSiteUrl } from '../../bridge'
 import { Badge } from '../../kit/badge'
 import { Button } from '../../kit/button'
@@ -11,9 +12,6 @@ import { Card, EmptyBox, PlaceholderCard, Section } from '../section-parts'
 import type { TrackablePlatform } from './use-platform-tracking'
 
 const t = text('workspace')
-
-/** Only the local service lists the practice platform, and there a real platform is available once it has a key. */
-const usesKeys = (platforms: TrackablePlatform[]) => platforms.some(({ code }) => code === PRACTICE_PLATFORM)
 
 /** The practice platform is withdrawn once a key has been entered. */
 const isListed = ({ code, isAvailable }: TrackablePlatform) => isAvailable || code !== PRACTICE_PLATFORM

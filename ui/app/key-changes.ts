@@ -1,0 +1,22 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { PRACTICE_PLATFORM } from '../../common/platform-names'
+import { browserAPI, desktopAPI, isDesktopMode } from '../bridge'
+
+/** Only the local service lists the practice platform, and there a real platform is available once it has a key. */
+export const usesKeys = (platforms: { code: string }[]) =>
+  platforms.some(({ code }) => code === PRACTICE_PLATFORM)
+
+/** Keys are entered in another window, so the platforms are synced whenever the user returns to this one. */
+export function watchKeyChanges(client: QueryClient) {
+  if (!isDesktopMode()) return
+  // A failure shows no toast: the platforms stay as they are, and the settings have a button for the sync.
+  async function syncPlatforms() {
+    const { data = [] } = await desktopAPI.platforms.listTrackable()
+    if (!usesKeys(data)) return
+    await browserAPI.syncWorkflowsNow()
+    for (const area of ['platform-tracking', 'practice-available'])
+      void client.invalidateQueries({ queryKey: [area] })
+  }
+  addEventListener('focus', syncPlatforms)
+  return () => removeEventListener('focus', syncPlatforms)
+}
