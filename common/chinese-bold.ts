@@ -1,5 +1,5 @@
 // CommonMark does not end bold text between punctuation and a letter, nor begin it between a letter and punctuation.
-// Chinese has no spaces to help out, so "**优点：**光线" would show its asterisks. For the time of parsing, a guard
+// Chinese text has no spaces there, so "**优点：**光线" would show its asterisks. During parsing, a guard
 // character that does not count as punctuation is therefore put on the inner side of such markers.
 
 /** A Unicode noncharacter, which no real text contains. */
@@ -14,11 +14,14 @@ const placesToGuard = (opening: string, closing: string) =>
 
 const ASTERISKS = String.raw`\*{2,3}`
 const IN_MARKDOWN = placesToGuard(ASTERISKS, ASTERISKS)
-const IN_HTML = placesToGuard(`${ASTERISKS}|<strong[^>]*>`, `${ASTERISKS}|</strong>`)
+const IN_HTML = placesToGuard(`${ASTERISKS}|<strong[^>]*>\u200b?`, `${ASTERISKS}|</strong>`)
+/** The editor marks the caret with <wbr>, and puts a zero-width space into a new element. */
+const EMPTY_ELEMENT = new RegExp(`<strong[^>]*>(?:<wbr>|\u200b|${GUARD})*</strong>`, 'g')
 
 export const guardBold = (markdown: string) => markdown.replace(IN_MARKDOWN, `$1${GUARD}`)
 
-/** The same for HTML that is about to be converted to Markdown and parsed again. */
-export const guardBoldInHtml = (html: string) => html.replace(IN_HTML, `$1${GUARD}`)
+/** The same for HTML that is about to be converted to Markdown and parsed again. Empty elements must stay empty. */
+export const guardBoldInHtml = (html: string) =>
+  html.replace(IN_HTML, `$1${GUARD}`).replace(EMPTY_ELEMENT, removeBoldGuards)
 
 export const removeBoldGuards = (text: string) => text.replaceAll(GUARD, '').replaceAll(encodeURI(GUARD), '')
