@@ -1,4 +1,4 @@
-/** SQLite keeps these beside a database. A log that is left behind is replayed over whatever takes its place. */
+/** SQLite keeps these beside a database. A leftover WAL would be applied to any file that replaces it. */
 export const sideFiles = (file: string) => [`${file}-wal`, `${file}-shm`]
 
 /** True when the file itself is damaged. After a lock, a read error or a full disk it may be intact. */

@@ -27,7 +27,7 @@ export function* findImageSources(markdown: string) {
   for (const { 0: whole, index, groups = {} } of markdown.matchAll(new RegExp(PATTERN, 'gim'))) {
     const written = groups.target ?? groups.double ?? groups.single ?? ''
     const source = groups.target ? destinationOf(written) : written.trim()
-    // Every pattern ends with what was written and one closing character.
+    // Every match ends with the source as it was written, followed by one closing character.
     if (source) yield { source, start: index + whole.length - 1 - written.length + written.indexOf(source) }
   }
 }

@@ -8,7 +8,7 @@ export interface MarkdownNode {
   data?: { hName?: string }
 }
 
-/** Replaces what the pattern's one group captures in every text of the tree with an element of the given tag. */
+/** Replaces each match in the tree's text nodes with an element that holds the pattern's single capture group. */
 export function wrapMatches(node: MarkdownNode, pattern: RegExp, tag: string) {
   node.children &&= node.children.flatMap((child): MarkdownNode[] => {
     wrapMatches(child, pattern, tag)

@@ -67,7 +67,7 @@ export interface IndustryDictionary {
   news_channel_types: string[]
   wmedia_industries: string[]
   brand_industry_options: BrandIndustryOption[]
-  /** When it came from the service. The built-in dictionary has no time. */
+  /** When the dictionary was fetched. Absent for the built-in one. */
   cached_at?: string
 }
 

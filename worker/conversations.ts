@@ -30,7 +30,7 @@ export interface Dependencies extends WorkerIdentity, DatabasePaths, AccessToken
   streams: TransportStreams
 }
 
-/** Builds the brand's agent and returns what can be done with its conversations. Throws if the build fails. */
+/** Builds the brand's agent and returns the operations on its conversations. Throws if the build fails. */
 export async function createConversations(dependencies: Dependencies): Promise<Conversations> {
   const { brandId, accountId, projectRoot } = dependencies
   log.info(`[createVelMoraAgent] brandId: ${brandId}, accountId: ${accountId}, projectRoot: ${projectRoot}`)

@@ -10,7 +10,7 @@ import type { RuntimeService, ServiceOptions } from './main'
 import { TransportStreams } from './streams/transport-streams'
 import { TransportMethods } from './transport-methods'
 
-/** Builds the agent and returns the dispatch of the main process's commands. It also does so when the build fails. */
+/** Builds the agent and returns the handler of the main process's commands, even if the build fails. */
 export async function createRuntimeService(options: ServiceOptions): Promise<RuntimeService> {
   const { sendMessage, accountId } = options
   sendMessage({ type: 'RuntimeHealth', status: 'starting' })

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/** Says on whose behalf the worker is working, so that model requests and tools can label what they do. */
+/** Tracks the current run and brand, so that model requests and tool calls can be attributed to them. */
 interface UsageContext {
   run_id: string
   source: 'agent_chat' | 'scheduled_task' | 'title_generation'

@@ -1,4 +1,4 @@
-// What an agent worker can ask the main process to do. A schema drops the fields that it does not name.
+// The requests that an agent worker can send to the main process. A schema drops the fields that it does not name.
 import { z } from 'zod'
 import { cronCreatePayloadSchema } from '../schemas/cron-tasks'
 import { unixSeconds, urlText } from '../schemas/forms'

@@ -1,13 +1,13 @@
 import { z } from 'zod'
 import { request } from './request'
 
-/** Anything but a text counts as the empty text; the worker pool then refuses an empty account or brand. */
+/** A value that is not a string becomes the empty string; the worker pool then refuses an empty account or brand. */
 const text = z.string().catch('').optional().default('')
 const thread = { threadId: text, brandId: text, accountId: text }
 const stream = z.object({ streamId: text, threadId: text, accountId: text })
 const unwrapped = { unwrapped: true } as const
 
-/** The window's way to a brand's agent worker. A failed call rejects with the plain error record. */
+/** Requests from the window to a brand's agent worker. A failed call rejects with the plain error record. */
 export const agentRequests = {
   /** Takes a `TransportCall` and returns the result of its method. */
   'agent-transport:request': request(

@@ -1,4 +1,4 @@
-// A worker for tests. It uses the real entry, channel and transports, and does what the real worker never would.
+// A worker for tests. It uses the real entry, channel and transports, and can simulate faults.
 import type { WorkerCommand } from '../../common/agent/messages'
 import { TokenRefreshes } from '../../worker/access-token'
 import { DomainRequests } from '../../worker/domain-requests'

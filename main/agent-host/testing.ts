@@ -77,7 +77,7 @@ export function startTestHost(options: Partial<Dependencies> & { workerPath: str
   }
   const window = openWindow('main')
 
-  /** Adds a brand and returns the way to its worker. */
+  /** Adds a brand and returns helpers for calling its worker. */
   function addBrand(name: string, accountId = 'account') {
     const worker = { accountId, brandId: insertBrand(db, randomUUID(), name) }
     const call = (type: string, params?: unknown, fields?: object) =>

@@ -5,7 +5,7 @@ import { BaseRepository } from './base-repository'
 
 export const ANALYSIS_JOB_MAX_AGE_MS = MS_PER_DAY
 export const JOB_EXPIRED_MESSAGE = 'JOB_EXPIRED: 任务超过 24 小时分析时效，已放弃'
-/** Stands in `last_error` while a completed job is analysed again. The earlier result counts until a new one comes. */
+/** Stored in `last_error` while a completed job is analysed again. The earlier result counts until a new one comes. */
 export const HAS_EARLIER_RESULT = 'HAS_EARLIER_RESULT'
 
 /**

@@ -4,7 +4,7 @@ import { type Brand, SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import { BaseRepository, given } from './base-repository'
 
 const ANSWERS_PER_SLICE = 50
-/** Each deleted reference looks for its matches, and the schema has no index for that. This one lasts for a deletion. */
+/** Deleting a reference looks up its matches, which have no index. This temporary one speeds up a brand's deletion. */
 const CREATE_MATCH_INDEX =
   'CREATE INDEX IF NOT EXISTS matches_by_reference ON geo_article_publish_matches (search_result_ref_id)'
 

@@ -73,7 +73,7 @@ export class WorkflowRepo extends BaseRepository<WorkflowRow> {
     ).run(SYSTEM_BRAND_ID, code, workflowId, workflowIdOf(code)).changes
   }
 
-  /** Deletes the platform's workflows but the given one. Returns how many there were. */
+  /** Deletes all of the platform's workflows except the given one. Returns how many there were. */
   deleteOthersOfPlatform(code: string, keptId: string): number {
     return this.prepare(
       'DELETE FROM browser_workflows WHERE brand_id = ? AND id <> ? AND (platform_code = ? OR id IN (?, ?))',

@@ -20,7 +20,7 @@ export async function convertToDocx(page: string): Promise<Uint8Array> {
     pageSize: { width: 12_240, height: 15_840 },
     margins: { top: 1440, bottom: 1440, left: 1800, right: 1800, header: 720, footer: 720, gutter: 0 },
     font: 'Times New Roman',
-    fontSize: 22, // half points
+    fontSize: 22, // In half points.
     table: { row: { cantSplit: true } },
   })
   return document as Buffer

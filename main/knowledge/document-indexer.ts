@@ -30,7 +30,7 @@ export class DocumentIndexer {
   readonly #repo: KnowledgeRepo
   readonly #locks: FileLocks
   readonly #signal: AbortSignal
-  /** The unfinished sliced work of each row. Work that is no longer listed here stops. */
+  /** The indexing job in progress for each row. A job stops at its next slice once it is removed from here. */
   readonly #running = new Map<string, Generator>()
 
   constructor({ repo, locks, signal }: Dependencies) {

@@ -112,7 +112,7 @@ export class FileOperations {
     await this.#moveFolder(move, 'remove')
   }
 
-  /** A folder of the same name at the destination is merged with. Clashes are reported before anything moves. */
+  /** Merges into a folder of the same name at the destination. Clashes are reported before anything moves. */
   async moveDirectory(
     dirPath: string,
     targetDirPath: string,

@@ -39,7 +39,7 @@ parentPort!.on('message', async (message: ToThread) => {
 
   const abort = new AbortController()
   running.set(searchId, abort)
-  // The timer also fires while a slow disk is awaited. Only a pattern that holds the thread silences it.
+  // The timer also fires while a slow disk is awaited. Only a pattern that blocks the thread stops it.
   const sign = () => post({ type: 'alive', searchId })
   const signs = setInterval(sign, SIGN_INTERVAL_MS)
   sign()

@@ -9,13 +9,13 @@ const LONGEST_SILENCE_MS = 300
 interface PendingSearch {
   searchId: number
   options: LineSearchOptions
-  /** The thread may be held by the search that this one replaced, so this one gets a second try in a new thread. */
+  /** The search that this one replaced may be blocking the thread, so this one gets a second try in a new thread. */
   mayRetry: boolean
   resolve(reply: GlobalSearchReply): void
   reject(error: AppError): void
 }
 
-/** Runs one line search at a time in a thread, and ends the thread when a pattern keeps it silent. */
+/** Runs one line search at a time in a thread, and ends the thread when a pattern blocks it. */
 export class LineSearch {
   readonly #threadScript: string
   readonly #userDataDir: string
@@ -84,7 +84,7 @@ export class LineSearch {
   #restartGuard() {
     clearTimeout(this.#guard)
     const guard = setTimeout(
-      // When the main process itself was busy, signs may be waiting. They are delivered before this callback runs.
+      // When the main process itself was busy, heartbeats may be queued. They are delivered before this callback runs.
       () => setImmediate(() => this.#guard === guard && this.#endBlockedThread()),
       LONGEST_SILENCE_MS,
     )

@@ -22,7 +22,7 @@ export interface Dependencies {
   client: Pick<PublishMcpClient, 'callTool'>
   context: PublishContextProvider
   records: Pick<ArticlePublishService, 'create'>
-  /** Receives every listing. */
+  /** Called whenever the platforms have been listed. */
   onPlatforms(platforms: PublishPlatformMeta[]): void
 }
 
@@ -82,7 +82,7 @@ export class PlatformPublishService {
     const request: SyncArticleArguments = { content, title, tags, coverImages, platforms, options }
     const document = { brandId, docPath: filePath, docId, title }
     const needsReview = (code: string) => targets.some(target => target.code === code && target.needsReview)
-    // Recording belongs to the work, not to the wait: a post that succeeds after the timeout is online all the same.
+    // Record the post even after a timeout, because a post that succeeds late is still online.
     const work = this.#callForList<PublishPlatformResult>('sync_article', request).then(results =>
       Promise.all(results.map(result => this.#record(result, document, needsReview(result.platformCode)))),
     )

@@ -44,7 +44,7 @@ const isHeading = (raw: string) => /^#+ /.test(raw)
 const isBullet = (raw: string) => /^\s*[-*•+] /.test(raw)
 const hasLink = (raw: string) => /https?:\/\//.test(raw)
 
-/** Titles of sources name brands too, but that is no mention. The answer may go on after such a list. */
+/** Brand names in the titles of sources do not count as mentions. The answer may go on after such a list. */
 function withoutSourceLists(lines: string[]) {
   const kept: string[] = []
   for (let i = 0; i < lines.length; i++) {

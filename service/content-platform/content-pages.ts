@@ -87,7 +87,7 @@ ${!posts.length && html`<p class="hint">还没有文章。在 Sorvent 的知识�
 </article>`,
       ),
 
-    // The page's title must not give the article's away: a matching title means that the article is public.
+    // The page's title must not contain the article's title: a matching title means that the article is public.
     underReview: (reader: Reader) =>
       sheet(
         '暂不可见',

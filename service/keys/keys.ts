@@ -8,7 +8,7 @@ import type { Provider } from '../providers/providers'
 import type { Settings } from '../settings'
 
 export interface KeyCheck {
-  /** "untried": the provider couldn't be reached. "failed": it was, and objected to something but the key. */
+  /** "untried": the provider couldn't be reached. "failed": it refused the request, but not because of the key. */
   outcome: 'works' | 'untried' | 'failed' | 'refused'
   message: string
 }

@@ -47,7 +47,7 @@ export function agentAccess(values: SettingValues): Access<ChatEndpoint> {
 
 /** Returns neither an endpoint nor a problem when the built-in analysis is to be used. */
 export function analysisAccess(values: SettingValues): Access<ChatEndpoint> {
-  // Whoever names an address for the analysis without a key hasn't chosen to send answers to a provider.
+  // A user who sets an analysis address without a key has not agreed to send answers to a provider.
   if (values.ANALYSIS === 'local' || (values.ANALYSIS_URL && !values.ANALYSIS_KEY)) return {}
   return chatAccess(values, 'ANALYSIS')
 }

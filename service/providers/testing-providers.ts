@@ -1,4 +1,4 @@
-// Stand-ins for the providers' servers. Each speaks its provider's form and insists on its search switch.
+// Fake provider servers. Each uses its provider's request format and requires its search option.
 
 import { json as readJson } from 'node:stream/consumers'
 import type { AiPlatformCode } from '../../common/ai-platforms'

@@ -16,7 +16,7 @@ const t = text('workspace')
 
 const icons = { direct: UserRound, thirdParty: Newspaper }
 
-/** What each mode cannot do yet, said before the user puts any work into it. */
+/** The limits of each mode, shown before the user puts any work into it. */
 const limits = isLoopbackUrl(pageSettings.serviceUrl)
   ? {
       direct: '目前还不能发布到今日头条等上述平台，只能发到本机的练习平台。',

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { toast } from 'sonner'
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { deduplicatedRefreshAccessToken } from '../../main/accounts/token-refresh'
 import { TokenStore } from '../../main/accounts/token-store'
 import { type RunningService, startService } from '../../service'
@@ -112,6 +112,19 @@ describe('calls of the service', () => {
     expect(events()[0]).toMatchObject([
       'err_api_http_error',
       { endpoint: '/api/v1/auth/me', http_status: fault.status, is_silent: !!quiet },
+    ])
+  })
+
+  test('writing calls send their method, and their body as JSON', async () => {
+    const sent = vi.spyOn(globalThis, 'fetch')
+    onTestFinished(() => sent.mockRestore())
+    await api.apiPost('/notes', { text: '甲' })
+    await api.apiPut('/notes/1')
+    await api.apiDelete('/notes/1')
+    expect(sent.mock.calls.map(([, options]) => [options?.method, options?.body])).toEqual([
+      ['POST', '{"text":"甲"}'],
+      ['PUT', undefined],
+      ['DELETE', undefined],
     ])
   })
 

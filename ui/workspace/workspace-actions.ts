@@ -25,7 +25,7 @@ interface Dependencies {
 
 export type WorkspaceActions = ReturnType<typeof createWorkspaceActions>
 
-/** What the user can ask of the page, each with the question that comes before it. */
+/** The user's actions in the workspace, including their confirmation dialogs. */
 export function createWorkspaceActions({
   client,
   conversations,

@@ -24,10 +24,10 @@ export interface Grant {
   release(): Promise<unknown>
 }
 
-/** Waits for a place. Returns undefined when the queue times out, and throws when the request fails or is aborted. */
+/** Waits for a slot. Returns undefined when the queue times out, and throws when the request fails or is aborted. */
 export type Acquire = (signal?: AbortSignal) => Promise<Grant | undefined>
 
-/** Returns the function that takes a place in one of the limits that the main process keeps for all workers. */
+/** Returns the function that acquires a slot in one of the limits that the main process keeps for all workers. */
 export function createLimiter(
   limit: keyof typeof LIMITS,
   domainRequests: DomainRequests,

@@ -20,7 +20,7 @@ import type { BrowserOccupancyQueue } from './browser-lease'
 import { type CronRunHandle, type CronRunRegistry, cancelInWorker } from './run-registry'
 import { type RunOutcome, timedOut, timeoutMinutesOf } from './scheduler'
 
-/** How long a run that has timed out may take to wind down before the browser passes on. */
+/** How long a timed-out run may take to stop before the next run gets the browser. */
 const WIND_DOWN_MS = 10_000
 
 interface Dependencies {

@@ -22,7 +22,7 @@ interface Dependencies {
   getBrowserHost(): BrowserHost | undefined
 }
 
-/** Creates what runs the scheduled tasks through the agent, one at a time in the embedded browser. */
+/** Creates the services that run scheduled tasks through the agent, one at a time in the embedded browser. */
 export function createScheduledRuns({
   db,
   userDataDir,

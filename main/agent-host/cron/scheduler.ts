@@ -35,7 +35,7 @@ interface Job {
 
 const log = createScopedLogger('CronScheduler')
 
-/** Keeps one job for every active task, in local time. A fire time that was missed is not made up. */
+/** Keeps one job for every active task, in local time. A missed run is not repeated later. */
 export class CronScheduler implements TaskScheduler {
   readonly #dependencies: Dependencies
   readonly #jobs = new Map<string, Job>()

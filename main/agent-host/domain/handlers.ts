@@ -11,7 +11,7 @@ export interface AuditLog {
 /** What a handler knows about its request. Services are passed to the function that creates the handler. */
 export interface DomainContext {
   worker: WorkerIdentity
-  /** The worker's brand, or the empty text when the payload gives that. */
+  /** The worker's brand id, or an empty string if the payload's brand id is empty. */
   brandId: string
   triggerSource: TriggerSource
   /** Aborts when the run is cancelled, the worker gives up waiting or the worker exits. */

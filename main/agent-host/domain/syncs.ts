@@ -16,7 +16,7 @@ export interface SyncDependencies {
   track: Track
 }
 
-/** The names under which the window hears of a change. */
+/** The domain names that change events carry to the window. */
 const ANNOUNCED_AS: Record<WriteDomain, DataDomain> = {
   brand_identity: 'brand_identity',
   brand_analysis_status: 'brand_analysis_status',

@@ -133,7 +133,7 @@ function describeFailure(error: unknown) {
   if ((error as NodeJS.ErrnoException).code === 'ENOSPC')
     return new AppError('disk_full', '磁盘空间不足，无法保存文件')
   if (!(error instanceof AppError)) return new AppError('internal', String(error))
-  // The error's class does not survive the way from the parser's thread, but its details do.
+  // An error from the parser's thread loses its class but keeps its details.
   return error.details?.parseType
     ? new AppError('parse_failed', 'PDF 可能为扫描件，目前暂不支持扫描件', { type: 'scanned_pdf' })
     : error

@@ -37,7 +37,7 @@ export async function readPage(view: WebView, url: string, extractScript: string
       ended.abort(new AppError('browser_crashed', '网页渲染进程异常退出'))
     }),
     view.on('destroyed', () => ended.abort(viewGone())),
-    // The page may send itself on to an address that fails, and the engine then shows its own page about that.
+    // The page may redirect to an address that fails, and the engine then shows its own error page.
     view.on('didFailLoad', failure => {
       if (failure.isMainFrame && failure.code !== ERR_ABORTED) ended.abort(cannotOpen(failure.description))
     }),
@@ -55,7 +55,7 @@ export async function readPage(view: WebView, url: string, extractScript: string
     if (view.isLoading) view.stop()
     return await step(within(EXTRACT_TIMEOUT_MS, extractArticle(view, extractScript), extractionFailed))
   } catch (error) {
-    // A crash outranks a cancellation, and both outrank the failure of the step that they interrupted.
+    // Report a crash first, then a cancellation, and only then the failure of the interrupted step.
     ended.signal.throwIfAborted()
     if (cancel.aborted) view.stop()
     cancel.throwIfAborted()

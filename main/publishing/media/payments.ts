@@ -17,7 +17,7 @@ interface OpenPayment {
   paymentId: string
   accountId?: string
   order: PaidOrder
-  /** The window has tried to close it, so it is closed again until the service confirms that. */
+  /** The window asked to close the payment. The request is repeated until the service confirms it. */
   isAbandoned?: boolean
 }
 

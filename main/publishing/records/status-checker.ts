@@ -115,7 +115,7 @@ export class PublishStatusChecker {
     }
   }
 
-  /** Returns the count of the result that this record adds to, if any. */
+  /** Returns the name of the result's counter that this record increments, if any. */
   async #checkArticle(record: StoredPublishRecord) {
     if (shouldSkipCheck(record)) return 'skipped'
     const { records } = this.dependencies

@@ -11,7 +11,7 @@ export const toMessage = (doc: Node) =>
     )
     .trim()
 
-/** Counts for the input limit: chips and line breaks are free, a new paragraph counts one. */
+/** Returns the length for the input limit. Chips and line breaks do not count; a new paragraph counts as one. */
 export const countCharacters = (doc: Node) => doc.textContent.length + doc.childCount - 1
 
 /** Turns plain text into editor content. Nothing in it is read as HTML. */

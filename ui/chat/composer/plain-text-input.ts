@@ -39,7 +39,7 @@ export const PlainTextInput = Extension.create({
           handlePaste(view, { clipboardData }) {
             const pasted = clipboardData?.getData('text/plain') ?? ''
             if (refusesAdding(view.state.doc, pasted.length)) return true
-            // Content copied from the composer takes the editor's own way, which keeps its chips.
+            // The editor itself pastes content that was copied from the composer, which keeps its chips.
             const hasChips = clipboardData?.getData('text/html').includes('data-mention-chip')
             if (!pasted.includes('\n') || hasChips) return false
             return editor.chain().insertContent(toInlineContent(pasted)).scrollIntoView().run()

@@ -17,7 +17,7 @@ export class ThreadContent {
   /** Only a message's first event names it; the later ones belong to it by namespace and node. */
   readonly #streaming = new Map<string, ChatMessage>()
 
-  /** Takes the saved state, unless events have overtaken it. */
+  /** Applies the saved state, unless newer events have already arrived. */
   hydrate({ values, tasks }: StateSnapshot) {
     if (!this.values) this.setValues(values)
     for (const task of asList(tasks).filter(isRecord))

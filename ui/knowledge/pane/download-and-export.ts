@@ -66,7 +66,7 @@ export async function downloadDocument(item: DocumentItem, read: Read) {
   }
 }
 
-/** An export looks for pictures from the knowledge folder on, but the editor also shows those beside the document. */
+/** An export resolves picture paths from the knowledge folder, but the editor also shows those beside the document. */
 function withPicturesFromRoot(markdown: string, item: DocumentItem) {
   const root = brandPathOf({ ...item, file_path: 'knowledge/' })
   return replaceImageSources(markdown, async source => {

@@ -15,7 +15,7 @@ import { text } from '../../texts'
 
 const t = text('workspace')
 
-/** Asks what happens when a moved node meets one of the same name. */
+/** Asks how to resolve a name conflict during a move. */
 export function ConflictResolutionDialog({
   open,
   isResolvingConflict,

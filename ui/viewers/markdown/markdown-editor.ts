@@ -48,7 +48,7 @@ const HTML_PRODUCERS = [
   ['HTML2VditorDOM', guardBoldInHtml],
 ] as const
 
-/** Links open in the system browser. Others than web addresses lead nowhere. */
+/** Links open in the system browser. Only web addresses are opened. */
 function openLink(link: Element) {
   const href = link.getAttribute('href') ?? ''
   if (/^https?:/i.test(href) && getSelection()?.isCollapsed)

@@ -6,7 +6,7 @@ import './highlight.css'
 export const HIGHLIGHT_CLS = 'velmora-ref-highlight'
 const HIGHLIGHT_DURATION = 2000
 
-/** Serves the store's line target once the view is ready. `highlight` returns the function that removes its mark. */
+/** Highlights the store's line target once the view is ready. `highlight` returns the function that removes its mark. */
 export function useScrollTarget(isReady: boolean, highlight: (range: LineRange) => () => void) {
   const target = useWorkspaceStore(store => store.editorScrollTarget)
   const mark = useEffectEvent(highlight)

@@ -23,7 +23,7 @@ const PLACEHOLDER_PATH = Array.from({ length: SIZE * SIZE }, (_, i) => [i % SIZE
   .map(([x, y]) => `M${x} ${y}h1v1h-1z`)
   .join('')
 
-/** Stands in the place of the payment code while there is none to scan. */
+/** A placeholder that is shown while there is no payment code to scan. */
 export const CodeVeil = ({ children }: { children: ReactNode }) => (
   <div className="absolute inset-0 grid place-items-center bg-card *:col-start-1 *:row-start-1">
     <svg aria-hidden="true" viewBox={`0 0 ${SIZE} ${SIZE}`} className="size-45 fill-elevated/70">

@@ -55,7 +55,7 @@ export class PaymentController {
   readonly store
   /** The codes that the service has not yet reported as paid or closed. */
   readonly #openCodes = new Set<Code>()
-  /** Aborted when the screen lets go of the code that is shown or being created. */
+  /** Aborted when the screen no longer needs the code that is shown or being created. */
   #attempt = new AbortController()
   #lastStatusRequest: Promise<unknown> = Promise.resolve()
 
@@ -113,7 +113,7 @@ export class PaymentController {
     await Promise.all([...this.#openCodes].map(code => this.#close(code)))
   }
 
-  /** True while the service has not said of every code whether it was paid. */
+  /** True while any code's final status is unknown. */
   get hasOpenCodes() {
     return this.#openCodes.size > 0
   }
