@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Settings } from 'lucide-react'
 import { useEffect } from 'react'
-import { Button } from '../kit/button'
 import { PanelHeader } from '../kit/panel-header'
 import { ErrorState } from '../kit/placeholders'
 import { text } from '../texts'
@@ -23,7 +22,7 @@ export function BrandConfig({ brandId }: { brandId: string }) {
   return (
     <div className="flex h-full flex-col">
       <PanelHeader icon={<Settings />} title={t('bc.brandConfigTitle')} />
-      <div className="relative min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+      <div className="@container relative min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
         <Sections key={brandId} brandId={brandId} />
       </div>
     </div>
@@ -37,7 +36,7 @@ function Sections({ brandId }: { brandId: string }) {
   useOutsideChanges(brandId)
 
   return (
-    <div className="mx-auto flex max-w-240 flex-col gap-6 px-6 pt-4.5 pb-8">
+    <div className="mx-auto flex max-w-240 flex-col gap-6 px-4 pt-4.5 pb-8 @lg:px-6">
       {config.state || config.loading ? (
         <>
           <BasicInfoSection brandId={brandId} config={config} matrix={matrix} />
@@ -45,14 +44,7 @@ function Sections({ brandId }: { brandId: string }) {
           <CompetitorsSection brandId={brandId} config={config} />
         </>
       ) : (
-        <ErrorState
-          title="品牌配置加载失败"
-          action={
-            <Button variant="outline" size="sm" onClick={config.reload}>
-              重新加载
-            </Button>
-          }
-        />
+        <ErrorState title="品牌配置加载失败" onRetry={config.reload} />
       )}
       <PlatformTracking {...platforms} />
       <DeleteConfirmation

@@ -1,8 +1,9 @@
+import { TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { WebViewElement, WebViewElementEvents } from '../../common/web-view-element'
 import { browserAPI } from '../bridge'
-import { Button } from '../kit/button'
 import { cn } from '../kit/cn'
+import { ErrorState } from '../kit/placeholders'
 import { useWorkspaceStore } from '../workspace-store'
 import { useBrowserViewportStore } from './viewport-store'
 
@@ -112,18 +113,17 @@ export const isPageFailure = ({ code, url, isMainFrame }: WebViewElementEvents['
   isMainFrame && code !== ABORTED && url !== '' && url !== 'about:blank'
 
 const LoadFailure = ({ url, errorDescription, onRetry }: LoadError & { onRetry(): void }) => (
-  <div
-    role="alert"
-    className="absolute inset-0 flex flex-col items-center justify-center gap-1 bg-card/99 p-6 text-center"
-  >
-    <span aria-hidden className="text-display">
-      ⚠️
-    </span>
-    <h2 className="text-heading">页面加载失败</h2>
-    <p className="text-body-sm text-secondary-foreground">{errorDescription}</p>
-    <p className="max-w-full text-caption break-all text-muted-foreground">{url}</p>
-    <Button variant="outline" size="sm" className="mt-3" onClick={onRetry}>
-      重试
-    </Button>
+  <div className="absolute inset-0 grid place-items-center bg-card/99">
+    <ErrorState
+      icon={<TriangleAlert className="text-warning" />}
+      title="页面加载失败"
+      hint={
+        <>
+          请检查网址和网络后重试（{errorDescription}）<span className="line-clamp-3">{url}</span>
+        </>
+      }
+      retryLabel="重试"
+      onRetry={onRetry}
+    />
   </div>
 )

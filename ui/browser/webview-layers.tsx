@@ -1,5 +1,4 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
-import { Button } from '../kit/button'
 import { ErrorState } from '../kit/placeholders'
 import { FetchWebviewLayer } from './fetch-webview-layer'
 import { WebviewLayer } from './webview-layer'
@@ -28,14 +27,9 @@ class WebviewLayerErrorBoundary extends Component<{ children: ReactNode }, { err
     return (
       <ErrorState
         className="fixed inset-0 z-0"
-        icon={<span>💥</span>}
         title="浏览器视图异常"
         hint={(error instanceof Error && error.message) || '渲染时发生未知错误'}
-        action={
-          <Button variant="outline" size="sm" onClick={() => location.reload()}>
-            重新加载
-          </Button>
-        }
+        onRetry={() => location.reload()}
       />
     )
   }

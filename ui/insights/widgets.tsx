@@ -86,6 +86,7 @@ export const OverviewSection = ({
       )}
     </div>
     <div className={cn('grid gap-2 @lg:gap-4', className)}>{children}</div>
+    {count === '0' && <p className="mt-2 text-caption text-muted-foreground">{t('bi.noAnswersHint')}</p>}
   </section>
 )
 

@@ -1,16 +1,4 @@
-import {
-  CaseSensitive,
-  Clock,
-  File,
-  FileText,
-  Pencil,
-  Plus,
-  RefreshCw,
-  Search,
-  Send,
-  Trash2,
-  X,
-} from 'lucide-react'
+import { CaseSensitive, Clock, File, FileText, Pencil, Plus, Search, Send, Trash2, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { toast } from 'sonner'
@@ -332,12 +320,7 @@ const Outcomes = () => (
         className="rounded-card border border-border"
         title="获取媒体列表失败"
         hint="网络异常，加载失败"
-        action={
-          <Button variant="outline" size="sm">
-            <RefreshCw />
-            重新加载
-          </Button>
-        }
+        onRetry={() => {}}
       />
     </Section>
   </>

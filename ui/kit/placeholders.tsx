@@ -1,5 +1,6 @@
-import { CircleAlert } from 'lucide-react'
+import { CircleAlert, RefreshCw } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
+import { Button } from './button'
 import { cn } from './cn'
 import { Spinner } from './spinner'
 
@@ -55,14 +56,30 @@ export const EmptyState = ({ icon, title, hint, action, className }: Message) =>
   <div className={cn('flex flex-col items-center justify-center px-4 py-6 text-center', className)}>
     <span className="text-muted-foreground [&_svg]:size-5">{icon}</span>
     <p className="mt-2 text-body">{title}</p>
-    {hint && <p className="text-caption text-muted-foreground">{hint}</p>}
+    {hint && <p className="text-caption wrap-anywhere text-muted-foreground">{hint}</p>}
     {action && <div className="mt-2">{action}</div>}
   </div>
 )
 
-/** Explains what failed and offers a way to recover. */
-export const ErrorState = ({ icon = <CircleAlert className="text-destructive" />, ...message }: Message) => (
+/** Explains what failed and, if another attempt can help, offers one. */
+export const ErrorState = ({
+  icon = <CircleAlert className="text-destructive" />,
+  onRetry,
+  retryLabel = '重新加载',
+  ...message
+}: Omit<Message, 'action'> & { onRetry?(): void; retryLabel?: string }) => (
   <div role="alert">
-    <EmptyState icon={icon} {...message} />
+    <EmptyState
+      icon={icon}
+      action={
+        onRetry && (
+          <Button variant="outline" size="sm" onClick={() => onRetry()}>
+            <RefreshCw />
+            {retryLabel}
+          </Button>
+        )
+      }
+      {...message}
+    />
   </div>
 )

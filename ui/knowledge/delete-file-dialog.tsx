@@ -1,4 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
+import { toast } from 'sonner'
 import { errorMessage } from '../../common/error-message'
 import { canHaveCompanion } from '../../common/knowledge'
 import { ConfirmDialog } from '../kit/confirm-dialog'
@@ -26,6 +27,7 @@ export async function deleteFile(item: DocumentItem) {
   } catch (error) {
     console.error('Failed to delete knowledge file:', error)
     trackDelete(item, 'failure', error)
+    toast.error(t('knowledge.list.deleteFileFailed'), { description: errorMessage(error) })
     throw error
   }
 }

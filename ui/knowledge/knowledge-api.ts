@@ -24,8 +24,9 @@ export const knowledgeApi = {
   search: ({ brand_id, ...query }: { brand_id: string } & Omit<Input<'search'>, 'brandId'>) =>
     search({ brandId: brand_id, ...query }),
 
-  create: request(methods => methods.create),
-  delete: request(methods => methods.delete),
+  /** The callers of these two show their own failure text. */
+  create: request(methods => methods.create, { silent: true }),
+  delete: request(methods => methods.delete, { silent: true }),
   renameItem: request(methods => methods.renameItem),
   moveItem: request(methods => methods.moveItem),
 

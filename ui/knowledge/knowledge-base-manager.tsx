@@ -1,6 +1,5 @@
 import { FileText } from 'lucide-react'
 import { useCallback, useMemo, useState } from 'react'
-import { toast } from 'sonner'
 import { withoutKnowledgePrefix } from '../../common/knowledge'
 import { cn } from '../kit/cn'
 import { EmptyState } from '../kit/placeholders'
@@ -51,7 +50,7 @@ export function KnowledgeBaseManager({ brandId }: { brandId: string }) {
 
   const [itemToDelete, setItemToDelete] = useState<DocumentItem>()
   async function deleteFromTree(item: DocumentItem) {
-    await deleteFile(item).then(refreshList, () => toast.error(t('knowledge.list.deleteFileFailed')))
+    await deleteFile(item).then(refreshList, () => {})
     setItemToDelete(undefined)
   }
 

@@ -28,7 +28,8 @@ export function unwrapIpcResult<T>(result: IpcResult<T>, options: string | Unwra
     duration_ms: 0,
   })
   if (error.code === 'unauthorized') void handleSessionInvalid()
-  if (!silent && error.code !== 'aborted') toast.error(message)
+  // A screen's requests tend to fail together. With the text as its id, they share one toast.
+  if (!silent && error.code !== 'aborted') toast.error(message, { id: message })
   throw Object.assign(new Error(message), { code: error.code, details: error.details })
 }
 

@@ -1,4 +1,4 @@
-import { Clock, Plus, RefreshCw, Sun } from 'lucide-react'
+import { Clock, Plus, Sun } from 'lucide-react'
 import { Badge } from '../kit/badge'
 import { Button } from '../kit/button'
 import { cn } from '../kit/cn'
@@ -45,17 +45,7 @@ export function CronPanel({ brandId, onCreateTaskClick }: { brandId: string; onC
           <GuardCard />
           {!tasks && !error && <SkeletonRows className="mt-5" />}
           {!tasks && error && (
-            <ErrorState
-              className="mt-16"
-              title="定时任务加载失败"
-              hint={error.message}
-              action={
-                <Button variant="outline" size="sm" onClick={reload}>
-                  <RefreshCw />
-                  重新加载
-                </Button>
-              }
-            />
+            <ErrorState className="mt-16" title="定时任务加载失败" hint={error.message} onRetry={reload} />
           )}
           {tasks?.length === 0 && (
             <EmptyState

@@ -1,5 +1,4 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { RefreshCw } from 'lucide-react'
 import { lazy, Suspense, useCallback, useMemo, useState } from 'react'
 import { Navigate, useNavigate, useParams } from 'react-router'
 import { uuidForm } from '../../common/uuid'
@@ -7,7 +6,6 @@ import { AddBrandDialog } from '../brands/add-brand-dialog'
 import { TakeoverDialog } from '../browser/takeover-dialog'
 import { useBrowserStatus } from '../browser/use-browser-status'
 import { WebviewLayers } from '../browser/webview-layers'
-import { Button } from '../kit/button'
 import { ConfirmDialog } from '../kit/confirm-dialog'
 import { ErrorState, Waiting } from '../kit/placeholders'
 import { useConfirm } from '../kit/use-confirm'
@@ -130,15 +128,5 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
 }
 
 const LoadFailure = ({ message, onReload }: { message: string; onReload(): void }) => (
-  <ErrorState
-    className="h-screen"
-    title="品牌信息加载失败"
-    hint={message}
-    action={
-      <Button variant="outline" size="sm" onClick={onReload}>
-        <RefreshCw />
-        重新加载
-      </Button>
-    }
-  />
+  <ErrorState className="h-screen" title="品牌信息加载失败" hint={message} onRetry={onReload} />
 )

@@ -5,6 +5,7 @@ import { webSiteUrl } from '../../bridge'
 import { Badge } from '../../kit/badge'
 import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
+import { ErrorState } from '../../kit/placeholders'
 import { Switch } from '../../kit/switch'
 import { text } from '../../texts'
 import { openInBrowser } from '../../workspace/media-delivery-links'
@@ -18,12 +19,16 @@ const isListed = ({ code, isAvailable }: TrackablePlatform) => isAvailable || co
 
 export const PlatformTracking = ({
   loading,
+  hasFailed,
+  onReload,
   platforms,
   enabledPlatformCodes,
   togglingCode,
   onToggle,
 }: {
   loading: boolean
+  hasFailed: boolean
+  onReload(): void
   /** In display order. */
   platforms: TrackablePlatform[]
   enabledPlatformCodes: string[]
@@ -32,7 +37,8 @@ export const PlatformTracking = ({
 }) => (
   <Section icon={Globe} title={t('pt.title')} note={t('pt.description')}>
     {loading && <PlaceholderCard />}
-    {!loading && platforms.length === 0 && <EmptyBox>{t('pt.empty')}</EmptyBox>}
+    {hasFailed && <ErrorState title="平台列表加载失败" onRetry={onReload} />}
+    {!loading && !hasFailed && platforms.length === 0 && <EmptyBox>{t('pt.empty')}</EmptyBox>}
     {platforms.length > 0 && (
       <Card>
         <ul className="divide-y divide-border">

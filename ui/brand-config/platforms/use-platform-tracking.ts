@@ -42,7 +42,7 @@ async function loadTracking(brandId: string) {
 export function usePlatformTracking(brandId: string) {
   const client = useQueryClient()
   const queryKey = ['platform-tracking', brandId]
-  const { data, isPending } = useQuery({ queryKey, queryFn: () => loadTracking(brandId) })
+  const { data, isPending, isError, refetch } = useQuery({ queryKey, queryFn: () => loadTracking(brandId) })
   const { platforms = [], enabledPlatformCodes = [] } = data ?? {}
   const [togglingCode, setTogglingCode] = useState<string>()
 
@@ -65,5 +65,13 @@ export function usePlatformTracking(brandId: string) {
     void client.invalidateQueries({ queryKey })
   }
 
-  return { loading: isPending, platforms, enabledPlatformCodes, togglingCode, onToggle: togglePlatform }
+  return {
+    loading: isPending,
+    hasFailed: isError && !data,
+    onReload: refetch,
+    platforms,
+    enabledPlatformCodes,
+    togglingCode,
+    onToggle: togglePlatform,
+  }
 }

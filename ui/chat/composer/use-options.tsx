@@ -22,8 +22,8 @@ export interface Option {
 }
 
 const MENTION_SHORTCUT_OPTIONS = [
-  { label: 'Files', prefix: AT_PREFIXES.file, Icon: FileText },
-  { label: 'Folder', prefix: AT_PREFIXES.dir, Icon: Folder },
+  { label: 'Files', detail: '只查找文件', prefix: AT_PREFIXES.file, Icon: FileText },
+  { label: 'Folder', detail: '只查找文件夹', prefix: AT_PREFIXES.dir, Icon: Folder },
 ]
 
 /** Returns what the user can choose for the query. A choice replaces the query's text in the editor. */
@@ -46,9 +46,10 @@ export function useOptions(editor: Editor, query: TriggerQuery | null): Option[]
 
   const shortcuts = filter === 'all' && !searchText ? MENTION_SHORTCUT_OPTIONS : []
   return [
-    ...shortcuts.map(({ label, prefix, Icon }) => ({
+    ...shortcuts.map(({ label, detail, prefix, Icon }) => ({
       icon: <Icon className="size-4 text-muted-foreground" />,
       label,
+      detail,
       choose: () => insert(toInlineContent(`@${prefix}`)),
     })),
     ...searchMentions(items, filter, searchText).map(item => ({

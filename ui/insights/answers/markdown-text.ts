@@ -10,3 +10,4 @@ export const stripMarkdown = (markdown: string) =>
     .replace(/^\s*(#{1,6}\s|[-*+>]\s|[-|: ]{3,}$)/gm, '')
     .replace(/!?\[([^\]]*)\]\([^)]*\)?/g, '$1')
     .replace(/\*\*|`/g, '')
+    .replace(/^\s*\|.*/gm, row => row.replaceAll('|', ' '))

@@ -2,7 +2,7 @@ import { ChartColumn } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import type { BrandOverview, CompetitorComparison } from '../../../common/insights'
 import { cn } from '../../kit/cn'
-import { formatNumber } from '../../kit/format'
+import { formatWithDefault } from '../../kit/format'
 import { MetricCard } from '../../kit/metric-card'
 import { SkeletonRows } from '../../kit/placeholders'
 import { text } from '../../texts'
@@ -46,7 +46,7 @@ export function BrandIndexDashboard({
       <OverviewSection
         title={t('bi.dashboardTitle')}
         countLabel={t(COUNT_LABELS[questionType] ?? 'bi.aiConversationCount')}
-        count={isFirstLoad ? undefined : formatNumber(overview.data?.ai_conversation_count ?? 0)}
+        count={isFirstLoad ? undefined : formatWithDefault(overview.data?.ai_conversation_count)}
         className="grid-cols-4"
       >
         {METRIC_CARDS.map(metric => (
@@ -54,7 +54,7 @@ export function BrandIndexDashboard({
             key={metric.type}
             label={t(`bi.${metric.type}`)}
             explanation={metric.explanation}
-            value={metric.format(overview.data?.[metric.field] ?? 0)}
+            value={formatWithDefault(overview.data?.[metric.field], metric.format)}
             loading={isFirstLoad}
             selected={metric === selected}
             onSelect={() => select(metric)}

@@ -3,7 +3,7 @@ import type { MentionRecord } from '../../../common/insights'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
-import { AnalysisNotice } from '../analysis-notice'
+import { DashboardNotices } from '../dashboard-notices'
 import { InsightHeader, QUESTION_TYPE_OPTIONS } from '../insight-header'
 import { type InsightFilter, useInsightFilter } from '../use-insight-filter'
 import { InsightPage } from '../widgets'
@@ -29,7 +29,7 @@ export function BrandInsight({ brandId }: { brandId: string }) {
         questionTypeOptions={BRAND_INSIGHT_QUESTION_TYPE_OPTIONS}
         {...controls}
       />
-      <AnalysisNotice brandId={brandId} />
+      <DashboardNotices brandId={brandId} />
       <Figures filter={filter} />
       <Answers filter={filter} />
     </InsightPage>

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
-import { AnalysisNotice } from '../analysis-notice'
+import { DashboardNotices } from '../dashboard-notices'
 import { InsightHeader } from '../insight-header'
 import { type InsightFilter, useInsightFilter } from '../use-insight-filter'
 import { InsightPage } from '../widgets'
@@ -26,7 +26,7 @@ export function EmotionAnalysis({ brandId }: { brandId: string }) {
         subtitle={t('AIEmotionAnalysis.subtitle')}
         {...controls}
       />
-      <AnalysisNotice brandId={brandId} />
+      <DashboardNotices brandId={brandId} />
       <Sections filter={filter} />
     </InsightPage>
   )

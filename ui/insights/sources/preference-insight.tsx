@@ -5,9 +5,9 @@ import { MetricCard } from '../../kit/metric-card'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
-import { AnalysisNotice } from '../analysis-notice'
 import { chartColor } from '../charts/chart-parts'
 import { WordCloud } from '../charts/word-cloud'
+import { DashboardNotices } from '../dashboard-notices'
 import { InsightHeader, QUESTION_TYPE_OPTIONS } from '../insight-header'
 import { type InsightFilter, useInsightFilter } from '../use-insight-filter'
 import type { Section } from '../use-section'
@@ -30,7 +30,7 @@ export function PreferenceInsight({ brandId }: { brandId: string }) {
         questionTypeOptions={QUESTION_TYPE_OPTIONS}
         {...controls}
       />
-      <AnalysisNotice brandId={brandId} />
+      <DashboardNotices brandId={brandId} />
       <Sections filter={filter} />
     </InsightPage>
   )

@@ -10,7 +10,6 @@ import {
 } from 'lucide-react'
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { KnowledgeTreeItem, KnowledgeTreeNode } from '../../../common/knowledge-records'
-import { Button } from '../../kit/button'
 import { IconButton } from '../../kit/icon-button'
 import { PanelHeader } from '../../kit/panel-header'
 import { EmptyState, ErrorState, Waiting } from '../../kit/placeholders'
@@ -106,11 +105,6 @@ export const KnowledgeList = memo(function KnowledgeList({
         />
       )
     if (isLoading) return <Waiting text="正在加载文件目录树..." />
-    const retry = (
-      <Button variant="outline" size="sm" onClick={reload}>
-        重试
-      </Button>
-    )
     return (
       // biome-ignore lint/a11y/noStaticElementInteractions: the header has the menu's actions as buttons
       <div
@@ -118,7 +112,7 @@ export const KnowledgeList = memo(function KnowledgeList({
         onContextMenu={({ clientX: x, clientY: y }) => error || setMenu({ x, y })}
       >
         {error ? (
-          <ErrorState title={LOAD_FAILED} action={retry} />
+          <ErrorState title={LOAD_FAILED} retryLabel="重试" onRetry={reload} />
         ) : (
           <EmptyState icon={<FolderOpen />} title="目录为空" hint="点击右上角导入物理文件或创建新文档" />
         )}

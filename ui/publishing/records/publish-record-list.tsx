@@ -1,4 +1,4 @@
-import { Plus, RefreshCw } from 'lucide-react'
+import { Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { PublishRecord } from '../../../common/publish-records'
 import { ListPagination, Rows } from '../../insights/lists'
@@ -82,15 +82,7 @@ export function PublishRecordList({
       <InsightEmptyState className="py-6" title={t('pi.publishTracking.empty')} action={addButton} />
     )
   ) : (
-    <ErrorState
-      title="发布内容加载失败"
-      action={
-        <Button variant="outline" size="sm" onClick={() => void reload()}>
-          <RefreshCw />
-          重新加载
-        </Button>
-      }
-    />
+    <ErrorState title="发布内容加载失败" onRetry={reload} />
   )
 
   return (

@@ -1,4 +1,4 @@
-import { Clock, Inbox, RefreshCw } from 'lucide-react'
+import { Clock, Inbox } from 'lucide-react'
 import { Button } from '../../../kit/button'
 import { Pagination } from '../../../kit/pagination'
 import { EmptyState, ErrorState } from '../../../kit/placeholders'
@@ -81,15 +81,7 @@ function LoadFailure({ error, onRetry }: { error: string; onRetry(): void }) {
     : { title: t('mediaDelivery.grid.errorTitle'), hint: error }
   return (
     <div className="grid flex-1 place-items-center">
-      <ErrorState
-        {...message}
-        action={
-          <Button variant="outline" size="sm" onClick={onRetry}>
-            <RefreshCw />
-            {t('mediaDelivery.grid.retryBtn')}
-          </Button>
-        }
-      />
+      <ErrorState {...message} retryLabel={t('mediaDelivery.grid.retryBtn')} onRetry={onRetry} />
     </div>
   )
 }

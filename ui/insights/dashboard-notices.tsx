@@ -1,0 +1,129 @@
+import { notifyManager, type Query, type QueryFilters, useQuery, useQueryClient } from '@tanstack/react-query'
+import { CircleAlert, CircleCheck } from 'lucide-react'
+import {
+  type ComponentProps,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { desktopAPI } from '../bridge'
+import { Button } from '../kit/button'
+import { cn } from '../kit/cn'
+import { Spinner } from '../kit/spinner'
+import { text } from '../texts'
+
+const t = text('workspace')
+
+const QUEUE_KEY = ['analysis-queue']
+
+/** Returns how many of the brand's answers await their analysis. A failure counts as none and shows no toast. */
+function useWaitingAnswers(brandId: string) {
+  const client = useQueryClient()
+  const { data } = useQuery({
+    queryKey: QUEUE_KEY,
+    queryFn: async () => (await desktopAPI.analysis.getQueue()).data ?? {},
+  })
+  useEffect(
+    () => desktopAPI.analysis.onQueueChecked(queue => client.setQueryData(QUEUE_KEY, queue)),
+    [client],
+  )
+  // The queue is checked only twice a minute, but it grows with every answer of a running search.
+  useEffect(
+    () => desktopAPI.search.onProgressChanged(() => void client.invalidateQueries({ queryKey: QUEUE_KEY })),
+    [client],
+  )
+  return data?.[brandId] ?? 0
+}
+
+/** The key of a dashboard's section holds the filter in third place. */
+const isSection = ({ queryKey: [, , filter] }: Query) => filter instanceof Object && 'startTime' in filter
+
+const FAILED_SECTIONS: QueryFilters = {
+  type: 'active',
+  fetchStatus: 'idle',
+  predicate: query => isSection(query) && query.state.status === 'error',
+}
+
+/** Tells the reader when a dashboard's figures are incomplete. */
+export const DashboardNotices = ({ brandId }: { brandId: string }) => (
+  <>
+    <FailureNotice />
+    <AnalysisNotice brandId={brandId} />
+  </>
+)
+
+/**
+ * Explains why new answers are not in the figures yet. It offers a reload instead of starting one, because a long
+ * queue would otherwise redraw the dashboard under the reader every minute.
+ */
+function AnalysisNotice({ brandId }: { brandId: string }) {
+  const client = useQueryClient()
+  const waiting = useWaitingAnswers(brandId)
+  const [seen, setSeen] = useState({ waiting, isOutdated: false })
+  if (seen.waiting !== waiting) setSeen({ waiting, isOutdated: seen.isOutdated || waiting < seen.waiting })
+
+  function reload() {
+    setSeen({ waiting, isOutdated: false })
+    void client.invalidateQueries({ predicate: isSection })
+  }
+
+  if (!waiting && !seen.isOutdated) return null
+  return (
+    <Notice
+      role="status"
+      className="bg-info-soft text-info"
+      icon={waiting ? <Spinner /> : <CircleCheck aria-hidden />}
+      onReload={seen.isOutdated ? reload : undefined}
+    >
+      {waiting ? t('bi.queue.waiting', { count: waiting }) : t('bi.queue.ended')}
+    </Notice>
+  )
+}
+
+/** Stays while a section has failed to load, because its card looks the same as one without data. */
+function FailureNotice() {
+  const client = useQueryClient()
+  const cache = client.getQueryCache()
+  const subscribe = useCallback(
+    (onChange: () => void) => cache.subscribe(notifyManager.batchCalls(onChange)),
+    [cache],
+  )
+  const hasFailed = useSyncExternalStore(subscribe, () => cache.findAll(FAILED_SECTIONS).length > 0)
+  if (!hasFailed) return null
+  return (
+    <Notice
+      role="alert"
+      className="bg-destructive-soft text-destructive"
+      icon={<CircleAlert aria-hidden />}
+      onReload={() => void client.refetchQueries(FAILED_SECTIONS)}
+    >
+      {t('bi.loadFailed')}
+    </Notice>
+  )
+}
+
+const Notice = ({
+  icon,
+  onReload,
+  className,
+  children,
+  ...props
+}: ComponentProps<'div'> & { icon: ReactNode; onReload?(): void }) => (
+  <div
+    className={cn(
+      'flex min-h-10 items-center gap-2 rounded-control px-3 text-body-sm [&>svg]:size-4 [&>svg]:shrink-0',
+      className,
+    )}
+    {...props}
+  >
+    {icon}
+    <span className="flex-1 py-1">{children}</span>
+    {onReload && (
+      <Button variant="link" size="sm" onClick={onReload}>
+        {t('bi.queue.reload')}
+      </Button>
+    )}
+  </div>
+)
