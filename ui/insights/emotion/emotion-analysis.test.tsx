@@ -178,3 +178,16 @@ test('answers that await their analysis are announced, and their results can be 
   expect(fakeMain.calls('emotion:overview')).toHaveLength(2)
   expect(fakeMain.calls('emotion:answers')).toHaveLength(2)
 })
+
+test('a section that failed to load is announced until it has been loaded again', async () => {
+  fakeMain.handle({ 'emotion:overview': () => Promise.reject(new Error('The database is locked')) })
+  await show(<EmotionAnalysis brandId={brandId} />)
+  expect(screen.getByRole('alert').textContent).toContain('部分数据加载失败')
+
+  fakeMain.handle({
+    'emotion:overview': () => ({ ...shares(60, 10), emotional_score: 7, conversation_total_count: 1 }),
+  })
+  await press('button', '刷新数据')
+  expect(screen.queryByRole('alert')).toBeNull()
+  expect(fakeMain.calls('emotion:answers')).toHaveLength(1)
+})
