@@ -80,7 +80,7 @@ function Toolbar(browser: Browser) {
             aria-invalid={!!error}
             aria-describedby={error ? 'address-error' : undefined}
             spellCheck={false}
-            className="h-8 border-transparent bg-surface pr-8 text-body-sm"
+            className="h-8 border-transparent bg-surface pr-8 text-body-sm text-ellipsis"
           />
           {address && (
             <IconButton

@@ -92,6 +92,7 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
             activeChatId={activeChatId}
             runningChatIds={runningChatIds}
             isLoading={!isDataLoaded}
+            onRetryChats={data.reloadFailedChats}
             isInitializing={isInitializing}
             isCreatingChat={data.isCreatingChat}
             actions={actions}

@@ -32,7 +32,12 @@ export function useWorkspaceData(brandId: string) {
     () => new Conversations(client, { brandId, accountId }),
     [client, brandId, accountId],
   )
-  const { data: chats = NONE, isPending: lacksChats } = useQuery(conversations.chats.query)
+  const {
+    data: chats = NONE,
+    isPending: lacksChats,
+    isError: haveChatsFailed,
+    refetch: reloadChats,
+  } = useQuery(conversations.chats.query)
   const { data: opportunities = NONE, isPending: lacksOpportunities } = useQuery(opportunitiesQuery(brandId))
   const { brand, error, reload } = useBrand(brandId)
   const isDataLoaded = !!brand && !lacksChats && !lacksOpportunities
@@ -82,6 +87,7 @@ export function useWorkspaceData(brandId: string) {
     conversations,
     chats,
     opportunities,
+    reloadFailedChats: haveChatsFailed ? reloadChats : undefined,
     isDataLoaded,
     isRestoring,
     brandError: brand ? null : error,

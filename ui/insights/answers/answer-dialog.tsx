@@ -25,6 +25,8 @@ export const AnswerDialog = ({
     <DialogTitle className="sr-only">{t('bi.detail.title')}</DialogTitle>
     <div data-autofocus tabIndex={-1} className="flex min-h-0 flex-1 flex-col outline-none">
       {loading ? <Waiting text={t('bi.loading')} /> : children || <NoContent />}
+      {/* An answer brings its own close button in its header. */}
+      {(loading || !children) && <DialogClose />}
     </div>
   </Dialog>
 )

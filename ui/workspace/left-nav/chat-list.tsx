@@ -4,7 +4,7 @@ import type { ChatIndexEntry } from '../../../common/chat-index'
 import { formatMessageTime } from '../../chat/message-time'
 import { cn } from '../../kit/cn'
 import { Input } from '../../kit/field'
-import { SkeletonRows } from '../../kit/placeholders'
+import { ErrorState, SkeletonRows } from '../../kit/placeholders'
 import { Spinner } from '../../kit/spinner'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
@@ -41,6 +41,8 @@ export function ChatList(content: NavContent) {
       {chats.length === 0 &&
         (isLoading ? (
           <SkeletonRows rows={2} className="p-2.5 [&_.late]:bg-border" />
+        ) : content.onRetryChats ? (
+          <ErrorState title="对话列表加载失败" onRetry={content.onRetryChats} />
         ) : (
           <p className="px-2.5 py-1.5 text-body-sm text-muted-foreground">{t('noChats')}</p>
         ))}

@@ -25,6 +25,8 @@ export interface NavContent {
   runningChatIds: ReadonlySet<string>
   /** The lists have not arrived yet. */
   isLoading: boolean
+  /** Set when the list of conversations failed to load. */
+  onRetryChats?(): void
   isInitializing: boolean
   isCreatingChat: boolean
   actions: WorkspaceActions
