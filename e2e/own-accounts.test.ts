@@ -29,7 +29,7 @@ test('a packed release crops covers, signs up on the practice platform and publi
   await page.waitForSelector('button:enabled::-p-text(上传封面)')
   const pictures = [
     await writeJpeg(page, join(desktop.folder, 'a.jpg'), 1000, 1000, 'red'),
-    await writeJpeg(page, join(desktop.folder, 'b.jpg'), 4000, 2000, 'green'),
+    await writeJpeg(page, join(desktop.folder, 'b.jpg'), 2000, 1000, 'green'),
     await writeJpeg(page, join(desktop.folder, 'c.jpg'), 450, 300, 'blue'),
   ]
   await (await page.$('[role=dialog] input[type=file]'))!.uploadFile(...pictures)
@@ -46,7 +46,7 @@ test('a packed release crops covers, signs up on the practice platform and publi
   const covers = readdirSync(cache).map(name => readFileSync(join(cache, name)))
   expect(covers.map(png => `${png.readUInt32BE(16)}x${png.readUInt32BE(20)}`)).toEqual([
     '1000x666',
-    '1920x1280',
+    '1500x1000',
     '450x300',
   ])
   // The frame was dragged beyond the top edge, where the picture is pure red.

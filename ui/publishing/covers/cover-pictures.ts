@@ -8,8 +8,6 @@ export const IMAGE_VALIDATION = {
 
 const ASPECT_RATIO = 3 / 2
 const PREVIEW_SHORT_SIDE = 720
-/** At full resolution, a phone's photo would become a PNG file of 14 MB and more. */
-const MAX_COVER_WIDTH = 1920
 
 /** A picked file that has passed the checks. */
 export interface Picture {
@@ -70,19 +68,14 @@ export const moveRectangle = (
   height,
 })
 
-/** Returns the region as a PNG data URL, scaled down if it is wider than a cover needs to be. */
+/** Returns the region at full resolution, as a PNG data URL. */
 export async function cropImage(dataUri: string, { x, y, width, height }: CropRectangle): Promise<string> {
   const image = await loadImage(dataUri)
   // The small addend keeps a rounding error from costing a whole pixel.
   const pixels = (fraction: number, whole: number) => Math.floor(fraction * whole + 1e-6)
   const { naturalWidth, naturalHeight } = image
-  const [left, top] = [pixels(x, naturalWidth), pixels(y, naturalHeight)]
-  const [regionWidth, regionHeight] = [pixels(width, naturalWidth), pixels(height, naturalHeight)]
-  const scale = Math.min(1, MAX_COVER_WIDTH / regionWidth)
-  const canvas = new OffscreenCanvas(Math.round(regionWidth * scale), Math.round(regionHeight * scale))
-  const context = canvas.getContext('2d')!
-  context.imageSmoothingQuality = 'high'
-  context.drawImage(image, left, top, regionWidth, regionHeight, 0, 0, canvas.width, canvas.height)
+  const canvas = new OffscreenCanvas(pixels(width, naturalWidth), pixels(height, naturalHeight))
+  canvas.getContext('2d')!.drawImage(image, -pixels(x, naturalWidth), -pixels(y, naturalHeight))
   return readAsDataUri(await canvas.convertToBlob({ type: 'image/png' }))
 }
 
