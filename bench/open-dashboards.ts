@@ -17,13 +17,13 @@ const PARAGRAPH =
 
 const tab = (id: string) => `[data-tab=${id}]`
 const section = (title: string) => `section[aria-label="${title}"]`
-const TREND = '.recharts-area-curve'
+const TREND = '[data-slot=trend-line]'
 const CLOUD = '[role=img] span'
 const EMOTION_SECTIONS = [
   TREND,
   CLOUD,
   `${section('情感回答')} li`,
-  ...['各平台情感分布对比', '情感指数排行榜'].map(title => `${section(title)} .recharts-rectangle`),
+  ...['各平台情感分布对比', '情感指数排行榜'].map(title => `${section(title)} [data-slot=share-bar]`),
 ]
 const SOURCE_SECTIONS = [CLOUD, `${section('信源引用排名')} li`]
 

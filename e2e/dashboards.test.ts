@@ -58,7 +58,7 @@ test('the three dashboards show stored answers and can be used with the keyboard
   expect(await page.$('::-p-aria([name="品牌指标趋势图"][role="table"])')).not.toBeNull()
 
   const lineColors = () =>
-    page.$$eval('.recharts-area-curve', lines => lines.map(line => getComputedStyle(line).stroke))
+    page.$$eval('[data-slot=trend-line]', lines => lines.map(line => getComputedStyle(line).stroke))
   await expect.poll(lineColors).toEqual(['rgb(0, 87, 255)'])
   await page.evaluate(() => document.documentElement.classList.add('dark'))
   expect(await lineColors()).toEqual(['rgb(77, 139, 255)'])

@@ -1,8 +1,8 @@
 import { Sheet } from 'lucide-react'
 import { memo, useMemo, useState } from 'react'
 import { EmptyState } from '../kit/placeholders'
+import { useElementSize } from '../kit/use-element-size'
 import { parseCsv } from './parse-csv'
-import { useElementSize } from './use-element-size'
 
 const ROW_HEIGHT = 32
 const SPARE_ROWS = 15

@@ -2,10 +2,10 @@ import { renderAsync } from 'docx-preview'
 import { memo, useEffect, useRef, useState } from 'react'
 import { errorMessage } from '../../common/error-message'
 import { Waiting } from '../kit/placeholders'
+import { useElementSize } from '../kit/use-element-size'
 import { tracker } from '../usage/tracker'
 import { decodeDataUrl } from './data-url'
 import pageStyles from './docx-pages.css?inline'
-import { useElementSize } from './use-element-size'
 import { ViewFailure } from './view-failure'
 
 type Source = string | ArrayBuffer

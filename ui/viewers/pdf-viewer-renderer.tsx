@@ -5,12 +5,12 @@ import 'react-pdf/dist/Page/AnnotationLayer.css'
 import 'react-pdf/dist/Page/TextLayer.css'
 import { IconButton } from '../kit/icon-button'
 import { Waiting } from '../kit/placeholders'
+import { useElementSize } from '../kit/use-element-size'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { editorAssetUrl } from './asset-url'
 import { decodeDataUrl } from './data-url'
 import { PdfErrorBoundary } from './pdf-error-boundary'
-import { useElementSize } from './use-element-size'
 import { ViewFailure } from './view-failure'
 
 const t = text('common')

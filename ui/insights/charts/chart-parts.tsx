@@ -1,7 +1,9 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import type { ReactNode } from 'react'
 import { Waiting } from '../../kit/placeholders'
+import { useElementSize } from '../../kit/use-element-size'
 import { text } from '../../texts'
 import { InsightEmptyState } from '../widgets'
+import type { Size } from './geometry'
 
 const t = text('workspace')
 
@@ -9,14 +11,6 @@ const PALETTE_SIZE = 8
 
 /** Returns the palette colour at a position from 0. It is a CSS variable, so it follows the theme without a redraw. */
 export const chartColor = (position: number) => `var(--color-chart-${(position % PALETTE_SIZE) + 1})`
-
-export const AXIS_STYLE = {
-  axisLine: false,
-  tickLine: false,
-  tick: { fontSize: 12, fill: 'var(--color-muted-foreground)' },
-}
-export const GRID_STYLE = { strokeDasharray: '3 3', stroke: 'var(--color-border)' }
-export const TOOLTIP_STYLE = { isAnimationActive: false, wrapperStyle: { zIndex: 10 } }
 
 export const formatPercent = (value: number) => `${value}%`
 
@@ -38,15 +32,13 @@ export function ChartFrame({
   table: ChartTable
   loading: boolean
   emptyText?: string
-  children: ReactNode
+  children: (size: Size) => ReactNode
 }) {
   if (loading) return <Waiting text={t('bi.loading')} className="h-auto flex-1" />
   if (!table.rows.length) return <InsightEmptyState title={emptyText} />
   return (
     <div className="relative flex-1">
-      <div role="img" aria-label={label} className="absolute inset-0 select-none **:outline-none">
-        <InTurn>{children}</InTurn>
-      </div>
+      <Picture label={label}>{children}</Picture>
       {/* Outside the image, whose children screen readers skip. */}
       <div className="sr-only">
         <ChartDataTable caption={label} {...table} />
@@ -55,18 +47,14 @@ export function ChartFrame({
   )
 }
 
-let lastTurn: Promise<unknown> = Promise.resolve()
-
-/** Mounts one chart per frame. Each takes tens of milliseconds, and several at once would hold up input. */
-function InTurn({ children }: { children: ReactNode }) {
-  const [hasTurn, setHasTurn] = useState(false)
-  useEffect(() => {
-    lastTurn = lastTurn.then(() => {
-      setHasTurn(true)
-      return new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
-    })
-  }, [])
-  return hasTurn && children
+/** Draws its content once its own size is known, and again when that changes. */
+function Picture({ label, children }: { label: string; children: (size: Size) => ReactNode }) {
+  const [box, size] = useElementSize()
+  return (
+    <div ref={box} role="img" aria-label={label} className="absolute inset-0 select-none">
+      {size.width > 0 && children(size)}
+    </div>
+  )
 }
 
 // biome-ignore-start lint/suspicious/noArrayIndexKey: cells have no identity besides their position

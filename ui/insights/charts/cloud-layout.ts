@@ -1,12 +1,9 @@
+import type { Size } from './geometry'
+
 export interface CloudWord {
   word: string
   weight: number
   color: string
-}
-
-interface Size {
-  width: number
-  height: number
 }
 
 /** `x` and `y` are the distance of the box's centre from the centre of the cloud. */

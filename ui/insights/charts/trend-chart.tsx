@@ -1,13 +1,17 @@
 import { memo } from 'react'
-import { Area, AreaChart, CartesianGrid, ResponsiveContainer, Tooltip, XAxis, YAxis } from 'recharts'
 import { ChartTooltip } from '../../kit/chart-notes'
 import { text } from '../../texts'
-import { AXIS_STYLE, ChartFrame, GRID_STYLE, TOOLTIP_STYLE } from './chart-parts'
+import { ChartFrame } from './chart-parts'
+import { linearScale, monotonePath, type Point, roundTicks, type Size } from './geometry'
+import { Plot, VALUE_AXIS_WIDTH, ValueAxis } from './plot'
 import { formatChartDate, pivotChartData, type TrendRow, type TrendSeries } from './trend-data'
 
 const t = text('workspace')
 
 const MAX_DATE_LABELS = 10
+const DATE_LABEL_WIDTH = 64
+/** The distance of the first and the last date from the ends of the grid lines. */
+const INSET = 12
 
 /** One filled line for each series. Callers memoize `series`, so the chart is drawn once for each change of data. */
 export const BrandTrendChart = memo(function BrandTrendChart({
@@ -33,19 +37,7 @@ export const BrandTrendChart = memo(function BrandTrendChart({
       ...values.map(value => (value === undefined ? '-' : formatValue(value))),
     ]),
   }
-  // The axis measures every label that it is offered, so it gets only a few, counted back from the last day.
-  const step = Math.ceil(rows.length / MAX_DATE_LABELS)
-  const labelledDates = rows
-    .map(({ date }) => date)
-    .filter((_, index) => (rows.length - 1 - index) % step === 0)
-  // Around a constant value the automatic axis would reach impossible values such as 102%.
-  const isFlat = new Set(series.flatMap(({ points }) => points.map(({ rate }) => rate))).size === 1
-  const entriesOf = ({ values }: TrendRow) =>
-    series.flatMap(({ name, color }, index) => {
-      const value = values[index]
-      return value === undefined ? [] : [{ name, color, value: formatValue(value) }]
-    })
-
+  const rates = series.flatMap(({ points }) => points.map(({ rate }) => rate))
   return (
     <ChartFrame
       label={t('bi.chartAriaLabel')}
@@ -53,49 +45,86 @@ export const BrandTrendChart = memo(function BrandTrendChart({
       loading={loading}
       emptyText={t('bi.noDataTrend')}
     >
-      <ResponsiveContainer>
-        <AreaChart data={rows} margin={{ top: 12, right: 12 }} accessibilityLayer={false}>
-          <CartesianGrid vertical={false} {...GRID_STYLE} />
-          <XAxis
-            dataKey="date"
-            ticks={labelledDates}
-            {...AXIS_STYLE}
-            height={24}
-            tickMargin={6}
-            minTickGap={20}
-            padding={{ left: 12, right: 12 }}
-          />
-          <YAxis
-            {...AXIS_STYLE}
-            width={44}
-            domain={ticks ? [ticks[0], ticks.at(-1)!] : [isFlat ? 0 : 'auto', 'auto']}
-            ticks={ticks}
-            allowDecimals={allowDecimals}
-            tickFormatter={value => formatValue(value)}
-          />
-          <Tooltip
-            {...TOOLTIP_STYLE}
-            cursor={{ stroke: 'var(--color-border-strong)' }}
-            content={({ payload: [hovered] }) =>
-              hovered && <ChartTooltip title={hovered.payload.date} entries={entriesOf(hovered.payload)} />
-            }
-          />
-          {series.map(({ name, color }, index) => (
-            <Area
-              key={name}
-              dataKey={`values[${index}]`}
-              type="monotone"
-              stroke={color}
-              strokeWidth={2}
-              fill={color}
-              fillOpacity={0.15}
-              activeDot={{ fill: color, stroke: 'var(--color-card)' }}
-              connectNulls
-              isAnimationActive={false}
-            />
-          ))}
-        </AreaChart>
-      </ResponsiveContainer>
+      {size => (
+        <TrendPlot
+          {...{ size, series, rows, formatValue }}
+          ticks={ticks ?? roundTicks(rates, allowDecimals)}
+        />
+      )}
     </ChartFrame>
   )
 })
+
+function TrendPlot({
+  size,
+  series,
+  rows,
+  ticks,
+  formatValue,
+}: {
+  size: Size
+  series: TrendSeries[]
+  rows: TrendRow[]
+  ticks: number[]
+  formatValue: (value: number) => string
+}) {
+  const area = { left: VALUE_AXIS_WIDTH, right: size.width - 12, top: 12, bottom: size.height - 24 }
+  const [start, end, lastRow] = [area.left + INSET, area.right - INSET, rows.length - 1]
+  const xOf = linearScale(0, lastRow, start, end)
+  const yOf = linearScale(ticks[0], ticks.at(-1)!, area.bottom, area.top)
+  const rowAt = ({ x }: Point) =>
+    Math.max(0, Math.min(lastRow, Math.round(linearScale(start, end, 0, lastRow)(x))))
+  const labelStep = Math.ceil(
+    Math.max(rows.length / MAX_DATE_LABELS, (lastRow * DATE_LABEL_WIDTH) / (end - start)),
+  )
+
+  const pointsOf = (position: number) =>
+    rows.flatMap(({ values }, row) =>
+      values[position] === undefined ? [] : [{ x: xOf(row), y: yOf(values[position]) }],
+    )
+  const entriesOf = (row: number) =>
+    series.flatMap(({ name, color }, position) => {
+      const value = rows[row].values[position]
+      return value === undefined ? [] : [{ name, color, value: formatValue(value), y: yOf(value) }]
+    })
+  const markerOf = (row: number) => (
+    <g transform={`translate(${xOf(row)})`}>
+      <line y1={area.top} y2={area.bottom} className="stroke-border-strong" />
+      {entriesOf(row).map(({ name, color, y }) => (
+        <circle key={name} cy={y} r={4} fill={color} strokeWidth={2} className="stroke-card" />
+      ))}
+    </g>
+  )
+
+  return (
+    <Plot
+      {...{ size, area, rowAt, markerOf }}
+      tooltipOf={row => <ChartTooltip title={rows[row].date} entries={entriesOf(row)} />}
+    >
+      <ValueAxis {...{ area, ticks, yOf }} format={formatValue} />
+      {rows.map(
+        ({ date }, row) =>
+          // Counted back from the last day, so that it always has its label.
+          (lastRow - row) % labelStep === 0 && (
+            <text key={row} x={xOf(row)} y={area.bottom + 20} textAnchor="middle">
+              {date}
+            </text>
+          ),
+      )}
+      {series.map(({ name, color }, position) => (
+        <FilledLine key={name} points={pointsOf(position)} color={color} bottom={area.bottom} />
+      ))}
+    </Plot>
+  )
+}
+
+function FilledLine({ points, color, bottom }: { points: Point[]; color: string; bottom: number }) {
+  if (points.length < 2) return points[0] && <circle cx={points[0].x} cy={points[0].y} r={3} fill={color} />
+  const curve = monotonePath(points)
+  return (
+    <>
+      <path d={`${curve}V${bottom}H${points[0].x}Z`} fill={color} fillOpacity={0.15} />
+      <path data-slot="trend-line" d={curve} fill="none" stroke={color} strokeWidth={2} />
+    </>
+  )
+}

@@ -1,7 +1,8 @@
-import { memo, useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { memo, useDeferredValue, useMemo } from 'react'
 import { text } from '../../texts'
 import { ChartFrame, formatPercent } from './chart-parts'
 import { type CloudWord, layOutCloud } from './cloud-layout'
+import type { Size } from './geometry'
 
 const t = text('workspace')
 
@@ -21,25 +22,17 @@ export const WordCloud = memo(function WordCloud({
   }
   return (
     <ChartFrame table={table} {...frame}>
-      <PlacedWords words={words} />
+      {size => <PlacedWords words={words} size={size} />}
     </ChartFrame>
   )
 })
 
-function PlacedWords({ words }: { words: CloudWord[] }) {
-  const box = useRef<HTMLDivElement>(null)
-  const [size, setSize] = useState({ width: 0, height: 0 })
-  useLayoutEffect(() => {
-    const observer = new ResizeObserver(([{ contentRect }]) => setSize(contentRect))
-    observer.observe(box.current!)
-    return () => observer.disconnect()
-  }, [])
-
+function PlacedWords({ words, size }: { words: CloudWord[]; size: Size }) {
   // Deferred, so that dragging the panel's edge stays smooth.
-  const { width, height } = useDeferredValue(size)
-  const placed = useMemo(() => (width ? layOutCloud(words, { width, height }) : []), [words, width, height])
+  const area = useDeferredValue(size)
+  const placed = useMemo(() => layOutCloud(words, area), [words, area])
   return (
-    <div ref={box} className="relative size-full overflow-hidden">
+    <div className="relative size-full overflow-hidden">
       {placed.map(({ word, color, fontSize, x, y }) => (
         <span
           key={word}

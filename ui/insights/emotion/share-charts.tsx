@@ -1,12 +1,13 @@
-import { memo, type ReactNode, useState } from 'react'
-import { Bar, BarChart, CartesianGrid, ResponsiveContainer, Tooltip, XAxis, YAxis } from 'recharts'
+import { memo, useState } from 'react'
 import type { CompetitorEmotions, PlatformEmotions } from '../../../common/insights'
 import { getPlatformName } from '../../../common/platform-names'
 import { Button } from '../../kit/button'
 import { ChartLegend, ChartTooltip } from '../../kit/chart-notes'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
-import { AXIS_STYLE, ChartFrame, formatPercent, GRID_STYLE, TOOLTIP_STYLE } from '../charts/chart-parts'
+import { ChartFrame, formatPercent } from '../charts/chart-parts'
+import { linearScale, type Size } from '../charts/geometry'
+import { GridLine, Plot, VALUE_AXIS_WIDTH, ValueAxis } from '../charts/plot'
 import type { Section } from '../use-section'
 import { CardBody, DataCard } from '../widgets'
 import { type RankRow, type RankSort, toRankRows, truncateName } from './chart-data'
@@ -27,49 +28,35 @@ const entriesOf = (row: Shares) =>
   SERIES.map(({ key, name, color }) => ({ name, color, value: formatPercent(row[key]) }))
 const cellsOf = (row: Shares) => [row.name, ...entriesOf(row).map(({ value }) => value)]
 
-const PERCENT_AXIS = {
-  ...AXIS_STYLE,
-  type: 'number' as const,
-  domain: [0, 100],
-  ticks: [0, 25, 50, 75, 100],
-  tickFormatter: formatPercent,
-}
+const tooltipOf = (row: Shares) => <ChartTooltip title={row.name} entries={entriesOf(row)} />
 
-/** Stacks the three shares of each row. The children are the grid and the axes. */
-const StackedBars = ({
-  rows,
-  layout,
-  children,
+const PERCENT_TICKS = [0, 25, 50, 75, 100]
+const BAR_RADIUS = 4
+
+/** Stacks the three shares from the origin to the right. `length` is that of 100%. */
+function StackedBar({
+  row,
+  length,
+  thickness,
+  transform,
 }: {
-  rows: Shares[]
-  /** The direction in which the rows follow each other. */
-  layout: 'horizontal' | 'vertical'
-  children: ReactNode
-}) => (
-  <ResponsiveContainer>
-    <BarChart data={rows} layout={layout} margin={{ top: 8, right: 16 }} accessibilityLayer={false}>
-      {children}
-      <Tooltip
-        {...TOOLTIP_STYLE}
-        cursor={false}
-        content={({ payload: [hovered] }) =>
-          hovered && <ChartTooltip title={hovered.payload.name} entries={entriesOf(hovered.payload)} />
-        }
-      />
-      {SERIES.map(({ key, color }) => (
-        <Bar
-          key={key}
-          dataKey={key}
-          stackId="shares"
-          fill={color}
-          maxBarSize={layout === 'horizontal' ? 32 : 20}
-          radius={key !== 'negative' ? 0 : layout === 'horizontal' ? [4, 4, 0, 0] : [0, 4, 4, 0]}
-          isAnimationActive={false}
-        />
-      ))}
-    </BarChart>
-  </ResponsiveContainer>
-)
+  row: Shares
+  length: number
+  thickness: number
+  transform: string
+}) {
+  const lengths = SERIES.map(({ key }) => (row[key] * length) / 100)
+  return (
+    <g data-slot="share-bar" transform={`${transform} translate(0 ${-thickness / 2})`}>
+      {SERIES.map(({ key, color }, index) => {
+        const start = lengths.slice(0, index).reduce((sum, part) => sum + part, 0)
+        const r = key === 'negative' ? Math.min(BAR_RADIUS, lengths[index], thickness / 2) : 0
+        const end = `a${r},${r} 0 0 1 ${r},${r}v${thickness - 2 * r}a${r},${r} 0 0 1 ${-r},${r}`
+        return <path key={key} d={`M${start},0h${lengths[index] - r}${end}H${start}Z`} fill={color} />
+      })}
+    </g>
+  )
+}
 
 export const EmotionPlatformCompare = memo(function EmotionPlatformCompare({
   data,
@@ -85,17 +72,7 @@ export const EmotionPlatformCompare = memo(function EmotionPlatformCompare({
     <DataCard title={title}>
       <CardBody className="h-73 px-3">
         <ChartFrame label={title} table={table} loading={loading}>
-          <StackedBars rows={rows} layout="horizontal">
-            <CartesianGrid vertical={false} {...GRID_STYLE} />
-            <XAxis
-              dataKey="name"
-              {...AXIS_STYLE}
-              interval={0}
-              height={44}
-              tick={tick => <PlatformTick {...tick} />}
-            />
-            <YAxis {...PERCENT_AXIS} width={44} />
-          </StackedBars>
+          {size => <PlatformColumns rows={rows} size={size} />}
         </ChartFrame>
         {!loading && rows.length > 0 && (
           <ChartLegend entries={SERIES} shape="square" className="justify-center" />
@@ -107,28 +84,41 @@ export const EmotionPlatformCompare = memo(function EmotionPlatformCompare({
 
 const PLATFORM_LABEL_WIDTH = 60
 
-interface Tick {
-  x: number | string
-  y: number | string
-}
-
-/** Labels are slanted when the columns are too narrow for them, so that no platform loses its name. */
-function PlatformTick({
-  x,
-  y,
-  width,
-  visibleTicksCount,
-  payload,
-}: Tick & { width?: number | string; visibleTicksCount: number; payload: { value: string } }) {
-  const fits = Number(width) / visibleTicksCount >= PLATFORM_LABEL_WIDTH
+function PlatformColumns({ rows, size }: { rows: Shares[]; size: Size }) {
+  const area = { left: VALUE_AXIS_WIDTH, right: size.width - 16, top: 8, bottom: size.height - 44 }
+  const band = (area.right - area.left) / rows.length
+  // Labels are slanted when the columns are too narrow for them, so that no platform loses its name.
+  const labelsFit = band >= PLATFORM_LABEL_WIDTH
   return (
-    <text
-      {...AXIS_STYLE.tick}
-      transform={`translate(${x} ${y}) ${fits ? 'translate(0 12)' : 'translate(10 4) rotate(-35)'}`}
-      textAnchor={fits ? 'middle' : 'end'}
+    <Plot
+      size={size}
+      area={area}
+      rowAt={({ x }) => Math.floor((x - area.left) / band)}
+      tooltipOf={index => tooltipOf(rows[index])}
     >
-      {payload.value}
-    </text>
+      <ValueAxis
+        area={area}
+        ticks={PERCENT_TICKS}
+        yOf={linearScale(0, 100, area.bottom, area.top)}
+        format={formatPercent}
+      />
+      {rows.map((row, index) => (
+        <g key={index} transform={`translate(${area.left + (index + 0.5) * band} ${area.bottom})`}>
+          <StackedBar
+            row={row}
+            length={area.bottom - area.top}
+            thickness={Math.min(32, 0.8 * band)}
+            transform="rotate(-90)"
+          />
+          <text
+            transform={labelsFit ? 'translate(0 20)' : 'translate(10 12) rotate(-35)'}
+            textAnchor={labelsFit ? 'middle' : 'end'}
+          >
+            {row.name}
+          </text>
+        </g>
+      ))}
+    </Plot>
   )
 }
 
@@ -173,18 +163,7 @@ export const EmotionRank = memo(function EmotionRank({
     <DataCard title={title} extra={<div className="-mr-2 flex">{sortButtons}</div>}>
       <CardBody className="min-h-73 pr-3" style={{ height: (rows.length + 2) * RANK_ROW_HEIGHT }}>
         <ChartFrame label={title} table={table} loading={loading}>
-          <StackedBars rows={rows} layout="vertical">
-            <CartesianGrid horizontal={false} {...GRID_STYLE} />
-            <XAxis {...PERCENT_AXIS} height={24} interval="equidistantPreserveStart" />
-            <YAxis
-              type="category"
-              dataKey="rank"
-              {...AXIS_STYLE}
-              width={120}
-              interval={0}
-              tick={({ y, index }) => <RankTick y={y} row={rows[index]} />}
-            />
-          </StackedBars>
+          {size => <RankBars rows={rows} size={size} />}
         </ChartFrame>
       </CardBody>
     </DataCard>
@@ -192,15 +171,49 @@ export const EmotionRank = memo(function EmotionRank({
 })
 
 const RANK_NAME_WIDTH = 95
+const PERCENT_LABEL_WIDTH = 36
 
-/** `row` is missing for one render when the ranking gets shorter, because the axis updates after its parent. */
-const RankTick = ({ y, row }: Pick<Tick, 'y'> & { row: RankRow | undefined }) =>
-  row && (
-    <text x={0} y={y} dy={4} fontSize={12} className={row.tag ? 'fill-primary' : 'fill-foreground'}>
-      <title>{[row.name, ...entriesOf(row).map(({ name, value }) => `${name}: ${value}`)].join('\n')}</title>
-      <tspan className="font-medium">{row.rank}</tspan>
-      <tspan dx={8} className={row.tag ? 'font-semibold' : 'fill-muted-foreground'}>
-        {truncateName(row.name, RANK_NAME_WIDTH)}
-      </tspan>
-    </text>
+function RankBars({ rows, size }: { rows: RankRow[]; size: Size }) {
+  const area = { left: 120, right: size.width - 16, top: 8, bottom: size.height - 24 }
+  const band = (area.bottom - area.top) / rows.length
+  const xOf = linearScale(0, 100, area.left, area.right)
+  const labelStep = xOf(25) - xOf(0) < PERCENT_LABEL_WIDTH ? 50 : 25
+  return (
+    <Plot
+      size={size}
+      area={area}
+      rowAt={({ y }) => Math.floor((y - area.top) / band)}
+      tooltipOf={index => tooltipOf(rows[index])}
+    >
+      {PERCENT_TICKS.map(value => (
+        <g key={value}>
+          <GridLine x1={xOf(value)} x2={xOf(value)} y1={area.top} y2={area.bottom} />
+          <text x={xOf(value)} y={area.bottom + 17} textAnchor="middle">
+            {value % labelStep === 0 && formatPercent(value)}
+          </text>
+        </g>
+      ))}
+      {rows.map((row, index) => (
+        <g key={row.rank} transform={`translate(0 ${area.top + (index + 0.5) * band})`}>
+          <RankLabel row={row} />
+          <StackedBar
+            row={row}
+            length={area.right - area.left}
+            thickness={20}
+            transform={`translate(${area.left})`}
+          />
+        </g>
+      ))}
+    </Plot>
   )
+}
+
+const RankLabel = ({ row }: { row: RankRow }) => (
+  <text dy={4} className={row.tag ? 'fill-primary' : 'fill-foreground'}>
+    <title>{[row.name, ...entriesOf(row).map(({ name, value }) => `${name}: ${value}`)].join('\n')}</title>
+    <tspan className="font-medium">{row.rank}</tspan>
+    <tspan dx={8} className={row.tag ? 'font-semibold' : 'fill-muted-foreground'}>
+      {truncateName(row.name, RANK_NAME_WIDTH)}
+    </tspan>
+  </text>
+)
