@@ -1,11 +1,13 @@
-import { memo, useMemo } from 'react'
+import { memo, useMemo, useState } from 'react'
 import Markdown, { type Components, defaultUrlTransform, type Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { cn } from '../../kit/cn'
 import { remarkAnswer, splitMarkdown } from '../../kit/markdown-parsing'
+import { useGrowingCount } from '../../kit/use-growing-count'
 import { LinkRenderer } from '../files/link-renderer'
 
 const SECTION_LENGTH = 400
+const SECTIONS_PER_FRAME = 6
 
 const options: Options = {
   // A single tilde marks a range in Chinese, as in "3~5 天".
@@ -49,10 +51,14 @@ export const ChatMarkdown = memo(function ChatMarkdown({
     }),
     [messageId, activeChatId],
   )
+  const sections = useMemo(() => splitMarkdown(text, SECTION_LENGTH), [text])
+  // A conversation opens at its end, so a long text appears from its last section backwards.
+  const [initialCount] = useState(sections.length)
+  const first = initialCount - useGrowingCount(initialCount, SECTIONS_PER_FRAME)
   return (
     <div className={cn('markdown', className)}>
-      {splitMarkdown(text, SECTION_LENGTH).map((section, index) => (
-        <Section key={index} text={section} components={components} />
+      {sections.slice(first).map((section, index) => (
+        <Section key={first + index} text={section} components={components} />
       ))}
     </div>
   )

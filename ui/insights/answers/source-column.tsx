@@ -1,7 +1,8 @@
-import { type ReactNode, useDeferredValue } from 'react'
+import { memo, type ReactNode } from 'react'
 import type { RelatedArticle } from '../../../common/insights'
 import { formatWithDefault } from '../../kit/format'
 import { SkeletonRows } from '../../kit/placeholders'
+import { useGrowingCount } from '../../kit/use-growing-count'
 import { text } from '../../texts'
 import { Facts, InsightEmptyState } from '../widgets'
 import { toWebAddress } from './markdown-text'
@@ -10,7 +11,7 @@ const t = text('workspace')
 
 const NEAR_END_PX = 60
 /** More sources than the column can show at once. */
-const FIRST_SCREEN = 20
+const SOURCES_PER_FRAME = 40
 
 /** The pages that an answer cites. */
 export function SourceColumn({
@@ -32,7 +33,7 @@ export function SourceColumn({
   onOpen?: (article: RelatedArticle) => void
   onScrollNearEnd?: () => void
 }) {
-  const shownCount = Math.max(FIRST_SCREEN, useDeferredValue(articles.length, 0))
+  const shownCount = useGrowingCount(articles.length, SOURCES_PER_FRAME)
   return (
     <aside className="flex shrink-0 flex-col border-border bg-surface max-md:h-2/5 max-md:border-t md:w-80 md:border-l dark:bg-card">
       <div className="flex h-11 shrink-0 items-center justify-between px-4">
@@ -58,7 +59,7 @@ export function SourceColumn({
   )
 }
 
-function Source({
+const Source = memo(function Source({
   article,
   date,
   onOpen,
@@ -88,4 +89,4 @@ function Source({
       </a>
     </li>
   )
-}
+})
