@@ -5,7 +5,7 @@ import { type MarkdownNode, remarkChineseBold, wrapMatches } from '../../common/
  * Splits long Markdown between top-level blocks into chunks that can be parsed one at a time. Text with link or
  * footnote definitions stays whole, because those apply to the entire document.
  */
-export function splitMarkdown(markdown: string, minLength = 2000): string[] {
+export function splitMarkdown(markdown: string, minLength = 400): string[] {
   return /^ {0,3}\[[^\]\n]+\]:/m.test(markdown) ? [markdown] : splitBetweenBlocks(markdown, minLength)
 }
 

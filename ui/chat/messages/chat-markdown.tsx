@@ -6,9 +6,6 @@ import { remarkAnswer, splitMarkdown } from '../../kit/markdown-parsing'
 import { useGrowingCount } from '../../kit/use-growing-count'
 import { LinkRenderer } from '../files/link-renderer'
 
-const SECTION_LENGTH = 400
-const SECTIONS_PER_FRAME = 6
-
 const options: Options = {
   // A single tilde marks a range in Chinese, as in "3~5 天".
   remarkPlugins: [[remarkGfm, { singleTilde: false }], remarkAnswer],
@@ -51,10 +48,10 @@ export const ChatMarkdown = memo(function ChatMarkdown({
     }),
     [messageId, activeChatId],
   )
-  const sections = useMemo(() => splitMarkdown(text, SECTION_LENGTH), [text])
+  const sections = useMemo(() => splitMarkdown(text), [text])
   // A conversation opens at its end, so a long text appears from its last section backwards.
   const [initialCount] = useState(sections.length)
-  const first = initialCount - useGrowingCount(initialCount, SECTIONS_PER_FRAME)
+  const first = initialCount - useGrowingCount(initialCount, { first: 6, step: 12 })
   return (
     <div className={cn('markdown', className)}>
       {sections.slice(first).map((section, index) => (

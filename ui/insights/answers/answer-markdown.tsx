@@ -1,12 +1,11 @@
-import { memo, useDeferredValue, useMemo } from 'react'
+import { memo, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { cn } from '../../kit/cn'
 import { remarkAnswer, splitMarkdown } from '../../kit/markdown-parsing'
+import { useGrowingCount } from '../../kit/use-growing-count'
 import { BRAND_MARK_STYLES, useBrandNamePattern } from './brand-names'
 import { toWebAddress } from './markdown-text'
-
-const SKIP_OFFSCREEN_LAYOUT = '*:[contain-intrinsic-block-size:auto_48px] *:[content-visibility:auto]'
 
 const components: Components = {
   a: ({ href, children }) =>
@@ -31,10 +30,9 @@ const components: Components = {
 export function AnswerMarkdown({ markdown, className }: { markdown: string; className?: string }) {
   const brandNames = useBrandNamePattern()
   const chunks = useMemo(() => splitMarkdown(markdown), [markdown])
-  // The first chunk shows at once; React parses the others in the background without blocking input.
-  const shownCount = useDeferredValue(chunks.length, 1)
+  const shownCount = useGrowingCount(chunks.length, { first: 1, step: 12 })
   return (
-    <div className={cn('markdown', chunks.length > 1 && SKIP_OFFSCREEN_LAYOUT, className)}>
+    <div className={cn('markdown', className)}>
       {chunks.slice(0, shownCount).map((chunk, index) => (
         <Chunk key={index} markdown={chunk} brandNames={brandNames} />
       ))}
@@ -43,15 +41,17 @@ export function AnswerMarkdown({ markdown, className }: { markdown: string; clas
 }
 
 const Chunk = memo(({ markdown, brandNames }: { markdown: string; brandNames: RegExp | undefined }) => (
-  <Markdown
-    // A single tilde is a range in Chinese text, as in "300~500 元".
-    remarkPlugins={[
-      [remarkGfm, { singleTilde: false }],
-      [remarkAnswer, brandNames],
-    ]}
-    urlTransform={toWebAddress}
-    components={components}
-  >
-    {markdown}
-  </Markdown>
+  <div className="markdown-section">
+    <Markdown
+      // A single tilde is a range in Chinese text, as in "300~500 元".
+      remarkPlugins={[
+        [remarkGfm, { singleTilde: false }],
+        [remarkAnswer, brandNames],
+      ]}
+      urlTransform={toWebAddress}
+      components={components}
+    >
+      {markdown}
+    </Markdown>
+  </div>
 ))

@@ -11,7 +11,7 @@ const t = text('workspace')
 
 const NEAR_END_PX = 60
 /** More sources than the column can show at once. */
-const SOURCES_PER_FRAME = 40
+const FIRST_SCREEN = 20
 
 /** The pages that an answer cites. */
 export function SourceColumn({
@@ -33,7 +33,7 @@ export function SourceColumn({
   onOpen?: (article: RelatedArticle) => void
   onScrollNearEnd?: () => void
 }) {
-  const shownCount = useGrowingCount(articles.length, SOURCES_PER_FRAME)
+  const shownCount = useGrowingCount(articles.length, { first: FIRST_SCREEN, step: 50 })
   return (
     <aside className="flex shrink-0 flex-col border-border bg-surface max-md:h-2/5 max-md:border-t md:w-80 md:border-l dark:bg-card">
       <div className="flex h-11 shrink-0 items-center justify-between px-4">
