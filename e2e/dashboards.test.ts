@@ -63,6 +63,16 @@ test('the three dashboards show stored answers and can be used with the keyboard
   await page.evaluate(() => document.documentElement.classList.add('dark'))
   expect(await lineColors()).toEqual(['rgb(77, 139, 255)'])
 
+  const line = (await page.$('[data-slot=trend-line]'))!
+  await line.scrollIntoView()
+  await expect
+    .poll(async () => {
+      const { x, y, width, height } = (await line.boundingBox())!
+      await page.mouse.move(x + width - 2, y + height / 2, { steps: 2 })
+      return textsOf('[role=img] [role=tooltip]')
+    })
+    .toEqual([expect.stringMatching(/^\d+月 \d+禾烛4$/)])
+
   await pressEnterOn('[aria-label^=查看问题详情]')
   for (const count of [10, 20, 25]) {
     await shows('[role=dialog] aside li').toHaveLength(count)

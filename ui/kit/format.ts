@@ -7,6 +7,8 @@ const TIME_FORMAT = { TIME: 'YYYY-MM-DD HH:mm:ss' } as const
 /** Formats 1234.5 as "1,234.5". A string that does not begin with a number is returned unchanged. */
 export function formatNumber(value: number | string, options?: Intl.NumberFormatOptions): string {
   const number = Number.parseFloat(String(value))
+  // The first use of the locale functions loads their data, which stalls the window. Counts do not need them.
+  if (!options && Number.isSafeInteger(number)) return String(number).replace(/\B(?=(\d{3})+$)/g, ',')
   return Number.isNaN(number) ? String(value) : number.toLocaleString('en-US', options)
 }
 

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import type { Brand } from '../../../common/schemas/brands'
 import { splitMarkdown } from '../../kit/markdown-parsing'
-import { show } from '../testing'
+import { elapse, show } from '../testing'
 
 const { AnswerMarkdown } = await import('./answer-markdown')
 const { useWorkspaceStore } = await import('../../workspace-store')
@@ -35,5 +35,7 @@ test('a long answer is drawn completely, without splitting its code blocks and l
   const markdown = `\`\`\`\n${'code\n\n'.repeat(1000)}\`\`\`\n\n段落\n\n${'1. 一项很长的内容\n\n'.repeat(400)}结束`
   expect(splitMarkdown(markdown)).toHaveLength(3)
   const answer = await draw(markdown)
-  expect([...answer.firstElementChild!.children].map(block => block.tagName)).toEqual(['PRE', 'P', 'OL', 'P'])
+  await elapse(20)
+  const blocks = answer.querySelectorAll('.markdown-section > *')
+  expect([...blocks].map(block => block.tagName)).toEqual(['PRE', 'P', 'OL', 'P'])
 })

@@ -32,7 +32,7 @@ export function AnswerMarkdown({ markdown, className }: { markdown: string; clas
   const chunks = useMemo(() => splitMarkdown(markdown), [markdown])
   const shownCount = useGrowingCount(chunks.length, { first: 1, step: 12 })
   return (
-    <div className={cn('markdown', className)}>
+    <div className={cn('markdown', chunks.length > 1 && '*:[content-visibility:auto]', className)}>
       {chunks.slice(0, shownCount).map((chunk, index) => (
         <Chunk key={index} markdown={chunk} brandNames={brandNames} />
       ))}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { Waiting } from '../../kit/placeholders'
 import { useElementSize } from '../../kit/use-element-size'
+import { useGrowingCount } from '../../kit/use-growing-count'
 import { text } from '../../texts'
 import { InsightEmptyState } from '../widgets'
 import type { Size } from './geometry'
@@ -58,28 +59,32 @@ function Picture({ label, children }: { label: string; children: (size: Size) =>
 }
 
 // biome-ignore-start lint/suspicious/noArrayIndexKey: cells have no identity besides their position
-const ChartDataTable = ({ caption, columns, rows }: ChartTable & { caption: string }) => (
-  <table>
-    <caption>{caption}</caption>
-    <thead>
-      <tr>
-        {columns.map((name, column) => (
-          <th key={column} scope="col">
-            {name}
-          </th>
-        ))}
-      </tr>
-    </thead>
-    <tbody>
-      {rows.map(([name, ...values], row) => (
-        <tr key={row}>
-          <th scope="row">{name}</th>
-          {values.map((value, column) => (
-            <td key={column}>{value}</td>
+function ChartDataTable({ caption, columns, rows }: ChartTable & { caption: string }) {
+  // Although nobody sees it, the table is laid out, which takes longer than drawing the chart.
+  const shownCount = useGrowingCount(rows.length, { first: 16, step: 25 })
+  return (
+    <table>
+      <caption>{caption}</caption>
+      <thead>
+        <tr>
+          {columns.map((name, column) => (
+            <th key={column} scope="col">
+              {name}
+            </th>
           ))}
         </tr>
-      ))}
-    </tbody>
-  </table>
-)
+      </thead>
+      <tbody>
+        {rows.slice(0, shownCount).map(([name, ...values], row) => (
+          <tr key={row}>
+            <th scope="row">{name}</th>
+            {values.map((value, column) => (
+              <td key={column}>{value}</td>
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  )
+}
 // biome-ignore-end lint/suspicious/noArrayIndexKey: see above

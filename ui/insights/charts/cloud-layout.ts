@@ -1,4 +1,4 @@
-import type { Size } from './geometry'
+import type { Point, Size } from './geometry'
 
 export interface CloudWord {
   word: string
@@ -7,10 +7,7 @@ export interface CloudWord {
 }
 
 /** `x` and `y` are the distance of the box's centre from the centre of the cloud. */
-interface Box extends Size {
-  x: number
-  y: number
-}
+type Box = Point & Size
 
 type PlacedWord = CloudWord & Box & { fontSize: number }
 
@@ -33,25 +30,32 @@ export function relativeWeights(words: readonly { weight: number }[]) {
  * arguments. Words for which no room is left are omitted.
  */
 export function layOutCloud(words: readonly CloudWord[], area: Size): PlacedWord[] {
-  const spots = spotsFromCentre(area)
-  const placed: PlacedWord[] = []
-  for (const word of sizeWords(words.slice(0, MAX_WORDS), area)) {
-    // Neighbouring spots are usually blocked by the same word, so that one is tested first.
-    let blocker: Box | undefined
-    const spot = spots.find(({ x, y }) => {
-      if (2 * Math.abs(x) + word.width > area.width || 2 * Math.abs(y) + word.height > area.height)
-        return false
-      const overlaps = (other: Box) =>
-        2 * Math.abs(x - other.x) < word.width + other.width &&
-        2 * Math.abs(y - other.y) < word.height + other.height
-      if (blocker && overlaps(blocker)) return false
-      blocker = placed.find(overlaps)
-      return !blocker
-    })
-    if (spot) placed.push({ ...word, x: spot.x, y: spot.y })
+  const sized = sizeWords(words.slice(0, MAX_WORDS), area)
+  const smallest = {
+    width: Math.min(...sized.map(({ width }) => width)),
+    height: Math.min(...sized.map(({ height }) => height)),
   }
-  return placed
+  let spots = spotsFromCentre(area).filter(spot => liesInside(spot, smallest, area))
+  const placed: Box[] = []
+  return sized.flatMap(word => {
+    const spot = spots.find(
+      spot => liesInside(spot, word, area) && !placed.some(other => overlaps(spot, word, other)),
+    )
+    if (!spot) return []
+    const box = { x: spot.x, y: spot.y, width: word.width, height: word.height }
+    placed.push(box)
+    // Dropping the spots that not even the smallest word can take any more keeps the searches short.
+    spots = spots.filter(spot => !overlaps(spot, smallest, box))
+    return [{ ...word, ...box }]
+  })
 }
+
+const liesInside = ({ x, y }: Point, size: Size, area: Size) =>
+  2 * Math.abs(x) + size.width <= area.width && 2 * Math.abs(y) + size.height <= area.height
+
+const overlaps = ({ x, y }: Point, size: Size, other: Box) =>
+  2 * Math.abs(y - other.y) < size.height + other.height &&
+  2 * Math.abs(x - other.x) < size.width + other.width
 
 /** Gives each word its font size and box. A crowded cloud gets smaller type and narrower gaps. */
 function sizeWords(words: readonly CloudWord[], area: Size) {

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { memo } from 'react'
+import { memo, useDeferredValue } from 'react'
 import { cn } from '../../kit/cn'
 import { Waiting } from '../../kit/placeholders'
 import { text } from '../../texts'
@@ -54,7 +54,7 @@ export const RightPanel = memo(function RightPanel(props: TabPageProps) {
 /** Loads through a query instead of `lazy`, because React keeps a Suspense fallback on screen for 300 ms. */
 function TabPage({ tab, ...props }: TabPageProps & { tab: TabId }) {
   const { load } = TAB_CONFIG[tab]
-  const { data: Page } = useQuery({
+  const { data } = useQuery({
     queryKey: ['tab-page', tab],
     queryFn: () => load!(),
     enabled: !!load,
@@ -62,5 +62,7 @@ function TabPage({ tab, ...props }: TabPageProps & { tab: TabId }) {
     gcTime: Infinity,
     throwOnError: true,
   })
+  // Code that has just loaded runs slowly, so its first render must not block input.
+  const Page = useDeferredValue(data)
   return Page ? <Page {...props} /> : load && <Waiting text={t('loading')} />
 }
