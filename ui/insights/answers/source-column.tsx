@@ -11,7 +11,7 @@ const t = text('workspace')
 
 const NEAR_END_PX = 60
 /** More sources than the column can show at once. */
-const FIRST_SCREEN = 20
+const FIRST_SCREEN = 30
 
 /** The pages that an answer cites. */
 export function SourceColumn({
