@@ -18,6 +18,7 @@ export function useAutoScroll({
 }) {
   const scroller = useRef<HTMLDivElement>(null)
   const isFollowing = useRef(true)
+  const hasClicked = useRef(false)
   const lastOffset = useRef(0)
   const seen = useRef({ activeChatId, count: 0 })
 
@@ -48,6 +49,7 @@ export function useAutoScroll({
     const hasGrown = messages.length > seen.current.count
     const isNewTurn = hasGrown && (messages.at(-1)!.type === 'human' || !isSending)
     const isOpening = activeChatId !== seen.current.activeChatId || seen.current.count === 0
+    if (isOpening) hasClicked.current = false
     seen.current = { activeChatId, count: messages.length }
     if (messages.length > 0 && (isOpening || isNewTurn || isFollowing.current)) scrollToBottom()
   }, [activeChatId, messages, isSending, onScroll, scrollToBottom])
@@ -56,14 +58,21 @@ export function useAutoScroll({
     if (notice && isFollowing.current) scrollToBottom()
   }, [notice, scrollToBottom])
 
-  // The view shrinks when the composer grows or the pane narrows.
+  // The view shrinks when the composer grows or the pane narrows, and the content grows while a conversation
+  // is rendered in steps. Content that grows after a click is a row that the user has unfolded to read.
   useEffect(() => {
-    const observer = new ResizeObserver(
-      () => isFollowing.current && seen.current.count > 0 && scrollToBottom(),
-    )
-    observer.observe(scroller.current!)
+    const view = scroller.current!
+    const observer = new ResizeObserver(entries => {
+      const mayBeUnfolding = hasClicked.current && entries.every(({ target }) => target !== view)
+      if (isFollowing.current && seen.current.count > 0 && !mayBeUnfolding) scrollToBottom()
+    })
+    observer.observe(view)
+    observer.observe(view.firstElementChild!)
     return () => observer.disconnect()
   }, [scrollToBottom])
 
-  return { scroller, scrollToBottom, scrollHandlers: { onScroll, onWheel } }
+  const onClickCapture = () => {
+    hasClicked.current = true
+  }
+  return { scroller, scrollToBottom, scrollHandlers: { onScroll, onWheel, onClickCapture } }
 }
