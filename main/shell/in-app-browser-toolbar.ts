@@ -18,6 +18,9 @@ find('forward-btn').onclick = () => view.canGoForward() && view.goForward()
 find('reload-btn').onclick = () => view.reload()
 find('close-btn').onclick = () => close()
 
+// A login form shows its field as focused, so the keys must go there.
+view.focus()
+
 address.value = view.src
 address.onkeydown = ({ key, isComposing }) => {
   const url = address.value.trim()
