@@ -108,10 +108,11 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   }, [editor, readOnly, onFocus, onBlur])
 
   const isReady = progress === undefined
-  // A new document is there to be written in, unless the user is already typing elsewhere.
+  // A new document is there to be written in, unless the user is already busy elsewhere.
   const isBlank = isReady && !readOnly && content === ''
   useEffect(() => {
-    if (isBlank && !document.activeElement?.matches(':read-write')) editor?.surface.focus()
+    if (isBlank && !document.activeElement?.matches(':read-write, [role=dialog], [role=dialog] *'))
+      editor?.surface.focus()
   }, [editor, isBlank])
 
   useScrollTarget(isReady, range => {
