@@ -8,7 +8,7 @@ import { chinesePdf } from '../main/knowledge/import/testing-documents'
 import { assembleRelease } from '../scripts/pack-release.mjs'
 import { Desktop } from './support/desktop'
 import { recordConsoleErrors, recordOutsideRequests } from './support/observers'
-import { CONVERSATION, EDITOR, STOP_BUTTON } from './support/open-conversation'
+import { CONVERSATION, say } from './support/open-conversation'
 import { chooseFiles } from './support/open-documents'
 import { dialogControls, payIn } from './support/open-media-workbench'
 import { CARD, signUpOnPracticePlatform } from './support/publishing'
@@ -32,6 +32,8 @@ test('a newcomer without a key gets from the sign-in to figures and two publish 
     ...outside.env,
   })
   page.setDefaultTimeout(TIMEOUT_MS)
+  // Without a window manager, the focus does not come back when a login window closes.
+  await page.emulateFocusedPage(true)
   const errors = await recordConsoleErrors(page)
 
   const user = userOf(page)
@@ -72,14 +74,22 @@ async function createPracticeBrand({ page, press, textOf }: User) {
   await press('先试用练习品牌「禾烛」')
   await press('新建品牌', '[role=dialog] footer')
   await press('跳过引导')
+  await page.waitForSelector('::-p-text(跳过引导)', { hidden: true })
   await textOf(CONVERSATION).toContain('发送「开始跟踪」')
+
+  // At certain times of the week, the brand's default tasks would ask the questions once more.
+  const statuses = await page.evaluate(async () => {
+    const tasks = (await electronAPI.cron.list(location.hash.split('/')[2])).data!
+    const replies = await Promise.all(
+      tasks.map(({ id }) => electronAPI.cron.update(id, { status: 'paused' })),
+    )
+    return replies.map(({ data }) => data?.status)
+  })
+  expect(new Set(statuses)).toEqual(new Set(['paused']))
 }
 
 async function askQuestions({ page, press, textOf }: User) {
-  await page.waitForSelector(STOP_BUTTON, { hidden: true })
-  await page.locator(EDITOR).click()
-  await page.keyboard.sendCharacter('开始跟踪')
-  await page.keyboard.press('Enter')
+  await say(page, '开始跟踪')
 
   await press('暂不接管')
   await textOf(NOTICE).toContain('平台「练习平台」未登录')

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import type { Page } from 'puppeteer-core'
 import { insertBrand, openTestDatabase } from '../../main/db/testing'
 import { PAGE_ORIGIN } from '../../runtime/types'
 import { startService } from '../../service'
@@ -11,6 +12,14 @@ import { openWorkspace } from './open-workspace'
 export const CONVERSATION = '[data-slot=conversation]'
 export const EDITOR = '[data-tour=composer] [role=textbox]'
 export const STOP_BUTTON = '[aria-label=停止生成]'
+
+/** Types a message and presses Enter. */
+export async function say(page: Page, text: string) {
+  await page.waitForSelector(STOP_BUTTON, { hidden: true })
+  await page.focus(EDITOR)
+  await page.keyboard.sendCharacter(text)
+  await page.keyboard.press('Enter')
+}
 
 /** Starts the application on a brand with the given knowledge files, whose agent uses a scripted model. */
 export async function openConversation(
@@ -43,13 +52,7 @@ export async function openConversation(
     brandId,
     model,
     setModel,
-    /** Types a message and presses Enter. */
-    async say(text: string) {
-      await page.waitForSelector(STOP_BUTTON, { hidden: true })
-      await page.focus(EDITOR)
-      await page.keyboard.sendCharacter(text)
-      await page.keyboard.press('Enter')
-    },
+    say: (text: string) => say(page, text),
     /** Stops the service and the model. The application ends with its desktop. */
     stop: () => Promise.all([service.stop(), model.stop()]),
   }

@@ -6,13 +6,23 @@ import { openDocuments } from './open-documents'
 
 const ARTICLE = '# 净水器怎么选\n\n先看滤芯寿命。\n\n<script>document.title = "ran"</script>\n'
 
+/** Runs in the page. A button that has been replaced passes, so that the click fails and looks for it again. */
+function isUncovered(button: Element) {
+  button.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  const { x, y, width, height } = button.getBoundingClientRect()
+  return !button.isConnected || button.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+}
+
 /** Returns ways to work the topmost dialog as a user does. */
 export function dialogControls(page: Page) {
   const see = (text: string) => page.waitForSelector(`::-p-text(${text})`)
   const press = async (name: string, within = '') => {
     // The backdrop of a dialog that is fading out would swallow the click.
     await page.waitForFunction(() => !document.querySelector('.fixed[data-state=closed]'))
-    await page.locator(`${within} ::-p-aria([name="${name}"][role="button"])`.trim()).click()
+    await page
+      .locator(`${within} ::-p-aria([name="${name}"][role="button"])`.trim())
+      .filter(isUncovered)
+      .click()
   }
   return {
     see,
