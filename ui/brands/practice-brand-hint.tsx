@@ -1,12 +1,14 @@
 import { useQuery } from '@tanstack/react-query'
 import { PRACTICE_BRAND } from '../../common/platform-names'
+import { webSiteUrl } from '../bridge'
 import { Button } from '../kit/button'
 import { text } from '../texts'
+import { openInBrowser } from '../workspace/media-delivery-links'
 import { isPracticeAvailable } from './create-brand'
 
-const t = text('common')
+const t = text('common', 'workspace')
 
-/** Offers the practice brand while the practice platform is available, which means that no key has been entered. */
+/** Offers the practice brand and the page for keys as long as no key has been entered. */
 export function PracticeBrandHint({ onChoose }: { onChoose(name: string): void }) {
   const { data: isAvailable } = useQuery({ queryKey: ['practice-available'], queryFn: isPracticeAvailable })
   if (!isAvailable) return null
@@ -15,6 +17,14 @@ export function PracticeBrandHint({ onChoose }: { onChoose(name: string): void }
       {t('brand.add.practice.hint')}
       <Button variant="link" size="sm" onClick={() => onChoose(PRACTICE_BRAND)}>
         {t('brand.add.practice.use', { name: PRACTICE_BRAND })}
+      </Button>
+      <Button
+        variant="link"
+        size="sm"
+        className="ml-auto"
+        onClick={() => openInBrowser(webSiteUrl('/dashboard'))}
+      >
+        {t('workspace:pt.enterKey')}
       </Button>
     </p>
   )
