@@ -109,7 +109,11 @@ export function AccountMenu({
         </span>
       )}
       {update.status === 'downloaded' && (
-        <Button size="xs" className="absolute right-2 animate-pulse" onClick={update.restartAndInstall}>
+        <Button
+          size="xs"
+          className="absolute right-2 animate-[pulse_2s_ease-in-out_3]"
+          onClick={update.restartAndInstall}
+        >
           <ArrowUp />
           更新
         </Button>
