@@ -23,7 +23,7 @@ export const AnswerDialog = ({
 }) => (
   <Dialog open onClose={onClose} className="h-180 max-w-270">
     <DialogTitle className="sr-only">{t('bi.detail.title')}</DialogTitle>
-    <div data-autofocus tabIndex={-1} className="flex min-h-0 flex-1 flex-col outline-none">
+    <div data-autofocus tabIndex={-1} className="relative flex min-h-0 flex-1 flex-col outline-none">
       {loading ? <Waiting text={t('bi.loading')} /> : children || <NoContent />}
       {/* An answer brings its own close button in its header. */}
       {(loading || !children) && <DialogClose />}
