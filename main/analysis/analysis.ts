@@ -3,7 +3,6 @@ import type { Broadcast } from '../base/window-events'
 import { BrandIndexService } from './brand-index-service'
 import { EmotionService } from './emotion-service'
 import { IndexAggregationService } from './index-aggregation-service'
-import { PreferenceInsightService } from './preference-insight-service'
 import { analysisRepositories } from './repositories'
 import { startAnalysis } from './start-analysis'
 
@@ -16,7 +15,6 @@ export function createAnalysis({ db, userDataDir }: { db: Database; userDataDir:
     repositories,
     brandInsights: new BrandIndexService(repositories),
     emotionInsights: new EmotionService(repositories),
-    sourceInsights: new PreferenceInsightService(repositories),
     indices: new IndexAggregationService(repositories),
     /** Starts analysing new answers. Returns the function that stops it. */
     start: (broadcast: Broadcast) => startAnalysis(repositories, userDataDir, broadcast),

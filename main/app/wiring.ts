@@ -173,7 +173,6 @@ export function wireDataServices(services: Services) {
       userDataDir,
       auditLogger: services.auditLogger,
       track: tracking.track,
-      analysis,
       insightReader: services.insightReader,
       knowledge,
       tasks,

@@ -14,19 +14,19 @@ export function registerInsightRequests(
   const { brandInsights: brand, emotionInsights: emotion, indices } = analysis
 
   registerRequests(ipc, insightRequests, {
-    'brand-indices:overview': query => brand.computeOverview(query),
-    'brand-indices:competitorCompar': query => brand.computeCompetitorCompar(query),
+    'brand-indices:overview': query => reader.read('mentionOverview', query),
+    'brand-indices:competitorCompar': query => reader.read('mentionCompetitors', query),
     'brand-indices:mentionRecords': query => reader.read('mentionRecords', query),
     'brand-indices:answerDetail': ({ resultId }) => brand.getAnswerDetail(resultId),
     'brand-indices:relatedArticles': ({ resultId, pageNo, pageSize }) =>
       brand.getRelatedArticles(resultId, pageNo, pageSize),
     'brand-indices:reanalyze': ({ resultId }) => getSearchResultAnalysisService().reanalyze(resultId),
 
-    'emotion:overview': query => emotion.getOverview(query),
-    'emotion:exponentialTrend': query => emotion.getExponentialTrend(query),
-    'emotion:keywordCloud': query => emotion.getKeywordCloud(query),
-    'emotion:platformCompare': query => emotion.getPlatformCompare(query),
-    'emotion:competitorRank': query => emotion.getCompetitorRank(query),
+    'emotion:overview': query => reader.read('emotionOverview', query),
+    'emotion:exponentialTrend': query => reader.read('emotionTrend', query),
+    'emotion:keywordCloud': query => reader.read('emotionKeywords', query),
+    'emotion:platformCompare': query => reader.read('emotionPlatforms', query),
+    'emotion:competitorRank': query => reader.read('emotionCompetitors', query),
     'emotion:answers': query => reader.read('emotionAnswers', query),
     'emotion:answerDetail': ({ id }) => emotion.getAnswerDetail(id),
     'emotion:relatedArticles': ({ id, pageNo, pageSize }) => emotion.getRelatedArticles(id, pageNo, pageSize),

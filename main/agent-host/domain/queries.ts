@@ -2,7 +2,6 @@ import type { Database } from 'better-sqlite3'
 import type { QueryFilter, ReadDomain } from '../../../common/agent/domain-methods'
 import { AppError } from '../../../common/app-error'
 import type { EmotionCategory } from '../../../common/insights'
-import type { Analysis } from '../../analysis/analysis'
 import type { InsightReader } from '../../analysis/insight-reader'
 import { BrandRepo } from '../../db/brand-repo'
 import { CompetitorRepo } from '../../db/competitor-repo'
@@ -17,7 +16,6 @@ const DEFAULT_WINDOW_SECONDS = 30 * 24 * 60 * 60
 
 export interface QueryDependencies {
   db: Database
-  analysis: Pick<Analysis, 'brandInsights' | 'emotionInsights'>
   insightReader: Pick<InsightReader, 'read'>
   knowledge: Pick<Knowledge, 'search'>
   publishRecords: { assertBrandExists(brandId: string): void }
@@ -40,7 +38,6 @@ export function createQueryHandlers(dependencies: QueryDependencies) {
 
 function createReaders({
   db,
-  analysis: { brandInsights, emotionInsights },
   insightReader,
   publishRecords,
 }: QueryDependencies): Record<ReadDomain, (brandId: string, filter: QueryFilter) => unknown> {
@@ -51,10 +48,10 @@ function createReaders({
     brand_questions: brandId => new GeoQuestionsRepo(db).listByBrandId(brandId),
     opportunities: brandId => new GeoOpportunitiesRepo(db).listByBrandId(brandId),
 
-    brand_index_overview: (...query) =>
-      sampleTimeSeries(brandInsights.computeOverview(ofQuestions(...query))),
-    brand_index_competitor_compare: (...query) =>
-      sampleTimeSeries(brandInsights.computeCompetitorCompar(ofQuestions(...query))),
+    brand_index_overview: async (...query) =>
+      sampleTimeSeries(await insightReader.read('mentionOverview', ofQuestions(...query))),
+    brand_index_competitor_compare: async (...query) =>
+      sampleTimeSeries(await insightReader.read('mentionCompetitors', ofQuestions(...query))),
     brand_mention_records: (brandId, filter) =>
       insightReader.read('mentionRecords', {
         ...ofQuestions(brandId, filter),
@@ -62,12 +59,13 @@ function createReaders({
         mentionType: 'mentioned',
       }),
 
-    emotion_overview: (...query) => emotionInsights.getOverview(inWindow(...query)),
-    emotion_trend: (...query) => sampleTimeSeries(emotionInsights.getExponentialTrend(inWindow(...query))),
-    emotion_keyword_cloud: (...query) =>
-      truncateKeywordCloud(emotionInsights.getKeywordCloud(inWindow(...query))),
-    emotion_platform_compare: (...query) => emotionInsights.getPlatformCompare(inWindow(...query)),
-    emotion_competitor_rank: (...query) => emotionInsights.getCompetitorRank(inWindow(...query)),
+    emotion_overview: (...query) => insightReader.read('emotionOverview', inWindow(...query)),
+    emotion_trend: async (...query) =>
+      sampleTimeSeries(await insightReader.read('emotionTrend', inWindow(...query))),
+    emotion_keyword_cloud: async (...query) =>
+      truncateKeywordCloud(await insightReader.read('emotionKeywords', inWindow(...query))),
+    emotion_platform_compare: (...query) => insightReader.read('emotionPlatforms', inWindow(...query)),
+    emotion_competitor_rank: (...query) => insightReader.read('emotionCompetitors', inWindow(...query)),
     async emotion_answers(brandId, filter) {
       const page = await insightReader.read('emotionAnswers', {
         ...inWindow(brandId, filter),

@@ -39,7 +39,7 @@ async function start(settings = {}) {
     getOccupancy: () => lease.owner,
     pushBrands() {},
     handlers: createToolHandlers({
-      ...{ db, userDataDir, analysis, searches, track },
+      ...{ db, userDataDir, searches, track },
       auditLogger: { log: (type, details) => audited.push({ type, ...details }) },
       insightReader: { read: async (name, query) => queries[name](query as never) as never },
       publishing: { listPlatforms: async () => [], publishFromKnowledge: async () => [] },
