@@ -28,7 +28,6 @@ function readDomains() {
     const insightReader = new InsightReader(join(import.meta.dirname, '../out/main/insight-thread.js'), file)
     const { queryDbData } = createQueryHandlers({
       db,
-      analysis,
       insightReader,
       publishRecords: createPublishRecords({ db, userDataDir: '', broadcast() {}, async settlePayments() {} })
         .service,

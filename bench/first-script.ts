@@ -4,6 +4,9 @@ import { buildPage } from '../e2e/support/build-page'
 import { uiConfig } from '../scripts/build.mjs'
 import { report } from './support/report'
 
+const HEAVY =
+  /monaco|codemirror|tiptap|prosemirror|milkdown|lexical|recharts|insights\/charts|pdfjs|react-pdf/
+
 const entry = 'bare-react'
 const bareReact = {
   name: entry,
@@ -23,16 +26,26 @@ export default async function firstScript() {
     build: { ...uiConfig.build, rollupOptions: { input: entry } },
   })
   report('first script of the window', sizeOfFirst(page))
+  const heavy = firstChunks(page).flatMap(chunk => chunk.moduleIds.flatMap(id => id.match(HEAVY)?.[0] ?? []))
+  report('editors, charts and PDF in it', [...new Set(heavy)].join(', ') || 'none')
   report('React alone', sizeOfFirst(bare))
 }
 
-function sizeOfFirst(output: (Rollup.OutputChunk | Rollup.OutputAsset)[]) {
+type Output = (Rollup.OutputChunk | Rollup.OutputAsset)[]
+
+function firstChunks(output: Output) {
   const chunks = output.filter(file => file.type === 'chunk')
   const withImports = (name: string): string[] => [
     name,
     ...chunks.find(({ fileName }) => fileName === name)!.imports.flatMap(withImports),
   ]
   const first = new Set(withImports(chunks.find(({ isEntry }) => isEntry)!.fileName))
-  const code = chunks.flatMap(({ fileName, code }) => (first.has(fileName) ? code : [])).join('')
+  return chunks.filter(({ fileName }) => first.has(fileName))
+}
+
+function sizeOfFirst(output: Output) {
+  const code = firstChunks(output)
+    .map(({ code }) => code)
+    .join('')
   return `${(code.length / 1000).toFixed(0)} kB, zipped ${(gzipSync(code).length / 1000).toFixed(0)} kB`
 }

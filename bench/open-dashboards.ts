@@ -7,7 +7,7 @@ import { IndexAggregationService } from '../main/analysis/index-aggregation-serv
 import { analysisRepositories } from '../main/analysis/repositories'
 import { PAGE_ORIGIN } from '../runtime/types'
 import { startService } from '../service'
-import { withAnswers } from './support/answers'
+import { BRAND_ID, withAnswers } from './support/answers'
 import { median } from './support/figures'
 import { report } from './support/report'
 
@@ -41,7 +41,9 @@ export default async function openDashboards() {
     const desktop = new Desktop(dirname(file))
     try {
       await desktop.start()
-      await measureAll((await openWorkspace(desktop, service)).page)
+      const { page } = await openWorkspace(desktop, service)
+      await measureAll(page)
+      await measureRequests(page)
     } finally {
       await desktop.stop()
       await service.stop()
@@ -112,6 +114,54 @@ async function measureAll(page: Page) {
     ['aside li:nth-child(500)'],
     closeDialog,
   )
+}
+
+/** Sends each request of the dashboards over 90 days, and meanwhile asks the main process for something trivial. */
+async function measureRequests(page: Page) {
+  await page.keyboard.press('Escape')
+  await page.locator(tab('browser')).click()
+  const results = await page.evaluate(async brandId => {
+    const { brandIndex, emotion, preferenceIndex, platforms } = electronAPI
+    const endTime = Math.floor(Date.now() / 1000)
+    const query = { brandId, startTime: endTime - 89 * 86_400, endTime }
+    const requests = {
+      'mentions: overview': () => brandIndex.overview(query),
+      'mentions: competitors': () => brandIndex.competitorCompar(query),
+      'mentions: records': () => brandIndex.mentionRecords(query),
+      'emotions: overview': () => emotion.overview(query),
+      'emotions: trend': () => emotion.exponentialTrend(query),
+      'emotions: keywords': () => emotion.keywordCloud(query),
+      'emotions: platforms': () => emotion.platformCompare(query),
+      'emotions: competitors': () => emotion.competitorRank(query),
+      'emotions: answers': () => emotion.answers(query),
+      'sources: overview': () => preferenceIndex.overview(query),
+      'sources: distribution': () => preferenceIndex.sourceDistribution(query),
+      'sources: ranking': () => preferenceIndex.websiteRank(query),
+      'sources: articles': () => preferenceIndex.websiteDetail({ ...query, channelId: 'channel-7' }),
+    }
+    await new Promise(done => setTimeout(done, 1000)) // Lets the window finish drawing.
+    const results = []
+    for (const [name, request] of Object.entries(requests)) {
+      const start = performance.now()
+      let time = 0
+      const reply = request().finally(() => (time = performance.now() - start))
+      let stall = 0
+      while (!time) {
+        const asked = performance.now()
+        await platforms.list()
+        stall = Math.max(stall, performance.now() - asked)
+      }
+      const { error } = await reply
+      if (error) throw new Error(`${name}: ${error.message}`)
+      results.push({ name, time, stall })
+    }
+    return results
+  }, BRAND_ID)
+  for (const { name, time, stall } of results)
+    report(
+      `${name}, 90 days`,
+      `${time.toFixed(0)} ms; the main process replies within ${stall.toFixed(0)} ms`,
+    )
 }
 
 /** Returns the time from a click to the frame that shows all expected elements, and the longest stalls meanwhile. */

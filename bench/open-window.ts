@@ -5,14 +5,21 @@ import { dirname, join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { buildProgram } from '../e2e/support/build-program'
 import { Desktop } from '../e2e/support/desktop'
+import { EDITOR } from '../e2e/support/open-conversation'
 import { openBareBrowser } from './support/bare-browser'
 import { median } from './support/figures'
 import { report } from './support/report'
+import { prepareWorkspace } from './support/workspace'
 
 const RUNS = 7
 
-/** Measures the time from starting a minimal application on the runtime until its page is first painted. */
 export default async function openWindow() {
+  await startMinimalProgram()
+  await startIntoWorkspace()
+}
+
+/** Measures the time from starting a minimal application on the runtime until its page is first painted. */
+async function startMinimalProgram() {
   const program = await buildProgram('windows')
   const desktop = new Desktop('', program)
   await desktop.start()
@@ -44,6 +51,29 @@ export default async function openWindow() {
   rmSync(dirname(program), { recursive: true })
   report('start to first paint of the window', `${median(ours)} ms`)
   report('a bare browser window on the same page', `${median(bare)} ms`)
+  report('the first against the second', `${(median(ours) / median(bare)).toFixed(2)} times`)
+}
+
+/** Measures the start of the whole application, with its local service, for a signed-in user who has a brand. */
+async function startIntoWorkspace() {
+  const desktop = new Desktop()
+  await desktop.start()
+  const model = await prepareWorkspace(desktop)
+  const painted: number[] = []
+  const usable: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    const start = Date.now()
+    const { page, process, exited } = await desktop.open()
+    await page.waitForSelector(`${EDITOR}[contenteditable=true]`)
+    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
+    usable.push(Date.now() - start)
+    painted.push((await firstPaint(page)) - start)
+    process.kill()
+    await exited
+  }
+  await Promise.all([model.stop(), desktop.stop()])
+  report('start of the whole application to first paint', `${median(painted)} ms`)
+  report('start to a workspace whose composer takes input', `${median(usable)} ms`)
 }
 
 const firstPaint = (page: Page) =>

@@ -11,7 +11,7 @@ export default async function startApplication() {
     db.close()
     const desktop = new Desktop(dirname(file))
     await desktop.start()
-    await millisecondsToWords(desktop) // The first start also runs the one-time repair of the answers.
+    await millisecondsToWords(desktop) // The first start also fills the daily indices.
     const milliseconds = await millisecondsToWords(desktop)
     await desktop.stop()
 

@@ -3,6 +3,7 @@ import { IndexAggregationService } from '../main/analysis/index-aggregation-serv
 import { analysisRepositories } from '../main/analysis/repositories'
 import { persistAnalysisResult } from '../main/analysis/store-result'
 import { BRAND_ID, LAST_DAY, withAnswers } from './support/answers'
+import { median } from './support/figures'
 import { report } from './support/report'
 
 /** Measures storing an analysis result. Each one rebuilds its whole day and blocks the main process meanwhile. */
@@ -12,7 +13,7 @@ export default async function storeResult() {
       const repositories = analysisRepositories(db)
       const indices = new IndexAggregationService(repositories)
       indices.backfillIndices()
-      const times = Array.from({ length: 10 }, () => {
+      const jobs = Array.from({ length: 10 }, () => {
         const { id } = repositories.searchResultRepo.create({
           ...{ brand_id: BRAND_ID, platform_code: 'qwen', result_content: '净泉很好用。' },
           completed_at: new Date(LAST_DAY).toISOString(),
@@ -22,16 +23,19 @@ export default async function storeResult() {
             search_result_id: id,
             ref_url: `https://site${r}.com/${id}`,
           })
-        const job = repositories.jobRepo.create({ search_result_id: id, brand_id: BRAND_ID })
-        const start = performance.now()
-        persistAnalysisResult(repositories, indices, job, result)
-        return performance.now() - start
-      }).sort((a, b) => a - b)
-      const [median, longest] = [times[5]!, times.at(-1)!]
-      report(
-        `a result on a day of ${answers} answers`,
-        `${median.toFixed(0)} ms, at most ${longest.toFixed(0)} ms`,
-      )
+        return repositories.jobRepo.create({ search_result_id: id, brand_id: BRAND_ID })
+      })
+      for (const deaggregateFirst of [false, true]) {
+        const times = jobs.map(job => {
+          const start = performance.now()
+          persistAnalysisResult(repositories, indices, job, result, { deaggregateFirst })
+          return performance.now() - start
+        })
+        report(
+          `a ${deaggregateFirst ? 're-analysis' : 'result'} on a day of ${answers} answers`,
+          `${median(times)} ms, at most ${Math.max(...times).toFixed(0)} ms`,
+        )
+      }
     })
 }
 

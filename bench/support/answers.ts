@@ -3,8 +3,17 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { MS_PER_DAY } from '../../common/business-day'
+import {
+  HISTORICAL_MENTION_REPAIR_SETTING_KEY,
+  TARGET_REPAIR_VERSION,
+} from '../../main/analysis/historical-mention-repair-service'
 import { configure } from '../../main/db/app-database'
+import { AppSettingsRepo } from '../../main/db/app-settings-repo'
 import { migrate } from '../../main/db/migrations'
+import {
+  CITATION_MATCHES_MIGRATION_SETTING_KEY,
+  TARGET_CITATION_MIGRATION_VERSION,
+} from '../../main/publishing/records/citation-matcher'
 
 export const BRAND_ID = '5f0c6a52-7b1e-4c39-9d44-2a8e61b7c3d0'
 export const LAST_DAY = Date.parse('2025-12-31T12:00:00.000Z')
@@ -61,7 +70,10 @@ export async function withAnswers(
 function repairTruncation(sql: string) {
   for (const text of [BRAND_ID, JSON.stringify([BRAND_ID])])
     sql = sql.replaceAll(`'${text.slice(0, 32)}'/*+${text.length - 32} bytes*/`, `'${text}'`)
-  return sql.replace(/,"[^"]*'\/\*\+\d+ bytes\*\//g, `]'`)
+  return sql.replace(
+    /'\[([^']*)'\/\*\+\d+ bytes\*\//g,
+    (_, list: string) => `'[${list.match(/"[^"]*"(?=,)/g) ?? ''}]'`,
+  )
 }
 
 function fill(db: Database.Database, amounts: Required<Amounts>) {
@@ -74,6 +86,11 @@ function fill(db: Database.Database, amounts: Required<Amounts>) {
   }
   const statements: Record<string, Database.Statement> = {}
   let time = new Date(LAST_DAY).toISOString()
+
+  // A user's database went through these one-time repairs at its first start, while it was still empty.
+  const settings = new AppSettingsRepo(() => db)
+  settings.set(HISTORICAL_MENTION_REPAIR_SETTING_KEY, String(TARGET_REPAIR_VERSION))
+  settings.set(CITATION_MATCHES_MIGRATION_SETTING_KEY, String(TARGET_CITATION_MIGRATION_VERSION))
 
   insert('brands', { id: BRAND_ID, name: '净泉' })
   for (let c = 0; c < amounts.competitors; c++)

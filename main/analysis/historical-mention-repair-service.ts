@@ -8,7 +8,7 @@ import { isValidAlias, norm } from './names'
 import type { AnalysisRepositories } from './repositories'
 
 export const HISTORICAL_MENTION_REPAIR_SETTING_KEY = 'historical_mention_repair_version'
-const TARGET_REPAIR_VERSION = 2
+export const TARGET_REPAIR_VERSION = 2
 const NAME = '[HistoricalMentionRepairService]'
 
 interface StoredAnswer {

@@ -1,12 +1,39 @@
 import type { Database } from 'better-sqlite3'
 import { isoToBeijingDate } from '../../common/business-day'
-import type { SearchResultKeyword, SearchResultProd, SearchResultRef } from '../../common/schemas/answers'
 import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
+import type { BrandIndex } from '../../common/schemas/indices'
 import type { BrandIndexCounters } from '../db/geo-brand-indices-repo'
 import { prepared } from '../db/prepared'
 import { type CountedAnswer, isAnalysed } from '../db/search-result-repo'
-import { type AnalysedAnswer, IndexCounts } from './index-counts'
+import type { SentimentKeyword } from './emotion-tally'
+import { type AnalysedAnswer, IndexCounts, type Ranking } from './index-counts'
 import type { AnalysisRepositories } from './repositories'
+
+/** Returns one JSON text, which is several times faster to pass to JavaScript than a row for each entry. */
+const ANALYSIS_OF_ANSWER = `SELECT '[' || (
+    SELECT json_group_array(json_array(product_id, competitor_brand_id, rank, sentiment))
+    FROM (SELECT * FROM search_result_prods WHERE search_result_id = @id ORDER BY rowid)
+  ) || ',' || (
+    SELECT json_group_array(content_channel_id)
+    FROM search_result_refs WHERE @cited AND search_result_id = @id AND content_channel_id <> ''
+  ) || ',' || (
+    SELECT json_group_array(
+      json_object('sentiment_type', sentiment_type, 'product_id', product_id, 'keyword', keyword)
+      ORDER BY created_at, rowid
+    )
+    FROM search_result_keywords WHERE search_result_id = @id
+  ) || ']'`
+
+type StoredAnalysis = [
+  ranked: [
+    productId: string | null,
+    competitorId: string | null,
+    rank: number | null,
+    sentiment: number | null,
+  ][],
+  citedChannels: string[],
+  keywords: SentimentKeyword[],
+]
 
 /**
  * Aggregates analysed answers into the daily indices. Except for the full rebuild, it uses the caller's transaction.
@@ -40,21 +67,28 @@ export class IndexAggregationService {
     preferenceIndexRepo.deleteByBrandAndDate(brandId, day)
   }
 
-  /** Rebuilds one business day of a brand, including its products and competitors. */
-  recalculateDayIndices(brandId: string, day: string) {
+  /**
+   * Rebuilds one business day of a brand, including its products and competitors. Citations take most of the time, and
+   * `aggregate` keeps them exact. After it, they are kept if the stored rows count as many answers as the day has.
+   */
+  recalculateDayIndices(brandId: string, day: string, { isAggregated = false } = {}) {
     const { searchResultRepo, brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
     const competitorIds = this.#competitorIds(brandId)
     const subjects = [brandId, ...competitorIds]
     const counts = new IndexCounts(brandId, day)
     const answers = searchResultRepo.listCompletedByBrandAndDate(brandId, day)
-    for (const answer of this.#withAnalysis(brandId, answers, competitorIds)) counts.add(answer)
+    const storedMentions = brandIndexRepo.listByDate(subjects, day)
+    const withCitations = !isAggregated || countConversations(storedMentions, brandId) !== answers.length
+    for (const answer of this.#withAnalysis(brandId, answers, competitorIds, withCitations))
+      counts.add(answer)
 
-    brandIndexRepo.replaceAll(brandIndexRepo.listByDate(subjects, day), counts.mentions)
+    brandIndexRepo.replaceAll(storedMentions, counts.mentions)
     emotionIndexRepo.replaceAll(
       emotionIndexRepo.listByDate([...subjects, ...this.#productIds(brandId)], day),
       counts.emotions,
     )
-    preferenceIndexRepo.replaceAll(preferenceIndexRepo.listByBrandAndDate(brandId, day), counts.citations)
+    if (withCitations)
+      preferenceIndexRepo.replaceAll(preferenceIndexRepo.listByBrandAndDate(brandId, day), counts.citations)
   }
 
   /** Rebuilds all days of all brands in one transaction. */
@@ -102,43 +136,27 @@ export class IndexAggregationService {
     brandId: string,
     answers: readonly CountedAnswer[],
     competitorIds: ReadonlySet<string>,
+    withCitations = true,
   ): AnalysedAnswer[] {
-    const analysed = new Map(
-      answers.map(answer => [
-        answer.id,
-        { ...answer, rankings: [], citedChannels: [], keywords: [] } as AnalysedAnswer,
-      ]),
-    )
-    const ids = JSON.stringify([...analysed.keys()])
-    const read = <Row>(columns: string, table: string, order = '') =>
-      prepared<[string], Row & { search_result_id: string }>(
-        this.repositories.db,
-        `SELECT search_result_id, ${columns} FROM ${table}
-        WHERE search_result_id IN (SELECT value FROM json_each(?)) ${order}`,
-      ).all(ids)
-
-    for (const row of read<SearchResultProd>(
-      'product_id, competitor_brand_id, rank, sentiment',
-      'search_result_prods',
-      'ORDER BY rank, rowid',
-    )) {
-      const isOwn = row.product_id === brandId
-      const subjectId = isOwn ? brandId : row.competitor_brand_id
-      if (subjectId && (isOwn || competitorIds.has(subjectId)))
-        analysed
-          .get(row.search_result_id)!
-          .rankings.push({ subjectId, rank: row.rank, sentiment: row.sentiment })
-    }
-    for (const row of read<SearchResultRef>('content_channel_id', 'search_result_refs'))
-      if (row.content_channel_id)
-        analysed.get(row.search_result_id)!.citedChannels.push(row.content_channel_id)
-    for (const row of read<SearchResultKeyword>(
-      'sentiment_type, product_id, keyword',
-      'search_result_keywords',
-      'ORDER BY created_at, rowid',
-    ))
-      analysed.get(row.search_result_id)!.keywords.push(row)
-    return [...analysed.values()]
+    const read = prepared<[{ id: string; cited: number }], string>(
+      this.repositories.db,
+      ANALYSIS_OF_ANSWER,
+    ).pluck()
+    return answers.map(({ id, product_id, platform_code, question_type, sentiment }) => {
+      const [ranked, citedChannels, keywords] = JSON.parse(
+        read.get({ id, cited: Number(withCitations) })!,
+      ) as StoredAnalysis
+      const rankings: Ranking[] = []
+      for (const [productId, competitorId, rank, sentiment] of ranked) {
+        const isOwn = productId === brandId
+        const subjectId = isOwn ? brandId : competitorId
+        if (subjectId && (isOwn || competitorIds.has(subjectId)))
+          rankings.push({ subjectId, rank, sentiment })
+      }
+      // Sorting here is faster than setting up a sorter in SQLite for every answer.
+      rankings.sort((a, b) => (a.rank ?? Number.MIN_SAFE_INTEGER) - (b.rank ?? Number.MIN_SAFE_INTEGER))
+      return { product_id, platform_code, question_type, sentiment, rankings, citedChannels, keywords }
+    })
   }
 
   #competitorIds(brandId: string) {
@@ -149,6 +167,11 @@ export class IndexAggregationService {
     return this.repositories.productRepo.listByBrandId(brandId).map(({ id }) => id)
   }
 }
+
+const countConversations = (rows: readonly BrandIndex[], brandId: string) =>
+  rows
+    .filter(row => row.product_id === brandId && row.platform_code === 'all')
+    .reduce((sum, row) => sum + row.conversation_total_count, 0)
 
 const negated = (row: BrandIndexCounters): BrandIndexCounters => ({
   mention_total_count: -row.mention_total_count,

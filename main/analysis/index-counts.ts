@@ -32,7 +32,7 @@ type Counted<Row> = Omit<Row, 'id' | 'created_at' | 'updated_at'>
 
 /**
  * Accumulates answers into the index rows of one business day of a brand. Each answer counts for its own platform and
- * for the all-platform total.
+ * for the all-platform total. Rows are built without spread syntax, which is many times slower.
  */
 export class IndexCounts {
   readonly #mentionRows = new RowTable<Counted<BrandIndex>>()
@@ -61,10 +61,12 @@ export class IndexCounts {
   add(answer: AnalysedAnswer) {
     const question_type = answer.question_type ?? 0
     const mentions = mentionsIn(answer, this.brandId)
+    const references = new Map<string, number>()
+    for (const id of answer.citedChannels) references.set(id, (references.get(id) ?? 0) + 1)
     for (const platform_code of [answer.platform_code, 'all']) {
       const dimension = { platform_code, question_type }
       this.#addMentions(mentions, dimension)
-      this.#addCitations(answer.citedChannels, dimension)
+      this.#addCitations(references, dimension)
       this.#addEmotions(answer, platform_code)
     }
   }
@@ -73,9 +75,16 @@ export class IndexCounts {
     const rows = this.#mentionRows.of(dimension)
     for (const { ownerId, subjectId, rank, conversations } of mentions) {
       const row = getOrCreate(rows, subjectId, () => ({
-        ...{ brand_id: ownerId, product_id: subjectId, ...dimension, record_date: this.day },
-        ...{ conversation_total_count: 0, mention_total_count: 0, related_dialogues: 0 },
-        ...{ top_mention_count: 0, top_three_mention_count: 0 },
+        brand_id: ownerId,
+        product_id: subjectId,
+        platform_code: dimension.platform_code,
+        question_type: dimension.question_type,
+        record_date: this.day,
+        conversation_total_count: 0,
+        mention_total_count: 0,
+        related_dialogues: 0,
+        top_mention_count: 0,
+        top_three_mention_count: 0,
       }))
       row.conversation_total_count += conversations
       if (rank === undefined) continue
@@ -86,17 +95,20 @@ export class IndexCounts {
     }
   }
 
-  #addCitations(channelIds: readonly string[], dimension: Dimension) {
+  #addCitations(references: ReadonlyMap<string, number>, dimension: Dimension) {
     const rows = this.#citationRows.of(dimension)
-    const seen = new Set<string>()
-    for (const id of channelIds) {
+    for (const [id, count] of references) {
       const row = getOrCreate(rows, id, () => ({
-        ...{ brand_id: this.brandId, content_channel_id: id, ...dimension, record_date: this.day },
-        ...{ ref_website_count: 0, conversation_total_count: 0 },
+        brand_id: this.brandId,
+        content_channel_id: id,
+        platform_code: dimension.platform_code,
+        question_type: dimension.question_type,
+        record_date: this.day,
+        ref_website_count: 0,
+        conversation_total_count: 0,
       }))
-      row.ref_website_count++
-      if (!seen.has(id)) row.conversation_total_count++
-      seen.add(id)
+      row.ref_website_count += count
+      row.conversation_total_count++
     }
   }
 
@@ -119,13 +131,13 @@ export class IndexCounts {
  */
 function mentionsIn({ product_id, rankings }: AnalysedAnswer, brandId: string): Mention[] {
   const own = rankings.find(({ subjectId }) => subjectId === brandId)
-  const brand = { ownerId: brandId, rank: own?.rank, conversations: 1 }
+  const ofBrand = (subjectId: string) => ({ ownerId: brandId, subjectId, rank: own?.rank, conversations: 1 })
   const competitorRanks = new Map<string, number | null>()
   for (const { subjectId, rank } of rankings)
     if (subjectId !== brandId) competitorRanks.set(subjectId, competitorRanks.get(subjectId) ?? rank)
   return [
-    { ...brand, subjectId: brandId },
-    ...(product_id ? [{ ...brand, subjectId: product_id }] : []),
+    ofBrand(brandId),
+    ...(product_id ? [ofBrand(product_id)] : []),
     ...Array.from(competitorRanks, ([id, rank]) => ({ ownerId: id, subjectId: id, rank, conversations: 0 })),
   ]
 }

@@ -98,6 +98,33 @@ test('references are linked to the sites named by the service or an earlier answ
   expect(Object.values(references).map(channelOf)).toEqual([named.id, known, null, null, known])
 })
 
+test('the citations equal a full recount after new, repeated and deleted answers', () => {
+  const citations = () =>
+    repositories.preferenceIndexRepo
+      .list()
+      .map(
+        row =>
+          `${row.content_channel_id} ${row.platform_code} ${row.ref_website_count} ${row.conversation_total_count}`,
+      )
+      .sort()
+  const storeAndCompare = (id: string, options?: { deaggregateFirst: boolean }) => {
+    store(id, {}, options)
+    const stored = citations()
+    new IndexAggregationService(repositories).backfillIndices()
+    expect(stored).toEqual(citations())
+    expect(stored).not.toEqual([])
+  }
+  const [first, second, third] = [['a.com', 'a.com', 'b.com'], ['a.com'], ['c.com']].map(channels =>
+    addAnswer(repositories.db, { channels, completed_at: '2025-03-01T02:00:00.000Z' }),
+  )
+  storeAndCompare(first)
+  storeAndCompare(second)
+  storeAndCompare(second)
+  storeAndCompare(second, { deaggregateFirst: true })
+  repositories.searchResultRepo.delete(first)
+  storeAndCompare(third)
+})
+
 test('an answer whose product was deleted keeps its data', () => {
   const warn = vi.spyOn(log, 'warn')
   const id = addAnswer(repositories.db, { result_summary: 's' })

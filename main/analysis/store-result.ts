@@ -86,7 +86,9 @@ export function persistAnalysisResult(
     jobRepo.markCompleted(job.id)
     indices.aggregate(searchResultId)
     // Rebuild the day last, because the answer may have been counted before.
-    indices.recalculateDayIndices(brandId, indices.extractRecordDate(answer.completed_at))
+    indices.recalculateDayIndices(brandId, indices.extractRecordDate(answer.completed_at), {
+      isAggregated: !deaggregateFirst,
+    })
   })()
 }
 

@@ -11,6 +11,7 @@ export type Row = Record<string, unknown>
  */
 export abstract class BaseRepository<Item extends object = Row> {
   protected abstract readonly tableName: string
+  #columns?: string[]
   /** Columns that hold a boolean as 0 or 1. */
   protected readonly booleanFields: readonly string[] = ['is_default', 'enabled', 'is_favorite']
   /** Columns that store a list as JSON. A missing or invalid value is read as an empty list. */
@@ -130,9 +131,10 @@ export abstract class BaseRepository<Item extends object = Row> {
   }
 
   protected columns() {
-    return prepared<[string], string>(this.db, 'SELECT name FROM pragma_table_info(?)')
+    this.#columns ??= prepared<[string], string>(this.db, 'SELECT name FROM pragma_table_info(?)')
       .pluck()
       .all(this.safeTableName)
+    return this.#columns
   }
 }
 

@@ -40,15 +40,16 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
    * Replaces the stored rows with the counted ones. Unchanged rows are not rewritten, because a day is recounted for
    * every new answer and few of its rows change.
    */
-  replaceAll(stored: readonly Item[], counted: readonly Partial<Item>[]) {
+  replaceAll(stored: readonly (Partial<Item> & { id: string })[], counted: readonly Partial<Item>[]) {
     const keyOf = (row: Partial<Item>) => this.UPSERT_KEY_FIELDS.map(name => row[name]).join(' ')
     const obsolete = new Map(stored.map(row => [keyOf(row), row]))
     const added: Partial<Item>[] = []
     for (const row of counted) {
-      const existing = obsolete.get(keyOf(row))
-      obsolete.delete(keyOf(row))
+      const key = keyOf(row)
+      const existing = obsolete.get(key)
+      obsolete.delete(key)
       if (!existing) added.push(row)
-      else if (Object.entries(row).some(([name, value]) => existing[name as keyof Item] !== value))
+      else if ((Object.keys(row) as (keyof Item)[]).some(name => existing[name] !== row[name]))
         this.write(existing.id, { ...row, updated_at: this.now() })
     }
     for (const { id } of obsolete.values()) this.delete(id)

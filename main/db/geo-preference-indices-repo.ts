@@ -2,6 +2,7 @@ import { addBeijingDays, beijingDayStartIso } from '../../common/business-day'
 import type { PreferenceIndex } from '../../common/schemas/indices'
 import { DailyIndexRepo } from './daily-index-repo'
 import type { Page } from './page'
+import { prepared } from './prepared'
 
 type PreferenceIndexKey = Pick<
   PreferenceIndex,
@@ -106,12 +107,34 @@ export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
     return { items, total }
   }
 
-  listByBrandAndDate(brandId: string, date: string): PreferenceIndex[] {
-    return this.all(
-      'SELECT * FROM geo_preference_indices WHERE brand_id = ? AND record_date = ?',
-      brandId,
-      date,
+  /** A day has thousands of rows. Reading them as arrays and without timestamps takes a third of the time. */
+  listByBrandAndDate(brand_id: string, record_date: string) {
+    return prepared<[string, string], [string, string, string, number, number, number]>(
+      this.db,
+      `SELECT id, platform_code, content_channel_id, question_type, ref_website_count, conversation_total_count
+      FROM geo_preference_indices WHERE brand_id = ? AND record_date = ?`,
     )
+      .raw()
+      .all(brand_id, record_date)
+      .map(
+        ([
+          id,
+          platform_code,
+          content_channel_id,
+          question_type,
+          ref_website_count,
+          conversation_total_count,
+        ]) => ({
+          id,
+          brand_id,
+          content_channel_id,
+          platform_code,
+          question_type,
+          record_date,
+          ref_website_count,
+          conversation_total_count,
+        }),
+      )
   }
 
   deleteByBrandAndDate(brandId: string, date: string) {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createAnalysis } from '../analysis/analysis'
+import { slowQueries } from '../analysis/slow-queries'
 import { insertBrand, openTestDatabase } from '../db/testing'
 import { registerAnswerRequests } from './answer-requests'
 import { registerInsightRequests } from './insight-requests'
@@ -14,7 +15,7 @@ function setUp() {
   const { application, ask } = createTestApplication()
   registerAnswerRequests(application.ipc, repositories)
   registerInsightRequests(application.ipc, analysis, {
-    read: () => Promise.reject(new Error('Not used here')),
+    read: async (name, query) => slowQueries(repositories)[name](query as never) as never,
   })
   return { ask, productId: repositories.productRepo.create({ brand_id: brandId, name: '壶' }).id }
 }

@@ -12,7 +12,7 @@ import { matchingFeatures, publishedPage, RecordIndex } from './citation-match'
 
 const DEFAULT_MANUAL_BACKFILL_LOOKBACK_DAYS = 30
 export const CITATION_MATCHES_MIGRATION_SETTING_KEY = 'citation_matches_migration_version'
-const TARGET_CITATION_MIGRATION_VERSION = 2
+export const TARGET_CITATION_MIGRATION_VERSION = 2
 /** An answer cites up to about twenty pages, so the migration yields after about 500 references. */
 const ANSWERS_PER_SLICE = 25
 
