@@ -119,7 +119,7 @@ const LoadFailure = ({ url, errorDescription, onRetry }: LoadError & { onRetry()
       title="页面加载失败"
       hint={
         <>
-          请检查网址和网络后重试（{errorDescription}）<span className="line-clamp-3">{url}</span>
+          请检查网址和网络连接（{errorDescription}）<span className="line-clamp-3">{url}</span>
         </>
       }
       retryLabel="重试"
