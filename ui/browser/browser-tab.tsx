@@ -122,8 +122,9 @@ const tones = {
   taken_over: ['bg-warning-soft text-warning', t('browser.status.takenOver')],
 }
 
+/** Pulses only at first, because an endless animation keeps the processor busy while the page is still. */
 const Dot = ({ className }: { className?: string }) => (
-  <span aria-hidden className={cn('size-1.5 shrink-0 animate-pulse rounded-full bg-current', className)} />
+  <span aria-hidden className={cn('size-1.5 shrink-0 animate-[pulse_2s_ease-in-out_3] rounded-full bg-current', className)} />
 )
 
 /** Shows who controls the page. */
@@ -136,7 +137,7 @@ const StatusIndicator = ({ state }: { state: WindowBrowserState }) => (
           tones[state][0],
         )}
       >
-        <Dot />
+        <Dot key={state} />
         {tones[state][1]}
       </span>
     )}
@@ -190,7 +191,7 @@ function Footer(browser: Browser) {
   if (!message) return null
   return (
     <footer className="flex min-h-12 shrink-0 items-center gap-3 border-t border-border px-4 py-2">
-      <Dot className={cn('size-2', message[0])} />
+      <Dot key={message[1]} className={cn('size-2', message[0])} />
       <p role="status" className="min-w-0 flex-1 text-body-sm">
         {message[1]}
       </p>
