@@ -1,3 +1,4 @@
+import { setImmediate as nextTask } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../engine/protocol'
 import type { Box, ClipboardContent, KeyPress, MouseAction, Point, UserAction, WheelTurn } from './messages'
@@ -39,7 +40,7 @@ export class PageInput {
   #drag: { within?: Box } | undefined
   #usedAt = 0
   #sent: Promise<unknown> = Promise.resolve()
-  /** Resolves when the page has received the last key and the screenshot of its field has begun. */
+  /** Resolves when the screenshot of the field after the last key has begun. */
   #typed: Promise<unknown> = Promise.resolve()
   readonly #moves = new Latest<MouseAction>(
     action => this.#sendWhole(action),
@@ -105,8 +106,10 @@ export class PageInput {
     this.#turns.flush()
     const types = action.type === 'key' ? editsField(action.press) : action.type !== 'mouse'
     if (types) this.#stream.holdFrames()
-    const done = this.#dispatch(action).catch(() => {})
-    if (types) this.#typed = done.then(() => void this.#stream.showField())
+    this.#dispatch(action).catch(() => {})
+    // The screenshot does not wait for the page's reply, so that one frame serves both. Keys that are already queued
+    // are sent before it.
+    if (types) this.#typed = nextTask().then(() => void this.#stream.showField())
   }
 
   /** Sends synchronously unless a patch is being captured, so that later events cannot overtake it. */

@@ -124,7 +124,10 @@ const tones = {
 
 /** Pulses only at first, because an endless animation keeps the processor busy while the page is still. */
 const Dot = ({ className }: { className?: string }) => (
-  <span aria-hidden className={cn('size-1.5 shrink-0 animate-[pulse_2s_ease-in-out_3] rounded-full bg-current', className)} />
+  <span
+    aria-hidden
+    className={cn('size-1.5 shrink-0 animate-[pulse_2s_ease-in-out_3] rounded-full bg-current', className)}
+  />
 )
 
 /** Shows who controls the page. */
