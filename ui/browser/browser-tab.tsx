@@ -194,7 +194,7 @@ function Footer(browser: Browser) {
   if (!message) return null
   return (
     <footer className="flex min-h-12 shrink-0 items-center gap-3 border-t border-border px-4 py-2">
-      <Dot key={message[1]} className={cn('size-2', message[0])} />
+      <Dot key={message[0]} className={cn('size-2', message[0])} />
       <p role="status" className="min-w-0 flex-1 text-body-sm">
         {message[1]}
       </p>
