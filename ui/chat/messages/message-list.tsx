@@ -1,6 +1,7 @@
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { Button } from '../../kit/button'
+import { useGrowingCount } from '../../kit/use-growing-count'
 import type { ChatMessage } from '../message'
 import { ToolContextProvider, type ToolSources } from '../tools/tool-context'
 import { AgentLoading } from './agent-loading'
@@ -11,6 +12,8 @@ import { HumanMessage } from './human-message'
 
 /** A conversation opens with this many rows. Earlier ones are added as the user scrolls up to them. */
 const PAGE_SIZE = 20
+/** About as many rows as fill the view. The rest of the first page follows in the background. */
+const FIRST_SCREEN = 10
 
 export function MessageList({
   scroller,
@@ -27,7 +30,9 @@ export function MessageList({
 
   const lastPageStart = Math.max(0, items.length - PAGE_SIZE)
   const [firstShown, setFirstShown] = useState(lastPageStart)
-  const start = Math.min(firstShown, lastPageStart)
+  const [openingRows] = useState(items.length - lastPageStart)
+  const waitingRows = openingRows - useGrowingCount(openingRows, { first: FIRST_SCREEN, step: PAGE_SIZE })
+  const start = Math.min(firstShown, lastPageStart) + waitingRows
   const showEarlier = useCallback(() => {
     const view = scroller.current!
     const distanceFromEnd = view.scrollHeight - view.scrollTop
@@ -62,7 +67,7 @@ export function MessageList({
 
   return (
     <ToolContextProvider {...sources}>
-      {start > 0 && <EarlierMessages scroller={scroller} onShow={showEarlier} />}
+      {start > 0 && waitingRows === 0 && <EarlierMessages scroller={scroller} onShow={showEarlier} />}
       {items.slice(start).map(renderItem)}
       {isSending && messages.at(-1)?.type === 'human' && <AgentLoading />}
     </ToolContextProvider>
