@@ -22,25 +22,31 @@ export function useAutoScroll({
   const lastOffset = useRef(0)
   const seen = useRef({ activeChatId, count: 0 })
 
+  const setFollowing = useCallback((follows: boolean) => {
+    isFollowing.current = follows
+    // Scroll anchoring moves the view up when text above it gets shorter, which would look like the user's doing.
+    scroller.current!.style.overflowAnchor = follows ? 'none' : 'auto'
+  }, [])
+
   const scrollToBottom = useCallback(() => {
     const view = scroller.current!
-    isFollowing.current = true
+    setFollowing(true)
     view.scrollTop = view.scrollHeight
     lastOffset.current = view.scrollTop
-  }, [])
+  }, [setFollowing])
 
   const onScroll = useCallback(() => {
     const { scrollTop, scrollHeight, clientHeight } = scroller.current!
     const isNearBottom = scrollHeight - scrollTop - clientHeight < NEAR_BOTTOM_PX
-    if (scrollTop < lastOffset.current && !isNearBottom) isFollowing.current = false
-    else if (scrollTop > lastOffset.current && isNearBottom) isFollowing.current = true
+    if (scrollTop < lastOffset.current && !isNearBottom) setFollowing(false)
+    else if (scrollTop > lastOffset.current && isNearBottom) setFollowing(true)
     lastOffset.current = scrollTop
-  }, [])
+  }, [setFollowing])
 
   // A wheel moves the view in small steps, which a streaming answer would undo before they add up.
   function onWheel({ deltaY, target, currentTarget }: WheelEvent) {
     const scrollsInnerArea = (target as Element).closest('.overflow-y-auto') !== currentTarget
-    if (deltaY < 0 && currentTarget.scrollTop > 0 && !scrollsInnerArea) isFollowing.current = false
+    if (deltaY < 0 && currentTarget.scrollTop > 0 && !scrollsInnerArea) setFollowing(false)
   }
 
   useLayoutEffect(() => {
