@@ -1,3 +1,4 @@
+import { timestampToBeijingDate } from '../../common/business-day'
 import type { TimeRange } from '../workspace-store'
 
 const SECONDS_PER_DAY = 86_400
@@ -14,6 +15,12 @@ export const TIME_RANGE_PRESET_KEYS = [
 export function computeTimeRange(days: number): TimeRange {
   const now = Math.floor(Date.now() / 1000)
   return [now - days * SECONDS_PER_DAY, now]
+}
+
+/** A range that was chosen on an earlier day would leave out all answers since, so it moves to end at `now`. */
+export function moveToDayOf(now: number, range: TimeRange): TimeRange {
+  const [start, end] = range
+  return timestampToBeijingDate(end) < timestampToBeijingDate(now) ? [now - (end - start), now] : range
 }
 
 export const getDaysFromRange = ([start, end]: TimeRange) => Math.round((end - start) / SECONDS_PER_DAY)

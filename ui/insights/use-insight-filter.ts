@@ -1,7 +1,7 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { tracker } from '../usage/tracker'
 import { type TimeRange, useWorkspaceStore } from '../workspace-store'
-import { getDaysFromRange } from './time-range'
+import { getDaysFromRange, moveToDayOf } from './time-range'
 
 export const ALL_PLATFORMS = 'all'
 export const ALL_QUESTION_TYPES = -1
@@ -46,7 +46,9 @@ export interface FilterControls {
 /** Returns a tab's filter for its requests, and the values and callbacks for its header. */
 export function useInsightFilter(tab: keyof typeof TABS, brandId: string) {
   const fields = TABS[tab]
-  const timeRange = useWorkspaceStore(state => state[fields.timeRange[0]])
+  const chosenRange = useWorkspaceStore(state => state[fields.timeRange[0]])
+  const [openedAt] = useState(() => Math.floor(Date.now() / 1000))
+  const timeRange = useMemo(() => moveToDayOf(openedAt, chosenRange), [openedAt, chosenRange])
   const platformCode = useWorkspaceStore(state => state[fields.platform[0]])
   const questionType = useWorkspaceStore(state =>
     fields.questionType ? state[fields.questionType[0]] : ALL_QUESTION_TYPES,

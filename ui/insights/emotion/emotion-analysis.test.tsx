@@ -20,6 +20,7 @@ import {
   tableOf,
 } from '../testing'
 
+const { useWorkspaceStore } = await import('../../workspace-store')
 const { EmotionAnalysis } = await import('./emotion-analysis')
 const { truncateName } = await import('./chart-data')
 
@@ -190,4 +191,14 @@ test('a section that failed to load is announced until it has been loaded again'
   await press('button', '刷新数据')
   expect(screen.queryByRole('alert')).toBeNull()
   expect(fakeMain.calls('emotion:answers')).toHaveLength(1)
+})
+
+test('a dashboard that opens days after the start includes today', async () => {
+  const now = Math.floor(Date.now() / 1000)
+  const day = 24 * 60 * 60
+  useWorkspaceStore.setState({ emotionTimeRange: [now - 9 * day, now - 2 * day] })
+  await show(<EmotionAnalysis brandId={brandId} />)
+  const [{ startTime, endTime }] = fakeMain.calls('emotion:overview')
+  expect(endTime).toBeGreaterThanOrEqual(now)
+  expect(endTime - startTime).toBe(7 * day)
 })
