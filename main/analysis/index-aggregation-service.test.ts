@@ -3,11 +3,10 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { log } from '../base/log'
 import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
-import { addAnswer, openAnalysisTest } from './testing'
+import { addAnswer, indexRows, openAnalysisTest } from './testing'
 
 const DAY = '2026-03-02'
 const morning = { completed_at: '2026-03-02T01:00:00.000Z' }
-const tables = ['geo_brand_indices', 'geo_emotion_indices', 'geo_preference_indices']
 
 let db: Database
 let repositories: AnalysisRepositories
@@ -19,15 +18,6 @@ beforeEach(() => {
   return () => db.close()
 })
 
-/** Returns all index rows without the fields that change on every write. */
-const allRows = () =>
-  tables.flatMap(table =>
-    db
-      .prepare<[], Record<string, unknown>>(`SELECT * FROM ${table}`)
-      .all()
-      .map(({ id, created_at, updated_at, ...row }) => JSON.stringify(row))
-      .sort(),
-  )
 const mention = (subjectId: string, platform = 'all', day = DAY, productId = subjectId) =>
   db
     .prepare(
@@ -196,20 +186,20 @@ describe('a day', () => {
     addAnswer(db, { ...morning, channels: ['not analysed.com'] })
 
     for (const id of [first, second, job.search_result_id]) indices.aggregate(id)
-    const added = allRows()
+    const added = indexRows(db)
     expect(mention('brand')).toEqual([3, 1, 1, 1, 1])
     recount()
-    expect(allRows()).toEqual(added)
+    expect(indexRows(db)).toEqual(added)
     indices.backfillIndices()
-    expect(allRows()).toEqual(added)
+    expect(indexRows(db)).toEqual(added)
 
     indices.aggregate(first)
     expect(mention('brand')).toEqual([4, 2, 2, 2, 2])
     indices.deaggregate(first)
     expect(mention('brand')).toEqual([3, 1, 1, 1, 1])
-    expect([emotion('brand'), repositories.preferenceIndexRepo.list()]).toEqual([null, []])
+    expect(emotion('brand')).toBeNull()
     recount()
-    expect(allRows()).toEqual(added)
+    expect(indexRows(db)).toEqual(added)
 
     repositories.searchResultRepo.delete(second)
     recount()
@@ -260,11 +250,11 @@ describe('the full rebuild', () => {
   test('leaves everything as it was when it fails', () => {
     addAnswer(db, { ...morning, rankings: [['brand', 1]], channels: ['a.com'] })
     indices.backfillIndices()
-    const before = allRows()
+    const before = indexRows(db)
     addAnswer(db, { completed_at: '2026-03-05T01:00:00.000Z', rankings: [['brand', 1]] })
     db.exec(`CREATE TRIGGER fault BEFORE INSERT ON geo_emotion_indices WHEN NEW.record_time = '2026-03-05'
       BEGIN SELECT RAISE(ABORT, 'disk full'); END`)
     expect(() => indices.backfillIndices()).toThrow('disk full')
-    expect(allRows()).toEqual(before)
+    expect(indexRows(db)).toEqual(before)
   })
 })

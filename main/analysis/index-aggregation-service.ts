@@ -3,6 +3,7 @@ import { isoToBeijingDate } from '../../common/business-day'
 import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import type { BrandIndex } from '../../common/schemas/indices'
 import type { BrandIndexCounters } from '../db/geo-brand-indices-repo'
+import type { PreferenceIndexCounters } from '../db/geo-preference-indices-repo'
 import { prepared } from '../db/prepared'
 import { type CountedAnswer, isAnalysed } from '../db/search-result-repo'
 import type { SentimentKeyword } from './emotion-tally'
@@ -51,20 +52,20 @@ export class IndexAggregationService {
   }
 
   /**
-   * Subtracts one answer's mentions. Emotions and citations cannot be subtracted, so their rows are deleted for the
+   * Subtracts one answer's mentions and citations. Emotions cannot be subtracted, so their rows are deleted for the
    * whole day and the caller must rebuild that day.
    */
   deaggregate(searchResultId: string) {
     const { brandIndexRepo, emotionIndexRepo, preferenceIndexRepo } = this.repositories
     const counts = this.#countAnswer(searchResultId)
     if (!counts) return
-    for (const row of counts.mentions) brandIndexRepo.upsertWithDelta(row, negated(row))
+    for (const row of counts.mentions) brandIndexRepo.upsertWithDelta(row, negatedMentions(row))
+    for (const row of counts.citations) preferenceIndexRepo.upsertWithDelta(row, negatedCitations(row))
 
     const { brandId, day } = counts
     const subjects = counts.emotions.map(row => row.product_id)
     for (const id of new Set([brandId, ...this.#productIds(brandId), ...subjects]))
       emotionIndexRepo.deleteByDate(id, day)
-    preferenceIndexRepo.deleteByBrandAndDate(brandId, day)
   }
 
   /**
@@ -173,12 +174,17 @@ const countConversations = (rows: readonly BrandIndex[], brandId: string) =>
     .filter(row => row.product_id === brandId && row.platform_code === 'all')
     .reduce((sum, row) => sum + row.conversation_total_count, 0)
 
-const negated = (row: BrandIndexCounters): BrandIndexCounters => ({
+const negatedMentions = (row: BrandIndexCounters): BrandIndexCounters => ({
   mention_total_count: -row.mention_total_count,
   top_mention_count: -row.top_mention_count,
   top_three_mention_count: -row.top_three_mention_count,
   conversation_total_count: -row.conversation_total_count,
   related_dialogues: -row.related_dialogues,
+})
+
+const negatedCitations = (row: PreferenceIndexCounters): PreferenceIndexCounters => ({
+  ref_website_count: -row.ref_website_count,
+  conversation_total_count: -row.conversation_total_count,
 })
 
 /**

@@ -3,7 +3,12 @@ import { parseStoredTime } from '../../common/business-day'
 import { errorMessage } from '../../common/error-message'
 import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
 import { log } from '../base/log'
-import { ANALYSIS_JOB_MAX_AGE_MS, type AnalysisJob, JOB_EXPIRED_MESSAGE } from '../db/analysis-job-repo'
+import {
+  ANALYSIS_JOB_MAX_AGE_MS,
+  type AnalysisJob,
+  HAS_EARLIER_RESULT,
+  JOB_EXPIRED_MESSAGE,
+} from '../db/analysis-job-repo'
 import { buildSubmission } from './analysis-request'
 import {
   type DeepAnalysisEndpoint,
@@ -199,7 +204,9 @@ export class SearchResultAnalysisService {
       return this.dependencies.jobRepo.markFailed(jobId, `validation: ${errorMessage(error)}`)
     }
     try {
-      persistAnalysisResult(this.dependencies, this.dependencies.indexAggregationService, job, result)
+      persistAnalysisResult(this.dependencies, this.dependencies.indexAggregationService, job, result, {
+        deaggregateFirst: job.last_error === HAS_EARLIER_RESULT,
+      })
       log.info(`${NAME} 分析完成:`, { jobId, geoSearchResultId: result.geo_search_result_id ?? null })
     } catch (error) {
       log.error(`${NAME} 本地持久化失败，保持 processing 下 tick 重试:`, { jobId, error })

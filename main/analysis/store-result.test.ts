@@ -4,7 +4,7 @@ import { log } from '../base/log'
 import { IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
 import { persistAnalysisResult, validateDeepAnalysisResult } from './store-result'
-import { addAnswer, openAnalysisTest } from './testing'
+import { addAnswer, indexRows, openAnalysisTest } from './testing'
 
 let repositories: AnalysisRepositories
 
@@ -98,31 +98,33 @@ test('references are linked to the sites named by the service or an earlier answ
   expect(Object.values(references).map(channelOf)).toEqual([named.id, known, null, null, known])
 })
 
-test('the citations equal a full recount after new, repeated and deleted answers', () => {
-  const citations = () =>
-    repositories.preferenceIndexRepo
-      .list()
-      .map(
-        row =>
-          `${row.content_channel_id} ${row.platform_code} ${row.ref_website_count} ${row.conversation_total_count}`,
-      )
-      .sort()
-  const storeAndCompare = (id: string, options?: { deaggregateFirst: boolean }) => {
-    store(id, {}, options)
-    const stored = citations()
+test('the indices equal a full recount after new, repeated, re-analysed and deleted answers', () => {
+  const storeAndCompare = (id: string, result: Partial<DeepAnalysisResult>, deaggregateFirst = false) => {
+    store(id, result, { deaggregateFirst })
+    const stored = indexRows(repositories.db)
     new IndexAggregationService(repositories).backfillIndices()
-    expect(stored).toEqual(citations())
-    expect(stored).not.toEqual([])
+    expect(stored).toEqual(indexRows(repositories.db))
+    expect(repositories.preferenceIndexRepo.list()).not.toEqual([])
   }
-  const [first, second, third] = [['a.com', 'a.com', 'b.com'], ['a.com'], ['c.com']].map(channels =>
-    addAnswer(repositories.db, { channels, completed_at: '2025-03-01T02:00:00.000Z' }),
+  const praising = (id: string): Partial<DeepAnalysisResult> => ({
+    products: [{ id, name: id, rank: 1 }],
+    sentiments: [{ product_id: id, sentiment: 2, sentiment_kws: [{ sentiment: 1, keyword: '静音' }] }],
+  })
+  const [first, second, third, fourth] = [['a.com', 'a.com', 'b.com'], ['a.com'], ['c.com'], ['a.com']].map(
+    channels => addAnswer(repositories.db, { channels, completed_at: '2025-03-01T02:00:00.000Z' }),
   )
-  storeAndCompare(first)
-  storeAndCompare(second)
-  storeAndCompare(second)
-  storeAndCompare(second, { deaggregateFirst: true })
+  repositories.searchResultRefRepo.create({ search_result_id: first, ref_url: 'https://named-later.com/' })
+  storeAndCompare(first, praising('rival'))
+  storeAndCompare(second, praising('brand'))
+  storeAndCompare(second, praising('brand'))
+  storeAndCompare(first, { ...praising('brand'), channels: [{ domain: 'named-later.com', name: '' }] }, true)
+  storeAndCompare(second, {}, true)
+  // This answer was never counted, so subtracting it takes away a citation of another answer.
+  storeAndCompare(fourth, {}, true)
   repositories.searchResultRepo.delete(first)
-  storeAndCompare(third)
+  storeAndCompare(third, {})
+  repositories.searchResultRepo.delete(second)
+  storeAndCompare(third, praising('other'), true)
 })
 
 test('an answer whose product was deleted keeps its data', () => {

@@ -87,7 +87,7 @@ export function persistAnalysisResult(
     indices.aggregate(searchResultId)
     // Rebuild the day last, because the answer may have been counted before.
     indices.recalculateDayIndices(brandId, indices.extractRecordDate(answer.completed_at), {
-      isAggregated: !deaggregateFirst,
+      isAggregated: true,
     })
   })()
 }

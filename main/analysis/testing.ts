@@ -48,3 +48,13 @@ export function addAnswer(
     searchResultKeywordRepo.create({ search_result_id: id, product_id, sentiment_type, keyword })
   return id
 }
+
+/** Returns the rows of the three indices in a comparable form, without ids and timestamps. */
+export const indexRows = (db: Database) =>
+  ['geo_brand_indices', 'geo_emotion_indices', 'geo_preference_indices'].flatMap(table =>
+    db
+      .prepare<[], Record<string, unknown>>(`SELECT * FROM ${table}`)
+      .all()
+      .map(({ id, created_at, updated_at, ...row }) => JSON.stringify(row))
+      .sort(),
+  )

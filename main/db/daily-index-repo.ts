@@ -50,7 +50,7 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
       obsolete.delete(key)
       if (!existing) added.push(row)
       else if ((Object.keys(row) as (keyof Item)[]).some(name => existing[name] !== row[name]))
-        this.write(existing.id, { ...row, updated_at: this.now() })
+        this.#writeCounts(existing.id, row)
     }
     for (const { id } of obsolete.values()) this.delete(id)
     this.#createAll(added)
@@ -81,8 +81,13 @@ export abstract class DailyIndexRepo<Item extends { id: string }> extends BaseRe
       if (stored && current + change < 0) onNegative?.(name, current, change)
       counted[name] = Math.max(0, current + change)
     }
-    if (stored) this.write(stored.id, { ...counted, updated_at: this.now() })
+    if (stored) this.#writeCounts(stored.id, counted)
     else this.#createAll([counted as Partial<Item>])
+  }
+
+  /** Leaves out the key columns, because setting them rewrites every index of the table. */
+  #writeCounts(id: string, row: object) {
+    this.write(id, { ...row, updated_at: this.now() }, this.UPSERT_KEY_FIELDS)
   }
 
   /** Returns the counter fields: those that have a default value and are not part of the key. */

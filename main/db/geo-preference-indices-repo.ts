@@ -8,7 +8,7 @@ type PreferenceIndexKey = Pick<
   PreferenceIndex,
   'brand_id' | 'platform_code' | 'content_channel_id' | 'question_type' | 'record_date'
 >
-type PreferenceIndexCounters = Pick<PreferenceIndex, 'ref_website_count' | 'conversation_total_count'>
+export type PreferenceIndexCounters = Pick<PreferenceIndex, 'ref_website_count' | 'conversation_total_count'>
 
 interface ChannelRank {
   content_channel_id: string
