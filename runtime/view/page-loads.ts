@@ -32,8 +32,6 @@ export class PageLoads {
   isAwaitingServer = false
   #history: Protocol.Page.NavigationEntry[] = []
   #position = 0
-  /** The history entry of the initial blank page, which is hidden from the back button. */
-  #startEntryId: number | undefined
   #load: Load | undefined
   /** The address of the navigation that a listener has cancelled. */
   #refusedUrl: string | undefined
@@ -78,12 +76,6 @@ export class PageLoads {
     session.on('Network.loadingFailed', ({ requestId, errorText, type }) => {
       if (type === 'Document') this.#errorTexts.set(requestId, errorText)
     })
-  }
-
-  /** Must be called before the first load. */
-  async prepare() {
-    const { entries } = await this.#session.send('Page.getNavigationHistory')
-    this.#startEntryId = entries[0]?.id
   }
 
   /** Holds every document of the session's frames before it is requested and again before it is shown. */
@@ -251,7 +243,8 @@ export class PageLoads {
     const history = await this.#session.send('Page.getNavigationHistory').catch(() => undefined)
     if (!history) return
     const entry = history.entries[history.currentIndex]
-    this.#history = history.entries.filter(({ id }) => id !== this.#startEntryId)
+    // Every view starts on a blank page, to which the back button must not lead.
+    this.#history = history.entries.filter(({ url }, index) => index > 0 || url !== 'about:blank')
     this.#position = this.#history.indexOf(entry)
     if (entry?.title && entry.url === this.url && !this.#showsError) this.#setTitle(entry.title)
     this.#onChange()

@@ -120,12 +120,13 @@ test('a load follows redirects, or rejects with the reason', async () => {
     `${base}/end`,
     '页面 /end',
     false,
-    true,
+    false,
   ])
+  await view.load(`${base}/links`)
   view.goBack()
   await next(view, 'didFinishLoad')
-  expect([view.url, view.canGoBack(), view.canGoForward()]).toEqual(['about:blank', false, true])
-  await view.load(`${base}/end`)
+  expect([view.url, view.canGoBack(), view.canGoForward()]).toEqual([`${base}/end`, false, true])
+  await view.load(`${base}/links`)
   await view.clearHistory()
   expect(view.canGoBack()).toBe(false)
 
@@ -214,12 +215,13 @@ test('a page stays usable when typing submits its form', async () => {
   const view = await openView()
   view.tell({ type: 'seen', isSeen: true })
   await view.load(`${base}/form`)
-  const state = '[document.activeElement.value, innerWidth].join()'
+  // The field receives the focus only with the first rendered frame, which can follow the load event.
+  const state = '[document.activeElement.localName, document.activeElement.value, innerWidth].join()'
   // The navigation has to overtake the screenshot of the field, which it does only some of the time.
   for (let round = 0; round < 6; round++) {
-    await expect.poll(() => evaluate(view, state), { timeout: 10_000 }).toBe(',900')
+    await expect.poll(() => evaluate(view, state), { timeout: 10_000 }).toBe('input,,900')
     view.tell({ type: 'insert', text: '灯' })
-    await expect.poll(() => evaluate(view, state), { timeout: 10_000 }).toBe('灯,900')
+    await expect.poll(() => evaluate(view, state), { timeout: 10_000 }).toBe('input,灯,900')
     const loaded = next(view, 'didFinishLoad')
     view.tell({ type: 'insert', text: '。' })
     await loaded

@@ -112,7 +112,6 @@ export class EngineWebView implements WebView {
       // Keeps the page focused and visible, whatever other views and pop-ups do.
       session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
-      this.#loads.prepare(),
       this.#resize(size),
     ])
   }
