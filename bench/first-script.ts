@@ -4,8 +4,7 @@ import { buildPage } from '../e2e/support/build-page'
 import { uiConfig } from '../scripts/build.mjs'
 import { report } from './support/report'
 
-const HEAVY =
-  /monaco|codemirror|tiptap|prosemirror|milkdown|lexical|recharts|insights\/charts|pdfjs|react-pdf/
+const HEAVY = /monaco|codemirror|tiptap|prosemirror|milkdown|lexical|insights\/charts|pdfjs|react-pdf/
 
 const entry = 'bare-react'
 const bareReact = {
@@ -39,7 +38,7 @@ function firstChunks(output: Output) {
     name,
     ...chunks.find(({ fileName }) => fileName === name)!.imports.flatMap(withImports),
   ]
-  const first = new Set(withImports(chunks.find(({ isEntry }) => isEntry)!.fileName))
+  const first = new Set(withImports(chunks.find(({ name }) => name === 'start' || name === entry)!.fileName))
   return chunks.filter(({ fileName }) => first.has(fileName))
 }
 

@@ -16,12 +16,24 @@ const skills = join(root, 'main/skills')
 
 const quiet = { configFile: false, logLevel: 'warn' }
 
+/** Each file of the page costs a round trip to the main process, so the many small ones are merged. */
+const pageFiles = [
+  { name: 'start', tags: ['$initial'], priority: 1 },
+  { name: 'icons', test: /lucide-react/ },
+]
+
 export const uiConfig = {
   ...quiet,
   root: join(root, 'ui'),
   base: './',
   plugins: [react(), tailwind(), editorAssets()],
-  build: { outDir: join(root, 'dist'), emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
+  build: {
+    outDir: join(root, 'dist'),
+    emptyOutDir: true,
+    target: 'chrome120',
+    chunkSizeWarningLimit: 4000,
+    rollupOptions: { output: { codeSplitting: { groups: pageFiles } } },
+  },
 }
 
 /** The PDF library loads a native canvas package in order to draw. We only read text, so empty classes do. */

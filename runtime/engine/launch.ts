@@ -40,10 +40,18 @@ export interface Engine {
 
 const closingTimeoutMs = 5000
 
+/** Saves a process of about 25 MB. */
+const networkInProcess = { 'enable-features': 'NetworkServiceInProcess2' }
+
 const switchesOfKind = {
-  window: { 'enable-features': 'NetworkServiceInProcess2' },
-  // The back/forward cache would restore a page with stale automation overlays.
-  view: { headless: 'new', 'disable-features': 'BackForwardCache' },
+  window: networkInProcess,
+  view: {
+    headless: 'new',
+    // The back/forward cache would restore a page with stale automation overlays.
+    'disable-features': 'BackForwardCache',
+    // External pages keep a separate network process where it can have a sandbox. On Linux it has none.
+    ...(process.platform === 'linux' && networkInProcess),
+  },
 } satisfies Record<LaunchOptions['kind'], Switches>
 
 export async function launchEngine(options: LaunchOptions): Promise<Engine> {
