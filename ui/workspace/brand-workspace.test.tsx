@@ -334,6 +334,21 @@ describe('the navigation', () => {
     expect([chat.title, sent().length]).toEqual(['【跟进】榜单', 1])
   })
 
+  test('opportunities that failed to load say so and can be loaded again', async () => {
+    fakeMain.handle({
+      'opportunities:listByBrand': () => {
+        throw new AppError('internal', 'Unreadable')
+      },
+    })
+    await open()
+    await click('机会')
+    expect(listed('机会')).toEqual(['加载失败，重新加载'])
+
+    fakeMain.handle({ 'opportunities:listByBrand': () => [opportunity('写评测')] })
+    await click('重新加载')
+    expect(listed('机会')).toEqual(['写评测'])
+  })
+
   test('the search for brands stops filtering when its field is hidden', async () => {
     brands.push(...['Alpha', 'b', 'c', 'd'].map(name => ({ id: crypto.randomUUID(), name }) as Brand))
     const names = () => within(screen.getByRole('dialog')).getAllByRole('listitem').length

@@ -93,6 +93,7 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
             runningChatIds={runningChatIds}
             isLoading={!isDataLoaded}
             onRetryChats={data.reloadFailedChats}
+            onRetryOpportunities={data.reloadFailedOpportunities}
             isInitializing={isInitializing}
             isCreatingChat={data.isCreatingChat}
             actions={actions}

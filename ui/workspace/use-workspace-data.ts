@@ -38,7 +38,12 @@ export function useWorkspaceData(brandId: string) {
     isError: haveChatsFailed,
     refetch: reloadChats,
   } = useQuery(conversations.chats.query)
-  const { data: opportunities = NONE, isPending: lacksOpportunities } = useQuery(opportunitiesQuery(brandId))
+  const {
+    data: opportunities = NONE,
+    isPending: lacksOpportunities,
+    isError: haveOpportunitiesFailed,
+    refetch: reloadOpportunities,
+  } = useQuery(opportunitiesQuery(brandId))
   const { brand, error, reload } = useBrand(brandId)
   const isDataLoaded = !!brand && !lacksChats && !lacksOpportunities
 
@@ -88,6 +93,7 @@ export function useWorkspaceData(brandId: string) {
     chats,
     opportunities,
     reloadFailedChats: haveChatsFailed ? reloadChats : undefined,
+    reloadFailedOpportunities: haveOpportunitiesFailed ? reloadOpportunities : undefined,
     isDataLoaded,
     isRestoring,
     brandError: brand ? null : error,

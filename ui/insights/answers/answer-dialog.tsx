@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { toast } from 'sonner'
 import { Dialog, DialogClose, DialogTitle } from '../../kit/dialog'
 import { IconButton } from '../../kit/icon-button'
-import { Waiting } from '../../kit/placeholders'
+import { ErrorState, Waiting } from '../../kit/placeholders'
 import { getPlatformIconSrc } from '../../kit/platform-logos'
 import { useCopy } from '../../kit/use-copy'
 import { text } from '../../texts'
@@ -14,21 +14,34 @@ const t = text('workspace')
 /** The frame of a stored answer's dialog. Without children it says that there is nothing to show. */
 export const AnswerDialog = ({
   loading,
+  onRetry,
   onClose,
   children,
 }: {
   loading: boolean
+  /** Set when the answer failed to load. */
+  onRetry?(): void
   onClose: () => void
   children: ReactNode
 }) => (
   <Dialog open onClose={onClose} className="h-180 max-w-270">
     <DialogTitle className="sr-only">{t('bi.detail.title')}</DialogTitle>
     <div data-autofocus tabIndex={-1} className="relative flex min-h-0 flex-1 flex-col outline-none">
-      {loading ? <Waiting text={t('bi.loading')} /> : children || <NoContent />}
+      {loading ? (
+        <Waiting text={t('bi.loading')} />
+      ) : (
+        children || (onRetry ? <LoadFailure onRetry={onRetry} /> : <NoContent />)
+      )}
       {/* An answer brings its own close button in its header. */}
       {(loading || !children) && <DialogClose />}
     </div>
   </Dialog>
+)
+
+const LoadFailure = ({ onRetry }: { onRetry(): void }) => (
+  <div className="m-auto">
+    <ErrorState title={t('bi.detail.noContent')} hint="回答加载失败" onRetry={onRetry} />
+  </div>
 )
 
 export const NoContent = () => <InsightEmptyState title={t('bi.detail.noContent')} />

@@ -42,7 +42,7 @@ export function AnswerDetailDialog({
   onClose: () => void
 }) {
   useTrackScreen('workspace_tab_insight_detail', { brandId, isModal: true })
-  const { answer, loading, sources } = useBrandDetail(brandId, record.result_id)
+  const { answer, loading, retry, sources } = useBrandDetail(brandId, record.result_id)
 
   const sourceColumn = (
     <SourceColumn
@@ -62,7 +62,7 @@ export function AnswerDetailDialog({
     />
   )
   return (
-    <AnswerDialog loading={loading} onClose={onClose}>
+    <AnswerDialog loading={loading} onRetry={retry} onClose={onClose}>
       {answer && (
         <>
           <AnswerHeader

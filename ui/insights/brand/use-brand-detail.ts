@@ -8,7 +8,12 @@ export const sourcesKey = (brandId: string, resultId: string) => ['mention-sourc
 
 /** Loads one answer and then, page by page, the sources that it cites. */
 export function useBrandDetail(brandId: string, resultId: string) {
-  const { data: answer, isPending: loading } = useQuery({
+  const {
+    data: answer,
+    isPending: loading,
+    isError,
+    refetch,
+  } = useQuery({
     queryKey: answerKey(brandId, resultId),
     queryFn: () => brandIndexApi.answerDetail({ resultId }),
   })
@@ -24,6 +29,7 @@ export function useBrandDetail(brandId: string, resultId: string) {
   return {
     answer,
     loading,
+    retry: isError ? refetch : undefined,
     sources: {
       articles: data?.pages.flatMap(page => page.items) ?? [],
       total: data?.pages.at(-1)?.page_info.total_item_count ?? 0,

@@ -138,7 +138,7 @@ test('the ranking sorts in both directions, and equal shares keep their order', 
   expect(order()).toEqual(['1|朗书', '2|禾烛', '3|砚光'])
 })
 
-test('an answer shows the badge of its list and all references, and leaves nothing when the next one fails', async () => {
+test('an answer shows the badge of its list and all references, and says so when the next one fails', async () => {
   await open()
   await press('tab', '中性情感回答')
   await press('button', /^问题1-1/)
@@ -150,7 +150,7 @@ test('an answer shows the badge of its list and all references, and leaves nothi
 
   await closeDialog()
   await press('button', /^问题1-2/)
-  expect(dialog().textContent).toBe('AI 回答详情暂无内容')
+  expect(dialog().textContent).toBe('AI 回答详情暂无内容回答加载失败重新加载')
 })
 
 test.each([

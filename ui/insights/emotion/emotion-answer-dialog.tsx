@@ -43,7 +43,7 @@ export function EmotionAnswerDetailDialog({
   onClose: () => void
 }) {
   useTrackScreen('workspace_tab_emotion_detail', { brandId, isModal: true })
-  const { answer, loading, references, referencesLoading } = useEmotionDetail(brandId, id)
+  const { answer, loading, retry, references, referencesLoading } = useEmotionDetail(brandId, id)
   const event = { brand_id: brandId, result_id: id }
   const platform = getPlatformName(answer?.platform ?? '')
 
@@ -75,7 +75,7 @@ export function EmotionAnswerDetailDialog({
     </Badge>
   )
   return (
-    <AnswerDialog loading={loading} onClose={close}>
+    <AnswerDialog loading={loading} onRetry={retry} onClose={close}>
       {answer?.ai_answer && (
         <>
           <AnswerHeader platform={platform} facts={[formatBeijingTimestamp(answer.date_time), badge]}>

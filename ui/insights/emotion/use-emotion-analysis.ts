@@ -67,6 +67,7 @@ export function useEmotionDetail(brandId: string, id: string) {
   return {
     answer: answer.data,
     loading: answer.isPending,
+    retry: answer.isError ? () => Promise.all([answer.refetch(), references.refetch()]) : undefined,
     references: references.data,
     referencesLoading: references.isPending,
   }

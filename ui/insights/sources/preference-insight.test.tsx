@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { screen } from '@testing-library/react'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import {
   after,
@@ -90,6 +90,19 @@ test('positions continue across pages, and a page that failed can be requested a
   expect(itemsOf(section('信源引用排名'))[0]).toBe('21站点21信源引用次数 1,200引用文章数 3')
   await press('button', /站点21/)
   expect(eventsNamed('workspace_preference_insight_rank_item_click')).toMatchObject([{ rank_position: 21 }])
+})
+
+test("a website's dialog reports a failed load and can try again", async () => {
+  const websiteDetail = vi
+    .fn()
+    .mockRejectedValueOnce(new AppError('internal', 'Unreadable'))
+    .mockResolvedValue({ items: [], page_info: { total: 0, pageNo: 1, pageSize: 10 } })
+  fakeMain.handle({ 'preference-indices:websiteDetail': websiteDetail })
+  await open()
+  await press('button', /站点2/)
+  expect(dialog().textContent).toContain('引用文章加载失败')
+  await press('button', '重新加载', dialog())
+  expect(dialog().textContent).toContain('暂无数据')
 })
 
 test("a website's articles stay on the page requested last, and a new filter closes them", async () => {

@@ -4,7 +4,7 @@ import type { CitedArticle } from '../../../common/insights'
 import { Badge } from '../../kit/badge'
 import { Dialog, DialogClose, DialogContent, DialogHeader, DialogTitle } from '../../kit/dialog'
 import { formatBeijingTimestamp, formatNumber } from '../../kit/format'
-import { Waiting } from '../../kit/placeholders'
+import { ErrorState, Waiting } from '../../kit/placeholders'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
@@ -75,7 +75,11 @@ export function WebsiteDialog({
       <DialogContent data-autofocus tabIndex={-1} className="py-0 outline-none">
         {loading ? (
           <Waiting text={t('bi.loading')} />
-        ) : data?.items.length ? (
+        ) : !data ? (
+          <div className="grid h-full place-content-center">
+            <ErrorState title="引用文章加载失败" onRetry={() => showPage(paging.current)} />
+          </div>
+        ) : data.items.length ? (
           <ul className="divide-y divide-border">
             {data.items.map(article => (
               <Article key={article.article_url} article={article} onOpen={() => trackArticle(article)} />

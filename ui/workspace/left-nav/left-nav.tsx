@@ -27,6 +27,8 @@ export interface NavContent {
   isLoading: boolean
   /** Set when the list of conversations failed to load. */
   onRetryChats?(): void
+  /** Set when the opportunities and risks failed to load. */
+  onRetryOpportunities?(): void
   isInitializing: boolean
   isCreatingChat: boolean
   actions: WorkspaceActions

@@ -1,4 +1,4 @@
-import { ChevronRight, ShieldAlert, TrendingUp } from 'lucide-react'
+import { ChevronRight, CircleAlert, ShieldAlert, TrendingUp } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { Opportunity } from '../../../common/schemas/opportunities'
 import { cn } from '../../kit/cn'
@@ -28,6 +28,7 @@ export function OpportunitySection({
   activeChatId,
   isInitializing,
   isCreatingChat,
+  onRetryOpportunities,
   actions,
 }: NavContent & { type: Opportunity['type'] }) {
   const items = useMemo(
@@ -58,6 +59,7 @@ export function OpportunitySection({
             {items.length}
           </span>
         )}
+        {onRetryOpportunities && <CircleAlert aria-label="加载失败" className="text-destructive" />}
         <ChevronRight aria-hidden className={cn('ml-auto transition-transform', isOpen && 'rotate-90')} />
       </button>
       {isOpen && (
@@ -74,7 +76,22 @@ export function OpportunitySection({
             />
           ))}
           {items.length === 0 && (
-            <li className="py-1 pl-7.5 text-body-sm text-muted-foreground">{TEXTS[type].empty}</li>
+            <li className="py-1 pl-7.5 text-body-sm text-muted-foreground">
+              {onRetryOpportunities ? (
+                <>
+                  加载失败，
+                  <button
+                    type="button"
+                    className="text-primary hover:underline"
+                    onClick={() => onRetryOpportunities()}
+                  >
+                    重新加载
+                  </button>
+                </>
+              ) : (
+                TEXTS[type].empty
+              )}
+            </li>
           )}
         </ul>
       )}
