@@ -111,20 +111,23 @@ function TrendPlot({
             </text>
           ),
       )}
+      {/* All fills lie beneath all lines, so that no series dims the line of another. */}
       {series.map(({ name, color }, position) => (
-        <FilledLine key={name} points={pointsOf(position)} color={color} bottom={area.bottom} />
+        <Fill key={name} points={pointsOf(position)} color={color} bottom={area.bottom} />
+      ))}
+      {series.map(({ name, color }, position) => (
+        <Line key={name} points={pointsOf(position)} color={color} />
       ))}
     </Plot>
   )
 }
 
-function FilledLine({ points, color, bottom }: { points: Point[]; color: string; bottom: number }) {
-  if (points.length < 2) return points[0] && <circle cx={points[0].x} cy={points[0].y} r={3} fill={color} />
-  const curve = monotonePath(points)
-  return (
-    <>
-      <path d={`${curve}V${bottom}H${points[0].x}Z`} fill={color} fillOpacity={0.15} />
-      <path data-slot="trend-line" d={curve} fill="none" stroke={color} strokeWidth={2} />
-    </>
+const Fill = ({ points, color, bottom }: { points: Point[]; color: string; bottom: number }) =>
+  points.length > 1 && (
+    <path d={`${monotonePath(points)}V${bottom}H${points[0].x}Z`} fill={color} fillOpacity={0.15} />
   )
+
+function Line({ points, color }: { points: Point[]; color: string }) {
+  if (points.length < 2) return points[0] && <circle cx={points[0].x} cy={points[0].y} r={3} fill={color} />
+  return <path data-slot="trend-line" d={monotonePath(points)} fill="none" stroke={color} strokeWidth={2} />
 }

@@ -62,7 +62,7 @@ export function PaneLayout({
         )}
       </div>
       {isRightOpen ? (
-        <div className={cn('shrink-0', isLeftOpen && 'max-lg:max-w-105')} style={{ width: widths.right }}>
+        <div className={cn('shrink-0', isLeftOpen && 'max-lg:max-w-110')} style={{ width: widths.right }}>
           <div className={isMaximized ? 'absolute inset-1.5' : 'h-full'}>{right}</div>
         </div>
       ) : (
