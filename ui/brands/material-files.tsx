@@ -5,6 +5,7 @@ import { extensionOf, SUPPORTED_FILE_EXTENSIONS } from '../../common/knowledge'
 import { LIMITS } from '../../common/limits'
 import { desktopAPI } from '../bridge'
 import { cn } from '../kit/cn'
+import { oncePerDoubleClick } from '../kit/double-click'
 import { IconButton } from '../kit/icon-button'
 import { unwrapIpcResult } from '../requests/ipc-result'
 import { text } from '../texts'
@@ -96,7 +97,7 @@ export function MaterialFiles({
       <p className="mb-1 text-body-sm font-semibold">{t('brand.add.files.label')}</p>
       <button
         type="button"
-        onClick={() => add(pickFiles)}
+        onClick={oncePerDoubleClick(() => add(pickFiles))}
         onDragOver={event => {
           event.preventDefault()
           setIsOver(true)

@@ -3,6 +3,7 @@ import { Dialog as Base } from 'radix-ui'
 import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { text } from '../texts'
 import { cn } from './cn'
+import { isRepeatedClick } from './double-click'
 import { IconButton } from './icon-button'
 
 const t = text('common')
@@ -41,10 +42,15 @@ export function Dialog({
   children: ReactNode
 }) {
   const focusedBefore = useRef<Element>(null)
+  // After a double click on the button that opens the dialog, the second click lands on the backdrop.
+  const isSecondClick = useRef(false)
   return (
     <Base.Root open={open} onOpenChange={next => !next && onClose()}>
       <Base.Portal>
-        <Base.Overlay className={cn('motion-backdrop fixed inset-0 bg-backdrop', zIndex)} />
+        <Base.Overlay
+          className={cn('motion-backdrop fixed inset-0 bg-backdrop', zIndex)}
+          onMouseDown={event => (isSecondClick.current = isRepeatedClick(event))}
+        />
         <div className={cn('pointer-events-none fixed inset-0 flex items-center justify-center p-6', zIndex)}>
           <Base.Content
             data-slot="dialog"
@@ -72,7 +78,7 @@ export function Dialog({
             }}
             onInteractOutside={event => {
               const onToast = (event.target as Element).closest?.('[data-sonner-toaster]')
-              if (!closeOnBackdropClick || onToast) event.preventDefault()
+              if (!closeOnBackdropClick || onToast || isSecondClick.current) event.preventDefault()
             }}
           >
             {children}

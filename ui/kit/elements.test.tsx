@@ -75,6 +75,23 @@ test('a destructive confirmation focuses "cancel" first and restores the focus a
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
+test('a click on the backdrop closes a dialog, unless it ends the double click that opened it', async () => {
+  const settle = () => act(() => new Promise(resolve => setTimeout(resolve)))
+  async function clickBackdrop(detail: number) {
+    const backdrop = document.querySelector('.motion-backdrop')!
+    for (const fire of [fireEvent.pointerDown, fireEvent.mouseDown, fireEvent.click])
+      fire(backdrop, { detail, button: 0 })
+    await settle()
+  }
+  show(<Asking />)
+  fireEvent.click(button('删除'))
+  await settle()
+  await clickBackdrop(2)
+  expect(screen.queryByRole('dialog')).toBeTruthy()
+  await clickBackdrop(1)
+  await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), 10_000)
+})
+
 test('neither button can be pressed while the confirmed action runs', () => {
   const onConfirm = vi.fn()
   show(<Asking loading onConfirm={onConfirm} />)

@@ -158,6 +158,14 @@ describe('the own-account dialog', () => {
     expect(toast.success).toHaveBeenCalledExactlyOnceWith('平台a 登录成功')
   })
 
+  test('a double click opens one login window', async () => {
+    await openDialog({})
+    const login = within(card('a')).getByRole('button', { name: '前往登录' })
+    for (const detail of [1, 2]) fireEvent.click(login, { detail })
+    await elapse()
+    expect(fakeMain.calls('browser:openWindow')).toHaveLength(1)
+  })
+
   test('a batch with one refusal reports both outcomes and recounts only the success', async () => {
     const counts = { a: 0, b: 0 }
     await openDialog({ a: '甲', b: '乙' }, counts)

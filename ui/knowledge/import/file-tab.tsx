@@ -4,6 +4,7 @@ import { LIMITS } from '../../../common/limits'
 import { KnowledgeFileIcon } from '../../chat/files/knowledge-file-icon'
 import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
+import { oncePerDoubleClick } from '../../kit/double-click'
 import { IconButton } from '../../kit/icon-button'
 import { Spinner } from '../../kit/spinner'
 import { getIpcErrorMessage } from '../../requests/error-texts'
@@ -41,7 +42,7 @@ export function FileTab({ files: { rows, isImporting, summary, choose, remove } 
         ) : (
           <div className="flex items-center justify-between">
             {t('knowledge.import.batch.selectedCount', { count: rows.length })}
-            <Button variant="outline" size="sm" onClick={choose}>
+            <Button variant="outline" size="sm" onClick={oncePerDoubleClick(choose)}>
               {t('knowledge.import.batch.selectFiles')}
             </Button>
           </div>
@@ -78,7 +79,7 @@ const PickerButton = ({ onClick }: { onClick(): void }) => (
     type="button"
     data-autofocus
     className="flex h-40 w-full flex-col items-center justify-center rounded-card border border-dashed border-border-strong text-caption text-muted-foreground transition-colors hover:border-primary hover:bg-surface"
-    onClick={onClick}
+    onClick={oncePerDoubleClick(onClick)}
   >
     <Upload aria-hidden className="size-5 text-primary" />
     <span className="mt-2 mb-1 text-body font-semibold text-foreground">

@@ -26,6 +26,7 @@ export function NameInput({
     <input
       ref={input}
       aria-label={kind === 'dir' ? '文件夹名称' : '文档名称'}
+      placeholder="输入名称，按 Enter 确认"
       defaultValue={name}
       spellCheck={false}
       className={cn(fieldStyles, '-ml-1 h-6 min-w-0 rounded-chip px-1 text-body-sm font-normal select-text')}

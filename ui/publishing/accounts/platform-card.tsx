@@ -3,6 +3,7 @@ import { Badge } from '../../kit/badge'
 import { Button } from '../../kit/button'
 import { Checkbox } from '../../kit/checkbox'
 import { cn } from '../../kit/cn'
+import { oncePerDoubleClick } from '../../kit/double-click'
 import { MiddleDot } from '../../kit/middle-dot'
 import { Spinner } from '../../kit/spinner'
 import { text } from '../../texts'
@@ -89,7 +90,7 @@ export function PlatformCard(props: Props) {
                 size="sm"
                 className="w-19"
                 disabled={disabled}
-                onClick={props.onLogin}
+                onClick={oncePerDoubleClick(props.onLogin)}
               >
                 {t('knowledge.editor.publishGoToLogin')}
               </Button>
@@ -126,7 +127,7 @@ function LoginBadge({
           type="button"
           title={authUsername}
           className="truncate hover:underline"
-          onClick={onOpenAccount}
+          onClick={oncePerDoubleClick(onOpenAccount)}
         >
           {authUsername}
         </button>
