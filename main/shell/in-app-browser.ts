@@ -1,4 +1,5 @@
 import { escapeHtml } from '../../common/escape-html'
+import logo from '../../common/logo.svg?raw'
 import { APP_NAME } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
 import toolbarScript from './in-app-browser-toolbar.ts?page-script'
@@ -24,6 +25,7 @@ const icon = (path: string) =>
 const BROWSER_NAV_HTML = `<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">
+<link rel="icon" href="data:image/svg+xml,${encodeURIComponent(logo)}">
 <style>
   :root { color-scheme: light dark }
   body { height: 100vh; margin: 0; display: grid; grid-template-rows: 40px 1fr;

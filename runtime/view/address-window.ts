@@ -4,6 +4,7 @@ import type { AppWindow, KeyPattern, Off, WebView, WindowEvents } from '../types
 /** Returns the HTML of a page that is filled by a web view and takes over its title. */
 export const addressPage = (url: string) => `<!doctype html>
 <html lang="zh-CN">
+<link rel="icon" href="data:,">
 <style>html, body, web-view { height: 100%; margin: 0 }</style>
 <web-view src="${url.replace(/[&"<>]/g, character => `&#${character.charCodeAt(0)};`)}"></web-view>
 <script>
