@@ -29,7 +29,7 @@ export function startPage(ownOrigins: string[]) {
     event => {
       event.stopImmediatePropagation()
       port = (event as FocusEvent).relatedTarget as HTMLInputElement
-      port.addEventListener('in', event => receive(JSON.parse((event as CustomEvent).detail, contents.fill)))
+      port.addEventListener('in', event => receive(contents.parse((event as CustomEvent).detail)))
       port.addEventListener('file-content', event => contents.add((event as CustomEvent).detail))
       for (const message of waiting.splice(0)) send(message)
     },
@@ -118,8 +118,13 @@ class FileContents {
     this.#byName.set(name, content)
   }
 
-  /** A JSON.parse reviver that replaces each placeholder with its content. */
-  fill = (_: string, value: unknown) => {
+  /** Parses a message and replaces each placeholder with its content. */
+  parse(text: string): ToPage {
+    // A reviver makes parsing several times slower, and few messages need it.
+    return JSON.parse(text, this.#byName.size > 0 ? this.#fill : undefined)
+  }
+
+  #fill = (_: string, value: unknown) => {
     const content = this.#byName.get(value as string)
     if (content === undefined) return value
     this.#byName.delete(value as string)

@@ -239,4 +239,9 @@ test('the display changes once per interval, and not while the page is hidden', 
   hidden.mockRestore()
   document.dispatchEvent(new Event('visibilitychange'))
   expect(store.getSnapshot()).toBe(4)
+
+  // Changes that arrive together after a pause are shown together.
+  vi.advanceTimersByTime(500)
+  store.publishSoon()
+  expect(changeAndWait(0)).toBe(5)
 })

@@ -22,11 +22,11 @@ export class ThrottledStore<Snapshot> {
 
   /** Publishes the latest value once the interval has passed and the page is visible. */
   publishSoon = () => {
-    if (document.hidden)
-      return document.addEventListener('visibilitychange', this.publishSoon, { once: true })
+    if (document.hidden) return document.addEventListener('visibilitychange', this.publishNow, { once: true })
     const remaining = this.#publishedAt + THROTTLE_INTERVAL_MS - performance.now()
-    if (remaining <= 0) this.publishNow()
-    else this.#timer ??= setTimeout(this.publishNow, remaining)
+    // Always a task of its own: events that are already waiting, such as a run's last state and its end, are then
+    // rendered once and not one after another within the same frame.
+    this.#timer ??= setTimeout(this.publishNow, Math.max(0, remaining))
   }
 
   publishNow = () => {
@@ -40,6 +40,6 @@ export class ThrottledStore<Snapshot> {
   cancel() {
     clearTimeout(this.#timer)
     this.#timer = undefined
-    document.removeEventListener('visibilitychange', this.publishSoon)
+    document.removeEventListener('visibilitychange', this.publishNow)
   }
 }
