@@ -29,6 +29,8 @@ const textOf = (selector: string) => page.$eval(selector, element => (element as
 const shows = (text: string) =>
   expect.poll(() => textOf(CONVERSATION).catch(() => ''), { timeout: 30_000 }).toContain(text)
 const runEnds = () => page.waitForSelector(STOP_BUTTON, { hidden: true })
+const distanceFromEnd = () =>
+  page.$eval(CONVERSATION, view => view.scrollHeight - view.scrollTop - view.clientHeight)
 const lastRequest = () =>
   JSON.stringify(chat.model.requests.findLast(({ body }) => body.tools)!.body.messages)
 const never = new Promise(() => {})
@@ -127,7 +129,6 @@ test('a streaming answer survives a reload and does not move a reader who scroll
   await shows('第0行')
 
   const view = (await page.$(CONVERSATION))!
-  const distanceFromEnd = () => view.evaluate(view => view.scrollHeight - view.scrollTop - view.clientHeight)
   const offset = await view.evaluate(view => (view.scrollTop -= 200))
   await expect.poll(distanceFromEnd).toBeGreaterThan(400)
   await pressEnterOn(STOP_BUTTON)
@@ -148,6 +149,16 @@ test('a streaming answer survives a reload and does not move a reader who scroll
   const stopped = await textOf('[data-row=answer] .markdown')
   expect(stopped).toBe(lines.join('').slice(0, stopped.length))
   await runEnds()
+})
+
+test('the view follows a long streaming answer to its end', async () => {
+  // Long enough that most sections leave the view and their layout is skipped.
+  const paragraph = '### 净泉\n\n**滤芯**寿命长，出水快。选购要看售后服务。\n\n- 安静\n- 省水\n\n'
+  chat.model.add({ text: [...Array(400).fill(paragraph), '全文完'], pauseMs: 5 })
+  await chat.say('长文')
+  await shows('全文完')
+  await runEnds()
+  await expect.poll(distanceFromEnd).toBeLessThan(2)
 })
 
 test('a missing model and a killed agent end in errors that a retry gets past', async () => {
