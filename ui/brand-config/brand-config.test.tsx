@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { toast } from 'sonner'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
@@ -10,20 +9,11 @@ import type { AiPlatform } from '../../common/schemas/platforms'
 import type { Product } from '../../common/schemas/products'
 import type { Question } from '../../common/schemas/questions'
 import { fakeMain } from '../testing-bridge'
+import { renderScreen } from '../testing-screen'
 
 vi.mock('sonner', () => ({ toast: { success: vi.fn(), error: vi.fn(), warning: vi.fn() } }))
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
 
 const { BrandConfig } = await import('./brand-config')
-const { TooltipProvider } = await import('../kit/tooltip')
-const { createQueryClient } = await import('../requests/query-client')
 
 const [brandId, otherBrandId] = [crypto.randomUUID(), crypto.randomUUID()]
 let brand: Brand
@@ -69,14 +59,7 @@ beforeEach(() => {
 afterEach(cleanup)
 
 function mount() {
-  const client = createQueryClient()
-  return render(<BrandConfig brandId={brandId} />, {
-    wrapper: ({ children }) => (
-      <QueryClientProvider client={client}>
-        <TooltipProvider>{children}</TooltipProvider>
-      </QueryClientProvider>
-    ),
-  })
+  return renderScreen(<BrandConfig brandId={brandId} />)
 }
 async function open() {
   mount()

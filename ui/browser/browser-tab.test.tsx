@@ -1,23 +1,15 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { BrowserStatus } from '../../common/browser-status'
 import { fakeMain } from '../testing-bridge'
+import { renderScreen } from '../testing-screen'
 
 const { BrowserTab } = await import('./browser-tab')
 const { TakeoverDialog } = await import('./takeover-dialog')
 const { useBrowserStatus } = await import('./use-browser-status')
-const { TooltipProvider } = await import('../kit/tooltip')
 const { useWorkspaceStore } = await import('../workspace-store')
-
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    disconnect() {}
-  },
-)
 
 const open: BrowserStatus = {
   state: 'agent_control',
@@ -32,16 +24,16 @@ const announce = (status: Partial<BrowserStatus>) =>
 function Page({ hasTab }: { hasTab: boolean }) {
   useBrowserStatus()
   return (
-    <TooltipProvider>
+    <>
       {hasTab && <BrowserTab brandId="own" />}
       <TakeoverDialog />
-    </TooltipProvider>
+    </>
   )
 }
 
 async function show(status: Partial<BrowserStatus>, hasTab = true) {
   fakeMain.handle({ 'browser:getStatus': () => ({ ...open, ...status }) })
-  await act(async () => void render(<Page hasTab={hasTab} />))
+  await act(async () => void renderScreen(<Page hasTab={hasTab} />))
 }
 
 const field = () => screen.getByLabelText<HTMLInputElement>('网址输入')

@@ -1,25 +1,15 @@
 // @vitest-environment jsdom
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Brand } from '../../common/schemas/brands'
 import { fakeMain } from '../testing-bridge'
+import { renderScreen } from '../testing-screen'
 import type { ChatAreaProps } from './chat-area'
 import type { ChatMessage } from './message'
 
 const { ChatArea } = await import('./chat-area')
-const { TooltipProvider } = await import('../kit/tooltip')
-const { createQueryClient } = await import('../requests/query-client')
 const { useWorkspaceStore } = await import('../workspace-store')
 
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
 const brandId = crypto.randomUUID()
 
 beforeEach(() => {
@@ -34,23 +24,18 @@ afterEach(cleanup)
 
 function show(initial: Partial<ChatAreaProps>) {
   const onSend = vi.fn()
-  const client = createQueryClient()
   const view = (props: Partial<ChatAreaProps>) => (
-    <QueryClientProvider client={client}>
-      <TooltipProvider>
-        <ChatArea
-          activeChatId="t1"
-          title="周报"
-          messages={[]}
-          isSending={false}
-          onSend={onSend}
-          {...initial}
-          {...props}
-        />
-      </TooltipProvider>
-    </QueryClientProvider>
+    <ChatArea
+      activeChatId="t1"
+      title="周报"
+      messages={[]}
+      isSending={false}
+      onSend={onSend}
+      {...initial}
+      {...props}
+    />
   )
-  const { rerender } = render(view({}))
+  const { rerender } = renderScreen(view({}))
   return { onSend, update: (props: Partial<ChatAreaProps>) => rerender(view(props)) }
 }
 

@@ -1,26 +1,15 @@
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, within } from '@testing-library/react'
 import type { ReactElement } from 'react'
 import { toast } from 'sonner'
 import { afterEach, beforeEach, vi } from 'vitest'
 import type { RelatedArticlePage } from '../../common/insights'
 import type { AiPlatform } from '../../common/schemas/platforms'
-import { TooltipProvider } from '../kit/tooltip'
-import { createQueryClient } from '../requests/query-client'
 import { fakeMain } from '../testing-bridge'
+import { renderScreen } from '../testing-screen'
 import { useWorkspaceStore } from '../workspace-store'
 
 export { fakeMain }
 export const brandId = '2c963f66-58cc-4372-a567-0e02b2c3d479'
-
-// jsdom has no layout, so charts are checked through their tables.
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    disconnect() {}
-  },
-)
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -44,11 +33,7 @@ export async function elapse(ms = 0) {
 export const after = <T,>(ms: number, value: T) => new Promise<T>(resolve => setTimeout(resolve, ms, value))
 
 export async function show(page: ReactElement) {
-  const view = render(
-    <QueryClientProvider client={createQueryClient()}>
-      <TooltipProvider>{page}</TooltipProvider>
-    </QueryClientProvider>,
-  )
+  const view = renderScreen(page)
   await elapse()
   return view
 }

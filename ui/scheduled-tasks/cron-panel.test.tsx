@@ -1,24 +1,14 @@
 // @vitest-environment jsdom
-import { QueryClientProvider } from '@tanstack/react-query'
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { Cron } from 'croner'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { CronTask } from '../../common/schemas/cron-tasks'
 import { fakeMain } from '../testing-bridge'
+import { renderScreen } from '../testing-screen'
 
 const { CronPanel } = await import('./cron-panel')
-const { TooltipProvider } = await import('../kit/tooltip')
-const { createQueryClient } = await import('../requests/query-client')
 
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
 afterEach(cleanup)
 
 async function show(fields: Partial<CronTask>) {
@@ -35,13 +25,7 @@ async function show(fields: Partial<CronTask>) {
     'cron:update': ({ data }) => Object.assign(task, data),
     'cron:delete': () => {},
   })
-  render(
-    <QueryClientProvider client={createQueryClient()}>
-      <TooltipProvider>
-        <CronPanel brandId={crypto.randomUUID()} onCreateTaskClick={() => {}} />
-      </TooltipProvider>
-    </QueryClientProvider>,
-  )
+  renderScreen(<CronPanel brandId={crypto.randomUUID()} onCreateTaskClick={() => {}} />)
   await screen.findByText('早报')
   return task
 }

@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { createMemoryRouter, RouterProvider } from 'react-router'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
@@ -10,6 +9,7 @@ import type { Opportunity } from '../../common/schemas/opportunities'
 import type { ChatAreaProps } from '../chat/chat-area'
 import { fakeWorker } from '../chat/stream/testing-worker'
 import { fakeMain } from '../testing-bridge'
+import { renderScreen } from '../testing-screen'
 
 // The chat's view and the tabs have tests of their own. Here the chat only records what the page gives it.
 let chat: ChatAreaProps
@@ -17,20 +17,10 @@ vi.mock('../chat/chat-area', () => ({ ChatArea: (props: ChatAreaProps) => void (
 vi.mock('./right-panel/right-panel', () => ({ RightPanel: () => null }))
 vi.mock('../sign-in/auth-provider', () => ({ useAuth: () => ({ user: { id: 'a', name: '林晚舟' } }) }))
 vi.stubGlobal('matchMedia', () => ({ addEventListener() {}, removeEventListener() {} }))
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
 
 const { BrandWorkspace } = await import('./brand-workspace')
 const { ThemeProvider, ToasterWithTheme } = await import('../app/theme')
 const { useUpdateStore } = await import('../app/update-store')
-const { TooltipProvider } = await import('../kit/tooltip')
-const { createQueryClient } = await import('../requests/query-client')
 
 const [first, second] = [crypto.randomUUID(), crypto.randomUUID()]
 let brands: Brand[]
@@ -100,13 +90,9 @@ const pass = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms))
 async function open(state?: object) {
   const routes = [{ path: '/brand/:brandId', element: <BrandWorkspace /> }]
   router = createMemoryRouter(routes, { initialEntries: [{ pathname: `/brand/${first}`, state }] })
-  render(
+  renderScreen(
     <ThemeProvider>
-      <TooltipProvider>
-        <QueryClientProvider client={createQueryClient()}>
-          <RouterProvider router={router} />
-        </QueryClientProvider>
-      </TooltipProvider>
+      <RouterProvider router={router} />
       <ToasterWithTheme />
     </ThemeProvider>,
     { reactStrictMode: true },

@@ -1,15 +1,13 @@
 // @vitest-environment jsdom
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import type { GlobalSearchReply, LineMatch } from '../../../common/knowledge-records'
 import { fakeMain } from '../../testing-bridge'
+import { renderScreen } from '../../testing-screen'
 import { excerptOf } from './line-excerpt'
 
 const { KnowledgeSearchPanel } = await import('./knowledge-search-panel')
-const { TooltipProvider } = await import('../../kit/tooltip')
-const { createQueryClient } = await import('../../requests/query-client')
 const { useWorkspaceStore: store } = await import('../../workspace-store')
 
 let replies: ((reply: GlobalSearchReply) => void)[]
@@ -18,13 +16,7 @@ beforeEach(() => {
   store.setState(store.getInitialState())
   replies = []
   fakeMain.handle({ 'knowledge:globalSearch': () => new Promise(resolve => replies.push(resolve)) })
-  render(
-    <QueryClientProvider client={createQueryClient()}>
-      <TooltipProvider>
-        <KnowledgeSearchPanel brandId={crypto.randomUUID()} onBack={() => {}} />
-      </TooltipProvider>
-    </QueryClientProvider>,
-  )
+  renderScreen(<KnowledgeSearchPanel brandId={crypto.randomUUID()} onBack={() => {}} />)
 })
 afterEach(cleanup)
 

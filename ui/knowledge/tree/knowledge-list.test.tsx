@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { toast } from 'sonner'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
@@ -8,20 +7,11 @@ import { getSystemFileDisplayName, isSystemFile, KNOWLEDGE_SYSTEM_DIRS } from '.
 import type { KnowledgeTreeItem, KnowledgeTreeNode } from '../../../common/knowledge-records'
 import type { Brand } from '../../../common/schemas/brands'
 import { fakeMain } from '../../testing-bridge'
+import { renderScreen } from '../../testing-screen'
 
 const { KnowledgeList } = await import('./knowledge-list')
-const { TooltipProvider } = await import('../../kit/tooltip')
-const { createQueryClient } = await import('../../requests/query-client')
 const { useWorkspaceStore: store } = await import('../../workspace-store')
 
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
 vi.mock('sonner', () => ({
   toast: { warning: vi.fn(), error: vi.fn(), success: vi.fn(), loading: vi.fn() },
 }))
@@ -74,14 +64,7 @@ const list = (brandId: string) => (
   <KnowledgeList brandId={brandId} refreshTrigger={0} onImport={onImport} onRequestDelete={() => {}} />
 )
 function renderList() {
-  const client = createQueryClient()
-  return render(list(brandId), {
-    wrapper: ({ children }) => (
-      <QueryClientProvider client={client}>
-        <TooltipProvider>{children}</TooltipProvider>
-      </QueryClientProvider>
-    ),
-  })
+  return renderScreen(list(brandId))
 }
 async function show() {
   renderList()
