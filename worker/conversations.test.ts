@@ -1,3 +1,4 @@
+import { getEventListeners } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -192,6 +193,17 @@ describe('a run', () => {
     expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('内部摘要')
     expect(agent.streamedText()).toBe('一二三四')
     expect((await transcript()).at(-1)).toBe('ai: 四')
+  })
+
+  test('leaves no listener on the abort signals of its model calls, which would stay in memory', async () => {
+    const combine = vi.spyOn(AbortSignal, 'any')
+    onTestFinished(() => combine.mockRestore())
+    const { agent } = await start([{ toolCalls: [write('/a.md')] }, '好了', { status: 400 }])
+    for (const prompt of ['成功', '失败']) await agent.prompt(prompt).completion
+
+    const signals = combine.mock.results.map(({ value }) => value)
+    expect(signals).not.toEqual([])
+    expect(signals.flatMap(signal => getEventListeners(signal, 'abort'))).toEqual([])
   })
 })
 

@@ -1,4 +1,4 @@
-import { ChatOpenAI } from '@langchain/openai'
+import { ChatOpenAI, ChatOpenAICompletions } from '@langchain/openai'
 import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { SendMessage } from '../../common/agent/messages'
 import { type AccessTokens, getFreshToken, requireToken } from './access-key'
@@ -9,6 +9,24 @@ import { injectUsageContext, wrapErrorResponse } from './proxy-format'
 interface Dependencies extends AccessTokens {
   acquireToken: Acquire
   sendMessage: SendMessage
+}
+
+/**
+ * The model's client never removes its listener from the signal of a call, and Node.js keeps a combined signal in
+ * memory for as long as it has a listener. Each call therefore gets a signal that is aborted when the call ends.
+ */
+class Completions extends ChatOpenAICompletions {
+  override async *_streamResponseChunks(
+    ...[messages, options, runManager]: Parameters<ChatOpenAICompletions['_streamResponseChunks']>
+  ) {
+    const ended = new AbortController()
+    const signal = options.signal && AbortSignal.any([options.signal, ended.signal])
+    try {
+      yield* super._streamResponseChunks(messages, { ...options, signal }, runManager)
+    } finally {
+      ended.abort()
+    }
+  }
 }
 
 /**
@@ -23,14 +41,15 @@ export function createModels(dependencies: Dependencies) {
     requestTokenRefresh,
     reportMetrics: payload => LLM_CONFIG.METRICS_ENABLED && sendMessage({ type: 'RuntimeMetrics', payload }),
   })
-  const model = new ChatOpenAI({
+  const settings = {
     model: MODEL_NAME,
     temperature: 0,
     maxRetries: 0,
     useResponsesApi: Boolean(ENABLE_CODE_INTERPRETER),
     apiKey: () => getFreshToken(dependencies),
     configuration: { baseURL: PROXY_URL, fetch: modelFetch },
-  })
+  }
+  const model = new ChatOpenAI({ ...settings, completions: new Completions(settings) })
   // The library calls this very object only to summarise a long history, which must not appear in the chat.
   // Answers come from copies that have the tools bound, and those are made from the settings above.
   model.tags = ['nostream']
