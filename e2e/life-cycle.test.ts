@@ -58,6 +58,23 @@ test('a crashed page does not block quitting', async () => {
   expect(await exited).toBe(0)
 })
 
+// This test comes last, because it takes the display away.
+test('a lost window is reopened, but the application quits when the desktop session has ended', async () => {
+  const first = await desktop.open()
+  desktop.awaitRestart()
+  const isWindowEngine = (command: string) =>
+    command.includes('engines/window') && !command.includes('--type=')
+  process.kill(Number(desktop.processes().find(id => isWindowEngine(desktop.commandOf(id)))), 'SIGKILL')
+  await desktop.findRestarted()
+  first.process.kill()
+  await first.exited
+
+  const second = await desktop.open()
+  desktop.endSession()
+  await expect.poll(() => second.process.exitCode, { timeout: 30_000 }).toBe(0)
+  await expect.poll(() => desktop.processes(), slow).toEqual([])
+})
+
 declare global {
   var closeRequests: number
 }

@@ -49,6 +49,11 @@ export class Desktop {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
+  /** Stops the display, as logging out does. */
+  endSession() {
+    this.#screen.stop()
+  }
+
   /** The display's name, for the DISPLAY environment variable. */
   get display() {
     return this.#screen.display

@@ -4,6 +4,7 @@ import { bridgeScript } from '../../common/ipc/bridge-script'
 import type { PageSettings } from '../../common/page-settings'
 import { chatSiteUrls, setting } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
+import { log } from '../base/log'
 import { contentPolicy, paymentOrigins } from '../shell/content-policy'
 import { windowsWithBridge } from '../shell/deep-link'
 import { allowedOrigins, setupNavigationGuard } from '../shell/navigation-guard'
@@ -48,10 +49,16 @@ export async function openMainWindow(services: Services): Promise<AppWindow> {
   return window
 }
 
-/** On macOS the application keeps running without a window. On other systems a second start triggers the activation. */
+/** Opens the main window again after a click on the macOS dock icon, a second start or the loss of its engine. */
 export function reopenOnActivation(services: Services) {
-  services.application.on('activate', () => {
-    if (!windowsWithBridge(services.application).length) void openMainWindow(services)
+  const { application } = services
+  application.on('activate', () => {
+    if (windowsWithBridge(application).length) return
+    openMainWindow(services).catch(error => {
+      // This happens when the user logs out. An invisible instance would swallow every later start.
+      log.error('[velmora] The window could not be opened again:', error)
+      application.quit()
+    })
   })
 }
 
