@@ -19,7 +19,7 @@ export function QueuingBar({ threadId }: { threadId?: string | null }) {
       role="status"
       className="flex h-10 shrink-0 items-center gap-2 bg-info-soft px-4 text-body-sm text-info"
     >
-      <Spinner className="size-3.5 shrink-0" />
+      <Spinner className="size-3.5" />
       <span className="truncate">{t('cron.queuingWaitingBrowser')}</span>
       <Button variant="outline" size="xs" className="ml-auto bg-card" onClick={stop}>
         {t('cron.stopTask')}

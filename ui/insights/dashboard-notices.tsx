@@ -74,7 +74,7 @@ function AnalysisNotice({ brandId }: { brandId: string }) {
     <Notice
       role="status"
       className="bg-info-soft text-info"
-      icon={waiting ? <Spinner /> : <CircleCheck aria-hidden />}
+      icon={waiting ? <Spinner className="size-4" /> : <CircleCheck aria-hidden />}
       onReload={seen.isOutdated ? reload : undefined}
     >
       {waiting ? t('bi.queue.waiting', { count: waiting }) : t('bi.queue.ended')}

@@ -78,11 +78,7 @@ export function Button({
     <Element
       data-slot="button"
       type={render ? undefined : 'button'}
-      className={cn(
-        buttonVariants({ variant, size }),
-        busy && '[&>svg:not([data-slot=spinner])]:hidden',
-        className,
-      )}
+      className={cn(buttonVariants({ variant, size }), busy && '[&>svg]:hidden', className)}
       disabled={disabled || busy}
       aria-busy={busy || undefined}
       {...props}

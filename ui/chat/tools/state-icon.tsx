@@ -1,9 +1,10 @@
-import { CircleAlert, CircleCheck, Clock, LoaderCircle } from 'lucide-react'
+import { CircleAlert, CircleCheck, Clock } from 'lucide-react'
+import { Spinner } from '../../kit/spinner'
 import type { ToolState } from './tool-calls'
 
 const icons = {
   pending: { Icon: Clock, className: 'text-warning' },
-  running: { Icon: LoaderCircle, className: 'animate-spin text-primary' },
+  running: { Icon: Spinner, className: 'text-primary' },
   completed: { Icon: CircleCheck, className: 'text-success' },
   error: { Icon: CircleAlert, className: 'text-destructive' },
 }

@@ -1,5 +1,6 @@
 import { Circle, CircleCheck, ListChecks, LoaderCircle } from 'lucide-react'
 import { cn } from '../../kit/cn'
+import { Spinner } from '../../kit/spinner'
 import { text } from '../../texts'
 import { Chevron, stepButtonStyles } from './collapsible-section'
 import type { Todo } from './todos'
@@ -43,18 +44,12 @@ export function TodoCard({
       {expanded && (
         <ul className="px-3 pb-2 empty:hidden">
           {todos.map(({ content, state }, index) => {
-            const { Icon, color } = looks[state]
+            const Icon = state === 'running' && isLive ? Spinner : looks[state].Icon
             return (
               <li key={index} className="flex gap-2.5 py-1 text-body-sm">
-                <Icon
-                  role="img"
-                  aria-label={t(`toolStatus.${state}`)}
-                  className={cn(
-                    'mt-0.75 size-3.5 shrink-0',
-                    color,
-                    state === 'running' && isLive && 'animate-spin',
-                  )}
-                />
+                <span role="img" aria-label={t(`toolStatus.${state}`)} className="mt-0.75 shrink-0">
+                  <Icon className={cn('size-3.5', looks[state].color)} />
+                </span>
                 <span
                   className={cn(
                     'wrap-anywhere',
