@@ -23,7 +23,7 @@ import {
 import { createViewEngine } from './view'
 import type { ViewEngine } from './view-engine'
 import { onWakeUp } from './wake-up'
-import { windowEngineSettings } from './window/engine-settings'
+import { windowEngineSettings, windowEngineSwitches } from './window/engine-settings'
 import { contentOf } from './window/file-contents'
 import { StartPage } from './window/start-page'
 import type { RequestHandler } from './window/window'
@@ -248,7 +248,7 @@ class DesktopApplication implements Application {
       kind: 'window',
       browser: this.#installedBrowser,
       profileFolder: this.#profile('window'),
-      switches: { ...this.#switches, ...switches },
+      switches: { ...windowEngineSwitches, ...this.#switches, ...switches },
       settings: windowEngineSettings(this.#startPage.html, firstWindow),
       crashDumpsPath: this.#reportsCrashes ? this.crashDumpsPath : undefined,
     })

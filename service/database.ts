@@ -92,6 +92,8 @@ function open(path: string) {
     db.pragma('journal_mode = WAL')
     db.pragma('synchronous = FULL')
     db.pragma('foreign_keys = ON')
+    // In kilobytes. Usage events are never read back, but would slowly fill the default cache of 16 MB.
+    db.pragma('cache_size = -1000')
     const found = db.pragma('quick_check', { simple: true })
     if (found !== 'ok') throw new Database.SqliteError(String(found), 'SQLITE_CORRUPT')
     return db

@@ -130,7 +130,8 @@ async function startChild(
     ...pageOrigins.map(origin => `--page-origin=${origin}`),
   ]
   const child = fork(entry, args, {
-    execArgv: [],
+    // The service mostly passes data on. By default its heap would grow to a multiple of what it needs.
+    execArgv: ['--optimize-for-size'],
     env: { ...process.env, [APPLICATION_KEY_VARIABLE]: applicationKey },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })

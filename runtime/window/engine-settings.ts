@@ -1,4 +1,10 @@
+import type { Switches } from '../engine/switches'
 import { centred, type Size } from './window-frame'
+
+export const windowEngineSwitches: Switches = {
+  // Each message reaches a page as a new script, which this cache would keep for minutes. Our pages load only once.
+  'js-flags': '--no-compilation-cache',
+}
 
 const settings = {
   download: { prompt_for_download: true },
