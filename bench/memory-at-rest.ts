@@ -1,9 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { Desktop } from '../e2e/support/desktop'
 import { EDITOR, STOP_BUTTON } from '../e2e/support/open-conversation'
 import { openBareBrowser } from './support/bare-browser'
+import { describeMemory, measureProcesses } from './support/processes'
 import { report } from './support/report'
 import { prepareWorkspace } from './support/workspace'
 
@@ -50,36 +50,4 @@ export default async function memoryAtRest() {
  * Sums the memory of a process tree. Shared memory is divided among the processes that use it, so the figure is too
  * low while another instance of the browser runs.
  */
-function megabytesBelow(root: number) {
-  const processes = readdirSync('/proc')
-    .filter(name => /^\d+$/.test(name))
-    .flatMap(id => {
-      try {
-        const parent = Number(
-          readFileSync(`/proc/${id}/stat`, 'utf8')
-            .replace(/^.*\) \S /s, '')
-            .split(' ')[0],
-        )
-        const kilobytes = Number(
-          readFileSync(`/proc/${id}/smaps_rollup`, 'utf8').match(/^Pss:\s+(\d+)/m)?.[1],
-        )
-        return [{ id: Number(id), parent, megabytes: kilobytes / 1000 }]
-      } catch {
-        return [] // The process has exited in the meantime.
-      }
-    })
-  const sum = (id: number): number =>
-    processes
-      .filter(({ parent }) => parent === id)
-      .reduce((total, child) => total + sum(child.id), processes.find(p => p.id === id)?.megabytes ?? 0)
-  const own = processes.find(({ id }) => id === root)!.megabytes
-  const parts = new Map([['main', own]])
-  for (const { id } of processes.filter(({ parent }) => parent === root))
-    parts.set(roleOf(id), (parts.get(roleOf(id)) ?? 0) + sum(id))
-  const list = Array.from(parts, ([role, megabytes]) => `${role} ${megabytes.toFixed(0)}`)
-  return `${sum(root).toFixed(0)} MB (${list.join(', ')})`
-}
-
-/** Names a process after its folder in `out/` or the profile of its engine. */
-const roleOf = (id: number) =>
-  readFileSync(`/proc/${id}/cmdline`, 'utf8').match(/\/(?:out|engines)\/([\w-]+)/)?.[1] ?? 'others'
+const megabytesBelow = (root: number) => describeMemory([measureProcesses(root)], 'megabytes')
