@@ -13,6 +13,8 @@ export const viewEngineSettings = {
     url_blocklist: ['*'],
     url_allowlist: ['http', 'https', 'about', 'blob', 'data', 'chrome-extension'].map(name => `${name}://*`),
   },
+  // On a scaled display the remembered window shrinks with every start, until it has no room left for a page.
+  browser: { window_placement: null },
   printing: { enabled: false },
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },

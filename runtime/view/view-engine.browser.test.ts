@@ -310,3 +310,13 @@ test('HTML is printed on A4 without its scripts; an abort cancels the printing',
   abort.abort(new Error('enough'))
   await expect(printing).rejects.toThrow('enough')
 })
+
+test('pages still open after many restarts on a scaled display', async () => {
+  for (let restarts = 0; restarts < 6; restarts++) {
+    await engine.close()
+    engine = start()
+    const view = await openView('about:blank', 2)
+    await view.load(`${base}/end`)
+    expect(await evaluate(view, '[innerWidth, innerHeight].join()')).toBe('900,600')
+  }
+})
