@@ -26,10 +26,10 @@ const styles = cva(
       },
       size: {
         default:
-          "h-9 gap-1.5 rounded-control px-3.5 has-[>svg]:px-2.5 text-body [&_svg:not([class*='size-'])]:size-4",
+          "h-9 gap-1.5 rounded-control px-3.5 with-icon:px-2.5 text-body [&_svg:not([class*='size-'])]:size-4",
         xs: "h-6 gap-1 rounded-chip px-2 text-caption [&_svg:not([class*='size-'])]:size-3",
         sm: "h-8 gap-1.5 rounded-control px-3 text-caption [&_svg:not([class*='size-'])]:size-3.5",
-        lg: "h-10 gap-1.5 rounded-control px-4.5 has-[>svg]:px-3.5 text-body [&_svg:not([class*='size-'])]:size-4",
+        lg: "h-10 gap-1.5 rounded-control px-4.5 with-icon:px-3.5 text-body [&_svg:not([class*='size-'])]:size-4",
         icon: "size-9 rounded-control [&_svg:not([class*='size-'])]:size-4",
         'icon-xs': "size-6 rounded-chip [&_svg:not([class*='size-'])]:size-3",
         'icon-sm': "size-8 rounded-control [&_svg:not([class*='size-'])]:size-3.5",
@@ -37,7 +37,7 @@ const styles = cva(
         'icon-lg': "size-10 rounded-control [&_svg:not([class*='size-'])]:size-4",
       },
     },
-    compoundVariants: [{ variant: 'link', className: 'px-1 has-[>svg]:px-1' }],
+    compoundVariants: [{ variant: 'link', className: 'px-1 with-icon:px-1' }],
     defaultVariants: { variant: 'default', size: 'default' },
   },
 )

@@ -35,7 +35,7 @@ export function ConfirmDialog({
 }) {
   const descriptionId = useId()
   const destructive = variant === 'destructive'
-  const buttonSize = 'h-11 min-w-11 px-5 has-[>svg]:px-5'
+  const buttonSize = 'h-11 min-w-11 px-5 with-icon:px-5'
   return (
     <Dialog
       open={open}
