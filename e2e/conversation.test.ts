@@ -81,7 +81,7 @@ test('a run shows its steps while it works, and the same after a reload', async 
     await pressEnterOn('[data-row=step]:last-child div:nth-child(2) > button')
   }
   const states = () =>
-    page.$$eval('[data-row=step] span[role=img]', icons => icons.map(icon => icon.ariaLabel))
+    page.$$eval('[data-row=step] [role=img][title]', icons => icons.map(icon => icon.ariaLabel))
 
   await chat.say('诊断')
   await openSteps()
