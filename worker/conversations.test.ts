@@ -306,6 +306,25 @@ describe('stopping', () => {
 })
 
 describe('the stored thread', () => {
+  test('holds the result of a tool once, however many calls follow', async () => {
+    const listing = { toolCalls: [{ name: 'ls', args: {} }] }
+    const { agent } = await start([...Array(3).fill(listing), { holdUntil: forever }])
+    mkdirSync(join(agent.folder, 'brand/listed-folder'))
+    agent.prompt('看')
+    await expect.poll(async () => (await agent.messages()).length).toBe(7)
+    const db = new Database(join(agent.folder, 'checkpointer.db'))
+    const rows = db.prepare(`SELECT CAST(checkpoint AS TEXT) FROM checkpoints
+      UNION ALL SELECT CAST(value AS TEXT) FROM writes`)
+    expect(
+      rows
+        .pluck()
+        .all()
+        .join()
+        .match(/listed-folder/g),
+    ).toHaveLength(3)
+    db.close()
+  })
+
   test('can lose messages, which the model then no longer sees, and can be deleted during a run', async () => {
     const { model, agent, transcript } = await start(['甲', '乙', { text: '丙', holdUntil: forever }])
     await agent.deleteThread('unknown')

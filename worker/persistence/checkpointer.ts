@@ -1,7 +1,15 @@
 import type { RunnableConfig } from '@langchain/core/runnables'
-import type { DeltaChannelHistory } from '@langchain/langgraph-checkpoint'
+import type {
+  Checkpoint,
+  CheckpointListOptions,
+  CheckpointMetadata,
+  CheckpointTuple,
+  DeltaChannelHistory,
+  PendingWrite,
+} from '@langchain/langgraph-checkpoint'
 import { SqliteSaver } from '@langchain/langgraph-checkpoint-sqlite'
 import type { Database } from 'better-sqlite3'
+import { omitMessagesFromCalls, omitMessagesFromCallWrites, restoreMessagesOfCalls } from './pending-calls'
 
 // The root's writes to "messages" must stay: the message list is rebuilt from them.
 const CLEANUP = [
@@ -42,6 +50,32 @@ export class Checkpointer extends SqliteSaver {
     super(db)
     // The library creates its tables on the first read or write, but not before it deletes a thread.
     this.setup()
+  }
+
+  override put(config: RunnableConfig, checkpoint: Checkpoint, metadata: CheckpointMetadata) {
+    return super.put(config, omitMessagesFromCalls(checkpoint), metadata)
+  }
+
+  override putWrites(config: RunnableConfig, writes: PendingWrite[], taskId: string) {
+    return super.putWrites(config, omitMessagesFromCallWrites(writes), taskId)
+  }
+
+  override async getTuple(config: RunnableConfig) {
+    const tuple = await super.getTuple(config)
+    return tuple && this.#complete(tuple)
+  }
+
+  override async *list(config: RunnableConfig, options?: CheckpointListOptions) {
+    for await (const tuple of super.list(config, options)) yield await this.#complete(tuple)
+  }
+
+  async #complete(tuple: CheckpointTuple) {
+    const channels = ['messages']
+    await restoreMessagesOfCalls(
+      tuple,
+      async () => (await this.getDeltaChannelHistory({ config: tuple.config, channels })).messages,
+    )
+    return tuple
   }
 
   /** Deletes what only an unfinished run needs, and returns the number of deleted rows. */

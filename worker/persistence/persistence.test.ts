@@ -1,6 +1,16 @@
 import { join } from 'node:path'
-import { DeltaValue, START, StateGraph, StateSchema } from '@langchain/langgraph'
+import {
+  Command,
+  DeltaValue,
+  interrupt,
+  MessagesDeltaValue,
+  Send,
+  START,
+  StateGraph,
+  StateSchema,
+} from '@langchain/langgraph'
 import { BaseCheckpointSaver } from '@langchain/langgraph-checkpoint'
+import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
 import { z } from 'zod'
 import { temporaryFolder } from '../../service/testing'
@@ -40,6 +50,45 @@ test("the checkpointer returns the same history as the library's own walk, acros
   }
   expect(seeds).toEqual(new Set([true, false]))
 })
+
+test.each([
+  ['waits for an answer', ''],
+  [
+    'was never checkpointed',
+    'DELETE FROM checkpoints WHERE checkpoint_id = (SELECT max(checkpoint_id) FROM checkpoints)',
+  ],
+])(
+  'a tool call that %s goes on after a restart with the messages that it was given',
+  async (_name, crash) => {
+    const seen: string[][] = []
+    const openAgent = (folder?: string) => {
+      const { checkpointer, ...persistence } = open(folder)
+      const agent = new StateGraph(new StateSchema({ messages: MessagesDeltaValue }))
+        .addNode('model', () => ({ messages: [{ type: 'ai', id: 'call', content: 'a call' }] }))
+        .addNode('tool', ({ messages }) => {
+          seen.push(messages.map(({ text }) => text))
+          return { messages: [{ type: 'ai', id: 'result', content: interrupt('may I?') }] }
+        })
+        .addEdge(START, 'model')
+        .addConditionalEdges('model', state => [new Send('tool', state)], ['tool'])
+        .compile({ checkpointer })
+      return { ...persistence, agent }
+    }
+    const thread = { configurable: { thread_id: 'one' } }
+    const first = openAgent()
+    await first.agent.invoke({ messages: [{ type: 'human', id: 'prompt', content: 'a prompt' }] }, thread)
+    first.close()
+    const db = new Database(join(first.folder, 'checkpointer.db'))
+    db.exec(crash)
+    db.close()
+
+    const second = openAgent(first.folder)
+    if (crash) await second.agent.invoke(null, thread)
+    const { messages } = await second.agent.invoke(new Command({ resume: 'yes' }), thread)
+    expect(messages.map(({ text }) => text)).toEqual(['a prompt', 'a call', 'yes'])
+    expect(seen).toEqual(Array(crash ? 3 : 2).fill(['a prompt', 'a call']))
+  },
+)
 
 test('the store keeps, finds, lists and deletes items', async () => {
   const first = open()
