@@ -306,23 +306,31 @@ describe('stopping', () => {
 })
 
 describe('the stored thread', () => {
-  test('holds the result of a tool once, however many calls follow', async () => {
+  test.each([
+    ['', []],
+    [' in a sub-agent', [{ toolCalls: [task('# 调研')] }]],
+  ])('holds the result of a tool once, however many calls follow%s', async (_place, firstTurns) => {
     const listing = { toolCalls: [{ name: 'ls', args: {} }] }
-    const { agent } = await start([...Array(3).fill(listing), { holdUntil: forever }])
+    const turns: Turn[] = [...firstTurns, ...Array(3).fill(listing), { holdUntil: forever }]
+    const { agent, model } = await start(turns)
     mkdirSync(join(agent.folder, 'brand/listed-folder'))
     agent.prompt('看')
-    await expect.poll(async () => (await agent.messages()).length).toBe(7)
+    await expect.poll(() => model.requests.length).toBe(turns.length)
     const db = new Database(join(agent.folder, 'checkpointer.db'))
-    const rows = db.prepare(`SELECT CAST(checkpoint AS TEXT) FROM checkpoints
-      UNION ALL SELECT CAST(value AS TEXT) FROM writes`)
-    expect(
-      rows
-        .pluck()
-        .all()
-        .join()
-        .match(/listed-folder/g),
-    ).toHaveLength(3)
-    db.close()
+    onTestFinished(() => void db.close())
+    const rows = db
+      .prepare(
+        'SELECT CAST(checkpoint AS TEXT) FROM checkpoints UNION ALL SELECT CAST(value AS TEXT) FROM writes',
+      )
+      .pluck()
+    await expect
+      .poll(() =>
+        rows
+          .all()
+          .join()
+          .match(/listed-folder/g),
+      )
+      .toHaveLength(3)
   })
 
   test('can lose messages, which the model then no longer sees, and can be deleted during a run', async () => {

@@ -18,6 +18,10 @@ const CLEANUP = [
      AND (checkpoint_ns LIKE 'tools:%' OR (checkpoint_ns = '' AND channel = '__pregel_tasks'))`,
 ]
 
+const SUPERSEDED = ['checkpoints', 'writes'].map(
+  table => `DELETE FROM ${table} WHERE thread_id = ? AND checkpoint_ns = ? AND checkpoint_id < ?`,
+)
+
 /** The ancestors of a checkpoint, oldest first, back to the nearest one that holds the channel's whole value. */
 const ANCESTORS = `
   WITH RECURSIVE chain (id, parent, depth, is_seed) AS (
@@ -52,8 +56,13 @@ export class Checkpointer extends SqliteSaver {
     this.setup()
   }
 
-  override put(config: RunnableConfig, checkpoint: Checkpoint, metadata: CheckpointMetadata) {
-    return super.put(config, omitMessagesFromCalls(checkpoint), metadata)
+  override async put(config: RunnableConfig, checkpoint: Checkpoint, metadata: CheckpointMetadata) {
+    const stored = await super.put(config, omitMessagesFromCalls(checkpoint), metadata)
+    const { thread_id, checkpoint_ns = '' } = config.configurable!
+    // Each checkpoint of a sub-agent holds its whole message list, and only the latest one is ever read.
+    if (checkpoint_ns.startsWith('tools:'))
+      this.#deleteRows(SUPERSEDED, thread_id, checkpoint_ns, checkpoint.id)
+    return stored
   }
 
   override putWrites(config: RunnableConfig, writes: PendingWrite[], taskId: string) {
@@ -80,8 +89,12 @@ export class Checkpointer extends SqliteSaver {
 
   /** Deletes what only an unfinished run needs, and returns the number of deleted rows. */
   cleanupSubagentCheckpoints(threadId: string): number {
+    return this.#deleteRows(CLEANUP, threadId)
+  }
+
+  #deleteRows(statements: string[], ...values: string[]): number {
     return this.db.transaction(() =>
-      CLEANUP.reduce((count, sql) => count + this.db.prepare(sql).run(threadId).changes, 0),
+      statements.reduce((count, sql) => count + this.db.prepare(sql).run(...values).changes, 0),
     )()
   }
 

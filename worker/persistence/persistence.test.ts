@@ -1,8 +1,10 @@
 import { join } from 'node:path'
+import type { BaseMessage } from '@langchain/core/messages'
 import {
   Command,
   DeltaValue,
   interrupt,
+  MessagesAnnotation,
   MessagesDeltaValue,
   Send,
   START,
@@ -55,40 +57,50 @@ test.each([
   ['waits for an answer', ''],
   [
     'was never checkpointed',
-    'DELETE FROM checkpoints WHERE checkpoint_id = (SELECT max(checkpoint_id) FROM checkpoints)',
+    `DELETE FROM checkpoints
+     WHERE checkpoint_id >= (SELECT max(checkpoint_id) FROM checkpoints WHERE checkpoint_ns = '')`,
   ],
-])(
-  'a tool call that %s goes on after a restart with the messages that it was given',
-  async (_name, crash) => {
-    const seen: string[][] = []
-    const openAgent = (folder?: string) => {
-      const { checkpointer, ...persistence } = open(folder)
-      const agent = new StateGraph(new StateSchema({ messages: MessagesDeltaValue }))
-        .addNode('model', () => ({ messages: [{ type: 'ai', id: 'call', content: 'a call' }] }))
-        .addNode('tool', ({ messages }) => {
-          seen.push(messages.map(({ text }) => text))
-          return { messages: [{ type: 'ai', id: 'result', content: interrupt('may I?') }] }
-        })
-        .addEdge(START, 'model')
-        .addConditionalEdges('model', state => [new Send('tool', state)], ['tool'])
-        .compile({ checkpointer })
-      return { ...persistence, agent }
-    }
-    const thread = { configurable: { thread_id: 'one' } }
-    const first = openAgent()
-    await first.agent.invoke({ messages: [{ type: 'human', id: 'prompt', content: 'a prompt' }] }, thread)
-    first.close()
-    const db = new Database(join(first.folder, 'checkpointer.db'))
-    db.exec(crash)
-    db.close()
+])('after a restart, a sub-agent whose call %s goes on from where it was', async (_name, crash) => {
+  const steps: string[] = []
+  const textsOf = (messages: BaseMessage[]) => messages.map(({ text }) => text).join()
+  const say = (id: string, content: string) => ({ messages: [{ type: 'ai', id, content }] })
+  const subAgent = new StateGraph(MessagesAnnotation)
+    .addNode('look', () => {
+      steps.push('look')
+      return say('look', 'a look')
+    })
+    .addNode('ask', () => say('ask', interrupt('may I?')))
+    .addEdge(START, 'look')
+    .addEdge('look', 'ask')
+    .compile()
+  const openAgent = (folder?: string) => {
+    const { checkpointer, ...persistence } = open(folder)
+    const agent = new StateGraph(new StateSchema({ messages: MessagesDeltaValue }))
+      .addNode('model', () => say('call', 'a call'))
+      .addNode('tools', ({ messages }) => {
+        steps.push(textsOf(messages))
+        return subAgent.invoke({ messages })
+      })
+      .addEdge(START, 'model')
+      .addConditionalEdges('model', state => [new Send('tools', state)], ['tools'])
+      .compile({ checkpointer })
+    return { ...persistence, agent }
+  }
+  const thread = { configurable: { thread_id: 'one' } }
+  const first = openAgent()
+  await first.agent.invoke({ messages: [{ type: 'human', id: 'prompt', content: 'a prompt' }] }, thread)
+  first.close()
+  const db = new Database(join(first.folder, 'checkpointer.db'))
+  db.exec(crash)
+  db.close()
 
-    const second = openAgent(first.folder)
-    if (crash) await second.agent.invoke(null, thread)
-    const { messages } = await second.agent.invoke(new Command({ resume: 'yes' }), thread)
-    expect(messages.map(({ text }) => text)).toEqual(['a prompt', 'a call', 'yes'])
-    expect(seen).toEqual(Array(crash ? 3 : 2).fill(['a prompt', 'a call']))
-  },
-)
+  const second = openAgent(first.folder)
+  if (crash) await second.agent.invoke(null, thread)
+  const { messages } = await second.agent.invoke(new Command({ resume: 'yes' }), thread)
+  expect(textsOf(messages)).toBe('a prompt,a call,a look,yes')
+  const call = 'a prompt,a call'
+  expect(steps).toEqual([call, 'look', ...(crash ? [call, 'look'] : []), call])
+})
 
 test('the store keeps, finds, lists and deletes items', async () => {
   const first = open()
