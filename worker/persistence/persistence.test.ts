@@ -1,5 +1,6 @@
 import { join } from 'node:path'
-import type { BaseMessage } from '@langchain/core/messages'
+import { Readable } from 'node:stream'
+import { AIMessage, type BaseMessage, HumanMessage } from '@langchain/core/messages'
 import {
   Command,
   DeltaValue,
@@ -12,6 +13,7 @@ import {
   StateSchema,
 } from '@langchain/langgraph'
 import { BaseCheckpointSaver } from '@langchain/langgraph-checkpoint'
+import { SqliteSaver } from '@langchain/langgraph-checkpoint-sqlite'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
 import { z } from 'zod'
@@ -53,6 +55,21 @@ test("the checkpointer returns the same history as the library's own walk, acros
   expect(seeds).toEqual(new Set([true, false]))
 })
 
+const thread = { configurable: { thread_id: 'one' } }
+const say = (content: string) => ({ messages: [new AIMessage(content)] })
+
+/** An agent that calls one tool, which gets the whole state, as the tools of the brand agent do. */
+const createAgent = (
+  checkpointer: BaseCheckpointSaver,
+  tool: (messages: BaseMessage[]) => Promise<{ messages: BaseMessage[] }>,
+) =>
+  new StateGraph(new StateSchema({ messages: MessagesDeltaValue }))
+    .addNode('model', () => say('a call'))
+    .addNode('tools', ({ messages }) => tool(messages))
+    .addEdge(START, 'model')
+    .addConditionalEdges('model', state => [new Send('tools', state)], ['tools'])
+    .compile({ checkpointer })
+
 test.each([
   ['waits for an answer', ''],
   [
@@ -63,43 +80,64 @@ test.each([
 ])('after a restart, a sub-agent whose call %s goes on from where it was', async (_name, crash) => {
   const steps: string[] = []
   const textsOf = (messages: BaseMessage[]) => messages.map(({ text }) => text).join()
-  const say = (id: string, content: string) => ({ messages: [{ type: 'ai', id, content }] })
   const subAgent = new StateGraph(MessagesAnnotation)
     .addNode('look', () => {
       steps.push('look')
-      return say('look', 'a look')
+      return say('a look')
     })
-    .addNode('ask', () => say('ask', interrupt('may I?')))
+    .addNode('ask', () => say(interrupt('may I?')))
     .addEdge(START, 'look')
     .addEdge('look', 'ask')
     .compile()
-  const openAgent = (folder?: string) => {
-    const { checkpointer, ...persistence } = open(folder)
-    const agent = new StateGraph(new StateSchema({ messages: MessagesDeltaValue }))
-      .addNode('model', () => say('call', 'a call'))
-      .addNode('tools', ({ messages }) => {
-        steps.push(textsOf(messages))
-        return subAgent.invoke({ messages })
-      })
-      .addEdge(START, 'model')
-      .addConditionalEdges('model', state => [new Send('tools', state)], ['tools'])
-      .compile({ checkpointer })
-    return { ...persistence, agent }
+  const callSubAgent = (messages: BaseMessage[]) => {
+    steps.push(textsOf(messages))
+    return subAgent.invoke({ messages })
   }
-  const thread = { configurable: { thread_id: 'one' } }
-  const first = openAgent()
-  await first.agent.invoke({ messages: [{ type: 'human', id: 'prompt', content: 'a prompt' }] }, thread)
+  const first = open()
+  await createAgent(first.checkpointer, callSubAgent).invoke(
+    { messages: [new HumanMessage('a prompt')] },
+    thread,
+  )
   first.close()
   const db = new Database(join(first.folder, 'checkpointer.db'))
   db.exec(crash)
   db.close()
 
-  const second = openAgent(first.folder)
-  if (crash) await second.agent.invoke(null, thread)
-  const { messages } = await second.agent.invoke(new Command({ resume: 'yes' }), thread)
+  const agent = createAgent(open(first.folder).checkpointer, callSubAgent)
+  if (crash) await agent.invoke(null, thread)
+  const { messages } = await agent.invoke(new Command({ resume: 'yes' }), thread)
   expect(textsOf(messages)).toBe('a prompt,a call,a look,yes')
   const call = 'a prompt,a call'
   expect(steps).toEqual([call, 'look', ...(crash ? [call, 'look'] : []), call])
+})
+
+test('a file of an earlier version shrinks and reads the same, and gives the space of deleted threads back', async () => {
+  const folder = temporaryFolder()
+  const file = new Database(join(folder, 'checkpointer.db'))
+  onTestFinished(() => void file.close())
+  const pageCount = () => file.pragma('page_count', { simple: true })
+  const subAgent = new StateGraph(MessagesAnnotation)
+    .addNode('look', () => say('a long page '.repeat(2000)))
+    .addNode('answer', () => say('an answer'))
+    .addEdge(START, 'look')
+    .addEdge('look', 'answer')
+    .compile()
+  const readHistory = (checkpointer: BaseCheckpointSaver) =>
+    Readable.from(createAgent(checkpointer, async () => say('')).getStateHistory(thread)).toArray()
+
+  const earlier = new SqliteSaver(file)
+  const agent = createAgent(earlier, messages => subAgent.invoke({ messages: messages.slice(-1) }))
+  for (let turn = 0; turn < 15; turn++) await agent.invoke({ messages: [new HumanMessage('look')] }, thread)
+  const history = await readHistory(earlier)
+  expect(pageCount()).toBeGreaterThan(1500)
+
+  const { checkpointer, close } = open(folder)
+  await expect.poll(pageCount).toBeLessThan(350)
+  expect(await readHistory(checkpointer)).toEqual(history)
+  await checkpointer.deleteThread('one')
+  close()
+  open(folder)
+  await expect.poll(pageCount).toBeLessThan(20)
 })
 
 test('the store keeps, finds, lists and deletes items', async () => {

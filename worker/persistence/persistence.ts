@@ -1,4 +1,6 @@
+import { log } from '../log'
 import { Checkpointer } from './checkpointer'
+import { compactDatabase } from './compact-database'
 import { openDatabase } from './open-database'
 import { SqliteStore } from './sqlite-store'
 
@@ -16,6 +18,7 @@ export function initializePersistence(
   try {
     const checkpointer = new Checkpointer(db)
     const store = new SqliteStore(storeDbPath)
+    compactDatabase(db).catch(error => log.warn('[Persistence] Compacting the conversations failed:', error))
     const close = () => {
       db.close()
       store.stop()
