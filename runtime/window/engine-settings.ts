@@ -2,8 +2,9 @@ import type { Switches } from '../engine/switches'
 import { centred, type Size } from './window-frame'
 
 export const windowEngineSwitches: Switches = {
-  // Each message reaches a page as a new script, which this cache would keep for minutes. Our pages load only once.
-  'js-flags': '--no-compilation-cache',
+  // Each message reaches a page as a new script, which the cache would keep for minutes. Our pages load only once.
+  // The page script calls the exposed function.
+  'js-flags': '--no-compilation-cache --expose-gc',
 }
 
 const settings = {

@@ -3,6 +3,7 @@ import type { BridgeHost, KeyPattern, Off } from '../types'
 import { takeBrowserDefaultsAway } from './browser-defaults'
 import { type FromPage, portEvent, type ToPage } from './messages'
 import type { RuntimePage } from './private-channel'
+import { releaseMemoryInCalmMoments } from './release-memory'
 
 type Listener = (value: any) => void
 
@@ -36,6 +37,7 @@ export function startPage(ownOrigins: string[]) {
     { once: true, capture: true },
   )
   watchWindow(send)
+  const noticeActivity = releaseMemoryInCalmMoments()
   keepClosingCancellable()
   window.close = () => send({ type: 'close' })
   // The engine would block the pop-up and report it too, but with an error on the console.
@@ -51,6 +53,8 @@ export function startPage(ownOrigins: string[]) {
   let lastId = 0
 
   function receive(message: ToPage) {
+    // Embedded pages send their pictures all the time, and nobody misses a few of them.
+    if (message.type !== 'private') noticeActivity()
     if (message.type === 'event') return events.call(message.channel, message.value)
     if (message.type === 'private') return channels.call(message.channel, message.value)
     const call = pending.get(message.id)

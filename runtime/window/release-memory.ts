@@ -1,0 +1,24 @@
+const calmAfterMs = 1000
+const pauseMs = 60_000
+
+/**
+ * Makes the engine give back the memory of discarded elements, which it otherwise does only after a long rest. The page
+ * stops for up to 50 ms meanwhile, so this waits for a moment without activity. Returns the function that reports
+ * activity; the user's input is noticed by itself.
+ */
+export function releaseMemoryInCalmMoments() {
+  let lastActivity = 0
+  let lastRelease = 0
+  const noticeActivity = () => {
+    lastActivity = performance.now()
+  }
+  for (const event of ['keydown', 'pointerdown', 'pointermove', 'wheel'])
+    addEventListener(event, noticeActivity, { capture: true, passive: true })
+  setInterval(() => {
+    const now = performance.now()
+    if (now - lastActivity < calmAfterMs || now - lastRelease < pauseMs) return
+    lastRelease = now
+    gc?.({ type: 'major', execution: 'async' })
+  }, calmAfterMs)
+  return noticeActivity
+}
