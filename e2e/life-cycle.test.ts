@@ -48,6 +48,18 @@ test('a quit waits for confirmation while a run is streaming', async () => {
   expect(readFileSync(inUserData('pending_telemetry.json'), 'utf8')).toContain('force_close')
 })
 
+test('a start while the application is still closing opens a new window', async () => {
+  const first = await desktop.open()
+  const service = desktop.processes().find(id => desktop.commandOf(id).includes('out/service/'))
+  process.kill(Number(service), 'SIGSTOP') // The application waits for a moment before it ends a hung service.
+  await desktop.press('alt+F4')
+  await expect.poll(first.output, slow).toContain('[velmora] Shutting down')
+  const second = await desktop.open()
+  expect(first.process.exitCode).toBe(0)
+  second.process.kill()
+  expect(await second.exited).toBe(0)
+})
+
 test('a crashed page does not block quitting', async () => {
   const { page, process, exited, output } = await desktop.open()
   await page.evaluate(() => electronAPI.window.setAgentRunning(true))

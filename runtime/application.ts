@@ -1,4 +1,3 @@
-import type { Server } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -12,7 +11,7 @@ import { expectedUserAgent, readIdentity, userDataPathFor } from './identity'
 import { relaunchAfterExit } from './relaunch'
 import { registerScheme } from './scheme'
 import { shell } from './shell'
-import { takeInstanceLock } from './single-instance'
+import { type InstanceLock, takeInstanceLock } from './single-instance'
 import {
   type Application,
   type ApplicationEvents,
@@ -31,7 +30,7 @@ import { WindowEngine } from './window/window-engine'
 import { Windows } from './window/windows'
 
 /** Longer than the time after which a hung engine is killed, so that no engine outlives this process. */
-const engineEndTimeoutMs = 6000
+const engineEndTimeoutMs = 11_000
 
 /** Creates the application object. Call it once per process. */
 export const createApplication = (): Application => new DesktopApplication()
@@ -62,7 +61,7 @@ class DesktopApplication implements Application {
     onStrayAddress: url => this.#reportStrayAddress(url),
   })
   #lazyViews: ViewEngine | undefined
-  #instanceLock: Server | undefined
+  #instanceLock: InstanceLock | undefined
   #isQuitting = false
   #isExiting = false
 
@@ -155,6 +154,10 @@ class DesktopApplication implements Application {
     return this.#instanceLock !== undefined
   }
 
+  keepStartsWaiting() {
+    this.#instanceLock?.keepStartsWaiting()
+  }
+
   async registerScheme(scheme: string) {
     const { name, displayName } = this.#identity
     const command = [process.execPath, ...process.execArgv, process.argv[1]]
@@ -177,6 +180,7 @@ class DesktopApplication implements Application {
   exit(code = 0) {
     if (this.#isExiting) return
     this.#isExiting = true
+    this.keepStartsWaiting()
     // Gives the engines time to save their pages' storage, but does not wait forever for a hung one.
     const ended = Promise.allSettled([this.#windowEngine.close(), this.#lazyViews?.close()])
     void Promise.race([ended, delay(engineEndTimeoutMs)]).then(() => process.exit(code))

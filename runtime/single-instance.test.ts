@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import { takeInstanceLock } from './single-instance'
 
@@ -24,10 +25,13 @@ test.each([
     const others = starts.filter((_, index) => !locks[index])
     await expect.poll(() => heard.sort()).toEqual(others.sort())
 
-    await new Promise(done => first.close(done))
+    first.keepStartsWaiting()
+    const next = takeInstanceLock(folder, 'f', () => {})
+    await expect(Promise.race([next, delay(100, 'waiting')])).resolves.toBe('waiting')
+    first.close()
+    ;(await next)!.close()
+    expect(heard).not.toContain('f')
     expect(existsSync(folder) ? readdirSync(folder) : []).toEqual([])
-    const next = await takeInstanceLock(folder, 'f', () => {})
-    next!.close()
   },
 )
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { mkdir, rm, stat } from 'node:fs/promises'
-import { connect, createServer, type Server } from 'node:net'
+import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -9,6 +9,14 @@ import { setTimeout as delay } from 'node:timers/promises'
 /** The system allows socket paths of about a hundred characters. */
 const longestSocketPath = 100
 const takeoverTimeoutMs = 3000
+/** The reply of an instance that is ending. The connection then lasts as long as that instance. */
+const waitForMyEnd = 'wait'
+
+export interface InstanceLock {
+  /** From now on, later starts wait until the lock is free instead of handing their message over. */
+  keepStartsWaiting(): void
+  close(): void
+}
 
 /**
  * Returns the lock, or undefined if another instance holds it; that instance then receives `message`. The lock is a
@@ -18,7 +26,7 @@ export async function takeInstanceLock(
   folder: string,
   message: unknown,
   onMessage: (message: any) => void,
-): Promise<Server | undefined> {
+): Promise<InstanceLock | undefined> {
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const address = await socketAddress(folder)
   const guard = join(folder, 'instance.starting')
@@ -64,21 +72,42 @@ function handOver(address: string, message: unknown): Promise<boolean> {
     const socket = connect(address)
     socket.on('error', () => resolve(false))
     socket.on('connect', () => socket.end(JSON.stringify(message)))
+    let reply = ''
+    socket.on('data', chunk => {
+      reply += chunk
+    })
     // The other end closes once it has read everything.
-    socket.on('close', hadError => resolve(!hadError))
-    socket.resume()
+    socket.on('close', hadError => resolve(!hadError && reply !== waitForMyEnd))
   })
 }
 
-function listen(address: string, onMessage: (message: any) => void): Promise<Server> {
+function listen(address: string, onMessage: (message: any) => void): Promise<InstanceLock> {
+  const waiting: Socket[] = []
+  let isEnding = false
   const server = createServer({ allowHalfOpen: true }, async socket => {
     socket.on('error', () => {})
+    if (isEnding) {
+      waiting.push(socket)
+      return socket.write(waitForMyEnd)
+    }
     const received = await text(socket).catch(() => '')
     socket.end()
     if (received) onMessage(JSON.parse(received))
   })
+  const lock: InstanceLock = {
+    keepStartsWaiting() {
+      isEnding = true
+    },
+    close() {
+      server.close()
+      for (const socket of waiting) socket.destroy()
+    },
+  }
   return new Promise((resolve, reject) => {
     server.on('error', reject)
-    server.listen(address, () => resolve(server.unref()))
+    server.listen(address, () => {
+      server.unref()
+      resolve(lock)
+    })
   })
 }

@@ -66,6 +66,8 @@ export interface Application {
 
   /** Returns false if another instance uses the same user-data folder. That instance receives our arguments. */
   requestSingleInstanceLock(): Promise<boolean>
+  /** To be called when the application begins to end. A later start then waits for the end and opens a new window. */
+  keepStartsWaiting(): void
   /** Makes this application the system's handler of `scheme:` links. */
   registerScheme(scheme: string): Promise<boolean>
 

@@ -35,6 +35,7 @@ export function shutDownOnQuit(services: Services) {
     if (closeGuard.holdsQuit(quit)) return
     quit.preventDefault()
     hasBegun = true
+    application.keepStartsWaiting()
     log.info('[velmora] Shutting down')
     void shutDown(services)
   })

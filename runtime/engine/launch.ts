@@ -38,7 +38,8 @@ export interface Engine {
   kill(): void
 }
 
-const closingTimeoutMs = 5000
+/** A busy computer may need several seconds to save the profile with its cookies. */
+const closingTimeoutMs = 10_000
 
 /** Saves a process of about 25 MB. */
 const networkInProcess = { 'enable-features': 'NetworkServiceInProcess2' }
