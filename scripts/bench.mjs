@@ -2,7 +2,14 @@
 // whose file name contains one of the names.
 import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { buildIfChanged, giveUp, installBrowser, installPackages, root } from './setup.mjs'
+import {
+  buildIfChanged,
+  giveUp,
+  installBrowser,
+  installPackages,
+  installVirtualDisplay,
+  root,
+} from './setup.mjs'
 
 const folder = join(root, 'bench')
 const all = readdirSync(folder).filter(file => file.endsWith('.ts'))
@@ -13,6 +20,8 @@ const files = wanted.length ? all.filter(file => wanted.some(name => file.includ
 
 installPackages()
 installBrowser()
+// "xrdb" sets the scale of a virtual display.
+if (process.platform === 'linux') installVirtualDisplay('xrdb')
 await buildIfChanged()
 
 const { createServer, createServerModuleRunner } = await import('vite')

@@ -18,7 +18,7 @@ const managers = [
       browser: ['chromium'],
       dialogs: ['zenity'],
       fonts: ['fonts-noto-cjk'],
-      display: ['xvfb', 'openbox', 'xdotool'],
+      display: ['xvfb', 'openbox', 'xdotool', 'x11-xserver-utils'],
       compiler: ['build-essential', 'python3'],
     },
   },
@@ -29,7 +29,7 @@ const managers = [
       browser: ['chromium'],
       dialogs: ['zenity'],
       fonts: ['google-noto-sans-cjk-fonts'],
-      display: ['xorg-x11-server-Xvfb', 'openbox', 'xdotool'],
+      display: ['xorg-x11-server-Xvfb', 'openbox', 'xdotool', 'xrdb'],
       compiler: ['gcc-c++', 'make', 'python3'],
     },
   },
@@ -40,7 +40,7 @@ const managers = [
       browser: ['chromium'],
       dialogs: ['zenity'],
       fonts: ['noto-fonts-cjk'],
-      display: ['xorg-server-xvfb', 'openbox', 'xdotool'],
+      display: ['xorg-server-xvfb', 'openbox', 'xdotool', 'xorg-xrdb'],
       compiler: ['base-devel', 'python'],
     },
   },
@@ -160,8 +160,8 @@ export function installFileDialogs() {
 }
 
 /** Installs what the tests need: a virtual display, a window manager and a tool that sends keys and clicks. */
-export const installVirtualDisplay = () =>
-  ['Xvfb', 'openbox', 'xdotool'].every(isInstalled) || installFromSystem('display')
+export const installVirtualDisplay = (...more) =>
+  ['Xvfb', 'openbox', 'xdotool', ...more].every(isInstalled) || installFromSystem('display')
 
 export const sourceFolders = [
   'bridge',
