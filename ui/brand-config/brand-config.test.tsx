@@ -126,6 +126,23 @@ describe('records', () => {
     })
   })
 
+  test('stored addresses that are no web sites can be removed', async () => {
+    products[0].website_url = 'http://intranet'
+    brand.website_urls = ['http://intranet', 'https://a.cn']
+    await open()
+    clickIcon('编辑')
+    type(field('请输入产品官网'), '')
+    click('确定')
+    await dialogCloses()
+    expect(products[0].website_url).toBe('')
+
+    click('编辑')
+    type(field('请输入品牌官网'), 'https://a.cn')
+    click('保存')
+    await dialogCloses()
+    expect(brand.website_urls).toEqual(['https://a.cn'])
+  })
+
   test('a save that ends late neither closes nor refills the next dialog', async () => {
     let finish = () => {}
     fakeMain.handle({

@@ -25,45 +25,47 @@ const checked = <Values>(values: Values, rules: Rule<NoInfer<Values>>[]): Checke
   problems: rules.filter(([failed]) => failed).map(([, field, flag, message]) => ({ field, flag, message })),
 })
 
-/** Returns the address with its scheme, the empty text for a blank field, and undefined for an invalid address. */
-const formatWebsite = (typed: string) => (typed.trim() ? validateAndGetUrl(typed).formattedUrl : '')
+/** Returns the address with its scheme. A text that is no address stays, so that removing it counts as a change. */
+const formatWebsite = (typed: string) => validateAndGetUrl(typed).formattedUrl ?? typed.trim()
+const isNoWebsite = (website: string) => !!website && !validateAndGetUrl(website).isValid
 
 export function checkBasicInfo(info: BrandBasicInfo): Checked<BrandBasicInfo> {
   const name = info.brand_name.trim()
-  const urls = info.website_urls_string.split(/[,，\r\n]/).map(formatWebsite)
-  return checked({ ...info, website_urls: urls.flatMap(url => url || []) }, [
+  const websites = info.website_urls_string
+    .split(/[,，\r\n]/)
+    .map(formatWebsite)
+    .filter(Boolean)
+  return checked({ ...info, website_urls: websites }, [
     [!name, 'brand_name', 'brand_name', t('bc.brandNameError')],
-    [urls.includes(undefined), 'website_urls_string', 'website_urls_string', t('bc.websitUrlError')],
+    [websites.some(isNoWebsite), 'website_urls_string', 'website_urls_string', t('bc.websitUrlError')],
     [info.brand_keywords.length === 0, 'brand_keywords', 'brand_keywords_string', t('bc.brandKeywordsError')],
     [!!name && info.alias.includes(name), 'alias', 'alias_string', t('bc.brandAliasSameAsBrandNameError')],
   ])
 }
 
 export function checkProduct(product: UiProduct): Checked<UiProduct> {
-  const website = formatWebsite(product.product_website_url)
   const values = {
     ...product,
     product_name: product.product_name.trim(),
-    product_website_url: website ?? '',
+    product_website_url: formatWebsite(product.product_website_url),
     product_content: product.product_content.trim(),
   }
   return checked(values, [
     [!values.product_name, 'product_name', 'name', t('bc.productNameError')],
-    [website === undefined, 'product_website_url', 'websiteUrl', t('bc.websitUrlError')],
+    [isNoWebsite(values.product_website_url), 'product_website_url', 'websiteUrl', t('bc.websitUrlError')],
     [values.product_keywords.length === 0, 'product_keywords', 'keywords', t('bc.productKeywordsError')],
     [!values.product_content, 'product_content', 'description', t('bc.productDescriptionError')],
   ])
 }
 
 export function checkCompetitor(competitor: UiCompetitor): Checked<UiCompetitor> {
-  const website = formatWebsite(competitor.website_url)
   const values = {
     ...competitor,
     competitor_name: competitor.competitor_name.trim(),
-    website_url: website ?? '',
+    website_url: formatWebsite(competitor.website_url),
   }
   return checked(values, [
     [!values.competitor_name, 'competitor_name', 'name', t('bc.competitorTable.nameError')],
-    [website === undefined, 'website_url', 'websiteUrl', t('bc.competitorTable.websiteError')],
+    [isNoWebsite(values.website_url), 'website_url', 'websiteUrl', t('bc.competitorTable.websiteError')],
   ])
 }
