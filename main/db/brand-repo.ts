@@ -20,8 +20,7 @@ export class BrandRepo extends BaseRepository<Brand> {
 
   /** Creates a brand. Pass an id to keep the one that the service already uses for it. */
   create(fields: Partial<Brand> & { name: string }, { id = this.generateId() }: { id?: string } = {}): Brand {
-    const taken = this.prepare("SELECT 1 FROM brands WHERE name = ? COLLATE NOCASE AND status <> 'archived'")
-    if (taken.get(fields.name)) throw new AppError('constraint', '品牌名称已存在')
+    this.#requireFreeName(fields.name)
     const now = this.now()
     this.insert({ ...given(fields), id, created_at: now, updated_at: now })
     return this.get(id)
@@ -40,8 +39,17 @@ export class BrandRepo extends BaseRepository<Brand> {
 
   update(id: string, fields: Partial<Brand>): Brand {
     this.get(id)
+    if (fields.name !== undefined) this.#requireFreeName(fields.name, id)
     this.write(id, { ...given(fields), updated_at: this.now() })
     return this.get(id)
+  }
+
+  /** The table refuses a taken name too, but with an error that tells the user nothing. */
+  #requireFreeName(name: string, ownId = '') {
+    const taken = this.prepare(
+      "SELECT 1 FROM brands WHERE name = ? COLLATE NOCASE AND status <> 'archived' AND id <> ?",
+    )
+    if (taken.get(name, ownId)) throw new AppError('constraint', '品牌名称已存在')
   }
 
   /** Deletes the brand's answers in slices before the brand itself, so that other requests are served meanwhile. */

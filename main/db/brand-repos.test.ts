@@ -41,10 +41,11 @@ describe('brands', () => {
 
   test('need a name that no active brand has', () => {
     const brands = new BrandRepo(db)
-    expect(() => brands.create({ name: 'bRAND' })).toThrow(
-      expect.objectContaining({ code: 'constraint', message: '品牌名称已存在' }),
-    )
-    brands.create({ name: 'Brand ' })
+    const isTaken = expect.objectContaining({ code: 'constraint', message: '品牌名称已存在' })
+    expect(() => brands.create({ name: 'bRAND' })).toThrow(isTaken)
+    const { id } = brands.create({ name: 'Brand ' })
+    expect(() => brands.update(id, { name: 'bRAND' })).toThrow(isTaken)
+    expect(brands.update(id, { name: 'brand ' }).name).toBe('brand ')
     brands.update('b', { status: 'archived' })
     expect(() => brands.create({ name: 'brand' })).toThrow('UNIQUE')
     brands.update('b', { name: archivedBrandName('Brand') })
