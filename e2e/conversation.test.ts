@@ -240,3 +240,16 @@ test('Enter does not send while a word is composed, and input beyond the limit i
   expect(await draft()).toBe(`你好${'a'.repeat(5996)}bc`)
   expect(await page.$('[data-row=human]')).toBeNull()
 })
+
+// This test comes last, because it takes the display away.
+test('an unfinished answer is kept when the desktop session ends', async () => {
+  chat.model.add({ text: '说到一半', holdUntil: never })
+  await chat.say('你好')
+  await shows('说到一半')
+  desktop.endSession()
+  expect(await chat.exited).toBe(0)
+
+  await desktop.start()
+  page = (await chat.openAgain()).page
+  await shows('说到一半')
+})

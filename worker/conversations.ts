@@ -69,6 +69,7 @@ function assemble(dependencies: Dependencies, persistence: Persistence) {
   return {
     startRun: (threadId: string, request: RunRequest) => sessions.startRun(threadId, request),
     stopRun: (threadId: string) => sessions.stopRun(threadId),
+    stopAllRuns: () => sessions.stopAllRuns(),
     hasActiveRun: (threadId: string) => sessions.hasActiveRun(threadId),
     resumeRun: (threadId: string, request: ResumeRequest) => sessions.resumeRun(threadId, request),
 

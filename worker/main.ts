@@ -9,9 +9,14 @@ export type ServiceOptions = ReturnType<typeof readSettings> & { sendMessage: Se
 export interface RuntimeService {
   /** Sends the command's result itself. Commands are handled concurrently. */
   handleCommand(command: WorkerCommand): Promise<void>
+  /** Ends all work and saves what it has produced so far. */
+  stop(): Promise<void>
 }
 
-/** Runs the worker process: connects a service to the main process's channel and ends when that closes. */
+/** Nobody else ends a hanging worker once the main process has gone. */
+const STOP_TIMEOUT_MS = 10_000
+
+/** Runs the worker process: connects a service to the main process's channel and stops it when that closes. */
 export async function main(createService: (options: ServiceOptions) => Promise<RuntimeService>) {
   if (!process.send) {
     log.error('[RuntimeWorker] 不在 worker 进程中运行，退出')
@@ -20,16 +25,15 @@ export async function main(createService: (options: ServiceOptions) => Promise<R
   const settings = readSettings()
   log.info('[RuntimeWorker] Starting', JSON.stringify(settings))
   exitOnFatalError(settings.brandId)
-  process.on('disconnect', exitAfterDisconnect)
-  // The main process may have gone while this script was loading.
-  if (!process.connected) exitAfterDisconnect()
+  let service: RuntimeService | undefined
+  endWhenAsked(async () => service?.stop())
 
-  const service = createService({ ...settings, sendMessage })
+  const starting = createService({ ...settings, sendMessage })
   // Commands that arrive while the service is being built wait for it in their order.
   process.on('message', async (command: WorkerCommand) => {
     try {
       log.info(`[RuntimeWorker] ${command.type}, method=${'method' in command ? command.method : 'N/A'}`)
-      await (await service).handleCommand(command)
+      await (await starting).handleCommand(command)
     } catch (failure) {
       const { requestId } = Object(command)
       sendMessage({
@@ -43,7 +47,7 @@ export async function main(createService: (options: ServiceOptions) => Promise<R
       })
     }
   })
-  await service
+  service = await starting
 }
 
 function readSettings() {
@@ -59,6 +63,8 @@ function readSettings() {
 }
 
 const sendMessage: SendMessage = message => {
+  // The worker goes on for a moment without the main process, to save its work.
+  if (!process.connected) return
   const report = (error: unknown) => error && log.error('[RuntimeWorker] 发送消息到 Main 失败:', error)
   try {
     process.send?.(message, undefined, undefined, report)
@@ -75,9 +81,24 @@ const sendMessage: SendMessage = message => {
   }
 }
 
-function exitAfterDisconnect() {
-  log.info('[RuntimeWorker] 与 Main 进程断开连接，退出')
-  process.exit(0)
+/** Exits after `stop` when the main process closes the channel or has gone, or when the system ends the session. */
+function endWhenAsked(stop: () => Promise<void>) {
+  let isEnding = false
+  async function end(reason: string) {
+    if (isEnding) return
+    isEnding = true
+    log.info(`[RuntimeWorker] ${reason}，退出`)
+    setTimeout(() => process.exit(0), STOP_TIMEOUT_MS)
+    await stop()
+    process.exit(0)
+  }
+  const endAfterDisconnect = () => void end('与 Main 进程断开连接')
+  process.on('disconnect', endAfterDisconnect)
+  process.on('SIGTERM', end)
+  // A terminal also sends these to the main process, which asks the user first while an answer is being written.
+  for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})
+  // The main process may have gone while this script was loading.
+  if (!process.connected) endAfterDisconnect()
 }
 
 function exitOnFatalError(brandId: string) {

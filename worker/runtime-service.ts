@@ -71,7 +71,7 @@ export async function createRuntimeService(options: ServiceOptions): Promise<Run
     if (command.type === 'TokenRefreshResponse') return refreshes.settle(command)
     if (command.type === 'Shutdown') {
       sendMessage({ type: 'RuntimeHealth', status: 'stopping' })
-      return agent?.methods.closePersistence()
+      return stop()
     }
     const reply = { type: 'CommandResult', requestId: command.requestId ?? '' } as const
     try {
@@ -82,5 +82,7 @@ export async function createRuntimeService(options: ServiceOptions): Promise<Run
     }
   }
 
-  return { handleCommand }
+  const stop = async () => agent?.methods.close()
+
+  return { handleCommand, stop }
 }

@@ -118,9 +118,12 @@ export class TransportMethods {
     await this.#conversations.stopRun(threadId)
   }
 
-  closePersistence() {
-    if (this.#isPersistenceOpen) this.#conversations.close()
+  /** Stops every run, which saves the answers so far, and closes the databases. */
+  async close() {
+    if (!this.#isPersistenceOpen) return
     this.#isPersistenceOpen = false
+    await this.#conversations.stopAllRuns()
+    this.#conversations.close()
   }
 
   async #startRun({ threadId, streamId, params: { input, config }, ...call }: Call) {

@@ -4,10 +4,8 @@ import type { Desktop } from './desktop'
 /** Starts the application, signs a new account in, and waits for the workspace of the brand in its database. */
 export async function openWorkspace(desktop: Desktop, service: Pick<RunningService, 'url' | 'signUp'>) {
   const account = await service.signUp('owner')
-  const application = await desktop.open({
-    VELMORA_SERVICE_URL: service.url,
-    PATH: desktop.pathWithoutBrowser(),
-  })
+  const environment = { VELMORA_SERVICE_URL: service.url, PATH: desktop.pathWithoutBrowser() }
+  const application = await desktop.open(environment)
   const { page } = application
   await page.evaluate(({ accountId, access_token: token, refresh_token: refreshToken }) => {
     // The first-run tour would cover the page.
@@ -16,5 +14,5 @@ export async function openWorkspace(desktop: Desktop, service: Pick<RunningServi
   }, account)
   await page.reload()
   await page.waitForSelector('[data-tab=insight]')
-  return { ...application, accountId: account.accountId }
+  return { ...application, accountId: account.accountId, openAgain: () => desktop.open(environment) }
 }

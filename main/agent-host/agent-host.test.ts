@@ -134,10 +134,10 @@ describe('worker processes', () => {
     expect(await other).toMatchObject({ code: 'runtime_error' })
   })
 
-  test('a worker that ignores the terminate signal is killed before its successor starts', async () => {
+  test('a worker that does not end when asked is killed before its successor starts', async () => {
     const { addBrand, pool, tracked, window } = start({ timing: { killAfterMs: 1500 } })
     const brand = addBrand('A')
-    await brand.call('ignoreSignal')
+    await brand.call('hangAtEnd')
     const old = await processOf(brand)
     void pool.stopWorkersForBrand(brand.brandId)
     const successor = await processOf(brand)

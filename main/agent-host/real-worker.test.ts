@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { startPlatform } from '../../service/testing'
 import { getCheckpointerDbPath, getStoreDbPath } from '../base/user-data'
-import { buildWorker, startHostWithModel } from './testing'
+import { buildWorker, isAlive, startHostWithModel } from './testing'
 
 const workerPath = await buildWorker('worker/start.ts')
 const prompt = { input: { messages: [{ type: 'human', content: '你好' }] } }
@@ -92,6 +92,29 @@ test('a reloaded page loses its streams, in the worker too', async () => {
   expect(await subscribe()).toBe('ok')
   window.reload()
   expect(await subscribe()).toBe('stream_not_found')
+})
+
+test('a stopped or terminated worker saves the answer so far, and signals of the terminal do not end it', async () => {
+  const { addBrand, model, pool, window } = await startHostWithModel({ workerPath })
+  const ends = {
+    stopped: (brandId: string) => pool.stopWorkersForBrand(brandId),
+    terminated: (_: string, processId: number) => process.kill(processId, 'SIGTERM'),
+  }
+  for (const [name, end] of Object.entries(ends)) {
+    const brand = addBrand(name)
+    const thread = { ...brand.worker, threadId: 'thread' }
+    const { streamId } = await window.ask('agent-transport:open-stream', thread)
+    await brand.call('subscription.subscribe', { channels: ['messages'] }, { streamId })
+    const processId = (await pool.getOrCreateWorker(brand)).supervisor.processId!
+    for (const signal of ['SIGINT', 'SIGHUP']) process.kill(processId, signal)
+    model.add({ text: `${name}一半`, holdUntil: new Promise(() => {}) })
+    await brand.call('run.start', prompt)
+    await expect.poll(() => JSON.stringify(window.events)).toContain(`${name}一半`)
+
+    await end(brand.brandId, processId)
+    await expect.poll(() => isAlive(processId)).toBe(false)
+    expect(JSON.stringify(await brand.call('state.get'))).toContain(`${name}一半`)
+  }
 })
 
 test('deleting a thread ends its run first', async () => {

@@ -97,7 +97,8 @@ export class AgentRuntimeSupervisor extends EventEmitter<{
     clearTimeout(this.#restartTimer)
     if (!this.#child) return
     const exited = once(this, 'exit')
-    this.#child.kill('SIGTERM')
+    // The worker saves its conversations and exits. On Windows a signal would end it before it could.
+    if (this.#child.connected) this.#child.disconnect()
     const timer = setTimeout(() => {
       this.kill()
       const alert = { leaked_type: 'node', leaked_count: 1, reclaimed_success: true }

@@ -8,6 +8,7 @@ await main(async ({ sendMessage, accountId }) => {
   const domainRequests = new DomainRequests(sendMessage)
   const refreshes = new TokenRefreshes(sendMessage)
   const never = () => new Promise(() => {})
+  let stop: () => Promise<any> = async () => {}
   const failure = ({ code, message }: any) => ({ code, message })
 
   /** The transport methods, each called with the request's `params`. */
@@ -17,7 +18,7 @@ await main(async ({ sendMessage, accountId }) => {
     crash: () => {
       for (const text of ['first', 'second']) void Promise.reject(new Error(text))
     },
-    ignoreSignal: () => void process.on('SIGTERM', () => {}),
+    hangAtEnd: () => void (stop = never),
     post: messages => messages.forEach(sendMessage),
     ask: ([method, payload, options]) => domainRequests.send(method, payload, options).catch(failure),
     refresh: account => refreshes.request(account ?? accountId).catch(failure),
@@ -46,5 +47,5 @@ await main(async ({ sendMessage, accountId }) => {
   if (process.env.TEST_WORKER_START === 'exit') process.exit(3)
   if (process.env.TEST_WORKER_START === 'hang') await never()
   sendMessage({ type: 'RuntimeHealth', status: 'ready' })
-  return { handleCommand }
+  return { handleCommand, stop: () => stop() }
 })

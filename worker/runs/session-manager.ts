@@ -97,6 +97,12 @@ export class SessionManager {
     return true
   }
 
+  /** Also waits for runs that were stopped before and are still being saved. */
+  async stopAllRuns() {
+    for (const { abortController } of this.#activeRuns.values()) abortController.abort()
+    await Promise.all(this.#lastTurns.values())
+  }
+
   hasActiveRun(threadId: string): boolean {
     return this.#activeRuns.has(threadId)
   }
