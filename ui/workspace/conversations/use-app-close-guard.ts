@@ -1,13 +1,10 @@
 import { useEffect } from 'react'
-import { within } from '../../../common/within'
-import { agentTransport, desktopAPI } from '../../bridge'
+import { desktopAPI } from '../../bridge'
 import { useConfirm } from '../../kit/use-confirm'
 import { text } from '../../texts'
 import type { Conversations } from './conversations'
 
 const t = text('common')
-
-const SAVE_TIMEOUT_MS = 3000
 
 const logFailure = (error: unknown) =>
   console.error('[CloseGuard] The main process could not be told:', error)
@@ -36,7 +33,8 @@ export function useAppCloseGuard(conversations: Conversations, isSending: boolea
         })
         isAsking = false
         if (!isConfirmed) return desktopAPI.window.cancelClose()
-        await stopAndSave(conversations)
+        // The agent saves the answer so far, even if the application quits meanwhile.
+        if (conversations.state.isSending) conversations.stop()
       }
       await desktopAPI.window.confirmClose()
     }
@@ -44,20 +42,4 @@ export function useAppCloseGuard(conversations: Conversations, isSending: boolea
   }, [conversations, confirm])
 
   return dialogProps
-}
-
-/** Waits for the stopped run to report its end. A quit before then would end the agent while it saves the answer. */
-async function stopAndSave(conversations: Conversations) {
-  const { activeChatId, isSending } = conversations.state
-  if (!isSending) return
-  let unsubscribe = () => {}
-  const ended = new Promise<void>(resolve => {
-    unsubscribe = agentTransport.onAppEvent((_, event) => {
-      if (event.type === 'ThreadRunChanged' && event.threadId === activeChatId && event.status !== 'started')
-        resolve()
-    })
-  })
-  conversations.stop()
-  await within(SAVE_TIMEOUT_MS, ended, () => new Error('The run did not report its end')).catch(console.warn)
-  unsubscribe()
 }
