@@ -26,8 +26,9 @@ try {
     applicationKey: process.env[APPLICATION_KEY_VARIABLE],
     pageOrigins: values['page-origin'],
   })
-  // Ctrl+C in a terminal reaches both processes, but the application decides when this one ends.
-  if (process.send) process.on('SIGINT', () => {})
+  // A terminal or the end of the desktop session signals both processes. The application ends this one last, because
+  // the agent would lose an answer that it is receiving.
+  if (process.send) for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => {})
   process.once('disconnect', async () => {
     await service.stop()
     process.exit()

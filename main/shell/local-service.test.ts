@@ -27,7 +27,7 @@ const isUp = (url: string) =>
     () => false,
   )
 
-test('the service uses another port when its own is taken, restarts after a crash, and ends on stop', async () => {
+test('the service uses another port when its own is taken, outlives signals, restarts after a crash, and ends on stop', async () => {
   const occupant = createServer().listen(0, '127.0.0.1')
   await once(occupant, 'listening')
   const { port } = occupant.address() as { port: number }
@@ -38,6 +38,8 @@ test('the service uses another port when its own is taken, restarts after a cras
     expect(await isUp(service.url)).toBe(true)
 
     const crashed = service.processId
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.kill(crashed, signal)
+    expect([await isUp(service.url), service.processId]).toEqual([true, crashed])
     process.kill(crashed, 'SIGKILL')
     await expect.poll(() => existsSync(`/proc/${crashed}`), { interval: 5 }).toBe(false)
     // No other program can take the port meanwhile, on either loopback address.
