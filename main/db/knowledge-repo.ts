@@ -136,22 +136,29 @@ export class KnowledgeRepo {
     prepared(this.#db, sql).run(toKey, fromKey)
   }
 
-  /** Returns the best chunks that contain every term, by the trigram index. */
+  /** Returns the best chunk of each document that contains every term, by the trigram index. */
   matchPassages(brandId: string, terms: string[], limit: number) {
     const expression = terms.map(term => `"${term.replaceAll('"', '""')}"`).join(' ')
-    return prepared<[string, string, number], PassageRow & { snippet: string }>(
+    return prepared<[string, string, number], PassageRow>(
       this.#db,
-      `SELECT ${PASSAGE}, snippet(knowledge_chunks_fts, 2, '<mark>', '</mark>', '...', 32) AS snippet
-      FROM knowledge_chunks_fts
-      CROSS JOIN knowledge_chunks AS chunk ON chunk.rowid = knowledge_chunks_fts.rowid
+      `WITH best AS MATERIALIZED (
+        SELECT chunk.rowid AS number, min(rank) AS score
+        FROM knowledge_chunks_fts
+        CROSS JOIN knowledge_chunks AS chunk ON chunk.rowid = knowledge_chunks_fts.rowid
+        CROSS JOIN knowledge_items AS item ON item.id = chunk.knowledge_item_id
+        WHERE knowledge_chunks_fts MATCH ? AND item.brand_id = ? AND item.status = 'active'
+        GROUP BY item.id ORDER BY score LIMIT ?
+      )
+      SELECT ${PASSAGE}
+      FROM best
+      CROSS JOIN knowledge_chunks AS chunk ON chunk.rowid = best.number
       CROSS JOIN knowledge_items AS item ON item.id = chunk.knowledge_item_id
-      WHERE knowledge_chunks_fts MATCH ? AND item.brand_id = ? AND item.status = 'active'
-      ORDER BY rank LIMIT ?`,
+      ORDER BY score`,
     ).all(expression, brandId, limit)
   }
 
-  /** Returns the chunks in a range of row numbers that contain every term, by reading their text. */
-  scanPassages(brandId: string, terms: string[], range: { after: number; upTo: number }, limit: number) {
+  /** Iterates over the chunks in a range of row numbers that contain every term, by reading their text. */
+  scanPassages(brandId: string, terms: string[], range: { after: number; upTo: number }) {
     return prepared<[object], PassageRow>(
       this.#db,
       `SELECT ${PASSAGE}
@@ -161,9 +168,8 @@ export class KnowledgeRepo {
         -- CASE keeps the texts of other brands from being read.
         AND CASE WHEN item.brand_id = @brandId AND item.status = 'active' THEN NOT EXISTS (
           SELECT 1 FROM json_each(@terms) WHERE chunk.chunk_content NOT LIKE '%' || value || '%'
-        ) END
-      LIMIT @limit`,
-    ).all({ ...range, brandId, terms: JSON.stringify(terms), limit })
+        ) END`,
+    ).iterate({ ...range, brandId, terms: JSON.stringify(terms) })
   }
 
   lastChunkNumber(): number {

@@ -38,7 +38,7 @@ export async function searchDocuments(
   const usage = { brandId, runId, source }
   const keywords = semantic ? await model.rewriteQuery(query, usage) : []
   const isWidened = keywords.length > 1
-  const hitCount = semantic ? Math.max(limit * 5, 50) : Math.max(limit * 3, 30)
+  const hitCount = semantic ? Math.max(limit * 5, 50) : limit
 
   const bestHits = new Map<string, KnowledgeSearchHit>()
   for (const keyword of isWidened ? keywords : [query])

@@ -9,10 +9,10 @@ const CHUNKS_PER_SLICE = 1000
 const CONTEXT_LENGTH = 50
 const SNIPPET_LENGTH = 200
 
-/** One chunk that contains every term. The snippet has the terms between "<mark>" and "</mark>". */
+/** A document's best chunk that contains every term. The snippet has the terms between "<mark>" and "</mark>". */
 export type KnowledgeSearchHit = PassageRow & { snippet: string }
 
-/** Finds chunks by the trigram index, or by their text where the index cannot answer. Never fails. */
+/** Finds documents by the trigram index, or by their text where the index cannot answer. Never fails. */
 export async function searchPassages(
   repo: KnowledgeRepo,
   brandId: string,
@@ -21,16 +21,19 @@ export async function searchPassages(
 ): Promise<KnowledgeSearchHit[]> {
   const terms = query.split(/\s+/).filter(Boolean)
   if (!terms.length) return []
+  const withSnippet = (row: PassageRow) => ({
+    ...row,
+    snippet: extractSnippet(row.content, terms, SNIPPET_LENGTH),
+  })
   try {
     const isIndexed = terms.every(term => term.length >= SHORTEST_INDEXED_TERM)
-    const hits = isIndexed ? repo.matchPassages(brandId, terms, limit) : []
-    if (hits.length) return hits
+    const rows = isIndexed ? repo.matchPassages(brandId, terms, limit) : []
+    if (rows.length) return rows.map(withSnippet)
   } catch (error) {
     log.warn(`[DocumentIndexer] FTS5 search error: ${errorMessage(error)}`)
   }
   try {
-    const rows = await scanInSlices(repo, brandId, terms, limit)
-    return rows.map(row => ({ ...row, snippet: extractSnippet(row.content, terms, SNIPPET_LENGTH) }))
+    return (await scanInSlices(repo, brandId, terms, limit)).map(withSnippet)
   } catch (error) {
     log.warn(`[DocumentIndexer] LIKE fallback search error: ${errorMessage(error)}`)
     return []
@@ -39,14 +42,15 @@ export async function searchPassages(
 
 /** Most Chinese words have two characters, so this scan is common and must not block the main process. */
 async function scanInSlices(repo: KnowledgeRepo, brandId: string, terms: string[], limit: number) {
-  const rows: PassageRow[] = []
-  for (let after = 0; rows.length < limit && after < repo.lastChunkNumber(); after += CHUNKS_PER_SLICE) {
-    rows.push(
-      ...repo.scanPassages(brandId, terms, { after, upTo: after + CHUNKS_PER_SLICE }, limit - rows.length),
-    )
+  const firstOfDocument = new Map<string, PassageRow>()
+  for (let after = 0; after < repo.lastChunkNumber(); after += CHUNKS_PER_SLICE) {
+    for (const row of repo.scanPassages(brandId, terms, { after, upTo: after + CHUNKS_PER_SLICE })) {
+      if (!firstOfDocument.has(row.filePath)) firstOfDocument.set(row.filePath, row)
+      if (firstOfDocument.size === limit) return [...firstOfDocument.values()]
+    }
     await nextTurn()
   }
-  return rows
+  return [...firstOfDocument.values()]
 }
 
 /** Returns the text around the first term that occurs, with all terms marked. */

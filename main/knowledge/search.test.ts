@@ -48,6 +48,12 @@ describe('full-text search', () => {
     expect(hits[0].content_snippet.length).toBeLessThanOrEqual(2000)
   })
 
+  test.each(['海拔三千米', '海拔'])('a long document full of %s hides no other', async query => {
+    await base.create('long.md', `${query}，`.repeat(20_000))
+    for (const name of ['a', 'b']) await base.create(`${name}.md`, `${'别的话。'.repeat(300)}${query}`)
+    expect((await titles({ query })).split(' ').sort()).toEqual(['a', 'b', 'long'])
+  })
+
   test('an excerpt marks its terms and shows where it was cut', () => {
     expect(extractSnippet('A.b mark', ['a.b', 'mark'], 200)).toBe('<mark>A.b</mark> <mark>mark</mark>')
     const side = 'x'.repeat(50)
