@@ -64,7 +64,7 @@ async function setUp(appPath = builtApp) {
     storedRecords: () => db.prepare('SELECT * FROM geo_article_publishes ORDER BY publisher').all(),
     publish: (platforms: string[], coverImageNames?: string[]) =>
       service.publishFromKnowledge({ brandId, filePath: 'content/a.md', platforms, coverImageNames }),
-    write(path: string, content: string) {
+    write(path: string, content: string | Uint8Array) {
       const file = join(getBrandDir(userDataDir, brandId), 'knowledge', path)
       mkdirSync(dirname(file), { recursive: true })
       writeFileSync(file, content)
@@ -149,6 +149,14 @@ test('each platform gets one result, and only successes are recorded', async () 
     { platformCode: PLAIN, success: true },
   ])
   expect(storedRecords()).toMatchObject([{ publisher: PLAIN }])
+})
+
+test('an article in GBK is posted as readable text', async () => {
+  const { write, logIn, publish } = await setUp()
+  write('content/a.md', Buffer.from('2320b1eacce20ad5fdcec4', 'hex'))
+  await logIn(PLAIN)
+  const [{ publishUrl }] = await publish([PLAIN])
+  expect(await read(publishUrl!)).toMatch(/<h1>标题<\/h1>.*正文/s)
 })
 
 test('a hanging server causes timeouts, and its late success is still recorded', async () => {

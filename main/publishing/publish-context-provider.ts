@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { KNOWLEDGE_PREFIX, withKnowledgePrefix } from '../../common/knowledge'
 import type { PublishCookie } from '../../common/platform-publish'
 import type { Partition } from '../../runtime/types'
+import { decodeText } from '../base/decode-text'
 import { validateBrandKnowledgePath } from '../base/path-guards'
 import { getBrandDir } from '../base/user-data'
 
@@ -17,7 +18,7 @@ export class PublishContextProvider {
   }
 
   async readKnowledgeFile(brandId: string, filePath: string) {
-    return readFile(this.#resolveKnowledgeFullPath(brandId, filePath), 'utf8')
+    return decodeText(await readFile(this.#resolveKnowledgeFullPath(brandId, filePath)))
   }
 
   /** Returns the folder that holds the file. */
