@@ -3,6 +3,7 @@ import { computeDocId } from '../../common/doc-id'
 import { withKnowledgePrefix } from '../../common/knowledge'
 import { findImageSources } from '../../common/markdown-images'
 import { desktopAPI } from '../bridge'
+import { escapePath } from '../chat/files/file-paths'
 import { text } from '../texts'
 
 const t = text('workspace')
@@ -65,7 +66,8 @@ export async function flushEdits({ onFlushSave }: ArticleSource) {
 }
 
 export async function readArticle({ brandId, filePath }: PublishKnowledgeFile) {
-  const { data } = await desktopAPI.localfiles.readText(`/brands/${brandId}/${withKnowledgePrefix(filePath)}`)
+  const path = `/brands/${brandId}/${withKnowledgePrefix(filePath)}`
+  const { data } = await desktopAPI.localfiles.readText(escapePath(path))
   return data
 }
 

@@ -14,7 +14,7 @@ const { PublishFlow } = await import('./publish-flow')
 const { PublishFlowCoordinator } = await import('./publish-flow-coordinator')
 const { usePublishFlow } = await import('./use-publish-flow')
 
-const knowledgeFile = { brandId, filePath: 'content/plan.md', title: '' }
+const knowledgeFile = { brandId, filePath: 'content/100%25.md', title: '' }
 
 beforeEach(() => {
   localStorage.clear()
@@ -25,14 +25,14 @@ beforeEach(() => {
 describe('the paid branch', () => {
   test.each([
     ['## 二级\n# 一级 \n正文', '一级'],
-    ['正文'.repeat(100_000), 'plan'],
+    ['正文'.repeat(100_000), '100%25'],
   ])('reads the file after saving and derives its title (%#)', async (content, articleTitle) => {
     let onDisk = '旧稿'
     fakeMain.handle({ 'localfiles:readText': () => onDisk })
     const article = await prepareArticle({ knowledgeFile, onFlushSave: async () => (onDisk = await content) })
     expect(article).toMatchObject({ articleTitle, articleContent: content })
     expect(fakeMain.calls('localfiles:readText')).toEqual([
-      { path: `/brands/${brandId}/knowledge/content/plan.md` },
+      { path: `/brands/${brandId}/knowledge/content/100%2525.md` },
     ])
   })
 
