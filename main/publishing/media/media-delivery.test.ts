@@ -195,6 +195,17 @@ test('an outdated total is refused with the current prices', async () => {
   expect(openPayments()).toBe(0)
 })
 
+test.each(['previews', 'payment-transactions'])(
+  'a refusal of %s in a reply with the status 200 fails',
+  async path => {
+    const { service, order, openPayments } = await setUp()
+    const body = '{"code":40001,"message":"文章含违禁词","data":null}'
+    service.misbehave(`POST /api/v1/media-delivery/${path}`, { body })
+    await expect(order()).rejects.toMatchObject({ code: '40001', message: '文章含违禁词' })
+    expect(openPayments()).toBe(0)
+  },
+)
+
 test('only the entry of the cashier accepts a null origin, and only with the ticket', async () => {
   const { post } = await (await setUp()).order()
   const entry = await post('/practice-cashier', 'null')

@@ -33,6 +33,12 @@ interface Envelope {
 /** The service can report a failure in the envelope of a reply whose HTTP status is 200. */
 export const hasFailureCode = ({ code }: Envelope) => code != null && code !== 0 && code !== 200
 
+/** Returns what the envelope of a reply holds, or throws the failure that it reports. */
+export function openEnvelope(reply: any) {
+  if (hasFailureCode(reply)) throw new AppError(String(reply.code), reply.message || '请求失败', reply.detail)
+  return reply.data ?? reply
+}
+
 /** Reads the service's media catalogue and creates article previews, as the active account. */
 export class MediaDeliveryProxyService {
   constructor(private readonly userDataDir: string) {}
@@ -69,7 +75,7 @@ export class MediaDeliveryProxyService {
       method: 'POST',
       json: article,
     })
-    const preview = reply.data ?? reply
+    const preview = openEnvelope(reply)
     const url = preview.preview_url
     return typeof url === 'string' && url.startsWith('/')
       ? { ...preview, preview_url: serviceAddress(url) }

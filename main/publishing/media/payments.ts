@@ -6,6 +6,7 @@ import { serviceAddress } from '../../accounts/service-address'
 import { authenticatedFetchJson, type ServiceRequest } from '../../accounts/service-client'
 import { log } from '../../base/log'
 import type { AppSettingsRepo } from '../../db/app-settings-repo'
+import { openEnvelope } from './media-proxy'
 
 const KEY_PREFIX = 'media_delivery_payment_'
 /** The window polls every 2 seconds, so one slow reply must not hold it up for long. */
@@ -106,8 +107,7 @@ export class MediaPayments {
 
   async #send(path: string, request: ServiceRequest): Promise<PaymentTransaction> {
     const userDataPath = this.dependencies.userDataDir
-    const reply = await authenticatedFetchJson(serviceAddress(path), { userDataPath, ...request })
-    return reply.data ?? reply
+    return openEnvelope(await authenticatedFetchJson(serviceAddress(path), { userDataPath, ...request }))
   }
 
   #activeAccountId() {
