@@ -29,7 +29,7 @@ const pages: Record<string, () => string> = {
     new Worker('/worker')
     fetch('/text').then(reply => reply.text()).then(text => document.querySelector('p').append(text))</script>`,
   '/broken': () => '<script>onload = () => setTimeout(() => location = "http://127.0.0.1:1/")</script>跳转',
-  '/links': () => '<a href="text">下一页</a><img src="/a.png">',
+  '/links': () => '<a href="text">下一页</a><img src="/a.png"><img src="data:," data-src="/b.png">',
   '/gone': () => '<h1>404 Not Found</h1>',
   '/text': () => '后来加载的文字',
 }
@@ -137,7 +137,9 @@ test('pages are saved as they end up, each with its own text', async () => {
   expect(await search('后来加载')).toHaveLength(1)
   expect((await importUrl('/broken')).error?.message).toMatch(/^无法打开该网页：ERR_/)
   expect((await importUrl('/gone')).error?.details).toEqual({ type: 'page_unreachable' })
-  expect(textOf(await importUrl('/links'))).toBe(`[下一页](${origin}/text)![](${origin}/a.png)`)
+  expect(textOf(await importUrl('/links'))).toBe(
+    `[下一页](${origin}/text)![](${origin}/a.png)![](${origin}/b.png)`,
+  )
 })
 
 test('cancelling during the load leaves no file and no view', async () => {

@@ -15,10 +15,17 @@ const ERR_ABORTED = -3
 /** Some sites send real articles with an error status, so only a short page counts as an error page. */
 const MAX_ERROR_PAGE_LENGTH = 2000
 
-/** A relative address would lead nowhere from the saved document. */
-const MAKE_ADDRESSES_ABSOLUTE = `
+/**
+ * A relative address would lead nowhere from the saved document. Many sites show a placeholder until a picture is
+ * scrolled into view, and keep its address in a data attribute.
+ */
+const COMPLETE_ADDRESSES = `
   for (const link of document.links) link.href = link.href
-  for (const picture of document.images) if (picture.getAttribute('src')) picture.src = picture.src`
+  for (const picture of document.images) {
+    const deferred = picture.dataset.src || picture.dataset.original
+    if (deferred) picture.src = deferred
+    if (picture.getAttribute('src')) picture.src = picture.src
+  }`
 const RESPONSE_STATUS = `performance.getEntriesByType('navigation')[0]?.responseStatus`
 
 export const cannotOpen = (reason: string) =>
@@ -85,7 +92,7 @@ function navigate(view: WebView, url: string) {
 }
 
 async function extractArticle(view: WebView, script: string): Promise<ExtractedHtml> {
-  const expression = `${MAKE_ADDRESSES_ABSOLUTE}; ({ ...(${script})({}), status: ${RESPONSE_STATUS} })`
+  const expression = `${COMPLETE_ADDRESSES}; ({ ...(${script})({}), status: ${RESPONSE_STATUS} })`
   const { result } = await view.debugger
     .send('Runtime.evaluate', { expression, returnByValue: true })
     .catch(error => {
