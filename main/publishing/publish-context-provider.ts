@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { decodeText } from '../../common/decode-text'
 import { KNOWLEDGE_PREFIX, withKnowledgePrefix } from '../../common/knowledge'
 import type { PublishCookie } from '../../common/platform-publish'
 import type { Partition } from '../../runtime/types'
-import { decodeText } from '../base/decode-text'
 import { validateBrandKnowledgePath } from '../base/path-guards'
 import { getBrandDir } from '../base/user-data'
 

@@ -39,6 +39,19 @@ test('the agent changes nothing outside its workspace and lists nothing outside 
     expect(JSON.stringify(await files.glob(pattern))).not.toContain('secret')
 })
 
+test('a text in GBK is read correctly and survives an edit', async () => {
+  const folder = temporaryFolder()
+  // "标题 1\n正文\n"
+  writeFileSync(join(folder, 'a.md'), Buffer.from('b1eacce220310ad5fdcec40a', 'hex'))
+  const files = new RestrictedBackend(folder)
+  expect([(await files.read('/a.md', 1, 1)).content, (await files.read('/a.md')).content]).toEqual([
+    '正文',
+    '标题 1\n正文\n',
+  ])
+  await files.edit('/a.md', '题 1', '题 2')
+  expect(readFileSync(join(folder, 'a.md'), 'utf8')).toBe('标题 2\n正文\n')
+})
+
 const withoutLabel = (text: string) => text.replace(/AIGC: .*\ngenerated_at: "\d{4}-.*Z"/, 'LABEL')
 
 test.each([

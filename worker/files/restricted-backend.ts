@@ -5,6 +5,7 @@ import {
   type ReadRawResult,
   type ReadResult,
 } from 'deepagents'
+import { decodeText } from '../../common/decode-text'
 import { maybeInjectAigcFrontmatter } from './aigc-label'
 import { type FileOperation, getFileExtensionError, getReadOnlyError, isAllowedFile } from './file-types'
 
@@ -16,6 +17,10 @@ interface Restrictions {
 
 /** The library reports a match outside its root as "/" followed by the match's absolute path. */
 const OUTSIDE_ROOT = /^\/(\/|[a-z]:\/)/i
+
+/** The library takes every text file for UTF-8. */
+const isMisread = (content: unknown): content is string =>
+  typeof content === 'string' && content.includes('\ufffd')
 
 /** One folder as the agent sees it. A refusal is returned as an error result, which the model reads. */
 export class RestrictedBackend implements BackendProtocolV2 {
@@ -42,8 +47,14 @@ export class RestrictedBackend implements BackendProtocolV2 {
     return { ...result, files: result.files?.filter(file => !OUTSIDE_ROOT.test(file.path)) }
   }
 
-  async read(path: string, offset?: number, limit?: number): Promise<ReadResult> {
-    return this.#refusal(path, '读取') ?? this.#folder.read(path, offset, limit)
+  async read(path: string, offset = 0, limit?: number): Promise<ReadResult> {
+    const refusal = this.#refusal(path, '读取')
+    if (refusal) return refusal
+    const result = await this.#folder.read(path, offset, limit)
+    if (!isMisread(result.content)) return result
+    const end = offset + result.content.split('\n').length
+    const lines = (await this.#decode(path)).split('\n')
+    return { ...result, content: lines.slice(offset, end).join('\n') }
   }
 
   async readRaw(path: string): Promise<ReadRawResult> {
@@ -58,7 +69,14 @@ export class RestrictedBackend implements BackendProtocolV2 {
   }
 
   async edit(path: string, oldString: string, newString: string, replaceAll?: boolean) {
-    return this.#refusal(path, '编辑') ?? this.#folder.edit(path, oldString, newString, replaceAll)
+    const refusal = this.#refusal(path, '编辑')
+    if (refusal) return refusal
+    // The library writes back what it has read, so a text in another encoding is stored as UTF-8 first.
+    if (isMisread((await this.#folder.read(path, 0, Number.POSITIVE_INFINITY)).content)) {
+      const text = await this.#decode(path)
+      if (text.includes(oldString)) await this.#folder.uploadFiles([[path, Buffer.from(text)]])
+    }
+    return this.#folder.edit(path, oldString, newString, replaceAll)
   }
 
   uploadFiles(files: [string, Uint8Array][]) {
@@ -80,6 +98,11 @@ export class RestrictedBackend implements BackendProtocolV2 {
           : (await this.#folder.downloadFiles([path]))[0],
       ),
     )
+  }
+
+  async #decode(path: string) {
+    const [{ content }] = await this.#folder.downloadFiles([path])
+    return decodeText(Buffer.from(content ?? []))
   }
 
   #refusal(path: string, operation: FileOperation) {

@@ -1,8 +1,8 @@
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { AppError } from '../../../common/app-error'
+import { decodeText } from '../../../common/decode-text'
 import { errorMessage } from '../../../common/error-message'
-import { decodeText } from '../../base/decode-text'
 
 const MIB = 1024 * 1024
 const MAX_XLSX_FILE_SIZE = 50 * MIB
