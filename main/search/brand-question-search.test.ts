@@ -227,6 +227,18 @@ test('a platform gets a pause between two questions, and no second round when it
   expect(askedAt[1] - askedAt[0]).toBeGreaterThan(290)
 })
 
+test('a platform without a workflow fails without pauses', async () => {
+  const { db, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([{ code: 'bare', execution_mode: 'browser', is_active: true }])
+  addBrand(db, ['bare'], questions(3))
+  const throttleDelayMs = vi.fn(() => 1)
+  const { failedTasks } = await questionSearch.search({ brandId: BRAND_ID }, undefined, { throttleDelayMs })
+  expect(failedTasks.map(({ error }) => error)).toEqual(
+    Array(3).fill('未提供平台 [bare] 对应的浏览器自动化工作流定义'),
+  )
+  expect(throttleDelayMs).not.toHaveBeenCalled()
+})
+
 test('a run without an answer counts as a failure and leaves no partial data', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])

@@ -72,7 +72,7 @@ export class BrowserTrack extends SearchTrack {
   protected async runRound(tasks: readonly QuestionSearchTask[]) {
     for (const task of tasks) {
       await this.handle(task, async () => {
-        await this.#leaveInPeace(task.platformCode)
+        await this.#leaveInPeace(task)
         return this.options.lock.hold(() => this.#execute(task), this.signal)
       })
       if (this.results.get(taskKeyOf(task))!.success) this.#reports.delete(taskKeyOf(task))
@@ -84,7 +84,9 @@ export class BrowserTrack extends SearchTrack {
   }
 
   /** Questions in quick succession look automated. Only the practice platform needs no pauses. */
-  async #leaveInPeace(platformCode: string) {
+  async #leaveInPeace({ platformCode, workflowJson }: QuestionSearchTask) {
+    // Without a workflow the platform is not asked.
+    if (!workflowJson) return
     if (platformCode === this.#lastPlatform && platformCode !== PRACTICE_PLATFORM) {
       const pauseMs = this.options.throttleDelayMs()
       this.log.info('同平台连续任务，限流避让等待:', platformCode, Math.round(pauseMs))
