@@ -213,6 +213,23 @@ test.each([
   expect(reply.summary.includes('未登录')).toBe(!isLoggedIn)
 })
 
+test('a user who does not sign in again is asked once, not for every question', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  const platform = browserPlatform('a')
+  Object.assign(platform.browser_workflow!, { require_login: true })
+  workflowSync.applyManifest([platform])
+  addBrand(db, ['a'], questions(3))
+  browser.loginState = { isLoggedIn: false, confidence: 0.9 }
+  const handingBack = setInterval(browser.release, 20)
+  const { failedTasks } = await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
+  clearInterval(handingBack)
+  expect(browser.calls.filter(call => call.startsWith('ask'))).toHaveLength(1)
+  expect(failedTasks.map(({ error }) => error)).toEqual([
+    '用户未完成登录',
+    ...Array(2).fill('检测到该平台在问题执行中途登录态失效，已跳过后续执行以免无效重试'),
+  ])
+})
+
 test('a platform gets a pause between two questions, and no second round when it answered none', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])

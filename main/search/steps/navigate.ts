@@ -1,7 +1,9 @@
 import { AppError } from '../../../common/app-error'
 import { log } from '../../base/log'
-import type { StepHandler } from '../workflows/run-state'
+import type { AnomalyKind } from '../anomalies'
+import type { RunState, StepHandler } from '../workflows/run-state'
 import type { StepBrowser } from '../workflows/step-attempt'
+import { throwIfAnomalous } from './step-checks'
 
 const QUIET_NETWORK_MS = 5000
 const LOGIN_DIALOG_MS = 1500
@@ -9,14 +11,14 @@ const LOGIN_DIALOG_MS = 1500
 export const SUFFICIENT_CONFIDENCE = 0.5
 
 /** Opens the URL. If the platform requires a login and the user is signed out, asks the user to sign in. */
-export const navigate: StepHandler = async ({ params }, { workflow }, browser) => {
+export const navigate: StepHandler = async ({ params }, state, browser) => {
   await browser.ensureOpen(params.url)
   const { url, title } = browser.getStatus()
-  if (workflow.requireLogin) await requireLogin(browser)
+  if (state.workflow.requireLogin) await requireLogin(state, browser)
   return { url, title }
 }
 
-async function requireLogin(browser: StepBrowser) {
+async function requireLogin(state: RunState, browser: StepBrowser) {
   await browser.agentWait('networkidle', undefined, QUIET_NETWORK_MS).catch(() => {})
   const { isLoggedIn, confidence, ...signs } = await browser.getLoginState()
   if (isLoggedIn && confidence >= SUFFICIENT_CONFIDENCE) return
@@ -27,8 +29,10 @@ async function requireLogin(browser: StepBrowser) {
 
   await openLoginDialog(browser)
   const wasHandedBack = await browser.requestLogin('登录态过期，请重新登录（已自动打开登录窗口）')
-  if (!wasHandedBack || !(await browser.getLoginState()).isLoggedIn)
-    throw new AppError('validation', '用户未完成登录')
+  if (wasHandedBack && (await browser.getLoginState()).isLoggedIn) return
+  await throwIfAnomalous(browser, state)
+  // Counts as an anomaly, so that a batch does not ask the user again for each of its questions.
+  throw new AppError('validation', '用户未完成登录', { anomaly: 'login_page' satisfies AnomalyKind })
 }
 
 async function openLoginDialog(browser: StepBrowser) {
