@@ -1,9 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { TokenStore } from '../accounts/token-store'
 import { BrandRepo } from '../db/brand-repo'
 import { insertBrand } from '../db/testing'
 import { WorkflowRepo, workflowRowToDefinition } from '../db/workflow-repo'
 import type { DeliveredPlatform } from './manifest'
-import { openSearches } from './testing-searches'
+import { openSearches, signIn } from './testing-searches'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -86,6 +87,16 @@ test('a failing service is retried with increasing delays', async () => {
   expect((await workflowSync.syncAll()).error).toBe('backoff')
   vi.setSystemTime(Date.now() + 1000)
   expect((await workflowSync.syncAll()).error).toBeUndefined()
+})
+
+test('the sync after a new sign-in does not wait because the old session had ended', async () => {
+  const { workflowSync, userDataDir, session } = await openSearches()
+  const tokens = new TokenStore(userDataDir, session.accountId)
+  tokens.setAccessToken('expired')
+  tokens.setRefreshToken('refused')
+  expect((await workflowSync.syncAll()).error).toBe('no-token')
+  signIn(userDataDir, session)
+  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: 6 })
 })
 
 test.each([

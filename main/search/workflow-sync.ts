@@ -29,6 +29,8 @@ interface Options {
 
 /** A failure that a retry may fix. Its message becomes the result's `error`. */
 class SyncFailure extends Error {}
+/** The user has to sign in again. The next sign-in starts a sync, which must not be delayed. */
+class SessionEnded extends SyncFailure {}
 
 /** Synchronises the stored platforms and workflows with the service. */
 export class WorkflowSyncService {
@@ -74,7 +76,8 @@ export class WorkflowSyncService {
     } catch (error) {
       const text = failureText(error)
       if (!(error instanceof SyncFailure)) log.warn('[WorkflowSync] syncAll failed, keep cache:', text)
-      this.#noteFailure(error instanceof SyncFailure ? text : 'exception')
+      if (error instanceof SessionEnded) log.info('[WorkflowSync] skipped: the session has ended')
+      else this.#noteFailure(error instanceof SyncFailure ? text : 'exception')
       return { ...nothing, error: text }
     }
   }
@@ -88,12 +91,14 @@ export class WorkflowSyncService {
         headers: { Authorization: `Bearer ${token}` },
         signal,
       })
+    const withoutToken = (reason: string) =>
+      account.tokenStore.getRefreshToken() ? new SyncFailure(reason) : new SessionEnded(reason)
     const token = await getUsableAccessToken(account)
-    if (!token) throw new SyncFailure('no-token')
+    if (!token) throw withoutToken('no-token')
     let reply = await get(token)
     if (reply.status === 401) {
       const newToken = await replaceRefusedToken(account, token)
-      if (!newToken) throw new SyncFailure('refresh-failed')
+      if (!newToken) throw withoutToken('refresh-failed')
       reply = await get(newToken)
     }
     if (!reply.ok) throw new SyncFailure(`http-${reply.status}`)
