@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { describeFetchFailure } from '../../common/fetch-failure'
 import { untilAborted } from '../../common/until-aborted'
 import { loggingFetch } from '../accounts/request-log'
 import { serviceAddress } from '../accounts/service-address'
 import { getUsableAccessToken, replaceRefusedToken } from '../accounts/token-refresh'
 import { TokenStore } from '../accounts/token-store'
 import { createScopedLogger, log } from '../base/log'
-import { failureText } from './blocking-failures'
 
 /** The response takes as long as the platform needs to search and write its answer. */
 const DEFAULT_HTTP_TIMEOUT_MS = 150_000
@@ -102,7 +102,7 @@ export class AiSearchApiService {
       if (signal?.aborted) return refuse('整体执行已中止')
       const text = timeout.aborted
         ? `${platformCode} API 请求超时（${Math.round(timeoutMs / 1000)}s）`
-        : `${platformCode} API 网络异常: ${failureText(error)}`
+        : `${platformCode} API 网络异常: ${describeFetchFailure(error).message}`
       log.warn(`[AiSearchApi][${platformCode}] ${requestId}:`, text)
       return { success: false, ...outcome(), error: text, retryable: true }
     }

@@ -61,6 +61,10 @@ test('a search through the service returns the answer or explains the error', as
   })
   expect(sync).toHaveBeenCalledTimes(1)
   expect(await outcomeOf(replies.refused)).toMatchObject({ errorCode: 'expired' })
+
+  offer(workflowSync)
+  await service.stop()
+  expect((await platformSearch.search(ask('kimi'))).error).toMatch(/^kimi API 网络异常: (?!fetch failed)./)
 })
 
 test('five concurrent searches with an expired token cause one refresh', async () => {
