@@ -306,6 +306,20 @@ test('while the user controls the page, the batch waits and does not inspect it'
   )
 })
 
+test('answers from the service are reported even if the page cannot be used', async () => {
+  const model = await startModels(['deepseek'])
+  const { db, browser, workflowSync, questionSearch } = await openSearches({ settings: model.settings })
+  await workflowSync.syncAll()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['deepseek', 'a'], questions(2))
+  browser.takeover()
+  const { succeededTasks, failedTasks } = await questionSearch.search({ brandId: BRAND_ID })
+  expect(succeededTasks.map(({ platformCode }) => platformCode)).toEqual(['deepseek', 'deepseek'])
+  expect(failedTasks.map(({ platformCode, error }) => [platformCode, error])).toEqual(
+    Array(2).fill(['a', '用户正在接管浏览器，无法执行后台任务']),
+  )
+})
+
 test('a window reopened during a batch supplies the page for the remaining tasks', async () => {
   const { db, browser, services, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])

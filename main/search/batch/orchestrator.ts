@@ -55,7 +55,10 @@ interface OrchestrationResult {
 export class PlatformQuestionSearchOrchestrator {
   constructor(private readonly options: OrchestratorOptions) {}
 
-  /** Failed tasks are reported in the result. The batch itself fails only when the embedded page is unavailable. */
+  /**
+   * Failed tasks are reported in the result. The batch itself fails only when all of its tasks need the embedded page
+   * and that page is unavailable.
+   */
   async execute(
     tasks: readonly QuestionSearchTask[],
     signal = new AbortController().signal,
@@ -69,12 +72,15 @@ export class PlatformQuestionSearchOrchestrator {
     const tracks = [api, browser].filter(track => track !== undefined)
     for (const track of tracks) track.onResult = reportProgress
     reportProgress()
-    try {
-      await Promise.all([api?.run(byMode.get('server_api')!), browser?.run(byMode.get('browser')!)])
-    } finally {
-      // When one track fails, the other goes on, but the batch has ended for its caller.
-      for (const track of tracks) track.onResult = undefined
-    }
+    const onPages = byMode.get('browser') ?? []
+    await Promise.all([
+      api?.run(byMode.get('server_api')!),
+      browser?.run(onPages).catch(error => {
+        if (!api) throw error
+        // The caller must learn which questions the service has answered, or it would ask them again.
+        browser.failAll(onPages, error)
+      }),
+    ])
 
     const results = distinct.flatMap(task => {
       const key = taskKeyOf(task)

@@ -36,6 +36,12 @@ export abstract class SearchTrack {
     this.log = createScopedLogger('PlatformQuestionSearch', ...tags)
   }
 
+  failAll(tasks: readonly QuestionSearchTask[], error: unknown) {
+    const outcome = this.#outcomeOf(error)
+    for (const task of tasks) this.#keep(task, outcome)
+    this.onResult?.()
+  }
+
   protected abstract runRound(tasks: readonly QuestionSearchTask[]): Promise<void>
 
   protected async runRounds(tasks: readonly QuestionSearchTask[]) {
