@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Database } from 'better-sqlite3'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AiPlatformCode } from '../../common/ai-platforms'
+import { AppError } from '../../common/app-error'
 import { startProvider } from '../../service/providers/testing-providers'
 import type { DeliveredPlatform } from './manifest'
 import { TestBrowser, workflowOf } from './testing'
@@ -304,6 +305,28 @@ test('while the user controls the page, the batch waits and does not inspect it'
   await expect(questionSearch.search({ brandId: BRAND_ID })).rejects.toThrow(
     '用户正在接管浏览器，无法执行后台任务',
   )
+})
+
+test('a scheduled run that begins during the batch has the page to itself', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(2))
+  let isBusy = false
+  const busyWhenAsked: boolean[] = []
+  browser.agentExtract = async () => {
+    busyWhenAsked.push(isBusy)
+    isBusy = true
+    setTimeout(() => {
+      isBusy = false
+    }, 500)
+    return { markdown: '答', html: '' }
+  }
+  const ensureBrowserAvailable = () => {
+    if (isBusy) throw new AppError('browser_busy', '当前浏览器正被定时任务占用')
+  }
+  const reply = await questionSearch.search({ brandId: BRAND_ID, ensureBrowserAvailable }, undefined, timing)
+  expect(reply.succeeded).toBe(2)
+  expect(busyWhenAsked).toEqual([false, false])
 })
 
 test('answers from the service are reported even if the page cannot be used', async () => {

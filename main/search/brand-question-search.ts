@@ -33,7 +33,7 @@ interface BrandQuestionSearchRequest extends BrandTaskSelection {
   /** The agent run that requested the search. The analysis of each answer is attributed to it. */
   originRunId?: string | null
   triggerSource?: TriggerSource
-  /** Called when a platform's page is needed. Throws if the browser is in use elsewhere. */
+  /** Called whenever a platform's page is needed. Throws "browser_busy" while a scheduled run has it to itself. */
   ensureBrowserAvailable?: () => unknown
 }
 
@@ -124,7 +124,8 @@ export class BrandQuestionSearch {
     this.dependencies.broadcast('search:progress-changed', this.progress)
   }
 
-  #optionsFor({ brandId, originRunId, triggerSource }: BrandQuestionSearchRequest): OrchestratorOptions {
+  #optionsFor(request: BrandQuestionSearchRequest): OrchestratorOptions {
+    const { brandId, originRunId, triggerSource, ensureBrowserAvailable } = request
     const { db, api, lock, track, userDataDir, clientVersion, getBrowser, getAccountId } = this.dependencies
     const chatLabel = originRunId ? 'agent_chat' : 'platform_question_search'
     return {
@@ -138,6 +139,7 @@ export class BrandQuestionSearch {
       storage: new AnswerStorage(db),
       accountId: getAccountId() ?? 'system',
       ensureBrowserReady: signal => ensureBrowserReady(getBrowser(), triggerSource, signal),
+      ensureBrowserAvailable,
       originRunId: originRunId ?? undefined,
       searchSource: triggerSource === 'cron_job' ? 'scheduled_task' : chatLabel,
       onSearchResultPersisted: searchResultId => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
+import { AppError } from '../../../common/app-error'
 import { PRACTICE_PLATFORM } from '../../../common/platform-names'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
 import type { Track } from '../../../common/usage-events'
@@ -17,11 +18,15 @@ import { preflightLoginCheck } from './login-preflight'
 import { failed, SearchTrack, type TaskOutcome } from './search-track'
 import { interleaveTasksByPlatform, type QuestionSearchTask, taskKeyOf } from './tasks'
 
+const SCHEDULED_RUN_CHECK_MS = 1000
+
 export interface BrowserTrackOptions {
   browser: SearchBrowser
   track: Track
   lock: BrowserLock
   ensureBrowserReady: (signal: AbortSignal) => Promise<void>
+  /** Throws "browser_busy" while a scheduled run has the page to itself. */
+  ensureBrowserAvailable?: () => unknown
   brandId: string
   accountId: string
   userDataDir: string
@@ -73,6 +78,7 @@ export class BrowserTrack extends SearchTrack {
     for (const task of tasks) {
       await this.handle(task, async () => {
         await this.#leaveInPeace(task)
+        await this.#waitForScheduledRun()
         return this.options.lock.hold(() => this.#execute(task), this.signal)
       })
       if (this.results.get(taskKeyOf(task))!.success) this.#reports.delete(taskKeyOf(task))
@@ -95,6 +101,18 @@ export class BrowserTrack extends SearchTrack {
       this.pauses.totalMs += Math.round(pauseMs)
     }
     this.#lastPlatform = platformCode
+  }
+
+  /** A scheduled run that begins during the batch would otherwise find its page replaced between two actions. */
+  async #waitForScheduledRun() {
+    for (;;)
+      try {
+        await this.options.ensureBrowserAvailable?.()
+        return
+      } catch (error) {
+        if (!(error instanceof AppError && error.code === 'browser_busy')) throw error
+        await delay(SCHEDULED_RUN_CHECK_MS, undefined, { signal: this.signal })
+      }
   }
 
   async #execute(task: QuestionSearchTask): Promise<TaskOutcome> {
