@@ -87,6 +87,28 @@ test('the configured model does the analysis, and a failed job is started again'
   })
 })
 
+test('an analysis waits until the model has credit and accepts the key', async () => {
+  const refusals = [402, 401, 429]
+  const content = '{"summary":"摘要","products":[],"sentiments":[],"keywords":[]}'
+  const url = await startPlatform((_, response) => {
+    response.statusCode = refusals.shift() ?? 200
+    response.end(JSON.stringify({ choices: [{ message: { content } }] }))
+  })
+  let clock = 0
+  const service = await startTestService({
+    settings: { ANALYSIS_URL: url, ANALYSIS_MODEL: 'm', ANALYSIS_KEY: 'k' },
+    now: () => Date.now() + clock,
+  })
+  const { access_token: token } = await service.signUp('lin')
+  const { data } = await submit(service, token, request('k1'))
+  const statusLater = async () => {
+    clock += 31_000
+    return (await callApi(service, `v1/deep-analysis/jobs/${data.job_id}`, { token })).data.status
+  }
+  await expect.poll(statusLater).toBe('succeeded')
+  expect(refusals).toEqual([])
+})
+
 test.each([
   ['', '模型的摘要'],
   ['local', '砚光照度高，禾烛也不错。'],

@@ -21,12 +21,16 @@ interface Job {
 }
 
 const KEPT_DAYS = 7
+/** The least time between two requests to a model that is unavailable. */
+const MODEL_PAUSE_MS = 30_000
 
 /** Analyses answers for the application. Results are kept for a week; the answers are not stored. */
 export class AnalysisJobs {
   readonly #db: Database
   readonly #settings: Settings
   readonly #now: () => number
+  /** Requests whose model was unavailable, by job. They are tried again when the application asks for the result. */
+  readonly #postponed = new Map<string, { request: JobRequest; until: number }>()
 
   constructor(db: Database, settings: Settings, now: () => number) {
     this.#db = db
@@ -61,6 +65,14 @@ export class AnalysisJobs {
       .get(id)
   }
 
+  /** Tries a postponed analysis again. Its job counts as running all the time. */
+  resume(id: string) {
+    const postponed = this.#postponed.get(id)
+    if (!postponed || this.#now() < postponed.until) return
+    this.#postponed.delete(id)
+    this.#start(id, postponed.request)
+  }
+
   /** Returns the existing job with the same idempotency key, or starts a new one if there is none or it failed. */
   submit(accountId: string, request: JobRequest): { job: Job; reused: boolean } {
     const { idempotency_key: key } = request
@@ -93,7 +105,10 @@ export class AnalysisJobs {
     // If the service has stopped in the meantime, its next start marks the job as failed.
     analyse().then(
       result => this.#db.open && this.#succeed(id, result),
-      error => this.#db.open && this.#fail(id, error),
+      error => {
+        if (isUnavailable(error)) this.#postponed.set(id, { request, until: this.#now() + MODEL_PAUSE_MS })
+        else if (this.#db.open) this.#fail(id, error)
+      },
     )
   }
 
@@ -105,13 +120,19 @@ export class AnalysisJobs {
 
   #fail(id: string, error: unknown) {
     console.error('An analysis failed:', error)
-    const keyRefused = error instanceof ModelError && error.isKeyRefused
-    const code = keyRefused ? 'LLM_KEY_NOT_FOUND' : 'LLM_REQUEST_FAILED'
     this.#db
       .prepare("UPDATE analysis_jobs SET status = 'failed', error_code = ?, error_message = ? WHERE id = ?")
-      .run(code, errorMessage(error), id)
+      .run('LLM_REQUEST_FAILED', errorMessage(error), id)
   }
 }
+
+/**
+ * Without a connection, a valid key or credit every analysis fails. The application gives a job up after a few
+ * failures, so these must not count.
+ */
+const isUnavailable = (error: unknown) =>
+  error instanceof ModelError &&
+  (error.reason === 'unreachable' || error.isKeyRefused || error.status === 402 || error.status === 429)
 
 export const analysisRoutes = (authenticate: Authenticate, jobs: AnalysisJobs): Routes => ({
   'POST /api/v1/deep-analysis/jobs': authenticate((call, { account }) => {
@@ -128,6 +149,7 @@ export const analysisRoutes = (authenticate: Authenticate, jobs: AnalysisJobs): 
     const job = jobs.get(params.id)
     if (!job) throw new ServiceError(404, 'not_found', '没有这个分析任务')
     if (job.accountId !== account.id) throw new ServiceError(403, 'forbidden', '这个分析任务属于另一个账户')
+    jobs.resume(job.id)
     return ok({
       status: job.status,
       result: job.result && JSON.parse(job.result),
