@@ -54,6 +54,8 @@ export async function startServiceIfNoneIsSet(services: Services) {
       pageOrigins: [PAGE_ORIGIN, ...(pageServer ? [new URL(pageServer).origin] : [])],
     })
     process.env.VELMORA_SERVICE_URL = services.localService.url
+    // A step takes it seconds. At an online service's pace, analysing a day's answers would take hours.
+    process.env.VELMORA_ANALYSIS_POLL_MS ??= '5000'
   } catch (error) {
     log.error('[velmora] The local service did not start:', error)
   }

@@ -29,7 +29,7 @@ function useWaitingAnswers(brandId: string) {
     () => desktopAPI.analysis.onQueueChecked(queue => client.setQueryData(QUEUE_KEY, queue)),
     [client],
   )
-  // The queue is checked only twice a minute, but it grows with every answer of a running search.
+  // The queue is checked at intervals, but it grows with every answer of a running search.
   useEffect(
     () => desktopAPI.search.onProgressChanged(() => void client.invalidateQueries({ queryKey: QUEUE_KEY })),
     [client],
@@ -56,7 +56,7 @@ export const DashboardNotices = ({ brandId }: { brandId: string }) => (
 
 /**
  * Explains why new answers are not in the figures yet. It offers a reload instead of starting one, because a long
- * queue would otherwise redraw the dashboard under the reader every minute.
+ * queue would otherwise redraw the dashboard under the reader again and again.
  */
 function AnalysisNotice({ brandId }: { brandId: string }) {
   const client = useQueryClient()
