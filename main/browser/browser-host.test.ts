@@ -163,6 +163,22 @@ test('a load that never ends gives way to the next one after 10 seconds', async 
   expect([host.state, host.getStatus().url]).toEqual(['agent_control', B])
 })
 
+test('a page that is complete but for a blocked tracker counts as loaded after 10 seconds', async () => {
+  const opening = host.ensureOpen(A)
+  await settled()
+  view.emit('domReady') // of the previous page
+  await vi.advanceTimersByTimeAsync(60_000)
+  view.emit('didNavigate', { url: A })
+  view.emit('domReady')
+  await vi.advanceTimersByTimeAsync(9999)
+  expect(host.state).toBe('opening')
+  await vi.advanceTimersByTimeAsync(1)
+  await opening
+  expect([host.state, view.commands]).toEqual(['agent_control', ['overlay-inject']])
+  view.fail(-3, 'ERR_ABORTED') // The user stops the rest.
+  expect(host.state).toBe('agent_control')
+})
+
 test('opening waits up to 10 seconds for a web view and continues as soon as there is one', async () => {
   host.unregisterWebview()
   const late = outcome(host.ensureOpen(A))

@@ -8,7 +8,7 @@ import { log } from '../base/log'
 import { isBrowserNavigationAllowed, navigationBlocked } from './allowed-url'
 import type { EmbeddedPage } from './embedded-page'
 import type { Overlay } from './overlay'
-import { hasFailed, nextLoadEnd } from './page-waits'
+import { hasFailed, loadUntilUsable, nextLoadEnd } from './page-waits'
 import type { ViewportOverride } from './viewport'
 
 const LOAD_TIMEOUT_MS = 10_000
@@ -128,7 +128,7 @@ export class PageLoads {
   async #loadUntilAborted(view: WebView, url: string, signal?: AbortSignal) {
     const load = this.#load
     try {
-      await untilAborted(view.load(url), signal)
+      await untilAborted(loadUntilUsable(view, url, LOAD_TIMEOUT_MS), signal)
     } catch (error) {
       if (signal?.aborted && load === this.#load && !view.isDestroyed) view.stop()
       throw error

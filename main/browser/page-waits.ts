@@ -31,6 +31,33 @@ export function nextLoadEnd(view: WebView | undefined, timeoutMs: number) {
   })
 }
 
+/**
+ * Loads the URL. A page whose document has been complete for the given time counts as loaded, because a blocked
+ * tracker can keep it loading for minutes.
+ */
+export function loadUntilUsable(view: WebView, url: string, patienceMs: number) {
+  return new Promise<void>((resolve, reject) => {
+    let hasNavigated = false
+    let timer: NodeJS.Timeout | undefined
+    const stops = [
+      view.on('didNavigate', () => {
+        hasNavigated = true
+        clearTimeout(timer)
+      }),
+      view.on('domReady', () => {
+        if (hasNavigated) timer = setTimeout(resolve, patienceMs)
+      }),
+    ]
+    view
+      .load(url)
+      .finally(() => {
+        for (const stop of stops) stop()
+        clearTimeout(timer)
+      })
+      .then(resolve, reject)
+  })
+}
+
 /** Waits for the page to load or its network to become idle. The methods never throw; they return the outcome. */
 export class PageWaits {
   /** The number of active network watchers. The last one to finish disables network events. */
