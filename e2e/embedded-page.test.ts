@@ -102,6 +102,12 @@ test('a click reaches the page; a request for a new window is reported but not g
   await expect.poll(hasOverlay).toBe(true)
 })
 
+test('Escape closes a dialog of the page', async () => {
+  await inPage('document.body.appendChild(document.createElement("dialog")).showModal()')
+  await browser.agentPressKey('Escape')
+  expect(await inPage('document.querySelector("dialog").open')).toBe(false)
+})
+
 test('user input is blocked until the page is taken over; handing it back resolves the request', async () => {
   await browser.ensureOpen(`${url}/ask`)
   await ask('told')

@@ -92,8 +92,11 @@ export class PageInput {
     const press = { key, code: key, windowsVirtualKeyCode: KEY_CODES.get(key) ?? 0 }
     // A form is submitted by the character that Enter produces, not by the key itself.
     const down = key === 'Enter' ? { type: 'keyDown', text: '\r' } : { type: 'rawKeyDown' }
-    await this.page.sendCdpCommand('Input.dispatchKeyEvent', { ...down, ...press })
-    await this.page.sendCdpCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+    // The overlay would swallow a key that is meant for the page itself, such as the Escape that closes a dialog.
+    await this.overlay.lift(async () => {
+      await this.page.sendCdpCommand('Input.dispatchKeyEvent', { ...down, ...press })
+      await this.page.sendCdpCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+    })
     await delay(50)
     return { success: true }
   }
