@@ -47,6 +47,12 @@ test("without a system browser, sign-in and a page with a toolbar open in the ap
   await page.$eval('#url-input', (input, url) => ((input as HTMLInputElement).value = url), ` ${SITE}/third `)
   await page.keyboard.press('Enter')
   await expect.poll(() => page.title(), slow).toBe('/third')
+  await page.$eval('#content', view =>
+    view.addEventListener('did-fail-load', event => (document.title = (event as CustomEvent).detail.url)),
+  )
+  await page.$eval('#url-input', input => ((input as HTMLInputElement).value = '127.0.0.1:1'))
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.title(), slow).toBe('https://127.0.0.1:1')
   await page.click('#close-btn')
   await expect.poll(() => page.isClosed(), slow).toBe(true)
 })

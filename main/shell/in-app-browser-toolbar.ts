@@ -23,8 +23,9 @@ view.focus()
 
 address.value = view.src
 address.onkeydown = ({ key, isComposing }) => {
-  const url = address.value.trim()
-  if (key === 'Enter' && !isComposing && url) view.loadURL(url)
+  const typed = address.value.trim()
+  if (key === 'Enter' && !isComposing && typed)
+    view.loadURL(/^https?:\/\//i.test(typed) ? typed : `https://${typed}`)
 }
 
 function listen<Detail>(event: string, listener: (detail: Detail) => void) {
