@@ -216,17 +216,22 @@ test('a text that is handed back goes in front of the draft and leaves the store
   expect(useWorkspaceStore.getState().composerInitialMessage).toBeNull()
 })
 
-test('chips from other screens are sent each with its own path and content', async () => {
+test('chips from other screens keep their own content and get a path that the agent can open', async () => {
   const { onSend } = show({})
   const insert = useWorkspaceStore.getState().insertChipToComposer!
   await act(async () => {
     insert({ name: 'overview.md', path: 'knowledge/profile/overview.md', kind: 'file' })
-    insert({ name: 'a.md#L1', path: 'knowledge/x/a.md#L1', kind: 'text', content: '甲 $&' })
+    insert({
+      name: 'a.md#L1',
+      path: 'knowledge/%E4%BA%A7%E5%93%81%20C%23/a.md#L1',
+      kind: 'text',
+      content: '甲 $&',
+    })
     insert({ name: 'a.md#L1', path: 'knowledge/y/a.md#L1', kind: 'text', content: '乙' })
   })
   press('发送')
   expect(onSend).toHaveBeenCalledWith(
     '<attachment path="knowledge/profile/overview.md">[文件: 品牌概述]</attachment>' +
-      '<attachment path="knowledge/x/a.md#L1">甲 $&</attachment><attachment path="knowledge/y/a.md#L1">乙</attachment>',
+      '<attachment path="knowledge/产品 C%23/a.md#L1">甲 $&</attachment><attachment path="knowledge/y/a.md#L1">乙</attachment>',
   )
 })

@@ -9,6 +9,7 @@ import { getSystemFileDisplayName } from '../../../common/knowledge'
 import { tracker } from '../../usage/tracker'
 import { type ComposerChip, useWorkspaceStore } from '../../workspace-store'
 import { currentBrandId } from '../chat-usage'
+import { toReadableReference } from '../files/file-paths'
 import { toInlineContent, toMessage } from './editor-document'
 import { createChip, MentionChipExtension } from './mention-chip'
 import { PlainTextInput } from './plain-text-input'
@@ -94,7 +95,7 @@ function insertExternalChip(editor: Editor, chip: ComposerChip) {
   editor
     .chain()
     .focus()
-    .insertContent(createChip({ ...chip, name }))
+    .insertContent(createChip({ ...chip, name, path: toReadableReference(chip.path) }))
     .run()
   trackMention(chip, 'external')
 }

@@ -19,6 +19,12 @@ export function decodePath(path: string) {
 /** Encodes only the characters that would end a tag or be misread, so that the agent can still read the path. */
 export const escapePath = (path: string) => path.replace(/[%"<>#]/g, encodeURIComponent)
 
+/** Rewrites a fully encoded reference, keeping encoded only what `escapePath` encodes. */
+export function toReadableReference(reference: string) {
+  const { file, lines } = splitLineRange(reference)
+  return escapePath(decodePath(file)) + lines
+}
+
 /** Puts the brand's folder in front of a path that names none. A knowledge folder may itself be called "brands". */
 export function qualifyPath(path: string, brandId: string | undefined) {
   if (!brandId || (path.includes('/brands/') && !KNOWLEDGE_ROOT.test(path))) return path
