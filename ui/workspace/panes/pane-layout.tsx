@@ -13,7 +13,7 @@ const t = text('workspace')
 /**
  * Lays out the left navigation, the chat and the right panel. The panes arrive as elements, so a drag does not render
  * them again. They stay mounted beneath a maximised panel, which preserves drafts and scroll positions.
- * In a window narrower than 1024 px, the side panes are capped to leave room for the chat; their stored widths stay.
+ * In a window narrower than 1024 px, the right panel is capped to leave room for the chat; its stored width stays.
  */
 export function PaneLayout({
   left,
@@ -40,7 +40,7 @@ export function PaneLayout({
       <div inert={isMaximized} className={cn('flex min-w-0 flex-1 gap-0.5', isMaximized && 'opacity-0')}>
         {isLeftOpen && (
           <>
-            <div className="shrink-0 max-lg:max-w-45" style={{ width: widths.left }}>
+            <div className="shrink-0" style={{ width: widths.left }}>
               {left}
             </div>
             <Divider

@@ -22,12 +22,19 @@ export interface Resize {
 /** Holds the widths of the side panes, keeps them within the window and stores them. */
 export function usePaneWidths(isLeftOpen: boolean, onCollapseLeft: () => void) {
   const container = useRef<HTMLDivElement>(null)
-  const [widths, setWidths] = useState(() => limitWidths(loadWidths(), innerWidth, true))
+  const [containerWidth, setContainerWidth] = useState(innerWidth)
+  const [chosen, setChosen] = useState(() => limitWidths(loadWidths(), innerWidth, true))
+  // A narrow window has no room for both chosen widths. The navigation gives way, as it does during a drag.
+  const widths = calculateRightDrag(containerWidth, isLeftOpen, chosen, 0)
 
-  useEffect(() => saveWidths(widths), [widths])
+  useEffect(() => saveWidths(chosen), [chosen])
 
   useEffect(() => {
-    const limit = () => setWidths(now => limitWidths(now, container.current!.clientWidth, isLeftOpen))
+    function limit() {
+      const { clientWidth } = container.current!
+      setContainerWidth(clientWidth)
+      setChosen(now => limitWidths(now, clientWidth, isLeftOpen))
+    }
     limit()
     // The engine sends at most one resize event per frame.
     addEventListener('resize', limit)
@@ -44,7 +51,7 @@ export function usePaneWidths(isLeftOpen: boolean, onCollapseLeft: () => void) {
             ? calculateLeftDrag(clientWidth, widths, offset)
             : { ...calculateRightDrag(clientWidth, isLeftOpen, widths, offset), shouldCollapse: false }
         latest = next
-        setWidths(next)
+        setChosen(shouldCollapse ? chosen : next)
         if (shouldCollapse) onCollapseLeft()
         return !shouldCollapse
       },
