@@ -11,6 +11,10 @@ export function reportAddress(view: WebView, window: AppWindow): Off[] {
   }
   return [
     view.on('didNavigate', ({ url }) => report(url, view.title)),
+    // The page that failed to load has been replaced by the engine's error page.
+    view.on('didFailLoad', () => {
+      if (view.url !== last.url) report(view.url, '')
+    }),
     view.on('didNavigateInPage', ({ url }) => report(url, view.title)),
     view.on('titleUpdated', ({ title }) => {
       if (title !== last.title || view.url !== last.url) report(view.url, title)

@@ -78,6 +78,14 @@ test('opening, taking over, navigating and closing are each reported once', asyn
   expect(view.url).toBe('about:blank')
 })
 
+test('the window learns the address of a page that fails to load after a click on a link', async () => {
+  await open()
+  sent.length = 0
+  view.url = B
+  view.emit('didFailLoad', { code: -102, description: 'ERR_CONNECTION_REFUSED', url: B, isMainFrame: true })
+  expect(sent).toEqual([['browser:navigationChanged', { url: B, title: '' }]])
+})
+
 test('a late load event from the previous page is ignored', async () => {
   await open()
   const navigating = host.navigate(B)

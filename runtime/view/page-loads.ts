@@ -129,10 +129,10 @@ export class PageLoads {
   }
 
   async step(distance: 1 | -1) {
-    const entry = this.#history[this.#position + distance]
-    if (!entry) return
     await this.#letGo()
-    this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(() => {})
+    await this.#readHistory()
+    const entry = this.#history[this.#position + distance]
+    if (entry) this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(() => {})
   }
 
   async clearHistory() {
@@ -170,6 +170,8 @@ export class PageLoads {
       load.navigation = loaderId
       // If the page has crashed, that event follows this reply. One more round trip lets it arrive first.
       if (errorText === 'net::ERR_ABORTED') await this.#readHistory()
+      // The error page takes over after this reply.
+      else if (errorText) this.url = url
       if (errorText) this.#fail(loadFailure(errorText, url), loaderId, load)
       // Without a loader id the navigation stayed within the document.
       else if (loaderId) this.#settle()
@@ -229,6 +231,8 @@ export class PageLoads {
   }
 
   async #finish() {
+    // The engine refuses to tell the history while an error page takes over.
+    if (this.#showsError) return this.#readHistory()
     if (this.#document !== 'loading') return
     this.#document = 'finishing'
     // Reads the title first, because listeners will ask for it.

@@ -135,6 +135,11 @@ test('a load follows redirects, or rejects with the reason', async () => {
     failure: { code: -102, description: 'ERR_CONNECTION_REFUSED', url: 'http://127.0.0.1:9999/x' },
   })
   expect(await failed).toMatchObject({ code: -102, isMainFrame: true })
+  expect(view.url).toBe('http://127.0.0.1:9999/x')
+  await expect.poll(view.canGoBack).toBe(true)
+  view.goBack()
+  await next(view, 'didFinishLoad')
+  expect(view.url).toBe(`${base}/links`)
   await expect(view.load('nonsense')).rejects.toMatchObject({ failure: { code: -300 } })
 
   const first = view.load(`${base}/never`)
