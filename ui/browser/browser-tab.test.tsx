@@ -106,7 +106,7 @@ test('only another brand that holds the browser is named', async () => {
   expect(screen.queryByText(/禾烛/)).toBeNull()
 })
 
-test('automation blocks keys except in text fields, and Escape hands a page back', async () => {
+test('automation blocks keys except in text fields, and Escape hands a page back unless it closes something', async () => {
   await show({})
   const heard: string[] = []
   document.body.onkeydown = ({ key }) => void heard.push(key)
@@ -114,8 +114,13 @@ test('automation blocks keys except in text fields, and Escape hands a page back
   fireEvent.keyDown(field(), { key: 'b' })
   announce({ state: 'user_control' })
   fireEvent.keyDown(screen.getByRole('toolbar'), { key: 'c' })
+  const dialog = document.body.appendChild(document.createElement('div'))
+  dialog.setAttribute('role', 'dialog')
+  for (const target of [dialog, field()]) fireEvent.keyDown(target, { key: 'Escape' })
+  expect(heard).toEqual(['b', 'c', 'Escape', 'Escape'])
+  dialog.remove()
   fireEvent.keyDown(screen.getByRole('toolbar'), { key: 'Escape' })
-  expect(heard).toEqual(['b', 'c'])
+  expect(heard).toHaveLength(4)
   await screen.findByText('Agent 控制')
 })
 

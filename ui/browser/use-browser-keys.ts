@@ -1,8 +1,12 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { WindowBrowserState } from './browser-state'
 
-const isTextField = (target: EventTarget | null) =>
-  target instanceof Element && target.closest('input, textarea, [contenteditable=true]') !== null
+const TEXT_FIELDS = 'input, textarea, [contenteditable=true]'
+/** These use Escape themselves, for example to close. */
+const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
+
+const isWithin = (target: EventTarget | null, selector: string) =>
+  target instanceof Element && target.closest(selector) !== null
 
 /**
  * Keeps the window's shortcuts quiet while automation drives the page, and lets Escape hand a page back. Keys typed
@@ -12,8 +16,9 @@ export function useBrowserKeys(state: WindowBrowserState, release: () => void) {
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (state === 'idle') return
     if (state !== 'taken_over') {
-      if (!isTextField(event.target)) event.stopPropagation()
-    } else if (event.key === 'Escape' && !event.isComposing) {
+      if (!isWithin(event.target, TEXT_FIELDS)) event.stopPropagation()
+    } else if (event.key === 'Escape') {
+      if (isWithin(event.target, `${TEXT_FIELDS}, ${LAYERS}`)) return
       event.stopPropagation()
       event.preventDefault()
       release()
