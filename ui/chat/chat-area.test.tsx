@@ -79,6 +79,15 @@ test.each([
   expect(field.isConnected).toBe(false)
 })
 
+test('a generated title that arrives while the field is open stays when nothing was typed', () => {
+  const onUpdateTitle = vi.fn()
+  const { update } = show({ onUpdateTitle })
+  press('周报')
+  update({ title: '生成的标题' })
+  fireEvent.blur(screen.getByLabelText('重命名'))
+  expect(onUpdateTitle).not.toHaveBeenCalled()
+})
+
 test('an error can be retried, and stays dismissed until another one comes', () => {
   const { onSend, update } = show({ messages: [question], error: { code: 'ENOTFOUND', message: '' } })
   press('重试')

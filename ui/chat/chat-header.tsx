@@ -77,12 +77,14 @@ function TitleField({
   onCommit(title: string): void
   onEnd(options: { restoreFocus: boolean }): void
 }) {
+  // An edit that changes nothing must not undo a generated title that arrives during it.
+  const [initialTitle] = useState(title)
   // Removing the field also makes it lose the focus, which must not commit again.
   const hasEnded = useRef(false)
   function end(edited: string | null, restoreFocus = true) {
     if (hasEnded.current) return
     hasEnded.current = true
-    if (edited !== null) onCommit(edited)
+    if (edited !== null && edited !== initialTitle) onCommit(edited)
     onEnd({ restoreFocus })
   }
   function handleKey(event: KeyboardEvent<HTMLInputElement>) {
@@ -95,7 +97,7 @@ function TitleField({
       <Input
         autoFocus
         aria-label={t('renameChatTitle')}
-        defaultValue={title}
+        defaultValue={initialTitle}
         className="h-7 max-w-90 min-w-0 px-2 font-semibold"
         onFocus={event => event.currentTarget.select()}
         onKeyDown={handleKey}

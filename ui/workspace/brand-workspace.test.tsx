@@ -292,6 +292,11 @@ describe('the navigation', () => {
     }
     expect(rows[0]).toMatchObject({ title: '新名字', lastRunId: 'kept' })
     expect(fakeMain.calls('chat-index:write')).toHaveLength(1)
+
+    await rowAction('近对话', '重命名')
+    await run(() => chat.onUpdateTitle!('生成的标题'))
+    await run(() => fireEvent.blur(screen.getByRole('textbox')))
+    expect(rows[1].title).toBe('生成的标题')
   })
 
   test('lists five open opportunities by urgency, and follows one up only once', async () => {

@@ -145,14 +145,20 @@ const ChatRow = memo(function ChatRow({ threadId, title, source, icon: Icon, act
 
 /** Calls `onEnd` once, with the trimmed text, or with the empty text when the edit is cancelled. */
 function TitleField({ title, onEnd }: { title: string; onEnd(title: string): void }) {
+  const [initialTitle] = useState(title)
   const isCancelled = useRef(false)
+  function end(text: string) {
+    // An edit that changes nothing must not undo a generated title that arrives during it.
+    const edited = text === initialTitle ? title : text.trim()
+    onEnd(isCancelled.current ? '' : edited)
+  }
   return (
     <Input
       autoFocus
       aria-label={t('rename')}
-      defaultValue={title}
+      defaultValue={initialTitle}
       onFocus={event => event.target.select()}
-      onBlur={event => onEnd(isCancelled.current ? '' : event.target.value.trim())}
+      onBlur={event => end(event.target.value)}
       onKeyDown={({ key, nativeEvent, currentTarget }) => {
         if (nativeEvent.isComposing || (key !== 'Enter' && key !== 'Escape')) return
         isCancelled.current = key === 'Escape'
