@@ -1,3 +1,5 @@
+import { decodePath } from './decode-path'
+
 export const MAX_TITLE_LENGTH = 30
 
 /** Returns a title for a conversation from its first message, or from the name of the file attached to it. */
@@ -7,6 +9,6 @@ export function extractTitle(content: string): string {
     .replace(/<[\w-]+(\s[^>]*)?>[\s\S]*?<\/[\w-]+>/g, '')
     .trim()
   const attached = /<attachment\b[^>]*\spath="([^"]*)"/i.exec(content)?.[1]
-  const title = words ? words.replace(/\s+/g, ' ') : (attached?.split('/').pop() ?? '')
+  const title = words ? words.replace(/\s+/g, ' ') : decodePath(attached?.split('/').pop() ?? '')
   return title.slice(0, MAX_TITLE_LENGTH)
 }

@@ -450,11 +450,11 @@ test.each<[Turn, string]>([
   [{ status: 502, code: 'LLM_UNREACHABLE', message: '连不上' }, '帮我 调研 $& 净水器'],
 ])('with the reply %j a conversation is titled %s', async (reply, title) => {
   const { agent, model } = await start([reply])
-  const content = '帮我\n调研 $& <attachment path="a.md">很长的内容</attachment>净水器'
+  const content = '帮我\n调研 $& <attachment path="%E6%B0%B4.md">很长的内容</attachment>净水器'
   expect(await agent.generateTitle({ content, runId: 'run-1', brandId: 'brand-1' })).toBe(title)
   expect(model.requests[0].body).toMatchObject({
     velmora_run_id: 'run-1',
     velmora_usage_source: 'title_generation',
   })
-  expect(model.requests[0].body.messages[1].content).toContain('调研 $& （附件：a.md）净水器')
+  expect(model.requests[0].body.messages[1].content).toContain('调研 $& （附件：水.md）净水器')
 })

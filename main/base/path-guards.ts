@@ -3,6 +3,7 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep } from 'node:path'
 import { AppError } from '../../common/app-error'
+import { decodePath } from '../../common/decode-path'
 import { validateBrandId } from '../../common/ipc/guards'
 import { KNOWLEDGE_PREFIX } from '../../common/knowledge'
 import { getAccountDir, getBrandDir, getMaterialsDir } from './user-data'
@@ -20,7 +21,7 @@ export function assertWithinRoot(root: string, target: string): string {
  * file also works when it was written on another computer.
  */
 export function resolveLocalPath(userData: string, path: string): string {
-  const text = decoded(path.replace(/^file:\/\//, '')).replaceAll('\\', '/')
+  const text = decodePath(path.replace(/^file:\/\//, '')).replaceAll('\\', '/')
   const [, brandId, rest] = /(?:^|\/)brands\/([^/]+)\/(.+)/s.exec(text) ?? []
   if (brandId) {
     validateBrandId(brandId)
@@ -67,14 +68,6 @@ function realPath(path: string): string {
 
 /** Detects dangling links too: writing through one would create a file at its target. */
 const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false
-
-function decoded(text: string) {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}
 
 function refuseAbsolute(path: string) {
   if (isAbsolute(path)) throw new AppError('validation', 'Absolute paths are not allowed')

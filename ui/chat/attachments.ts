@@ -1,5 +1,6 @@
+import { decodePath } from '../../common/decode-path'
 import { extensionOf, getSystemFileDisplayName } from '../../common/knowledge'
-import { decodePath, splitLineRange } from './files/file-paths'
+import { splitLineRange } from './files/file-paths'
 
 type InlineSegment =
   | { type: 'text'; content: string }

@@ -14,7 +14,7 @@ test.each([
 
 test.each([
   ['看看  <attachment path="knowledge/a.md">[文件: a]</attachment> 这篇', '看看 这篇'],
-  ['<attachment path="knowledge/报告/a.md">[文件: a]</attachment>', 'a.md'],
+  ['<attachment path="knowledge/%E5%8F%B0%E7%81%AF.md#L3">[文件: 台灯]</attachment>', '台灯.md#L3'],
   ['<context>不要</context>', ''],
   ['一'.repeat(40), '一'.repeat(30)],
 ])('the conversation that begins with %s is titled %s', (message, title) => {

@@ -9,9 +9,9 @@ import {
   FileText,
   HardDrive,
 } from 'lucide-react'
+import { decodePath } from '../../common/decode-path'
 import { EXPORTABLE_TEXT_EXTENSIONS } from '../../common/knowledge'
 import { desktopAPI } from '../bridge'
-import { decodePath } from '../chat/files/file-paths'
 import { Dialog, DialogClose, DialogFooter, DialogHeader, DialogTitle } from '../kit/dialog'
 import { unwrapIpcResult } from '../requests/ipc-result'
 import { language } from '../texts'

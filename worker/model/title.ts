@@ -1,6 +1,7 @@
 import type { BaseChatModel } from '@langchain/core/language_models/chat_models'
 import { HumanMessage, SystemMessage } from '@langchain/core/messages'
 import { extractTitle, MAX_TITLE_LENGTH } from '../../common/conversation-title'
+import { decodePath } from '../../common/decode-path'
 import { errorMessage } from '../../common/error-message'
 import { untilAborted } from '../../common/until-aborted'
 import { log } from '../log'
@@ -21,7 +22,10 @@ ${content}`
 
 const preprocessContent = (content: string) =>
   content
-    .replace(/<attachment\s+path="([^"]*)"[^>]*>[\s\S]*?<\/attachment>/gi, '（附件：$1）')
+    .replace(
+      /<attachment\s+path="([^"]*)"[^>]*>[\s\S]*?<\/attachment>/gi,
+      (_, path) => `（附件：${decodePath(path)}）`,
+    )
     .slice(0, MAX_CONTENT_LENGTH)
 
 /** Names a conversation after its first message. Falls back to the message's own words when the model fails. */

@@ -1,6 +1,7 @@
+import { decodePath } from '../../../common/decode-path'
 import { getDisplayPath } from '../../../common/knowledge'
 import { cn } from '../../kit/cn'
-import { decodePath, splitLineRange } from './file-paths'
+import { splitLineRange } from './file-paths'
 import { navigateToFileReference } from './file-references'
 import { KnowledgeFileIcon } from './knowledge-file-icon'
 

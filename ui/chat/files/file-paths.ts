@@ -7,15 +7,6 @@ export function splitLineRange(reference: string) {
   return { file: reference.slice(0, reference.length - lines.length), lines }
 }
 
-/** Returns a path that cannot be decoded as it is. */
-export function decodePath(path: string) {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
-}
-
 /** Encodes only the characters that would end a tag or be misread, so that the agent can still read the path. */
 export const escapePath = (path: string) => path.replace(/[%"<>#]/g, encodeURIComponent)
 

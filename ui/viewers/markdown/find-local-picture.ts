@@ -1,6 +1,7 @@
+import { decodePath } from '../../../common/decode-path'
 import { extensionOf } from '../../../common/knowledge'
 import { desktopAPI } from '../../bridge'
-import { decodePath, escapePath } from '../../chat/files/file-paths'
+import { escapePath } from '../../chat/files/file-paths'
 import { getRendererType } from '../file-types'
 
 export const isRelative = (source: string) => !/^([a-z][\w+.-]*:|[/\\]|$)/i.test(source)
