@@ -1,6 +1,6 @@
 import { Component, type CSSProperties, type ErrorInfo, type ReactNode } from 'react'
 import { APP_NAME } from '../../common/settings'
-import { desktopAPI } from '../bridge'
+import { desktopAPI, isDesktopMode } from '../bridge'
 import { getFriendlyErrorMessage } from '../requests/error-texts'
 import { tracker } from '../usage/tracker'
 
@@ -32,19 +32,7 @@ export class GlobalErrorBoundary extends Component<{ children: ReactNode }, Stat
 }
 
 async function reload() {
-  try {
-    await desktopAPI.app.reloadWindow()
-  } catch {
-    location.reload()
-  }
-}
-
-async function relaunch() {
-  try {
-    await desktopAPI.app.relaunch()
-  } catch (error) {
-    console.error('[GlobalErrorBoundary] relaunch failed:', error)
-  }
+  if (!isDesktopMode() || (await desktopAPI.app.reloadWindow()).error) location.reload()
 }
 
 // The fallback page uses inline styles, because the style sheet may be what failed.
@@ -97,7 +85,11 @@ const Fallback = ({ error }: { error: unknown }) => (
       <button type="button" style={{ ...button, background: '#b5221b', color: '#ffffff' }} onClick={reload}>
         重新加载
       </button>
-      <button type="button" style={{ ...button, background: 'none', color: '#b5221b' }} onClick={relaunch}>
+      <button
+        type="button"
+        style={{ ...button, background: 'none', color: '#b5221b' }}
+        onClick={() => desktopAPI.app.relaunch()}
+      >
         重启应用
       </button>
     </div>
