@@ -11,6 +11,7 @@ test.each([
   ['ftp://liye.example', undefined],
   ['mailto:a@b.com', undefined],
   ['me@example.com', undefined],
+  ['liye.example，ahe.example', undefined],
 ])('%j is accepted as %s', (typed, formattedUrl) => {
   expect(validateAndGetUrl(typed)).toEqual(
     formattedUrl ? { isValid: true, formattedUrl } : { isValid: false },

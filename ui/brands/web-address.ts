@@ -3,8 +3,8 @@ export function validateAndGetUrl(input: string): { isValid: boolean; formattedU
   const typed = input.trim()
   const formattedUrl = /^https?:\/\//i.test(typed) ? typed : `https://${typed}`
   if (!typed || !URL.canParse(formattedUrl)) return { isValid: false }
-  // With a scheme prepended, an e-mail address would parse as a user name and a host.
+  // An e-mail address parses as a user name and a host, and two sites with a Chinese comma between them as one host.
   const { hostname, username } = new URL(formattedUrl)
-  const isSite = !username && (hostname.includes('.') || hostname === 'localhost')
+  const isSite = !username && !hostname.includes(',') && (hostname.includes('.') || hostname === 'localhost')
   return isSite ? { isValid: true, formattedUrl } : { isValid: false }
 }
