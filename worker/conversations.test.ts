@@ -195,6 +195,30 @@ describe('a run', () => {
     expect((await transcript()).at(-1)).toBe('ai: 四')
   })
 
+  test('a long history is summarised from its beginning, however the model words its refusal', async () => {
+    const refusal = {
+      status: 400,
+      code: 'LLM_FAILED',
+      message: 'Range of input length should be [1, 129024]',
+    }
+    const { model, agent, transcript } = await start(['一', '二', '三', refusal, '四'], {}, '内部摘要')
+    for (const prompt of [`预算一千五${'。'.repeat(50_000)}`, '2', '3', '4'])
+      await agent.prompt(prompt).completion
+    const summary = model.requests.find(({ body }) => !body.tools?.length)
+    expect(JSON.stringify(summary?.body)).toContain('预算一千五')
+    expect((await transcript()).at(-1)).toBe('ai: 四')
+  })
+
+  test('a long prompt that is refused for another reason fails with the words of the refusal', async () => {
+    const refusal = { status: 400, code: 'LLM_FAILED', message: '内容不合规' }
+    const { model, agent } = await start([refusal, refusal, { ...refusal, code: 'LLM_NOT_CONFIGURED' }])
+    const ask = () => agent.prompt('。'.repeat(50_000)).completion
+    await ask()
+    expect(agent.dataOf('lifecycle').at(-1).error).toMatch(/::BadRequestError::LLM_FAILED::.*::内容不合规$/)
+    await ask()
+    expect(model.requests).toHaveLength(3)
+  })
+
   test('leaves no listener on the abort signals of its model calls, which would stay in memory', async () => {
     const combine = vi.spyOn(AbortSignal, 'any')
     onTestFinished(() => combine.mockRestore())

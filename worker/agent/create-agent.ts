@@ -1,7 +1,12 @@
 import type { BaseChatModel } from '@langchain/core/language_models/chat_models'
 import type { StructuredToolInterface } from '@langchain/core/tools'
 import { type CompiledGraph, MessagesDeltaValue, StateSchema } from '@langchain/langgraph'
-import { createDeepAgent, GENERAL_PURPOSE_SUBAGENT, type SubAgent } from 'deepagents'
+import {
+  createDeepAgent,
+  createSummarizationMiddleware,
+  GENERAL_PURPOSE_SUBAGENT,
+  type SubAgent,
+} from 'deepagents'
 import { toolRetryMiddleware } from 'langchain'
 import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { SendMessage } from '../../common/agent/messages'
@@ -32,6 +37,12 @@ interface Dependencies {
   sendMessage: SendMessage
 }
 
+/**
+ * How much of a long history is summarised. With the library's limit of 4,000 the agent forgets what the user wanted.
+ * The library counts four characters as a token, so a Chinese history of this length still fits into 128K real tokens.
+ */
+const SUMMARISED_TOKENS = 45_000
+
 /** Assembles the brand's agent. The library adds the file tools, the to-do list, sub-agents and summaries. */
 export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
   const { brandId, folders, model, tools, persistence, acquireSubAgentSlot, sendMessage } = dependencies
@@ -42,7 +53,11 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
 
   const backend = createAgentFiles(folders)
   const abilities = { model, tools: [...tools, ...providerTools], skills: [SKILLS_ROUTE] }
-  const libraryReplacements = [createSkillListMiddleware(backend), createFileToolsMiddleware(backend)]
+  const libraryReplacements = [
+    createSkillListMiddleware(backend),
+    createFileToolsMiddleware(backend),
+    createSummarizationMiddleware({ backend, trimTokensToSummarize: SUMMARISED_TOKENS }),
+  ]
 
   return createDeepAgent({
     name: `velmora-agent-${brandId}`,

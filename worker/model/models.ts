@@ -1,6 +1,10 @@
+import { ContextOverflowError } from '@langchain/core/errors'
+import type { BaseMessage } from '@langchain/core/messages'
 import { ChatOpenAI, ChatOpenAICompletions } from '@langchain/openai'
+import { countTokensApproximately } from 'langchain'
 import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { SendMessage } from '../../common/agent/messages'
+import { fieldsOf } from '../../common/unknown-values'
 import { type AccessTokens, getFreshToken, requireToken } from './access-key'
 import type { Acquire } from './limiter'
 import { createModelFetch } from './model-fetch'
@@ -9,6 +13,19 @@ import { injectUsageContext, wrapErrorResponse } from './proxy-format'
 interface Dependencies extends AccessTokens {
   acquireToken: Acquire
   sendMessage: SendMessage
+}
+
+const LONG_HISTORY_TOKENS = 10_000
+
+/**
+ * Each provider words its refusal of a history that is too long differently, and the client recognises only a few.
+ * Any refusal of a long history therefore counts as one: the agent repeats the request with a summary, since the
+ * conversation could otherwise never continue.
+ */
+function isTooLong(messages: BaseMessage[], error: unknown) {
+  const { status, code } = fieldsOf(error)
+  const isRefused = [400, 413, 422].includes(status) && code !== 'LLM_NOT_CONFIGURED'
+  return isRefused && countTokensApproximately(messages) > LONG_HISTORY_TOKENS
 }
 
 /**
@@ -23,6 +40,8 @@ class Completions extends ChatOpenAICompletions {
     const signal = options.signal && AbortSignal.any([options.signal, ended.signal])
     try {
       yield* super._streamResponseChunks(messages, { ...options, signal }, runManager)
+    } catch (error) {
+      throw isTooLong(messages, error) ? ContextOverflowError.fromError(error as Error) : error
     } finally {
       ended.abort()
     }

@@ -1,3 +1,4 @@
+import { ContextOverflowError } from '@langchain/core/errors'
 import { MiddlewareError } from 'langchain'
 import { formatStructuredError } from '../../common/agent/structured-error'
 import { AppError } from '../../common/app-error'
@@ -12,12 +13,15 @@ function errorChain(failure: unknown): (Error & Record<string, any>)[] {
   return chain
 }
 
+const isWrapper = (error: Error) =>
+  MiddlewareError.isInstance(error) || ContextOverflowError.isInstance(error)
+
 /** Returns the error behind the libraries' wrappers, with a name and a message that the window can use. */
 export function unwrapRunError(failure: unknown): Error {
   const chain = errorChain(failure)
   const own = chain.find(link => link instanceof AppError)
   if (own) return own
-  const error = chain.find(link => !MiddlewareError.isInstance(link)) ?? chain.at(-1)
+  const error = chain.find(link => !isWrapper(link)) ?? chain.at(-1)
   if (!error) return new Error('Unknown error')
   // Node's fetch reports a reply that breaks off in this way.
   if (error.name === 'TypeError' && error.message === 'terminated')
