@@ -55,7 +55,8 @@ function createWriters({
   return {
     brand_identity(brand_id, data) {
       const identity = recordDomains.brand_identity.parse(data)
-      brands.update(brand_id, identity)
+      const industry = keepKnownIndustry(identity.industry, brands.get(brand_id))
+      brands.update(brand_id, { ...identity, industry })
       trackIndustry('brand', brand_id, identity.industry)
     },
 
@@ -82,7 +83,7 @@ function createWriters({
       const items = readList(listDomains.brand_products, data)
       for (const item of items) {
         const match = stored.find(hasNameOf(item))
-        const industry = (isUnknown(item.industry) && match?.industry) || item.industry
+        const industry = keepKnownIndustry(item.industry, match)
         if (match) products.update(match.id, { ...item, industry })
         else products.create({ ...item, brand_id })
       }
@@ -107,4 +108,7 @@ const nameKey = (name: string) => name.toLowerCase().trim()
 const hasNameOf = (item: { name: string }) => (row: { name: string }) =>
   nameKey(row.name) === nameKey(item.name)
 
-const isUnknown = (industry: string) => [UNKNOWN_INDUSTRY, '-'].includes(industry.trim())
+const isUnknown = (industry = '') => [UNKNOWN_INDUSTRY, '-'].includes(industry.trim())
+
+const keepKnownIndustry = (given?: string, stored?: { industry: string | null }) =>
+  (isUnknown(given) && stored?.industry) || given

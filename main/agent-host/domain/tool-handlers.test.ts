@@ -128,6 +128,14 @@ describe('writing', () => {
     expect(track.mock.calls.map(([, { is_fallback }]) => is_fallback)).toEqual([false, true, true])
   })
 
+  test('an industry that the agent cannot tell does not replace the one of the brand', async () => {
+    const { sync, read } = await start()
+    for (const industry of ['家居', '--']) {
+      await sync('brand_identity', { aliases: [industry], keywords: [], industry })
+      expect(await read('brand_identity')).toMatchObject({ aliases: [industry], industry: '家居' })
+    }
+  })
+
   test('a database error at the second entry leaves nothing behind', async () => {
     const { db, sync, read } = await start()
     db.exec(`CREATE TRIGGER refuse BEFORE INSERT ON brand_competitors WHEN new.name = '乙'
