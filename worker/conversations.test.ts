@@ -421,6 +421,12 @@ describe('a failing model request', () => {
       {},
       /::LLM_RATE_LIMITED::([^:]*::)?太快了$/,
     ],
+    [
+      'a refused key',
+      [{ status: 502, code: 'LLM_KEY_REFUSED', message: '密钥无效' }],
+      {},
+      /::LLM_KEY_REFUSED::([^:]*::)?密钥无效$/,
+    ],
     ['a reply that breaks off', [{ text: '半', breakOff: true }], {}, /::network_error::/],
     [
       'an expiring token that cannot be refreshed',
@@ -443,6 +449,15 @@ describe('a failing model request', () => {
     expect(agent.appEvents('LLMAuthError')).toEqual([])
     expect(model.requests).toHaveLength(turns.length)
     expect(await transcript()).toEqual(['human: 问'])
+  })
+
+  test('is repeated when the service could not reach the model', async () => {
+    const { agent, transcript } = await start([
+      { status: 502, code: 'LLM_UNREACHABLE', message: '连不上' },
+      '好',
+    ])
+    await agent.prompt('问').completion
+    expect(await transcript()).toEqual(['human: 问', 'ai: 好'])
   })
 
   test('without a connection is repeated, and every token is given back', async () => {

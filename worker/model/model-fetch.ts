@@ -3,6 +3,7 @@ import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { RuntimeMetric } from '../../common/agent/messages'
 import { AppError } from '../../common/app-error'
 import { describeFetchFailure } from '../../common/fetch-failure'
+import { fieldsOf } from '../../common/unknown-values'
 import { untilAborted } from '../../common/until-aborted'
 import { log } from '../log'
 import type { Acquire, Grant } from './limiter'
@@ -23,6 +24,16 @@ const send = (url: Url, options: RequestInit) =>
     options.signal?.throwIfAborted()
     throw new AppError('network_error', describeFetchFailure(cause).message, undefined, { cause })
   })
+
+/** The service answers for a model that it could not reach, so a lost connection looks like a refusal. */
+async function isFromUnreachableModel(response: Response) {
+  if (response.status !== 502) return false
+  const reply = await response
+    .clone()
+    .json()
+    .catch(() => undefined)
+  return fieldsOf(reply).code === 'LLM_UNREACHABLE'
+}
 
 /** Returns the fetch function of the model client. It is the only layer that repeats model requests. */
 export function createModelFetch({
@@ -68,7 +79,7 @@ export function createModelFetch({
         const response = await send(url, options).catch(error => {
           if (!mayRepeat()) throw error
         })
-        if (!response) {
+        if (!response || (mayRepeat() && (await isFromUnreachableModel(response)))) {
           await wait(backOffDelay(attempt), 'network_error')
           continue
         }
