@@ -219,6 +219,21 @@ describe('a run', () => {
     expect(model.requests).toHaveLength(3)
   })
 
+  test('reaches the last entry of a result that is too long for the conversation', async () => {
+    const rows = Array.from({ length: 900 }, (_, number) => ({ number, text: '。'.repeat(100) }))
+    const read = { file_path: '/large_tool_results/query.txt', offset: 899 }
+    const { agent } = await start(
+      [
+        { toolCalls: [{ name: 'query_db_data', args: { domain: 'brand_questions' }, id: 'query' }] },
+        { toolCalls: [{ name: 'read_file', args: read }] },
+        '好',
+      ],
+      { serve: method => (method === 'queryDbData' ? rows : undefined) },
+    )
+    await agent.prompt('问题').completion
+    expect((await agent.messages()).at(-2).content[0].text).toContain('"number":899')
+  })
+
   test('leaves no listener on the abort signals of its model calls, which would stay in memory', async () => {
     const combine = vi.spyOn(AbortSignal, 'any')
     onTestFinished(() => combine.mockRestore())

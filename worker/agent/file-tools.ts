@@ -9,6 +9,17 @@ const FAILURE_TEXTS: Record<string, RegExp | undefined> = {
   ls: /^Error/,
 }
 
+/** The library moves a longer tool result into a file and shows the model only its first lines. */
+export const LONGEST_INLINE_RESULT = 80_000
+
+/** The agent reads such a file line by line, so each entry of a JSON list needs a line of its own. */
+function withLinePerEntry<Result>(result: Result): Result {
+  if (!ToolMessage.isInstance(result) || typeof result.content !== 'string') return result
+  if (result.content.length > LONGEST_INLINE_RESULT && /^[[{]/.test(result.content))
+    result.content = result.content.replaceAll('},{', '},\n{')
+  return result
+}
+
 /**
  * Replaces the library's middleware of the same name, which moves every long tool result into a text file. It
  * counts an image's Base64 as text, so the model would never see a screenshot of more than 60 KB.
@@ -19,7 +30,7 @@ export function createFileToolsMiddleware(backend: BackendProtocolV2) {
   middleware.wrapToolCall = async (request, handler) => {
     const { name } = request.toolCall
     if (name === 'browser_screenshot') return handler(request)
-    const result = await moveLongResult(request, handler)
+    const result = await moveLongResult(request, async call => withLinePerEntry(await handler(call)))
     if (ToolMessage.isInstance(result) && FAILURE_TEXTS[name]?.test(result.text)) result.status = 'error'
     return result
   }

@@ -8,13 +8,11 @@ import {
   WAIT_CONDITIONS,
 } from '../../common/agent/browser-wait'
 import type { DomainMethod, DomainPayload, ScreenshotReply } from '../../common/agent/domain-methods'
+import { LONGEST_INLINE_RESULT } from '../agent/file-tools'
 import { defineTool } from './define-tool'
 
 /** Leaves time for the reply of a wait that used all of its own time. */
 const REPLY_MARGIN_MS = 2000
-
-/** The model gets only the first lines of a longer result, and the HTML of most real pages alone is longer. */
-const LONGEST_INLINE_RESULT = 80_000
 
 const formatToolError = (message: string) => JSON.stringify({ error: true, message })
 
@@ -138,6 +136,7 @@ const extract = defineTool({
   async call(_, { send, brandId, triggerSource }) {
     const page = await send<object>('browserExtract', { brandId, triggerSource })
     const whole = JSON.stringify(page)
+    // The HTML of most real pages alone is too long.
     return whole.length <= LONGEST_INLINE_RESULT ? whole : JSON.stringify({ ...page, html: undefined })
   },
   describeFailure: formatToolError,
