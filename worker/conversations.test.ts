@@ -279,12 +279,14 @@ describe('stopping', () => {
     agent.prompt('做')
     await expect.poll(() => agent.streamedText()).toMatch(/(?=.*子任务的话)(?=.*a\.md)/)
     await agent.stopRun('thread')
-    expect(await transcript()).toEqual(['human: 做', 'ai: ', expect.stringMatching(/^tool: .*a\.md/)])
+    const finished = expect.stringMatching(/^tool: .*a\.md/)
+    expect(await transcript()).toEqual(['human: 做', 'ai: ', finished])
     await expect.poll(agent.domainMethods).toContain('releaseSubAgentSlot')
 
     await agent.prompt('再来').completion
     const roles = model.requests.at(-1)!.body.messages.map(({ role }) => role)
     expect(roles.filter(role => role !== 'system')).toEqual(['user', 'assistant', 'tool', 'tool', 'user'])
+    expect(await transcript()).toContainEqual(finished)
     expect((await transcript()).at(-1)).toBe('ai: 好')
   })
 

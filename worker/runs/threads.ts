@@ -83,11 +83,15 @@ export class Threads {
     await this.#agent.updateState(configOf(threadId), values, asNode)
   }
 
-  /** Model servers refuse a history with unanswered tool calls, which a stop or a crash leaves behind. */
+  /**
+   * Model servers refuse a history with unanswered tool calls, which a stop or a crash leaves behind. The results of
+   * calls that had finished by then are kept, which the next run would otherwise drop with the unfinished step.
+   */
   async removeOrphanToolCalls(threadId: string) {
     try {
-      const ids = findOrphans(await this.#messages(threadId)).map(message => message.id!)
-      if (ids.length === 0) return
+      const { values, next } = await this.read(threadId)
+      const ids = findOrphans(values.messages ?? []).map(message => message.id!)
+      if (ids.length === 0 && next.length === 0) return
       await this.update(threadId, { messages: ids.map(id => new RemoveMessage({ id })) }, MODEL_NODE)
       log.debug(`[Threads] Removed ${ids.length} messages with unanswered tool calls: ${ids.join(', ')}`)
     } catch (error) {
