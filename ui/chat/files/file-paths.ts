@@ -1,4 +1,5 @@
 // A reference is a percent-encoded path that may end in a line range such as "#L3-7".
+import { decodePath } from '../../../common/decode-path'
 
 const KNOWLEDGE_ROOT = /^\/?knowledge(\/|$)/
 
