@@ -16,7 +16,8 @@ export function forkWorker(workerPath: string, settings: WorkerSettings) {
   ])
   const child = fork(workerPath, {
     env: Object.fromEntries([...inherited, ...own]),
-    execArgv: [],
+    // The worker releases memory after each run.
+    execArgv: ['--expose-gc'],
     stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
   })
   copyLines(child.stdout, line => log.info(`[Worker] ${line}`))

@@ -18,6 +18,7 @@ import { pendingInterruptsOf, type Threads } from './threads'
 
 /** The window subscribes only after the run has started. A run that fails at once must not end before that. */
 const SUBSCRIPTION_WAIT_MS = 500
+const MEMORY_RELEASE_DELAY_MS = 1000
 
 interface Dependencies {
   agent: AgentGraph
@@ -167,7 +168,13 @@ export class SessionManager {
       output.report('completed')
     } finally {
       if (this.#activeRuns.get(threadId)?.run === run) this.#activeRuns.delete(threadId)
+      setTimeout(() => this.#releaseMemory(), MEMORY_RELEASE_DELAY_MS).unref()
     }
+  }
+
+  /** The engine would keep the garbage of a run, often more than the agent itself needs, until the next run. */
+  #releaseMemory() {
+    if (this.#activeRuns.size === 0) globalThis.gc?.({ type: 'major', execution: 'async' })
   }
 
   async #stream(run: Run, input: RunInput, configurable: object | undefined, signal: AbortSignal) {
