@@ -84,6 +84,19 @@ test('bold text next to Chinese punctuation shows as bold, and is saved as it wa
   expect(await textsOf(`${SURFACE} strong`)).toEqual(bold)
 })
 
+test('line breaks stay line breaks in paragraphs and in table cells', async () => {
+  await openMarkdown('breaks.md', '电话  \n地址\n\n|a|\n|-|\n|b|\n')
+  await typeAtEndOf('> p', '')
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('Enter')
+  await page.keyboard.up('Shift')
+  await page.keyboard.type('one')
+  await typeAtEndOf('td', '\ntwo')
+  await eventually(() => files.read('breaks.md')).toMatch(
+    /^电话 {2}\n地址 {2}\none\n\n.*\| b<br \/>two \|\n$/s,
+  )
+})
+
 test('a selection becomes a chip with the lines of the file, and a link marks its lines', async () => {
   await openMarkdown('b.md', '# 标题\n重复\n\n\n重复\n第六行\n\n\n\n第十行\n')
   await page.$eval(SURFACE, surface => {

@@ -1,6 +1,7 @@
 import Vditor from 'vditor'
 import { guardBold, guardBoldInHtml, removeBoldGuards } from '../../../common/chinese-bold'
 import { editorAssetUrl } from '../asset-url'
+import { keepLineBreaks, showLastLineBreak } from './line-breaks'
 import { MarkdownSource } from './markdown-source'
 import { parseSafely } from './sanitize'
 import { getSelectionLineRangeFromEditor } from './selection-lines'
@@ -119,7 +120,19 @@ export async function createMarkdownEditor({
     report()
   })
 
-  const { Md2VditorDOM: toHtml, VditorDOM2Md: toMarkdown } = lute
+  // In a table cell, the editor breaks the line but moves only the selection's range. The engine would then put the
+  // next letter on the line before.
+  surface.addEventListener('keydown', ({ key }) => {
+    const selection = getSelection()!
+    const { anchorNode, anchorOffset } = selection
+    if (key !== 'Enter' || !['TD', 'TH'].includes(anchorNode?.nodeName ?? '')) return
+    selection.removeAllRanges()
+    selection.collapse(anchorNode, anchorOffset)
+  })
+
+  const { Md2VditorDOM: toHtml, VditorDOM2Md, SpinVditorDOM } = lute
+  const toMarkdown = (html: string) => VditorDOM2Md(keepLineBreaks(html))
+  lute.SpinVditorDOM = html => showLastLineBreak(SpinVditorDOM(keepLineBreaks(html)))
   const source = new MarkdownSource(
     surface,
     { toHtml: markdown => removeBoldGuards(toHtml(guardBold(markdown))), toMarkdown },
