@@ -20,6 +20,18 @@ export function wrapMatches(node: MarkdownNode, pattern: RegExp, tag: string) {
   })
 }
 
+/** A remark plugin that keeps the lines of a paragraph apart, as the document editor shows them. */
+export const remarkLineBreaks = () => keepLines
+
+function keepLines(node: MarkdownNode) {
+  node.children &&= node.children.flatMap((child): MarkdownNode[] => {
+    keepLines(child)
+    if (child.type !== 'text') return [child]
+    const [first, ...others] = child.value!.split('\n').map(value => ({ type: 'text', value }))
+    return [first, ...others.flatMap(line => [{ type: 'break' }, line])]
+  })
+}
+
 function removeGuards(node: MarkdownNode) {
   for (const [key, value] of Object.entries(node))
     if (typeof value === 'string') Object.assign(node, { [key]: removeBoldGuards(value) })

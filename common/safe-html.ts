@@ -6,7 +6,7 @@ import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
-import { remarkChineseBold } from './markdown-tree'
+import { remarkChineseBold, remarkLineBreaks } from './markdown-tree'
 
 const sanitizeSchema = {
   ...defaultSchema,
@@ -23,6 +23,7 @@ export function markdownToSafeHtml(markdown: string, adjust: (tree: Root) => voi
     .use(remarkParse)
     .use(remarkGfm, { singleTilde: false })
     .use(remarkChineseBold)
+    .use(remarkLineBreaks)
     .use(remarkRehype, { allowDangerousHtml: true, footnoteLabel: '脚注' })
     .use(rehypeRaw)
     .use(rehypeSanitize, sanitizeSchema)

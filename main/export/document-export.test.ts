@@ -40,6 +40,7 @@ test.each([
   ['**优点： **光线', '<strong>优点： </strong>光线'],
   ['`**优点：**光线`', '<code>**优点：**光线</code>'],
   ['3~5天或7~9天', '3~5天或7~9天'],
+  ['电话\n**地址\n邮编**', '电话<br>\n<strong>地址<br>\n邮编</strong>'],
   ['a<script>alert(1)</script><b onclick="x()">b</b>', 'a<b>b</b>'],
 ])('%s becomes safe HTML', (markdown, html) => {
   expect(markdownToHtml(markdown, knowledgeDir)).toBe(`<p>${html}</p>`)
@@ -49,14 +50,14 @@ test('a Word file holds the text, the table and the pictures that can be read', 
   const path = join(folder, 'out.docx')
   const ask = vi.fn(async () => ({ path, isEmptied: false }))
   const pictures = `![](materials/标志.png) ![](missing.png) ![](${join(knowledgeDir, '../private.png')})`
-  const markdown = `# 净水器\n\n|型号|\n|-|\n|A1|\n\n${pictures}\n\n    a\n    b\n\n> 甲\n>\n> 乙\n\n*结尾*`
+  const markdown = `# 净水器\n\n|型号|\n|-|\n|A1|\n\n${pictures}\n\n    a\n    b\n\n> 甲\n>\n> 乙\n\n*结尾\n末行*`
   const result = await start(vi.fn()).executeDocumentExport(request('docx', markdown), ask)
 
   expect(ask).toHaveBeenCalledWith({ name: 'a.b.docx', filters: [{ name: 'Word', extensions: ['docx'] }] })
   expect(result).toMatchObject({ canceled: false, filePath: path, byteSize: readFileSync(path).length })
   const { value: html } = await mammoth.convertToHtml({ path })
   expect(html).toMatch(
-    /^<h1>净水器<\/h1><table>.*A1.*<\/table>.*<p>a<\/p><p>b\s*<\/p><p>甲<\/p><p>乙<\/p><p><em>结尾<\/em><\/p>$/,
+    /^<h1>净水器<\/h1><table>.*A1.*<\/table>.*<p>a<\/p><p>b\s*<\/p><p>甲<\/p><p>乙<\/p><p><em>结尾<br \/>末行<\/em><\/p>$/,
   )
   expect(html.match(/<img/g)).toHaveLength(1)
 })

@@ -3,7 +3,7 @@ import { serveJob } from '../base/thread-job'
 
 /**
  * The converter ignores the style sheet and `em`, and makes a single paragraph of a code block or a quotation. Line
- * breaks would not help there, because it writes them as invalid XML.
+ * breaks would not help there, because it writes them as invalid XML. In other formatted text, a `span` prevents that.
  */
 const withInlineLayout = (page: string) =>
   page
@@ -14,6 +14,7 @@ const withInlineLayout = (page: string) =>
     )
     .replace(/<\/?blockquote>/g, '')
     .replace(/<(\/?)em>/g, '<$1i>')
+    .replaceAll('<br>', '<span><br></span>')
 
 export async function convertToDocx(page: string): Promise<Uint8Array> {
   const document = await htmlToDocx(withInlineLayout(page), null, {
