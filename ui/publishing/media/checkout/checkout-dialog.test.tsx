@@ -188,6 +188,16 @@ test.each([
   expect([closed(), fulfilled(), !!screen.queryByRole('timer')]).toEqual([closes, orders, !orders.length])
 })
 
+test('an order that could not be made can be tried again at once', async () => {
+  fakeMain.handle({ [CREATE]: offline })
+  await open()
+  await agree()
+  screen.getByRole('alert')
+  fakeMain.handle({ [CREATE]: () => transaction('1') })
+  await agree()
+  expect([!!screen.getByRole('timer'), screen.queryByRole('alert')]).toEqual([true, null])
+})
+
 test('leaving without a connection warns against paying again', async () => {
   const warning = vi.spyOn(toast, 'warning')
   await open()

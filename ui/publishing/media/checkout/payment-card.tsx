@@ -27,7 +27,7 @@ export function CheckoutPaymentCard({
   const checkboxId = useId()
   const [reloads, setReloads] = useState(0)
   const reload = () => setReloads(reloads + 1)
-  const isAgreed = status !== 'ready_agreement_pending' && status !== 'price_changed_pending'
+  const isAgreed = !['ready_agreement_pending', 'price_changed_pending', 'order_error'].includes(status)
   const isBusy = status === 'creating_order' || status === 'closing_payment' || status === 'payment_success'
   return (
     <div className="flex flex-col items-center gap-3 border-l border-border bg-surface px-10 py-5 dark:bg-card">
