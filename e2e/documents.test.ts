@@ -85,7 +85,8 @@ test('bold text next to Chinese punctuation shows as bold, and is saved as it wa
 })
 
 test('line breaks stay line breaks in paragraphs and in table cells', async () => {
-  await openMarkdown('breaks.md', '电话  \n地址\n\n|a|\n|-|\n|b|\n')
+  await openMarkdown('breaks.md', '电话  \n地址\n\n|a|\n|-|\n|b<br>c|\n')
+  expect(await textsOf(`${SURFACE} td`)).toEqual(['bc'])
   await typeAtEndOf('> p', '')
   await page.keyboard.down('Shift')
   await page.keyboard.press('Enter')
@@ -93,7 +94,7 @@ test('line breaks stay line breaks in paragraphs and in table cells', async () =
   await page.keyboard.type('one')
   await typeAtEndOf('td', '\ntwo')
   await eventually(() => files.read('breaks.md')).toMatch(
-    /^电话 {2}\n地址 {2}\none\n\n.*\| b<br \/>two \|\n$/s,
+    /^电话 {2}\n地址 {2}\none\n\n.*\| b<br \/>c<br \/>two \|\n$/s,
   )
 })
 

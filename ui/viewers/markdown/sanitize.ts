@@ -41,6 +41,9 @@ export function parseSafely(html: string) {
   for (const name of ['src', 'href'])
     for (const element of template.content.querySelectorAll(`[${name}*=" "]`))
       element.setAttribute(name, element.getAttribute(name)!.replaceAll(' ', '%20'))
+  // The editor shows inline HTML as code, but a <br> is how a model breaks a line in a table cell.
+  for (const code of template.content.querySelectorAll(':is(p, li, td, th) code[data-type=html-inline]'))
+    if (/^\u200b?<br\s*\/?>$/i.test(code.textContent)) code.replaceWith(document.createElement('br'))
   // Diagrams are shown as code, because their renderers evaluate the text or send it to a server.
   for (const diagram of template.content.querySelectorAll(
     `${PREVIEW} > div[class^=language-]:not(.language-math)`,
