@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { indentJson } from './code/indent-json'
 import { chooseView } from './file-types'
+import { bypassPictures } from './markdown/embedded-pictures'
 import { buildMarkdownLineMap } from './markdown/line-map'
 import { parseCsv } from './parse-csv'
 import { findTextLineRange, parseLineRange } from './selection/line-range'
@@ -16,6 +17,13 @@ test.each([
   ['docx', new ArrayBuffer(1), 'binary', 'docx_viewer'],
 ] as const)('a %s file with %o as %s opens in %s', (fileType, content, contentType, view) => {
   expect(chooseView(fileType, { content, contentType })).toBe(view)
+})
+
+test('embedded pictures come through a conversion that never sees them', () => {
+  const seen: string[] = []
+  const convert = bypassPictures(text => `<${seen.push(text) && text}>`)
+  const text = '![](data:image/png;base64,iVBO+/==) ![](data:image/svg+xml;base64,PHN2)'
+  expect([convert(text), seen[0].match(/iVBO|PHN2/)]).toEqual([`<${text}>`, null])
 })
 
 test('line targets', () => {

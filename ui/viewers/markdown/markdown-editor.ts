@@ -1,6 +1,7 @@
 import Vditor from 'vditor'
 import { guardBold, guardBoldInHtml, removeBoldGuards } from '../../../common/chinese-bold'
 import { editorAssetUrl } from '../asset-url'
+import { bypassPictures } from './embedded-pictures'
 import { keepLineBreaks, showLastLineBreak } from './line-breaks'
 import { MarkdownSource } from './markdown-source'
 import { parseSafely } from './sanitize'
@@ -131,16 +132,16 @@ export async function createMarkdownEditor({
   })
 
   const { Md2VditorDOM: toHtml, VditorDOM2Md, SpinVditorDOM } = lute
-  const toMarkdown = (html: string) => VditorDOM2Md(keepLineBreaks(html))
+  const toMarkdown = bypassPictures(html => VditorDOM2Md(keepLineBreaks(html)))
   lute.SpinVditorDOM = html => showLastLineBreak(SpinVditorDOM(keepLineBreaks(html)))
   const source = new MarkdownSource(
     surface,
-    { toHtml: markdown => removeBoldGuards(toHtml(guardBold(markdown))), toMarkdown },
+    { toHtml: bypassPictures(markdown => removeBoldGuards(toHtml(guardBold(markdown)))), toMarkdown },
     report,
   )
   for (const [name, guard] of HTML_PRODUCERS) {
     const convert = lute[name]
-    lute[name] = text => parseSafely(removeBoldGuards(convert(guard(text)))).innerHTML
+    lute[name] = bypassPictures(text => parseSafely(removeBoldGuards(convert(guard(text)))).innerHTML)
   }
   // The outline is never shown, but the editor would convert all headings for it at every key press.
   vditor.vditor.outline.render = () => ''

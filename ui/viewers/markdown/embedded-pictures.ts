@@ -1,0 +1,12 @@
+const PICTURE = /data:image\/[\w.+-]+;base64,[\w+/=]+/g
+const PLACEHOLDER = /data:image\/png;base64,embedded-picture-(\d+)-/g
+
+/** Keeps a pasted picture's text, which has millions of characters, away from a conversion that takes minutes for it. */
+export const bypassPictures = (convert: (text: string) => string) => (text: string) => {
+  const pictures: string[] = []
+  const short = text.replace(
+    PICTURE,
+    picture => `data:image/png;base64,embedded-picture-${pictures.push(picture) - 1}-`,
+  )
+  return convert(short).replace(PLACEHOLDER, (match, index) => pictures[index] ?? match)
+}
