@@ -14,6 +14,7 @@ function quitWith(own: object) {
   let ask = (_: { preventDefault(): void }) => {}
   const application = {
     on: (event: string, listener: typeof ask) => event === 'beforeQuit' && (ask = listener),
+    keepStartsWaiting() {},
     exit: (code: number) => done.push(`exit ${code}`),
   }
   const services = {
