@@ -1,9 +1,9 @@
 const calmAfterMs = 1000
-const pauseMs = 60_000
+const pauseMs = 20_000
 
 /**
  * Makes the engine give back the memory of discarded elements, which it otherwise does only after a long rest. The page
- * stops for up to 50 ms meanwhile, so this waits for a moment without activity. Returns the function that reports
+ * stops for up to 50 ms meanwhile, so this waits for a moment after some activity. Returns the function that reports
  * activity; the user's input is noticed by itself.
  */
 export function releaseMemoryInCalmMoments() {
@@ -16,7 +16,8 @@ export function releaseMemoryInCalmMoments() {
     addEventListener(event, noticeActivity, { capture: true, passive: true })
   setInterval(() => {
     const now = performance.now()
-    if (now - lastActivity < calmAfterMs || now - lastRelease < pauseMs) return
+    const isDue = lastActivity > lastRelease && now - lastRelease > pauseMs
+    if (!isDue || now - lastActivity < calmAfterMs) return
     lastRelease = now
     gc?.({ type: 'major', execution: 'async' })
   }, calmAfterMs)

@@ -32,6 +32,8 @@ function openFile(path: string) {
   const db = new Database(path)
   try {
     db.pragma('journal_mode = WAL')
+    // In kilobytes. Finished conversations are rarely read again, but would slowly fill the default cache of 16 MB.
+    db.pragma('cache_size = -2000')
     return db
   } catch (error) {
     db.close()
