@@ -67,14 +67,16 @@ test.each([
   expect([next.getDate(), next.getHours(), next.getMinutes()]).toEqual(nextRun)
 })
 
-test('an invalid schedule shows its error and the last valid one is saved', async () => {
+test('an invalid schedule shows its error and cannot be saved', async () => {
   const task = await show({ cron_expression: '0 8 15 * *' })
   edit()
   type(screen.getByLabelText('每月日期'), '3')
   type(screen.getByLabelText('每月日期'), '32')
   expect(screen.getByRole('alert').textContent).toBe('日期必须在 1 到 31 之间')
+  expect(saveButton().disabled).toBe(true)
+  type(screen.getByLabelText('每月日期'), '31')
   await save()
-  expect(task.cron_expression).toBe('00 08 3 * *')
+  expect(task.cron_expression).toBe('00 08 31 * *')
 })
 
 test('the dialog refuses a blank prompt and a wrong timeout, and stays open when the save is refused', async () => {

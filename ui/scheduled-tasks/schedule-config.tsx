@@ -41,7 +41,15 @@ const isValid = ({ minuteInterval, hourInterval, weeklyDays, monthlyDay }: Sched
   weeklyDays.length > 0
 
 /** Edits a cron expression. It reports only after the user has used a control, and only valid schedules. */
-export function ScheduleConfig({ value, onChange }: { value: string; onChange(expression: string): void }) {
+export function ScheduleConfig({
+  value,
+  onChange,
+  onValidityChange,
+}: {
+  value: string
+  onChange(expression: string): void
+  onValidityChange(isValid: boolean): void
+}) {
   const stored = readSchedule(value)
   const [invalidValues, setInvalidValues] = useState<ScheduleValues>()
   const values = invalidValues ?? stored
@@ -50,6 +58,7 @@ export function ScheduleConfig({ value, onChange }: { value: string; onChange(ex
   function change(changes: Partial<ScheduleValues>) {
     const next = { ...(changes.mode ? stored : values), ...changes }
     setInvalidValues(isValid(next) ? undefined : next)
+    onValidityChange(isValid(next))
     if (next.mode === 'custom' || !isValid(next)) return
     const expression = generateCronExpression(next.mode, next)
     if (stored.mode === 'custom' || !cronFieldsEqual(expression, value)) onChange(expression)

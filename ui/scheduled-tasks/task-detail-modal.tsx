@@ -52,10 +52,12 @@ export function TaskDetailModal({
   const statusId = useId()
   const [opened] = useState(() => formOf(task))
   const [edits, setEdits] = useState<Partial<Form>>({})
+  const [isScheduleValid, setIsScheduleValid] = useState(true)
   const [isSaving, setIsSaving] = useState(false)
   const form = { ...opened, ...edits }
   const edit = (changes: Partial<Form>) => setEdits(edits => ({ ...edits, ...changes }))
   const hasPrompt = form.prompt.trim() !== ''
+  const isTimeoutValid = isWithin(form.timeout_minutes, MAX_TIMEOUT_MINUTES)
 
   async function save() {
     const changes = changesOf(edits, task)
@@ -106,6 +108,7 @@ export function TaskDetailModal({
           <ScheduleConfig
             value={form.cron_expression}
             onChange={cron_expression => edit({ cron_expression })}
+            onValidityChange={setIsScheduleValid}
           />
         </Section>
         <Section title={t('cron.detail.metaSection')}>
@@ -140,11 +143,7 @@ export function TaskDetailModal({
         <Button variant="outline" onClick={onClose}>
           {t('cron.detail.cancel')}
         </Button>
-        <Button
-          busy={isSaving}
-          disabled={!hasPrompt || !isWithin(form.timeout_minutes, MAX_TIMEOUT_MINUTES)}
-          onClick={save}
-        >
+        <Button busy={isSaving} disabled={!hasPrompt || !isTimeoutValid || !isScheduleValid} onClick={save}>
           {t('cron.detail.save')}
         </Button>
       </DialogFooter>
