@@ -84,6 +84,8 @@ test('addresses are completed, rejected when they are not web addresses, and kep
 
   announce({})
   expect(screen.queryByRole('alert')).toBeNull()
+  enter('desk lamp')
+  await screen.findByText('网页无法打开，请检查网址和网络后重试')
 })
 
 test('a page that opens while the user is typing does not replace the typed address', async () => {
@@ -106,21 +108,22 @@ test('only another brand that holds the browser is named', async () => {
   expect(screen.queryByText(/禾烛/)).toBeNull()
 })
 
-test('automation blocks keys except in text fields, and Escape hands a page back unless it closes something', async () => {
+test('automation blocks keys except in text fields and layers, and Escape hands a page back unless it closes something', async () => {
   await show({})
   const heard: string[] = []
   document.body.onkeydown = ({ key }) => void heard.push(key)
   fireEvent.keyDown(screen.getByRole('toolbar'), { key: 'a' })
   fireEvent.keyDown(field(), { key: 'b' })
-  announce({ state: 'user_control' })
-  fireEvent.keyDown(screen.getByRole('toolbar'), { key: 'c' })
   const dialog = document.body.appendChild(document.createElement('div'))
   dialog.setAttribute('role', 'dialog')
+  fireEvent.keyDown(dialog, { key: 'ArrowDown' })
+  announce({ state: 'user_control' })
+  fireEvent.keyDown(screen.getByRole('toolbar'), { key: 'c' })
   for (const target of [dialog, field()]) fireEvent.keyDown(target, { key: 'Escape' })
-  expect(heard).toEqual(['b', 'c', 'Escape', 'Escape'])
+  expect(heard).toEqual(['b', 'ArrowDown', 'c', 'Escape', 'Escape'])
   dialog.remove()
   fireEvent.keyDown(screen.getByRole('toolbar'), { key: 'Escape' })
-  expect(heard).toHaveLength(4)
+  expect(heard).toHaveLength(5)
   await screen.findByText('Agent 控制')
 })
 

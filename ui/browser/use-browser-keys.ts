@@ -4,6 +4,8 @@ import type { WindowBrowserState } from './browser-state'
 const TEXT_FIELDS = 'input, textarea, [contenteditable=true]'
 /** These use Escape themselves, for example to close. */
 const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
+/** Without their arrow keys, the other tabs and menu items could not be reached. */
+const KEYBOARD_CONTROLS = `${TEXT_FIELDS}, ${LAYERS}, [role=tablist]`
 
 const isWithin = (target: EventTarget | null, selector: string) =>
   target instanceof Element && target.closest(selector) !== null
@@ -16,7 +18,7 @@ export function useBrowserKeys(state: WindowBrowserState, release: () => void) {
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (state === 'idle') return
     if (state !== 'taken_over') {
-      if (!isWithin(event.target, TEXT_FIELDS)) event.stopPropagation()
+      if (!isWithin(event.target, KEYBOARD_CONTROLS)) event.stopPropagation()
     } else if (event.key === 'Escape') {
       if (isWithin(event.target, `${TEXT_FIELDS}, ${LAYERS}`)) return
       event.stopPropagation()

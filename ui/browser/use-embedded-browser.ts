@@ -73,8 +73,8 @@ export function useEmbeddedBrowser(brandId: string) {
   function showFailure(url: string, message: string) {
     const failure = { error_type: 'load_error', error_message: message }
     tracker.track('browser_navigate_error', { brand_id: brandId, url, ...failure })
-    // When a page is open, the page area itself shows the failure.
-    if (useWorkspaceStore.getState().browserState !== 'idle') return
+    // When a page is open, the page area itself shows the failure. An invalid address never gets that far.
+    if (useWorkspaceStore.getState().browserState !== 'idle' && URL.canParse(url)) return
     setAddress(url)
     setError('网页无法打开，请检查网址和网络后重试')
   }
