@@ -56,6 +56,27 @@ test('the service uses another port when its own is taken, outlives signals, res
   expect(await isUp(service.url)).toBe(false)
 })
 
+test('it keeps the port of its last run unless that is taken, and starts despite a damaged note of it', async () => {
+  const dataFolder = join(folder, 'port-data')
+  const portOfRun = async () => {
+    const service = await startLocalService({ ...options, dataFolder, port: 0 })
+    await service.stop()
+    return Number(new URL(service.url).port)
+  }
+  const port = await portOfRun()
+  expect(await portOfRun()).toBe(port)
+
+  const occupant = createServer().listen(port, '127.0.0.1')
+  await once(occupant, 'listening')
+  const otherPort = await portOfRun()
+  occupant.close()
+  expect(otherPort).not.toBe(port)
+  expect(await portOfRun()).toBe(otherPort)
+
+  writeFileSync(join(dataFolder, 'last-port'), '99999')
+  expect(await portOfRun()).toBeGreaterThan(0)
+})
+
 test('it ends when the application is killed', async () => {
   const program = join(folder, 'application.mjs')
   writeFileSync(

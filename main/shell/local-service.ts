@@ -1,7 +1,9 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import type { Socket } from 'node:net'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
@@ -14,6 +16,7 @@ import {
 } from '../../common/local-service'
 import { listenOnLoopback } from '../../common/loopback-listener'
 import { setting } from '../../common/settings'
+import { replaceFile } from '../base/files'
 import { createScopedLogger } from '../base/log'
 
 interface LocalServiceOptions {
@@ -23,7 +26,7 @@ interface LocalServiceOptions {
   dataFolder: string
   /** The origins of the window's own pages. No other page may call the service. */
   pageOrigins: readonly string[]
-  /** The preferred port. If it is taken, one of the following ports or any free port is used. */
+  /** The preferred port of the first run. If it is taken, one of the following ports or any free port is used. */
   port?: number
 }
 
@@ -56,9 +59,9 @@ const log = createScopedLogger('LocalService')
  * child is down and receive the user's tokens.
  */
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
-  const { port = Number(setting('servicePort')) } = options
-  // Neighbouring ports come first, so that addresses stored in an earlier run mostly stay valid.
-  const ports = [port, ...Array.from({ length: 9 }, (_, i) => port + 1 + i), 0]
+  const { dataFolder, port = Number(setting('servicePort')) } = options
+  const lastPort = readLastPort(dataFolder)
+  const ports = [lastPort ?? port, port, ...Array.from({ length: 9 }, (_, i) => port + 1 + i), 0]
   const applicationKey = randomBytes(32).toString('base64url')
 
   let child: ChildProcess
@@ -69,6 +72,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     throw error
   })
   child = first.child
+  if (listener.port !== lastPort) rememberPort(dataFolder, listener.port)
   const stopping = new AbortController()
 
   const supervise = async () => {
@@ -103,6 +107,26 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
       await Promise.all([end(child), supervised])
       listener.close()
     },
+  }
+}
+
+const lastPortPath = (dataFolder: string) => join(dataFolder, 'last-port')
+
+/** Stored addresses, such as those of published practice articles, are valid only on the port of the last run. */
+function readLastPort(dataFolder: string): number | undefined {
+  try {
+    const port = Number(readFileSync(lastPortPath(dataFolder), 'utf8'))
+    if (Number.isInteger(port) && port > 0 && port < 65_536) return port
+  } catch {
+    // There is no note before the first run has started.
+  }
+}
+
+function rememberPort(dataFolder: string, port: number) {
+  try {
+    replaceFile(lastPortPath(dataFolder), String(port))
+  } catch (error) {
+    log.warn('Could not remember the port:', error)
   }
 }
 
