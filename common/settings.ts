@@ -5,7 +5,7 @@
 const settings = {
   /** The service's base URL. When it is empty, the application starts and uses its own local service. */
   serviceUrl: { variable: 'VELMORA_SERVICE_URL', value: '' },
-  /** The port of the local service's first run. If it is taken, another one is used. Later runs keep their port. */
+  /** The port of the local service. If it is taken, another one is used. If this is not set, each run keeps the last port. */
   servicePort: { variable: 'VELMORA_SERVICE_PORT', value: '8000' },
   /** The time between two steps of the analysis queue, in milliseconds. */
   analysisPollMs: { variable: 'VELMORA_ANALYSIS_POLL_MS', value: '30000' },

@@ -60,7 +60,7 @@ const log = createScopedLogger('LocalService')
  */
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
   const { dataFolder, port = Number(setting('servicePort')) } = options
-  const lastPort = readLastPort(dataFolder)
+  const lastPort = process.env.VELMORA_SERVICE_PORT ? undefined : readLastPort(dataFolder)
   const ports = [lastPort ?? port, port, ...Array.from({ length: 9 }, (_, i) => port + 1 + i), 0]
   const applicationKey = randomBytes(32).toString('base64url')
 
