@@ -54,16 +54,25 @@ test('a PDF is kept beside its text, once per choice and under a free name', asy
   expect(base.indexed('净水器的长效滤芯')).toEqual(companions.map(name => `materials/${name}`))
 })
 
-test('a word that a PDF wraps across two lines stays whole, and a heading stays apart', async () => {
-  const lines = ['安装说明', '安装之前请先关闭进水阀门，再慢慢取出旧的滤', '芯。']
-  await importFile(choose('a.pdf', chinesePdf([lines])))
-  expect(base.read('materials/_parsed_a.pdf.md')).toBe(`${lines[0]} ${lines[1]}${lines[2]}`)
+test('a word that a PDF wraps across two lines stays whole, and headings and table rows stay apart', async () => {
+  const heading = '家用反渗透净水器的安装说明与滤芯更换步骤'
+  const wrapped = ['安装之前请先关闭进水阀门，再慢慢取出旧的滤', '芯。']
+  const rows = [
+    '前置滤芯    每六个月更换一次    价格五十九元',
+    '反渗透膜    每三年更换一次    价格三百九十九元',
+  ]
+  await importFile(choose('a.pdf', chinesePdf([[heading, ...wrapped, ...rows]])))
+  const text = [heading, wrapped.join(''), ...rows].join(' ').replace(/ +/g, ' ')
+  expect(base.read('materials/_parsed_a.pdf.md')).toBe(text)
 })
 
-test('a Word document becomes Markdown without its pictures', async () => {
+test('a Word document becomes Markdown with its tables and without its pictures', async () => {
   const picture = `<img src="data:image/png;base64,${readFileSync('ui/kit/platform-logos/kimi.png', 'base64')}">`
-  await importFile(choose('手册.docx', await wordDocument(`<h1>安装</h1><p>先关闭阀门。</p>${picture}`)))
-  expect(base.read('materials/_parsed_手册.docx.md')).toBe('# 安装\n\n先关闭阀门。')
+  const table = '<table><tr><td>型号</td><td>价格</td></tr><tr><td>Air</td><td>129</td></tr></table>'
+  await importFile(choose('手册.docx', await wordDocument(`<h1>安装</h1>${table}${picture}`)))
+  expect(base.read('materials/_parsed_手册.docx.md')).toBe(
+    '# 安装\n\n|     |     |\n| --- | --- |\n| 型号  | 价格  |\n| Air | 129 |',
+  )
 })
 
 test.each([

@@ -48,29 +48,44 @@ export const replaceRadicals = (text: string) =>
 
 const CHINESE = /[\p{Script=Han}\u3001-\u303f\uff01-\uff5e]/u
 
-/** A shorter line is taken for a heading, a table row or the end of a paragraph. */
+interface TextItem {
+  str: string
+  width: number
+  height: number
+  hasEOL: boolean
+}
+
+/** In Chinese characters. A shorter line is taken for a heading, a table row or the end of a paragraph. */
 const LEAST_WRAPPED_LINE_LENGTH = 18
+
+/** Headings differ in size from the text around them, and table rows have wide gaps between their cells. */
+function isWrapped(line: TextItem[], next: TextItem) {
+  const size = Math.max(...line.map(({ height }) => height))
+  const length = line.reduce((sum, { width }) => sum + width, 0) / size
+  const isSameSize = Math.abs(next.height - size) < size / 10
+  const hasCells = line.some(({ str, width }) => str === ' ' && width > 2 * size)
+  return length >= LEAST_WRAPPED_LINE_LENGTH && isSameSize && !hasCells
+}
 
 /**
  * Joins a page's text items with spaces, except next to Chinese text. Every change of font starts a new item, in some
  * PDFs at every character, and real gaps arrive as items of their own. Chinese lines wrap in the middle of words, so
- * a long line goes on without a space too.
+ * a wrapped line goes on without a space too.
  */
-export function joinTextItems(items: { str: string; hasEOL: boolean }[]): string {
+export function joinTextItems(items: TextItem[]): string {
   let text = ''
-  let lineLength = 0
-  let isAfterShortLine = false
-  for (const { str, hasEOL } of items) {
+  let line: TextItem[] = []
+  for (const item of items) {
+    const { str } = item
+    const startsLine = line.at(-1)?.hasEOL
     if (str) {
       const seam = text.slice(-1) + str[0]
-      const continues = !text || seam.includes(' ') || (!isAfterShortLine && CHINESE.test(seam))
+      const continues =
+        !text || seam.includes(' ') || (CHINESE.test(seam) && (!startsLine || isWrapped(line, item)))
       text += continues ? str : ` ${str}`
-      lineLength += str.length
-      isAfterShortLine = false
     }
-    if (!hasEOL) continue
-    isAfterShortLine = lineLength < LEAST_WRAPPED_LINE_LENGTH
-    lineLength = 0
+    if (startsLine) line = []
+    line.push(item)
   }
   return text
 }

@@ -1,6 +1,9 @@
 import htmlToDocx from '@turbodocx/html-to-docx'
 
-/** Returns a PDF with the given lines on each page. Its Chinese font is not embedded, so reading needs the CMaps. */
+/**
+ * Returns a PDF with the given lines on each page, the first one larger. Its Chinese font is not embedded, so reading
+ * needs the CMaps.
+ */
 export function chinesePdf(pages: string[][]): Buffer {
   const hex = (line: string) => Buffer.from(line, 'utf16le').swap16().toString('hex')
   const font = `/Type /Font /BaseFont /STSong-Light`
@@ -11,7 +14,8 @@ export function chinesePdf(pages: string[][]): Buffer {
       /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 4 >>
       /FontDescriptor << /Type /FontDescriptor /FontName /STSong-Light /Flags 6 >> >>] >>`,
     ...pages.flatMap((lines, i) => {
-      const text = `BT /F1 10 Tf 14 TL 40 800 Td ${lines.map(line => `<${hex(line)}> '`).join(' ')} ET`
+      const shown = lines.map((line, row) => `/F1 ${row ? 10 : 14} Tf <${hex(line)}> '`)
+      const text = `BT 14 TL 40 800 Td ${shown.join(' ')} ET`
       return [
         `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Contents ${5 + 2 * i} 0 R
           /Resources << /Font << /F1 3 0 R >> >> >>`,

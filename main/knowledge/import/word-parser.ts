@@ -1,6 +1,6 @@
 import mammoth from 'mammoth'
-import TurndownService from 'turndown'
 import { extensionOf } from '../../../common/knowledge'
+import { htmlToMarkdown } from '../../browser/html-to-markdown'
 import type { ParseResult } from './parsers'
 
 /** Pictures stay in the document itself. In its text they would be megabytes of Base64. */
@@ -13,6 +13,5 @@ export async function parseWord(path: string): Promise<ParseResult> {
   }
   const { value: html } = await mammoth.convertToHtml({ path }, withoutPictures)
   if (!html.trim()) return { content: (await mammoth.extractRawText({ path })).value.trim() }
-  const converter = new TurndownService({ headingStyle: 'atx', codeBlockStyle: 'fenced' })
-  return { content: converter.turndown(html).trim() }
+  return { content: htmlToMarkdown(html).trim() }
 }
