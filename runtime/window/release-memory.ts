@@ -1,10 +1,10 @@
 const calmAfterMs = 1000
-const pauseMs = 20_000
+const pauseMs = 60_000
 
 /**
  * Makes the engine give back the memory of discarded elements, which it otherwise does only after a long rest. The page
- * stops for up to 50 ms meanwhile, so this waits for a moment after some activity. Returns the function that reports
- * activity; the user's input is noticed by itself.
+ * stops for up to a tenth of a second meanwhile, so this waits for a moment after some activity. Returns the function
+ * that reports activity; the user's input is noticed by itself.
  */
 export function releaseMemoryInCalmMoments() {
   let lastActivity = 0
@@ -19,7 +19,8 @@ export function releaseMemoryInCalmMoments() {
     const isDue = lastActivity > lastRelease && now - lastRelease > pauseMs
     if (!isDue || now - lastActivity < calmAfterMs) return
     lastRelease = now
-    gc?.({ type: 'major', execution: 'async' })
+    // Any other flavor frees the elements but keeps most of their memory.
+    gc?.({ type: 'major', execution: 'async', flavor: 'last-resort' })
   }, calmAfterMs)
   return noticeActivity
 }
