@@ -50,14 +50,15 @@ test('a Word file holds the text, the table and the pictures that can be read', 
   const path = join(folder, 'out.docx')
   const ask = vi.fn(async () => ({ path, isEmptied: false }))
   const pictures = `![](materials/标志.png) ![](missing.png) ![](${join(knowledgeDir, '../private.png')})`
-  const markdown = `# 净水器\n\n|型号|\n|-|\n|A1|\n\n${pictures}\n\n    a\n    b\n\n> 甲\n>\n> 乙\n\n*结尾\n末行*`
+  const tasks = '- [x] 定稿\n- [ ] 发布'
+  const markdown = `# 净水器\n\n|型号|\n|-|\n|A1|\n\n${tasks}\n\n${pictures}\n\n    a\n    b\n\n> 甲\n>\n> 乙\n\n*结尾\n末行*`
   const result = await start(vi.fn()).executeDocumentExport(request('docx', markdown), ask)
 
   expect(ask).toHaveBeenCalledWith({ name: 'a.b.docx', filters: [{ name: 'Word', extensions: ['docx'] }] })
   expect(result).toMatchObject({ canceled: false, filePath: path, byteSize: readFileSync(path).length })
   const { value: html } = await mammoth.convertToHtml({ path })
   expect(html).toMatch(
-    /^<h1>净水器<\/h1><table>.*A1.*<\/table>.*<p>a<\/p><p>b\s*<\/p><p>甲<\/p><p>乙<\/p><p><em>结尾<br \/>末行<\/em><\/p>$/,
+    /^<h1>净水器<\/h1><table>.*A1.*<\/table><ul><li>☑ 定稿<\/li><li>☐ 发布<\/li><\/ul>.*<p>a<\/p><p>b\s*<\/p><p>甲<\/p><p>乙<\/p><p><em>结尾<br \/>末行<\/em><\/p>$/,
   )
   expect(html.match(/<img/g)).toHaveLength(1)
 })

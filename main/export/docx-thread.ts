@@ -2,8 +2,9 @@ import htmlToDocx from '@turbodocx/html-to-docx'
 import { serveJob } from '../base/thread-job'
 
 /**
- * The converter ignores the style sheet and `em`, and makes a single paragraph of a code block or a quotation. Line
- * breaks would not help there, because it writes them as invalid XML. In other formatted text, a `span` prevents that.
+ * The converter ignores the style sheet, `em` and checkboxes, and makes a single paragraph of a code block or a
+ * quotation. Line breaks would not help there, because it writes them as invalid XML. In other formatted text, a `span`
+ * prevents that.
  */
 const withInlineLayout = (page: string) =>
   page
@@ -14,6 +15,7 @@ const withInlineLayout = (page: string) =>
     )
     .replace(/<\/?blockquote>/g, '')
     .replace(/<(\/?)em>/g, '<$1i>')
+    .replace(/<input[^>]*>/g, box => (/ checked/.test(box) ? '☑' : '☐'))
     .replaceAll('<br>', '<span><br></span>')
 
 export async function convertToDocx(page: string): Promise<Uint8Array> {
