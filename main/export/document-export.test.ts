@@ -61,6 +61,7 @@ test('a Word file holds the text, the table and the pictures that can be read', 
     /^<h1>净水器<\/h1><table>.*A1.*<\/table><ul><li>☑ 定稿<\/li><li>☐ 发布<\/li><\/ul>.*<p>a<\/p><p>b\s*<\/p><p>甲<\/p><p>乙<\/p><p><em>结尾<br \/>末行<\/em><\/p>$/,
   )
   expect(html.match(/<img/g)).toHaveLength(1)
+  expect(readFileSync(path).includes('<dc:creator>Sorvent</dc:creator>')).toBe(true)
 })
 
 test('PDFs print one after the other while a Word export passes them, and quitting ends them', async () => {

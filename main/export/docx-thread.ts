@@ -1,4 +1,5 @@
 import htmlToDocx from '@turbodocx/html-to-docx'
+import { APP_NAME } from '../../common/settings'
 import { serveJob } from '../base/thread-job'
 
 /**
@@ -20,6 +21,10 @@ const withInlineLayout = (page: string) =>
 
 export async function convertToDocx(page: string): Promise<Uint8Array> {
   const document = await htmlToDocx(withInlineLayout(page), null, {
+    // Without these, the converter advertises itself.
+    creator: APP_NAME,
+    lastModifiedBy: APP_NAME,
+    keywords: [],
     pageSize: { width: 12_240, height: 15_840 },
     margins: { top: 1440, bottom: 1440, left: 1800, right: 1800, header: 720, footer: 720, gutter: 0 },
     font: 'Times New Roman',
