@@ -69,7 +69,7 @@ export const previewRoutes = (authenticate: Authenticate, previews: Previews): R
     const preview = previews.get(params.id)
     return page({
       title: `${preview.title} · 文章预览`,
-      policy: { 'script-src': "'none'", 'img-src': "'self' data: https:" },
+      policy: { 'script-src': "'none'", 'img-src': "'self' data: https: http:" },
       body: html`<header class="top">${logoImage}<span class="name">文章预览</span></header>
 <main class="sheet"><article class="document"><h1>${preview.title}</h1>${new Html(preview.html)}</article></main>`,
     })

@@ -178,7 +178,9 @@ test('a preview is public and shows the text without its scripts and front matte
   const { media } = await setUp()
   const content = '---\ngenerated_at: today\n---\n正文<script>alert(1)</script><img src=x onerror="alert(2)">'
   const { preview_url } = await media.catalogue.createArticlePreview({ title: '<b>台灯', content })
-  const page = await (await fetch(preview_url)).text()
+  const reply = await fetch(preview_url)
+  expect(reply.headers.get('content-security-policy')).toMatch(/img-src [^;]*https: http:/)
+  const page = await reply.text()
   expect(page).toContain('正文')
   expect(page).not.toMatch(/alert|<b>|generated_at/)
 })
