@@ -1,7 +1,8 @@
 import { openOwnPage } from './view/own-page'
 import type { PageEngine } from './view/page-engine'
 
-const address = 'https://print.velmora.localhost/'
+/** On an `https:` page, the engine would request `http:` pictures over HTTPS, which their servers may not offer. */
+const address = 'http://print.velmora.localhost/'
 const a4 = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 }
 
 /** Resolves when all fonts and images have loaded or failed. */

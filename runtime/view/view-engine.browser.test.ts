@@ -12,11 +12,11 @@ import { createViewEngine } from './'
 import type { ElementMessage, FromElement, RuntimeMessage } from './messages'
 
 const profileFolder = mkdtempSync(join(tmpdir(), 'velmora-views-'))
-const start = () =>
+const start = (switches = {}) =>
   createViewEngine({
     browser: findBrowser()!,
     profileFolder,
-    switches: {},
+    switches,
     crashDumpsPath: join(profileFolder, 'dumps'),
     userAgent: () => 'Mozilla/5.0 Trial',
     openFiles: async () => [],
@@ -305,11 +305,18 @@ test('cookie changes are reported, and cookies survive a restart', async () => {
   expect(await engine.partition.cookies('https://other.test/')).toEqual([])
 })
 
-test('HTML is printed on A4 without its scripts; an abort cancels the printing', async () => {
+test('HTML is printed on A4 with its pictures and without its scripts; an abort cancels the printing', async () => {
+  await engine.close()
+  // The picture's host name leads to this computer, from which the engine would otherwise load nothing.
+  engine = start({
+    'host-resolver-rules': 'MAP pictures.test 127.0.0.1',
+    'disable-features': 'LocalNetworkAccessChecks',
+  })
   const html = `<style>@page { margin: 2cm } p { break-after: page }</style><p>第一页<p>第二页
-    <script>document.body.remove()</script>`
+    <script>document.body.remove()</script><img src="http://pictures.test:${new URL(base).port}/picture">`
   const pdf = Buffer.from(await engine.printToPdf(html)).toString('latin1')
   expect(pdf.match(/\/MediaBox \[0 0 59[45][.\d]* 84[12][.\d]*\]/g)).toHaveLength(2)
+  expect(requested).toContain('/picture')
   const abort = new AbortController()
   const printing = engine.printToPdf(html, abort.signal)
   abort.abort(new Error('enough'))
