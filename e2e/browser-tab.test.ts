@@ -72,9 +72,11 @@ test('the page opens in its tab, explains a failed load, and recovers after a cr
   await page.click('[aria-label=最大化右侧面板]')
   await expect.poll(viewWidth).toBeGreaterThan(900)
   await page.click('[aria-label=还原右侧面板]')
-  await page.locator('[data-tab=cron]').click()
+  // The arrow keys move between the tabs even while the page is under the agent's control.
+  await page.focus('[data-tab=browser]')
+  await page.keyboard.press('ArrowLeft')
   await expect.poll(place).toBe('out of sight')
-  await page.locator('[data-tab=browser]').click()
+  await page.keyboard.press('ArrowRight')
   await expect.poll(place).toBe('in its tab')
   expect([await viewWidth(), await inPage('window.mark')]).toEqual([498, 1])
 
