@@ -25,6 +25,8 @@ export async function openOwnPage(
     })
     session.onDetached(() => reject(new Error('The page is gone')))
   })
+  // If the page closes early, one of these commands fails first and nothing awaits the load.
+  loaded.catch(() => {})
   // These commands must complete first, or events of the navigation are lost.
   await Promise.all([
     session.send('Page.enable'),
