@@ -3,8 +3,19 @@ import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { takeInstanceLock } from './single-instance'
+
+// A busy computer can hold up one of several starts between any two steps.
+let heldUpMs = 0
+vi.mock('node:fs/promises', async importOriginal => {
+  const files = await importOriginal<typeof import('node:fs/promises')>()
+  const mkdir = async (...args: Parameters<typeof files.mkdir>) => {
+    if (String(args[0]).endsWith('instance.starting')) await delay((heldUpMs += 10))
+    return files.mkdir(...args)
+  }
+  return { ...files, mkdir }
+})
 
 const root = mkdtempSync(join(tmpdir(), 'instance-'))
 afterAll(() => rmSync(root, { recursive: true }))

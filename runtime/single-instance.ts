@@ -32,7 +32,7 @@ export async function takeInstanceLock(
   const guard = join(folder, 'instance.starting')
   while (true) {
     if (await handOver(address, message)) return undefined
-    // If two instances start at once, only one creates the guard folder. The other then finds it listening.
+    // If two instances start at once, only one at a time has the guard folder.
     const mayTakeOver = await mkdir(guard).then(
       () => true,
       error => {
@@ -42,6 +42,8 @@ export async function takeInstanceLock(
     )
     if (mayTakeOver) {
       try {
+        // Another start may have taken the lock since this one found it free.
+        if (await isListening(address)) continue
         if (process.platform !== 'win32') await rm(address, { force: true })
         return await listen(address, onMessage)
       } finally {
@@ -65,6 +67,17 @@ async function socketAddress(folder: string): Promise<string> {
   await mkdir(own, { recursive: true, mode: 0o700 })
   if ((await stat(own)).uid !== userInfo().uid) throw new Error(`${own} belongs to another user`)
   return join(own, `${hash}.sock`)
+}
+
+function isListening(address: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const socket = connect(address)
+    socket.on('error', () => resolve(false))
+    socket.on('connect', () => {
+      socket.destroy()
+      resolve(true)
+    })
+  })
 }
 
 function handOver(address: string, message: unknown): Promise<boolean> {
