@@ -12,6 +12,8 @@ import { prepareWorkspace } from './support/workspace'
 
 /** Memory needs about ten minutes to settle, so a leak shows only with `BENCH_MINUTES=30` or more. */
 const MINUTES = Number(process.env.BENCH_MINUTES ?? 3)
+/** Without a pause, a round takes about 13 seconds. `BENCH_ROUND_SECONDS=60` is the pace of a person. */
+const ROUND_SECONDS = Number(process.env.BENCH_ROUND_SECONDS ?? 0)
 const PERIODS = 6
 const ROUNDS_PER_CONVERSATION = 5
 const STEP_TIMEOUT_MS = 60_000
@@ -79,7 +81,7 @@ export default async function takeTurns() {
       const minute = (MINUTES * period) / PERIODS
       let processes = 0
       do {
-        await playRound(round++)
+        await Promise.all([playRound(round++), delay(ROUND_SECONDS * 1000)])
         const sample = measureProcesses(process.pid!)
         samples.push(sample)
         // A process that has lost its parent is still found by its command line.
