@@ -54,7 +54,8 @@ const opportunity = (title: string, fields: Partial<Opportunity> = {}) =>
   }) as Opportunity
 
 beforeEach(() => {
-  vi.useFakeTimers({ shouldAdvanceTime: true })
+  // Half an hour ago is "yesterday" just after midnight.
+  vi.useFakeTimers({ shouldAdvanceTime: true, now: new Date(2026, 5, 1, 12) })
   localStorage.clear()
   localStorage.setItem('velmora_onboarding_completed', 'true')
   brands = [{ id: first, name: '禾烛' } as Brand, { id: second, name: '栗野' } as Brand]
