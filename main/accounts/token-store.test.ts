@@ -29,10 +29,14 @@ vi.mock('node:fs', async original => {
 let dir: string
 let store: TokenStore
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] })
   dir = mkdtempSync(join(tmpdir(), 'accounts-'))
   store = new TokenStore(dir, 'a')
 })
-afterEach(() => rmSync(dir, { recursive: true }))
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(dir, { recursive: true })
+})
 
 const inSeconds = (seconds: number) => Math.floor(Date.now() / 1000) + seconds
 const tokenOf = (payload: unknown) => `h.${Buffer.from(JSON.stringify(payload)).toString('base64url')}`
