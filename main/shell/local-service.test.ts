@@ -56,7 +56,7 @@ test('the service uses another port when its own is taken, outlives signals, res
   expect(await isUp(service.url)).toBe(false)
 })
 
-test('it keeps the port of its last run unless that is taken, and starts despite a damaged note of it', async () => {
+test('it returns to the port of its first run when that is free, and starts despite a damaged note of it', async () => {
   const dataFolder = join(folder, 'port-data')
   const portOfRun = async () => {
     const service = await startLocalService({ ...options, dataFolder, port: 0 })
@@ -71,9 +71,9 @@ test('it keeps the port of its last run unless that is taken, and starts despite
   const otherPort = await portOfRun()
   occupant.close()
   expect(otherPort).not.toBe(port)
-  expect(await portOfRun()).toBe(otherPort)
+  expect(await portOfRun()).toBe(port)
 
-  writeFileSync(join(dataFolder, 'last-port'), '99999')
+  writeFileSync(join(dataFolder, 'first-port'), '99999')
   expect(await portOfRun()).toBeGreaterThan(0)
 })
 

@@ -60,8 +60,9 @@ const log = createScopedLogger('LocalService')
  */
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
   const { dataFolder, port = Number(setting('servicePort')) } = options
-  const lastPort = process.env.VELMORA_SERVICE_PORT ? undefined : readLastPort(dataFolder)
-  const ports = [lastPort ?? port, port, ...Array.from({ length: 9 }, (_, i) => port + 1 + i), 0]
+  const firstPort = readFirstPort(dataFolder)
+  const preferred = (!process.env.VELMORA_SERVICE_PORT && firstPort) || port
+  const ports = [preferred, port, ...Array.from({ length: 9 }, (_, i) => port + 1 + i), 0]
   const applicationKey = randomBytes(32).toString('base64url')
 
   let child: ChildProcess
@@ -72,7 +73,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     throw error
   })
   child = first.child
-  if (listener.port !== lastPort) rememberPort(dataFolder, listener.port)
+  if (!firstPort) rememberFirstPort(dataFolder, listener.port)
   const stopping = new AbortController()
 
   const supervise = async () => {
@@ -110,21 +111,24 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   }
 }
 
-const lastPortPath = (dataFolder: string) => join(dataFolder, 'last-port')
+const firstPortPath = (dataFolder: string) => join(dataFolder, 'first-port')
 
-/** Stored addresses, such as those of published practice articles, are valid only on the port of the last run. */
-function readLastPort(dataFolder: string): number | undefined {
+/**
+ * Stored addresses, such as those of published practice articles, are valid only on the same port. So the service
+ * returns to the port of its first run, even after another program had taken it for a while.
+ */
+function readFirstPort(dataFolder: string): number | undefined {
   try {
-    const port = Number(readFileSync(lastPortPath(dataFolder), 'utf8'))
+    const port = Number(readFileSync(firstPortPath(dataFolder), 'utf8'))
     if (Number.isInteger(port) && port > 0 && port < 65_536) return port
   } catch {
     // There is no note before the first run has started.
   }
 }
 
-function rememberPort(dataFolder: string, port: number) {
+function rememberFirstPort(dataFolder: string, port: number) {
   try {
-    replaceFile(lastPortPath(dataFolder), String(port))
+    replaceFile(firstPortPath(dataFolder), String(port))
   } catch (error) {
     log.warn('Could not remember the port:', error)
   }
