@@ -6,6 +6,7 @@ import { Button } from './button'
 import { ConfirmDialog } from './confirm-dialog'
 import { Field, Input } from './field'
 import { Pagination } from './pagination'
+import { Select } from './select'
 import { TooltipProvider } from './tooltip'
 
 afterEach(cleanup)
@@ -110,4 +111,20 @@ test('the page jumper accepts whole numbers in range and clears itself', () => {
   }
   expect(onChange.mock.calls).toEqual([[2, 10]])
   expect(screen.getByText('共 95 条')).toBeTruthy()
+})
+
+test('typing a number in a list selects exactly that number', () => {
+  const hours = Array.from({ length: 24 }, (_, hour) => String(hour).padStart(2, '0'))
+  function Hours() {
+    const [hour, setHour] = useState('09')
+    const options = hours.map(value => ({ value, label: value }))
+    return <Select aria-label="小时" options={options} value={hour} onValueChange={setHour} />
+  }
+  show(<Hours />)
+  const list = screen.getByRole('combobox')
+  const type = (keys: string) => {
+    for (const key of keys) fireEvent.keyDown(list, { key })
+    return list.textContent
+  }
+  expect([type('22'), type('00'), type('7'), type('15')]).toEqual(['22', '00', '07', '15'])
 })

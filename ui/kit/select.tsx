@@ -1,6 +1,6 @@
 import { Check, ChevronDown } from 'lucide-react'
 import { Select as Base } from 'radix-ui'
-import type { ReactNode } from 'react'
+import { type KeyboardEvent, type ReactNode, useRef } from 'react'
 import { cn } from './cn'
 import { useField } from './field'
 import { floatingItemStyles, floatingStyles } from './floating'
@@ -31,6 +31,7 @@ export function Select<T extends string | number>({
   'aria-label'?: string
 }) {
   const { required, ...field } = useField()
+  const findTypedNumber = useTypedNumber(options)
   return (
     <Base.Root
       required={required}
@@ -46,6 +47,10 @@ export function Select<T extends string | number>({
         data-slot="select"
         aria-label={label}
         {...field}
+        onKeyDown={event => {
+          const index = findTypedNumber(event)
+          if (index >= 0) onValueChange(options[index].value)
+        }}
         className={cn(
           'inline-flex h-8 min-w-0 items-center justify-between gap-2 rounded-control border border-border bg-card px-2.5 text-body-sm whitespace-nowrap transition-colors',
           'hover:bg-surface disabled:pointer-events-none disabled:opacity-40 data-placeholder:text-muted-foreground',
@@ -63,6 +68,10 @@ export function Select<T extends string | number>({
           position="popper"
           sideOffset={4}
           collisionPadding={8}
+          onKeyDown={event => {
+            const index = findTypedNumber(event)
+            event.currentTarget.querySelectorAll<HTMLElement>('[role=option]')[index]?.focus()
+          }}
           className={cn(
             floatingStyles,
             'max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) overflow-hidden',
@@ -87,4 +96,22 @@ export function Select<T extends string | number>({
       </Base.Portal>
     </Base.Root>
   )
+}
+
+/**
+ * Finds the option with the number that the user types. The list by itself would answer "22" with 21, because it takes
+ * a repeated key as a request for the next match.
+ */
+function useTypedNumber(options: readonly Option<string | number>[]) {
+  const typed = useRef({ digits: '', at: 0 })
+  return (event: KeyboardEvent) => {
+    if (!/^\d$/.test(event.key)) return -1
+    const { digits, at } = typed.current
+    const indexOf = (digits: string) => options.findIndex(({ value }) => Number(value) === Number(digits))
+    const both = event.timeStamp - at < 1000 ? digits + event.key : event.key
+    typed.current = { digits: indexOf(both) < 0 ? event.key : both, at: event.timeStamp }
+    const index = indexOf(typed.current.digits)
+    if (index >= 0) event.preventDefault()
+    return index
+  }
 }
