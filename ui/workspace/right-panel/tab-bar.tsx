@@ -57,6 +57,7 @@ function TabStrip() {
   const canScroll = useScrollableSides(strip)
 
   // The observer reports once at the start, and again whenever the panel's width could hide the active tab.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a tab can be dropped at the strip's hidden end
   useEffect(() => {
     const observer = new ResizeObserver(() =>
       document
@@ -65,7 +66,7 @@ function TabStrip() {
     )
     observer.observe(strip.current!)
     return () => observer.disconnect()
-  }, [activeTab])
+  }, [activeTab, tabOrder])
 
   // Every tab is also a tab stop, because the browser tab blocks the arrow keys while automation runs.
   function selectByKey(event: KeyboardEvent, index: number) {
