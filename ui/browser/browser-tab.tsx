@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, RotateCw, X } from 'lucide-react'
-import { type ReactNode, useRef } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { Button, type ButtonProps } from '../kit/button'
 import { cn } from '../kit/cn'
 import { Input } from '../kit/field'
@@ -50,8 +50,12 @@ function Toolbar(browser: Browser) {
   const { state, address, error, pending } = browser
   const isIdle = state === 'idle'
   const step = { disabled: isIdle || !!pending }
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    if (error && document.activeElement === document.body) field.current?.focus()
+  }, [error])
   return (
-    <div role="toolbar" className="shrink-0 border-b border-border">
+    <div role="toolbar" className="@container shrink-0 border-b border-border">
       <div className="flex h-12 items-center gap-2 px-3">
         <div className="flex shrink-0">
           <IconButton label={t('browser.goBack')} onClick={browser.goBack} {...step}>
@@ -66,6 +70,7 @@ function Toolbar(browser: Browser) {
         </div>
         <div className="relative min-w-0 flex-1">
           <Input
+            ref={field}
             value={address}
             onChange={event => browser.type(event.target.value)}
             onKeyDown={event => {
@@ -136,7 +141,8 @@ const StatusIndicator = ({ state }: { state: WindowBrowserState }) => (
     {state !== 'idle' && (
       <span
         className={cn(
-          'flex h-6 shrink-0 items-center gap-1.5 rounded-full px-2.5 text-caption whitespace-nowrap',
+          // A narrow panel needs the room for the address; the footer names the state as well.
+          'flex h-6 shrink-0 items-center gap-1.5 rounded-full px-2.5 text-caption whitespace-nowrap @max-md:sr-only',
           tones[state][0],
         )}
       >

@@ -67,14 +67,14 @@ export function useEmbeddedBrowser(brandId: string) {
       error => error,
     )
     end('navigate')
-    if (failure && failure.code !== 'browser_closed') showFailure(url, failure.message)
+    if (failure && failure.code !== 'browser_closed') showFailure(url, failure)
   }
 
-  function showFailure(url: string, message: string) {
+  function showFailure(url: string, { code, message }: { code?: string; message: string }) {
     const failure = { error_type: 'load_error', error_message: message }
     tracker.track('browser_navigate_error', { brand_id: brandId, url, ...failure })
     // When a page is open, the page area itself shows the failure. An invalid address never gets that far.
-    if (useWorkspaceStore.getState().browserState !== 'idle' && URL.canParse(url)) return
+    if (useWorkspaceStore.getState().browserState !== 'idle' && code !== 'validation') return
     setAddress(url)
     setError('网页无法打开，请检查网址和网络后重试')
   }
