@@ -40,7 +40,8 @@ export class PageStream {
   #patch: { isStale: boolean; done: Promise<void> } | undefined
   #patchedAt = 0
   #typedAt = 0
-  #patchedBox: Box | undefined
+  /** Those of the latest patches, whose pictures can arrive late. */
+  #patchedBoxes: Box[] = []
   #screenshots = 0
   #frameSize = { width: 0, height: 0 }
   readonly #session: Session
@@ -174,7 +175,7 @@ export class PageStream {
   }
 
   async #showPart(box: Box) {
-    this.#patchedBox = box
+    this.#patchedBoxes = [box, ...this.#patchedBoxes].slice(0, 4)
     const takenAt = Date.now() / 1000
     const clip = { ...box, scale: 1 }
     const capture = this.#session.send('Page.captureScreenshot', {
@@ -207,9 +208,8 @@ export class PageStream {
   #isOfPicture({ width, height }: Size) {
     const ratio = this.emulatedRatio ?? 1
     const inPage = { width: width / ratio, height: height / ratio }
-    const parts = this.#patchedBox ? [this.#patchedBox] : []
     return (
-      parts.some(part => hasSize(part, { width, height }) || hasSize(part, inPage)) ||
+      this.#patchedBoxes.some(part => hasSize(part, { width, height }) || hasSize(part, inPage)) ||
       (ratio !== 1 && hasSize(this.#size, inPage))
     )
   }
@@ -223,8 +223,11 @@ export class PageStream {
           .send('Page.captureScreenshot', { format: 'png' })
           .catch(() => undefined)
     if (!this.#isOn || frame !== this.#lastFrame) return
-    // If a patch was captured meanwhile, the screenshot may show only the field and is taken again.
-    if (this.#patch || this.#patchedAt > startedAt) this.#restLater()
+    // If a patch was captured meanwhile or is still being captured after it was given up, the screenshot may show only
+    // the field and is taken again.
+    const size = picture && sizeOfPng(picture.data, this.#size.ratio)
+    const isPart = size && this.#patchedBoxes.some(part => hasSize(part, size))
+    if (this.#patch || this.#patchedAt > startedAt || isPart) this.#restLater()
     else if (picture)
       this.#show({ kind: 'rest', data: picture.data, box: { x: 0, y: 0, ...this.#frameSize } })
   }
@@ -239,6 +242,11 @@ export class PageStream {
 type Size = Pick<Box, 'width' | 'height'>
 /** At a fractional display scale the engine rounds sizes to whole device pixels. */
 const hasSize = (a: Size, b: Size) => Math.abs(a.width - b.width) < 1 && Math.abs(a.height - b.height) < 1
+
+function sizeOfPng(base64: string, ratio: number): Size {
+  const header = Buffer.from(base64.slice(0, 32), 'base64')
+  return { width: header.readUInt32BE(16) / ratio, height: header.readUInt32BE(20) / ratio }
+}
 
 function whole({ x, y, width, height }: Box): Box {
   const left = Math.floor(x)
