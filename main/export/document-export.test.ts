@@ -64,6 +64,22 @@ test('a Word file holds the text, the table and the pictures that can be read', 
   expect(readFileSync(path).includes('<dc:creator>Sorvent</dc:creator>')).toBe(true)
 })
 
+test('a table cell of a Word file keeps its formatted text in one paragraph, aligned as its column', async () => {
+  const path = join(folder, 'table.docx')
+  const markdown = '|型号|价格|\n|-|-:|\n|甲<br>乙|含 `税` **99** [元](https://a.cn) 起|\n\n---'
+  await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
+    path,
+    isEmptied: false,
+  }))
+
+  const { value: html } = await mammoth.convertToHtml({ path })
+  expect(html).toContain('<td><p>甲<br />乙</p></td>')
+  expect(html).toContain('<td><p>含 税 <strong>99</strong> <a href="https://a.cn">元</a> 起</p></td>')
+  const xml = readFileSync(path, 'utf8')
+  expect(xml.match(/<w:jc w:val="right"\/>/g)).toHaveLength(2)
+  expect(xml).toMatch(/<w:u w:val="single"\/>\s*<\/w:rPr>\s*<w:t xml:space="preserve">\u00a0+</)
+})
+
 test('PDFs print one after the other while a Word export passes them, and quitting ends them', async () => {
   const signals: AbortSignal[] = []
   let finishPrint = () => {}

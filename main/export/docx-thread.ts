@@ -2,8 +2,21 @@ import htmlToDocx from '@turbodocx/html-to-docx'
 import { APP_NAME } from '../../common/settings'
 import { serveJob } from '../base/thread-job'
 
+const INNERMOST_CELL = /<(t[hd])\b([^>]*)>((?:(?!<t[hd]\b).)*?)<\/\1>/gs
+const BLOCK = /<(p|h\d|ul|ol|pre|blockquote|div)\b/
+/** Underlined spaces, because the converter can draw lines only around tables. */
+const RULE = `<p style="text-align: center"><u>${'&nbsp;'.repeat(70)}</u></p>`
+
+/** Without a paragraph of its own, a cell would get a new one for each piece of formatted text. */
+function withParagraph(cell: string, tag: string, attributes: string, content: string) {
+  if (!content || BLOCK.test(content)) return cell
+  const alignment = /\balign="(\w+)"/.exec(attributes)?.[1] ?? 'left'
+  const text = tag === 'th' ? `<strong>${content}</strong>` : content
+  return `<${tag}${attributes}><p style="text-align: ${alignment}">${text}</p></${tag}>`
+}
+
 /**
- * The converter ignores the style sheet, `em` and checkboxes, and makes a single paragraph of a code block or a
+ * The converter ignores the style sheet, `em`, `hr` and checkboxes, and makes a single paragraph of a code block or a
  * quotation. Line breaks would not help there, because it writes them as invalid XML. In other formatted text, a `span`
  * prevents that.
  */
@@ -18,6 +31,8 @@ const withInlineLayout = (page: string) =>
     .replace(/<(\/?)em>/g, '<$1i>')
     .replace(/<input[^>]*>/g, box => (/ checked/.test(box) ? '☑' : '☐'))
     .replaceAll('<br>', '<span><br></span>')
+    .replaceAll('<hr>', RULE)
+    .replace(INNERMOST_CELL, withParagraph)
 
 export async function convertToDocx(page: string): Promise<Uint8Array> {
   const document = await htmlToDocx(withInlineLayout(page), null, {
