@@ -47,12 +47,31 @@ test.each([
     '<h2>题</h2><ul><li>一</li></ul><pre><code class="language-js">a\nb</code></pre>',
     '## 题\n\n-   一\n\n```js\na\nb\n```',
   ],
-  ['<table><thead><tr><th>名</th></tr></thead><tr><td>a|b</td></tr></table>', '| 名   |\n| --- |\n| a\\|b |'],
+  ['<table><thead><tr><th>名</th></tr></thead><tr><td>a|b</td></tr></table>', '| 名 |\n| --- |\n| a\\|b |'],
   [
     '<table><tr><td>一</td><td><ul><li>x</li><li>y</li></ul></td></tr><tr><td>二</td><td>z</td></tr></table>',
-    '|     |     |\n| --- | --- |\n| 一   | -   x<br>-   y |\n| 二   | z   |',
+    '| 一 | -   x<br>-   y |\n| --- | --- |\n| 二 | z |',
   ],
   ['<table><tr><td><p>一</p><p>二</p></td></tr></table>', '一\n\n二'],
+  [
+    `<table><caption>报价</caption>
+      <tr><th rowspan="2">型号</th><th colspan="2">价格</th><th rowspan="9">备注</th></tr>
+      <tr><th>线上</th><th>线下</th></tr>
+      <tr><td>A1</td><td align="right">99</td><td style="text-align: right">89</td></tr>
+      <tr><td></td><td colspan="2"></td></tr>
+      <tr><td>B2</td><td colspan="2">停售</td></tr></table>`,
+    `报价\n
+| 型号 | 价格 |  | 备注 |
+| --- | ---: | ---: | --- |
+|  | 线上 | 线下 |  |
+| A1 | 99 | 89 |  |
+| B2 | 停售 |  |  |`,
+  ],
+  [
+    `<table><tr><td colspan="3"><table><tr><td>首页</td><td>产品</td></tr></table>分类</td></tr>
+      <tr><td>分类二</td><td><h1>评测</h1>正文</td><td>广告位</td></tr><tr><td></td><td>版权所有</td></tr></table>`,
+    '| 首页 | 产品 |\n| --- | --- |\n\n分类\n\n分类二\n\n# 评测\n\n正文\n\n广告位\n\n版权所有',
+  ],
 ])('converts %s to Markdown', (html, markdown) => {
   expect(htmlToMarkdown(html)).toBe(markdown)
 })

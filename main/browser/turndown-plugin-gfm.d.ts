@@ -1,3 +1,7 @@
 declare module '@joplin/turndown-plugin-gfm' {
-  export const gfm: import('turndown').Plugin
+  import type { Plugin } from 'turndown'
+
+  export const highlightedCodeBlock: Plugin
+  export const strikethrough: Plugin
+  export const taskListItems: Plugin
 }

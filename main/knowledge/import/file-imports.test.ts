@@ -71,7 +71,7 @@ test('a Word document becomes Markdown with its tables and without its pictures'
   const table = '<table><tr><td>型号</td><td>价格</td></tr><tr><td>Air</td><td>129</td></tr></table>'
   await importFile(choose('手册.docx', await wordDocument(`<h1>安装</h1>${table}${picture}`)))
   expect(base.read('materials/_parsed_手册.docx.md')).toBe(
-    '# 安装\n\n|     |     |\n| --- | --- |\n| 型号  | 价格  |\n| Air | 129 |',
+    '# 安装\n\n| 型号 | 价格 |\n| --- | --- |\n| Air | 129 |',
   )
 })
 
