@@ -6,6 +6,7 @@ import { blockDisplaySleep } from './display-sleep'
 import { Emitter } from './emitter'
 import { findBrowser } from './engine/find-browser.mjs'
 import { launchEngine } from './engine/launch'
+import { networkPermissions } from './engine/network-permissions'
 import { mergeSwitches, type Switches } from './engine/switches'
 import { expectedUserAgent, readIdentity, userDataPathFor } from './identity'
 import { relaunchAfterExit } from './relaunch'
@@ -268,10 +269,4 @@ class DesktopApplication implements Application {
   }
 }
 
-const permissions = [
-  'clipboard-read',
-  'clipboard-write',
-  'notifications',
-  'local-network-access',
-  'loopback-network',
-]
+const permissions = ['clipboard-read', 'clipboard-write', 'notifications', ...networkPermissions]

@@ -1,3 +1,4 @@
+import { networkPermissions } from './engine/network-permissions'
 import { openOwnPage } from './view/own-page'
 import type { PageEngine } from './view/page-engine'
 
@@ -21,9 +22,19 @@ export async function printToPdf(
   const { browser } = (await engine.start()).connection
   const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true })
   const end = () => browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
+  const allow = (name: string) =>
+    browser
+      .send('Browser.setPermission', {
+        permission: { name },
+        setting: 'granted',
+        origin: address,
+        browserContextId,
+      })
+      .catch(() => {})
   signal?.addEventListener('abort', end)
   try {
     signal?.throwIfAborted()
+    await Promise.all(networkPermissions.map(allow))
     const { session } = await engine.open(browserContextId)
     await openOwnPage(session, address, html, [
       { name: 'Content-Security-Policy', value: "script-src 'none'" },

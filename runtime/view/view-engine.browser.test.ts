@@ -307,11 +307,7 @@ test('cookie changes are reported, and cookies survive a restart', async () => {
 
 test('HTML is printed on A4 with its pictures and without its scripts; an abort cancels the printing', async () => {
   await engine.close()
-  // The picture's host name leads to this computer, from which the engine would otherwise load nothing.
-  engine = start({
-    'host-resolver-rules': 'MAP pictures.test 127.0.0.1',
-    'disable-features': 'LocalNetworkAccessChecks',
-  })
+  engine = start({ 'host-resolver-rules': 'MAP pictures.test 127.0.0.1' })
   const html = `<style>@page { margin: 2cm } p { break-after: page }</style><p>第一页<p>第二页
     <script>document.body.remove()</script><img src="http://pictures.test:${new URL(base).port}/picture">`
   const pdf = Buffer.from(await engine.printToPdf(html)).toString('latin1')
