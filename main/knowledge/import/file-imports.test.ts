@@ -66,6 +66,14 @@ test('a word that a PDF wraps across two lines stays whole, and headings and tab
   expect(base.read('materials/_parsed_a.pdf.md')).toBe(text)
 })
 
+test('the symbols that mark list items in a PDF become readable', async () => {
+  const items = ['\uf0b7 大豆蜡香薰蜡烛的说明文字', '\uf0fe 木质灯芯可以燃烧五十小时']
+  await importFile(choose('a.pdf', chinesePdf([items])))
+  expect(base.read('materials/_parsed_a.pdf.md')).toBe(
+    '• 大豆蜡香薰蜡烛的说明文字 ☑ 木质灯芯可以燃烧五十小时',
+  )
+})
+
 test('a Word document becomes Markdown with its tables and without its pictures', async () => {
   const picture = `<img src="data:image/png;base64,${readFileSync('ui/kit/platform-logos/kimi.png', 'base64')}">`
   const table = '<table><tr><td>型号</td><td>价格</td></tr><tr><td>Air</td><td>129</td></tr></table>'

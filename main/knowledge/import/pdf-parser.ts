@@ -5,6 +5,7 @@ import {
   joinTextItems,
   NeedsRemoteParseError,
   replaceRadicals,
+  replaceSymbols,
 } from './pdf-text'
 
 const LEAST_CHARACTERS_PER_PAGE = 10
@@ -27,7 +28,7 @@ export async function parsePdf({ filePath, cMapsDir }: ParseRequest): Promise<Pa
     const { items } = await (await pdf.getPage(number)).getTextContent()
     pages.push(joinTextItems(items.filter(item => 'str' in item)))
   }
-  const content = replaceRadicals(pages.join('\n\n').trim())
+  const content = replaceSymbols(replaceRadicals(pages.join('\n\n').trim()))
 
   const { length } = cleanPdfTextForScannerDetection(content)
   if (length < LEAST_CHARACTERS_PER_PAGE * pageCount) {

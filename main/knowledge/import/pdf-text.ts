@@ -46,6 +46,20 @@ const SUPPLEMENT_RADICALS = new Map(
 export const replaceRadicals = (text: string) =>
   text.replace(/[\u2e80-\u2fd5]/g, radical => SUPPLEMENT_RADICALS.get(radical) ?? radical.normalize('NFKC'))
 
+/** Symbol fonts keep their characters where Unicode has none. These are the usual list markers and check boxes. */
+const SYMBOLS = new Map(
+  '\uf0b7• \uf0a7▪ \uf06c● \uf06e■ \uf075◆ \uf076❖ \uf0d8➢ \uf0fc✓ \uf0fb✗ \uf0fe☑ \uf06f□ \uf0a8□'
+    .split(' ')
+    .map(([symbol, character]) => [symbol, character]),
+)
+const anySymbol = `[${[...SYMBOLS.keys()].join('')}]`
+
+/** Also puts a space before each symbol, which usually begins a new line. */
+export const replaceSymbols = (text: string) =>
+  text
+    .replace(new RegExp(`(?<=\\S)(?=${anySymbol})`, 'g'), ' ')
+    .replace(new RegExp(anySymbol, 'g'), symbol => SYMBOLS.get(symbol)!)
+
 const CHINESE = /[\p{Script=Han}\u3001-\u303f\uff01-\uff5e]/u
 
 interface TextItem {
