@@ -3,16 +3,23 @@ import { AppError } from '../../common/app-error'
 const reservedCharacters = /[\\/?:*"<>|\p{Cc}]/gu
 /** Windows treats these names as devices, whatever their extension. */
 const deviceName = /^(con|prn|aux|nul|(com|lpt)[1-9¹²³]) *(\.|$)/i
-/** File systems allow 255 bytes. The rest is left for a counter, a prefix and the extension. */
+/** The limit of most file systems. */
+export const MAX_NAME_BYTES = 255
+/** The rest is left for a counter, a prefix and the extension. */
 const MAX_TITLE_BYTES = 200
 
 /** Turns a title into a file name, without extension, that every system accepts. */
 export function fileNameFromTitle(title: string, fallback = '未命名'): string {
   const cleaned = title.replace(/\s+/g, ' ').replace(reservedCharacters, '_')
-  const { read } = new TextEncoder().encodeInto(cleaned, new Uint8Array(MAX_TITLE_BYTES))
   // A leading dot would hide the file.
-  const name = cleaned.slice(0, read).replace(/^[. ]+|[. ]+$/g, '')
+  const name = shortenFileName(cleaned).replace(/^[. ]+|[. ]+$/g, '')
   return deviceName.test(name) ? `_${name}` : name || fallback
+}
+
+/** Shortens a name without extension to a length that every file system accepts. */
+export function shortenFileName(name: string): string {
+  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(MAX_TITLE_BYTES))
+  return name.slice(0, read).trimEnd()
 }
 
 /** Throws a message for the user if this system cannot store a file or folder of that name. */

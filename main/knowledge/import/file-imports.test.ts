@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { utils, write } from '@e965/xlsx'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { companionName } from '../../../common/knowledge'
 import { LIMITS } from '../../../common/limits'
 import { registerDialogSelectedPath } from '../../ipc/dialog-files'
 import { registerImportRequests } from '../../ipc/import-requests'
@@ -72,6 +73,17 @@ test('the symbols that mark list items in a PDF become readable', async () => {
   expect(base.read('materials/_parsed_a.pdf.md')).toBe(
     '• 大豆蜡香薰蜡烛的说明文字 ☑ 木质灯芯可以燃烧五十小时',
   )
+})
+
+test('a name that leaves no room for a companion or a counter is shortened', async () => {
+  const pdf = '品'.repeat(81)
+  const text = '牌'.repeat(84)
+  const short = '品'.repeat(66)
+  for (const name of [`${pdf}.pdf`, `${pdf}.pdf`, `${text}.md`, `${text}.md`])
+    expect((await importFile(choose(name, report))).error).toBeUndefined()
+  const documents = [`${short}.pdf`, `${short}_1.pdf`]
+  const texts = [`${text}.md`, `${'牌'.repeat(66)}_1.md`]
+  expect(stored()).toEqual([...documents.map(companionName), ...documents, ...texts].sort())
 })
 
 test('a Word document becomes Markdown with its tables and without its pictures', async () => {

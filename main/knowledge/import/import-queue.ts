@@ -6,6 +6,8 @@ import { companionName, withoutExtension } from '../../../common/knowledge'
 import type { KnowledgeItemSummary } from '../../../common/knowledge-records'
 import { LIMITS } from '../../../common/limits'
 import { AsyncSemaphore } from '../../base/async-semaphore'
+import { isDiskFull } from '../../base/disk-full'
+import { MAX_NAME_BYTES, shortenFileName } from '../../base/file-names'
 import { log } from '../../base/log'
 import type { DocumentIndexer } from '../document-indexer'
 import type { KnowledgeFolder } from '../folder'
@@ -113,14 +115,18 @@ export class ImportQueue {
     const { folder, directory } = this.#dependencies
     // A leading dot would hide the document from the tree.
     const ownName = basename(originalPath).replace(/^\.+(?=.+\.)/, '')
-    const base = withoutExtension(ownName)
+    const title = withoutExtension(ownName)
+    const base = shortenFileName(title)
     const extension = extname(ownName).toLowerCase().replace('.markdown', '.md')
 
     if (!KEPT_EXTENSIONS.includes(extension)) {
-      const name = await storeUnderFreeName(folder, directory, { base, extension }, [{ content }])
-      return summarize(folder.brandId, `${directory}/${name}`, { item_type: 'text', title: base })
+      const naming = { first: title + extension, base, extension }
+      const name = await storeUnderFreeName(folder, directory, naming, [{ content }])
+      return summarize(folder.brandId, `${directory}/${name}`, { item_type: 'text', title })
     }
-    const name = await storeUnderFreeName(folder, directory, { first: ownName, base, extension }, [
+    // The companion needs a longer name than the document.
+    const first = Buffer.byteLength(companionName(ownName)) > MAX_NAME_BYTES ? base + extension : ownName
+    const name = await storeUnderFreeName(folder, directory, { first, base, extension }, [
       { content: await readFile(originalPath) },
       { content, nameFrom: companionName },
     ])
@@ -130,8 +136,7 @@ export class ImportQueue {
 }
 
 function describeFailure(error: unknown) {
-  if ((error as NodeJS.ErrnoException).code === 'ENOSPC')
-    return new AppError('disk_full', '磁盘空间不足，无法保存文件')
+  if (isDiskFull(error)) return new AppError('disk_full', '磁盘空间不足，无法保存文件')
   if (!(error instanceof AppError)) return new AppError('internal', String(error))
   // An error from the parser's thread loses its class but keeps its details.
   return error.details?.parseType
