@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { utils, write } from '@e965/xlsx'
+import { CFB, utils, write } from '@e965/xlsx'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { companionName } from '../../../common/knowledge'
 import { LIMITS } from '../../../common/limits'
@@ -106,11 +106,15 @@ test.each([
 })
 
 test('a batch reports each failure, stores nothing for it and goes on', async () => {
+  const container = CFB.utils.cfb_new()
+  CFB.utils.cfb_add(container, '/EncryptedPackage', [1])
+  const encrypted = CFB.write(container, { type: 'buffer' })
   const stamps = ['Page 1 of 3 2024-05-06 12:30 file:///C:/scan.png', '扫描件_0001.jpg (1200x800) 1 / 3']
   const filePaths = [
     choose('scan.pdf', chinesePdf([stamps, stamps, stamps])),
     choose('large.txt', Buffer.alloc(LIMITS.MAX_FILE_SIZE + 1)),
     choose('broken.pdf', 'no PDF'),
+    choose('secret.docx', encrypted as Uint8Array),
     choose('a.md', '# 好文档'),
   ]
   const { data } = await base.ask('importBatch', { filePaths })
@@ -122,6 +126,7 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
     },
     { error: { code: 'file_too_large', details: { limitMB: 20, fileSize: LIMITS.MAX_FILE_SIZE + 1 } } },
     { error: { code: 'parse_failed', details: { type: 'corrupted_file' } } },
+    { error: { code: 'parse_failed', details: { type: 'encrypted_word' } } },
   ])
   expect(data.failedTasks[0].context).toEqual({ filePath: filePaths[0] })
   expect(stored()).toEqual(['a.md'])
@@ -129,13 +134,19 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
   expect(outside.error?.message).toBe('Path traversal not allowed')
 })
 
-test('a full disk leaves neither the document nor its companion', async () => {
-  vi.mocked(writeFile)
-    .mockImplementationOnce(async path => writeFileSync(path as string, report))
-    .mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC' }))
-  expect((await importFile(choose('report.pdf', report))).error?.code).toBe('disk_full')
-  expect(stored()).toEqual([])
-})
+test.each([
+  ['ENOSPC', { code: 'disk_full' }],
+  ['EROFS', { code: 'io_error', details: { type: 'permission_denied' } }],
+])(
+  'a failed write (%s) tells the reason and leaves neither the document nor its companion',
+  async (code, error) => {
+    vi.mocked(writeFile)
+      .mockImplementationOnce(async path => writeFileSync(path as string, report))
+      .mockRejectedValueOnce(Object.assign(new Error('refused'), { code }))
+    expect((await importFile(choose('report.pdf', report))).error).toMatchObject(error)
+    expect(stored()).toEqual([])
+  },
+)
 
 test('a workbook becomes one table per sheet', async () => {
   const book = utils.book_new()

@@ -14,7 +14,7 @@ export interface ParseResult {
   /** A message for the user; present only on failure. */
   error?: string
   /** Set when the failure lies in the file's content, so that trying again would not help. */
-  errorType?: 'encrypted_pdf' | 'corrupted_file'
+  errorType?: 'encrypted_pdf' | 'encrypted_word' | 'corrupted_file'
 }
 
 export interface ParseRequest {

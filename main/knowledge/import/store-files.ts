@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { AppError } from '../../../common/app-error'
 import { renameWithRetry } from '../../base/files'
 import { findFreeName, type KnowledgeFolder } from '../folder'
+
+/** A folder without write permission, and a file system that is mounted read-only. */
+const REFUSALS = ['EACCES', 'EPERM', 'EROFS']
 
 interface NewFile {
   content: string | Uint8Array
@@ -21,8 +25,8 @@ export async function storeUnderFreeName(
 ): Promise<string> {
   const pathOf = (name: string, file?: NewFile) => `${directory}/${file?.nameFrom?.(name) ?? name}`
   const written = files.map(() => folder.absolute(pathOf(`.tmp-${randomUUID()}`)))
-  await mkdir(folder.absolute(directory), { recursive: true })
   try {
+    await mkdir(folder.absolute(directory), { recursive: true })
     for (const [i, { content }] of files.entries()) await writeFile(written[i], content, { flush: true })
 
     // Nothing is awaited from here on, so two imports cannot choose the same name.
@@ -35,7 +39,9 @@ export async function storeUnderFreeName(
     }
     return name
   } catch (error) {
-    await Promise.all(written.map(path => rm(path, { force: true })))
+    await Promise.allSettled(written.map(path => rm(path, { force: true })))
+    if (REFUSALS.includes((error as NodeJS.ErrnoException).code ?? ''))
+      throw new AppError('io_error', '文件写入权限不足', { type: 'permission_denied' })
     throw error
   }
 }
