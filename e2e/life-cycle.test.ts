@@ -1,11 +1,14 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { useDesktop } from './support/use-desktop'
 
 const slow = { timeout: 10_000 }
 const desktop = useDesktop()
 const inUserData = (name: string) => join(desktop.userDataDir, name)
+const isWindowEngine = (command: string) => command.includes('engines/window') && !command.includes('--type=')
+// An application that a failed test has left open would receive the starts of the following ones.
+beforeEach(() => desktop.endProcesses())
 
 test('the first start creates the database, a second start passes on its sign-in link, and closing ends all processes', async () => {
   const first = await desktop.open()
@@ -60,6 +63,16 @@ test('a start while the application is still closing opens a new window', async 
   expect(await second.exited).toBe(0)
 })
 
+test('closing the window ends a busy application, which notices the end of the engine first', async () => {
+  const { page, process: application, exited } = await desktop.open()
+  application.kill('SIGSTOP')
+  page.close().catch(() => {})
+  const hasEngine = () => desktop.processes().some(id => isWindowEngine(desktop.commandOf(id)))
+  await expect.poll(hasEngine, slow).toBe(false)
+  application.kill('SIGCONT')
+  expect(await exited).toBe(0)
+})
+
 test('a crashed page does not block quitting', async () => {
   const { page, process, exited, output } = await desktop.open()
   await page.evaluate(() => electronAPI.window.setAgentRunning(true))
@@ -74,8 +87,6 @@ test('a crashed page does not block quitting', async () => {
 test('a lost window is reopened, but the application quits when the desktop session has ended', async () => {
   const first = await desktop.open()
   desktop.awaitRestart()
-  const isWindowEngine = (command: string) =>
-    command.includes('engines/window') && !command.includes('--type=')
   process.kill(Number(desktop.processes().find(id => isWindowEngine(desktop.commandOf(id)))), 'SIGKILL')
   await desktop.findRestarted()
   first.process.kill()

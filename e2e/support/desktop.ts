@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   existsSync,
@@ -43,10 +43,18 @@ export class Desktop {
   }
 
   async stop() {
-    for (const child of this.#children) child.kill('SIGKILL')
+    await this.endProcesses()
     this.#screen?.stop()
-    while (this.processes().length) await delay(50)
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+
+  /** Kills whatever a test has left running, including services that it has paused. */
+  async endProcesses() {
+    for (const child of this.#children) child.kill('SIGKILL')
+    for (let left = this.processes(); left.length; left = this.processes()) {
+      for (const id of left) spawnSync('kill', ['-9', id])
+      await delay(50)
+    }
   }
 
   /** Stops the display, as logging out does. */

@@ -112,18 +112,22 @@ export class WindowEngine {
     }
   }
 
-  /** The engine also exits when its last window closes. The next window starts it again. */
+  /**
+   * The engine also exits when its last window closes, which a busy process can notice before the closed window. The
+   * next window starts it again.
+   */
   #gone(exit: EngineExit) {
+    const isClosed = this.#isClosing || exit.code === 0
     this.#engine = undefined
     this.#firstWindow = undefined
     const listeners = [...this.#targets.values()]
     this.#targets.clear()
-    if (listeners.length && !this.#isClosing) {
+    if (listeners.length && !isClosed) {
       this.hasLostWindows = performance.now() - this.#lastFailure > failureMemoryMs
       this.#lastFailure = performance.now()
     }
     for (const listener of listeners) {
-      if (this.#isClosing) listener.closed()
+      if (isClosed) listener.closed()
       else listener.engineGone(exit)
     }
   }
