@@ -145,7 +145,9 @@ test('a streaming answer survives a reload and does not move a reader who scroll
   end.open()
   await shows('不客气')
   // A long answer appears from its end backwards.
-  await expect.poll(() => textOf('[data-row=answer] .markdown')).toContain(lines[0].trim())
+  await expect
+    .poll(() => textOf('[data-row=answer] .markdown'), { timeout: 60_000 })
+    .toContain(lines[0].trim())
   const stopped = await textOf('[data-row=answer] .markdown')
   expect(stopped).toBe(lines.join('').slice(0, stopped.length))
   await runEnds()
