@@ -465,7 +465,26 @@ describe('a failing model request', () => {
     expect(agent.dataOf('lifecycle').at(-1)).toEqual({ event: 'failed', error: expect.stringMatching(error) })
     expect(agent.appEvents('LLMAuthError')).toEqual([])
     expect(model.requests).toHaveLength(turns.length)
-    expect(await transcript()).toEqual(['human: 问'])
+    expect((await transcript()).join()).toMatch(/^human: 问,ai: 半?$/)
+    expect((await agent.messages())[1].finish_reason).toBe('error')
+  })
+
+  test('keeps the text so far, which the model sees with the next prompt', async () => {
+    const { agent, model, transcript } = await start([
+      { text: '只看文字', breakOff: true },
+      { text: '写到一半', toolCalls: [write('/knowledge/a.md')], breakOff: true },
+      '继续',
+    ])
+    for (const prompt of ['一', '二', '三']) await agent.prompt(prompt).completion
+    expect(await transcript()).toEqual([
+      'human: 一',
+      'ai: 只看文字',
+      'human: 二',
+      'ai: 写到一半',
+      'human: 三',
+      'ai: 继续',
+    ])
+    expect(JSON.stringify(model.requests[2].body.messages)).toMatch(/只看文字.*写到一半/)
   })
 
   test('is repeated when the service could not reach the model', async () => {

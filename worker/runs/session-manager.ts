@@ -160,12 +160,15 @@ export class SessionManager {
       telemetry.reportLifecycle('success')
       this.#finish(run, interrupts)
     } catch (failure) {
-      if (!signal.aborted) return this.#fail(run, unwrapRunError(failure))
-      telemetry.reportLifecycle('cancel')
+      const isStopped = signal.aborted
+      if (isStopped) telemetry.reportLifecycle('cancel')
       // The runtime may be in the middle of storing a step, which it finishes within this turn of the event loop.
       await setImmediate()
-      await threads.commitStoppedRun(threadId, input, output.getActiveMessages())
-      output.report('completed')
+      await threads.commitUnfinishedRun(threadId, input, output.getActiveMessages(), {
+        hasFailed: !isStopped,
+      })
+      if (isStopped) output.report('completed')
+      else this.#fail(run, unwrapRunError(failure))
     } finally {
       if (this.#activeRuns.get(threadId)?.run === run) this.#activeRuns.delete(threadId)
       setTimeout(() => this.#releaseMemory(), MEMORY_RELEASE_DELAY_MS).unref()

@@ -27,7 +27,7 @@ function findOrphans(messages: BaseMessage[]): BaseMessage[] {
   })
 }
 
-/** Returns the streamed messages of a stopped run that belong in the thread and are not there yet. */
+/** Returns the streamed messages of an unfinished run that belong in the thread and are not there yet. */
 function selectPartialMessages(streamed: StreamedMessage[], stored: BaseMessage[]): BaseMessage[] {
   const storedIds = new Set(stored.map(message => message.id))
   const answered = answeredCallIds(stored)
@@ -38,10 +38,19 @@ function selectPartialMessages(streamed: StreamedMessage[], stored: BaseMessage[
     const reasoning_content = pieces.reasoning.join('') || undefined
     if (toolCallId && !answered.has(toolCallId))
       return [new ToolMessage({ id, content, name, tool_call_id: toolCallId })]
-    // Tool calls that are not stored yet have never run, and their arguments may be cut off.
-    if (role !== 'assistant' || toolCallCount > 0 || !(content || reasoning_content)) return []
+    // Tool calls that are not stored yet have never run, and their arguments may be cut off. Only the text is kept.
+    if (role !== 'assistant' || !(content || (reasoning_content && toolCallCount === 0))) return []
     return [new AIMessage({ id, content, additional_kwargs: { timestamp, reasoning_content } })]
   })
+}
+
+/** Marks the answer that a failure has cut short. Where there was none yet, an empty one tells of the failure. */
+function withBrokenAnswer(partial: BaseMessage[]): BaseMessage[] {
+  const answer =
+    partial.find(AIMessage.isInstance) ??
+    new AIMessage({ content: '', additional_kwargs: { timestamp: Date.now() } })
+  answer.response_metadata = { finish_reason: 'error' }
+  return [...partial.filter(message => message !== answer), answer]
 }
 
 export const pendingInterruptsOf = ({ tasks }: GraphState): PendingInterrupt[] =>
@@ -99,16 +108,25 @@ export class Threads {
     }
   }
 
-  /** Saves what a stopped run has not stored itself: the answer so far, and the prompt if it was stopped that early. */
-  async commitStoppedRun(threadId: string, input: RunInput, streamed: StreamedMessage[]) {
+  /**
+   * Saves what a stopped or failed run has not stored itself: the answer so far, and the prompt if the run ended that
+   * early.
+   */
+  async commitUnfinishedRun(
+    threadId: string,
+    input: RunInput,
+    streamed: StreamedMessage[],
+    { hasFailed }: { hasFailed: boolean },
+  ) {
     try {
       const stored = await this.#messages(threadId)
       const prompt = input.messages.filter(({ id }) => !stored.some(message => message.id === id))
-      const messages = [...prompt, ...selectPartialMessages(streamed, stored)]
+      const partial = selectPartialMessages(streamed, stored)
+      const messages = [...prompt, ...(hasFailed ? withBrokenAnswer(partial) : partial)]
       if (messages.length > 0) await this.update(threadId, { messages }, MODEL_NODE)
-      log.debug(`[Threads] Saved ${messages.length} messages of a stopped run`)
+      log.debug(`[Threads] Saved ${messages.length} messages of an unfinished run`)
     } catch (error) {
-      log.error('[Threads] Saving the messages of a stopped run failed:', error)
+      log.error('[Threads] Saving the messages of an unfinished run failed:', error)
     }
   }
 

@@ -6,7 +6,8 @@ const withoutMedia = (content: unknown) =>
   Array.isArray(content) ? content.filter(block => fieldsOf(block).type === 'text') : content
 
 function flattenMessage(message: BaseMessage) {
-  const { id, type, content, name, status, tool_call_id, tool_calls, invalid_tool_calls } = fieldsOf(message)
+  const { id, type, content, name, status, tool_call_id, tool_calls, invalid_tool_calls, response_metadata } =
+    fieldsOf(message)
   // The client keeps a second, unparsed copy of the tool calls, which would double their size.
   const { tool_calls: _unparsed, ...additional_kwargs } = message.additional_kwargs
   return {
@@ -19,6 +20,7 @@ function flattenMessage(message: BaseMessage) {
     tool_calls,
     invalid_tool_calls,
     additional_kwargs,
+    finish_reason: fieldsOf(response_metadata).finish_reason,
   }
 }
 
