@@ -104,6 +104,12 @@ describe('a run', () => {
     )
   })
 
+  test('stores with an answer that reached the length limit why it ended', async () => {
+    const { agent } = await start([{ text: ['半', '篇'], finishReason: 'length' }])
+    await agent.prompt('写').completion
+    expect((await agent.messages())[1]).toMatchObject({ content: '半篇', finish_reason: 'length' })
+  })
+
   test('does not run a tool call that was cut off, and says what is wrong with bad arguments', async () => {
     const { agent, transcript } = await start([
       {
@@ -257,7 +263,9 @@ describe('stopping', () => {
     await expect.poll(() => agent.streamedText()).toContain('写到一半')
     agent.streams.unregister('stream')
     agent.listen()
+    expect((await agent.getState('thread')).isRunning).toBe(true)
     expect(await agent.stopRun('thread')).toBe(true)
+    expect((await agent.getState('thread')).isRunning).toBe(false)
     await model.requests[1].closed
 
     expect(lifecycle()).toEqual(['started', 'completed'])

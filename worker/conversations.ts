@@ -1,6 +1,7 @@
 import { setMaxListeners } from 'node:events'
 import { join } from 'node:path'
 import type { SendMessage, WorkerIdentity } from '../common/agent/messages'
+import type { StateSnapshot } from '../common/agent/protocol'
 import { errorMessage } from '../common/error-message'
 import { createVelMoraAgent } from './agent/create-agent'
 import type { DomainRequests } from './domain-requests'
@@ -73,7 +74,10 @@ function assemble(dependencies: Dependencies, persistence: Persistence) {
     hasActiveRun: (threadId: string) => sessions.hasActiveRun(threadId),
     resumeRun: (threadId: string, request: ResumeRequest) => sessions.resumeRun(threadId, request),
 
-    getState: (threadId: string) => threads.snapshot(threadId),
+    getState: async (threadId: string): Promise<StateSnapshot> => {
+      const snapshot = await threads.snapshot(threadId)
+      return { ...snapshot, isRunning: sessions.hasActiveRun(threadId) }
+    },
     listCheckpoints: (threadId: string, limit?: number) => threads.history(threadId, limit),
     updateState: (threadId: string, values: unknown, asNode?: string) =>
       sessions.inTurn(threadId, async () => {

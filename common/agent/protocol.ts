@@ -55,4 +55,6 @@ export interface StateSnapshot {
   next: string[]
   tasks: unknown[]
   metadata: unknown
+  /** A run is going on. Its stream may stay silent for minutes. */
+  isRunning?: boolean
 }

@@ -1,10 +1,9 @@
+import { CUT_OFF, FILTERED } from '../../common/finish-reasons'
 import { type Endpoint, ModelError } from '../providers/model-request'
 import type { Provider } from '../providers/providers'
 import { askPlainChat } from '../providers/search-adapters'
 
 const FINISHED = ['stop', 'normal', 'end_turn', 'stop_sequence', 'completed']
-const FILTERED = ['content_filter', 'sensitive', 'refusal']
-const CUT_OFF = ['length', 'max_tokens', 'max_output_tokens']
 
 /**
  * Returns the provider's searched answer with its sources. Anything but a finished answer throws, because it

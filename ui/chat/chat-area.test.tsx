@@ -115,14 +115,30 @@ test('a scheduled run that waits for the browser can be stopped', async () => {
   expect(screen.queryByText('等待浏览器空闲中…')).toBeNull()
 })
 
-test('a model that says nothing leaves a notice from which the question is sent again', () => {
-  const { onSend, update } = show({ messages: [question, answer(' ')], isSending: true })
+test.each([
+  ['a model that says nothing', [question, answer(' ')]],
+  ['a failure after a tool call', [question, step('1', 'ls', {}), resultOf('1'), answer('')]],
+  ['a crash', [question]],
+])('%s leaves a notice from which the question is sent again', (_, messages) => {
+  const { onSend, update } = show({ messages, isSending: true })
   expect(screen.queryByText('这次没有得到回答')).toBeNull()
   update({ isSending: false, messages: [question, answer('好')] })
   expect(screen.queryByText('这次没有得到回答')).toBeNull()
   update({ isSending: false })
   press('重试')
   expect(onSend).toHaveBeenCalledWith('问题')
+})
+
+test.each([
+  ['length', /长度上限.*「继续」/],
+  ['content_filter', /内容审核/],
+  ['error', /中途断开/],
+  ['stop', undefined],
+])('an answer that ended with "%s" says whether it is complete', (finish_reason, words) => {
+  show({ messages: [question, { ...answer('半篇文章'), finish_reason }, { ...question, id: 'next' }] })
+  const notice = screen.queryByText(/没有写完/)
+  if (words) expect(notice?.textContent).toMatch(words)
+  else expect(notice).toBeNull()
 })
 
 test('only web and knowledge links of an answer lead anywhere, and its HTML stays text', () => {

@@ -53,11 +53,11 @@ const noSubagents = new Map<string, SubagentEntry>()
 /** Messages and composer share this column. */
 const column = 'mx-auto w-full max-w-208'
 
-/** True when the model replied to the last question with neither text nor a tool call. */
-function endsWithEmptyAnswer(messages: ChatMessage[]) {
-  const [question, answer] = messages.slice(-2)
-  if (question?.type !== 'human' || answer?.type !== 'ai') return false
-  return !extractTextContent(answer.content).trim() && extractToolCalls(answer).length === 0
+/** True when the last run got no answer. A failure leaves an empty one behind, and a crash only the question. */
+function endsWithoutAnswer(messages: ChatMessage[]) {
+  const last = messages.at(-1)
+  if (last?.type !== 'ai') return last?.type === 'human'
+  return !extractTextContent(last.content).trim() && extractToolCalls(last).length === 0
 }
 
 /** The middle pane of the workspace: the conversation with the brand's agent. Each brand needs its own key. */
@@ -137,7 +137,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
       >
         <div className={`${column} flex min-h-full flex-col gap-1.5 px-0.5 pt-5 pb-4 @sm:px-3.5`}>
           <ChatActionsContext value={actions}>{renderBody()}</ChatActionsContext>
-          {!isSending && !error && !interrupt && endsWithEmptyAnswer(messages) && (
+          {!isSending && !error && !interrupt && endsWithoutAnswer(messages) && (
             <NoAnswerNotice onRetry={retry} />
           )}
           {!!error && error !== dismissedError && (

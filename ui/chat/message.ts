@@ -19,6 +19,8 @@ export interface ChatMessage {
   tool_call_id?: string
   /** On a tool message, "error" when the call failed. */
   status?: string
+  /** On an answer, why the model stopped, in the words of its server. */
+  finish_reason?: string
 }
 
 const joinBlocks = (content: unknown, type: 'text' | 'reasoning') =>

@@ -31,6 +31,7 @@ function isTooLong(messages: BaseMessage[], error: unknown) {
 /**
  * The model's client never removes its listener from the signal of a call, and Node.js keeps a combined signal in
  * memory for as long as it has a listener. Each call therefore gets a signal that is aborted when the call ends.
+ * The client also leaves out of a streamed answer why the model stopped.
  */
 class Completions extends ChatOpenAICompletions {
   override async *_streamResponseChunks(
@@ -39,7 +40,16 @@ class Completions extends ChatOpenAICompletions {
     const ended = new AbortController()
     const signal = options.signal && AbortSignal.any([options.signal, ended.signal])
     try {
-      yield* super._streamResponseChunks(messages, { ...options, signal }, runManager)
+      let isReasonKnown = false
+      for await (const chunk of super._streamResponseChunks(messages, { ...options, signal }, runManager)) {
+        const { finish_reason } = fieldsOf(chunk.generationInfo)
+        // The client would join a repeated reason to the first one.
+        if (finish_reason && !isReasonKnown) {
+          chunk.message.response_metadata = { ...chunk.message.response_metadata, finish_reason }
+          isReasonKnown = true
+        }
+        yield chunk
+      }
     } catch (error) {
       throw isTooLong(messages, error) ? ContextOverflowError.fromError(error as Error) : error
     } finally {

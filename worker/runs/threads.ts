@@ -1,6 +1,7 @@
 import { AIMessage, type BaseMessage, RemoveMessage, ToolMessage } from '@langchain/core/messages'
 import type { StateSnapshot as GraphState } from '@langchain/langgraph'
 import type { StateSnapshot } from '../../common/agent/protocol'
+import { BROKEN_OFF } from '../../common/finish-reasons'
 import { fieldsOf } from '../../common/unknown-values'
 import type { AgentGraph } from '../agent/create-agent'
 import { log } from '../log'
@@ -49,7 +50,7 @@ function withBrokenAnswer(partial: BaseMessage[]): BaseMessage[] {
   const answer =
     partial.find(AIMessage.isInstance) ??
     new AIMessage({ content: '', additional_kwargs: { timestamp: Date.now() } })
-  answer.response_metadata = { finish_reason: 'error' }
+  answer.response_metadata = { finish_reason: BROKEN_OFF }
   return [...partial.filter(message => message !== answer), answer]
 }
 

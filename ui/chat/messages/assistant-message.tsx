@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { BROKEN_OFF, CUT_OFF, FILTERED } from '../../../common/finish-reasons'
 import { cn } from '../../kit/cn'
 import { text } from '../../texts'
 import { useChatActions } from '../chat-context'
@@ -12,6 +13,14 @@ import { revealOnHover, useMessageTime } from './row-footer'
 import { ThinkingBlock } from './thinking-block'
 
 const t = text('workspace')
+
+/** Tells the user why the answer is incomplete. */
+function describeCut({ finish_reason = '' }: ChatMessage): string | undefined {
+  if (CUT_OFF.includes(finish_reason))
+    return '回答达到了长度上限，没有写完。发送「继续」可以让 Agent 接着写。'
+  if (FILTERED.includes(finish_reason)) return '回答被模型的内容审核中断，没有写完。'
+  if (finish_reason === BROKEN_OFF) return '回答中途断开了，没有写完。'
+}
 
 /** A message of the agent: its thinking, its text, its tool calls and what the user can do with it. */
 export const AssistantMessage = memo(function AssistantMessage({
@@ -35,6 +44,7 @@ export const AssistantMessage = memo(function AssistantMessage({
   const answer = extractTextContent(message.content)
   const hasAnswer = /\S/.test(answer)
   const hasTools = extractToolCalls(message).length > 0
+  const cut = hasAnswer && !hasTools && describeCut(message)
   if (!thinking && !hasAnswer && !hasTools) return isLoading && <AgentLoading />
 
   return (
@@ -52,6 +62,7 @@ export const AssistantMessage = memo(function AssistantMessage({
           className={cn(isStep && 'py-0.5 text-body-sm')}
         />
       )}
+      {cut && <p className="text-body-sm text-warning">{cut}</p>}
       {hasTools && <MessageTools message={message} isLoading={isLoading} />}
       {showsActions && activeChatId && (
         <div className="mb-2 flex flex-wrap items-center gap-x-2 text-caption text-muted-foreground">

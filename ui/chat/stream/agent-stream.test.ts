@@ -73,6 +73,15 @@ test('a run that was started elsewhere shows, without counting as loading', asyn
   expect(fakeMain.calls('browser:close')).toEqual([])
 })
 
+test('a silent run that began before the page was loaded shows until it ends', async () => {
+  const worker = fakeWorker()
+  worker.methods['state.get'] = () => ({ ...worker.stateOf([message('问', 'human')]), isRunning: true })
+  const chat = await open(worker)
+  expect(chat.state().isStreaming).toBe(true)
+  act(() => worker.emit('lifecycle', { event: 'completed' }))
+  expect(chat.state().isStreaming).toBe(false)
+})
+
 test('another thread or account gets its own stream, and late events of the old one are dropped', async () => {
   const worker = fakeWorker()
   const chat = await open(worker)

@@ -42,6 +42,8 @@ export class ThreadStream {
   #isHydrated = false
   #isAttached = false
   #isStreaming = false
+  /** How many ends of runs have been seen. */
+  #endCount = 0
   #run?: LocalRun
   #error?: Error
 
@@ -131,8 +133,10 @@ export class ThreadStream {
     })
     this.#hydration ??= subscribed.then(async () => {
       if (!this.#isAttached) return void (this.#hydration = undefined)
+      const ends = this.#endCount
       const state = await this.#dependencies.threads.getState(this.#dependencies.threadId)
       if (state) this.#content.hydrate(state)
+      if (state?.isRunning && ends === this.#endCount) this.#isStreaming = true
       this.#isHydrated = true
       this.store.publishNow()
     })
@@ -220,6 +224,7 @@ export class ThreadStream {
     this.#run?.onEnd()
     this.#run = undefined
     this.#isStreaming = false
+    this.#endCount++
     this.#error = error ?? this.#error
     this.#content.endRun()
     this.store.publishNow()
