@@ -126,6 +126,20 @@ describe('a run', () => {
     expect(existsSync(join(agent.folder, 'brand/a.md'))).toBe(false)
   })
 
+  test('reads an attached file whose name has characters that the window encodes', async () => {
+    const path = '产品 手册 [v2] #1 100%.md'
+    const { model, agent, transcript } = await start([
+      { toolCalls: [{ name: 'read_file', args: { file_path: `/${path}` } }] },
+      '好',
+    ])
+    writeFileSync(join(agent.folder, 'brand', path), '手册内容')
+    const prompt = '看<attachment path="产品 手册 [v2] %231 100%25.md">[文件: 手册]</attachment>'
+    await agent.prompt(prompt).completion
+    expect(model.requests[0].body.messages.at(-1)!.content).toContain(`path="${path}"`)
+    expect((await transcript())[0]).toBe(`human: ${prompt}`)
+    expect(JSON.stringify((await agent.messages())[2])).toContain('手册内容')
+  })
+
   test('lists the skills, and shows a screenshot to the model but not to the window', async () => {
     const read = (file_path: string) => ({ name: 'read_file', args: { file_path } })
     const { model, agent } = await start([

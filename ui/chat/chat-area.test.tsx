@@ -143,7 +143,8 @@ test.each([
 
 test('only web and knowledge links of an answer lead anywhere, and its HTML stays text', () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null)
-  const links = '[网页](https://a.cn) [文件](knowledge/brands/甲/a.md#L3) [电话](tel:1) [别处](reports/a.md)'
+  const links =
+    '[网页](https://a.cn) [文件](<knowledge/brands/甲/#1 50%.md#L3>) [电话](tel:1) [别处](reports/a.md)'
   const attacks =
     '[脚本](javascript:alert(1)) [磁盘](file:///brands/b/knowledge/a.md) <img src=x onerror=alert(1)>'
   show({ messages: [answer(`${links} ${attacks}`)] })
@@ -154,7 +155,7 @@ test('only web and knowledge links of an answer lead anywhere, and its HTML stay
   expect(open).toHaveBeenCalledWith('https://a.cn', '_blank', 'noopener,noreferrer')
   press('文件')
   expect(useWorkspaceStore.getState()).toMatchObject({
-    knowledgeItemId: 'brands/甲/a.md',
+    knowledgeItemId: 'brands/甲/#1 50%.md',
     editorScrollTarget: 'L3',
   })
 })

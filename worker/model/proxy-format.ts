@@ -1,6 +1,11 @@
 // Translates between the model client and the service's model proxy.
+import { decodePath } from '../../common/decode-path'
 import { fieldsOf } from '../../common/unknown-values'
 import { getUsageContext } from '../usage-context'
+
+/** The window encodes the paths of attached files in the user's messages, but the file tools take plain ones. */
+const withPlainPaths = (text: string) =>
+  text.replace(/<attachment path="([^"]*)">/g, (_, path) => `<attachment path="${decodePath(path)}">`)
 
 /** Adds the current run, its source and its brand to the JSON body of a request. */
 export function injectUsageContext(options: RequestInit = {}): RequestInit {
@@ -8,7 +13,9 @@ export function injectUsageContext(options: RequestInit = {}): RequestInit {
   if (!context) return options
   try {
     const body = {
-      ...JSON.parse(String(options.body ?? '{}')),
+      ...JSON.parse(String(options.body ?? '{}'), (_name, value) =>
+        typeof value === 'string' ? withPlainPaths(value) : value,
+      ),
       velmora_run_id: context.run_id,
       velmora_usage_source: context.source,
       velmora_brand_id: context.brandId || undefined,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { formatAttachmentTag, parseInlineAttachments } from '../attachments'
-import { escapePath, isUnderKnowledge, qualifyPath } from './file-paths'
+import { escapeHashesInName, escapePath, isUnderKnowledge, qualifyPath } from './file-paths'
 
 test.each([
   ['knowledge/a.md', true],
@@ -22,6 +22,14 @@ test.each([
   ['knowledge/a.md', undefined, 'knowledge/a.md'],
 ])('qualifies %s for the brand %s', (path, brandId, expected) => {
   expect(qualifyPath(path, brandId)).toBe(expected)
+})
+
+test.each([
+  ['knowledge/手册 #1 100%25.md', 'knowledge/手册 %231 100%25.md'],
+  ['knowledge/C#/#1.md#L3', 'knowledge/C%23/%231.md#L3'],
+  ['knowledge/a.md#1.2 用法', 'knowledge/a.md#1.2 用法'],
+])('in the link %s only the "#" of a name is encoded', (href, expected) => {
+  expect(escapeHashesInName(href)).toBe(expected)
 })
 
 test.each([

@@ -17,6 +17,9 @@ export function toReadableReference(reference: string) {
   return escapePath(decodePath(file)) + lines
 }
 
+/** Encodes each "#" before the file's extension, which the agent writes as it stands in the name. */
+export const escapeHashesInName = (href: string) => href.replace(/#(?=.*\.[a-z]\w*(#|$))/gi, '%23')
+
 /** Puts the brand's folder in front of a path that names none. A knowledge folder may itself be called "brands". */
 export function qualifyPath(path: string, brandId: string | undefined) {
   if (!brandId || (path.includes('/brands/') && !KNOWLEDGE_ROOT.test(path))) return path

@@ -2,7 +2,7 @@ import type { ComponentProps, MouseEvent } from 'react'
 import { tracker } from '../../usage/tracker'
 import { useWorkspaceStore } from '../../workspace-store'
 import { messageProperties } from '../chat-usage'
-import { isUnderKnowledge, qualifyPath } from './file-paths'
+import { escapeHashesInName, isUnderKnowledge, qualifyPath } from './file-paths'
 import { openBrandPath } from './file-references'
 
 type Link = { kind: 'external' | 'anchor' | 'system' | 'knowledge'; target: string }
@@ -16,7 +16,7 @@ function classifyLink(href: string, brandId: string | undefined): Link | undefin
   if (href.startsWith('#')) return { kind: 'anchor', target: href }
   if (/^(mailto|tel):/i.test(href)) return { kind: 'system', target: href }
   if (/^[a-z][a-z\d+.-]*:/i.test(href.trimStart())) return
-  const target = qualifyPath(href, brandId)
+  const target = qualifyPath(escapeHashesInName(href), brandId)
   if (isUnderKnowledge(target)) return { kind: 'knowledge', target }
 }
 
