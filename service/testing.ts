@@ -35,6 +35,17 @@ export function writeServiceSettings(dataFolder: string, values: Record<string, 
   writeFileSync(join(dataFolder, 'settings.env'), lines.join(''))
 }
 
+/** Makes every later `fetch` of the test give up on a silent server after this time instead of five minutes. */
+export async function shortenSilence(milliseconds: number) {
+  const name = Symbol.for('undici.globalDispatcher.1')
+  const holder = globalThis as Record<symbol, any>
+  await fetch('data:,') // Node creates the dispatcher for its first request.
+  const original = holder[name]
+  holder[name] = new original.constructor({ bodyTimeout: milliseconds, headersTimeout: milliseconds })
+  onTestFinished(() => void (holder[name] = original))
+  return { patient: { dispatcher: original } as RequestInit }
+}
+
 interface ApiCall {
   token?: string
   json?: unknown

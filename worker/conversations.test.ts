@@ -6,7 +6,7 @@ import Database from 'better-sqlite3'
 import { format } from 'date-fns/format'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../common/app-error'
-import { startTestModel } from '../service/testing'
+import { shortenSilence, startTestModel } from '../service/testing'
 import type { Script, Turn } from '../service/testing-model'
 import { ALL_CHANNELS, startAgent, type TestAgentOptions, tokenFor } from './testing'
 
@@ -196,6 +196,19 @@ describe('a run', () => {
     expect(usageEvents('agent_llm_call')).toMatchObject(
       Array(3).fill({ model_name: 'velmora-agent', status_code: 200 }),
     )
+  })
+
+  test('tells the user and the model why a sub-agent failed', async () => {
+    const turns: Turn[] = [{ toolCalls: [task('# 调研'), task('# 竞品')] }, '好']
+    const failure = { status: 500, code: 'LLM_FAILED', message: '模型过载，请稍后重试' }
+    const { agent, model } = await start(request => {
+      if (!isSubAgent(request)) return turns.shift()!
+      return JSON.stringify(request.body.messages).includes('# 竞品') ? failure : '查到了'
+    })
+    await agent.prompt('查').completion
+    expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain(`"Error: ${failure.message}"`)
+    expect((await agent.messages()).map(({ content }) => content)).toContain(`Error: ${failure.message}`)
+    expect(agent.dataOf('tools').find(({ event }) => event === 'tool-error').message).toBe(failure.message)
   })
 
   test('tells the model when a sub-agent gets no slot', async () => {
@@ -507,6 +520,14 @@ describe('a failing model request', () => {
       'ai: 继续',
     ])
     expect(JSON.stringify(model.requests[2].body.messages)).toMatch(/只看文字.*写到一半/)
+  })
+
+  test('names a model that falls silent as the cause', async () => {
+    const { agent, transcript } = await start([{ text: '一半', holdUntil: forever }])
+    await shortenSilence(100)
+    await agent.prompt('问').completion
+    expect(agent.dataOf('lifecycle').at(-1).error).toMatch(/::LLM_UNREACHABLE::模型长时间没有继续回答/)
+    expect(await transcript()).toEqual(['human: 问', 'ai: 一半'])
   })
 
   test('is repeated when the service could not reach the model', async () => {

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { isSilence } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
 
 /** What a request to a model's server needs. */
@@ -56,8 +57,8 @@ export async function post(request: ModelRequest): Promise<Response> {
     headers: { 'Content-Type': 'application/json', ...headers },
     body: JSON.stringify(body),
     signal,
-  }).catch(() => {
-    throw connectionError(request)
+  }).catch(cause => {
+    throw connectionError(request, cause)
   })
   if (response.ok) return response
   const reply = parseJson(await response.text().catch(() => ''))
@@ -66,8 +67,8 @@ export async function post(request: ModelRequest): Promise<Response> {
 
 /** Reads a whole response and checks its form. */
 export async function readReply<T>(response: Response, request: Target, schema: z.ZodType<T>) {
-  const text = await response.text().catch(() => {
-    throw connectionError(request)
+  const text = await response.text().catch(cause => {
+    throw connectionError(request, cause)
   })
   const reply = parseJson(text)
   const { data } = schema.safeParse(reply)
@@ -78,8 +79,8 @@ export async function readReply<T>(response: Response, request: Target, schema: 
 export const postAndRead = async <T>(request: ModelRequest, schema: z.ZodType<T>) =>
   readReply(await post(request), request, schema)
 
-const connectionError = ({ address, signal }: Target) =>
-  signal.reason?.name === 'TimeoutError'
+const connectionError = ({ address, signal }: Target, cause: unknown) =>
+  signal.reason?.name === 'TimeoutError' || isSilence(cause)
     ? new ModelError('time_out', `${new URL(address).host} 没有按时回复`)
     : new ModelError('unreachable', `无法连接 ${new URL(address).host}`)
 

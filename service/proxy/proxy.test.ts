@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { ServiceOptions } from '../index'
 import {
   callApi,
+  shortenSilence,
   startPlatform,
   startTestModel,
   startTestService,
@@ -23,8 +24,9 @@ async function openProxy(settings: Record<string, string>, options: Partial<Serv
     service,
     client: new ChatOpenAI({ model: 'any', temperature: 0, apiKey: token, maxRetries: 0, configuration }),
     ask: (fields: object = {}) => callApi(service, PATH, { token, json: { messages: [user], ...fields } }),
-    stream: () =>
+    stream: (options?: RequestInit) =>
       fetch(`${service.url}/api/${PATH}`, {
+        ...options,
         method: 'POST',
         headers: { Authorization: `Bearer ${token}` },
         body: JSON.stringify({ messages: [user], stream: true }),
@@ -92,6 +94,18 @@ test('a reply that breaks off reaches the caller as an error', async () => {
   await expect(streamed(client)).rejects.toThrow()
   await expect((await stream()).text()).rejects.toThrow()
   expect(await ask()).toMatchObject({ status: 502, code: 'LLM_UNREACHABLE' })
+})
+
+test('a model that falls silent is named as the cause', async () => {
+  const model = await startTestModel(() => ({ text: '一半', holdUntil: never }))
+  const { stream } = await openProxy(model.settings)
+  const { patient } = await shortenSilence(100)
+  let received = ''
+  const pieces = (await stream(patient)).body!.pipeThrough(new TextDecoderStream())
+  await expect(async () => {
+    for await (const text of pieces) received += text
+  }).rejects.toThrow()
+  expect(received).toMatch(/一半.*模型长时间没有继续回答/s)
 })
 
 const piece = 'data:{"choices":[{"delta":{"role":"assistant","content":"一半"}}]}\r\n\r\n'

@@ -2,6 +2,7 @@
 // servers use the same one for every reply.
 
 import { randomUUID } from 'node:crypto'
+import { isSilence, MODEL_SILENT } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
 import { json, type Reply } from '../http/call'
 import type { Completion } from '../providers/chat-completion'
@@ -58,7 +59,10 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
   let failure = { code: 'LLM_UNREACHABLE', message: BROKEN_OFF }
   const toolCallIds: string[] = []
 
-  for await (const data of eventData(response)) {
+  const onLost = (error: unknown) => {
+    if (isSilence(error)) failure.message = MODEL_SILENT
+  }
+  for await (const data of eventData(response, onLost)) {
     if (data === '[DONE]') {
       isFinished = true
       break
@@ -89,8 +93,8 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
   yield DONE
 }
 
-/** Yields the data lines of a stream of server-sent events. A broken connection just ends them. */
-async function* eventData({ body }: Response) {
+/** Yields the data lines of a stream of server-sent events. A broken connection just ends them after `onLost`. */
+async function* eventData({ body }: Response, onLost: (error: unknown) => void) {
   const decoder = new TextDecoder()
   let rest = ''
   const dataOf = (lines: string[]) =>
@@ -101,8 +105,8 @@ async function* eventData({ body }: Response) {
       rest = lines.pop()!
       yield* dataOf(lines)
     }
-  } catch {
-    return
+  } catch (error) {
+    return onLost(error)
   }
   yield* dataOf([rest])
 }

@@ -13,6 +13,7 @@ import type { SendMessage } from '../../common/agent/messages'
 import { type AgentFolders, createAgentFiles, SKILLS_ROUTE } from '../files/agent-files'
 import type { Acquire } from '../model/limiter'
 import type { Persistence } from '../persistence/persistence'
+import { unwrapRunError } from '../runs/run-error'
 import { createFaultyToolCallMiddleware } from './faulty-tool-calls'
 import { createFileToolsMiddleware } from './file-tools'
 import { createMessageTimeMiddleware } from './message-times'
@@ -83,7 +84,10 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
       createSubAgentLimiterMiddleware(acquireSubAgentSlot, sendMessage),
       createPostPromptMiddleware(),
       createMessageTimeMiddleware(),
-      toolRetryMiddleware({ maxRetries: 0, onFailure: 'continue' }),
+      toolRetryMiddleware({
+        maxRetries: 0,
+        onFailure: error => `Error: ${unwrapRunError(error).message}`,
+      }),
       createFaultyToolCallMiddleware(),
     ],
   }) as unknown as AgentGraph

@@ -3,6 +3,7 @@ import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { RuntimeMetric } from '../../common/agent/messages'
 import { AppError } from '../../common/app-error'
 import { describeFetchFailure } from '../../common/fetch-failure'
+import { isSilence, MODEL_SILENT } from '../../common/model-silence'
 import { fieldsOf } from '../../common/unknown-values'
 import { untilAborted } from '../../common/until-aborted'
 import { log } from '../log'
@@ -18,10 +19,11 @@ interface Dependencies {
 
 type Url = Parameters<typeof fetch>[0]
 
-/** Fails with the code "network_error" when no reply comes, unless the request was cancelled. */
+/** Fails with an `AppError` when no reply comes, unless the request was cancelled. */
 const send = (url: Url, options: RequestInit) =>
   fetch(url, options).catch(cause => {
     options.signal?.throwIfAborted()
+    if (isSilence(cause)) throw new AppError('LLM_UNREACHABLE', MODEL_SILENT, undefined, { cause })
     throw new AppError('network_error', describeFetchFailure(cause).message, undefined, { cause })
   })
 

@@ -2,6 +2,7 @@ import { ContextOverflowError } from '@langchain/core/errors'
 import { MiddlewareError } from 'langchain'
 import { formatStructuredError } from '../../common/agent/structured-error'
 import { AppError } from '../../common/app-error'
+import { isSilence, MODEL_SILENT } from '../../common/model-silence'
 import { fieldsOf } from '../../common/unknown-values'
 
 const MAX_AUTH_CAUSE_DEPTH = 5
@@ -23,9 +24,10 @@ export function unwrapRunError(failure: unknown): Error {
   if (own) return own
   const error = chain.find(link => !isWrapper(link)) ?? chain.at(-1)
   if (!error) return new Error('Unknown error')
+  if (isSilence(error)) return new AppError('LLM_UNREACHABLE', MODEL_SILENT, undefined, { cause: error })
   // Node's fetch reports a reply that breaks off in this way.
   if (error.name === 'TypeError' && error.message === 'terminated')
-    return new AppError('network_error', 'The connection to the model was lost', undefined, { cause: error })
+    return new AppError('network_error', '与模型的连接中断了', undefined, { cause: error })
   if (typeof error.status === 'number') {
     // The model client leaves its errors unnamed, and frames the server's text with the status and a help link.
     if (error.name === 'Error') error.name = error.constructor.name.replace(/\$\d+$/, '')

@@ -1,7 +1,7 @@
 import { BaseMessage } from '@langchain/core/messages'
 import { isCommand } from '@langchain/langgraph'
-import { errorMessage } from '../../common/error-message'
 import { fieldsOf, textOrUndefined } from '../../common/unknown-values'
+import { unwrapRunError } from '../runs/run-error'
 import { toWire } from './to-wire'
 
 /** The names by which the window's stream layer knows the runtime's events. */
@@ -33,6 +33,6 @@ export function toToolEvent(runtimeEvent: unknown, namespace: string[]) {
     input: toWire(input ?? inputs),
     output: resultOf(output ?? outputs),
     data: toWire(data),
-    ...(error !== undefined && { error: toWire(error), message: errorMessage(error) }),
+    ...(error !== undefined && { error: toWire(error), message: unwrapRunError(error).message }),
   }
 }

@@ -46,7 +46,8 @@ export function buildSubagentSection(
     name: entry?.name ?? (asText(argumentOf(call, 'subagent_type')) || GENERAL_PURPOSE),
     taskInput: extractTaskTitle(description) || extractTaskTitle(entry?.taskInput),
     output,
-    error: entry?.error,
+    // The result of a failed task holds the same words.
+    error: output !== undefined && output === resultOutput ? undefined : entry?.error,
   }
   if (result?.status === 'error') return { ...section, status: 'error' }
   const inferred = result ? 'complete' : isRunInFlight ? 'running' : 'pending'
