@@ -2,7 +2,11 @@ import { z } from 'zod'
 import { type Endpoint, postAndRead } from './model-request'
 
 export const toolCallSchema = z.looseObject({
-  id: z.string(),
+  /** Empty when the server gave none. */
+  id: z
+    .string()
+    .nullish()
+    .transform(id => id ?? ''),
   function: z.looseObject({ name: z.string(), arguments: z.string() }),
 })
 

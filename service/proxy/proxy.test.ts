@@ -71,6 +71,20 @@ test('replies that repeat an id get one new id each and keep everything else', a
     })
 })
 
+test('tool calls without ids get one each', async () => {
+  const model = await startTestModel(() => ({
+    toolCalls: [
+      { name: 'ls', id: '' },
+      { name: 'glob', id: '' },
+    ],
+  }))
+  const { client } = await openProxy(model.settings)
+  for (const reply of [(await streamed(client)).reply, await client.invoke('你好')]) {
+    expect(reply.tool_calls).toMatchObject([{ name: 'ls' }, { name: 'glob' }])
+    expect(new Set(['', ...reply.tool_calls!.map(({ id }) => id)]).size).toBe(3)
+  }
+})
+
 test('a tool call gets a new id when the conversation has used its id before', async () => {
   const call = { name: 'ls', id: 'call_0' }
   const turns = [1, 2, 3].map(n => ({ reasoning: `想法${n}`, toolCalls: [call, call] }))

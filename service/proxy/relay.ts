@@ -16,7 +16,7 @@ interface Chunk {
     delta?: {
       role?: string | null
       reasoning_content?: string | null
-      tool_calls?: { id?: string | null; index?: number }[] | null
+      tool_calls?: { id?: string | null; index?: number; function?: { name?: string | null } }[] | null
     }
     finish_reason?: string | null
   }[]
@@ -78,7 +78,9 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
     // Without a role the agent's client doesn't read the pieces as an assistant's and drops their tool calls.
     if (delta) delta.role ||= 'assistant'
     reasoning += delta?.reasoning_content ?? ''
-    for (const call of delta?.tool_calls ?? []) call.id &&= callId(call.id, call.index)
+    // Only the first piece of a call names the function.
+    for (const [position, call] of (delta?.tool_calls ?? []).entries())
+      if (call.id || call.function?.name) call.id = callId(call.id ?? '', call.index ?? position)
     toolCallIds.push(...(delta?.tool_calls ?? []).flatMap(call => call.id || []))
     isFinished ||= Boolean(finish_reason)
     yield event({ ...chunk, id })

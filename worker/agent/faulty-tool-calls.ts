@@ -1,7 +1,9 @@
 import { AIMessage, ToolMessage } from '@langchain/core/messages'
 import { createMiddleware, ToolInvocationError } from 'langchain'
+import { CUT_OFF } from '../../common/finish-reasons'
 
-const CUT_OFF = '输出达到了长度上限，这次调用的参数不完整，因此没有执行。请把内容分成几次较短的调用。'
+const ARGUMENTS_CUT_OFF =
+  '输出达到了长度上限，这次调用的参数不完整，因此没有执行。请把内容分成几次较短的调用。'
 const NOT_JSON = '这次调用的参数不是有效的 JSON 对象，因此没有执行。请按工具的参数格式重新调用。'
 
 /** The client sets aside calls whose arguments it cannot parse, and an answer without calls ends the run. */
@@ -18,12 +20,13 @@ function withUnparsedCalls(answer: AIMessage): AIMessage {
 }
 
 function findFault(answer: AIMessage | undefined, callId: string): string | undefined {
-  if (answer?.invalid_tool_calls?.some(({ id }) => id === callId)) return NOT_JSON
+  const isUnparsed = answer?.invalid_tool_calls?.some(({ id }) => id === callId)
   // The client completes arguments that end too early, so half an article would be saved as a whole one.
   const json = answer?.additional_kwargs.tool_calls
     ?.find(({ id }) => id === callId)
     ?.function.arguments?.trim()
-  if (json && !json.endsWith('}')) return CUT_OFF
+  if (!isUnparsed && (!json || json.endsWith('}'))) return
+  return CUT_OFF.includes(String(answer?.response_metadata.finish_reason)) ? ARGUMENTS_CUT_OFF : NOT_JSON
 }
 
 /** Tells the model what is wrong with a tool call, so that it can correct the call. */
