@@ -120,6 +120,21 @@ test('a stopped answer keeps its text, and a deleted turn leaves the context', a
   await runEnds()
 })
 
+test('an answer that breaks off is still there, marked as incomplete, after another conversation', async () => {
+  chat.model.add({ text: '断在这里', breakOff: true })
+  await chat.say('写文章')
+  await shows('请重试')
+  await page.locator('nav button::-p-text(新对话)').click()
+  await shows('共创品牌高光时刻')
+  await page.locator('nav li button').click()
+  await shows('断在这里')
+  await shows('回答中途断开了')
+  await chat.say('接着写')
+  await shows('好的')
+  expect(lastRequest()).toContain('断在这里')
+  await runEnds()
+})
+
 test('a streaming answer survives a reload and does not move a reader who scrolled up', async () => {
   const lines = Array.from({ length: 10_000 }, (_, index) => `第${index}行。\n\n`)
   chat.model.add({ text: lines, pauseMs: 20 })
