@@ -42,6 +42,7 @@ export const electronAPI = {
   tools: area('tools', 'listJob', 'saveJob', 'deleteJob', 'listSystem'),
   window: {
     ...area('window', 'startDragging', 'toggleMaximize', 'confirmClose', 'cancelClose', 'setAgentRunning'),
+    ...area('window', 'setUnsavedText', 'acceptCloseRequest'),
     onCloseRequest: on('window:close-request'),
   },
   dialogs: area('dialog', 'openDirectory', 'confirm', 'openFiles', 'saveFile', 'exportDocument'),

@@ -17,6 +17,13 @@ export const windowRequests = {
     args: ['running'],
     raw: true,
   }).returns<void>(),
+  /** Tells whether the page holds text that is not in its file yet. */
+  'window:setUnsavedText': request(z.object({ isUnsaved: z.boolean() }), {
+    args: ['isUnsaved'],
+    raw: true,
+  }).returns<void>(),
+  /** Tells that the page is handling a close request, which may take as long as the user needs. */
+  'window:acceptCloseRequest': request(nothing, { raw: true }).returns<void>(),
   'window:confirmClose': request(nothing, { raw: true }).returns<void>(),
   'window:cancelClose': request(nothing, { raw: true }).returns<void>(),
   /** The bridge uses this channel to relay the page's console output to the daily log. */

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { AppError } from '../../common/app-error'
 import { fileRequests } from '../../common/ipc/requests-files'
 import type { Application } from '../../runtime/types'
-import { replaceFile } from '../base/files'
 import { resolveLocalPath } from '../base/path-guards'
 import { findBrandLogo, saveBrandLogo } from '../materials/brand-logo'
 import { ensureVelmoraDirs, listDirChildren } from '../materials/folders'
@@ -26,7 +25,7 @@ export function registerFileRequests({ ipc, shell }: Application, userDataDir: s
       return { dataUrl: ipc.contentOf(path, mime), mime }
     },
     'localfiles:writeText': ({ path, content }) => {
-      replaceFile(resolve(path), content)
+      localFiles.writeText(resolve(path), content)
       return done
     },
     'localfiles:writeBinary': ({ path, dataUrl }) => {

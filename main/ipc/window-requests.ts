@@ -22,6 +22,10 @@ export function registerWindowRequests(
       log.info('[index] setAgentRunning:', running)
       if (!running) closeIdleBrowser(getBrowserHost())
     },
+    'window:setUnsavedText': ({ isUnsaved }) => {
+      closeGuard.hasUnsavedText = isUnsaved
+    },
+    'window:acceptCloseRequest': () => closeGuard.noteReaction(),
     'window:confirmClose': (_, { sender }) => closeGuard.confirm(sender),
     'window:cancelClose': () => {
       closeGuard.cancel()

@@ -50,6 +50,16 @@ export function findContent(path: string) {
   return { path: existingFile(path), mime }
 }
 
+export function writeText(path: string, content: string) {
+  try {
+    replaceFile(path, content)
+  } catch (error) {
+    if (!['EACCES', 'EPERM', 'EROFS'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    const details = { type: 'permission_denied' }
+    throw new AppError('io_error', '文件写入权限不足，请检查保存路径权限', details, { cause: error })
+  }
+}
+
 export function writeImage(path: string, dataUrl: string) {
   const [, body] = /^data:image\/\w+;base64,(.+)$/s.exec(dataUrl) ?? []
   if (!body) throw new AppError('validation', 'Invalid data URL format')

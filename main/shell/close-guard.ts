@@ -3,14 +3,23 @@ import { log } from '../base/log'
 import { sendToWindow } from '../base/window-events'
 import { windowsWithBridge } from './deep-link'
 
-/** Blocks closing and quitting while the visible agent run is streaming, so that the window can ask the user first. */
+/** A busy page may take seconds to react. One that stays silent for longer cannot be closed any other way. */
+const REACTION_TIMEOUT_MS = 10_000
+
+/**
+ * Blocks closing and quitting while the visible agent run is streaming or the page holds unsaved text, so that the
+ * window can save the text and ask the user first.
+ */
 export class CloseGuard {
   /** True while the window reports that the visible conversation's run is streaming. */
   isAgentRunning = false
+  /** True while the window reports text that is not in its file yet. */
+  hasUnsavedText = false
   /** True while a quit is waiting for the user's confirmation. */
   isQuitting = false
   /** True once the user has confirmed, which lets the next close and quit through. */
   forceClose = false
+  #reactionTimer: NodeJS.Timeout | undefined
 
   constructor(
     private readonly application: Application,
@@ -21,7 +30,7 @@ export class CloseGuard {
     window.on('close', event => {
       if (!this.#holds()) return
       event.preventDefault()
-      sendToWindow(window, 'window:close-request', undefined)
+      this.#ask(window)
     })
     // A crashed page cannot ask the user.
     window.on('pageGone', () => this.#reset())
@@ -32,13 +41,20 @@ export class CloseGuard {
   holdsQuit(quit: Cancellable): boolean {
     if (!this.#holds()) return false
     quit.preventDefault()
-    if (!this.isQuitting)
-      sendToWindow(windowsWithBridge(this.application)[0], 'window:close-request', undefined)
+    const [window] = windowsWithBridge(this.application)
+    if (!this.isQuitting && window) this.#ask(window)
     this.isQuitting = true
     return true
   }
 
+  /** The page has received the request. From now on it may take as long as the user needs. */
+  noteReaction() {
+    clearTimeout(this.#reactionTimer)
+    this.#reactionTimer = undefined
+  }
+
   confirm(window: AppWindow) {
+    this.noteReaction()
     const wasQuitting = this.isQuitting
     this.isAgentRunning = false
     this.forceClose = true
@@ -47,17 +63,28 @@ export class CloseGuard {
   }
 
   cancel() {
+    this.noteReaction()
     this.isQuitting = false
     this.forceClose = false
     log.info('[index] cancelClose: reset isQuitting and forceClose to false')
   }
 
+  #ask(window: AppWindow) {
+    sendToWindow(window, 'window:close-request', undefined)
+    this.#reactionTimer ??= setTimeout(() => {
+      log.warn('[index] The page does not react to the close request, closing without it')
+      this.confirm(window)
+    }, REACTION_TIMEOUT_MS)
+  }
+
   #holds() {
-    return this.isOn && this.isAgentRunning && !this.forceClose
+    return this.isOn && (this.isAgentRunning || this.hasUnsavedText) && !this.forceClose
   }
 
   #reset() {
+    this.noteReaction()
     this.isAgentRunning = false
+    this.hasUnsavedText = false
     this.isQuitting = false
     this.forceClose = false
   }

@@ -6,6 +6,7 @@ import { AuthProvider, useAuth } from '../sign-in/auth-provider'
 import { NavigateToBrand } from '../start/navigate-to-brand'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
+import { UnsavedFilesGuard } from '../viewers/editing/unsaved-files-guard'
 import { watchDiskSpace } from './disk-space-notices'
 import { watchKeyChanges } from './key-changes'
 import { useMediaDeliveryNotification } from './media-delivery-notices'
@@ -37,6 +38,7 @@ export function App() {
             </Route>
           </Routes>
         </Suspense>
+        <UnsavedFilesGuard />
       </AuthProvider>
     </HashRouter>
   )

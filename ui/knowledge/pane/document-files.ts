@@ -1,3 +1,4 @@
+import { AppError } from '../../../common/app-error'
 import { EXPORTABLE_TEXT_EXTENSIONS, extensionOf } from '../../../common/knowledge'
 import { desktopAPI } from '../../bridge'
 import { escapePath } from '../../chat/files/file-paths'
@@ -34,5 +35,5 @@ export async function loadContent(item: DocumentItem): Promise<DocumentContent> 
 
 export async function saveContent(item: DocumentItem, content: string) {
   const { error } = await desktopAPI.localfiles.writeText(bridgePathOf(item), content)
-  if (error) throw new Error(error.message)
+  if (error) throw new AppError(error.code, error.message, error.details)
 }

@@ -6,6 +6,8 @@ export interface Draft {
 
 interface DraftRecord extends Draft {
   brandId?: string
+  /** Earlier drafts about which the user has not decided yet, the latest first. */
+  earlier?: Draft[]
 }
 
 function readRecord(key: string): DraftRecord | undefined {
@@ -24,6 +26,8 @@ export class DraftSlot {
   readonly #brandId: string | undefined
   /** Brands have files of the same name. This key is used while another brand's draft occupies the shared one. */
   readonly brandKey: string
+  /** True while the stored draft is this session's own text. Otherwise it waits for the user's decision. */
+  #isOwn = false
 
   constructor({ scene, fileKey, brandId }: { scene: string; fileKey: string; brandId?: string }) {
     this.#sharedKey = `velmora-draft:${encodeURIComponent(scene)}:${encodeURIComponent(fileKey)}`
@@ -43,11 +47,31 @@ export class DraftSlot {
     return record?.content ? record : undefined
   }
 
-  /** Returns false when the storage refuses the text. */
+  /** Makes the stored draft wait for the user's decision, so that later writes and saves leave it alone. */
+  offer() {
+    this.#isOwn = false
+    return this.read()
+  }
+
+  /** The user restored the draft, so it is the session's own text now. */
+  adopt() {
+    this.#isOwn = true
+  }
+
+  /** Stores the session's own text. Returns false when the storage refuses it. */
   write(content: string) {
-    const record: DraftRecord = { content, savedAt: new Date().toISOString(), brandId: this.#brandId }
+    const stored = this.read() as DraftRecord | undefined
+    const { earlier = [], ...last } = stored ?? {}
+    const isNew = stored && !this.#isOwn && stored.content !== content
+    const record: DraftRecord = {
+      content,
+      savedAt: new Date().toISOString(),
+      brandId: this.#brandId,
+      earlier: isNew ? [last as Draft, ...earlier] : earlier,
+    }
     try {
       localStorage.setItem(this.#key, JSON.stringify(record))
+      this.#isOwn = true
       return true
     } catch (error) {
       console.error('Failed to store draft:', error)
@@ -55,7 +79,21 @@ export class DraftSlot {
     }
   }
 
+  /** Removes the session's own text, which is in the file now. */
+  removeOwn() {
+    if (this.#isOwn) this.remove()
+  }
+
+  /** Removes the stored draft. The one before it takes its place. */
   remove() {
+    const key = this.#key
+    const { earlier: [last, ...earlier] = [] } = readRecord(key) ?? {}
+    if (last) localStorage.setItem(key, JSON.stringify({ ...last, brandId: this.#brandId, earlier }))
+    else localStorage.removeItem(key)
+    this.#isOwn = false
+  }
+
+  removeAll() {
     localStorage.removeItem(this.#key)
   }
 }

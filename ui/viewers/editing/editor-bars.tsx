@@ -67,8 +67,10 @@ function describeStatus(
 ) {
   if (isOverLimit(length, maxLength)) return `字数超出限制（最大 ${maxLength} 字），保存已暂停`
   if (isSaving) return '保存中...'
-  if (unsaved)
-    return `${unsaved.reason === 'failed' ? '保存失败' : '尚未保存'}${unsaved.hasDraft ? '，已保留本地草稿' : ''}`
+  if (unsaved) {
+    const problem = unsaved.reason === 'failed' ? '保存失败' : '尚未保存'
+    return `${problem}${unsaved.cause ? `：${unsaved.cause}` : ''}${unsaved.hasDraft ? '，已保留本地草稿' : ''}`
+  }
   if (isFocused) return '编辑中...'
   return lastSaved ? `已保存 ${formatDate(lastSaved, 'HH:mm:ss')}` : '已保存'
 }

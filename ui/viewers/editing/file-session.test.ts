@@ -177,7 +177,28 @@ test.each([
   await pass(2000)
   expect([state().unsaved?.reason, disk.text, storedDraft()]).toEqual([reason, text, 'mine'])
   await session.saveAnyway()
-  expect([state().unsaved, disk.text, storedDraft()]).toEqual([undefined, 'mine', undefined])
+  expect([state().unsaved, disk.text, storedDraft()]).toEqual([undefined, 'mine', 'left'])
+})
+
+test('drafts outlive typing, saving and further drafts until the user has decided about each', async () => {
+  localStorage.setItem(DRAFT_KEY, '{"content":"first"}')
+  const { session, close } = await open()
+  session.change('saved')
+  await session.flushSave()
+  session.change('second')
+  refuseWrites()
+  await close()
+
+  disk.beforeWrite = undefined
+  const { session: next, state } = await open()
+  expect(state().offeredDraft?.content).toBe('second')
+  next.applyDraft()
+  next.change('second!')
+  await next.flushSave()
+  const last = await open()
+  expect([disk.text, last.state().offeredDraft?.content]).toEqual(['second!', 'first'])
+  last.session.discardDraft()
+  expect([last.state().offeredDraft, storedDraft()]).toEqual([undefined, undefined])
 })
 
 test('a delete drops what is pending only when it succeeds', async () => {

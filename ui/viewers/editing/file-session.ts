@@ -3,8 +3,10 @@ import { createStore } from 'zustand'
 import { errorMessage } from '../../../common/error-message'
 import { tracker } from '../../usage/tracker'
 import { inTurn } from '../../workspace/in-turn'
-import { type FileLoadResult, getRendererType, isEditableType } from '../file-types'
+import { type FileLoadResult, fileNameOf, getRendererType, isEditableType } from '../file-types'
 import { type Draft, DraftSlot } from './drafts'
+import { describeSaveFailure, isDiskFull } from './save-failure'
+import { noteUnsavedFile } from './unsaved-files'
 
 export interface SessionSettings {
   fileKey: string
@@ -32,6 +34,8 @@ export interface SessionState {
   unsaved?: {
     /** "changed" and "missing" wait for the user's decision. */
     reason: 'failed' | 'restored' | 'changed' | 'missing'
+    /** What the user can do something about, such as a full disk. */
+    cause?: string
     hasDraft: boolean
   }
   offeredDraft?: Draft
@@ -54,8 +58,7 @@ export class FileSession {
   /** The file's content as this editor last read or wrote it. */
   #known: FileLoadResult['content'] | undefined
   #current: string | undefined
-  /** Text that the file does not hold yet. It stays until a save of it succeeds. */
-  #pending: string | undefined
+  #pendingText: string | undefined
   #hasSkippedReload = false
   #timer: ReturnType<typeof setTimeout> | undefined
 
@@ -113,6 +116,10 @@ export class FileSession {
     })
   }
 
+  get fileName() {
+    return fileNameOf(this.#settings.fileKey)
+  }
+
   readonly getCurrentContent = () => this.#current
 
   readonly change = (text: string) => {
@@ -141,12 +148,22 @@ export class FileSession {
     return this.#current !== undefined && this.#pending === undefined
   }
 
+  /** Resolves to whether the file holds all that was typed, also while it was being saved. */
+  async savePending() {
+    let text: string | undefined
+    while (this.#pending !== undefined && this.#pending !== text) {
+      text = this.#pending
+      await this.#save('auto')
+    }
+    return this.#pending === undefined
+  }
+
   /** Runs the host's delete between saves. After it has succeeded, nothing is written any more. */
   readonly runDelete = (deleteFile: () => Promise<void>) =>
     this.#inQueue(async () => {
       await deleteFile()
       this.#current = this.#pending = undefined
-      this.#draft.remove()
+      this.#draft.removeAll()
     })
 
   /** The user chose to write over the changed file, or to create the missing one again. */
@@ -169,6 +186,7 @@ export class FileSession {
     const { offeredDraft, shown } = this.#state
     if (!offeredDraft || !shown) return
     this.#show({ ...shown, content: offeredDraft.content })
+    this.#draft.adopt()
     this.#set({ unsaved: { reason: 'restored', hasDraft: true } })
     this.#closeDraftOffer('editor_draft_restore', offeredDraft)
   }
@@ -178,6 +196,9 @@ export class FileSession {
     if (!offeredDraft) return
     this.#draft.remove()
     this.#closeDraftOffer('editor_draft_discard', offeredDraft)
+    // An earlier session of this file may still hold the discarded text.
+    if (this.#pending === undefined) noteUnsavedFile(this.#draft.brandKey, undefined)
+    this.#set({ offeredDraft: this.#draft.offer() })
   }
 
   readonly track: typeof tracker.track = (event, properties) => {
@@ -191,7 +212,7 @@ export class FileSession {
       const { onSave } = this.#settings
       const text = this.#pending
       if (text === undefined) return
-      if (!onSave || this.#isOverLimit(text)) return void this.#draft.write(text)
+      if (!onSave || this.#isOverLimit(text)) return this.#keepUnsaved('failed')
 
       const event = { save_type: saveType, content_length: text.length }
       this.#set({ isSaving: true })
@@ -203,7 +224,7 @@ export class FileSession {
         this.track('editor_content_save', { ...event, status: 'success' })
       } catch (error) {
         console.error(`Failed to save document ${this.#settings.fileKey}:`, error)
-        this.#keepUnsaved('failed')
+        this.#keepUnsaved('failed', error)
         this.track('editor_content_save', { ...event, status: 'failure', error_message: errorMessage(error) })
       } finally {
         this.#set({ isSaving: false })
@@ -222,16 +243,24 @@ export class FileSession {
     this.#known = text
     if (this.#pending === text) {
       this.#pending = undefined
-      this.#draft.remove()
+      this.#draft.removeOwn()
     }
     this.#set({ lastSaved: new Date(), unsaved: undefined })
   }
 
-  #keepUnsaved(reason: NonNullable<SessionState['unsaved']>['reason']) {
+  #keepUnsaved(reason: NonNullable<SessionState['unsaved']>['reason'], error?: unknown) {
     if (this.#pending === undefined) return
-    const hasDraft = this.#draft.write(this.#pending)
-    this.#set({ unsaved: { reason, hasDraft } })
-    if (!hasDraft && !this.#isOpen) toast.error('保存失败', { description: this.#settings.fileKey })
+    // A draft on a full disk would not survive a restart.
+    const hasDraft = this.#draft.write(this.#pending) && !isDiskFull(error)
+    const cause = describeSaveFailure(error)
+    this.#set({ unsaved: { reason, cause, hasDraft } })
+    if (this.#isOpen) return
+    if (hasDraft) return noteUnsavedFile(this.#draft.brandKey, undefined)
+    toast.error(`「${this.fileName}」未能保存`, {
+      description: cause,
+      duration: 10_000,
+      action: { label: '重试', onClick: () => void this.#save('auto') },
+    })
   }
 
   #takeIn(result: FileLoadResult) {
@@ -239,7 +268,7 @@ export class FileSession {
     this.#hasSkippedReload = false
     this.#show(result)
     if (this.#draft.read()?.content === result.content) this.#draft.remove()
-    const offeredDraft = this.#settings.readOnly ? undefined : this.#draft.read()
+    const offeredDraft = this.#settings.readOnly ? undefined : this.#draft.offer()
     this.#set({ offeredDraft, loadFailure: undefined, unsaved: undefined })
   }
 
@@ -252,6 +281,16 @@ export class FileSession {
   #closeDraftOffer(event: 'editor_draft_restore' | 'editor_draft_discard', draft: Draft) {
     this.#set({ offeredDraft: undefined })
     this.track(event, { draft_age_ms: Date.now() - Date.parse(draft.savedAt) })
+  }
+
+  /** Text that the file does not hold yet. It stays until a save of it succeeds. */
+  get #pending() {
+    return this.#pendingText
+  }
+
+  set #pending(text: string | undefined) {
+    this.#pendingText = text
+    noteUnsavedFile(this.#draft.brandKey, text === undefined ? undefined : this)
   }
 
   async #read(): Promise<FileLoadResult> {

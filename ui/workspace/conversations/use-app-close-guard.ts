@@ -1,13 +1,11 @@
 import { useEffect } from 'react'
+import { checkBeforeClose, logFailure } from '../../app/close-checks'
 import { desktopAPI } from '../../bridge'
 import { useConfirm } from '../../kit/use-confirm'
 import { text } from '../../texts'
 import type { Conversations } from './conversations'
 
 const t = text('common')
-
-const logFailure = (error: unknown) =>
-  console.error('[CloseGuard] The main process could not be told:', error)
 
 const reportRunning = (running: boolean) => void desktopAPI.window.setAgentRunning(running).catch(logFailure)
 
@@ -18,12 +16,10 @@ export function useAppCloseGuard(conversations: Conversations, isSending: boolea
   useEffect(() => reportRunning(isSending), [isSending])
   useEffect(() => () => reportRunning(false), [])
 
-  useEffect(() => {
-    let isAsking = false
-    async function answerCloseRequest() {
-      if (isAsking) return
-      if (conversations.state.isSending) {
-        isAsking = true
+  useEffect(
+    () =>
+      checkBeforeClose(async () => {
+        if (!conversations.state.isSending) return true
         const isConfirmed = await confirm({
           title: t('workspaceToast.closeAppConfirmTitle'),
           description: t('workspaceToast.closeAppConfirmDescription'),
@@ -31,15 +27,12 @@ export function useAppCloseGuard(conversations: Conversations, isSending: boolea
           cancelLabel: t('workspaceToast.closeAppConfirmCancelLabel'),
           variant: 'destructive',
         })
-        isAsking = false
-        if (!isConfirmed) return desktopAPI.window.cancelClose()
         // The agent saves the answer so far, even if the application quits meanwhile.
-        if (conversations.state.isSending) conversations.stop()
-      }
-      await desktopAPI.window.confirmClose()
-    }
-    return desktopAPI.window.onCloseRequest(() => void answerCloseRequest().catch(logFailure))
-  }, [conversations, confirm])
+        if (isConfirmed && conversations.state.isSending) conversations.stop()
+        return isConfirmed
+      }),
+    [conversations, confirm],
+  )
 
   return dialogProps
 }

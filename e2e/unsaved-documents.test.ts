@@ -1,0 +1,64 @@
+import { rmSync } from 'node:fs'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { Desktop } from './support/desktop'
+import { openDocuments } from './support/open-documents'
+
+const SURFACE = '.vditor-wysiwyg > pre'
+/** Longer than what the page's storage takes as a draft. */
+const LONG_TEXT = `开头\n\n![](data:image/png;base64,${'A'.repeat(6_000_000)})\n`
+
+let desktop: Desktop
+let documents: Awaited<ReturnType<typeof openDocuments>>
+beforeEach(async () => {
+  desktop = new Desktop()
+  await desktop.start()
+})
+afterEach(async () => {
+  await documents.stop()
+  await desktop.stop()
+})
+
+async function typeInto(name: string, text: string) {
+  documents = await openDocuments(desktop)
+  const { page, write, open } = documents
+  write(name, text)
+  await open(name)
+  await page.waitForSelector(`.markdown-editor:not([inert]) ${SURFACE} > *`)
+  await page.click(`${SURFACE} > p`)
+  await page.keyboard.press('Home')
+  await page.keyboard.type('刚写的')
+  return documents
+}
+
+test.each([
+  { way: 'closing the window', close: () => desktop.press('alt+F4') },
+  { way: 'ending the process', close: () => documents.process.kill('SIGTERM') },
+])('$way saves the last words of a long document first', async ({ close }) => {
+  const { exited, read } = await typeInto('a.md', LONG_TEXT)
+  await close()
+  expect(await exited).toBe(0)
+  expect(read('a.md').slice(0, 5)).toBe('刚写的开头')
+})
+
+test('the window stays open until the user has decided about text that cannot be saved', async () => {
+  const { page, pathOf, exited, read } = await typeInto('b.md', '开头\n')
+  rmSync(pathOf('b.md'))
+  await desktop.press('alt+F4')
+  await page.waitForSelector('[role=dialog]::-p-text(文档尚未保存)')
+  await page.locator('[role=dialog] button::-p-text(返回)').click()
+  await page.locator('button::-p-text(重新创建文档)').click()
+  await expect.poll(() => read('b.md')).toBe('刚写的开头\n')
+  await desktop.press('alt+F4')
+  expect(await exited).toBe(0)
+})
+
+test('a page that hangs does not keep the application from quitting', async () => {
+  const { page, process, exited } = await typeInto('c.md', '开头\n')
+  page
+    .evaluate(() => {
+      for (;;);
+    })
+    .catch(() => {})
+  process.kill('SIGTERM')
+  expect(await exited).toBe(0)
+})

@@ -1,0 +1,11 @@
+import { AppError } from '../../../common/app-error'
+import { getIpcErrorMessage } from '../../requests/error-texts'
+
+export const isDiskFull = (error: unknown) => error instanceof AppError && error.code === 'disk_full'
+
+/** Returns nothing for a failure about which the user can do nothing. */
+export function describeSaveFailure(error: unknown) {
+  if (isDiskFull(error)) return '磁盘空间不足，请清理磁盘后重试'
+  if (error instanceof AppError && error.details?.type === 'permission_denied')
+    return getIpcErrorMessage(error)
+}

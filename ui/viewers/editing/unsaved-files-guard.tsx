@@ -1,0 +1,43 @@
+import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import { checkBeforeClose, logFailure } from '../../app/close-checks'
+import { desktopAPI } from '../../bridge'
+import { ConfirmDialog } from '../../kit/confirm-dialog'
+import { useConfirm } from '../../kit/use-confirm'
+import type { FileSession } from './file-session'
+import { unsavedFiles } from './unsaved-files'
+
+/** Saves all documents before the window closes, and asks the user when one cannot be saved. */
+export function UnsavedFilesGuard() {
+  const { confirm, dialogProps } = useConfirm()
+  const isUnsaved = useStore(unsavedFiles, files => files.size > 0)
+
+  useEffect(() => {
+    void desktopAPI.window.setUnsavedText(isUnsaved).catch(logFailure)
+    if (!isUnsaved) return
+    return checkBeforeClose(async () => {
+      const failed: FileSession[] = []
+      for (const session of [...unsavedFiles.getState().values()])
+        if (!(await session.savePending())) failed.push(session)
+      return !failed.length || confirm(questionAbout(failed))
+    })
+  }, [isUnsaved, confirm])
+
+  return <ConfirmDialog {...dialogProps} />
+}
+
+function questionAbout(sessions: FileSession[]) {
+  const unsaved = sessions.map(session => session.store.getState().unsaved)
+  const names = sessions.map(({ fileName }) => `「${fileName}」`).join('')
+  const cause = unsaved.find(state => state?.cause)?.cause
+  const isLost = unsaved.some(state => !state?.hasDraft)
+  return {
+    title: '文档尚未保存',
+    description: `${names}的修改没有保存${cause ? `：${cause}` : ''}。${
+      isLost ? '现在关闭会丢失这些修改。' : '关闭后修改会留作草稿，下次打开文档时可以恢复。'
+    }`,
+    confirmLabel: '仍然关闭',
+    cancelLabel: '返回',
+    variant: isLost ? ('destructive' as const) : ('default' as const),
+  }
+}
