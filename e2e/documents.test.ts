@@ -35,6 +35,26 @@ async function typeAtEndOf(selector: string, text: string) {
   await page.keyboard.type(text)
 }
 
+/** Pastes HTML, or a large picture of the given opacity, at the end of the document. */
+async function paste(type: string, content: string | number) {
+  await typeAtEndOf('> p', '')
+  await page.evaluate(
+    async (type, content) => {
+      const canvas = new OffscreenCanvas(3000, 1500)
+      const context = canvas.getContext('2d')!
+      const image = context.createImageData(canvas.width, canvas.height)
+      for (let index = 0; index < image.data.length; index++)
+        image.data[index] = index % 4 === 3 ? Number(content) : ((index / 9000) % 256) ^ ((index / 40) % 64)
+      context.putImageData(image, 0, 0)
+      const data = typeof content === 'string' ? new Blob([content], { type }) : await canvas.convertToBlob()
+      await navigator.clipboard.write([new ClipboardItem({ [type]: data })])
+    },
+    type,
+    content,
+  )
+  await desktop.press('ctrl+v')
+}
+
 beforeAll(async () => {
   await assembleRelease(join(desktop.folder, 'Sorvent'), '1.0.0')
   desktop.command = [join(desktop.folder, 'Sorvent/sorvent')]
@@ -175,6 +195,21 @@ test('pictures beside the document are shown and exported, and their addresses s
   await page.locator('[role=menuitem]::-p-text(Word)').click()
   await waitForText('g.docx')
   expect(readFileSync(join(desktop.folder, 'g.docx'), 'latin1')).toMatch(/word\/media\/.+?\.png/)
+})
+
+test('a pasted table keeps the text of its merged cells in place', async () => {
+  await openMarkdown('table.md', '价格\n')
+  await paste(
+    'text/html',
+    `<table><tr><td colspan="9">2026 春季价目表</td></tr><tr><td rowspan="2">台灯</td><td>小</td><td>99</td></tr>
+      <tr><td>大</td><td>199</td></tr></table>`,
+  )
+  await eventually(() =>
+    page.$$eval(`${SURFACE} tr`, all =>
+      all.map(row => [...row.cells].map(cell => cell.textContent.trim()).join()),
+    ),
+  ).toEqual(['2026 春季价目表,,', '台灯,小,99', ',大,199'])
+  await eventually(() => files.read('table.md')).toMatch(/^价格\n\n\| 2026 春季价目表 \|/)
 })
 
 test('a long document shows its progress, and can be left while it opens', async () => {

@@ -4,6 +4,7 @@ import { editorAssetUrl } from '../asset-url'
 import { bypassPictures } from './embedded-pictures'
 import { keepLineBreaks, showLastLineBreak } from './line-breaks'
 import { MarkdownSource } from './markdown-source'
+import { splitMergedCells } from './merged-cells'
 import { parseSafely } from './sanitize'
 import { getSelectionLineRangeFromEditor } from './selection-lines'
 import { toolbarItems } from './toolbar'
@@ -47,7 +48,7 @@ const LONG_TEXT_LENGTH = 50_000
 const HTML_PRODUCERS = [
   ['Md2VditorDOM', guardBold],
   ['SpinVditorDOM', guardBoldInHtml],
-  ['HTML2VditorDOM', guardBoldInHtml],
+  ['HTML2VditorDOM', (html: string) => guardBoldInHtml(splitMergedCells(html))],
 ] as const
 
 /** Links open in the system browser. Only web addresses are opened. */
