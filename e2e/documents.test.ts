@@ -212,6 +212,22 @@ test('a pasted table keeps the text of its merged cells in place', async () => {
   await eventually(() => files.read('table.md')).toMatch(/^价格\n\n\| 2026 春季价目表 \|/)
 })
 
+test.each([
+  { kind: 'photo', opacity: 255, type: 'image/jpeg' },
+  { kind: 'cut-out product', opacity: 100, type: 'image/png' },
+])('a pasted $kind gets the size of a web picture', async ({ opacity, type }) => {
+  const name = `picture-${opacity}.md`
+  await openMarkdown(name, '图片\n')
+  await paste('image/png', opacity)
+  const picture = () =>
+    page.$$eval(`${SURFACE} img`, all =>
+      all.map(({ naturalWidth, naturalHeight }) => [naturalWidth, naturalHeight]),
+    )
+  await eventually(picture).toEqual([[1600, 800]])
+  await eventually(() => files.read(name)).toContain(`](data:${type};base64,`)
+  expect(files.read(name).length).toBeLessThan(800_000)
+})
+
 test('a long document shows its progress, and can be left while it opens', async () => {
   files.write('long.md', Array.from({ length: 30_000 }, (_, index) => `行 **${index}**\n\n`).join(''))
   await files.open('long.md')

@@ -5,6 +5,7 @@ import { bypassPictures } from './embedded-pictures'
 import { keepLineBreaks, showLastLineBreak } from './line-breaks'
 import { MarkdownSource } from './markdown-source'
 import { splitMergedCells } from './merged-cells'
+import { shrinkPastedPictures } from './pasted-pictures'
 import { parseSafely } from './sanitize'
 import { getSelectionLineRangeFromEditor } from './selection-lines'
 import { toolbarItems } from './toolbar'
@@ -98,6 +99,7 @@ export async function createMarkdownEditor({
   const lute = vditor.vditor.lute as Lute
   const surface = vditor.vditor.wysiwyg!.element
   if (readOnly) vditor.disabled()
+  shrinkPastedPictures(surface)
   // Definitions of links and footnotes stay plain text. The editor would drop their titles, and move them to
   // another place at every key press.
   lute.SetLinkRef(false)
