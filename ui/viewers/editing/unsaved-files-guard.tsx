@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { toast } from 'sonner'
 import { useStore } from 'zustand'
 import { checkBeforeClose, logFailure } from '../../app/close-checks'
 import { desktopAPI } from '../../bridge'
@@ -6,6 +7,8 @@ import { ConfirmDialog } from '../../kit/confirm-dialog'
 import { useConfirm } from '../../kit/use-confirm'
 import type { FileSession } from './file-session'
 import { unsavedFiles } from './unsaved-files'
+
+const SLOW_SAVE_MS = 500
 
 /** Saves all documents before the window closes, and asks the user when one cannot be saved. */
 export function UnsavedFilesGuard() {
@@ -16,14 +19,24 @@ export function UnsavedFilesGuard() {
     void desktopAPI.window.setUnsavedText(isUnsaved).catch(logFailure)
     if (!isUnsaved) return
     return checkBeforeClose(async () => {
-      const failed: FileSession[] = []
-      for (const session of [...unsavedFiles.getState().values()])
-        if (!(await session.savePending())) failed.push(session)
+      const failed = await saveAll()
       return !failed.length || confirm(questionAbout(failed))
     })
   }, [isUnsaved, confirm])
 
   return <ConfirmDialog {...dialogProps} />
+}
+
+/** Returns the sessions whose text could not be saved. */
+async function saveAll() {
+  const failed: FileSession[] = []
+  const id = 'saving-before-close'
+  const notice = setTimeout(() => toast.loading('正在保存文档，完成后自动关闭', { id }), SLOW_SAVE_MS)
+  for (const session of [...unsavedFiles.getState().values()])
+    if (!(await session.savePending())) failed.push(session)
+  clearTimeout(notice)
+  toast.dismiss(id)
+  return failed
 }
 
 function questionAbout(sessions: FileSession[]) {
