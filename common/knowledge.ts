@@ -1,6 +1,9 @@
 /** The name of a brand's knowledge folder, as the prefix of every path inside it. */
 export const KNOWLEDGE_PREFIX = 'knowledge/'
 
+/** The longest document that can be exported, in UTF-16 code units. */
+export const MAX_EXPORT_LENGTH = 5_000_000
+
 interface SystemEntry {
   path: string
   displayName: string

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { MAX_EXPORT_LENGTH } from '../knowledge'
 import type {
   DocumentExportResult,
   GlobalSearchReply,
@@ -115,7 +116,7 @@ export const remoteParserRequests = {
 }
 
 export const exportSchema = z.object({
-  markdown: z.string().max(5_000_000),
+  markdown: z.string().max(MAX_EXPORT_LENGTH),
   format: z.enum(['pdf', 'docx']),
   fileName: z
     .string()

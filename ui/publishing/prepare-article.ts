@@ -5,6 +5,7 @@ import { findImageSources } from '../../common/markdown-images'
 import { desktopAPI } from '../bridge'
 import { escapePath } from '../chat/files/file-paths'
 import { text } from '../texts'
+import { isTooLongByPictures } from '../viewers/markdown/embedded-pictures'
 
 const t = text('workspace')
 
@@ -47,7 +48,12 @@ export async function prepareArticle(source: ArticleSource): Promise<PreparedArt
     if (articleContent === undefined) return void toast.error(t('mediaDelivery.error.readFailed'))
     const articleTitle = (title || deriveTitle(articleContent, filePath)).trim()
     const problem = findProblem(articleTitle, articleContent)
-    if (problem) return void toast.warning(problem)
+    if (problem)
+      return void toast.warning(problem, {
+        description: isTooLongByPictures(articleContent, MAX_CONTENT_LENGTH)
+          ? '超出的部分是文中的图片，请把它们换成网络图片链接'
+          : undefined,
+      })
     warnOfLocalImages(articleContent)
     return { brandId, filePath, docId: await computeDocId(filePath), articleTitle, articleContent }
   } catch (error) {

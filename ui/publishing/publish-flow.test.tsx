@@ -36,16 +36,19 @@ describe('the paid branch', () => {
     ])
   })
 
-  test.each([
+  test.each<[title: string, content: string, warning: string, remedy?: string]>([
     ['  ', '正文', '文章标题不能为空'],
     [`${'😀'.repeat(100)}a`, '正文', '当前 201 字'],
     ['标题', ' \n', '文章正文不能为空'],
     ['标题', 'a'.repeat(200_001), '当前 200001 字'],
-  ])('refuses an article outside the limits (%#)', async (title, initialContent, warning) => {
+    ['标题', `![](data:image/png;base64,${'a'.repeat(200_000)})`, '当前 200027 字', '网络图片链接'],
+  ])('refuses an article outside the limits (%#)', async (title, initialContent, warning, remedy) => {
     expect(
       await prepareArticle({ knowledgeFile: { ...knowledgeFile, title }, initialContent }),
     ).toBeUndefined()
-    expect(toast.warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(warning))
+    expect(toast.warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(warning), {
+      description: remedy && expect.stringContaining(remedy),
+    })
   })
 
   test('warns that local pictures do not reach the media', async () => {

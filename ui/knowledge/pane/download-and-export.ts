@@ -1,12 +1,13 @@
 import { toast } from 'sonner'
 import { errorMessage } from '../../../common/error-message'
-import { extensionOf } from '../../../common/knowledge'
+import { extensionOf, MAX_EXPORT_LENGTH } from '../../../common/knowledge'
 import { replaceImageSources } from '../../../common/markdown-images'
 import { desktopAPI } from '../../bridge'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { decodeDataUrl } from '../../viewers/data-url'
 import { fileNameOf } from '../../viewers/file-types'
+import { isTooLongByPictures } from '../../viewers/markdown/embedded-pictures'
 import { findLocalPicture } from '../../viewers/markdown/find-local-picture'
 import type { DocumentItem } from '../item-of-path'
 import { brandPathOf, type DocumentContent } from './document-files'
@@ -83,8 +84,9 @@ export async function exportDocument(item: DocumentItem, read: Read, format: Exp
       format,
       ...outcome,
     })
+  let content = ''
   try {
-    const { content } = await read()
+    ;({ content } = await read())
     const { data, error } = await desktopAPI.dialogs.exportDocument({
       markdown: await withPicturesFromRoot(content, item),
       format,
@@ -105,6 +107,10 @@ export async function exportDocument(item: DocumentItem, read: Read, format: Exp
   } catch (error) {
     console.error('Failed to export document:', error)
     track({ status: 'failure', error_message: errorMessage(error) })
-    toast.error(t('knowledge.editor.exportFailed'))
+    toast.error(t('knowledge.editor.exportFailed'), {
+      description: isTooLongByPictures(content, MAX_EXPORT_LENGTH)
+        ? '文中的图片太大。请删除后重新粘贴，图片会自动缩小'
+        : undefined,
+    })
   }
 }

@@ -10,3 +10,8 @@ export const bypassPictures = (convert: (text: string) => string) => (text: stri
   )
   return convert(short).replace(PLACEHOLDER, (match, index) => pictures[index] ?? match)
 }
+
+/** Tells whether the text would fit without its embedded pictures. */
+export function isTooLongByPictures(markdown: string, maxLength: number) {
+  return markdown.length > maxLength && markdown.replace(PICTURE, '').length <= maxLength
+}
