@@ -20,6 +20,8 @@ function readRecord(key: string): DraftRecord | undefined {
   }
 }
 
+const newDraft = (content: string): Draft => ({ content, savedAt: new Date().toISOString() })
+
 /** The place in local storage for the unsaved text of one file of one brand. */
 export class DraftSlot {
   readonly #sharedKey: string
@@ -53,30 +55,24 @@ export class DraftSlot {
     return this.read()
   }
 
-  /** The user restored the draft, so it is the session's own text now. */
-  adopt() {
+  /**
+   * The user restored the draft, so it is the session's own text now. Text that it replaces can be kept as a draft
+   * in turn.
+   */
+  adopt(draft: Draft, replacedText?: string) {
     this.#isOwn = true
+    if (replacedText) this.#store(draft, [newDraft(replacedText), ...this.#earlier])
   }
 
   /** Stores the session's own text. Returns false when the storage refuses it. */
   write(content: string) {
-    const stored = this.read() as DraftRecord | undefined
-    const { earlier = [], ...last } = stored ?? {}
-    const isNew = stored && !this.#isOwn && stored.content !== content
-    const record: DraftRecord = {
-      content,
-      savedAt: new Date().toISOString(),
-      brandId: this.#brandId,
-      earlier: isNew ? [last as Draft, ...earlier] : earlier,
-    }
-    try {
-      localStorage.setItem(this.#key, JSON.stringify(record))
-      this.#isOwn = true
-      return true
-    } catch (error) {
-      console.error('Failed to store draft:', error)
-      return false
-    }
+    const last = this.#isOwn ? undefined : this.read()
+    const isStored = this.#store(
+      newDraft(content),
+      last && last.content !== content ? [last, ...this.#earlier] : this.#earlier,
+    )
+    this.#isOwn ||= isStored
+    return isStored
   }
 
   /** Removes the session's own text, which is in the file now. */
@@ -87,13 +83,33 @@ export class DraftSlot {
   /** Removes the stored draft. The one before it takes its place. */
   remove() {
     const key = this.#key
-    const { earlier: [last, ...earlier] = [] } = readRecord(key) ?? {}
-    if (last) localStorage.setItem(key, JSON.stringify({ ...last, brandId: this.#brandId, earlier }))
-    else localStorage.removeItem(key)
+    const [last, ...earlier] = this.#earlier
+    localStorage.removeItem(key)
+    if (last) this.#store(last, earlier)
     this.#isOwn = false
   }
 
   removeAll() {
     localStorage.removeItem(this.#key)
+  }
+
+  get #earlier() {
+    return readRecord(this.#key)?.earlier ?? []
+  }
+
+  #store({ content, savedAt }: Draft, earlier: Draft[]) {
+    const record: DraftRecord = {
+      content,
+      savedAt,
+      brandId: this.#brandId,
+      earlier: earlier.map(({ content, savedAt }) => ({ content, savedAt })),
+    }
+    try {
+      localStorage.setItem(this.#key, JSON.stringify(record))
+      return true
+    } catch (error) {
+      console.error('Failed to store draft:', error)
+      return false
+    }
   }
 }

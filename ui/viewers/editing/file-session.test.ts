@@ -125,6 +125,16 @@ test('text stays pending when neither the file nor the storage takes it', async 
   expect([disk.text, state().unsaved]).toEqual(['mine', undefined])
 })
 
+test('a draft that replaces newer text leaves that text as a draft', async () => {
+  localStorage.setItem(DRAFT_KEY, '{"content":"old","savedAt":"2026-01-01T00:00:00.000Z"}')
+  const onLoad = async () => ({ content: disk.text!, contentType: 'text', lastModified: Date.now() }) as const
+  const { session } = await open({ onLoad })
+  session.applyDraft()
+  session.change('old!')
+  await session.flushSave()
+  expect([disk.text, storedDraft()]).toEqual(['old!', 'stored'])
+})
+
 test('each brand is offered its own draft', async () => {
   refuseWrites()
   for (const brandId of ['one', 'two']) {

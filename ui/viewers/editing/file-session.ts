@@ -185,8 +185,9 @@ export class FileSession {
   applyDraft() {
     const { offeredDraft, shown } = this.#state
     if (!offeredDraft || !shown) return
+    const isFileNewer = (shown.lastModified ?? 0) > Date.parse(offeredDraft.savedAt)
+    this.#draft.adopt(offeredDraft, isFileNewer ? this.#current : undefined)
     this.#show({ ...shown, content: offeredDraft.content })
-    this.#draft.adopt()
     this.#set({ unsaved: { reason: 'restored', hasDraft: true } })
     this.#closeDraftOffer('editor_draft_restore', offeredDraft)
   }
@@ -257,6 +258,7 @@ export class FileSession {
     if (this.#isOpen) return
     if (hasDraft) return noteUnsavedFile(this.#draft.brandKey, undefined)
     toast.error(`「${this.fileName}」未能保存`, {
+      id: this.#draft.brandKey,
       description: cause,
       duration: 10_000,
       action: { label: '重试', onClick: () => void this.#save('auto') },

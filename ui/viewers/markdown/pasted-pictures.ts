@@ -44,7 +44,7 @@ async function shrink(picture: Blob): Promise<Blob> {
         if (result.size > SMALL_BYTES) result = await canvas.convertToBlob({ type: 'image/jpeg', quality })
     // A cut-out product has to stay a PNG, which only gets smaller with fewer pixels.
     while (!isOpaque && result.size > 4 * SMALL_BYTES && edges[1] * scale > SHORT_EDGE_PX) {
-      scale *= 0.75
+      scale = Math.max(0.75 * scale, SHORT_EDGE_PX / edges[1])
       ;({ canvas } = draw(bitmap, scale))
       result = await canvas.convertToBlob({ type: 'image/png' })
     }
