@@ -95,7 +95,8 @@ export default async function takeTurns() {
     }
   } finally {
     process.kill()
-    await exited
+    // After a failed round, the application asks whether to stop the agent.
+    await Promise.race([exited, delay(15_000)])
     await delay(1000)
     report('left after quitting', `${desktop.processes().length} processes`)
     site.stop()
