@@ -142,7 +142,7 @@ const StatusIndicator = ({ state }: { state: WindowBrowserState }) => (
       <span
         className={cn(
           // A narrow panel needs the room for the address; the footer names the state as well.
-          'flex h-6 shrink-0 items-center gap-1.5 rounded-full px-2.5 text-caption whitespace-nowrap @max-md:sr-only',
+          'flex h-6 shrink-0 items-center gap-1.5 rounded-full px-2.5 text-caption whitespace-nowrap @max-lg:sr-only',
           tones[state][0],
         )}
       >
