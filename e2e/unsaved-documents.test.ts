@@ -40,6 +40,21 @@ test.each([
   expect(read('a.md').slice(0, 5)).toBe('刚写的开头')
 })
 
+test('a picture that was pasted just before closing is in the document', async () => {
+  const { page, exited, read } = await typeInto('a.md', '开头\n')
+  await page.$eval(SURFACE, async surface => {
+    const canvas = new OffscreenCanvas(6000, 4000)
+    canvas.getContext('2d')
+    const photo = await canvas.convertToBlob()
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([photo, new Uint8Array(1_000_000)], 'photo.png', { type: photo.type }))
+    surface.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  await desktop.press('alt+F4')
+  expect(await exited).toBe(0)
+  expect(read('a.md')).toContain('](data:image/')
+})
+
 test('the window stays open until the user has decided about text that cannot be saved', async () => {
   const { page, pathOf, exited, read } = await typeInto('b.md', '开头\n')
   rmSync(pathOf('b.md'))

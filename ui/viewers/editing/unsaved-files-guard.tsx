@@ -6,14 +6,16 @@ import { desktopAPI } from '../../bridge'
 import { ConfirmDialog } from '../../kit/confirm-dialog'
 import { useConfirm } from '../../kit/use-confirm'
 import type { FileSession } from './file-session'
-import { unsavedFiles } from './unsaved-files'
+import { unfinishedPastes, unsavedFiles } from './unsaved-files'
 
 const SLOW_SAVE_MS = 500
 
 /** Saves all documents before the window closes, and asks the user when one cannot be saved. */
 export function UnsavedFilesGuard() {
   const { confirm, dialogProps } = useConfirm()
-  const isUnsaved = useStore(unsavedFiles, files => files.size > 0)
+  const hasUnsavedFile = useStore(unsavedFiles, files => files.size > 0)
+  const hasUnfinishedPaste = useStore(unfinishedPastes, pastes => pastes.size > 0)
+  const isUnsaved = hasUnsavedFile || hasUnfinishedPaste
 
   useEffect(() => {
     void desktopAPI.window.setUnsavedText(isUnsaved).catch(logFailure)
@@ -32,6 +34,7 @@ async function saveAll() {
   const failed: FileSession[] = []
   const id = 'saving-before-close'
   const notice = setTimeout(() => toast.loading('正在保存文档，完成后自动关闭', { id }), SLOW_SAVE_MS)
+  await Promise.allSettled(unfinishedPastes.getState())
   for (const session of [...unsavedFiles.getState().values()])
     if (!(await session.savePending())) failed.push(session)
   clearTimeout(notice)

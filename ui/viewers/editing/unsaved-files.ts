@@ -13,3 +13,14 @@ export function noteUnsavedFile(file: string, session: FileSession | undefined) 
   else files.delete(file)
   unsavedFiles.setState(files, true)
 }
+
+/** Pasted pictures that are still being reduced and are in no document yet. */
+export const unfinishedPastes = createStore<ReadonlySet<Promise<void>>>(() => new Set())
+
+export function noteUnfinishedPaste(paste: Promise<void>) {
+  unfinishedPastes.setState(pastes => new Set(pastes).add(paste), true)
+  const remove = () =>
+    unfinishedPastes.setState(pastes => new Set([...pastes].filter(other => other !== paste)), true)
+  // By then the document counts as unsaved.
+  void paste.finally(() => setTimeout(remove))
+}

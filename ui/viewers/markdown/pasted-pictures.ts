@@ -1,3 +1,6 @@
+import { toast } from 'sonner'
+import { noteUnfinishedPaste } from '../editing/unsaved-files'
+
 // A pasted picture becomes part of the document's text. At the size that a camera gives it, typing would be slow, and
 // exporting or publishing would refuse the document.
 
@@ -72,7 +75,10 @@ export function shrinkPastedPictures(surface: HTMLElement) {
     const place = selection.getRangeAt(0)
     for (const picture of pictures) {
       const src = await readDataUrl(await shrink(picture))
-      if (!surface.isConnected) return
+      if (!surface.isConnected)
+        return void toast.error('图片没有插入', {
+          description: '文档在图片处理完之前关闭了，请重新打开文档并粘贴图片',
+        })
       // The user may have gone elsewhere in the meantime.
       if (!surface.contains(selection.anchorNode)) {
         selection.removeAllRanges()
@@ -98,7 +104,7 @@ export function shrinkPastedPictures(surface: HTMLElement) {
     'paste',
     event => {
       const pictures = takePictures(event, event.clipboardData)
-      if (pictures) void insert(pictures)
+      if (pictures) noteUnfinishedPaste(insert(pictures))
     },
     options,
   )
@@ -110,7 +116,7 @@ export function shrinkPastedPictures(surface: HTMLElement) {
       if (!pictures || !place) return
       selection.removeAllRanges()
       selection.addRange(place)
-      void insert(pictures)
+      noteUnfinishedPaste(insert(pictures))
     },
     options,
   )
