@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { type Endpoint, postAndRead } from './model-request'
+import { ThinkingTags } from './thinking-tags'
 
 export const toolCallSchema = z.looseObject({
   /** Empty when the server gave none. */
@@ -10,12 +11,25 @@ export const toolCallSchema = z.looseObject({
   function: z.looseObject({ name: z.string(), arguments: z.string() }),
 })
 
-const choiceSchema = z.looseObject({
-  message: z.looseObject({
+const messageSchema = z
+  .looseObject({
     content: z.string().nullish(),
     reasoning_content: z.string().nullish(),
+    /** What some servers call `reasoning_content`. */
+    reasoning: z.string().nullish(),
     tool_calls: z.array(toolCallSchema).nullish(),
-  }),
+  })
+  .transform((message): typeof message => {
+    const separated = new ThinkingTags().separate(message.content ?? '', true)
+    return {
+      ...message,
+      content: message.content && separated.content,
+      reasoning_content: message.reasoning_content || message.reasoning || separated.reasoning,
+    }
+  })
+
+const choiceSchema = z.looseObject({
+  message: messageSchema,
   finish_reason: z.string().nullish(),
 })
 

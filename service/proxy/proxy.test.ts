@@ -56,6 +56,18 @@ test('pieces pass while the reply is still open, and hanging up ends the request
   await model.requests[0].closed
 })
 
+test.each([
+  ['in tags', ['<th', 'ink>先想', '<b>再答</th', 'ink>答', '案 <think>'], '先想<b>再答', '答案 <think>'],
+  ['in tags that are never closed', ['\n<think>先想</thi'], '先想</thi', ''],
+  ['nowhere', ['\n<', '答案'], '', '\n<答案'],
+  ['nowhere, with an answer like a tag', ['<think'], '', '<think'],
+])('the thinking of a model is found %s', async (_, text, reasoning_content, content) => {
+  const model = await startTestModel(() => ({ text }))
+  const { client } = await openProxy(model.settings)
+  for (const reply of [(await streamed(client)).reply, await client.invoke('你好')])
+    expect(reply).toMatchObject({ content, additional_kwargs: { reasoning_content } })
+})
+
 test('replies that repeat an id get one new id each and keep everything else', async () => {
   const turn = { id: 'same', text: ['一', '二'], toolCalls: [{ name: 'ls', args: { path: '/' }, id: 'c' }] }
   const model = await startTestModel(() => turn)
@@ -134,12 +146,18 @@ test.each([
   expect(error.message).not.toContain('sk-key')
 })
 
-test('tool calls reach the client from a server that names no role', async () => {
-  const delta = { tool_calls: [{ index: 0, id: 'c', function: { name: 'ls', arguments: '{}' } }] }
+test('a server may name no role and call the thinking "reasoning"', async () => {
+  const delta = {
+    reasoning: '想',
+    tool_calls: [{ index: 0, id: 'c', function: { name: 'ls', arguments: '{}' } }],
+  }
   const body = `data: ${JSON.stringify({ choices: [{ delta, finish_reason: 'tool_calls' }] })}`
   const url = await startPlatform((_, response) => response.end(body))
   const { client } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
-  expect((await streamed(client)).reply.tool_calls).toMatchObject([{ name: 'ls' }])
+  expect((await streamed(client)).reply).toMatchObject({
+    tool_calls: [{ name: 'ls' }],
+    additional_kwargs: { reasoning_content: '想' },
+  })
 })
 
 test('the request is made plain, with the model and options of the settings', async () => {

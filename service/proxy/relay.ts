@@ -7,6 +7,7 @@ import { parseJson } from '../../common/parse-json'
 import { json, type Reply } from '../http/call'
 import type { Completion } from '../providers/chat-completion'
 import { serverMessage } from '../providers/model-request'
+import { ThinkingTags } from '../providers/thinking-tags'
 import type { Reasonings } from './reasoning-memory'
 import type { ToolCallIds } from './tool-call-ids'
 
@@ -15,7 +16,10 @@ interface Chunk {
   choices?: {
     delta?: {
       role?: string | null
+      content?: string | null
       reasoning_content?: string | null
+      /** What some servers call `reasoning_content`. */
+      reasoning?: string | null
       tool_calls?: { id?: string | null; index?: number; function?: { name?: string | null } }[] | null
     }
     finish_reason?: string | null
@@ -58,6 +62,7 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
   let isFinished = false
   let failure = { code: 'LLM_UNREACHABLE', message: BROKEN_OFF }
   const toolCallIds: string[] = []
+  const tags = new ThinkingTags()
 
   const onLost = (error: unknown) => {
     if (isSilence(error)) failure.message = MODEL_SILENT
@@ -76,7 +81,12 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
     }
     const { delta, finish_reason } = chunk.choices?.[0] ?? {}
     // Without a role the agent's client doesn't read the pieces as an assistant's and drops their tool calls.
-    if (delta) delta.role ||= 'assistant'
+    if (delta) {
+      delta.role ||= 'assistant'
+      const separated = tags.separate(delta.content ?? '', Boolean(finish_reason))
+      delta.content = separated.content
+      delta.reasoning_content ||= delta.reasoning || separated.reasoning
+    }
     reasoning += delta?.reasoning_content ?? ''
     // Only the first piece of a call names the function.
     for (const [position, call] of (delta?.tool_calls ?? []).entries())
