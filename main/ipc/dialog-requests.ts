@@ -23,10 +23,14 @@ export function registerDialogRequests(application: Application, userDataDir: st
 
     // Used when the page cannot recover, so the page is not asked to confirm.
     'app:relaunch': () => {
+      log.info('[IPC] app:relaunch requested by renderer ErrorBoundary')
       application.relaunch()
       application.exit(0)
     },
-    'app:reloadWindow': () => (windows.focused() ?? windows.all()[0])?.reload(),
+    'app:reloadWindow': () => {
+      log.info('[IPC] app:reloadWindow requested by renderer ErrorBoundary')
+      return (windows.focused() ?? windows.all()[0])?.reload()
+    },
 
     'dialog:openDirectory': (_, { sender }) => dialogs.openFolder(sender),
     'dialog:confirm': async ({ message, kind }, { sender }) => {
