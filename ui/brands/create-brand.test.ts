@@ -39,6 +39,12 @@ test('every file that the knowledge base rejects is listed with the reason', asy
   ])
 })
 
+test('a file that was chosen twice is imported once', async () => {
+  fakeMain.handle({ 'knowledge:importBatch': () => ({ results: [], succeededTasks: [], failedTasks: [] }) })
+  await createBrand({ ...brand, files: [...brand.files, ...brand.files] })
+  expect(fakeMain.calls('knowledge:importBatch')[0].filePaths).toEqual(['/home/a.pdf'])
+})
+
 test('the brand is created even if its logo and files fail', async () => {
   const fail = () => {
     throw new AppError('disk_full', '')

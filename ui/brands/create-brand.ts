@@ -80,7 +80,8 @@ async function importFiles(brandId: string, files: MaterialFile[]) {
   try {
     const { failedTasks } = await knowledgeApi.importBatch({
       brandId,
-      filePaths: files.map(({ path }) => path),
+      // Each choice permits one import, so a file that was chosen twice would seem to have failed.
+      filePaths: [...new Set(files.map(({ path }) => path))],
     })
     tellOfRefusedFiles(failedTasks)
   } catch (error) {
