@@ -154,6 +154,13 @@ describe('a step that fails', () => {
     ])
   })
 
+  test('because its next step does not exist is retried only as often as configured', async () => {
+    browser.agentClick = vi.fn(browser.agentClick)
+    const run = await execute(workflowOf([look, { ...clickStep, retryCount: 1, nextStep: 'gone' }]))
+    expect(browser.agentClick).toHaveBeenCalledTimes(2)
+    expect(run.error).toBe('跳转目标步骤不存在: gone')
+  })
+
   test('is skipped when allowed, and the next step in order runs', async () => {
     fails()
     const run = await execute(

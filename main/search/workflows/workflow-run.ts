@@ -140,15 +140,15 @@ export class WorkflowRun {
   async #advanceStepSuccess(attempt: Attempt, jumpTo?: string, isSelfHealed = false) {
     const { step } = attempt
     this.#isClosed()
-    this.#retries.delete(step.id)
     await this.#journal.succeeded(attempt, isSelfHealed)
     if (isSelfHealed) await this.#refreshSnapshot()
 
     const next = jumpTo || step.nextStep
-    if (!next) return this.#stepAfter(step)
-    const target = this.#steps.get(next)
-    if (!target) throw quotingError`跳转目标步骤不存在: ${next}`
-    log.info(`[WorkflowExecutor] ${step.id} → ${next}`)
+    const target = next ? this.#steps.get(next) : this.#stepAfter(step)
+    if (next && !target) throw quotingError`跳转目标步骤不存在: ${next}`
+    if (next) log.info(`[WorkflowExecutor] ${step.id} → ${next}`)
+    // A failed jump counts as a failure of the step, so the retries are reset only now.
+    this.#retries.delete(step.id)
     return target
   }
 
