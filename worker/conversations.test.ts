@@ -217,6 +217,7 @@ describe('a run', () => {
     const { model, transcript, agent } = await start([{ toolCalls: [task('# 调研')] }, '算了'], { serve })
     await agent.prompt('查').completion
     expect((await transcript())[2]).toContain('[general-purpose] 启动超时（排队等待了 300 秒）')
+    expect((await agent.messages())[2].status).toBe('error')
     expect(model.requests).toHaveLength(2)
   })
 

@@ -19,6 +19,7 @@ export const createSubAgentLimiterMiddleware = (acquireSlot: Acquire, sendMessag
         new ToolMessage({
           tool_call_id: toolCall.id ?? '',
           name: 'task',
+          status: 'error',
           content: `Error: 子 Agent [${name}] ${reason}。主编排 Agent 请根据此状态自行决定是否重新调度或进行降级规划。`,
         })
 
