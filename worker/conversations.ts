@@ -72,6 +72,7 @@ function assemble(dependencies: Dependencies, persistence: Persistence) {
     stopRun: (threadId: string) => sessions.stopRun(threadId),
     stopAllRuns: () => sessions.stopAllRuns(),
     hasActiveRun: (threadId: string) => sessions.hasActiveRun(threadId),
+    untilIdle: (threadId: string) => sessions.untilIdle(threadId),
     resumeRun: (threadId: string, request: ResumeRequest) => sessions.resumeRun(threadId, request),
 
     getState: async (threadId: string): Promise<StateSnapshot> => {

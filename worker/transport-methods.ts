@@ -30,7 +30,7 @@ export class TransportMethods {
   readonly #streams: TransportStreams
   readonly #tokens: AccessTokens
   readonly #domainRequests: DomainRequests
-  /** The thread of each run that still waits for its access token, so that a cancel can reach it. */
+  /** The thread of each run that has not begun yet, so that a cancel can reach it. */
   readonly #unregisteredRuns = new Map<AbortController, string>()
   #isPersistenceOpen = true
 
@@ -128,16 +128,19 @@ export class TransportMethods {
 
   async #startRun({ threadId, streamId, params: { input, config }, ...call }: Call) {
     if (!threadId) throw new AppError('invalid_params', 'threadId is required')
+    const configurable = fieldsOf(fieldsOf(config).configurable)
+    const isScheduled = configurable.trigger_source === 'cron_job'
     const start = new AbortController()
     this.#unregisteredRuns.set(start, threadId)
     try {
       await untilAborted(this.#ensureAccessToken(), start.signal)
+      // The user may have written in the run's conversation while the run was queued, and waits for an answer.
+      if (isScheduled) await untilAborted(this.#conversations.untilIdle(threadId), start.signal)
       start.signal.throwIfAborted()
     } finally {
       this.#unregisteredRuns.delete(start)
     }
 
-    const configurable = fieldsOf(fieldsOf(config).configurable)
     const brandId = call.brandId || textOrUndefined(configurable.brand_id)
     if (!brandId) throw new AppError('missing_brand_id', '缺少品牌 ID，无法启动 Agent 运行')
     return failingAs('start_run_failed', async () => {
@@ -147,7 +150,7 @@ export class TransportMethods {
         brandId,
         streamId,
       })
-      if (configurable.trigger_source === 'cron_job') await completion
+      if (isScheduled) await completion
       return { runId }
     })
   }

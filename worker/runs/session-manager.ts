@@ -108,6 +108,11 @@ export class SessionManager {
     return this.#activeRuns.has(threadId)
   }
 
+  /** Resolves when all work on the thread has ended, also work that begins during the wait. */
+  async untilIdle(threadId: string) {
+    while (this.#lastTurns.has(threadId)) await this.#lastTurns.get(threadId)
+  }
+
   /** Answers an interrupt and runs the agent to its end. A resumed run is not streamed and cannot be stopped. */
   async resumeRun(
     threadId: string,

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { Turn } from '../../../service/testing-model'
 import { ChatIndexRepo } from '../../accounts/chat-index'
@@ -60,6 +61,27 @@ test('runs take the browser in the order of their arrival, and a failed run is n
   expect(chats().at(-1)).toMatchObject({ title: 'first', source: 'cron', brandId: a.brandId })
   expect(JSON.stringify(model.requests[0].body.messages)).toContain('请first')
   expect(await window.ask('cron:getRunPhase', runs[0])).toEqual({ phase: 'not_found' })
+})
+
+test('a run does not cut off the answer to a user who wrote in its conversation while it was queued', async () => {
+  const finish: (() => void)[] = []
+  const held = (text: string) => ({ text, holdUntil: new Promise<void>(resolve => finish.push(resolve)) })
+  const { addBrand, fire, untilAsked, model, phases } = await setUp(held('先'), held('答复'), '诊断')
+  const brand = addBrand('甲')
+  await fire('first', brand)
+  await untilAsked(1)
+  const { outcome, threadId } = await fire('second', brand)
+  const input = { messages: [{ type: 'human', content: '在吗' }] }
+  await brand.call('run.start', { input }, { threadId })
+  await untilAsked(2)
+
+  finish[0]()
+  await expect.poll(phases).toContain('second running')
+  await sleep(300)
+  expect(model.requests).toHaveLength(2)
+  finish[1]()
+  expect(await outcome).toEqual({ status: 'completed' })
+  expect(JSON.stringify(model.requests[2].body.messages)).toMatch(/在吗.*答复.*请second/)
 })
 
 test("stopping or deleting a run, or its worker's death, passes the browser on", async () => {
