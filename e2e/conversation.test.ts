@@ -136,12 +136,19 @@ test('an answer that breaks off is still there, marked as incomplete, after anot
 })
 
 test('a streaming answer survives a reload and does not move a reader who scrolled up', async () => {
-  const lines = Array.from({ length: 10_000 }, (_, index) => `第${index}行。\n\n`)
-  chat.model.add({ text: lines, pauseMs: 20 })
+  const lines = Array.from({ length: 10_000 }, (_, index) => `第${index}行。`)
+  /** The visible text lacks the sections of a long answer that are far out of view. */
+  const writtenLines = () =>
+    page.$eval('[data-row=answer] .markdown', answer =>
+      Array.from(answer.querySelectorAll('p'), line => line.textContent),
+    )
+  const showsFromItsBeginning = () =>
+    expect.poll(async () => (await writtenLines().catch(() => []))[0], { timeout: 60_000 }).toBe(lines[0])
+  chat.model.add({ text: lines.map(line => `${line}\n\n`), pauseMs: 20 })
   await chat.say('长文')
   await shows('第40行')
   await reload()
-  await shows('第0行')
+  await showsFromItsBeginning()
 
   const view = (await page.$(CONVERSATION))!
   const offset = await view.evaluate(view => (view.scrollTop -= 200))
@@ -159,12 +166,9 @@ test('a streaming answer survives a reload and does not move a reader who scroll
   await shows('谢谢')
   end.open()
   await shows('不客气')
-  // A long answer appears from its end backwards.
-  await expect
-    .poll(() => textOf('[data-row=answer] .markdown'), { timeout: 60_000 })
-    .toContain(lines[0].trim())
-  const stopped = await textOf('[data-row=answer] .markdown')
-  expect(stopped).toBe(lines.join('').slice(0, stopped.length))
+  await showsFromItsBeginning()
+  const stopped = await writtenLines()
+  expect(stopped).toEqual(lines.slice(0, stopped.length))
   await runEnds()
 })
 
