@@ -48,7 +48,8 @@ beforeEach(() => {
     'browser:getOccupancy': () => null,
     'browser:takeover': () => announce({ state: 'user_control' }),
     'browser:release': () => announce({}),
-    'browser:close': () => {},
+    'browser:close': () =>
+      act(() => fakeMain.send('browser:navigationChanged', { url: 'about:blank', title: '' })),
   })
 })
 afterEach(cleanup)

@@ -11,7 +11,8 @@ export function useBrowserVisit(brandId: string) {
     const { browserState, browserUrl } = useWorkspaceStore.getState()
     const follow = (state: typeof browserState, url: string) => {
       if (state !== 'idle') startedAt ??= Date.now()
-      lastUrl = url || lastUrl
+      // Closing the page loads the blank one.
+      if (url && url !== 'about:blank') lastUrl = url
     }
     follow(browserState, browserUrl)
     const unsubscribe = useWorkspaceStore.subscribe(now => follow(now.browserState, now.browserUrl))
