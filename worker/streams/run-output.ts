@@ -58,8 +58,12 @@ export class RunOutput {
   report(status: ThreadRunChanged['status'], error?: string) {
     const { streams, sendMessage, threadId, runId, isSuperseded } = this.#dependencies
     sendMessage({ type: 'AppEvent', event: { type: 'ThreadRunChanged', threadId, runId, status } })
-    for (const { adapter } of streams.ofThread(threadId))
-      for (const message of this.#messages.active()) adapter.finishMessage(message)
+    for (const { adapter, subscriptions } of streams.ofThread(threadId))
+      for (const message of this.#messages.active()) {
+        // A stream that has opened since the last piece does not have the message yet.
+        if (subscriptions.wants('messages', message.namespace)) adapter.updateMessage(message)
+        adapter.finishMessage(message)
+      }
     // Lifecycle events name no run, so the window would take this end for the end of the newer run.
     if (!isSuperseded()) this.#emit('lifecycle', [], () => [{ event: status, error }])
   }

@@ -88,12 +88,16 @@ test('long arguments are sent when they have grown by half, and whole at the end
 })
 
 test('a stream that opens in the middle of a message gets all of it and counts from 0', () => {
-  const { piece, listen, events, data } = open()
+  const { piece, listen, events, data, output } = open()
   piece({ content: '前半' })
   expect(listen('late', { channels: ['messages'] })).toMatchObject({ reattached: true, missed_events: -1 })
   piece({ content: '后半' })
   expect(events('late').map(({ seq }) => seq)).toEqual([0, 1, 2])
   expect([data('late').at(-1).delta.text, data().at(-1).delta.text]).toEqual(['前半后半', '后半'])
+
+  listen('last', { channels: ['messages'] })
+  output.report('completed')
+  expect(data('last')[2].delta.text).toBe('前半后半')
 })
 
 test.each<[object, string[]]>([
