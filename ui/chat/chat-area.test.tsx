@@ -206,6 +206,15 @@ test('an answer can be rated and asked for again', () => {
   expect(onSend).toHaveBeenCalledWith('问题')
 })
 
+test('a run that was stopped at a step can be asked for again there', () => {
+  const { onSend, update } = show({ messages: [question, step('1', 'ls', {})], isSending: true })
+  press('已调用工具 1 次')
+  expect(screen.queryByLabelText('重新生成')).toBeNull()
+  update({ isSending: false })
+  press('重新生成')
+  expect(onSend).toHaveBeenCalledWith('问题')
+})
+
 test('deleting a message first tells what goes with it', () => {
   const onDeleteHumanMessage = vi.fn()
   const messages = [question, step('1', 'ls', {}), resultOf('1'), answer('回答'), { ...question, id: 'next' }]

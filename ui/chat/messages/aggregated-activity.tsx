@@ -10,10 +10,19 @@ interface Props {
   isLoading: boolean
   /** The group's last message is the one being written. */
   isStreaming: boolean
+  /** The run ended with this group, for example because the user stopped it. */
+  endsTurn: boolean
+  hasLastAnswer: boolean
 }
 
 /** Folds the agent's steps into one line with a running summary. */
-export const AggregatedActivity = memo(function AggregatedActivity({ group, isLoading, isStreaming }: Props) {
+export const AggregatedActivity = memo(function AggregatedActivity({
+  group,
+  isLoading,
+  isStreaming,
+  endsTurn,
+  hasLastAnswer,
+}: Props) {
   const [expanded, setExpanded] = useState(false)
   const counts = useLargestCounts(group)
   return (
@@ -29,14 +38,19 @@ export const AggregatedActivity = memo(function AggregatedActivity({ group, isLo
       </button>
       {expanded && (
         <div className="mt-1 mb-2 flex flex-col gap-1 border-border @xs:ml-1.5 @xs:border-l @xs:pl-4">
-          {group.messages.map((message, index) => (
-            <AssistantMessage
-              key={message.id ?? index}
-              message={message}
-              isLoading={isStreaming && index === group.messages.length - 1}
-              isStep
-            />
-          ))}
+          {group.messages.map((message, index) => {
+            const isLast = index === group.messages.length - 1
+            return (
+              <AssistantMessage
+                key={message.id ?? index}
+                message={message}
+                isLoading={isLast && isStreaming}
+                isStep
+                showsActions={isLast && endsTurn}
+                isLastAnswer={isLast && hasLastAnswer}
+              />
+            )
+          })}
         </div>
       )}
     </div>
@@ -59,6 +73,8 @@ function haveSameContent(before: Props, after: Props) {
   return (
     before.isLoading === after.isLoading &&
     before.isStreaming === after.isStreaming &&
+    before.endsTurn === after.endsTurn &&
+    before.hasLastAnswer === after.hasLastAnswer &&
     before.group.messages.length === after.group.messages.length &&
     before.group.messages.every((message, index) => message === after.group.messages[index])
   )

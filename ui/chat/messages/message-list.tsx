@@ -41,15 +41,19 @@ export function MessageList({
   }, [scroller, start])
 
   function renderItem(item: GroupedItem, index: number) {
-    if (item.type === 'activity')
+    if (item.type === 'activity') {
+      const lastStep = item.messages.at(-1)!
       return (
         <AggregatedActivity
           key={`activity-${item.firstId}`}
           group={item}
           isLoading={isSending && item === items.at(-1)}
-          isStreaming={isStreaming(item.messages.at(-1)!)}
+          isStreaming={isStreaming(lastStep)}
+          endsTurn={turnEnds.has(lastStep)}
+          hasLastAnswer={lastStep === lastAnswer}
         />
       )
+    }
     const { message } = item
     const key = message.id ?? `message-${start + index}`
     if (message.type === 'human')
