@@ -40,7 +40,10 @@ export const mediaDeliveryRequests = {
   'media-delivery:create-payment-transaction': request(
     createPaymentTransactionSchema,
   ).returns<Media.PaymentTransaction>(),
-  'media-delivery:get-payment-transaction': request(paymentIdParamSchema).returns<Media.PaymentTransaction>(),
-  'media-delivery:close-payment-transaction':
-    request(paymentIdParamSchema).returns<Media.PaymentTransaction>(),
+  'media-delivery:get-payment-transaction': request(paymentIdParamSchema, {
+    args: ['paymentId'],
+  }).returns<Media.PaymentTransaction>(),
+  'media-delivery:close-payment-transaction': request(paymentIdParamSchema, {
+    args: ['paymentId'],
+  }).returns<Media.PaymentTransaction>(),
 }

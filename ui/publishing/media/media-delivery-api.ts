@@ -35,9 +35,9 @@ export const mediaDeliveryApi = {
   createPaymentTransaction: async (request: PaymentTransactionRequest) =>
     unwrapIpcResult(await bridge().createPaymentTransaction(request), silent),
   getPaymentTransaction: async (paymentId: string) =>
-    unwrapIpcResult(await bridge().getPaymentTransaction({ paymentId }), silent),
+    unwrapIpcResult(await bridge().getPaymentTransaction(paymentId), silent),
   closePaymentTransaction: async (paymentId: string) =>
-    unwrapIpcResult(await bridge().closePaymentTransaction({ paymentId }), silent),
+    unwrapIpcResult(await bridge().closePaymentTransaction(paymentId), silent),
   initFulfillment: async (order: Parameters<typeof desktopAPI.mediaDelivery.initFulfillment>[0]) =>
     unwrapIpcResult(await bridge().initFulfillment(order), silent),
 }
