@@ -80,6 +80,21 @@ test('a table cell of a Word file keeps its formatted text in one paragraph, ali
   expect(xml).toMatch(/<w:u w:val="single"\/>\s*<\/w:rPr>\s*<w:t xml:space="preserve">\u00a0+</)
 })
 
+test('a Word file keeps text that the converter would drop or write as invalid XML', async () => {
+  const path = join(folder, 'list.docx')
+  const markdown = '1. 对比\n   |型号|\n   |-|\n   |A1|\n\n   续文\n2. 按\x01<kbd>回车</kbd>键'
+  await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
+    path,
+    isEmptied: false,
+  }))
+
+  const { value: html } = await mammoth.convertToHtml({ path })
+  expect(html).toMatch(
+    /^<ol><li>对比<\/li><\/ol><table>.*A1.*<\/table><p>续文<\/p><ol><li>按回车键<\/li><\/ol>$/,
+  )
+  expect(readFileSync(path, 'utf8')).toContain('<w:start w:val="2"/>')
+})
+
 test('PDFs print one after the other while a Word export passes them, and quitting ends them', async () => {
   const signals: AbortSignal[] = []
   let finishPrint = () => {}

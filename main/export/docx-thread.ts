@@ -1,9 +1,14 @@
 import htmlToDocx from '@turbodocx/html-to-docx'
+import { parseHTML } from 'linkedom'
 import { APP_NAME } from '../../common/settings'
 import { serveJob } from '../base/thread-job'
 
 const INNERMOST_CELL = /<(t[hd])\b([^>]*)>((?:(?!<t[hd]\b).)*?)<\/\1>/gs
 const BLOCK = /<(p|h\d|ul|ol|pre|blockquote|div)\b/
+/** The converter drops these elements together with their text. */
+const DROPPED_FORMATTING = /(?<=<\/?)(?:kbd|samp|tt|var|q|ruby|rt|rp)(?=>)/g
+/** XML does not allow these characters, not even escaped. Text copied from a PDF or a slide often has some. */
+const INVALID_IN_XML = /[\0-\x08\v\f\x0e-\x1f\ufffe\uffff]/g
 /** Underlined spaces, because the converter can draw lines only around tables. */
 const RULE = `<p style="text-align: center"><u>${'&nbsp;'.repeat(70)}</u></p>`
 
@@ -15,13 +20,35 @@ function withParagraph(cell: string, tag: string, attributes: string, content: s
   return `<${tag}${attributes}><p style="text-align: ${alignment}">${text}</p></${tag}>`
 }
 
+/** The converter drops tables in list items, so each such list ends before the table and continues after it. */
+function moveTablesOutOfLists(page: string) {
+  const firstItem = page.indexOf('<li>')
+  if (firstItem < 0 || !page.includes('<table', firstItem)) return page
+  const { document } = parseHTML(page)
+  for (let table: Element | null; (table = document.querySelector('li table')); ) {
+    const item = table.closest('li')!
+    const list = item.parentElement!
+    const parts = [...item.childNodes]
+    const followingParts = parts.slice(parts.findIndex(part => part.contains(table)))
+    const items = [...list.children]
+    const position = items.indexOf(item) + 1
+    const rest = list.cloneNode() as Element
+    rest.setAttribute('start', `${Number(list.getAttribute('start') ?? 1) + position}`)
+    rest.append(...items.slice(position))
+    list.after(...followingParts, ...(rest.children.length ? [rest] : []))
+  }
+  return document.toString()
+}
+
 /**
  * The converter ignores the style sheet, `em`, `hr` and checkboxes, and makes a single paragraph of a code block or a
  * quotation. Line breaks would not help there, because it writes them as invalid XML. In other formatted text, a `span`
  * prevents that.
  */
 const withInlineLayout = (page: string) =>
-  page
+  moveTablesOutOfLists(page)
+    .replace(INVALID_IN_XML, '')
+    .replace(DROPPED_FORMATTING, 'span')
     .replaceAll('<table>', '<table border="1" style="border-collapse: collapse">')
     .replace(/<pre>.*?<\/pre>/gs, block => block.replace(/\n(?!<\/code>)/g, '</code></pre><pre><code>'))
     .replace(/<blockquote>.*?<\/blockquote>/gs, quote =>
