@@ -2,6 +2,12 @@ import { highlightedCodeBlock, strikethrough, taskListItems } from '@joplin/turn
 import TurndownService from 'turndown'
 import { tables } from './tables-to-markdown'
 
+/** These stand for the marks of bold and italic text until the marks of neighbouring elements have been joined. */
+const BOLD = '\ufdd1'
+const ITALIC = '\ufdd2'
+
+const standardRules = new TurndownService({ headingStyle: 'atx' }).rules
+
 /** Converts to GitHub-flavoured Markdown: "#" headings, fenced code, "-" list markers and tables. */
 export function htmlToMarkdown(html: string): string {
   const converter = new TurndownService({
@@ -9,6 +15,47 @@ export function htmlToMarkdown(html: string): string {
     codeBlockStyle: 'fenced',
     bulletListMarker: '-',
   })
-  converter.use([highlightedCodeBlock, strikethrough, taskListItems, tables])
-  return converter.turndown(html)
+  // The text "<name>" would otherwise count as an element and vanish.
+  const escapeMarks = converter.escape
+  converter.escape = text => escapeMarks(text).replace(/<(?=[a-z/!?])/gi, '\\<')
+  converter.use([highlightedCodeBlock, strikethrough, taskListItems, tables, headingsAndMarks])
+  return (
+    converter
+      .turndown(html)
+      .replaceAll(BOLD + BOLD, '')
+      .replaceAll(ITALIC + ITALIC, '')
+      .replaceAll(BOLD, '**')
+      // Between Chinese characters, an underscore would not count as a mark.
+      .replaceAll(ITALIC, '*')
+  )
+}
+
+/** A Turndown plugin for headings, links, and bold and italic text that contain line breaks or whole paragraphs. */
+function headingsAndMarks(converter: TurndownService) {
+  converter.addRule('heading', {
+    filter: ['h1', 'h2', 'h3', 'h4', 'h5', 'h6'],
+    replacement(content, node, options) {
+      const [title, ...paragraphs] = content.trim().split(/\n\s*\n/)
+      const line = title.replace(/\s*\n\s*/g, ' ')
+      const heading = standardRules.forNode(node).replacement!(line, node, options)
+      return [heading.trimEnd(), ...paragraphs, ''].join('\n\n')
+    },
+  })
+  const addMarks = (
+    filter: TurndownService.TagName[],
+    enclose: (text: string, node: HTMLElement) => string,
+  ) =>
+    converter.addRule(filter[0], {
+      filter,
+      replacement(content, node) {
+        const text = content.trim()
+        const isMarked = node.parentElement?.closest(filter.join())
+        // Markdown cannot enclose several paragraphs in one pair of marks.
+        if (!text || isMarked || /\n\s*\n/.test(text)) return content
+        return content.replace(text, () => enclose(text, node))
+      },
+    })
+  addMarks(['b', 'strong'], text => BOLD + text + BOLD)
+  addMarks(['i', 'em'], text => ITALIC + text + ITALIC)
+  addMarks(['a'], (text, node) => standardRules.forNode(node).replacement!(text, node, converter.options))
 }

@@ -47,6 +47,12 @@ test.each([
     '<h2>题</h2><ul><li>一</li></ul><pre><code class="language-js">a\nb</code></pre>',
     '## 题\n\n-   一\n\n```js\na\nb\n```',
   ],
+  [
+    '<p>选<em>护眼</em>灯<b>甲</b><strong><i>乙</i><br></strong>&lt;name&gt;</p>',
+    '选*护眼*灯**甲*乙***  \n\\<name>',
+  ],
+  ['<h2><div>上<br>行</div>下</h2><a href="/x"><div>题</div></a>', '## 上 行\n\n下\n\n[题](/x)'],
+  ['<a href="/x"><h3>题</h3><p>文</p></a><b><p>甲</p><p>乙</p></b>', '### 题\n\n文\n\n甲\n\n乙'],
   ['<table><thead><tr><th>名</th></tr></thead><tr><td>a|b</td></tr></table>', '| 名 |\n| --- |\n| a\\|b |'],
   [
     '<table><tr><td>一</td><td><ul><li>x</li><li>y</li></ul></td></tr><tr><td>二</td><td>z</td></tr></table>',
