@@ -80,9 +80,13 @@ test('a table cell of a Word file keeps its formatted text in one paragraph, ali
   expect(xml).toMatch(/<w:u w:val="single"\/>\s*<\/w:rPr>\s*<w:t xml:space="preserve">\u00a0+</)
 })
 
-test('a Word file keeps text that the converter would drop or write as invalid XML', async () => {
+test('a Word file is valid and complete where the converter alone would drop text or write invalid XML', async () => {
   const path = join(folder, 'list.docx')
-  const markdown = '1. 对比\n   |型号|\n   |-|\n   |A1|\n\n   续文\n2. 按\x01<kbd>回车</kbd>键'
+  writeFileSync(
+    join(knowledgeDir, 'a.gif'),
+    Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs=', 'base64'),
+  )
+  const markdown = '1. 对比\n   |型号|\n   |-|\n   |A1|\n\n   续文\n2. 按\x01<kbd>回车</kbd>键\n\n![](a.gif)'
   await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
     path,
     isEmptied: false,
@@ -90,9 +94,11 @@ test('a Word file keeps text that the converter would drop or write as invalid X
 
   const { value: html } = await mammoth.convertToHtml({ path })
   expect(html).toMatch(
-    /^<ol><li>对比<\/li><\/ol><table>.*A1.*<\/table><p>续文<\/p><ol><li>按回车键<\/li><\/ol>$/,
+    /^<ol><li>对比<\/li><\/ol><table>.*A1.*<\/table><p>续文<\/p><ol><li>按回车键<\/li><\/ol><p><img src="data:image\/gif/,
   )
-  expect(readFileSync(path, 'utf8')).toContain('<w:start w:val="2"/>')
+  const xml = readFileSync(path, 'utf8')
+  expect(xml).toContain('<w:start w:val="2"/>')
+  expect(xml).toContain('<Default Extension="gif" ContentType="image/gif"/>')
 })
 
 test('PDFs print one after the other while a Word export passes them, and quitting ends them', async () => {

@@ -1,3 +1,4 @@
+import { CFB } from '@e965/xlsx'
 import htmlToDocx from '@turbodocx/html-to-docx'
 import { parseHTML } from 'linkedom'
 import { APP_NAME } from '../../common/settings'
@@ -61,6 +62,19 @@ const withInlineLayout = (page: string) =>
     .replaceAll('<hr>', RULE)
     .replace(INNERMOST_CELL, withParagraph)
 
+/** The converter stores these pictures without declaring their types, and Word then takes the file for damaged. */
+const UNDECLARED_PICTURES = ['gif', 'bmp', 'webp']
+
+function declarePictureTypes(docx: Buffer): Buffer {
+  const archive = CFB.read(docx, { type: 'buffer' })
+  const types = CFB.find(archive, '[Content_Types].xml')
+  const missing = UNDECLARED_PICTURES.map(
+    type => `<Default Extension="${type}" ContentType="image/${type}"/>`,
+  )
+  types.content = Buffer.from(String(types.content).replace('<Default', `${missing.join('')}$&`))
+  return CFB.write(archive, { type: 'buffer', fileType: 'zip' })
+}
+
 export async function convertToDocx(page: string): Promise<Uint8Array> {
   const document = await htmlToDocx(withInlineLayout(page), null, {
     // Without these, the converter advertises itself.
@@ -73,7 +87,7 @@ export async function convertToDocx(page: string): Promise<Uint8Array> {
     fontSize: 22, // In half points.
     table: { row: { cantSplit: true } },
   })
-  return document as Buffer
+  return declarePictureTypes(document as Buffer)
 }
 
 serveJob(convertToDocx)
