@@ -16,8 +16,8 @@ export function forkWorker(workerPath: string, settings: WorkerSettings) {
   ])
   const child = fork(workerPath, {
     env: Object.fromEntries([...inherited, ...own]),
-    // The worker releases memory after each run.
-    execArgv: ['--expose-gc'],
+    // The worker releases memory after each run. Its young objects would otherwise occupy up to 32 MB for good.
+    execArgv: ['--expose-gc', '--max-semi-space-size=2'],
     stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
   })
   copyLines(child.stdout, line => log.info(`[Worker] ${line}`))

@@ -1,5 +1,5 @@
 const calmAfterMs = 1000
-const pauseMs = 60_000
+const pauseMs = 15_000
 
 /**
  * Makes the engine give back the memory of discarded elements, which it otherwise does only after a long rest. The page
