@@ -15,6 +15,12 @@ test.each<[string, string, HtmlPreprocessConfig, string]>([
     '<ul></ul>',
   ],
   ['removes', '<p>a<i class="ad">b</i></p>', { removeSelectors: ['', '.ad'] }, '<p>a</p>'],
+  [
+    'keeps addresses',
+    '<i class="ad"></i><a href="/?a=1&amp;reg_id=2">b</a>',
+    { removeSelectors: ['.ad'] },
+    '<a href="/?a=1&amp;reg_id=2">b</a>',
+  ],
   ['unwraps', '<p>a<i>b<u>c</u></i>d</p>', { unwrapSelectors: ['i'] }, '<p>ab<u>c</u>d</p>'],
   ['removes the smallest holder of a text', list, { removeTextContains: ['aD'] }, '<ul><li>甲</li></ul>'],
   ['removes the parent of a split text', `<p>x</p>${list}`, { removeTextContains: ['甲乙'] }, '<p>x</p>'],

@@ -31,6 +31,10 @@ export function preprocessHtml(html: string, config?: HtmlPreprocessConfig | nul
   for (const text of textsOf(config.removeFromText))
     cutFrom(innermostFirst(document).find(element => holds(element, text)))
 
+  // Attributes are serialized without escaping, and "&reg_id=1" in a link would later be read as "®_id=1".
+  for (const element of document.querySelectorAll('*'))
+    for (const attribute of element.attributes) attribute.value = attribute.value.replaceAll('&', '&amp;')
+
   const cleaned = document.toString()
   return config.stripZeroWidthChars ? cleaned.replace(ZERO_WIDTH_CHAR_REGEX, '') : cleaned
 }
