@@ -143,6 +143,16 @@ test('a takeover just before an opening returns leaves the page with the user', 
   expect(states.slice(-2)).toEqual([`agent_control ${A}`, `user_control ${A}`])
 })
 
+test('a load that begins during a takeover is not broadcast before it ends', async () => {
+  await open()
+  const takingOver = host.takeover()
+  const navigating = host.navigate(B)
+  await takingOver
+  view.finish()
+  await navigating
+  expect(states).toEqual([`user_control ${B}`])
+})
+
 test('concurrent callers are served one after another', async () => {
   const order: string[] = []
   const all = ['a', 'b', 'c'].map(name =>
@@ -223,6 +233,16 @@ test('opening a page waits until the previous one has closed', async () => {
   view.finish()
   await opening
   expect(states).toEqual(['idle', `agent_control ${B}`, `agent_control ${B}`])
+})
+
+test('a closed page that has just redirected itself does not stay open', async () => {
+  await open()
+  await host.close()
+  view.url = B
+  view.emit('didNavigate', { url: B })
+  await settled()
+  expect(view.url).toBe('about:blank')
+  expect(states).toEqual(['idle'])
 })
 
 test.each([

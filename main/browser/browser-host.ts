@@ -296,6 +296,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
       view.on('willNavigate', event => {
         if (!isBrowserNavigationAllowed(event.url)) event.preventDefault()
       }),
+      view.on('didNavigate', () => void this.#leaveStrayPage(view)),
       // The window's page was reloaded or navigated away. Its next page will register a new view.
       view.on('destroyed', () => {
         this.#dropView(browserClosed())
@@ -324,6 +325,12 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     if (view) await settle(view.load('about:blank').then(() => view.clearHistory()))
     this.#broadcast({ url: '', title: '' })
     this.#options.track('browser_close_complete', { duration_ms: Date.now() - startedAt, was_state: state })
+  }
+
+  /** A page that is redirecting itself while it is closed can replace the blank page. */
+  async #leaveStrayPage(view: WebView) {
+    await this.#closing
+    if (this.state === 'idle' && view.url !== 'about:blank') await settle(view.load('about:blank'))
   }
 
   /** Asks the window to create a new web view. There is no view until the window registers it. */
@@ -360,6 +367,8 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
 
   #broadcast(changes: Partial<BrowserStatus> = {}) {
     const status = { ...this.getStatus(), ...changes }
+    // The load broadcasts the state that it ends in.
+    if (status.state === 'opening') return
     this.emit('stateChanged', status.state)
     this.#options.onStatusChanged?.(status)
   }
