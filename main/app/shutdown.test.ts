@@ -39,16 +39,16 @@ function quitWith(own: object) {
 }
 
 test('a failing shutdown step does not prevent the later ones', async () => {
+  const fail = () => {
+    throw new Error('no')
+  }
   const done = quitWith({
-    diskSpaceMonitor: {
-      stop() {
-        throw new Error('no')
-      },
-    },
+    tracking: { track: fail, destroy: fail },
+    diskSpaceMonitor: { stop: fail },
     publishClient: { stop: () => Promise.reject(new Error('no')) },
   })
   await vi.advanceTimersByTimeAsync(0)
-  expect(done).toEqual(['report', 'save', 'audit', 'analytics', 'backup', 'database', 'exit 0'])
+  expect(done).toEqual(['audit', 'backup', 'database', 'exit 0'])
 })
 
 test('a hanging shutdown step is given 15 seconds', async () => {

@@ -5,6 +5,7 @@ const QUIT_TIMEOUT_MS = 15_000
 
 /** Shutdown steps, in order. Services that were never created are skipped. */
 const stops: Record<string, (services: Services) => unknown> = {
+  'quit report': reportQuit,
   'knowledge watcher': s => s.knowledgeWatcher?.close(),
   'embedded browser': s =>
     void s.browserHost?.close().catch(error => log.warn('[velmora] Browser close failed:', error)),
@@ -47,7 +48,6 @@ export function shutDownOnQuit(services: Services) {
 
 /** Exits with code 0 within 15 seconds, even if a step fails or hangs. */
 async function shutDown(services: Services) {
-  reportQuit(services)
   setTimeout(() => forceExit(services), QUIT_TIMEOUT_MS).unref()
   for (const [name, stop] of Object.entries(stops)) {
     try {
