@@ -66,7 +66,7 @@ test('a Word file holds the text, the table and the pictures that can be read', 
 
 test('a table cell of a Word file keeps its formatted text in one paragraph, aligned as its column', async () => {
   const path = join(folder, 'table.docx')
-  const markdown = '|型号|价格|\n|-|-:|\n|甲<br>乙|含 `税` **99** [元](https://a.cn) 起|\n\n---'
+  const markdown = '|型号|价格|\n|-|-:|\n|甲<br>乙|含 `税` **99** [元](https://a.cn/?a&b) 起|\n\n---'
   await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
     path,
     isEmptied: false,
@@ -74,7 +74,9 @@ test('a table cell of a Word file keeps its formatted text in one paragraph, ali
 
   const { value: html } = await mammoth.convertToHtml({ path })
   expect(html).toContain('<td><p>甲<br />乙</p></td>')
-  expect(html).toContain('<td><p>含 税 <strong>99</strong> <a href="https://a.cn">元</a> 起</p></td>')
+  expect(html).toContain(
+    '<td><p>含 税 <strong>99</strong> <a href="https://a.cn/?a&amp;b">元</a> 起</p></td>',
+  )
   const xml = readFileSync(path, 'utf8')
   expect(xml.match(/<w:jc w:val="right"\/>/g)).toHaveLength(2)
   expect(xml).toMatch(/<w:u w:val="single"\/>\s*<\/w:rPr>\s*<w:t xml:space="preserve">\u00a0+</)
@@ -86,7 +88,8 @@ test('a Word file is valid and complete where the converter alone would drop tex
     join(knowledgeDir, 'a.gif'),
     Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs=', 'base64'),
   )
-  const markdown = '1. 对比\n   |型号|\n   |-|\n   |A1|\n\n   续文\n2. 按\x01<kbd>回车</kbd>键\n\n![](a.gif)'
+  const markdown =
+    '1. [对比](https://a.cn/?a&reg_id=1)\n   |型号|\n   |-|\n   |A1|\n\n   续文\n2. 按\x01<kbd>回车</kbd>键\n\n![](a.gif)'
   await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
     path,
     isEmptied: false,
@@ -94,7 +97,7 @@ test('a Word file is valid and complete where the converter alone would drop tex
 
   const { value: html } = await mammoth.convertToHtml({ path })
   expect(html).toMatch(
-    /^<ol><li>对比<\/li><\/ol><table>.*A1.*<\/table><p>续文<\/p><ol><li>按回车键<\/li><\/ol><p><img src="data:image\/gif/,
+    /^<ol><li><a href="https:\/\/a\.cn\/\?a&amp;reg_id=1">对比<\/a><\/li><\/ol><table>.*A1.*<\/table><p>续文<\/p><ol><li>按回车键<\/li><\/ol><p><img src="data:image\/gif/,
   )
   const xml = readFileSync(path, 'utf8')
   expect(xml).toContain('<w:start w:val="2"/>')

@@ -49,6 +49,8 @@ function moveTablesOutOfLists(page: string) {
 const withInlineLayout = (page: string) =>
   moveTablesOutOfLists(page)
     .replace(INVALID_IN_XML, '')
+    // The converter takes the values of attributes literally.
+    .replace(/<[a-z][^>]*>/g, tag => tag.replaceAll('&#x26;', '&'))
     .replace(DROPPED_FORMATTING, 'span')
     .replaceAll('<table>', '<table border="1" style="border-collapse: collapse">')
     .replace(/<pre>.*?<\/pre>/gs, block => block.replace(/\n(?!<\/code>)/g, '</code></pre><pre><code>'))
