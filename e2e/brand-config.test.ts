@@ -86,6 +86,9 @@ test('deleting one of five products removes its questions and makes room for one
 })
 
 test('the inline editor survives its type list, an input method and a refused text', async () => {
+  // An empty editor that closes under the pointer does not move the button away from the click.
+  await click(`${BASIC} button:has(.lucide-plus)`)
+  await isFocused(EDITOR)
   await click(`${BASIC} [aria-label=编辑问题]`)
   await click('[aria-label=问题类型]')
   await click('[role=option]:last-child')

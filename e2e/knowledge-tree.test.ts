@@ -70,6 +70,9 @@ test('a new brand shows its system folders, and a document named in its row open
   expect((await textsOf('[role=treeitem]')).join()).toBe(
     '原始物料与素材,品牌画像,竞品分析,产品信息,经验与案例,分析报告,GEO 内容',
   )
+  // The row of the first attempt closes under the pointer, and the menu still opens for the folder that was pressed.
+  await press('新建文档')
+  await page.waitForSelector('[role=tree] input:focus')
   await chooseInMenu('materials', '新建文档')
   await page.waitForSelector('[role=tree] input:focus')
   await page.keyboard.type('周报')

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import type { Question } from '../../../common/schemas/questions'
+import { afterPress } from '../../kit/after-press'
 import { Input } from '../../kit/field'
 import { IconButton } from '../../kit/icon-button'
 import { Select } from '../../kit/select'
@@ -93,7 +94,7 @@ export function QuestionInlineEditor({
     const hasLeft = !currentTarget.contains(relatedTarget) && document.activeElement !== target
     if (!hasLeft || isChoosingType.current) return
     if (content.trim()) save()
-    else onCancel()
+    else afterPress(onCancel)
   }
 
   return (

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
+import { afterPress } from '../../kit/after-press'
 import { cn } from '../../kit/cn'
 import { fieldStyles } from '../../kit/field'
 
@@ -41,7 +42,9 @@ export function NameInput({
       }}
       onBlur={({ currentTarget }) => {
         // The input stays the active element when the user only switches to another window.
-        if (document.activeElement !== currentTarget) onFinish(isCancelled.current ? '' : currentTarget.value)
+        if (document.activeElement === currentTarget) return
+        const name = isCancelled.current ? '' : currentTarget.value
+        afterPress(() => onFinish(name))
       }}
     />
   )
