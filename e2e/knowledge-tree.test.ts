@@ -97,6 +97,17 @@ test('the keyboard reaches the menu and renames', async () => {
   expect(list('')).toEqual(['a.md'])
 })
 
+test('a double click opens a document without pressing the toolbar that appears under the pointer', async () => {
+  const listButton = '.markdown-editor:not([inert]) [data-type=list]'
+  files.write('a.md', '正文\n')
+  await page.locator(row('materials/a.md')).click()
+  await (await page.waitForSelector(listButton))!.hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  expect(await page.$('.markdown-editor li')).toBeNull()
+  await press('返回')
+})
+
 test('a file dragged onto a folder that holds its name is kept, copied or overwritten as chosen', async () => {
   const texts = () => Object.fromEntries(list('稿').map(name => [name, files.read(`稿/${name}`)]))
   async function moveAndChoose(choice: string) {

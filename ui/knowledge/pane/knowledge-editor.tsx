@@ -5,6 +5,7 @@ import { errorMessage } from '../../../common/error-message'
 import { extensionOf, withoutKnowledgePrefix } from '../../../common/knowledge'
 import { KnowledgeFileIcon } from '../../chat/files/knowledge-file-icon'
 import { Button } from '../../kit/button'
+import { useSecondClickGuard } from '../../kit/double-click'
 import { IconButton } from '../../kit/icon-button'
 import { PanelHeader } from '../../kit/panel-header'
 import { Hint } from '../../kit/tooltip'
@@ -36,6 +37,7 @@ export function KnowledgeEditor({
   onDeleted(item: DocumentItem): void
 }) {
   useTrackScreen('workspace_tab_knowledge_editor')
+  const secondClickGuard = useSecondClickGuard()
   const editor = useRef<FileEditorHandle>(null)
   const [isDeleteOpen, setIsDeleteOpen] = useState(false)
   const [publishContent, setPublishContent] = useState<string>()
@@ -94,7 +96,7 @@ export function KnowledgeEditor({
 
   const canPublish = fileType === 'md'
   return (
-    <div className="relative flex h-full flex-col">
+    <div className="relative flex h-full flex-col" {...secondClickGuard}>
       <PanelHeader
         className="gap-1.5 px-2"
         leading={
