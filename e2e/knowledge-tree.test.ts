@@ -97,14 +97,19 @@ test('the keyboard reaches the menu and renames', async () => {
   expect(list('')).toEqual(['a.md'])
 })
 
-test('a double click opens a document without pressing the toolbar that appears under the pointer', async () => {
+test('a double click opens a document without pressing its toolbar, whose buttons keep text and pictures', async () => {
   const listButton = '.markdown-editor:not([inert]) [data-type=list]'
-  files.write('a.md', '正文\n')
+  files.write('a.md', '正文\n\n![图](a.png)\n')
   await page.locator(row('materials/a.md')).click()
   await (await page.waitForSelector(listButton))!.hover()
   await page.mouse.down({ clickCount: 2 })
   await page.mouse.up({ clickCount: 2 })
   expect(await page.$('.markdown-editor li')).toBeNull()
+
+  await page.click(listButton)
+  await desktop.press('ctrl+End')
+  await page.click('[data-type=quote]')
+  await expect.poll(() => files.read('a.md')).toBe('* 正文\n\n> ![图](a.png)\n')
   await press('返回')
 })
 

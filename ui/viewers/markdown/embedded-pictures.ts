@@ -11,6 +11,13 @@ export const bypassPictures = (convert: (text: string) => string) => (text: stri
   return convert(short).replace(PLACEHOLDER, (match, index) => pictures[index] ?? match)
 }
 
+/** A Unicode noncharacter, which no real text contains. */
+const MARK = '\ufdd1'
+
+/** The editor's converter drops quotes, headings and emphasis without text, so each picture gets a mark as its text. */
+export const keepLonePictures = (convert: (html: string) => string) => (html: string) =>
+  convert(html.replaceAll('<img', `${MARK}<img`)).replaceAll(MARK, '')
+
 /** Tells whether the text would fit without its embedded pictures. */
 export function isTooLongByPictures(markdown: string, maxLength: number) {
   return markdown.length > maxLength && markdown.replace(PICTURE, '').length <= maxLength

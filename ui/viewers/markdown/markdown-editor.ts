@@ -1,7 +1,7 @@
 import Vditor from 'vditor'
 import { guardBold, guardBoldInHtml, removeBoldGuards } from '../../../common/chinese-bold'
 import { editorAssetUrl } from '../asset-url'
-import { bypassPictures } from './embedded-pictures'
+import { bypassPictures, keepLonePictures } from './embedded-pictures'
 import { keepLineBreaks, showLastLineBreak } from './line-breaks'
 import { MarkdownSource } from './markdown-source'
 import { splitMergedCells } from './merged-cells'
@@ -44,6 +44,9 @@ function loadScripts() {
 
 /** In a longer text, only the blocks in view are laid out. */
 const LONG_TEXT_LENGTH = 50_000
+
+/** Code, formulas and tables do not take most of the formats that the toolbar offers. */
+const TEXT_BLOCK = ':is(p, h1, h2, h3, h4, h5, h6, li):not(.vditor-wysiwyg__block *, table *)'
 
 /** The conversions whose result the editor puts into the page, each with the preparation of its input. */
 const HTML_PRODUCERS = [
@@ -134,9 +137,21 @@ export async function createMarkdownEditor({
     selection.collapse(anchorNode, anchorOffset)
   })
 
+  /** The editor's buttons need a caret in a block. Without one, its list buttons delete the first paragraph. */
+  function placeCaret(event: Event) {
+    const { anchorNode } = getSelection()!
+    const caret = surface.contains(anchorNode) ? anchorNode : vditor.vditor.wysiwyg!.range?.startContainer
+    if (!surface.firstChild || (caret && caret !== surface && surface.contains(caret))) return
+    const block = surface.querySelector(TEXT_BLOCK)
+    if (!block) return event.stopPropagation()
+    surface.focus()
+    getSelection()!.collapse(block, 0)
+  }
+  element.querySelector('.vditor-toolbar')!.addEventListener('click', placeCaret, true)
+
   const { Md2VditorDOM: toHtml, VditorDOM2Md, SpinVditorDOM } = lute
-  const toMarkdown = bypassPictures(html => VditorDOM2Md(keepLineBreaks(html)))
-  lute.SpinVditorDOM = html => showLastLineBreak(SpinVditorDOM(keepLineBreaks(html)))
+  const toMarkdown = bypassPictures(keepLonePictures(html => VditorDOM2Md(keepLineBreaks(html))))
+  lute.SpinVditorDOM = keepLonePictures(html => showLastLineBreak(SpinVditorDOM(keepLineBreaks(html))))
   const source = new MarkdownSource(
     surface,
     { toHtml: bypassPictures(markdown => removeBoldGuards(toHtml(guardBold(markdown)))), toMarkdown },
