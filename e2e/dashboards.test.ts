@@ -93,7 +93,10 @@ test('the three dashboards show stored answers and can be used with the keyboard
 
   await page.locator('[data-tab=preference]').click()
   await shows('[aria-label=信源分布] [role=img] span').toContain('site0.cn')
-  await pressEnterOn('[aria-label=信源引用排名] li button')
+  // The empty form closes under the pointer, and the click still reaches the website.
+  await page.locator('[data-testid=publish-tracking-panel] ::-p-text(添加)').click()
+  await page.waitForSelector('[aria-label=文章链接]:focus')
+  await page.locator('[aria-label=信源引用排名] li button').click()
   await shows('[role=dialog] li').toContainEqual(expect.stringContaining('参考 10 · 引用 10'))
 
   process.kill('SIGTERM')

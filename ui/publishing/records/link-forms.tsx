@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { type FocusEvent, type MouseEvent, useState } from 'react'
 import type { PublishRecord } from '../../../common/publish-records'
 import { validateAndGetUrl } from '../../brands/web-address'
+import { afterPress } from '../../kit/after-press'
 import { Button } from '../../kit/button'
 import { Field, Input } from '../../kit/field'
 import { IconButton } from '../../kit/icon-button'
@@ -41,7 +42,7 @@ export function AddLinkForm({ onAdd, onClose }: { onAdd(url: string): Promise<bo
     // The field stays active when the user switches to another window, for example to copy the link.
     if (document.activeElement === currentTarget || relatedTarget?.hasAttribute('data-cancels-add')) return
     if (typed.trim()) void add()
-    else onClose()
+    else afterPress(onClose)
   }
 
   return (
