@@ -95,9 +95,9 @@ test('typing saves the changed block and leaves the rest of the file as it was',
 })
 
 test('bold text next to Chinese punctuation shows as bold, and is saved as it was written', async () => {
-  const original = '**优点：**适合**夜间阅读**，是**“好”**的\n'
+  const original = '**优点：**适合**夜间阅读**，是**“好”**的**图：**![](a.png)\n'
   await openMarkdown('bold.md', original)
-  const bold = ['优点：', '夜间阅读', '“好”']
+  const bold = ['优点：', '夜间阅读', '“好”', '图：']
   expect(await textsOf(`${SURFACE} strong`)).toEqual(bold)
   await typeAtEndOf('> p', ' one')
   await eventually(() => files.read('bold.md')).toBe(original.replace('\n', ' one\n'))

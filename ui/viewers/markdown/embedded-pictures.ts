@@ -14,9 +14,12 @@ export const bypassPictures = (convert: (text: string) => string) => (text: stri
 /** A Unicode noncharacter, which no real text contains. */
 const MARK = '\ufdd1'
 
-/** The editor's converter drops quotes, headings and emphasis without text, so each picture gets a mark as its text. */
+/** The caret, a `wbr` element, may stand in front of the picture. */
+const FIRST_PICTURE = /(?<=<(?!img|br|wbr)[a-z][^>]*>(?:<wbr>)?)<img/g
+
+/** The editor's converter drops quotes, headings and emphasis without text, so a picture at their start gets a mark. */
 export const keepLonePictures = (convert: (html: string) => string) => (html: string) =>
-  convert(html.replaceAll('<img', `${MARK}<img`)).replaceAll(MARK, '')
+  convert(html.replace(FIRST_PICTURE, `${MARK}<img`)).replaceAll(MARK, '')
 
 /** Tells whether the text would fit without its embedded pictures. */
 export function isTooLongByPictures(markdown: string, maxLength: number) {
