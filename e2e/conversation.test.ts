@@ -182,6 +182,26 @@ test('the view follows a long streaming answer to its end', async () => {
   await expect.poll(distanceFromEnd).toBeLessThan(2)
 })
 
+test('copied text keeps its structure and leaves the styles of the window behind', async () => {
+  chat.model.add('**结论**：[产品](knowledge/products/README.md)\n\n- 甲\n- 乙')
+  await chat.say('总结')
+  await shows('由 AI 生成')
+  await runEnds()
+  const copy = (selector: string) =>
+    page.evaluate(selector => {
+      let html = ''
+      const read = ({ clipboardData }: ClipboardEvent) => (html = clipboardData!.getData('text/html'))
+      document.addEventListener('copy', read, { once: true })
+      getSelection()!.selectAllChildren(document.querySelector(selector)!)
+      document.execCommand('copy')
+      return html.replace(/\n|<\/?div[^>]*>/g, '')
+    }, selector)
+  expect(await copy('.markdown ul')).toBe('<ul><li>甲</li><li>乙</li></ul>')
+  expect(await copy('[data-row=answer]')).toBe(
+    '<p><strong>结论</strong>：产品</p><ul><li>甲</li><li>乙</li></ul>',
+  )
+})
+
 test('a missing model and a killed agent end in errors that a retry gets past', async () => {
   chat.setModel(false)
   await chat.say('你好')

@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client'
 import { createQueryClient } from './requests/query-client'
 import './styles.css'
 import { App } from './app/app'
+import { copyWithoutStyles } from './app/copied-text'
 import { GlobalErrorBoundary } from './app/global-error-boundary'
 import { setupGlobalRoutingGuard } from './app/link-guard'
 import { keepSelectAllInFields } from './app/select-all'
@@ -14,6 +15,7 @@ import { TooltipProvider } from './kit/tooltip'
 applyStoredTheme()
 setupGlobalRoutingGuard()
 keepSelectAllInFields()
+copyWithoutStyles()
 captureWindowErrors()
 
 createRoot(document.getElementById('root')!).render(

@@ -65,7 +65,7 @@ export const AssistantMessage = memo(function AssistantMessage({
       {cut && <p className="text-body-sm text-warning">{cut}</p>}
       {hasTools && <MessageTools message={message} isLoading={isLoading} />}
       {showsActions && activeChatId && (
-        <div className="mb-2 flex flex-wrap items-center gap-x-2 text-caption text-muted-foreground">
+        <div className="mb-2 flex flex-wrap items-center gap-x-2 text-caption text-muted-foreground select-none">
           <MessageActions message={message} />
           <span className={`${revealOnHover} hidden @xs:inline`}>{time}</span>
           {isLastAnswer && <span className="ml-auto">{t('messageActions.aiGenerated')}</span>}

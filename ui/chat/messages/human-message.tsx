@@ -50,7 +50,9 @@ export const HumanMessage = memo(function HumanMessage({
           ),
         )}
       </div>
-      <div className={`flex h-6.5 items-center text-caption text-muted-foreground ${revealOnHover}`}>
+      <div
+        className={`flex h-6.5 items-center text-caption text-muted-foreground select-none ${revealOnHover}`}
+      >
         {!isLoading && (
           <>
             <span className="mr-1.5">{time}</span>
