@@ -26,7 +26,7 @@ export const HumanMessage = memo(function HumanMessage({
   const [time, refreshTime] = useMessageTime(message)
   return (
     <div data-row="human" className="group/row -mb-2 flex flex-col items-end" onPointerEnter={refreshTime}>
-      <div className="max-w-[85%] rounded-sheet rounded-br-[4px] bg-elevated px-3.5 py-2 whitespace-pre-wrap wrap-anywhere">
+      <div className="max-w-[85%] rounded-sheet rounded-br-[4px] bg-elevated px-3.5 py-2 whitespace-pre-wrap wrap-anywhere [unicode-bidi:plaintext]">
         {parseInlineAttachments(extractTextContent(message.content)).map((segment, index) =>
           segment.type === 'attachment' ? (
             <FileChip
