@@ -1,12 +1,17 @@
 import type { Processor } from 'unified'
 import { type MarkdownNode, remarkChineseBold, wrapMatches } from '../../common/markdown-tree'
 
+/** Opens at least 50 nested quotes, lists or footnotes on one line, as a model does that repeats itself endlessly. */
+const deepNesting = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)]|\[\^[^\]\s]+\]:)(?=\s))){50,}/gm
+
 /**
  * Splits long Markdown between top-level blocks into chunks that can be parsed one at a time. Text with link or
  * footnote definitions stays whole, because those apply to the entire document.
  */
 export function splitMarkdown(markdown: string, minLength = 400): string[] {
-  return /^ {0,3}\[[^\]\n]+\]:/m.test(markdown) ? [markdown] : splitBetweenBlocks(markdown, minLength)
+  // An invisible character in front turns such a line into plain text. Its nesting would overflow the stack.
+  const text = markdown.replace(deepNesting, '\u200b$&')
+  return /^ {0,3}\[[^\]\n]+\]:/m.test(text) ? [text] : splitBetweenBlocks(text, minLength)
 }
 
 export function splitBetweenBlocks(markdown: string, minLength: number): string[] {

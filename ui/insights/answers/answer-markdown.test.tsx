@@ -39,3 +39,12 @@ test('a long answer is drawn completely, without splitting its code blocks and l
   const blocks = answer.querySelectorAll('.markdown-section > *')
   expect([...blocks].map(block => block.tagName)).toEqual(['PRE', 'P', 'OL', 'P'])
 })
+
+test.each(['> ', '1. ', '+ ', '[^1]: '])(
+  'a model that repeats %j endlessly gives plain text',
+  async marker => {
+    const answer = await draw(`答案\n\n${marker.repeat(3000)}`)
+    await elapse(20)
+    expect(answer.textContent).toContain(marker.repeat(3000).trim())
+  },
+)
