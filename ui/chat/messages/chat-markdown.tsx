@@ -40,6 +40,8 @@ export const ChatMarkdown = memo(function ChatMarkdown({
       a: ({ node: _, ...props }) => (
         <LinkRenderer {...props} messageId={messageId} activeChatId={activeChatId} />
       ),
+      // Many picture hosts refuse a request that names another site.
+      img: ({ src, alt }) => <img src={src} alt={alt} referrerPolicy="no-referrer" />,
       table: ({ children }) => (
         <div className="markdown-table">
           <table>{children}</table>
