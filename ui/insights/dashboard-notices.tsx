@@ -46,11 +46,17 @@ const FAILED_SECTIONS: QueryFilters = {
   predicate: query => isSection(query) && query.state.status === 'error',
 }
 
+interface DashboardNoticesProps {
+  brandId: string
+  /** Called before the figures load again. */
+  onReload(): void
+}
+
 /** Tells the reader when a dashboard's figures are incomplete. */
-export const DashboardNotices = ({ brandId }: { brandId: string }) => (
+export const DashboardNotices = (props: DashboardNoticesProps) => (
   <>
     <FailureNotice />
-    <AnalysisNotice brandId={brandId} />
+    <AnalysisNotice {...props} />
   </>
 )
 
@@ -58,7 +64,7 @@ export const DashboardNotices = ({ brandId }: { brandId: string }) => (
  * Explains why new answers are not in the figures yet. It offers a reload instead of starting one, because a long
  * queue would otherwise redraw the dashboard under the reader again and again.
  */
-function AnalysisNotice({ brandId }: { brandId: string }) {
+function AnalysisNotice({ brandId, onReload }: DashboardNoticesProps) {
   const client = useQueryClient()
   const waiting = useWaitingAnswers(brandId)
   const [seen, setSeen] = useState({ waiting, isOutdated: false })
@@ -66,6 +72,7 @@ function AnalysisNotice({ brandId }: { brandId: string }) {
 
   function reload() {
     setSeen({ waiting, isOutdated: false })
+    onReload()
     void client.invalidateQueries({ predicate: isSection })
   }
 

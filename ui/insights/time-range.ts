@@ -11,9 +11,12 @@ export const TIME_RANGE_PRESET_KEYS = [
   { days: 90, key: 'bi.presets.last90Days' },
 ] as const
 
+/** Returns the time in Unix seconds. */
+export const getNow = () => Math.floor(Date.now() / 1000)
+
 /** Returns the range of the given length that ends now. */
 export function computeTimeRange(days: number): TimeRange {
-  const now = Math.floor(Date.now() / 1000)
+  const now = getNow()
   return [now - days * SECONDS_PER_DAY, now]
 }
 

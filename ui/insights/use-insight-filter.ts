@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { tracker } from '../usage/tracker'
 import { type TimeRange, useWorkspaceStore } from '../workspace-store'
-import { getDaysFromRange, moveToDayOf } from './time-range'
+import { getDaysFromRange, getNow, moveToDayOf } from './time-range'
 
 export const ALL_PLATFORMS = 'all'
 export const ALL_QUESTION_TYPES = -1
@@ -43,12 +43,15 @@ export interface FilterControls {
   onQuestionTypeChange(type: number): void
 }
 
-/** Returns a tab's filter for its requests, and the values and callbacks for its header. */
+/**
+ * Returns a tab's filter for its requests, and the values and callbacks for its header. A dashboard that stays open
+ * past midnight calls `moveToToday` before it reloads.
+ */
 export function useInsightFilter(tab: keyof typeof TABS, brandId: string) {
   const fields = TABS[tab]
   const chosenRange = useWorkspaceStore(state => state[fields.timeRange[0]])
-  const [openedAt] = useState(() => Math.floor(Date.now() / 1000))
-  const timeRange = useMemo(() => moveToDayOf(openedAt, chosenRange), [openedAt, chosenRange])
+  const [loadedAt, setLoadedAt] = useState(getNow)
+  const timeRange = useMemo(() => moveToDayOf(loadedAt, chosenRange), [loadedAt, chosenRange])
   const platformCode = useWorkspaceStore(state => state[fields.platform[0]])
   const questionType = useWorkspaceStore(state =>
     fields.questionType ? state[fields.questionType[0]] : ALL_QUESTION_TYPES,
@@ -79,5 +82,5 @@ export function useInsightFilter(tab: keyof typeof TABS, brandId: string) {
     onPlatformCodeChange: code => change('platform', code, { platform_code: code }),
     onQuestionTypeChange: type => change('questionType', type, { question_type: type }),
   }
-  return { filter, controls }
+  return { filter, controls, moveToToday: () => setLoadedAt(getNow()) }
 }

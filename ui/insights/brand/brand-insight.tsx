@@ -20,7 +20,7 @@ const BRAND_INSIGHT_QUESTION_TYPE_OPTIONS = QUESTION_TYPE_OPTIONS.filter(({ valu
 /** The tab that shows how often, and in which place, AI answers name the brand. */
 export function BrandInsight({ brandId }: { brandId: string }) {
   useTrackScreen('workspace_tab_insight', { brandId })
-  const { filter, controls } = useInsightFilter('brand', brandId)
+  const { filter, controls, moveToToday } = useInsightFilter('brand', brandId)
   return (
     <InsightPage brandId={brandId}>
       <InsightHeader
@@ -29,7 +29,7 @@ export function BrandInsight({ brandId }: { brandId: string }) {
         questionTypeOptions={BRAND_INSIGHT_QUESTION_TYPE_OPTIONS}
         {...controls}
       />
-      <DashboardNotices brandId={brandId} />
+      <DashboardNotices brandId={brandId} onReload={moveToToday} />
       <Figures filter={filter} />
       <Answers filter={filter} />
     </InsightPage>

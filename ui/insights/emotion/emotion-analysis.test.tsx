@@ -202,3 +202,14 @@ test('a dashboard that opens days after the start includes today', async () => {
   expect(endTime).toBeGreaterThanOrEqual(now)
   expect(endTime - startTime).toBe(7 * day)
 })
+
+test('a dashboard that stayed open past midnight includes today after a reload', async () => {
+  fakeMain.handle({ 'analysis:queue': () => ({ [brandId]: 1 }) })
+  await show(<EmotionAnalysis brandId={brandId} />)
+  await elapse(24 * 60 * 60 * 1000)
+  fakeMain.send('analysis:queue-checked', {})
+  await elapse()
+  const now = Math.floor(Date.now() / 1000)
+  await press('button', '刷新数据')
+  expect(fakeMain.calls('emotion:overview').at(-1)!.endTime).toBeGreaterThanOrEqual(now)
+})

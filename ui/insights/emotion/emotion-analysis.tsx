@@ -18,7 +18,7 @@ const t = text('workspace')
 /** The tab that shows how well AI answers speak of the brand. */
 export function EmotionAnalysis({ brandId }: { brandId: string }) {
   useTrackScreen('workspace_tab_emotion', { brandId })
-  const { filter, controls } = useInsightFilter('emotion', brandId)
+  const { filter, controls, moveToToday } = useInsightFilter('emotion', brandId)
   return (
     <InsightPage brandId={brandId}>
       <InsightHeader
@@ -26,7 +26,7 @@ export function EmotionAnalysis({ brandId }: { brandId: string }) {
         subtitle={t('AIEmotionAnalysis.subtitle')}
         {...controls}
       />
-      <DashboardNotices brandId={brandId} />
+      <DashboardNotices brandId={brandId} onReload={moveToToday} />
       <Sections filter={filter} />
     </InsightPage>
   )

@@ -21,7 +21,7 @@ const t = text('workspace')
 /** The tab that shows which websites the AI answers cite. */
 export function PreferenceInsight({ brandId }: { brandId: string }) {
   useTrackScreen('workspace_tab_preference', { brandId })
-  const { filter, controls } = useInsightFilter('sources', brandId)
+  const { filter, controls, moveToToday } = useInsightFilter('sources', brandId)
   return (
     <InsightPage brandId={brandId}>
       <InsightHeader
@@ -30,7 +30,7 @@ export function PreferenceInsight({ brandId }: { brandId: string }) {
         questionTypeOptions={QUESTION_TYPE_OPTIONS}
         {...controls}
       />
-      <DashboardNotices brandId={brandId} />
+      <DashboardNotices brandId={brandId} onReload={moveToToday} />
       <Sections filter={filter} />
     </InsightPage>
   )
