@@ -12,6 +12,9 @@ test.each([
   ['mailto:a@b.com', undefined],
   ['me@example.com', undefined],
   ['liye.example，ahe.example', undefined],
+  ['53', undefined],
+  ['9.9', undefined],
+  ['快来看吧。', undefined],
 ])('%j is accepted as %s', (typed, formattedUrl) => {
   expect(validateAndGetUrl(typed)).toEqual(
     formattedUrl ? { isValid: true, formattedUrl } : { isValid: false },
