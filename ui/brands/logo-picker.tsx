@@ -1,6 +1,10 @@
 import { ImagePlus } from 'lucide-react'
 import { type DragEvent, useRef } from 'react'
+import { toast } from 'sonner'
 import { cn } from '../kit/cn'
+import { text } from '../texts'
+
+const t = text('common')
 
 /** Shows a logo, and takes another by click or drop. */
 export function LogoPicker({
@@ -27,7 +31,16 @@ export function LogoPicker({
   function choose(file: File | undefined) {
     if (!file || !accepts(file)) return
     const reader = new FileReader()
-    reader.onload = () => onChange(reader.result as string)
+    reader.onload = async () => {
+      const image = new Image()
+      image.src = reader.result as string
+      try {
+        await image.decode()
+        onChange(image.src)
+      } catch {
+        toast.error(t('brand.add.logo.unreadable'))
+      }
+    }
     reader.readAsDataURL(file)
   }
 

@@ -161,10 +161,10 @@ test('a brand gets everything that was entered, even if the dialog is closed dur
   // A session refresh in the meantime does not disturb the form.
   await window.send('agent:app-event', { type: 'LLMAuthError', code: 401, message: 'Unauthorized' })
   await eventually(() => expect(identify).toHaveBeenCalledTimes(2))
-  const logo = await window.page.$('[role=dialog] input[type=file]')
-  await (logo as import('puppeteer-core').ElementHandle<HTMLInputElement>).uploadFile(
-    'ui/kit/platform-logos/kimi.png',
-  )
+  const logo = await window.page.$<'input'>('[role=dialog] input[type=file]' as 'input')
+  await logo!.uploadFile('package.json')
+  await shown('无法显示这张图片')
+  await logo!.uploadFile('ui/kit/platform-logos/kimi.png')
   await window.page.waitForSelector('[role=dialog] img[src^=data]')
   const links = (await window.page.$('[aria-label=输入网页或社交链接]'))!
   await links.evaluate(input => {
