@@ -18,6 +18,9 @@ const CLEANUP = [
      AND (checkpoint_ns LIKE 'tools:%' OR (checkpoint_ns = '' AND channel = '__pregel_tasks'))`,
 ]
 
+/** The ids follow the computer's clock, so the newest id is not the latest one after the clock was set back. */
+const LATEST = `SELECT checkpoint_id, max(rowid) FROM checkpoints WHERE thread_id = ? AND checkpoint_ns = ?`
+
 const SUPERSEDED = ['checkpoints', 'writes'].map(
   table => `DELETE FROM ${table} WHERE thread_id = ? AND checkpoint_ns = ? AND checkpoint_id < ?`,
 )
@@ -70,8 +73,13 @@ export class Checkpointer extends SqliteSaver {
   }
 
   override async getTuple(config: RunnableConfig) {
-    const tuple = await super.getTuple(config)
+    const tuple = await super.getTuple(config.configurable?.checkpoint_id ? config : this.#latest(config))
     return tuple && this.#complete(tuple)
+  }
+
+  #latest({ configurable: { thread_id, checkpoint_ns = '' } = {} }: RunnableConfig): RunnableConfig {
+    const checkpoint_id = this.db.prepare(LATEST).pluck().get(thread_id, checkpoint_ns)
+    return { configurable: { thread_id, checkpoint_ns, checkpoint_id } }
   }
 
   override async *list(config: RunnableConfig, options?: CheckpointListOptions) {

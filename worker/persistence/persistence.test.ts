@@ -15,7 +15,7 @@ import {
 import { BaseCheckpointSaver } from '@langchain/langgraph-checkpoint'
 import { SqliteSaver } from '@langchain/langgraph-checkpoint-sqlite'
 import Database from 'better-sqlite3'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
 import { temporaryFolder } from '../../service/testing'
 import { initializePersistence } from './persistence'
@@ -69,6 +69,18 @@ const createAgent = (
     .addEdge(START, 'model')
     .addConditionalEdges('model', state => [new Send('tools', state)], ['tools'])
     .compile({ checkpointer })
+
+test('a conversation goes on where it was after the clock was set back', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-01-05') })
+  onTestFinished(() => void vi.useRealTimers())
+  const agent = createAgent(open().checkpointer, async () => say('a result'))
+  const ask = (content: string) => agent.invoke({ messages: [new HumanMessage(content)] }, thread)
+  await ask('one')
+  vi.setSystemTime(new Date('2026-12-27'))
+  await ask('two')
+  const { messages } = await ask('three')
+  expect(messages.filter(HumanMessage.isInstance).map(({ text }) => text)).toEqual(['one', 'two', 'three'])
+})
 
 test.each([
   ['waits for an answer', ''],
