@@ -7,8 +7,8 @@ async function openPractice(settings: Record<string, string> = {}) {
   const { accountId, access_token: token } = await service.signUp('lin')
   for (const [brand_id, brand_name] of Object.entries({ practice: '禾烛', real: '澄杉' }))
     service.putBrand(accountId, { brand_id, brand_name, status: 'active', website_url: null })
-  const ask = (messages: object[], velmora_brand_id = 'practice'): Promise<any> =>
-    callApi(service, 'v1/llm/chat/completions', { token, json: { messages, velmora_brand_id } })
+  const ask = (messages: object[], velmora_brand_id = 'practice', as = token): Promise<any> =>
+    callApi(service, 'v1/llm/chat/completions', { token: as, json: { messages, velmora_brand_id } })
 
   /** Plays the agent: answers each tool call with the given result until the model replies with text. */
   async function converse(texts: string[], results: Record<string, unknown> = {}) {
@@ -27,7 +27,7 @@ async function openPractice(settings: Record<string, string> = {}) {
       }
     }
   }
-  return { ask, converse }
+  return { service, ask, converse }
 }
 
 test('the first message stores competitors and three questions, unless the brand has questions', async () => {
@@ -68,4 +68,11 @@ test('anything else gets what it can do; other brands, or practice turned off, g
   const off = await openPractice({ PRACTICE: 'off' })
   for (const reply of [await ask(hello, 'real'), await ask(hello, 'unknown'), await off.ask(hello)])
     expect(reply).toMatchObject({ status: 400, code: 'LLM_NOT_CONFIGURED' })
+})
+
+test('an account that signs in later can practise with the brand too', async () => {
+  const { service, ask } = await openPractice()
+  const { access_token } = await service.signUp('chen')
+  const reply = await ask([{ role: 'user', content: '开始跟踪' }], 'practice', access_token)
+  expect(reply.choices?.[0].message.tool_calls).toHaveLength(1)
 })

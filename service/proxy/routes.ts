@@ -57,8 +57,8 @@ export function proxyRoutes({ authenticate, settings, brands, manifest, keysUrl 
   }
 
   function practise(request: ChatRequest, accountId: string) {
-    const brand = brands.list(accountId).find(({ brand_id }) => brand_id === request.velmora_brand_id)
-    const isPracticeBrand = manifest.isPractising() && brand?.brand_name.trim() === PRACTICE_BRAND
+    const brandName = brands.findName(request.velmora_brand_id ?? '', accountId)
+    const isPracticeBrand = manifest.isPractising() && brandName?.trim() === PRACTICE_BRAND
     return isPracticeBrand ? practiceCompletion(request, keysUrl()) : undefined
   }
 

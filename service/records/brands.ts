@@ -44,6 +44,19 @@ export class Brands {
       .all(accountId)
   }
 
+  /**
+   * Accounts on one computer share its brands, but the list of an account that has just signed in is only filled at
+   * the next push. Until then the name comes from another account's list.
+   */
+  findName(brandId: string, accountId: string): string | undefined {
+    return this.#db
+      .prepare<[string, string], string>(
+        'SELECT brand_name FROM brands WHERE brand_id = ? ORDER BY account_id = ? DESC LIMIT 1',
+      )
+      .pluck()
+      .get(brandId, accountId)
+  }
+
   /** Replaces the account's list. Brands that are still waiting to be claimed are kept. */
   replace(accountId: string, brands: ServiceBrand[]) {
     this.#db.transaction(() => {
