@@ -214,6 +214,24 @@ test.each([
   expect(reply.summary.includes('未登录')).toBe(!isLoggedIn)
 })
 
+test('a user who closes the page instead of signing in is not asked again', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  const platform = browserPlatform('a')
+  Object.assign(platform.browser_workflow!, { target_url: 'https://a.test/', require_login: true })
+  workflowSync.applyManifest([platform])
+  addBrand(db, ['a'], questions(1))
+  browser.loginState = { isLoggedIn: false, confidence: 0.9 }
+  const request = vi.spyOn(browser, 'requestTakeover').mockImplementation(async () => {
+    browser.takeover()
+    await delay(20)
+    browser.setState('idle')
+    throw new AppError('browser_closed', '浏览器已被关闭')
+  })
+  const reply = await questionSearch.search({ brandId: BRAND_ID }, AbortSignal.timeout(1000), timing)
+  expect(request).toHaveBeenCalledOnce()
+  expect(reply.skippedPlatforms).toEqual(['a'])
+})
+
 test('a user who does not sign in again is asked once, not for every question', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   const platform = browserPlatform('a')

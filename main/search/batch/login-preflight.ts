@@ -68,7 +68,9 @@ async function isSignedInAfterHandBack(platform: Platform, browser: SearchBrowse
     try {
       return await isSignedIn(platform, failingAfter(signal, browser), signal)
     } catch (error) {
-      if (signal.aborted || !wasTakenOver) throw error
+      // A user who closes the page does not want to sign in.
+      const isClosed = error instanceof AppError && error.code === 'browser_closed'
+      if (signal.aborted || !wasTakenOver || isClosed) throw error
     } finally {
       browser.off('stateChanged', onState)
     }
