@@ -22,11 +22,12 @@ export function registerScheme(handler: SchemeHandler): Promise<void> {
   return registerOnDesktop(handler)
 }
 
+const PLAIN_ARGUMENT = /^[\w@+=:,./\u0080-\uffff-]+$/
+
 export function desktopEntry({ scheme, name, displayName, command, icon }: SchemeHandler): string {
   const quoted = command.map(part => {
     const text = part.replaceAll('%', '%%')
-    // Quotes only where necessary, because simple launchers treat the quotes as part of the name.
-    return /^[\w@%+=:,./-]+$/.test(text) ? text : `"${text.replace(/["`$\\]/g, '\\$&')}"`
+    return PLAIN_ARGUMENT.test(part) ? text : `"${text.replace(/["`$\\]/g, '\\$&')}"`
   })
   return [
     '[Desktop Entry]',
@@ -44,10 +45,10 @@ export function desktopEntry({ scheme, name, displayName, command, icon }: Schem
 async function registerOnDesktop(handler: SchemeHandler) {
   const applications = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
   const file = `${handler.name.toLowerCase()}.desktop`
-  const entry = desktopEntry(handler)
+  await mkdir(applications, { recursive: true })
+  const entry = desktopEntry({ ...handler, command: await toPlainCommand(handler, applications) })
   const before = await readFile(join(applications, file), 'utf8').catch(() => '')
   if (before !== entry) {
-    await mkdir(applications, { recursive: true })
     await writeFile(join(applications, file), entry)
     await run({ program: 'update-desktop-database', args: [applications] }).catch(() => {})
   }
@@ -55,6 +56,20 @@ async function registerOnDesktop(handler: SchemeHandler) {
   const current = await run({ program: 'xdg-mime', args: ['query', 'default', mimeType] })
   if (current !== file) await run({ program: 'xdg-mime', args: ['default', file, mimeType] })
 }
+
+/**
+ * Where there is no desktop environment, xdg-open splits a command at every space and treats quotes as part of the
+ * name. A command that needs quotes therefore goes into a script.
+ */
+export async function toPlainCommand({ name, command }: SchemeHandler, folder: string): Promise<string[]> {
+  if (command.every(part => PLAIN_ARGUMENT.test(part))) return command
+  const script = join(folder, `${name.toLowerCase()}.sh`)
+  await writeFile(script, `#!/bin/sh\nexec ${quoteForShell(command)} "$@"\n`, { mode: 0o755 })
+  return [script]
+}
+
+const quoteForShell = (command: string[]) =>
+  command.map(part => `'${part.replaceAll("'", `'\\''`)}'`).join(' ')
 
 async function registerOnWindows({ scheme, displayName, command }: SchemeHandler) {
   const key = `HKCU\\Software\\Classes\\${scheme}`
@@ -72,10 +87,9 @@ const launchServices =
 /** On macOS only a bundle can handle a scheme, so this creates a small one that forwards the link. */
 async function registerOnMac({ scheme, displayName, command, folder }: SchemeHandler) {
   const bundle = join(folder, `${displayName}.app`)
-  const quoted = command.map(part => `'${part.replaceAll("'", `'\\''`)}'`).join(' ')
   const script = [
     'on open location link',
-    `do shell script ${JSON.stringify(quoted)} & " " & quoted form of link & " > /dev/null 2>&1 &"`,
+    `do shell script ${JSON.stringify(quoteForShell(command))} & " " & quoted form of link & " > /dev/null 2>&1 &"`,
     'end open location',
   ]
   await run({ program: 'osacompile', args: ['-o', bundle, ...script.flatMap(line => ['-e', line])] })
