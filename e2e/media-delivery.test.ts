@@ -17,7 +17,7 @@ const records = (page = app.page) =>
     return data!.items.map(({ publisher, status }) => `${publisher} ${status}`).sort()
   }, app.brandId)
 
-test('a pinned medium comes first, and Escape closes one layer at a time', async () => {
+test('a pinned medium comes first, and dialogs are closed one by one, the latest first', async () => {
   const { page, press, see, card } = app
   const nameAt = (place: number) => page.$eval(card(place), card => card.ariaLabel).catch(() => undefined)
   await app.enterWorkbench()
@@ -33,6 +33,8 @@ test('a pinned medium comes first, and Escape closes one layer at a time', async
   await press('选择', card(2))
   await press('查看媒体完整参数与案例', card(2))
   await see('媒体参数与资质指标')
+  await app.requestTakeover()
+  await press('暂不接管')
   await page.keyboard.press('Escape')
   await page.waitForSelector('::-p-text(媒体参数与资质指标)', { hidden: true })
   await page.keyboard.press('Escape')

@@ -61,6 +61,8 @@ export async function openDocuments(
         (store, path) => store.getState().setViewingLocalFilePath(path),
         `/brands/${brandId}/${path}`,
       ),
+    /** Asks the user to take over the browser, as automation does at any moment. */
+    requestTakeover: () => store.evaluate(store => store.getState().setBrowserState('awaiting_takeover')),
   }
 }
 

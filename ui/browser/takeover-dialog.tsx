@@ -44,6 +44,8 @@ export function TakeoverDialog() {
       onClose={postpone}
       closeOnEscape={false}
       closeOnBackdropClick={false}
+      // It can open while any other dialog is in use.
+      zIndex="z-[60]"
       className="max-w-96"
       aria-describedby={descriptionId}
     >
