@@ -94,6 +94,13 @@ test('typing saves the changed block and leaves the rest of the file as it was',
   await eventually(() => files.read('a.md')).toBe(original.replace('[^1]', '[^1] one\n\nnew'))
 })
 
+test('a toolbar button that is pressed before a click into the text changes one block only', async () => {
+  const rest = '\n\n段二\n'
+  await openMarkdown('工具栏.md', `---\ntitle: 题\n---\n\n段一${rest}`)
+  await page.click('.vditor-toolbar [data-type=list]')
+  await eventually(() => files.read('工具栏.md')).toBe(`---\ntitle: 题\n---\n\n* 段一${rest}`)
+})
+
 test('bold text next to Chinese punctuation shows as bold, and is saved as it was written', async () => {
   const original = '**优点：**适合**夜间阅读**，是**“好”**的**图：**![](a.png)\n'
   await openMarkdown('bold.md', original)

@@ -62,6 +62,22 @@ function openLink(link: Element) {
     window.open(href, '_blank', 'noopener,noreferrer')
 }
 
+/**
+ * Puts the caret into the first text in view, unless it is in the text already. Without a caret, the toolbar's list
+ * buttons would empty the first paragraph of the document, and others would write in front of its front matter.
+ */
+function ensureCaret(event: Event, surface: HTMLElement, lastRange?: Range) {
+  const selection = getSelection()!
+  const node = surface.contains(selection.anchorNode) ? selection.anchorNode : lastRange?.startContainer
+  if (!surface.firstChild || (node && node !== surface && surface.contains(node))) return
+  const blocks = [...surface.querySelectorAll(TEXT_BLOCK)]
+  const { top } = surface.getBoundingClientRect()
+  const block = blocks.find(block => block.getBoundingClientRect().top >= top) ?? blocks[0]
+  if (!block) return event.stopPropagation()
+  surface.focus({ preventScroll: true })
+  selection.collapse(block, 0)
+}
+
 export type MarkdownEditor = Awaited<ReturnType<typeof createMarkdownEditor>>
 
 /** Creates an empty WYSIWYG editor in a detached element. */
@@ -103,6 +119,9 @@ export async function createMarkdownEditor({
   const surface = vditor.vditor.wysiwyg!.element
   if (readOnly) vditor.disabled()
   shrinkPastedPictures(surface)
+  // The listener runs before those of the buttons.
+  const { element: toolbar } = vditor.vditor.toolbar!
+  toolbar!.addEventListener('click', event => ensureCaret(event, surface, vditor.vditor.wysiwyg!.range), true)
   // Definitions of links and footnotes stay plain text. The editor would drop their titles, and move them to
   // another place at every key press.
   lute.SetLinkRef(false)
@@ -136,18 +155,6 @@ export async function createMarkdownEditor({
     selection.removeAllRanges()
     selection.collapse(anchorNode, anchorOffset)
   })
-
-  /** The editor's buttons need a caret in a block. Without one, its list buttons delete the first paragraph. */
-  function placeCaret(event: Event) {
-    const { anchorNode } = getSelection()!
-    const caret = surface.contains(anchorNode) ? anchorNode : vditor.vditor.wysiwyg!.range?.startContainer
-    if (!surface.firstChild || (caret && caret !== surface && surface.contains(caret))) return
-    const block = surface.querySelector(TEXT_BLOCK)
-    if (!block) return event.stopPropagation()
-    surface.focus()
-    getSelection()!.collapse(block, 0)
-  }
-  element.querySelector('.vditor-toolbar')!.addEventListener('click', placeCaret, true)
 
   const { Md2VditorDOM: toHtml, VditorDOM2Md, SpinVditorDOM } = lute
   const toMarkdown = bypassPictures(keepLonePictures(html => VditorDOM2Md(keepLineBreaks(html))))
