@@ -101,6 +101,19 @@ test('a toolbar button that is pressed before a click into the text changes one 
   await eventually(() => files.read('工具栏.md')).toBe(`---\ntitle: 题\n---\n\n* 段一${rest}`)
 })
 
+test('cutting, pasting or typing over the whole document includes its front matter', async () => {
+  const article = '---\ntitle: 题\n---\n\n正文\n'
+  await openMarkdown('全选.md', article)
+  await typeAtEndOf('> p', '')
+  await desktop.press('ctrl+a', 'ctrl+x')
+  await eventually(() => files.read('全选.md')).toBe('')
+  await desktop.press('ctrl+v')
+  await eventually(() => files.read('全选.md')).toBe(article)
+  await desktop.press('ctrl+a')
+  await page.keyboard.type('new')
+  await eventually(() => files.read('全选.md')).toBe('new\n')
+})
+
 test('bold text next to Chinese punctuation shows as bold, and is saved as it was written', async () => {
   const original = '**优点：**适合**夜间阅读**，是**“好”**的**图：**![](a.png)\n'
   await openMarkdown('bold.md', original)

@@ -6,6 +6,7 @@ import { keepLineBreaks, showLastLineBreak } from './line-breaks'
 import { MarkdownSource } from './markdown-source'
 import { splitMergedCells } from './merged-cells'
 import { shrinkPastedPictures } from './pasted-pictures'
+import { clearBeforeReplacement } from './replace-all'
 import { parseSafely } from './sanitize'
 import { getSelectionLineRangeFromEditor } from './selection-lines'
 import { toolbarItems } from './toolbar'
@@ -75,7 +76,7 @@ function ensureCaret(event: Event, surface: HTMLElement, lastRange?: Range) {
   const block = blocks.find(block => block.getBoundingClientRect().top >= top) ?? blocks[0]
   if (!block) return event.stopPropagation()
   surface.focus({ preventScroll: true })
-  selection.collapse(block, 0)
+  selection.collapse(block, block.childNodes.length)
 }
 
 export type MarkdownEditor = Awaited<ReturnType<typeof createMarkdownEditor>>
@@ -119,6 +120,7 @@ export async function createMarkdownEditor({
   const surface = vditor.vditor.wysiwyg!.element
   if (readOnly) vditor.disabled()
   shrinkPastedPictures(surface)
+  if (!readOnly) clearBeforeReplacement(surface)
   // The listener runs before those of the buttons.
   const { element: toolbar } = vditor.vditor.toolbar!
   toolbar!.addEventListener('click', event => ensureCaret(event, surface, vditor.vditor.wysiwyg!.range), true)
