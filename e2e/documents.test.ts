@@ -115,7 +115,7 @@ test('cutting, pasting or typing over the whole document includes its front matt
 })
 
 test('bold text next to Chinese punctuation shows as bold, and is saved as it was written', async () => {
-  const original = '**优点：**适合**夜间阅读**，是**“好”**的**图：**![](a.png)\n'
+  const original = `**优点：**适合**夜间阅读**，是**“好”**的**图：**![](${PICTURE})\n`
   await openMarkdown('bold.md', original)
   const bold = ['优点：', '夜间阅读', '“好”', '图：']
   expect(await textsOf(`${SURFACE} strong`)).toEqual(bold)
