@@ -115,6 +115,7 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
     choose('large.txt', Buffer.alloc(LIMITS.MAX_FILE_SIZE + 1)),
     choose('broken.pdf', 'no PDF'),
     choose('secret.docx', encrypted as Uint8Array),
+    choose('renamed.txt', encrypted as Uint8Array),
     choose('a.md', '# 好文档'),
   ]
   const { data } = await base.ask('importBatch', { filePaths })
@@ -127,6 +128,7 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
     { error: { code: 'file_too_large', details: { limitMB: 20, fileSize: LIMITS.MAX_FILE_SIZE + 1 } } },
     { error: { code: 'parse_failed', details: { type: 'corrupted_file' } } },
     { error: { code: 'parse_failed', details: { type: 'encrypted_word' } } },
+    { error: { code: 'parse_failed', details: { type: 'corrupted_file' } } },
   ])
   expect(data.failedTasks[0].context).toEqual({ filePath: filePaths[0] })
   expect(stored()).toEqual(['a.md'])

@@ -35,7 +35,12 @@ const ALL_PARSERS: DocumentParser[] = [
   {
     extensions: ['.md', '.markdown', '.txt', '.csv', '.json', '.html'],
     failure: '读取文件失败',
-    read: async ({ filePath }) => ({ content: decodeText(await readFile(filePath)).replace(/^\uFEFF/, '') }),
+    async read({ filePath }) {
+      const content = decodeText(await readFile(filePath)).replace(/^\uFEFF/, '')
+      // Word files and pictures with a changed extension have such characters near their beginning.
+      if (content.slice(0, 8000).includes('\0')) throw new Error('The file does not contain text')
+      return { content }
+    },
   },
   {
     extensions: ['.pdf'],
