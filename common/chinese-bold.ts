@@ -3,7 +3,7 @@
 // character that does not count as punctuation is therefore put on the inner side of such markers.
 
 /** A Unicode noncharacter, which no real text contains. */
-const GUARD = '\ufdd0'
+export const BOLD_GUARD = '\ufdd0'
 
 const LETTER = String.raw`[\p{L}\p{N}]`
 /** Other emphasis markers and the escape character must stay next to their neighbours. */
@@ -16,12 +16,13 @@ const ASTERISKS = String.raw`\*{2,3}`
 const IN_MARKDOWN = placesToGuard(ASTERISKS, ASTERISKS)
 const IN_HTML = placesToGuard(`${ASTERISKS}|<strong[^>]*>\u200b?`, `${ASTERISKS}|</strong>`)
 /** The editor marks the caret with <wbr>, and puts a zero-width space into a new element. */
-const EMPTY_ELEMENT = new RegExp(`<strong[^>]*>(?:<wbr>|\u200b|${GUARD})*</strong>`, 'g')
+const EMPTY_ELEMENT = new RegExp(`<strong[^>]*>(?:<wbr>|\u200b|${BOLD_GUARD})*</strong>`, 'g')
 
-export const guardBold = (markdown: string) => markdown.replace(IN_MARKDOWN, `$1${GUARD}`)
+export const guardBold = (markdown: string) => markdown.replace(IN_MARKDOWN, `$1${BOLD_GUARD}`)
 
 /** The same for HTML that is about to be converted to Markdown and parsed again. Empty elements must stay empty. */
 export const guardBoldInHtml = (html: string) =>
-  html.replace(IN_HTML, `$1${GUARD}`).replace(EMPTY_ELEMENT, removeBoldGuards)
+  html.replace(IN_HTML, `$1${BOLD_GUARD}`).replace(EMPTY_ELEMENT, removeBoldGuards)
 
-export const removeBoldGuards = (text: string) => text.replaceAll(GUARD, '').replaceAll(encodeURI(GUARD), '')
+export const removeBoldGuards = (text: string) =>
+  text.replaceAll(BOLD_GUARD, '').replaceAll(encodeURI(BOLD_GUARD), '')

@@ -222,14 +222,34 @@ test('a pasted table keeps the text of its merged cells in place', async () => {
   await paste(
     'text/html',
     `<table><tr><td colspan="9">2026 春季价目表</td></tr><tr><td rowspan="2">台灯</td><td>小</td><td>99</td></tr>
-      <tr><td>大</td><td>199</td></tr></table>`,
+      <tr><td><p><span>大|特大</span></p></td><td>199</td></tr></table>`,
   )
   await eventually(() =>
     page.$$eval(`${SURFACE} tr`, all =>
       all.map(row => [...row.cells].map(cell => cell.textContent.trim()).join()),
     ),
-  ).toEqual(['2026 春季价目表,,', '台灯,小,99', ',大,199'])
+  ).toEqual(['2026 春季价目表,,', '台灯,小,99', ',大\\|特大,199'])
   await eventually(() => files.read('table.md')).toMatch(/^价格\n\n\| 2026 春季价目表 \|/)
+})
+
+test('text pasted from a word processor keeps its list items and emphasis', async () => {
+  await openMarkdown('word.md', '卖点\n')
+  const item = (marker: string, text: string) =>
+    `<p><span>${marker}<span>&nbsp;&nbsp; </span></span>${text}</p>`
+  await paste(
+    'text/html',
+    item('l', '省电<b><span>50%</span></b>，<i>（实测）</i>。') +
+      item('l', '护眼') +
+      item('1.', '下单') +
+      '<p>完</p>',
+  )
+  await eventually(() => textsOf(`${SURFACE} :is(ul > li, ol > li, strong, em)`)).toEqual([
+    '省电50%，（实测）。',
+    '50%',
+    '（实测）',
+    '护眼',
+    '下单',
+  ])
 })
 
 test.each([

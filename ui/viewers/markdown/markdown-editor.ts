@@ -4,7 +4,7 @@ import { editorAssetUrl } from '../asset-url'
 import { bypassPictures, keepLonePictures } from './embedded-pictures'
 import { keepLineBreaks, showLastLineBreak } from './line-breaks'
 import { MarkdownSource } from './markdown-source'
-import { splitMergedCells } from './merged-cells'
+import { preparePastedHtml } from './pasted-html'
 import { shrinkPastedPictures } from './pasted-pictures'
 import { clearBeforeReplacement } from './replace-all'
 import { parseSafely } from './sanitize'
@@ -53,7 +53,7 @@ const TEXT_BLOCK = ':is(p, h1, h2, h3, h4, h5, h6, li):not(.vditor-wysiwyg__bloc
 const HTML_PRODUCERS = [
   ['Md2VditorDOM', guardBold],
   ['SpinVditorDOM', guardBoldInHtml],
-  ['HTML2VditorDOM', (html: string) => guardBoldInHtml(splitMergedCells(html))],
+  ['HTML2VditorDOM', (html: string) => guardBoldInHtml(preparePastedHtml(html))],
 ] as const
 
 /** Links open in the system browser. Only web addresses are opened. */

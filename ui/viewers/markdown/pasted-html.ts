@@ -1,14 +1,40 @@
-/**
- * Fills up the tables of pasted HTML, because Markdown has no merged cells. The text of a merged cell stays in its
- * first place, and every row gets as many cells as the widest.
- */
-export function splitMergedCells(html: string) {
-  if (!/<table/i.test(html)) return html
+import { BOLD_GUARD } from '../../../common/chinese-bold'
+
+/** Prepares HTML from another program for the editor's converter. */
+export function preparePastedHtml(html: string) {
   const template = Object.assign(document.createElement('template'), { innerHTML: html })
-  for (const table of template.content.querySelectorAll('table')) splitCellsOf(table)
+  const { content } = template
+  showListMarkers(content)
+  for (const table of content.querySelectorAll('table')) {
+    splitCellsOf(table)
+    // The converter escapes a "|" in a cell only outside these elements. Unescaped, it breaks up the table.
+    for (const wrapper of table.querySelectorAll('span, font')) wrapper.replaceWith(...wrapper.childNodes)
+  }
+  guardEmphasis(content)
   return template.innerHTML
 }
 
+/** Word writes list items as paragraphs. Their bullet is a letter of a symbol font, followed by hard spaces. */
+function showListMarkers(content: DocumentFragment) {
+  for (const marker of content.querySelectorAll('p > span:first-child')) {
+    const [, sign] = /^(\d+\.|[^\d\s])\xa0+\s*$/.exec(marker.textContent) ?? []
+    if (sign) marker.textContent = sign.length > 1 ? `${sign} ` : '- '
+  }
+}
+
+/** The converter puts an invisible character between emphasis and a punctuation mark, which needs the same guard. */
+function guardEmphasis(content: DocumentFragment) {
+  for (const element of content.querySelectorAll('b, strong, i, em')) {
+    const text = element.textContent
+    if (/^[\p{P}\p{S}]/u.test(text)) element.prepend(BOLD_GUARD)
+    if (/[\p{P}\p{S}]$/u.test(text)) element.append(BOLD_GUARD)
+  }
+}
+
+/**
+ * Fills up a table, because Markdown has no merged cells. The text of a merged cell stays in its first place, and every
+ * row gets as many cells as the widest.
+ */
 function splitCellsOf(table: HTMLTableElement) {
   const rows = [...table.rows]
   const grid: (HTMLTableCellElement | 'covered' | undefined)[][] = rows.map(() => [])
