@@ -115,7 +115,7 @@ test.each([
 test('a renamed file keeps its extension, and a failure is reported once', async () => {
   fakeMain.handle({
     'knowledge:renameItem': () => {
-      throw new AppError('conflict', '目标文件已存在')
+      throw new AppError('disk_full', '')
     },
   })
   await show()
@@ -123,7 +123,11 @@ test('a renamed file keeps its extension, and a failure is reported once', async
   const input = await screen.findByLabelText<HTMLInputElement>('文档名称')
   expect([input.selectionStart, input.selectionEnd]).toEqual([0, 1])
   await submitName(' v1.2 ')
-  await waitFor(() => expect(vi.mocked(toast.error).mock.calls).toEqual([['命名冲突或重命名失败']]))
+  await waitFor(() =>
+    expect(vi.mocked(toast.error).mock.calls).toEqual([
+      ['命名冲突或重命名失败', { description: '磁盘空间不足，请清理磁盘后重试' }],
+    ]),
+  )
   expect(fakeMain.calls('knowledge:renameItem')).toMatchObject([
     { newTitle: 'v1.2', newFileName: 'v1.2.txt' },
   ])
@@ -249,7 +253,7 @@ test('a failed folder deletion keeps its confirmation open for another try', asy
   await screen.findByText(/knowledge\/原始物料与素材\/旧稿 及其中/)
   const confirm = screen.getByText<HTMLButtonElement>('确认删除')
   fireEvent.click(confirm)
-  await waitFor(() => expect(toast.error).toHaveBeenCalledWith('删除文件夹失败，请稍后重试'))
+  await waitFor(() => expect(toast.error).toHaveBeenCalledWith('删除文件夹失败，请稍后重试', {}))
   await waitFor(() => expect(confirm.disabled).toBe(false))
   fireEvent.click(confirm)
   await waitFor(() => expect(screen.queryByText('旧稿')).toBeNull())

@@ -1,3 +1,4 @@
+import { AppError } from '../../../common/app-error'
 import type { IpcResult } from '../../../common/ipc/request'
 import { KNOWLEDGE_PREFIX } from '../../../common/knowledge'
 import type { ConflictResolution, KnowledgeTreeNode } from '../../../common/knowledge-records'
@@ -10,7 +11,7 @@ import { childId, lastSegment, type NodeKind, parentIdOf } from './rows'
 /** Throws an error reply without a toast, because every operation of the tree has its own failure text. */
 async function dataOf<T>(reply: Promise<IpcResult<T>>) {
   const { data, error } = await reply
-  if (error) throw new Error(error.message)
+  if (error) throw new AppError(error.code, error.message, error.details)
   return data as T
 }
 

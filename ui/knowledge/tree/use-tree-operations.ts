@@ -7,6 +7,7 @@ import type { ConflictResolution, KnowledgeTreeNode } from '../../../common/know
 import type { Track } from '../../../common/usage-events'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
+import { describeSaveFailure } from '../../viewers/editing/save-failure'
 import { useWorkspaceStore } from '../../workspace-store'
 import { findNodeById } from '../tree-lookups'
 import { checkName, finalName, type NamedEntry } from './names'
@@ -55,7 +56,7 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
     } catch (error) {
       console.error(`[KnowledgeList] ${event} failed:`, error)
       track(event, { ...properties, status: 'failure', error_message: errorMessage(error) })
-      toast.error(failureText)
+      toast.error(failureText, { description: describeSaveFailure(error) })
       return 'failure'
     }
   }
