@@ -32,7 +32,7 @@ test.each([
   ['![](../private.png)', '<img src="" alt="">'],
   ['![](%2E%2E/private.png)', '<img src="" alt="">'],
   ['![](/etc/a.png) ![](//a.cn/a.png)', '<img src="" alt=""> <img src="" alt="">'],
-  ['![](file:///etc/a.png)', '<img alt="">'],
+  ['![](file:///etc/a.png)', '<img alt="" src="">'],
   ['`src="../private.png"`', '<code>src="../private.png"</code>'],
   ['**优点：**光线柔和', '<strong>优点：</strong>光线柔和'],
   ['**优点：**适合**夜间阅读**', '<strong>优点：</strong>适合<strong>夜间阅读</strong>'],
@@ -49,7 +49,7 @@ test.each([
 test('a Word file holds the text, the table and the pictures that can be read', async () => {
   const path = join(folder, 'out.docx')
   const ask = vi.fn(async () => ({ path, isEmptied: false }))
-  const pictures = `![](materials/标志.png) ![](missing.png) ![](${join(knowledgeDir, '../private.png')})`
+  const pictures = `![](materials/标志.png) ![](missing.png) ![](file:///C:/clip.png) ![](${join(knowledgeDir, '../private.png')})`
   const tasks = '- [x] 定稿\n- [ ] 发布'
   const markdown = `# 净水器\n\n|型号|\n|-|\n|A1|\n\n${tasks}\n\n${pictures}\n\n    a\n    b\n\n> 甲\n>\n> 乙\n\n*结尾\n末行*`
   const result = await start(vi.fn()).executeDocumentExport(request('docx', markdown), ask)

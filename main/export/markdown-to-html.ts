@@ -30,8 +30,9 @@ function resolveImagePaths(parent: Root | Element, knowledgeDir: string) {
   for (const node of parent.children) {
     if (node.type !== 'element') continue
     const { src } = node.properties
-    if (node.tagName === 'img' && typeof src === 'string')
-      node.properties.src = resolveSource(src, knowledgeDir)
+    // The sanitizer removes sources such as "file:", but the conversion to Word fails without the attribute.
+    if (node.tagName === 'img')
+      node.properties.src = typeof src === 'string' ? resolveSource(src, knowledgeDir) : ''
     resolveImagePaths(node, knowledgeDir)
   }
 }
