@@ -241,14 +241,16 @@ test('text pasted from a word processor keeps its list items and emphasis', asyn
     item('l', '省电<b><span>50%</span></b>，<i>（实测）</i>。') +
       item('l', '护眼') +
       item('1.', '下单') +
-      '<p>完</p>',
+      '<b><p>完</p></b>',
   )
-  await eventually(() => textsOf(`${SURFACE} :is(ul > li, ol > li, strong, em)`)).toEqual([
+  await eventually(() => textsOf(`${SURFACE} :is(li, strong, em), ${SURFACE} > p`)).toEqual([
+    '卖点',
     '省电50%，（实测）。',
     '50%',
     '（实测）',
     '护眼',
     '下单',
+    '完',
   ])
 })
 

@@ -22,9 +22,16 @@ function showListMarkers(content: DocumentFragment) {
   }
 }
 
-/** The converter puts an invisible character between emphasis and a punctuation mark, which needs the same guard. */
+/**
+ * The converter puts an invisible character between emphasis and a punctuation mark, which needs the same guard.
+ * Emphasis around whole paragraphs would become plain asterisks. Some programs wrap everything in such an element.
+ */
 function guardEmphasis(content: DocumentFragment) {
   for (const element of content.querySelectorAll('b, strong, i, em')) {
+    if (element.querySelector('p, div, h1, h2, h3, h4, h5, h6, ul, ol, table')) {
+      element.replaceWith(...element.childNodes)
+      continue
+    }
     const text = element.textContent
     if (/^[\p{P}\p{S}]/u.test(text)) element.prepend(BOLD_GUARD)
     if (/[\p{P}\p{S}]$/u.test(text)) element.append(BOLD_GUARD)
