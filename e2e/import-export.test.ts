@@ -155,14 +155,16 @@ test('cancelling during the load leaves no file and no view', async () => {
 
 test('a document exports to a PDF and a Word file whose text can be read back', async () => {
   writeFileSync(inMaterials('logo.png'), readFileSync('ui/kit/platform-logos/kimi.png'))
-  const markdown = `# 长效净水方案\n\n|型号|水效等级|\n|-|-|\n|A1|一级|\n\n![](materials/logo.png)\n\n<script>不该出现</script>`
+  const table = `|价格|水效等级|说明|\n|-|-|-|\n|1299.00|一级|${'每年更换一次滤芯'.repeat(20)}|`
+  const markdown = `# 长效净水方案\n\n${table}\n\n![](materials/logo.png)\n\n<script>不该出现</script>`
   await Promise.all([exportDocument('c.md', 'pdf', markdown), exportDocument('c.md', 'docx', markdown)])
   const pdf = readFileSync(inFolder('c.pdf'), 'latin1')
   expect(pdf).toMatch(/\/MediaBox \[0 0 59[45][.\d]* 84[12]/)
   expect(pdf).toContain('/Subtype /Image')
 
   await importFiles(inFolder('c.pdf'), inFolder('c.docx'))
-  expect((await search('长效净水方案 水效等级'))?.sort()).toEqual(['_parsed_c.docx', '_parsed_c.pdf'])
+  for (const query of ['长效净水方案 水效等级', '1299.00'])
+    expect((await search(query))?.sort()).toEqual(['_parsed_c.docx', '_parsed_c.pdf'])
   expect(await search('不该出现')).toEqual([])
 })
 

@@ -17,6 +17,8 @@ const STYLE = `
   table { border-collapse: collapse; width: calc(100% - 1px); margin: 1em 0; }
   tr { break-inside: avoid; }
   th, td { border: 1px solid #ddd; padding: 6px 10px; overflow-wrap: anywhere; }
+  /* Beside a long text, prices would break into pieces. Seven such columns do not fit on the page. */
+  table:not(:has(th:nth-child(7))) :is(th, td) { min-width: 5em; }
   th { background: #f6f8fa; }
   th:not([align]) { text-align: left; }
   /* Paper does not scroll, so long lines wrap. */
