@@ -5,6 +5,10 @@
 /** A Unicode noncharacter, which no real text contains. */
 export const BOLD_GUARD = '\ufdd0'
 
+/** Stands for the asterisks of sizes such as "30cm*20cm*10cm" during parsing, where they would mark emphasis. */
+const TIMES_SIGN = '\ufdd1'
+const MULTIPLICATION = /(?<=\d\p{L}{0,2})\*(?=\d)/gu
+
 const LETTER = String.raw`[\p{L}\p{N}]`
 /** Other emphasis markers and the escape character must stay next to their neighbours. */
 const PUNCTUATION = String.raw`(?![*_~\\])[\p{P}\p{S}]`
@@ -18,11 +22,19 @@ const IN_HTML = placesToGuard(`${ASTERISKS}|<strong[^>]*>\u200b?`, `${ASTERISKS}
 /** The editor marks the caret with <wbr>, and puts a zero-width space into a new element. */
 const EMPTY_ELEMENT = new RegExp(`<strong[^>]*>(?:<wbr>|\u200b|${BOLD_GUARD})*</strong>`, 'g')
 
-export const guardBold = (markdown: string) => markdown.replace(IN_MARKDOWN, `$1${BOLD_GUARD}`)
+export const guardBold = (markdown: string) =>
+  markdown.replace(IN_MARKDOWN, `$1${BOLD_GUARD}`).replace(MULTIPLICATION, TIMES_SIGN)
 
 /** The same for HTML that is about to be converted to Markdown and parsed again. Empty elements must stay empty. */
 export const guardBoldInHtml = (html: string) =>
-  html.replace(IN_HTML, `$1${BOLD_GUARD}`).replace(EMPTY_ELEMENT, removeBoldGuards)
+  html
+    .replace(IN_HTML, `$1${BOLD_GUARD}`)
+    .replace(EMPTY_ELEMENT, removeBoldGuards)
+    .replace(MULTIPLICATION, TIMES_SIGN)
 
 export const removeBoldGuards = (text: string) =>
-  text.replaceAll(BOLD_GUARD, '').replaceAll(encodeURI(BOLD_GUARD), '')
+  text
+    .replaceAll(BOLD_GUARD, '')
+    .replaceAll(encodeURI(BOLD_GUARD), '')
+    .replaceAll(TIMES_SIGN, '*')
+    .replaceAll(encodeURI(TIMES_SIGN), '*')

@@ -124,6 +124,13 @@ test('bold text next to Chinese punctuation shows as bold, and is saved as it wa
   expect(await textsOf(`${SURFACE} strong`)).toEqual(bold)
 })
 
+test('sizes keep their asterisks', async () => {
+  await openMarkdown('sizes.md', '30cm*20cm*10cm\n')
+  await typeAtEndOf('> p', ' 5*6*7')
+  await eventually(() => files.read('sizes.md')).toBe('30cm*20cm*10cm 5*6*7\n')
+  expect(await textsOf(`${SURFACE} > p`)).toEqual(['30cm*20cm*10cm 5*6*7'])
+})
+
 test('line breaks stay line breaks in paragraphs and in table cells', async () => {
   await openMarkdown('breaks.md', '电话  \n地址\n\n|a|\n|-|\n|b<br>c|\n')
   expect(await textsOf(`${SURFACE} td`)).toEqual(['bc'])

@@ -40,6 +40,7 @@ test.each([
   ['**优点： **光线', '<strong>优点： </strong>光线'],
   ['`**优点：**光线`', '<code>**优点：**光线</code>'],
   ['3~5天或7~9天', '3~5天或7~9天'],
+  ['30cm*20cm*10 `2*3*4` *5*元', '30cm*20cm*10 <code>2*3*4</code> <em>5</em>元'],
   ['电话\n**地址\n邮编**', '电话<br>\n<strong>地址<br>\n邮编</strong>'],
   ['a<script>alert(1)</script><b onclick="x()">b</b>', 'a<b>b</b>'],
 ])('%s becomes safe HTML', (markdown, html) => {
