@@ -32,17 +32,26 @@ function keepLines(node: MarkdownNode) {
   })
 }
 
+/** A rare space. Without one, a web address would go on after the Chinese punctuation mark that follows it. */
+const ADDRESS_END = '\u1680'
+const ADDRESS_BEFORE_PUNCTUATION =
+  /(?=[，。；：！？、（）【】《》「」“”‘’…])(?<=(?:https?:\/\/|www\.)[\w.~:/?#@!$&'()*+,;=%-]+)/gi
+
 function removeGuards(node: MarkdownNode) {
   for (const [key, value] of Object.entries(node))
-    if (typeof value === 'string') Object.assign(node, { [key]: removeBoldGuards(value) })
+    if (typeof value === 'string')
+      Object.assign(node, { [key]: removeBoldGuards(value).replaceAll(ADDRESS_END, '') })
   node.children?.forEach(removeGuards)
 }
 
-/** A remark plugin for bold text next to punctuation, as in "**优点：**光线". It must come after the parser. */
+/**
+ * A remark plugin for bold text and web addresses next to punctuation, as in "**优点：**光线". It must come after the
+ * parser.
+ */
 export function remarkChineseBold(this: Processor) {
   const parse = this.parser!
   this.parser = (markdown, file) => {
-    const guarded = guardBold(markdown)
+    const guarded = guardBold(markdown).replace(ADDRESS_BEFORE_PUNCTUATION, ADDRESS_END)
     const tree = parse(guarded, file)
     if (guarded !== markdown) removeGuards(tree)
     // Models also leave a space before the closing marker.

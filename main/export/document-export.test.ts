@@ -40,6 +40,11 @@ test.each([
   ['**优点： **光线', '<strong>优点： </strong>光线'],
   ['`**优点：**光线`', '<code>**优点：**光线</code>'],
   ['3~5天或7~9天', '3~5天或7~9天'],
+  ['见https://a.cn/x，**好**。', '见<a href="https://a.cn/x">https://a.cn/x</a>，<strong>好</strong>。'],
+  [
+    '[甲](https://www.a.cn/b，c) `www.a.cn，`',
+    '<a href="https://www.a.cn/b%EF%BC%8Cc">甲</a> <code>www.a.cn，</code>',
+  ],
   ['30cm*20cm*10 `2*3*4` *5*元', '30cm*20cm*10 <code>2*3*4</code> <em>5</em>元'],
   ['电话\n**地址\n邮编**', '电话<br>\n<strong>地址<br>\n邮编</strong>'],
   ['a<script>alert(1)</script><b onclick="x()">b</b>', 'a<b>b</b>'],
