@@ -6,7 +6,7 @@
 export const BOLD_GUARD = '\ufdd0'
 
 /** Stands for the asterisks of sizes such as "30cm*20cm*10cm" during parsing, where they would mark emphasis. */
-const TIMES_SIGN = '\ufdd1'
+const TIMES_SIGN = '\ufdd3'
 const MULTIPLICATION = /(?<=\d\p{L}{0,2})\*(?=\d)/gu
 
 const LETTER = String.raw`[\p{L}\p{N}]`

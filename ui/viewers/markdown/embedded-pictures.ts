@@ -11,7 +11,7 @@ export const bypassPictures = (convert: (text: string) => string) => (text: stri
   return convert(short).replace(PLACEHOLDER, (match, index) => pictures[index] ?? match)
 }
 
-/** A Unicode noncharacter, which no real text contains. */
+/** A Unicode noncharacter, which neither real text nor the guards of bold text contain. */
 const MARK = '\ufdd1'
 
 /** The caret, a `wbr` element, may stand in front of the picture. */
