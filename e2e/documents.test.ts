@@ -101,13 +101,18 @@ test('a toolbar button that is pressed before a click into the text changes one 
   await eventually(() => files.read('工具栏.md')).toBe(`---\ntitle: 题\n---\n\n* 段一${rest}`)
 })
 
-test('cutting, pasting or typing over the whole document includes its front matter', async () => {
+test('replacing the whole document includes its front matter, and formatting it does not', async () => {
   const article = '---\ntitle: 题\n---\n\n正文\n'
   await openMarkdown('全选.md', article)
   await typeAtEndOf('> p', '')
   await desktop.press('ctrl+a', 'ctrl+x')
   await eventually(() => files.read('全选.md')).toBe('')
   await desktop.press('ctrl+v')
+  await eventually(() => files.read('全选.md')).toBe(article)
+  await desktop.press('ctrl+a', 'ctrl+b')
+  await eventually(() => files.read('全选.md')).toBe(article.replace('正文', '**正文**'))
+  await desktop.press('ctrl+a')
+  await page.click('.vditor-toolbar [data-type=bold]')
   await eventually(() => files.read('全选.md')).toBe(article)
   await desktop.press('ctrl+a')
   await page.keyboard.type('new')

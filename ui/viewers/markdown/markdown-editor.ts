@@ -6,7 +6,7 @@ import { keepLineBreaks, showLastLineBreak } from './line-breaks'
 import { MarkdownSource } from './markdown-source'
 import { preparePastedHtml } from './pasted-html'
 import { shrinkPastedPictures } from './pasted-pictures'
-import { clearBeforeReplacement } from './replace-all'
+import { clearBeforeReplacement, excludeFrontMatter } from './replace-all'
 import { parseSafely } from './sanitize'
 import { getSelectionLineRangeFromEditor } from './selection-lines'
 import { toolbarItems } from './toolbar'
@@ -123,7 +123,14 @@ export async function createMarkdownEditor({
   if (!readOnly) clearBeforeReplacement(surface)
   // The listener runs before those of the buttons.
   const { element: toolbar } = vditor.vditor.toolbar!
-  toolbar!.addEventListener('click', event => ensureCaret(event, surface, vditor.vditor.wysiwyg!.range), true)
+  toolbar!.addEventListener(
+    'click',
+    event => {
+      ensureCaret(event, surface, vditor.vditor.wysiwyg!.range)
+      excludeFrontMatter(surface)
+    },
+    true,
+  )
   // Definitions of links and footnotes stay plain text. The editor would drop their titles, and move them to
   // another place at every key press.
   lute.SetLinkRef(false)
