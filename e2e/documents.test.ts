@@ -101,6 +101,16 @@ test('a toolbar button that is pressed before a click into the text changes one 
   await eventually(() => files.read('工具栏.md')).toBe(`---\ntitle: 题\n---\n\n* 段一${rest}`)
 })
 
+test('no toolbar button takes a table apart or deletes a selected word', async () => {
+  const table = '|甲|\n|-|\n|乙|\n\n'
+  await openMarkdown('表格.md', `${table}前 **粗体** 后\n`)
+  await page.click(`${SURFACE} td`)
+  for (const name of ['list', 'code']) await page.click(`.vditor-toolbar [data-type=${name}]`)
+  await page.$eval(`${SURFACE} strong`, word => getSelection()!.selectAllChildren(word))
+  await page.click('.vditor-toolbar [data-type=code]')
+  await eventually(() => files.read('表格.md')).toBe(`${table}前\n\n\`\`\`\n粗体\n\`\`\`\n\n后\n`)
+})
+
 test('replacing the whole document includes its front matter, and formatting it does not', async () => {
   const article = '---\ntitle: 题\n---\n\n正文\n'
   await openMarkdown('全选.md', article)

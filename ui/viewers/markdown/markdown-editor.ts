@@ -6,10 +6,11 @@ import { keepLineBreaks, showLastLineBreak } from './line-breaks'
 import { MarkdownSource } from './markdown-source'
 import { preparePastedHtml } from './pasted-html'
 import { shrinkPastedPictures } from './pasted-pictures'
-import { clearBeforeReplacement, excludeFrontMatter } from './replace-all'
+import { clearBeforeReplacement } from './replace-all'
 import { parseSafely } from './sanitize'
 import { getSelectionLineRangeFromEditor } from './selection-lines'
 import { toolbarItems } from './toolbar'
+import { prepareSelection } from './toolbar-selection'
 
 /** The editor's declarations lack these methods of its converter. */
 type Lute = Vditor['vditor']['lute'] &
@@ -46,9 +47,6 @@ function loadScripts() {
 /** In a longer text, only the blocks in view are laid out. */
 const LONG_TEXT_LENGTH = 50_000
 
-/** Code, formulas and tables do not take most of the formats that the toolbar offers. */
-const TEXT_BLOCK = ':is(p, h1, h2, h3, h4, h5, h6, li):not(.vditor-wysiwyg__block *, table *)'
-
 /** The conversions whose result the editor puts into the page, each with the preparation of its input. */
 const HTML_PRODUCERS = [
   ['Md2VditorDOM', guardBold],
@@ -61,22 +59,6 @@ function openLink(link: Element) {
   const href = link.getAttribute('href') ?? ''
   if (/^https?:/i.test(href) && getSelection()?.isCollapsed)
     window.open(href, '_blank', 'noopener,noreferrer')
-}
-
-/**
- * Puts the caret into the first text in view, unless it is in the text already. Without a caret, the toolbar's list
- * buttons would empty the first paragraph of the document, and others would write in front of its front matter.
- */
-function ensureCaret(event: Event, surface: HTMLElement, lastRange?: Range) {
-  const selection = getSelection()!
-  const node = surface.contains(selection.anchorNode) ? selection.anchorNode : lastRange?.startContainer
-  if (!surface.firstChild || (node && node !== surface && surface.contains(node))) return
-  const blocks = [...surface.querySelectorAll(TEXT_BLOCK)]
-  const { top } = surface.getBoundingClientRect()
-  const block = blocks.find(block => block.getBoundingClientRect().top >= top) ?? blocks[0]
-  if (!block) return event.stopPropagation()
-  surface.focus({ preventScroll: true })
-  selection.collapse(block, block.childNodes.length)
 }
 
 export type MarkdownEditor = Awaited<ReturnType<typeof createMarkdownEditor>>
@@ -125,10 +107,7 @@ export async function createMarkdownEditor({
   const { element: toolbar } = vditor.vditor.toolbar!
   toolbar!.addEventListener(
     'click',
-    event => {
-      ensureCaret(event, surface, vditor.vditor.wysiwyg!.range)
-      excludeFrontMatter(surface)
-    },
+    event => prepareSelection(event, surface, vditor.vditor.wysiwyg!.range),
     true,
   )
   // Definitions of links and footnotes stay plain text. The editor would drop their titles, and move them to

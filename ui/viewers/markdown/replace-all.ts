@@ -13,16 +13,6 @@ function isAllSelected(surface: HTMLElement) {
   )
 }
 
-/** Formats would destroy front matter, so they apply to the rest of the selected text. */
-export function excludeFrontMatter(surface: HTMLElement) {
-  const selection = getSelection()!
-  const block = surface.querySelector(':scope > [data-type=yaml-front-matter]')
-  if (!block || selection.isCollapsed || !selection.containsNode(block, true)) return
-  const range = selection.getRangeAt(0)
-  const text = block.nextElementSibling
-  if (text && !block.contains(range.endContainer)) range.setStart(text, 0)
-}
-
 /**
  * Empties the text before something replaces all of it. The engine would keep the frame of a code block or of front
  * matter at the beginning, and put the new text into it.
@@ -60,10 +50,8 @@ export function clearBeforeReplacement(surface: HTMLElement) {
   surface.addEventListener(
     'keydown',
     ({ key, ctrlKey, metaKey, altKey }) => {
-      const isShortcut = ctrlKey || metaKey
-      const isTyped = key.length === 1 && !isShortcut && !altKey
+      const isTyped = key.length === 1 && !ctrlKey && !metaKey && !altKey
       if (isTyped || ['Enter', 'Backspace', 'Delete'].includes(key)) clearIfSelected()
-      else if (isShortcut && /^[^acvxyz]$/i.test(key)) excludeFrontMatter(surface)
     },
     true,
   )
