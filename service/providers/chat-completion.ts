@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { type Endpoint, postAndRead } from './model-request'
-import { ThinkingTags } from './thinking-tags'
+import { ThinkingReader } from './thinking-reader'
 
 export const toolCallSchema = z.looseObject({
   /** Empty when the server gave none. */
@@ -15,18 +15,10 @@ const messageSchema = z
   .looseObject({
     content: z.string().nullish(),
     reasoning_content: z.string().nullish(),
-    /** What some servers call `reasoning_content`. */
     reasoning: z.string().nullish(),
     tool_calls: z.array(toolCallSchema).nullish(),
   })
-  .transform((message): typeof message => {
-    const separated = new ThinkingTags().separate(message.content ?? '', true)
-    return {
-      ...message,
-      content: message.content && separated.content,
-      reasoning_content: message.reasoning_content || message.reasoning || separated.reasoning,
-    }
-  })
+  .transform((message): typeof message => ({ ...message, ...new ThinkingReader().read(message, true) }))
 
 const choiceSchema = z.looseObject({
   message: messageSchema,

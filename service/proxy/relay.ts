@@ -7,7 +7,7 @@ import { parseJson } from '../../common/parse-json'
 import { json, type Reply } from '../http/call'
 import type { Completion } from '../providers/chat-completion'
 import { serverMessage } from '../providers/model-request'
-import { ThinkingTags } from '../providers/thinking-tags'
+import { ThinkingReader } from '../providers/thinking-reader'
 import type { Reasonings } from './reasoning-memory'
 import type { ToolCallIds } from './tool-call-ids'
 
@@ -18,7 +18,6 @@ interface Chunk {
       role?: string | null
       content?: string | null
       reasoning_content?: string | null
-      /** What some servers call `reasoning_content`. */
       reasoning?: string | null
       tool_calls?: { id?: string | null; index?: number; function?: { name?: string | null } }[] | null
     }
@@ -62,7 +61,7 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
   let isFinished = false
   let failure = { code: 'LLM_UNREACHABLE', message: BROKEN_OFF }
   const toolCallIds: string[] = []
-  const tags = new ThinkingTags()
+  const thinking = new ThinkingReader()
 
   const onLost = (error: unknown) => {
     if (isSilence(error)) failure.message = MODEL_SILENT
@@ -83,9 +82,7 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
     // Without a role the agent's client doesn't read the pieces as an assistant's and drops their tool calls.
     if (delta) {
       delta.role ||= 'assistant'
-      const separated = tags.separate(delta.content ?? '', Boolean(finish_reason))
-      delta.content = separated.content
-      delta.reasoning_content ||= delta.reasoning || separated.reasoning
+      Object.assign(delta, thinking.read(delta, Boolean(finish_reason)))
     }
     reasoning += delta?.reasoning_content ?? ''
     // Only the first piece of a call names the function.

@@ -8,14 +8,20 @@ const UNFIT_FOR_TABLES = ['list', 'ordered-list', 'check', 'code']
 export function prepareSelection(event: Event, surface: HTMLElement, lastRange?: Range) {
   ensureCaret(event, surface, lastRange)
   excludeFrontMatter(surface)
-  const selection = getSelection()!
-  const node = surface.contains(selection.anchorNode) ? selection.anchorNode : lastRange?.startContainer
+  const node = findCaret(surface, lastRange)
   const element = node instanceof Element ? node : node?.parentElement
   const button = (event.target as Element).closest<HTMLElement>('[data-type]')?.dataset.type ?? ''
   if (element?.closest('table') && UNFIT_FOR_TABLES.includes(button)) event.stopPropagation()
   // A selected word that is bold would be deleted instead of moving into the code block.
   const marked = element?.closest('strong, em, s, code, a')
+  const selection = getSelection()!
   if (button === 'code' && marked && !selection.isCollapsed) selection.getRangeAt(0).selectNode(marked)
+}
+
+/** Pressing a button can take the selection out of the text. The editor then uses the last one. */
+function findCaret(surface: HTMLElement, lastRange?: Range) {
+  const { anchorNode } = getSelection()!
+  return surface.contains(anchorNode) ? anchorNode : lastRange?.startContainer
 }
 
 /**
@@ -23,15 +29,14 @@ export function prepareSelection(event: Event, surface: HTMLElement, lastRange?:
  * empty the first paragraph of the document, and others would write in front of its front matter.
  */
 function ensureCaret(event: Event, surface: HTMLElement, lastRange?: Range) {
-  const selection = getSelection()!
-  const node = surface.contains(selection.anchorNode) ? selection.anchorNode : lastRange?.startContainer
+  const node = findCaret(surface, lastRange)
   if (!surface.firstChild || (node && node !== surface && surface.contains(node))) return
   const blocks = [...surface.querySelectorAll(TEXT_BLOCK)]
   const { top } = surface.getBoundingClientRect()
   const block = blocks.find(block => block.getBoundingClientRect().top >= top) ?? blocks[0]
   if (!block) return event.stopPropagation()
   surface.focus({ preventScroll: true })
-  selection.collapse(block, 0)
+  getSelection()!.collapse(block, 0)
 }
 
 /** Formats would destroy front matter, so they apply to the rest of the selected text. */
