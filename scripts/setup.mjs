@@ -116,8 +116,12 @@ export function installPackages() {
   console.log('Installing the packages of package-lock.json …')
   // `npm install` keeps existing packages, which saves a minute of compiling the database module.
   const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
+  // Node.js usually comes with the headers for compiling modules, which would otherwise be downloaded from its site.
+  const nodeFolder = dirname(dirname(process.execPath))
+  const hasHeaders = existsSync(join(nodeFolder, 'include/node/node_version.h'))
+  const env = hasHeaders ? { npm_config_nodedir: nodeFolder } : {}
   const install = () => {
-    const { hasWorked, output } = run('npm', [command, '--no-audit', '--no-fund'])
+    const { hasWorked, output } = run('npm', [command, '--no-audit', '--no-fund'], env)
     return hasWorked && isDatabaseModuleBuilt() ? undefined : output
   }
   let failure = install()
