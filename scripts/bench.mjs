@@ -6,8 +6,8 @@ import {
   buildIfChanged,
   giveUp,
   installBrowser,
-  installPackages,
   installVirtualDisplay,
+  preparePackages,
   root,
 } from './setup.mjs'
 
@@ -18,7 +18,7 @@ const unknown = wanted.find(name => !all.some(file => file.includes(name)))
 if (unknown) giveUp(`No benchmark is called "${unknown}".`)
 const files = wanted.length ? all.filter(file => wanted.some(name => file.includes(name))) : all
 
-installPackages()
+await preparePackages()
 installBrowser()
 // "xrdb" sets the scale of a virtual display.
 if (process.platform === 'linux') installVirtualDisplay('xrdb')

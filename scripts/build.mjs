@@ -65,7 +65,7 @@ export const nodeProcess = (entry, outDir, file) => ({
     ssr: join(root, entry),
     outDir: resolve(root, outDir),
     emptyOutDir: false,
-    target: 'node20',
+    target: 'node24',
     minify: false,
     sourcemap: true,
     rollupOptions: {

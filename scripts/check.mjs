@@ -1,7 +1,9 @@
 // Checks types, lint, formatting, imports and the agent's skill files in parallel. `--fix` repairs what it can.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { root } from './page-scripts.mjs'
+import { preparePackages, root } from './setup.mjs'
+
+await preparePackages()
 
 // The tools are started through Node, because the files in node_modules/.bin cannot be spawned on Windows.
 const run = (script, args = []) =>

@@ -1,8 +1,8 @@
 // Runs the application from the sources. The page reloads as its files change; a change to the code of any Node
 // process rebuilds them all and restarts the application.
 import { once } from 'node:events'
-import { forwardSignals, launch, prepareLaunch } from './launch.mjs'
-import { root, sourceFolders } from './setup.mjs'
+import { launch, prepareLaunch } from './launch.mjs'
+import { forwardSignals, root, sourceFolders } from './setup.mjs'
 
 const QUIET_MS = 200
 const QUIT_TIMEOUT_MS = 5_000

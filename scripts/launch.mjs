@@ -6,8 +6,8 @@ import {
   installBrowser,
   installChineseFonts,
   installFileDialogs,
-  installPackages,
   isInstalled,
+  preparePackages,
   root,
 } from './setup.mjs'
 import { startVirtualDisplay } from './virtual-display.mjs'
@@ -20,7 +20,7 @@ export async function prepareLaunch() {
       'There is no display. Start in a desktop session, or install a virtual display (package "xvfb") first.',
     )
 
-  installPackages()
+  await preparePackages()
   installBrowser()
   installChineseFonts()
   installFileDialogs()
@@ -44,9 +44,3 @@ export const launch = env =>
       env,
     },
   )
-
-/** Passes a request to end on to the application. A terminal already sends its Ctrl+C to both processes. */
-export function forwardSignals(getApplication) {
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
-    process.on(signal, () => process.stdin.isTTY || getApplication().kill(signal))
-}

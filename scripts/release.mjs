@@ -3,9 +3,11 @@
 // Options: --version=1.10.0 --notes="What is new" --out=FOLDER; VELMORA_UPDATE_PRIVATE_KEY names a PEM file to sign with.
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
-import { buildPages, buildProcesses } from './build.mjs'
-import { packRelease } from './pack-release.mjs'
-import { root } from './page-scripts.mjs'
+import { preparePackages, root } from './setup.mjs'
+
+await preparePackages()
+const { buildPages, buildProcesses } = await import('./build.mjs')
+const { packRelease } = await import('./pack-release.mjs')
 
 const text = { type: 'string' }
 const { values } = parseArgs({ options: { version: text, notes: text, out: text } })

@@ -1,7 +1,8 @@
 // Installs and builds what a fresh clone needs. It uses only Node's own modules and does nothing the second time.
-import { execFileSync, spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { existsSync, readdirSync, readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
 
@@ -19,7 +20,6 @@ const managers = [
       dialogs: ['zenity'],
       fonts: ['fonts-noto-cjk'],
       display: ['xvfb', 'openbox', 'xdotool', 'x11-xserver-utils'],
-      compiler: ['build-essential', 'python3'],
     },
   },
   {
@@ -30,7 +30,6 @@ const managers = [
       dialogs: ['zenity'],
       fonts: ['google-noto-sans-cjk-fonts'],
       display: ['xorg-x11-server-Xvfb', 'openbox', 'xdotool', 'xrdb'],
-      compiler: ['gcc-c++', 'make', 'python3'],
     },
   },
   {
@@ -41,7 +40,6 @@ const managers = [
       dialogs: ['zenity'],
       fonts: ['noto-fonts-cjk'],
       display: ['xorg-server-xvfb', 'openbox', 'xdotool', 'xorg-xrdb'],
-      compiler: ['base-devel', 'python'],
     },
   },
 ]
@@ -87,55 +85,63 @@ function installFromSystem(thing) {
   return hasWorked
 }
 
-const readPackages = file => JSON.parse(readFileSync(join(root, file), 'utf8')).packages
+const readJson = file => JSON.parse(readFileSync(join(root, file), 'utf8'))
 
 /** Compares npm's record of the installed packages with the lock file. */
 function arePackagesInstalled() {
   if (!existsSync(join(root, 'node_modules/.package-lock.json'))) return false
-  const installed = readPackages('node_modules/.package-lock.json')
-  return Object.entries(readPackages('package-lock.json')).every(
-    ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+  const installed = readJson('node_modules/.package-lock.json').packages
+  const isInstalledOrOptional = ([path, { version, optional }]) =>
+    !path || installed[path]?.version === version || (optional && !installed[path])
+  return Object.entries(readJson('package-lock.json').packages).every(isInstalledOrOptional)
+}
+
+function installPackages() {
+  if (arePackagesInstalled()) return
+  console.log('Installing the packages of package-lock.json …')
+  // `npm install` keeps the packages that are there already.
+  const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
+  const { hasWorked, output } = run('npm', [command, '--no-audit', '--no-fund', '--include=optional'])
+  if (hasWorked) return
+  console.error(output)
+  giveUp('The npm packages could not be installed. Check the network connection and try again.')
+}
+
+/**
+ * Returns the Node.js that runs the application, its tests and its builds. It is installed as a package, which exists
+ * for most systems. On the others, the Node.js that is already there must be as new.
+ */
+function findOwnNode() {
+  const { optionalDependencies } = readJson('package.json')
+  const file = process.platform === 'win32' ? 'bin/node.exe' : 'bin/node'
+  const isCurrent = program => realpathSync(program) === realpathSync(process.execPath)
+  const program = Object.keys(optionalDependencies)
+    .map(name => join(root, 'node_modules', name, file))
+    .find(existsSync)
+  // A system may have the right processor but lack the C library that the program needs.
+  if (program && (isCurrent(program) || run(program, ['--version']).hasWorked)) return program
+  const line = Number.parseInt(Object.values(optionalDependencies)[0], 10)
+  if (Number.parseInt(process.versions.node, 10) === line) return process.execPath
+  giveUp(
+    `No package brings Node.js for this system (${process.platform}, ${process.arch}). Install Node.js ${line} and try again.`,
   )
 }
 
-/** The database module must be compiled if no prebuilt binary is available. */
-function isDatabaseModuleBuilt() {
-  try {
-    execFileSync(process.execPath, ['-e', 'new (require("better-sqlite3"))(":memory:")'], {
-      cwd: root,
-      stdio: 'ignore',
-    })
-    return true
-  } catch {
-    return false
-  }
+/** Installs the packages. A script that was started by another Node.js continues in the application's own one. */
+export async function preparePackages() {
+  installPackages()
+  const program = findOwnNode()
+  if (realpathSync(program) === realpathSync(process.execPath)) return
+  const script = spawn(program, [...process.execArgv, ...process.argv.slice(1)], { stdio: 'inherit' })
+  forwardSignals(() => script)
+  const [code] = await once(script, 'exit')
+  process.exit(code ?? 1)
 }
 
-export function installPackages() {
-  if (arePackagesInstalled()) return
-  console.log('Installing the packages of package-lock.json …')
-  // `npm install` keeps existing packages, which saves a minute of compiling the database module.
-  const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
-  // Node.js usually comes with the headers for compiling modules, which would otherwise be downloaded from its site.
-  const nodeFolder = dirname(dirname(process.execPath))
-  const hasHeaders = existsSync(join(nodeFolder, 'include/node/node_version.h'))
-  const env = hasHeaders ? { npm_config_nodedir: nodeFolder } : {}
-  const install = () => {
-    const { hasWorked, output } = run('npm', [command, '--no-audit', '--no-fund'], env)
-    return hasWorked && isDatabaseModuleBuilt() ? undefined : output
-  }
-  let failure = install()
-  const hasCompiler = ['make', 'g++', 'python3'].every(isInstalled)
-  if (failure !== undefined && !hasCompiler && installFromSystem('compiler')) failure = install()
-  if (failure === undefined) return
-  console.error(failure)
-  if (process.platform !== 'linux' && Number.parseInt(process.versions.node, 10) < 22)
-    giveUp(
-      'The npm packages could not be installed. On Windows and macOS, install Node.js 22 or newer and try again: the database module has no ready binary for older versions.',
-    )
-  if (process.platform !== 'linux')
-    giveUp('The npm packages could not be installed. Check the network connection and try again.')
-  giveUp('The npm packages could not be installed; some need a C++ compiler, "make" and "python3".')
+/** Passes a request to end on to a child process. A terminal already sends its Ctrl+C to both processes. */
+export function forwardSignals(getChild) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+    process.on(signal, () => process.stdin.isTTY || getChild().kill(signal))
 }
 
 export function installBrowser() {

@@ -1,5 +1,6 @@
 // Opens the application. On a fresh clone it installs and builds first. Arguments go to the application.
-import { forwardSignals, launch, prepareLaunch } from './launch.mjs'
+import { launch, prepareLaunch } from './launch.mjs'
+import { forwardSignals } from './setup.mjs'
 
 const application = launch(await prepareLaunch())
 forwardSignals(() => application)

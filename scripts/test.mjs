@@ -6,14 +6,14 @@ import {
   giveUp,
   installBrowser,
   installChineseFonts,
-  installPackages,
   installVirtualDisplay,
+  preparePackages,
   root,
 } from './setup.mjs'
 import { skippedTests } from './skipped-tests.mjs'
 import { startVirtualDisplay } from './virtual-display.mjs'
 
-installPackages()
+await preparePackages()
 installBrowser()
 installChineseFonts()
 
