@@ -1,12 +1,12 @@
 import { getEventListeners } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import Database from 'better-sqlite3'
 import { format } from 'date-fns/format'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../common/app-error'
-import { shortenSilence, startTestModel } from '../service/testing'
+import { shortenSilence, startTestModel, temporaryFolder } from '../service/testing'
 import type { Script, Turn } from '../service/testing-model'
 import { ALL_CHANNELS, startAgent, type TestAgentOptions, tokenFor } from './testing'
 
@@ -409,6 +409,43 @@ describe('the stored thread', () => {
           .match(/listed-folder/g),
       )
       .toHaveLength(3)
+  })
+
+  test('keeps its own summary, which ends with the messages that it covers and with the conversation', async () => {
+    const overflow = { status: 400, code: 'LLM_FAILED', message: 'maximum context length exceeded' }
+    const projectRoot = temporaryFolder()
+    const historyFolder = join(projectRoot, 'conversation_history')
+    mkdirSync(historyFolder)
+    writeFileSync(join(historyFolder, 'session_1.md'), 'the shared file of an earlier version')
+    const { model, agent } = await start(
+      ({ body }) => (JSON.stringify(body.messages).match(/一次/g)?.length === 4 ? overflow : '好'),
+      { projectRoot },
+      '内部摘要',
+    )
+    const ask = (thread: string, content: string) =>
+      agent.startRun(thread, { input: { messages: [{ type: 'human', content }] }, brandId: 'brand-1' })
+        .completion
+    const lastRequest = () => JSON.stringify(model.requests.at(-1)!.body.messages)
+    const histories = () =>
+      readdirSync(historyFolder, { recursive: true, withFileTypes: true })
+        .filter(entry => entry.isFile())
+        .map(entry => readFileSync(join(entry.parentPath, entry.name), 'utf8'))
+
+    for (const thread of ['thread', 'other'])
+      for (const number of [1, 2, 3, 4]) await ask(thread, `${thread} 一次 ${number}`)
+    expect(lastRequest()).toMatch(/内部摘要.*other 一次 4/)
+    expect(histories()).toHaveLength(2)
+    for (const text of histories()) expect(text.match(/thread|other/g)).toHaveLength(2)
+
+    const removals = (await agent.messages()).slice(0, -2).map(({ id }) => ({ id, type: 'remove' }))
+    await agent.updateState('thread', { messages: removals })
+    await ask('thread', '还在吗')
+    expect(lastRequest()).toMatch(/thread 一次 4.*还在吗/)
+    expect(lastRequest()).not.toContain('内部摘要')
+    expect(histories()).toHaveLength(1)
+
+    await agent.deleteThread('other')
+    expect(histories()).toEqual([])
   })
 
   test('can lose messages, which the model then no longer sees, and can be deleted during a run', async () => {

@@ -4,6 +4,7 @@ import type { SendMessage, WorkerIdentity } from '../common/agent/messages'
 import type { StateSnapshot } from '../common/agent/protocol'
 import { errorMessage } from '../common/error-message'
 import { createVelMoraAgent } from './agent/create-agent'
+import { deleteHistoryFiles, deleteSharedHistoryFiles } from './agent/summaries'
 import type { DomainRequests } from './domain-requests'
 import { log } from './log'
 import type { AccessTokens } from './model/access-key'
@@ -38,6 +39,7 @@ export async function createConversations(dependencies: Dependencies): Promise<C
   const persistence = initializePersistence(dependencies, () =>
     dependencies.sendMessage({ type: 'AppEvent', event: { type: 'ConversationsLost' } }),
   )
+  deleteSharedHistoryFiles(projectRoot).catch(error => log.warn('[createVelMoraAgent]', error))
   try {
     return assemble(dependencies, persistence)
   } catch (error) {
@@ -88,7 +90,10 @@ function assemble(dependencies: Dependencies, persistence: Persistence) {
     /** Ends the thread's run first, which would otherwise write the thread anew. */
     async deleteThread(threadId: string) {
       await sessions.stopRun(threadId)
-      await sessions.inTurn(threadId, () => checkpointer.deleteThread(threadId))
+      await sessions.inTurn(threadId, async () => {
+        await checkpointer.deleteThread(threadId)
+        await deleteHistoryFiles(projectRoot, threadId)
+      })
     },
 
     generateTitle: ({ content, runId, brandId }: { content: string; runId: string; brandId: string }) =>

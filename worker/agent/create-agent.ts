@@ -1,12 +1,7 @@
 import type { BaseChatModel } from '@langchain/core/language_models/chat_models'
 import type { StructuredToolInterface } from '@langchain/core/tools'
 import { type CompiledGraph, MessagesDeltaValue, StateSchema } from '@langchain/langgraph'
-import {
-  createDeepAgent,
-  createSummarizationMiddleware,
-  GENERAL_PURPOSE_SUBAGENT,
-  type SubAgent,
-} from 'deepagents'
+import { createDeepAgent, GENERAL_PURPOSE_SUBAGENT, type SubAgent } from 'deepagents'
 import { toolRetryMiddleware } from 'langchain'
 import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { SendMessage } from '../../common/agent/messages'
@@ -20,6 +15,7 @@ import { createMessageTimeMiddleware } from './message-times'
 import { createPostPromptMiddleware } from './post-prompt'
 import { createSkillListMiddleware } from './skill-list'
 import { createSubAgentLimiterMiddleware } from './sub-agent-limiter'
+import { createSummaryMiddleware } from './summaries'
 import { BRAND_ASSISTANT_SYSTEM_PROMPT } from './system-prompt'
 
 /** What the worker uses of the agent. The library's own type declares the state methods as unusable. */
@@ -38,12 +34,6 @@ interface Dependencies {
   sendMessage: SendMessage
 }
 
-/**
- * How much of a long history is summarised. With the library's limit of 4,000 the agent forgets what the user wanted.
- * The library counts four characters as a token, so a Chinese history of this length still fits into 128K real tokens.
- */
-const SUMMARISED_TOKENS = 45_000
-
 /** Assembles the brand's agent. The library adds the file tools, the to-do list, sub-agents and summaries. */
 export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
   const { brandId, folders, model, tools, persistence, acquireSubAgentSlot, sendMessage } = dependencies
@@ -57,7 +47,7 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
   const libraryReplacements = [
     createSkillListMiddleware(backend),
     createFileToolsMiddleware(backend),
-    createSummarizationMiddleware({ backend, trimTokensToSummarize: SUMMARISED_TOKENS }),
+    createSummaryMiddleware(backend, folders.projectRoot),
   ]
 
   return createDeepAgent({

@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto'
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { BaseMessage } from '@langchain/core/messages'
+import { isCommand } from '@langchain/langgraph'
+import { type BackendProtocolV2, createSummarizationMiddleware } from 'deepagents'
+
+/**
+ * How much of a long history is summarised. With the library's limit of 4,000 the agent forgets what the user wanted.
+ * The library counts four characters as a token, so a Chinese history of this length still fits into 128K real tokens.
+ */
+const SUMMARISED_TOKENS = 45_000
+
+const HISTORY_FOLDER = 'conversation_history'
+
+/** The library's record of what it has summarised. */
+interface Summary {
+  /** The number of messages that the summary covers. */
+  cutoffIndex: number
+  summaryMessage: BaseMessage
+  /** The file that holds the covered messages in full. */
+  filePath: string | null
+}
+
+interface SummaryState {
+  _summarizationEvent?: Summary
+  /** Names the file. */
+  _summarizationSessionId?: string
+}
+
+const folderNameOf = (threadId: string) => threadId.replace(/[^\w-]/g, '_')
+
+/** Deletes the files that the summaries of a conversation have written. */
+export const deleteHistoryFiles = (projectRoot: string, threadId: string) =>
+  rm(join(projectRoot, HISTORY_FOLDER, folderNameOf(threadId)), { recursive: true, force: true })
+
+/** Deletes the files of earlier versions, each of which holds text of several conversations. */
+export async function deleteSharedHistoryFiles(projectRoot: string) {
+  const folder = join(projectRoot, HISTORY_FOLDER)
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  for (const entry of entries) if (entry.isFile()) await rm(join(folder, entry.name), { force: true })
+}
+
+const lastCoveredId = (messages: BaseMessage[], { cutoffIndex }: Summary) => messages[cutoffIndex - 1]?.id
+
+/**
+ * Replaces the library's middleware of the same name. That one counts the covered messages but does not notice when
+ * some of them are deleted, and would then hide as many new ones from the model. It also writes the histories of all
+ * conversations into one file.
+ */
+export function createSummaryMiddleware(backend: BackendProtocolV2, projectRoot: string) {
+  const middleware = createSummarizationMiddleware({
+    backend,
+    historyPathPrefix: `/${HISTORY_FOLDER}`,
+    trimTokensToSummarize: SUMMARISED_TOKENS,
+  })
+  const summarise = middleware.wrapModelCall!
+  middleware.wrapModelCall = async (request, handler) => {
+    const { messages, runtime } = request
+    let state: SummaryState = request.state
+    const summary = state._summarizationEvent
+    const isWhole =
+      summary && summary.summaryMessage.additional_kwargs.last_covered_id === lastCoveredId(messages, summary)
+    if (!isWhole) {
+      if (summary?.filePath) await rm(join(projectRoot, summary.filePath), { force: true })
+      const threadId = String(runtime.configurable?.thread_id)
+      state = {
+        ...state,
+        _summarizationEvent: undefined,
+        _summarizationSessionId: `${folderNameOf(threadId)}/${randomUUID()}`,
+      }
+    }
+    const result = await summarise({ ...request, state: state as typeof request.state }, handler)
+    const created = isCommand(result) && (result.update as SummaryState)._summarizationEvent
+    if (created) created.summaryMessage.additional_kwargs.last_covered_id = lastCoveredId(messages, created)
+    return result
+  }
+  return middleware
+}
