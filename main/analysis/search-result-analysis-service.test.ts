@@ -4,12 +4,13 @@ import { type RunningService, startService } from '../../service'
 import type { Fault } from '../../service/http/misbehaviour'
 import { temporaryFolder } from '../../service/testing'
 import { log } from '../base/log'
-import { type AnalysisJob, JOB_EXPIRED_MESSAGE } from '../db/analysis-job-repo'
+import type { AnalysisJob } from '../db/analysis-job-repo'
 import { IndexAggregationService } from './index-aggregation-service'
 import { clearSubmitBackoff } from './retry-rules'
 import {
   type AnalysisDependencies,
   getSearchResultAnalysisService,
+  JOB_EXPIRED_MESSAGE,
   SearchResultAnalysisService,
   startSearchResultAnalysisService,
   stopSearchResultAnalysisService,
@@ -234,37 +235,45 @@ describe('submitting', () => {
     expect(jobOf(empty)).toMatchObject({ status: 'failed', last_error: '搜索内容不能为空' })
   })
 
-  test('expires jobs that have waited for a day', async () => {
+  test('follows however long the application was closed', async () => {
     const id = queue()
-    pass(24 * HOUR_MS + 1)
-    await tick()
-    expect([jobOf(id).last_error, requests]).toEqual([JOB_EXPIRED_MESSAGE, []])
+    pass(1000 * HOUR_MS)
+    await finish(id)
   })
 })
 
 describe('polling for a result', () => {
-  const pollAgainst = async (fault: Fault, ageMs = 0) => {
+  const pollAgainst = async (fault: Fault, ageMs = 0, polls = 1) => {
     const id = queue()
     await tick()
     misbehave(POLL, fault)
     pass(ageMs)
-    await tick()
+    await tick(polls)
     return id
   }
   const reply = (data: object) => ({ body: JSON.stringify({ code: 200, data }) })
   const day = 24 * HOUR_MS + 1
 
-  test.each<[string, Fault, Partial<AnalysisJob>, ageMs?: number]>([
-    ['an outage', { status: 502 }, { status: 'processing' }],
-    ['an outage of a day', { status: 502 }, { status: 'failed', last_error: JOB_EXPIRED_MESSAGE }, day],
-    ['an error page for a day', { status: 502, body: '<html>' }, { status: 'failed' }, day],
-    ['no readable reply for a day', { body: '<html>' }, { status: 'processing' }, day],
+  const expired = { status: 'failed', last_error: JOB_EXPIRED_MESSAGE } as const
+
+  test.each<[string, Fault, Partial<AnalysisJob>, ageMs?: number, polls?: number]>([
+    ['an outage', { status: 502 }, { status: 'processing' }, 0, 10],
+    ['an outage after a weekend', { status: 502 }, { status: 'processing' }, day, 9],
+    ['an outage of a day', { status: 502 }, expired, day, 10],
+    ['an error page for a day', { status: 502, body: '<html>' }, expired, day, 10],
+    ['no readable reply for a day', { body: '<html>' }, { status: 'processing' }, day, 10],
+    [
+      'a service that restarted during a weekend',
+      reply({ status: 'failed', error_code: 'INTERRUPTED' }),
+      { status: 'pending', attempts: 1 },
+      day,
+    ],
     [
       'a job that the service forgot',
       { status: 404 },
       { status: 'pending', attempts: 1, server_job_id: null },
     ],
-    ['an analysis that takes a day', reply({ status: 'running' }), { status: 'failed' }, day],
+    ['an analysis that takes a day', reply({ status: 'running' }), expired, day, 10],
     ['a refused token', { status: 401, message: '过期' }, { last_error: 'AUTH_UNAUTHORIZED: 过期' }],
     [
       'a missing key',
@@ -277,8 +286,8 @@ describe('polling for a result', () => {
       reply({ status: 'succeeded', result: { keywords: [] } }),
       { status: 'failed', last_error: 'validation: DeepAnalysis 返回结果格式无效' },
     ],
-  ])('%s', async (_, fault, outcome, ageMs) => {
-    expect(jobOf(await pollAgainst(fault, ageMs))).toMatchObject(outcome)
+  ])('%s', async (_, fault, outcome, ageMs, polls) => {
+    expect(jobOf(await pollAgainst(fault, ageMs, polls))).toMatchObject(outcome)
   })
 
   test('a job that keeps being rejected stops blocking the others', async () => {
@@ -385,8 +394,10 @@ describe('analysing an answer again', () => {
     await expect(runner.reanalyze(resultOf(id))).rejects.toMatchObject({ code: 'timeout' })
     await tick()
     expect([jobOf(id).status, recount()]).toEqual([meanwhile, before])
-    pass(25 * HOUR_MS)
-    await tick()
+    for (let hour = 0; hour < 25; hour++) {
+      pass(HOUR_MS)
+      await tick()
+    }
     expect([jobOf(id).status, jobOf(id).last_error, recount()]).toEqual(['completed', null, before])
   })
 

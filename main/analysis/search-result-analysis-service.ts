@@ -1,14 +1,9 @@
 import { AppError } from '../../common/app-error'
-import { parseStoredTime } from '../../common/business-day'
+import { MS_PER_DAY, parseStoredTime } from '../../common/business-day'
 import { errorMessage } from '../../common/error-message'
 import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
 import { log } from '../base/log'
-import {
-  ANALYSIS_JOB_MAX_AGE_MS,
-  type AnalysisJob,
-  HAS_EARLIER_RESULT,
-  JOB_EXPIRED_MESSAGE,
-} from '../db/analysis-job-repo'
+import { type AnalysisJob, HAS_EARLIER_RESULT } from '../db/analysis-job-repo'
 import { buildSubmission } from './analysis-request'
 import {
   type DeepAnalysisEndpoint,
@@ -46,9 +41,9 @@ export interface AnalysisDependencies extends AnalysisRepositories, DeepAnalysis
   pollIntervalMs?: number
   reanalysisPollIntervalMs?: number
   maxRetries?: number
-  jobMaxAgeMs?: number
 }
 
+export const JOB_EXPIRED_MESSAGE = 'JOB_EXPIRED: 任务超过 24 小时分析时效，已放弃'
 const IN_FLIGHT_CAP = 1
 const MAX_REFUSED_POLLS = 10
 const FATAL_POLL_CODES = ['LLM_KEY_NOT_FOUND', 'DEEP_ANALYSIS_VALIDATION_ERROR']
@@ -101,9 +96,6 @@ export class SearchResultAnalysisService {
 
   async #handleTick() {
     const { jobRepo } = this.dependencies
-    const expired = jobRepo.expireStalePendingJobs(new Date(Date.now() - this.#maxAgeMs).toISOString())
-    if (expired) log.warn(`${NAME} 超 TTL 放弃过期分析任务:`, { expired })
-
     const submitted = jobRepo.listProcessingWithServerJob()
     const inFlight = submitted.filter(job => !this.#isSetAside(job)).slice(0, IN_FLIGHT_CAP)
     for (const job of [...inFlight, ...this.#nextSetAside(submitted)]) await this.#pollServerJob(job)
@@ -143,7 +135,7 @@ export class SearchResultAnalysisService {
     const poll = (token: string) => getJob(this.dependencies, token, job.server_job_id!)
     const isTokenRefused = (error: unknown) => {
       const status = httpStatusOf(error) ?? 500
-      return status < 500 && status !== 403 && status !== 404 && isAuthError(error) && !this.#isStale(job)
+      return status < 500 && status !== 403 && status !== 404 && isAuthError(error)
     }
     try {
       const reply = await withValidToken(this.dependencies, job, token, poll, isTokenRefused)
@@ -171,27 +163,34 @@ export class SearchResultAnalysisService {
 
   #handleReply(job: AnalysisJob, reply: ServerJob) {
     if (reply.status === 'succeeded') return this.#handleSucceededPoll(job, reply)
-    if (this.#isStale(job)) return this.#markExpired(job)
-    if (reply.status === 'pending' || reply.status === 'running') this.#refusedPolls.delete(job.id)
-    else this.#handleFailedPoll(job, reply)
+    if (reply.status !== 'pending' && reply.status !== 'running') return this.#handleFailedPoll(job, reply)
+    if (this.#isStale(job)) this.#noteRefusal(job)
+    else this.#refusedPolls.delete(job.id)
   }
 
-  /** Only an error about the job itself can fail it. After an outage the job stays submitted. */
   #handlePollError(job: AnalysisJob, error: unknown) {
     const jobId = job.id
     const status = error instanceof UnreadableReplyError && error.isServerError ? 500 : httpStatusOf(error)
-    if (status === undefined || status >= 500)
-      log.warn(`${NAME} 轮询异常，保持 processing:`, { jobId, error })
-    if (status === undefined) return
-    if (this.#isStale(job)) return this.#markExpired(job)
-    if (status >= 500) return
     if (status === 404) {
       log.warn(`${NAME} 轮询 404，将重新提交:`, { jobId })
       return this.#handleRetryableOrFailed(job, new Error('深度分析服务端任务不存在，将重新提交'))
     }
-    if (status === 403) log.warn(`${NAME} 轮询 403 归属不符，保持 processing:`, { jobId })
+    if (status === undefined || status >= 500)
+      log.warn(`${NAME} 轮询异常，保持 processing:`, { jobId, error })
+    else if (status === 403) log.warn(`${NAME} 轮询 403 归属不符，保持 processing:`, { jobId })
     else log.warn(`${NAME} 轮询未知 HTTP 状态，保持 processing:`, { jobId, status })
+    if (status !== undefined) this.#noteRefusal(job)
+  }
+
+  /**
+   * Gives up a job that the service keeps refusing a day after its submission. One refusal is not enough, since the
+   * computer may have been off in between.
+   */
+  #noteRefusal(job: AnalysisJob) {
     this.#noteRefusedPoll(job)
+    if (!this.#isSetAside(job) || !this.#isStale(job)) return
+    this.dependencies.jobRepo.markFailed(job.id, JOB_EXPIRED_MESSAGE)
+    log.warn(`${NAME} 任务超 TTL 放弃:`, { jobId: job.id })
   }
 
   #handleSucceededPoll(job: AnalysisJob, reply: ServerJob) {
@@ -271,17 +270,9 @@ export class SearchResultAnalysisService {
     }
   }
 
-  get #maxAgeMs() {
-    return this.dependencies.jobMaxAgeMs ?? ANALYSIS_JOB_MAX_AGE_MS
-  }
-
-  #isStale({ created_at }: AnalysisJob) {
-    return Date.now() - parseStoredTime(created_at) > this.#maxAgeMs
-  }
-
-  #markExpired({ id }: AnalysisJob) {
-    this.dependencies.jobRepo.markFailed(id, JOB_EXPIRED_MESSAGE)
-    log.warn(`${NAME} 任务超 TTL 放弃:`, { jobId: id })
+  /** Only the time since the submission counts. An answer may wait for it as long as the application is closed. */
+  #isStale({ updated_at: submittedAt }: AnalysisJob) {
+    return Date.now() - parseStoredTime(submittedAt) > MS_PER_DAY
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
-import { type AnalysisJob, AnalysisJobRepo, JOB_EXPIRED_MESSAGE } from './analysis-job-repo'
+import { type AnalysisJob, AnalysisJobRepo } from './analysis-job-repo'
 import { SearchResultRepo } from './search-result-repo'
 import { insertBrand, openTestDatabase } from './testing'
 
@@ -68,24 +68,11 @@ test('submitted jobs are polled in turn until they are reset for re-analysis', (
   expect(jobs.listProcessingWithServerJob(5).map(job => job.id)).toEqual([second.id])
 })
 
-test('pending jobs expire after a day', () => {
-  const cutoff = hoursAgo(24)
-  const expired = addJob({ created_at: hoursAgo(25) })
-  const kept = [
-    addJob({ created_at: cutoff }),
-    addJob({ created_at: hoursAgo(25), status: 'processing' }),
-    addJob({ created_at: hoursAgo(25), status: 'completed' }),
-  ]
-  expect(jobs.expireStalePendingJobs(cutoff)).toBe(1)
-  expect(jobs.get(expired.id)).toMatchObject({ status: 'failed', last_error: JOB_EXPIRED_MESSAGE })
-  expect(kept.map(job => jobs.get(job.id))).toEqual(kept)
-})
-
 test('start-up revives jobs that failed for lack of a sign-in and releases orphaned jobs', () => {
-  const failed = (last_error: string, hours = 23) =>
-    addJob({ status: 'failed', attempts: 5, created_at: hoursAgo(hours), last_error }).id
+  const failed = (last_error: string) =>
+    addJob({ status: 'failed', attempts: 5, created_at: hoursAgo(1000), last_error }).id
   const revived = [failed('AUTH_REFRESH_FAILED: x'), failed('refused: unauthorized')]
-  const dead = [failed('AUTH_REFRESH_FAILED: x', 25), failed(JOB_EXPIRED_MESSAGE), failed('validation: x')]
+  const dead = [failed('JOB_EXPIRED: x'), failed('validation: x')]
   expect(jobs.reviveAuthFailedJobs()).toBe(2)
   for (const id of revived)
     expect(jobs.get(id)).toMatchObject({ status: 'pending', attempts: 0, last_error: null })

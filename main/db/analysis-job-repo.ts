@@ -1,10 +1,7 @@
 import { AppError } from '../../common/app-error'
-import { MS_PER_DAY } from '../../common/business-day'
 import type { AnalysisQueue } from '../../common/insights'
 import { BaseRepository } from './base-repository'
 
-export const ANALYSIS_JOB_MAX_AGE_MS = MS_PER_DAY
-export const JOB_EXPIRED_MESSAGE = 'JOB_EXPIRED: 任务超过 24 小时分析时效，已放弃'
 /** Stored in `last_error` while a completed job is analysed again. The earlier result counts until a new one comes. */
 export const HAS_EARLIER_RESULT = 'HAS_EARLIER_RESULT'
 
@@ -100,13 +97,18 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
 
   /** A job with an earlier result becomes completed again instead. */
   markFailed(id: string, lastError: string) {
-    this.#giveUp('id = ?', id, lastError)
+    const hasResult = this.find(id)?.last_error === HAS_EARLIER_RESULT
+    this.#change(
+      id,
+      hasResult ? { status: 'completed', last_error: null } : { status: 'failed', last_error: lastError },
+    )
   }
 
   markCompleted(id: string) {
     this.#change(id, { status: 'completed', last_error: null })
   }
 
+  /** The job's `updated_at` stays the time of its submission until it leaves this state. */
   markSubmitted(id: string, server_job_id: string) {
     this.#change(id, { server_job_id })
   }
@@ -127,29 +129,20 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     )
   }
 
-  /** Hands the job to a re-analysis. Its age counts from now. */
+  /** Hands the job to a re-analysis. */
   resetForReanalysis(id: string) {
     const last_error = this.get(id).status === 'completed' ? HAS_EARLIER_RESULT : null
-    this.#change(id, { ...fresh, status: 'processing', last_error, created_at: this.now() })
+    this.#change(id, { ...fresh, status: 'processing', last_error })
   }
 
-  /** Expires the pending jobs created before the cutoff. */
-  expireStalePendingJobs(cutoffIso: string): number {
-    return this.#giveUp(
-      "status = 'pending' AND julianday(created_at) < julianday(?)",
-      cutoffIso,
-      JOB_EXPIRED_MESSAGE,
-    )
-  }
-
-  /** Requeues the jobs of the last day that failed for lack of a sign-in, since a new sign-in may fix them. */
+  /** Requeues the jobs that failed for lack of a sign-in, since a new sign-in may fix them. */
   reviveAuthFailedJobs(): number {
     return this.prepare(
       `UPDATE search_result_analysis_jobs SET status = 'pending', attempts = 0, last_error = NULL,
         next_retry_at = NULL, server_job_id = NULL, updated_at = ?
-      WHERE status = 'failed' AND julianday(created_at) >= julianday(?)
+      WHERE status = 'failed'
         AND (last_error LIKE '%UNAUTHORIZED%' OR last_error LIKE 'AUTH\\_REFRESH\\_FAILED%' ESCAPE '\\')`,
-    ).run(this.now(), new Date(Date.now() - ANALYSIS_JOB_MAX_AGE_MS).toISOString()).changes
+    ).run(this.now()).changes
   }
 
   /** Releases the jobs that a process claimed but did not submit before it exited. */
@@ -158,16 +151,6 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
       `UPDATE search_result_analysis_jobs SET status = 'pending', next_retry_at = NULL, updated_at = ?
       WHERE status = 'processing' AND server_job_id IS NULL`,
     ).run(this.now()).changes
-  }
-
-  #giveUp(condition: string, value: string, lastError: string): number {
-    return this.prepare(
-      `UPDATE search_result_analysis_jobs SET
-        status = iif(last_error = '${HAS_EARLIER_RESULT}', 'completed', 'failed'),
-        last_error = iif(last_error = '${HAS_EARLIER_RESULT}', NULL, ?),
-        updated_at = ?
-      WHERE ${condition}`,
-    ).run(lastError, this.now(), value).changes
   }
 
   #change(id: string, fields: Partial<AnalysisJob>) {
