@@ -1,4 +1,5 @@
 import { MS_PER_DAY } from '../common/business-day'
+import type { EmotionCategory } from '../common/insights'
 import { SearchResultRepo } from '../main/db/search-result-repo'
 import { BRAND_ID, LAST_DAY, withAnswers } from './support/answers'
 import { fastest } from './support/figures'
@@ -11,8 +12,18 @@ export default async function findAnswers() {
     const repo = new SearchResultRepo(db)
     const mentions = (mentionType: string) => (startIso: string, endIso: string) =>
       repo.findMentionRecords({ brandId: BRAND_ID, mentionType, startIso, endIso, pageNo: 1, pageSize: 10 })
-    const emotions = (emotion: number) => (startIso: string, endIso: string) =>
-      repo.findEmotionAnswers([BRAND_ID], 'all', emotion, startIso, endIso, 1, 10)
+    const emotions = (emotionCategory: EmotionCategory) => (startIso: string, endIso: string) =>
+      repo.findEmotionAnswers({
+        ...{
+          brandId: BRAND_ID,
+          platformCode: 'all',
+          emotionCategory,
+          startIso,
+          endIso,
+          pageNo: 1,
+          pageSize: 10,
+        },
+      })
 
     for (const [name, find] of [
       ['findMentionRecords, mentioned', mentions('mentioned')],

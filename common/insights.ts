@@ -82,8 +82,11 @@ export interface MentionRecord {
   model: string
   result_id: string
   question_type: number | null
-  analysis_status: 'pending' | 'processing' | null
+  analysis_status: AnalysisStatus | null
 }
+
+/** Why an answer is not in the figures yet, or that a counted one is being analysed again. */
+export type AnalysisStatus = 'pending' | 'processing' | 'failed'
 
 export interface MentionRecordPage {
   items: MentionRecord[]

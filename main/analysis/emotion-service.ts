@@ -128,15 +128,11 @@ export class EmotionService {
     const { brandId, platformCode, emotionCategory = 3 } = query
     const [pageNo, pageSize] = pageOr(query.pageNo, query.pageSize)
     const [firstDay, dayAfter] = daysOf(query)
-    const { items, total } = this.repositories.searchResultRepo.findEmotionAnswers(
-      [brandId],
-      platformCode,
-      emotionCategory,
-      beijingDayStartIso(firstDay),
-      beijingDayStartIso(dayAfter),
-      pageNo,
-      pageSize,
-    )
+    const { items, total } = this.repositories.searchResultRepo.findEmotionAnswers({
+      ...{ brandId, platformCode, emotionCategory, pageNo, pageSize },
+      startIso: beijingDayStartIso(firstDay),
+      endIso: beijingDayStartIso(dayAfter),
+    })
     return {
       item: items.map(answer => {
         const content = answer.result_content ?? ''
@@ -159,10 +155,10 @@ export class EmotionService {
     const { searchResultRepo, questionRepo, productRepo } = this.repositories
     const answer = searchResultRepo.get(id)
     const { question_id, product_id } = answer
-    const question = question_id ? questionRepo.find(question_id) : undefined
     const product = product_id ? productRepo.find(product_id) : undefined
     return {
-      question: question?.question_content || answer.question || '',
+      // The brand's question may have been edited since. It serves only old answers, which have no text of their own.
+      question: answer.question || (question_id && questionRepo.find(question_id)?.question_content) || '',
       date_time: toUnixSeconds(answer.completed_at),
       platform: answer.platform_code,
       emotion: answer.sentiment,

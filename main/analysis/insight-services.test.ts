@@ -244,10 +244,13 @@ describe('emotions', () => {
     ])
   })
 
-  test('list the answers that they come from', () => {
+  test('list the answers that they come from, on the day and with the question of the answer', () => {
     const content = '好'.repeat(121)
+    repositories.questionRepo.syncQuestions('brand', [{ question_content: '改过的问' }])
+    const [{ id: question_id }] = repositories.questionRepo.list()
     const id = addAnswer(db, {
-      ...{ result_content: content, question: '问', rankings: [['brand', 1, 2]] },
+      ...{ result_content: content, question: '问', question_id, rankings: [['brand', 1, 2]] },
+      ...noon('2026-03-05'),
       channels: ['a.com', 'a.com', 'b.com'],
       keywords: [
         ['brand', 1, '静音'],
@@ -255,14 +258,14 @@ describe('emotions', () => {
         ['rival', 2, '贵'],
       ],
     })
-    const now = Math.floor(Date.now() / 1000)
-    const today = { ...march, startTime: now, endTime: now }
+    const day = beijingDateToTimestamp('2026-03-05')
+    const sameDay = { ...march, startTime: day, endTime: day }
     const evidence = { quote_articles: 2, positive_keywords: ['静音'], negative_keywords: [] }
-    expect(service.getAnswers({ ...today, pageNo: 0 })).toMatchObject({
+    expect(service.getAnswers({ ...sameDay, pageNo: 0 })).toMatchObject({
       item: [{ id, url: '', summary: `${content.slice(0, 120)}...`, platform: 'qwen', ...evidence }],
       page_info: { page_no: 1, page_size: 10, total_item_count: 1 },
     })
-    expect(service.getAnswers({ ...today, emotionCategory: 0 }).item).toEqual([])
+    expect(service.getAnswers({ ...sameDay, emotionCategory: 0 }).item).toEqual([])
     expect(service.getAnswerDetail(id)).toMatchObject({
       question: '问',
       ai_answer: content,

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
+import type { EmotionCategory } from '../../common/insights'
 import { GeoContentChannelsRepo } from './geo-content-channels-repo'
 import { SearchResultKeywordRepo } from './search-result-keyword-repo'
 import { SearchResultProdRepo } from './search-result-prod-repo'
@@ -81,7 +82,12 @@ describe('answers', () => {
 
     expect(idsOf(find('mentioned'))).toEqual(mentioned.toReversed())
     expect(idsOf(find('unmentioned'))).toEqual(unmentioned.toReversed())
-    expect(find('unmentioned').items.map(item => item.analysis_status)).toEqual([null, 'processing', null])
+    // The rankings of an older version count without a finished job.
+    expect(find('unmentioned').items.map(item => item.analysis_status)).toEqual([
+      'failed',
+      'processing',
+      null,
+    ])
     expect(idsOf(find('unmentioned', { questionType: 0 }))).toEqual([unmentioned[2], unmentioned[0]])
     expect(find('unmentioned', { platformCode: 'kimi' })).toEqual({ items: [], total: 0 })
     expect(find('unmentioned', { platformCode: '', pageNo: 2, pageSize: 2 })).toMatchObject({
@@ -116,16 +122,15 @@ describe('answers', () => {
     rank(addAnswer(), 'competitor', 2)
     rank(addAnswer({ status: 'failed' }), 'brand', 2)
 
-    const find = (ids: string[], platform: string, emotion: number, start = '2000') =>
-      answers.findEmotionAnswers(ids, platform, emotion, start, '2100', 1, 10)
-    expect(find(['brand'], 'all', 2)).toMatchObject({
+    const find = (platformCode: string, emotionCategory: EmotionCategory, startIso = '2000') =>
+      answers.findEmotionAnswers({ brandId: 'brand', platformCode, emotionCategory, ...everyDay, startIso })
+    expect(find('all', 2)).toMatchObject({
       total: 1,
       items: [{ search_result_id: praise, ref_title: 's', ref_url: '' }],
     })
-    expect(find(['brand'], 'all', 3).items.map(item => item.search_result_id)).toEqual([praise, blame])
-    expect(find(['brand'], 'kimi', 3).total).toBe(1)
-    expect(find([], 'all', 3).total).toBe(0)
-    expect(find(['brand'], 'all', 3, new Date(Date.now() + 1000).toISOString()).total).toBe(0)
+    expect(find('all', 3).items.map(item => item.search_result_id)).toEqual([praise, blame])
+    expect(find('kimi', 3).total).toBe(1)
+    expect(find('all', 3, '2024-01-31').total).toBe(1)
   })
 
   test('belong to the business day of their completion once they are analysed', () => {

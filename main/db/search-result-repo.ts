@@ -1,4 +1,5 @@
 import { addBeijingDays, beijingDayStartIso } from '../../common/business-day'
+import type { AnalysisStatus, EmotionCategory } from '../../common/insights'
 import type { SearchResult } from '../../common/schemas/answers'
 import { HAS_EARLIER_RESULT } from './analysis-job-repo'
 import { BaseRepository, given } from './base-repository'
@@ -30,7 +31,7 @@ type MentionRecord = Pick<
   | 'result_summary'
   | 'hit_keywords'
   | 'hit_alias'
-> & { analysis_status: 'pending' | 'processing' | null }
+> & { analysis_status: AnalysisStatus | null }
 
 type AnswerDetail = Omit<MentionRecord, 'analysis_status'> & {
   result_content: string | null
@@ -45,6 +46,18 @@ export type CountedAnswer = Pick<
   'id' | 'product_id' | 'platform_code' | 'question_type' | 'sentiment'
 >
 
+interface EmotionAnswersQuery {
+  brandId: string
+  platformCode: string
+  /** 0 to 2 select one sentiment toward the brand, and 3 selects all. */
+  emotionCategory: EmotionCategory
+  /** The range of completion times. The start is inclusive and the end is exclusive. */
+  startIso: string
+  endIso: string
+  pageNo: number
+  pageSize: number
+}
+
 interface EmotionAnswer {
   search_result_id: string
   /** The answer's summary. */
@@ -56,7 +69,6 @@ interface EmotionAnswer {
   platform_code: string
 }
 
-/** Matches any sentiment; 0 to 2 select a specific one. */
 const ANY_EMOTION = 3
 
 /** Stores the answers of the AI platforms. */
@@ -104,8 +116,11 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
       conditions.filter(Boolean).join(' AND '),
       `id, question, question_type, platform_code, completed_at, sentiment, result_summary, hit_keywords,
         hit_alias,
-        (SELECT status FROM search_result_analysis_jobs
-          WHERE search_result_id = search_results.id AND status IN ('pending', 'processing')) AS analysis_status`,
+        ifnull(
+          (SELECT status FROM search_result_analysis_jobs
+            WHERE search_result_id = search_results.id AND status IN ('pending', 'processing')),
+          iif(${isAnalysed}, NULL, 'failed')
+        ) AS analysis_status`,
       query,
       query,
     )
@@ -133,35 +148,26 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
     return (row?.product_name ?? null) as string | null
   }
 
-  /**
-   * Finds answers that mention one of the products with the given sentiment. The time range applies to when the
-   * analysis stored the ranking, whereas the indices use the time of the answer.
-   */
-  findEmotionAnswers(
-    productIds: readonly string[],
-    platformModel: string,
-    emotionCategory: number,
-    startIso: string,
-    endIso: string,
-    pageNo: number,
-    pageSize: number,
-  ): Page<EmotionAnswer> {
+  /** Finds the answers that mention the brand with the given sentiment. */
+  findEmotionAnswers(query: EmotionAnswersQuery): Page<EmotionAnswer> {
+    const { platformCode, emotionCategory } = query
     const conditions = [
-      `id IN (
-        SELECT search_result_id FROM search_result_prods
-        WHERE product_id IN (SELECT value FROM json_each(@productIds))
-          AND created_at >= @startIso AND created_at < @endIso
-          ${emotionCategory < ANY_EMOTION ? 'AND sentiment = @emotionCategory' : ''}
+      'brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso',
+      // The plus makes SQLite use the index by answer; the index by product holds every mention of the brand.
+      `EXISTS (
+        SELECT 1 FROM search_result_prods AS ranking
+        WHERE search_result_id = search_results.id AND +product_id = @brandId
+          ${emotionCategory < ANY_EMOTION ? 'AND ifnull(ranking.sentiment, search_results.sentiment) = @emotionCategory' : ''}
       )`,
       "status = 'completed'",
-      platformModel !== 'all' && 'platform_code = @platformModel',
+      platformCode !== 'all' && 'platform_code = @platformCode',
     ]
     return this.#page<EmotionAnswer>(
       conditions.filter(Boolean).join(' AND '),
       `id AS search_result_id, result_summary AS ref_title, '' AS ref_url, completed_at, question,
         result_content, platform_code`,
-      { productIds: JSON.stringify(productIds), platformModel, emotionCategory, startIso, endIso },
-      { pageNo, pageSize },
+      query,
+      query,
     )
   }
 

@@ -20,6 +20,7 @@ import { AnswerMarkdown } from '../answers/answer-markdown'
 import { SourceColumn } from '../answers/source-column'
 import { questionTypeLabel } from './mention-table'
 import { useBrandDetail } from './use-brand-detail'
+import { isBeingAnalysed } from './use-brand-index'
 
 const t = text('workspace')
 
@@ -72,7 +73,7 @@ export function AnswerDetailDialog({
               <Badge key="type">{questionTypeLabel(answer.question_type)}</Badge>,
             ]}
           >
-            {(reanalyzing || !record.analysis_status) && (
+            {(reanalyzing || !isBeingAnalysed(record)) && (
               <Button variant="outline" size="sm" className="mr-1" busy={reanalyzing} onClick={onReanalyze}>
                 <RotateCw />
                 {t(reanalyzing ? 'bi.detail.reanalyzing' : 'bi.detail.reanalyze')}

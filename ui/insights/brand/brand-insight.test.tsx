@@ -143,6 +143,16 @@ test('a pending record is refreshed silently every 5 s, and the figures once mor
   expect(requestCounts()).toEqual([2, 2, 4])
 })
 
+test('a record whose analysis failed says so and can be analysed again', async () => {
+  status = 'failed'
+  await open()
+  expect(rows()[0]).toContain('分析未完成')
+  await elapse(10_000)
+  expect(requestCounts()).toEqual([1, 1, 1])
+  await press('button', /问题甲/)
+  expect(within(dialog()).getByRole('button', { name: '重新分析' })).toHaveProperty('disabled', false)
+})
+
 test('sources load ten at a time near the end of their column, and a failed page is tried again', async () => {
   await open()
   await press('button', /问题甲/)

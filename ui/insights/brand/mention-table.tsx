@@ -23,6 +23,7 @@ const STATUS_BADGES = {
       {t('bi.status.processing')}
     </Badge>
   ),
+  failed: <Badge tone="destructive">{t('bi.status.failed')}</Badge>,
 }
 
 /** An answer without a question type counts as a recommendation. */

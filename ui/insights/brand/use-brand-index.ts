@@ -54,12 +54,13 @@ export function useMentionRecords(filter: InsightFilter, reanalyzingIds: string[
     page => brandIndexApi.mentionRecords({ ...filter, mentionType, ...page }),
     {
       variant: mentionType,
-      refreshInterval: (reply: MentionRecordPage) => hasOpenAnalysis(recordsOf(reply)) && REFRESH_INTERVAL_MS,
+      refreshInterval: (reply: MentionRecordPage) =>
+        recordsOf(reply).some(isBeingAnalysed) && REFRESH_INTERVAL_MS,
     },
   )
 
   // Finished analyses have changed the indices.
-  const isAnalysing = hasOpenAnalysis(data?.items ?? [])
+  const isAnalysing = (data?.items ?? []).some(isBeingAnalysed)
   const wasAnalysing = useRef(false)
   useEffect(() => {
     if (wasAnalysing.current && !isAnalysing) reloadFigures(client, brandId)
@@ -77,7 +78,9 @@ export function useMentionRecords(filter: InsightFilter, reanalyzingIds: string[
   }
 }
 
-const hasOpenAnalysis = (records: MentionRecord[]) => records.some(record => record.analysis_status)
+/** Returns whether the answer is waiting for its analysis or being analysed. */
+export const isBeingAnalysed = ({ analysis_status: status }: MentionRecord) =>
+  status === 'pending' || status === 'processing'
 
 /** Runs re-analyses. They belong to the query client, so they continue when the dialog or the tab is closed. */
 export function useReanalysis(brandId: string, onEnded: (resultId: string) => void) {
