@@ -179,10 +179,13 @@ test('a paid placement cannot be deleted while it is pending, and follows the ch
   expect(vi.mocked(window.open).mock.lastCall?.[0]).toMatch(/media-delivery\/order$/)
   expect(fakeMain.calls('media-delivery:sync-orders')).toEqual([{ brandId, orderId: 'order' }])
 
-  fakeMain.handle({ 'media-delivery:sync-orders': refuse })
   await press('button', '待处理')
-  await press('button', '刷新状态')
-  expect(shownErrors()).toEqual(['刷新失败，请稍后重试'])
+  const unreachable = () => ({ ordersChecked: 0, itemsUpdated: 0, statusChanges: [] })
+  for (const sync of [refuse, unreachable]) {
+    fakeMain.handle({ 'media-delivery:sync-orders': sync })
+    await press('button', '刷新状态')
+  }
+  expect(shownErrors()).toEqual(['刷新失败，请稍后重试', '刷新失败，请稍后重试'])
   await closeDialog()
 
   listing({ ...paid, status: 'failed', failure_message: '内容不符' })

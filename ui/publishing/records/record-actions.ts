@@ -45,9 +45,13 @@ export function recordActions({ brandId, publisher, reload, onRecordChange }: De
 
   async function syncOrder({ order_id, brand_id }: PublishRecord) {
     try {
-      await articlePublishesApi.syncOrders({ orderId: order_id ?? undefined, brandId: brand_id })
+      const { ordersChecked } = await articlePublishesApi.syncOrders({
+        orderId: order_id ?? undefined,
+        brandId: brand_id,
+      })
       await reload({ throwOnError: true })
-      return true
+      // The main process reports a service that cannot be reached as an order that was not checked.
+      return ordersChecked > 0
     } catch (error) {
       console.warn('[PublishRecordList] 手动同步失败', error)
       return false
