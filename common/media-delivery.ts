@@ -1,7 +1,12 @@
 // The records of the paid media delivery, with the service's field names. Money is decimal text in yuan.
 import type { z } from 'zod'
 import type { BrandIndustryOption } from './industries'
-import type { createPaymentTransactionSchema, queryMediaPlatformsSchema } from './schemas/media-delivery'
+import type {
+  createPaymentTransactionSchema,
+  initFulfillmentSchema,
+  priceChangedDetailSchema,
+  queryMediaPlatformsSchema,
+} from './schemas/media-delivery'
 
 export type MediaKind = 'news' | 'self_media'
 export type MediaPlatformQuery = z.input<typeof queryMediaPlatformsSchema>
@@ -108,14 +113,15 @@ export interface PaymentTransaction {
   expires_at: string
   expires_in_seconds?: number
   paid_at?: string | null
+  /** Set by the main process when nothing was created, because the article's earlier order proved to be paid. */
+  earlier_order?: z.output<typeof initFulfillmentSchema>
 }
 
 export const PRICE_CHANGED = 'MEDIA_DELIVERY_PRICE_CHANGED'
+/** The order may exist, because the reply to its creation was lost. */
+export const ORDER_UNCONFIRMED = 'order_unconfirmed'
 
-export type PriceChangedDetail = {
-  changed_platforms: { platform_code: string; current_price?: string }[]
-  current_total_amount: string
-}
+export type PriceChangedDetail = z.output<typeof priceChangedDetailSchema>
 
 /** Splits a list that travels as one text with commas. */
 export const splitCodes = (joined = '') =>

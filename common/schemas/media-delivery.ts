@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { calculateTotalAmount } from '../money'
 
 const id = z.string().min(1)
 const brandId = z.string().min(1, 'brandId is required')
@@ -62,6 +63,18 @@ export const createPaymentTransactionSchema = z.object({
   agreement_accepted: z.literal(true),
   /** Kept by the main process, which makes the records even if the window never reports the payment. */
   fulfillment: initFulfillmentSchema.pick({ article: true, platforms: true }).optional(),
+  /** The user knows that an earlier order may exist, whose reply was lost. */
+  may_repeat_order: z.boolean().optional(),
+})
+
+/** An amount in a reply, such as "2.5" or 2.5. */
+const amount = z
+  .union([z.number(), z.string().regex(/^\d+(\.\d+)?$/)])
+  .transform(price => calculateTotalAmount([{ price }]))
+
+export const priceChangedDetailSchema = z.object({
+  changed_platforms: z.array(z.object({ platform_code: id, current_price: amount.optional() })),
+  current_total_amount: amount,
 })
 
 /** When neither field is given, every pending order is synced. */

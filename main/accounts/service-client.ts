@@ -98,11 +98,13 @@ export async function authenticatedFetchJson<T = any>(url: string, request: Serv
 }
 
 function replyError(status: number, body: string) {
-  const reply: { code?: string | number; message?: string; detail?: any } = parseJson(body) ?? {}
+  const reply = parseJson(body) as { code?: string | number; message?: string; detail?: any } | undefined
   return new AppError(
-    String(reply.code || 'external_api_error'),
-    reply.message || `请求失败 (${status})`,
-    reply.detail,
+    String(reply?.code || 'external_api_error'),
+    reply?.message || `请求失败 (${status})`,
+    reply?.detail,
+    // Only the service itself answers in JSON. Anything else comes from a gateway on the way to it.
+    reply ? undefined : { cause: new Error(`The reply with status ${status} is not JSON`) },
   )
 }
 

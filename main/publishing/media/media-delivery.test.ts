@@ -2,7 +2,14 @@
 import { randomUUID } from 'node:crypto'
 import { afterEach, expect, test, vi } from 'vitest'
 import { STATIC_FALLBACK_INDUSTRIES } from '../../../common/industries'
-import { detailOf, type MediaPlatformItem, type MediaPlatformQuery } from '../../../common/media-delivery'
+import {
+  detailOf,
+  type MediaPlatformItem,
+  type MediaPlatformQuery,
+  ORDER_UNCONFIRMED,
+  type PaymentTransactionRequest,
+  PRICE_CHANGED,
+} from '../../../common/media-delivery'
 import { startTestService, temporaryFolder } from '../../../service/testing'
 import { AppSettingsRepo } from '../../db/app-settings-repo'
 import { insertBrand, openTestDatabase } from '../../db/testing'
@@ -13,6 +20,7 @@ import { createMediaDelivery } from './media-delivery'
 const INDUSTRIES = 'GET /api/v1/media-delivery/industries'
 const PLATFORMS = 'GET /api/v1/media-delivery/platforms'
 const STATUS = 'GET /api/v1/payment-transactions/:id'
+const CREATE = 'POST /api/v1/media-delivery/payment-transactions'
 const CLOSE = 'POST /api/v1/payment-transactions/:id/close'
 const WINDOW_ORIGIN = 'https://window.example'
 
@@ -54,12 +62,17 @@ async function setUp() {
   }
   const media = start()
 
-  async function order(expected_total_amount = '0.30') {
+  async function order(
+    expected_total_amount = '0.30',
+    { payments } = media,
+    options?: Partial<PaymentTransactionRequest>,
+  ) {
     service.setMediumPrice('news-1', '0.10')
     service.setMediumPrice('news-6', '0.20')
     const preview = await media.catalogue.createArticlePreview({ title: '台灯', content: '正文' })
     const platform_codes = ['news-1', 'news-6']
-    const transaction = await media.payments.createPaymentTransaction({
+    const transaction = await payments.createPaymentTransaction({
+      ...options,
       ...{
         brand_id: brandId,
         app_article_id: 'doc',
@@ -268,6 +281,89 @@ test.each(['expires', 'is closed by the sync after a failed close'])(
     expect([statuses(), openPayments()]).toEqual([[], 0])
   },
 )
+
+test('over many dialogs, lost replies and restarts, one code is payable and each payment is recorded once', async () => {
+  const { service, db, start, order, openPayments } = await setUp()
+  let seed = 1
+  const random = (limit: number) => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % limit
+  }
+  let app = start()
+  const codes: Awaited<ReturnType<typeof order>>[] = []
+  const payableCodes = async () => {
+    const pages = codes.map(async ({ post }) => (await post('/practice-cashier', service.url)).text())
+    return (await Promise.all(pages)).filter(page => page.includes('模拟支付')).length
+  }
+  const paidOrders = new Set<string>()
+  /** A dialog opens and asks for a code, sometimes while the last one is still asking. */
+  async function askForCode() {
+    const create = () => order('0.30', app, { may_repeat_order: random(2) === 0 })
+    const replies = await Promise.allSettled(random(4) ? [create()] : [create(), create()])
+    for (const reply of replies)
+      if (reply.status === 'fulfilled' && reply.value.status !== 'success') codes.push(reply.value)
+  }
+  async function leave() {
+    const code = codes.at(-1)
+    if (code) await app.payments.closePaymentTransaction(code.payment_id).catch(() => {})
+  }
+  async function pay() {
+    const code = codes.at(-1 - random(2))
+    if ((await code?.pay())?.includes('已支付')) paidOrders.add(code!.order_id)
+  }
+  const restart = async () => void (app = start())
+  const actions = [askForCode, askForCode, askForCode, pay, pay, leave, restart, () => app.sync()]
+  for (let step = 0; step < 100; step++) {
+    const faults = [{ breakOff: true }, { status: 503 }, undefined, undefined]
+    const ends = [CREATE, CLOSE, STATUS].map(route => {
+      const fault = faults[random(faults.length)]
+      return fault && service.misbehave(route, fault)
+    })
+    await actions[random(actions.length)]()
+    for (const end of ends) end?.()
+    expect(await payableCodes()).toBeLessThanOrEqual(1)
+  }
+
+  await app.payments.closePaymentTransaction(codes.at(-1)!.payment_id)
+  await app.sync()
+  expect(paidOrders.size).toBeGreaterThan(3)
+  expect(openPayments()).toBe(0)
+  expect(
+    db.prepare('SELECT order_id, count(*) AS media FROM geo_article_publishes GROUP BY 1 ORDER BY 1').all(),
+  ).toEqual([...paidOrders].sort().map(order_id => ({ order_id, media: 2 })))
+})
+
+test.each([{ breakOff: true }, { status: 502, body: '<html>' }])(
+  'an order whose reply is lost (%j) is not repeated unless the user knows of it',
+  async fault => {
+    const { service, order, start, requestsTo } = await setUp()
+    service.misbehave(CREATE, { ...fault, times: 1 })
+    for (const media of [start(), start()])
+      await expect(order('0.30', media)).rejects.toMatchObject({ code: ORDER_UNCONFIRMED })
+    expect(requestsTo('/payment-transactions')).toHaveLength(1)
+    await order('0.30', start(), { may_repeat_order: true })
+  },
+)
+
+test('an order that the service never received can be repeated at once', async () => {
+  const { order } = await setUp()
+  vi.stubEnv('VELMORA_SERVICE_URL', 'http://127.0.0.1:1')
+  await expect(order()).rejects.toMatchObject({ code: 'network_error' })
+})
+
+test.each([
+  [
+    { changed_platforms: [{ platform_code: 'news-1', current_price: 2.5 }], current_total_amount: '2.5' },
+    '2.50',
+  ],
+  [{ current_total_amount: '2.50' }, undefined],
+  [{ changed_platforms: [], current_total_amount: '约 3 元' }, undefined],
+])('the new prices %j give the total %s', async (detail, total) => {
+  const { service, order } = await setUp()
+  service.misbehave(CREATE, { body: JSON.stringify({ code: PRICE_CHANGED, message: '', detail }) })
+  const error = await order().catch(error => error)
+  expect([error.code, error.details?.current_total_amount]).toEqual([PRICE_CHANGED, total])
+})
 
 test('the payment of a deleted brand is forgotten', async () => {
   const { db, media, order, openPayments } = await setUp()

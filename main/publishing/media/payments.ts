@@ -1,6 +1,13 @@
 import type { z } from 'zod'
-import type { PaymentTransaction, PaymentTransactionRequest } from '../../../common/media-delivery'
-import type { initFulfillmentSchema } from '../../../common/schemas/media-delivery'
+import { AppError } from '../../../common/app-error'
+import { describeFetchFailure } from '../../../common/fetch-failure'
+import {
+  ORDER_UNCONFIRMED,
+  type PaymentTransaction,
+  type PaymentTransactionRequest,
+  PRICE_CHANGED,
+} from '../../../common/media-delivery'
+import { type initFulfillmentSchema, priceChangedDetailSchema } from '../../../common/schemas/media-delivery'
 import { getActiveAccountId } from '../../accounts/active-account'
 import { serviceAddress } from '../../accounts/service-address'
 import { authenticatedFetchJson, type ServiceRequest } from '../../accounts/service-client'
@@ -9,6 +16,8 @@ import type { AppSettingsRepo } from '../../db/app-settings-repo'
 import { openEnvelope } from './media-proxy'
 
 const KEY_PREFIX = 'media_delivery_payment_'
+/** Marks an article whose order was sent without a reply so far. */
+const SENT_ORDER_PREFIX = 'media_delivery_sent_order_'
 /** The window polls every 2 seconds, so one slow reply must not hold it up for long. */
 const STATUS_TIMEOUT_MS = 5000
 
@@ -32,21 +41,62 @@ export interface PaymentDependencies {
 
 /**
  * Payment transactions. Each one is stored until it is closed or its publish records exist, so that a paid order
- * survives a crash, a lost connection and a change of account.
+ * survives a crash, a lost connection and a change of account. An article has at most one code that can be paid.
  */
 export class MediaPayments {
   readonly #statusRequests = new Map<string, Promise<PaymentTransaction>>()
+  #lastCreation: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly dependencies: PaymentDependencies) {}
 
-  async createPaymentTransaction({ fulfillment, ...json }: PaymentTransactionRequest) {
+  /**
+   * Closes the article's earlier code first. If that one turns out to be paid, returns it together with its order and
+   * creates nothing.
+   */
+  createPaymentTransaction(request: PaymentTransactionRequest): Promise<PaymentTransaction> {
+    const creation = this.#lastCreation.then(
+      async () => (await this.#settleEarlierPayments(request)) ?? this.#create(request),
+    )
+    this.#lastCreation = creation.catch(() => {})
+    return creation
+  }
+
+  async #create({ fulfillment, may_repeat_order, ...json }: PaymentTransactionRequest) {
+    const { settings } = this.dependencies
+    const sentOrderKey = `${SENT_ORDER_PREFIX}${json.brand_id}_${json.app_article_id}`
+    if (settings.get(sentOrderKey) && !may_repeat_order) throw orderUnconfirmed()
+    settings.set(sentOrderKey, new Date().toISOString())
+
     const accountId = this.#activeAccountId()
     const path = '/api/v1/media-delivery/payment-transactions'
-    const transaction = await this.#send(path, { method: 'POST', json, accountId })
+    const transaction = await this.#send(path, { method: 'POST', json, accountId }).catch(error => {
+      if (mayHaveArrived(error)) throw orderUnconfirmed(error)
+      settings.delete(sentOrderKey)
+      throw error?.code === PRICE_CHANGED ? checkPriceChange(error) : error
+    })
     const { payment_id: paymentId, order_id, order_no } = transaction
+    if (!paymentId) throw orderUnconfirmed()
     // If this write fails, the window never gets the code, so nobody can pay for an order that is not tracked.
     if (fulfillment) this.#store({ paymentId, accountId, order: { order_id, order_no, ...fulfillment } })
+    settings.delete(sentOrderKey)
     return this.#observe(paymentId, transaction)
+  }
+
+  /** Throws if a code may still be payable. */
+  async #settleEarlierPayments({ brand_id, app_article_id }: PaymentTransactionRequest) {
+    const { settings } = this.dependencies
+    for (const key of settings.keysStartingWith(KEY_PREFIX)) {
+      const { paymentId, accountId, order } = this.#find(key.slice(KEY_PREFIX.length))!
+      const isSameArticle =
+        order.article.brand_id === brand_id && order.article.app_article_id === app_article_id
+      if (!isSameArticle || accountId !== this.#activeAccountId()) continue
+      const { status, ...transaction } = await this.closePaymentTransaction(paymentId).catch(cause => {
+        throw new AppError('payment_not_closed', '上一个二维码未能关闭，请检查网络连接后重试', undefined, {
+          cause,
+        })
+      })
+      if (status === 'success') return { ...transaction, status, earlier_order: order }
+    }
   }
 
   /** Callers that ask at the same time share one request. */
@@ -60,11 +110,16 @@ export class MediaPayments {
     return request
   }
 
-  /** The reply says "success" when the payment came first. */
-  async closePaymentTransaction(paymentId: string) {
+  /** The reply says "success" when the payment came first. Throws if the payment may still be open. */
+  async closePaymentTransaction(paymentId: string): Promise<PaymentTransaction> {
     try {
-      return this.#observe(paymentId, await this.#send(`${pathOf(paymentId)}/close`, { method: 'POST' }))
+      const transaction = await this.#send(`${pathOf(paymentId)}/close`, { method: 'POST' })
+      if (isFinal(transaction)) return this.#observe(paymentId, transaction)
+      throw new AppError('payment_not_closed', `The payment is still "${transaction.status}"`)
     } catch (error) {
+      // The payment may have ended although the close was refused or its reply was lost.
+      const transaction = await this.getPaymentTransaction(paymentId).catch(() => undefined)
+      if (transaction && isFinal(transaction)) return transaction
       const payment = this.#find(paymentId)
       if (payment) this.#store({ ...payment, isAbandoned: true })
       throw error
@@ -94,8 +149,7 @@ export class MediaPayments {
     try {
       const payment = this.#find(paymentId)
       if (payment && status === 'success') this.dependencies.initFulfillment(payment.order)
-      if (status === 'success' || status === 'closed')
-        this.dependencies.settings.delete(KEY_PREFIX + paymentId)
+      if (isFinal(transaction)) this.dependencies.settings.delete(KEY_PREFIX + paymentId)
     } catch (error) {
       log.error(
         `[MediaPayments] Payment ${paymentId} could not be recorded; the next sync tries again:`,
@@ -125,3 +179,22 @@ export class MediaPayments {
 }
 
 const pathOf = (paymentId: string) => `/api/v1/payment-transactions/${encodeURIComponent(paymentId)}`
+
+const isFinal = ({ status }: PaymentTransaction) => status === 'success' || status === 'closed'
+
+const orderUnconfirmed = (cause?: unknown) =>
+  new AppError(ORDER_UNCONFIRMED, '没有收到下单结果，订单可能已经生成', undefined, { cause })
+
+const NEVER_CONNECTED =
+  /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)$|CERT/
+
+/** True if the service may have acted on a request although it failed. Its own refusals have no cause. */
+const mayHaveArrived = (error: unknown) =>
+  error instanceof AppError
+    ? error.cause !== undefined && !NEVER_CONNECTED.test(describeFetchFailure(error.cause).code)
+    : true
+
+/** Normalizes the amounts. Drops the details if the new prices cannot be read, so that nobody agrees to a wrong total. */
+function checkPriceChange({ code, message, details }: AppError) {
+  return new AppError(code, message, priceChangedDetailSchema.safeParse(details).data)
+}

@@ -4,7 +4,7 @@ import { fireEvent, screen } from '@testing-library/react'
 import { toast } from 'sonner'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../../common/app-error'
-import { type PaymentTransaction, PRICE_CHANGED } from '../../../../common/media-delivery'
+import { ORDER_UNCONFIRMED, type PaymentTransaction, PRICE_CHANGED } from '../../../../common/media-delivery'
 import {
   after,
   brandId,
@@ -147,16 +147,6 @@ test.each([
   { when: 'leaving', handlers: { [CLOSE]: reply('success') }, act: leave },
   { when: 'withdrawing', handlers: { [CLOSE]: reply('success') }, act: toggleAgreement },
   { when: 'the time runs out', handlers: { [CLOSE]: reply('success') }, act: () => elapse(60_000) },
-  { when: 'the close fails', handlers: { [CLOSE]: offline, [STATUS]: reply('success') }, act: leave },
-  {
-    when: 'a new code is being made',
-    handlers: { [CLOSE]: reply('success', 500) },
-    act: async () => {
-      await toggleAgreement()
-      await agree()
-      await elapse(500)
-    },
-  },
 ])('a payment found while $when is submitted once', async ({ handlers, act }) => {
   const { onPaymentSuccess, onBackToSelection } = await open()
   await agree()
@@ -207,15 +197,29 @@ test('leaving without a connection warns against paying again', async () => {
   expect(warning).toHaveBeenCalledExactlyOnceWith('暂时无法确认支付结果', expect.anything())
 })
 
-test('no second code is made while the first one cannot be closed', async () => {
+test('an earlier order that proves to be paid is submitted in place of a new one', async () => {
+  const article = { brand_id: brandId, app_article_id: 'doc', title: '台灯' }
+  const platforms = [{ code: '丁', name: '丁', resource_kind: 'news' as const }]
+  const earlier_order = { order_id: 'order-0', order_no: '0', article, platforms }
+  fakeMain.handle({ [CREATE]: () => ({ ...transaction('0', 'success'), earlier_order }) })
   await open()
   await agree()
-  fakeMain.handle({ [CLOSE]: offline })
-  await toggleAgreement()
+  expect(dialog().textContent).toMatch(/之前.*已经支付.*丁/)
+  expect(fakeMain.calls(FULFIL)).toMatchObject([earlier_order])
+})
+
+test('an order whose reply was lost is repeated only after the user has read about it', async () => {
+  fakeMain.handle({
+    [CREATE]: () => {
+      throw new AppError(ORDER_UNCONFIRMED, '')
+    },
+  })
+  await open()
   await agree()
-  await elapse()
-  expect(screen.getByRole('alert').textContent).toContain('上一个二维码未能关闭')
-  expect(fakeMain.calls(CREATE)).toHaveLength(1)
+  expect(screen.getByRole('alert').textContent).toContain('订单可能已经生成')
+  screen.getByRole('button', { name: '我的订单' })
+  await agree()
+  expect(fakeMain.calls(CREATE).map(order => order.may_repeat_order)).toEqual([undefined, true])
 })
 
 test.each([0, 500])(

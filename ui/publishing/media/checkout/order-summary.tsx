@@ -3,12 +3,13 @@ import type { ReactNode } from 'react'
 import { Button } from '../../../kit/button'
 import { cn } from '../../../kit/cn'
 import { text } from '../../../texts'
+import { openMediaDeliveryOrders } from '../../../workspace/media-delivery-links'
 import type { Checkout } from './use-checkout'
 
 const t = text('workspace')
 
 export function OrderSummary({ payment, preview }: Pick<Checkout, 'payment' | 'preview'>) {
-  const { currentPayload, repricedCodes, errorMessage } = payment
+  const { currentPayload, repricedCodes, errorMessage, isOrderUnconfirmed } = payment
   const { article, items, summary } = currentPayload
   return (
     <div className="flex flex-col gap-3 px-6 py-5 text-body">
@@ -58,6 +59,11 @@ export function OrderSummary({ payment, preview }: Pick<Checkout, 'payment' | 'p
       {errorMessage && (
         <p role="alert" className="text-body-sm text-destructive">
           {errorMessage}
+          {isOrderUnconfirmed && (
+            <Button variant="link" size="xs" onClick={openMediaDeliveryOrders}>
+              {t('mediaDelivery.workbench.viewOrders')}
+            </Button>
+          )}
         </p>
       )}
     </div>

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand'
 import {
+  ORDER_UNCONFIRMED,
   type PaymentTransaction,
   PRICE_CHANGED,
   type PriceChangedDetail,
@@ -36,6 +37,8 @@ interface PaymentState {
   /** Set from a price change until the user accepts the new total. */
   repricedCodes?: string[]
   errorMessage?: string
+  /** The user has read that an earlier order may exist, so the next one may repeat it. */
+  isOrderUnconfirmed?: boolean
 }
 
 /** One payable code. Every poll, tick and reply belongs to one of these. */
@@ -48,8 +51,8 @@ interface Code {
 type Failure = Error & { code?: string; details?: PriceChangedDetail }
 
 /**
- * Runs the payment of one checkout. At most one code is payable at a time, a code that leaves the screen is closed,
- * and "success" in any reply counts as the payment.
+ * Runs the payment of one checkout. A code that leaves the screen is closed, and "success" in any reply counts as the
+ * payment. The main process makes sure that an article never has two payable codes.
  */
 export class PaymentController {
   readonly store
@@ -71,18 +74,16 @@ export class PaymentController {
   }
 
   async start(previewUrl: string) {
-    const { status, currentPayload: payload } = this.store.getState()
+    const { status, currentPayload: payload, isOrderUnconfirmed } = this.store.getState()
     if (status === 'creating_order' || this.#isPaid) return
-    const earlierCodesClosed = this.release()
+    void this.release()
     const { signal } = this.#attempt
-    this.#enter('creating_order', { errorMessage: undefined })
+    this.#enter('creating_order', { errorMessage: undefined, isOrderUnconfirmed: undefined })
     try {
-      await earlierCodesClosed
-      if (signal.aborted) return
-      if (this.hasOpenCodes) throw new Error('上一个二维码未能关闭，请检查网络连接后重试')
-      const transaction = await mediaDeliveryApi.createPaymentTransaction(
-        buildPaymentRequest(payload, previewUrl),
-      )
+      const transaction = await mediaDeliveryApi.createPaymentTransaction({
+        ...buildPaymentRequest(payload, previewUrl),
+        may_repeat_order: isOrderUnconfirmed,
+      })
       const code = { transaction, payload }
       this.#openCodes.add(code)
       if (transaction.status === 'success') this.#settle(code, transaction)
@@ -173,12 +174,12 @@ export class PaymentController {
     return request
   }
 
-  /** A code that cannot be closed stays open here, and the main process goes on trying to close it. */
+  /** A code that cannot be closed stays open here. The main process goes on trying to close it. */
   #close(code: Code) {
     code.closing ??= mediaDeliveryApi
       .closePaymentTransaction(code.transaction.payment_id)
       .then(reply => this.#settle(code, reply))
-      .catch(async () => void (await this.#askStatus(code)))
+      .catch(() => {})
       .finally(() => {
         code.closing = undefined
       })
@@ -204,7 +205,10 @@ export class PaymentController {
         error_code: code ?? 'UNKNOWN',
         error_message,
       })
-      return this.#enter('order_error', { errorMessage: error_message })
+      return this.#enter('order_error', {
+        errorMessage: error_message,
+        isOrderUnconfirmed: code === ORDER_UNCONFIRMED,
+      })
     }
     if (!details) return this.#enter('order_error', { errorMessage: '价格发生变更，请关闭后重新选品确认' })
 

@@ -29,10 +29,14 @@ export const buildPaymentRequest = (
 })
 
 export const buildPaymentSuccessContext = (
-  { order_id, order_no, payment_id, payment_no, amount }: PaymentTransaction,
+  { order_id, order_no, payment_id, payment_no, amount, earlier_order }: PaymentTransaction,
   payload: CheckoutPayload,
   paid_at: string,
-) => ({ order_id, order_no, payment_id, payment_no, paid_amount: amount, paid_at, ...fulfillmentOf(payload) })
+) => ({
+  ...(earlier_order ?? fulfillmentOf(payload)),
+  ...{ order_id, order_no, payment_id, payment_no, paid_amount: amount, paid_at },
+  isEarlierOrder: !!earlier_order,
+})
 
 export function applyPriceChangedDetail(
   payload: CheckoutPayload,

@@ -20,7 +20,7 @@ import type { PaymentSuccessContext } from './payment-records'
 const t = text('workspace')
 
 export function PublishSuccessSubmittedView({
-  context: { order_id, article, platforms },
+  context: { order_id, article, platforms, isEarlierOrder },
   onClose,
 }: {
   context: PaymentSuccessContext
@@ -40,7 +40,11 @@ export function PublishSuccessSubmittedView({
         <CircleCheck className="mt-0.5 size-6 shrink-0 text-success" />
         <div>
           <DialogTitle>{t('pi.publishTracking.submittedTitle')}</DialogTitle>
-          <DialogDescription className="mt-1">{t('pi.publishTracking.submittedSubtitle')}</DialogDescription>
+          <DialogDescription className="mt-1">
+            {isEarlierOrder
+              ? '您之前为这篇文章下的订单已经支付，因此没有再次下单。'
+              : t('pi.publishTracking.submittedSubtitle')}
+          </DialogDescription>
         </div>
         <DialogClose />
       </DialogHeader>
