@@ -1,4 +1,5 @@
 import { decodePath } from './decode-path'
+import { sliceText } from './slice-text'
 
 export const MAX_TITLE_LENGTH = 30
 
@@ -10,5 +11,5 @@ export function extractTitle(content: string): string {
     .trim()
   const attached = /<attachment\b[^>]*\spath="([^"]*)"/i.exec(content)?.[1]
   const title = words ? words.replace(/\s+/g, ' ') : decodePath(attached?.split('/').pop() ?? '')
-  return title.slice(0, MAX_TITLE_LENGTH)
+  return sliceText(title, 0, MAX_TITLE_LENGTH)
 }

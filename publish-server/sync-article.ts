@@ -2,6 +2,7 @@ import { AppError } from '../common/app-error'
 import { describeFetchFailure } from '../common/fetch-failure'
 import { replaceImageSources } from '../common/markdown-images'
 import type { PublishCookie, PublishPlatformResult, SyncArticleArguments } from '../common/platform-publish'
+import { sliceText } from '../common/slice-text'
 import { loadPicture } from './pictures'
 import type { Platform } from './platforms'
 
@@ -37,7 +38,7 @@ async function post(request: SyncArticleArguments, platform: Platform | undefine
       return await adapter.uploadPicture(await loadPicture(source), cookies)
     } catch (error) {
       const { message } = describeFailure(error)
-      imageFailures.push({ source: source.slice(0, MAX_REPORTED_SOURCE_LENGTH), message })
+      imageFailures.push({ source: sliceText(source, 0, MAX_REPORTED_SOURCE_LENGTH), message })
     }
   }
   // A picture that fails keeps its address. Inlined data is dropped instead, as it would exceed any length limit.

@@ -141,6 +141,12 @@ describe('a run', () => {
     expect(JSON.stringify((await agent.messages())[2])).toContain('手册内容')
   })
 
+  test('sends no half of an emoji, which model servers refuse', async () => {
+    const { model, agent } = await start(['好'])
+    await agent.prompt(`看${'😀'[0]}`).completion
+    expect(model.requests[0].body.messages.at(-1)!.content).toBe('看\ufffd')
+  })
+
   test('lists the skills, and shows a screenshot to the model but not to the window', async () => {
     const read = (file_path: string) => ({ name: 'read_file', args: { file_path } })
     const { model, agent } = await start([

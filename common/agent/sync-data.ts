@@ -1,9 +1,11 @@
 // The forms of the data that the agent may write.
+
 import { z } from 'zod'
 import { workflowStatus } from '../schemas/brands'
 import { urlText } from '../schemas/forms'
 import { opportunityMetadata, opportunityStatusSchema, opportunityType } from '../schemas/opportunities'
 import { questionSyncItemSchema } from '../schemas/questions'
+import { sliceText } from '../slice-text'
 
 /** Stands for an industry that the agent could not tell. */
 export const UNKNOWN_INDUSTRY = '--'
@@ -12,7 +14,9 @@ const CUT_MARKER = '... [auto-truncated]'
 const cutTo = (limit: number) =>
   z
     .string()
-    .transform(text => (text.length > limit ? text.slice(0, limit - CUT_MARKER.length) + CUT_MARKER : text))
+    .transform(text =>
+      text.length > limit ? sliceText(text, 0, limit - CUT_MARKER.length) + CUT_MARKER : text,
+    )
 const atMost = (limit: number) => z.string().max(limit)
 
 const name = atMost(200).min(1)

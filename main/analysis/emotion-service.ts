@@ -16,6 +16,7 @@ import type {
   PlatformEmotions,
   RelatedArticlePage,
 } from '../../common/insights'
+import { sliceText } from '../../common/slice-text'
 import { resolveBrandNameFromRepo } from '../db/brand-repo'
 import {
   buildPlatformTrend,
@@ -142,7 +143,7 @@ export class EmotionService {
           url: answer.ref_url,
           date_time: toUnixSeconds(answer.completed_at),
           question: answer.question ?? '',
-          summary: content.length > SUMMARY_LENGTH ? `${content.slice(0, SUMMARY_LENGTH)}...` : content,
+          summary: content.length > SUMMARY_LENGTH ? `${sliceText(content, 0, SUMMARY_LENGTH)}...` : content,
           platform: answer.platform_code,
           ...this.#readEvidence(answer.search_result_id, brandId),
         }

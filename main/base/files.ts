@@ -2,6 +2,7 @@ import { mkdirSync, renameSync, rmSync, type Stats, statSync, writeFileSync } fr
 import { copyFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { AppError } from '../../common/app-error'
+import { sliceText } from '../../common/slice-text'
 import { assertWritableFileName } from './file-names'
 
 const RENAME_RETRY_DELAYS_MS = [10, 20, 40, 80, 150, 300]
@@ -48,7 +49,7 @@ export function renameWithRetry(from: string, to: string) {
 
 /** Shortens long names, which would exceed the file system's limit once prefix and suffix are added. */
 const temporaryPath = (file: string) =>
-  join(dirname(file), `.tmp-${basename(file).slice(0, 50)}-${process.pid}-${Date.now()}`)
+  join(dirname(file), `.tmp-${sliceText(basename(file), 0, 50)}-${process.pid}-${Date.now()}`)
 
 /** Returns undefined for a path that does not exist or cannot be read. */
 export function statIfThere(path: string): Stats | undefined {

@@ -1,3 +1,4 @@
+import { sliceText } from '../../common/slice-text'
 import { readPageText } from './_page-text'
 
 const sourceMarkers = ['篇来源', '篇网页', 'sources', '参考来源', '引用']
@@ -8,7 +9,7 @@ export default function pageOutline() {
   return {
     url: location.href,
     title: document.title,
-    text: text.slice(0, 300),
+    text: sliceText(text, 0, 300),
     largestParts: [...document.querySelectorAll('div, section, article, main')]
       .map(element => ({ element, length: element.textContent.trim().length }))
       .filter(({ element, length }) => length > 200 && element.childElementCount < 20 && isLarge(element))

@@ -1,3 +1,4 @@
+import { sliceText } from '../../common/slice-text'
 import { BANNER_ID, OVERLAY_ID } from './_overlay'
 import { REF_ATTRIBUTE } from './_refs'
 
@@ -54,7 +55,7 @@ export default function snapshot(): PageSnapshot {
       url: location.href,
       title: document.title,
       // biome-ignore lint/performance/useDomNodeTextContent: only what can be seen
-      visibleText: document.body.innerText.slice(0, PAGE_TEXT_LENGTH),
+      visibleText: sliceText(document.body.innerText, 0, PAGE_TEXT_LENGTH),
       interactiveElements: [...found.filter(isInViewport), ...found.filter(each => !isInViewport(each))]
         .slice(0, LISTED_ELEMENTS)
         .map(describe),
@@ -135,8 +136,7 @@ function describe(found: Found): InteractiveElement {
   }
 }
 
-/** Truncates the text without splitting a surrogate pair. */
-const shorten = (text: string) => text.slice(0, ELEMENT_TEXT_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
+const shorten = (text: string) => sliceText(text, 0, ELEMENT_TEXT_LENGTH)
 
 function attributesOf(element: Element) {
   const attributes: Record<string, string> = {}

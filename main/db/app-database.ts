@@ -7,6 +7,7 @@ import { MS_PER_DAY } from '../../common/business-day'
 import { errorCode, isDamage } from '../../common/database-files'
 import { errorMessage } from '../../common/error-message'
 import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
+import { sliceText } from '../../common/slice-text'
 import type { Track } from '../../common/usage-events'
 import { getDatabasePath } from '../base/user-data'
 import { copyChecked, deleteDatabase, findProblem } from './integrity'
@@ -272,7 +273,7 @@ export class AppDatabase {
       operation,
       db_file: basename(this.#file),
       error_code: 'SQLITE_ERROR',
-      error_message: message.slice(0, 500),
+      error_message: sliceText(message, 0, 500),
       db_file_size_bytes: size,
       is_recovered: false,
       ...properties,

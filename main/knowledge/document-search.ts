@@ -1,4 +1,5 @@
 import type { KnowledgeHit } from '../../common/knowledge-records'
+import { sliceText } from '../../common/slice-text'
 import type { KnowledgeRepo } from '../db/knowledge-repo'
 import { type KnowledgeSearchHit, searchPassages } from './passage-search'
 import type { SemanticSteps } from './semantic-steps'
@@ -50,7 +51,7 @@ export async function searchDocuments(
     title,
     tags: [],
     file_path: filePath,
-    content_snippet: content.slice(0, maxChunkLength),
+    content_snippet: sliceText(content, 0, maxChunkLength),
     ...(sourceUrl && { source_url: sourceUrl }),
   }))
   return (isWidened ? await model.rerankResults(query, results, usage) : results).slice(0, limit)

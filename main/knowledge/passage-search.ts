@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '../../common/error-message'
+import { sliceText } from '../../common/slice-text'
 import { log } from '../base/log'
 import type { KnowledgeRepo, PassageRow } from '../db/knowledge-repo'
 import { escapeRegExp } from './line-matcher'
@@ -57,10 +58,10 @@ async function scanInSlices(repo: KnowledgeRepo, brandId: string, terms: string[
 export function extractSnippet(text: string, terms: string[], maxLength: number): string {
   const patterns = terms.map(escapeRegExp)
   const anchor = patterns.map(pattern => new RegExp(pattern, 'i').exec(text)).find(Boolean)
-  if (!anchor) return text.length <= maxLength ? text : `${text.slice(0, maxLength)}...`
+  if (!anchor) return text.length <= maxLength ? text : `${sliceText(text, 0, maxLength)}...`
 
   const start = Math.max(0, anchor.index - CONTEXT_LENGTH)
   const end = anchor.index + anchor[0].length + CONTEXT_LENGTH
-  const marked = text.slice(start, end).replace(new RegExp(patterns.join('|'), 'gi'), '<mark>$&</mark>')
+  const marked = sliceText(text, start, end).replace(new RegExp(patterns.join('|'), 'gi'), '<mark>$&</mark>')
   return `${start > 0 ? '...' : ''}${marked}${end < text.length ? '...' : ''}`
 }

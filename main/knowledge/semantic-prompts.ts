@@ -1,4 +1,5 @@
 import type { KnowledgeHit } from '../../common/knowledge-records'
+import { sliceText } from '../../common/slice-text'
 
 const EXCERPT_LENGTH = 300
 
@@ -31,7 +32,7 @@ export function buildRerankUserMessage(query: string, results: KnowledgeHit[]): 
     [
       `[${index}] 标题：${title}`,
       `    标签：${tags.join(', ') || '无'}`,
-      `    摘录：${content_snippet.slice(0, EXCERPT_LENGTH)}`,
+      `    摘录：${sliceText(content_snippet, 0, EXCERPT_LENGTH)}`,
     ].join('\n'),
   )
   return `查询：${query}\n\n搜索结果：\n${blocks.join('\n\n')}\n\n请按语义相关性重新排序，并以 JSON 返回。`

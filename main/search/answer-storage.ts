@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
+import { sliceText } from '../../common/slice-text'
 import { computeUrlHash } from '../../common/url-hash'
 import { log } from '../base/log'
 import { AnalysisJobRepo } from '../db/analysis-job-repo'
@@ -55,7 +56,7 @@ export class AnswerStorage {
       question_type: questionId ? new GeoQuestionsRepo(this.db).get(questionId).question_type : 0,
       platform_code: platformCode,
       result_content: answer,
-      result_summary: answer.slice(0, SUMMARY_LENGTH),
+      result_summary: sliceText(answer, 0, SUMMARY_LENGTH),
       // The analysis sets the real value later.
       sentiment: 0,
     })

@@ -1,5 +1,6 @@
 import { groupBy } from '../../common/group-by'
 import type { WorkflowStep } from '../../common/schemas/workflows'
+import { sliceText } from '../../common/slice-text'
 import { loggingFetch } from '../accounts/request-log'
 import { serviceAddress } from '../accounts/service-address'
 import { getUsableAccessToken } from '../accounts/token-refresh'
@@ -52,7 +53,7 @@ function merge(group: readonly WorkflowFailureReport[]): WorkflowFailureReport {
   const listed = ids.slice(0, MERGED_ERROR_MAX_QUESTION_IDS).join('、')
   const more = ids.length > MERGED_ERROR_MAX_QUESTION_IDS ? '等' : ''
   const suffix = `（同类失败共 ${group.length} 个：${listed}${more}，已合并上报）`
-  const kept = errorWithoutTask(first).slice(0, Math.max(ERROR_LENGTH - suffix.length, 0))
+  const kept = sliceText(errorWithoutTask(first), 0, Math.max(ERROR_LENGTH - suffix.length, 0))
   return { ...first, error: kept + suffix }
 }
 
@@ -115,7 +116,7 @@ function toBody({
     failed_step: failedStep
       ? { id: failedStep.id, type: failedStep.type, label: failedStep.label, params: failedStep.params }
       : null,
-    error: error.slice(0, ERROR_LENGTH),
+    error: sliceText(error, 0, ERROR_LENGTH),
     // The page snapshot is not sent.
     step_result: stepResult ? { ...stepResult, snapshot: undefined } : null,
     platform_code: platformCode ?? null,

@@ -1,4 +1,5 @@
 import type { DeepAnalysisResult, SentimentKeyword } from '../../common/schemas/deep-analysis'
+import { sliceText } from '../../common/slice-text'
 import { type AnswerLine, readAnswerLines } from './answer-lines'
 import { attributeOpinions } from './attribution'
 import { findChannels } from './channels'
@@ -55,5 +56,5 @@ function summarise(lines: AnswerLine[], findNames: (text: string) => Mention[]) 
     if (summary && summary.length + sentence.length > SUMMARY_LENGTH) break
     summary += /[\p{L}\p{N}]$/u.test(summary) ? `；${sentence}` : sentence
   }
-  return summary.slice(0, SUMMARY_LENGTH)
+  return sliceText(summary, 0, SUMMARY_LENGTH)
 }

@@ -1,5 +1,6 @@
 import { Component, type CSSProperties, type ErrorInfo, type ReactNode } from 'react'
 import { APP_NAME } from '../../common/settings'
+import { sliceText } from '../../common/slice-text'
 import { desktopAPI, isDesktopMode } from '../bridge'
 import { getFriendlyErrorMessage } from '../requests/error-texts'
 import { tracker } from '../usage/tracker'
@@ -22,7 +23,7 @@ export class GlobalErrorBoundary extends Component<{ children: ReactNode }, Stat
       component_stack: componentStack?.slice(0, 500),
       error_name: error?.name,
       error_message: error?.message,
-      error_stack: error?.stack?.slice(0, 1000) ?? '',
+      error_stack: sliceText(error?.stack ?? '', 0, 1000),
     })
   }
 

@@ -1,3 +1,5 @@
+import { sliceText } from '../../common/slice-text'
+
 export { extractTitle } from '../../common/conversation-title'
 
 const MAX_TASK_TITLE_LENGTH = 15
@@ -11,10 +13,12 @@ export function extractTaskTitle(content: unknown): string {
       .split(/\r?\n/)
       .find(line => line.trim())
       ?.trim() ?? ''
-  if (!line.startsWith('#')) return line.slice(0, MAX_TASK_TITLE_LENGTH).trim()
+  if (!line.startsWith('#')) return sliceText(line, 0, MAX_TASK_TITLE_LENGTH).trim()
   const heading = line.replace(/^#+\s*/, '')
   const firstWord = heading.split(' ')[0]
   return (
-    firstWord.length <= MAX_MARKDOWN_TITLE_LENGTH ? firstWord : heading.slice(0, MAX_MARKDOWN_TITLE_LENGTH)
+    firstWord.length <= MAX_MARKDOWN_TITLE_LENGTH
+      ? firstWord
+      : sliceText(heading, 0, MAX_MARKDOWN_TITLE_LENGTH)
   ).trim()
 }

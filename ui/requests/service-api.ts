@@ -2,6 +2,7 @@ import { toast } from 'sonner'
 import { errorMessage } from '../../common/error-message'
 import type { IpcResult } from '../../common/ipc/request'
 import { parseJson } from '../../common/parse-json'
+import { sliceText } from '../../common/slice-text'
 import { desktopAPI, isDesktopMode, pageSettings } from '../bridge'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
@@ -180,7 +181,7 @@ const report = (call: Call, failure: { error_message: string; [property: string]
     endpoint: pathOf(call.url),
     http_method: call.method,
     ...failure,
-    error_message: failure.error_message.slice(0, 500),
+    error_message: sliceText(failure.error_message, 0, 500),
     duration_ms: Math.round(performance.now() - call.start),
     has_timeout_guard: false,
   })

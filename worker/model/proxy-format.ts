@@ -7,14 +7,17 @@ import { getUsageContext } from '../usage-context'
 const withPlainPaths = (text: string) =>
   text.replace(/<attachment path="([^"]*)">/g, (_, path) => `<attachment path="${decodePath(path)}">`)
 
-/** Adds the current run, its source and its brand to the JSON body of a request. */
+/**
+ * Adds the current run, its source and its brand to the JSON body of a request. Also replaces halves of emojis, which
+ * the agent library leaves where it shortens a text, and which many model servers refuse.
+ */
 export function injectUsageContext(options: RequestInit = {}): RequestInit {
   const context = getUsageContext()
   if (!context) return options
   try {
     const body = {
       ...JSON.parse(String(options.body ?? '{}'), (_name, value) =>
-        typeof value === 'string' ? withPlainPaths(value) : value,
+        typeof value === 'string' ? withPlainPaths(value).toWellFormed() : value,
       ),
       velmora_run_id: context.run_id,
       velmora_usage_source: context.source,

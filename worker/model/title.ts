@@ -3,6 +3,7 @@ import { HumanMessage, SystemMessage } from '@langchain/core/messages'
 import { extractTitle, MAX_TITLE_LENGTH } from '../../common/conversation-title'
 import { decodePath } from '../../common/decode-path'
 import { errorMessage } from '../../common/error-message'
+import { sliceText } from '../../common/slice-text'
 import { untilAborted } from '../../common/until-aborted'
 import { log } from '../log'
 
@@ -20,13 +21,13 @@ const titleRequest = (content: string) => `请为下面的消息拟一个中文�
 用户消息：
 ${content}`
 
-const preprocessContent = (content: string) =>
-  content
-    .replace(
-      /<attachment\s+path="([^"]*)"[^>]*>[\s\S]*?<\/attachment>/gi,
-      (_, path) => `（附件：${decodePath(path)}）`,
-    )
-    .slice(0, MAX_CONTENT_LENGTH)
+const preprocessContent = (content: string) => {
+  const text = content.replace(
+    /<attachment\s+path="([^"]*)"[^>]*>[\s\S]*?<\/attachment>/gi,
+    (_, path) => `（附件：${decodePath(path)}）`,
+  )
+  return sliceText(text, 0, MAX_CONTENT_LENGTH)
+}
 
 /** Names a conversation after its first message. Falls back to the message's own words when the model fails. */
 export async function generateTitleByLLM(content: string, model: BaseChatModel): Promise<string> {
@@ -38,7 +39,7 @@ export async function generateTitleByLLM(content: string, model: BaseChatModel):
     ]
     const reply = await untilAborted(model.invoke(messages, { signal }), signal)
     const [firstLine] = reply.text.trim().split(/[\r\n]/)
-    return firstLine.replace(/^["']+|["']+$/g, '').slice(0, MAX_TITLE_LENGTH) || extractTitle(content)
+    return sliceText(firstLine.replace(/^["']+|["']+$/g, ''), 0, MAX_TITLE_LENGTH) || extractTitle(content)
   } catch (error) {
     log.warn('[TitleGenerator] LLM 标题生成失败，降级到 extractTitle:', errorMessage(error))
     return extractTitle(content)

@@ -2,6 +2,7 @@ import { BaseCallbackHandler } from '@langchain/core/callbacks/base'
 import type { LLMResult } from '@langchain/core/outputs'
 import type { SendMessage } from '../../common/agent/messages'
 import type { TriggerSource } from '../../common/agent/protocol'
+import { sliceText } from '../../common/slice-text'
 import { fieldsOf } from '../../common/unknown-values'
 import type { TrackingEvent } from '../../common/usage-events'
 import { errorCategoryOf, failureReasonOf } from './run-error'
@@ -66,7 +67,7 @@ export class AgentTelemetryCallbackHandler extends BaseCallbackHandler {
     this.#track('err_agent_runtime_error', {
       node_name: this.#currentNodeName,
       error_category: errorCategoryOf(error),
-      error_message: error.message.slice(0, MAX_MESSAGE_LENGTH),
+      error_message: sliceText(error.message, 0, MAX_MESSAGE_LENGTH),
       run_duration_ms: durationMs,
       step_count: this.#stepsCount,
     })
@@ -106,7 +107,7 @@ export class AgentTelemetryCallbackHandler extends BaseCallbackHandler {
 
   override handleLLMError(error: unknown, callId: string) {
     const { status = 500, message = '' } = fieldsOf(error)
-    const error_message = String(message).slice(0, MAX_MESSAGE_LENGTH)
+    const error_message = sliceText(String(message), 0, MAX_MESSAGE_LENGTH)
     this.#reportModelCall(callId, { status_code: status, input_tokens: 0, output_tokens: 0, error_message })
   }
 

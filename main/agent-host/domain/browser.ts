@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { effectiveWaitMs } from '../../../common/agent/browser-wait'
 import type { ScreenshotReply } from '../../../common/agent/domain-methods'
 import { errorMessage } from '../../../common/error-message'
+import { sliceText } from '../../../common/slice-text'
 import { untilAborted } from '../../../common/until-aborted'
 import { getScreenshotDir } from '../../base/user-data'
 import type { BrowserHost } from '../../browser/browser-host'
@@ -102,7 +103,7 @@ export function createBrowserHandlers({ userDataDir, auditLogger, searches }: Br
       audit('browser_evaluate', context, { expressionLength: expression.length })
       return onPage(context, async browser => {
         const text = JSON.stringify((await browser.evaluateInPage(expression)) ?? null)
-        const value = text.slice(0, BROWSER_EVALUATE_RESULT_MAX_LENGTH)
+        const value = sliceText(text, 0, BROWSER_EVALUATE_RESULT_MAX_LENGTH)
         return { value, truncated: value !== text }
       })
     },

@@ -1,6 +1,7 @@
 // Shortens query results so that they fit into a model's context. Every function returns a copy.
 
 import type { KeywordCloud, WeightedKeyword } from '../../../common/insights'
+import { sliceText } from '../../../common/slice-text'
 import { isRecord } from '../../../common/unknown-values'
 
 const MAX_DATA_POINTS = 30
@@ -29,5 +30,5 @@ export const truncateKeywordCloud = (cloud: KeywordCloud): KeywordCloud => ({
 
 export function truncateText(text: string | null | undefined): string | null {
   if (!text) return null
-  return text.length > MAX_TEXT_LENGTH ? `${text.slice(0, MAX_TEXT_LENGTH)}...[truncated]` : text
+  return text.length > MAX_TEXT_LENGTH ? `${sliceText(text, 0, MAX_TEXT_LENGTH)}...[truncated]` : text
 }

@@ -1,4 +1,5 @@
 import { AppError } from '../../../common/app-error'
+import { sliceText } from '../../../common/slice-text'
 import { fileNameFromTitle } from '../../base/file-names'
 
 const TRACKING_PARAMS = [
@@ -32,5 +33,5 @@ export function generateUrlFilename(text: string): string {
     .trim()
     .replace(/^https?:\/\//i, '')
     .replace(/\/$/, '')
-  return fileNameFromTitle(address.slice(0, MAX_NAME_LENGTH))
+  return fileNameFromTitle(sliceText(address, 0, MAX_NAME_LENGTH))
 }

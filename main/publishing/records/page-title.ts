@@ -3,6 +3,7 @@ import { describeFetchFailure } from '../../../common/fetch-failure'
 import { fetchWithLocalhost } from '../../../common/localhost-fetch'
 import type { StoredPublishRecord } from '../../../common/publish-records'
 import { setting } from '../../../common/settings'
+import { sliceText } from '../../../common/slice-text'
 
 const TITLE_FETCH_TIMEOUT_MS = 8000
 /** Some sites put more than a megabyte of scripts in front of the title. */
@@ -103,10 +104,6 @@ async function titleOf(html: string) {
     document.querySelector('title')?.textContent,
     document.querySelector('meta')?.getAttribute('content'),
   ]
-  return (
-    titles
-      .map(title => title?.replace(/\s+/g, ' ').trim())
-      .find(Boolean)
-      ?.slice(0, MAX_TITLE_LENGTH) ?? null
-  )
+  const title = titles.map(text => text?.replace(/\s+/g, ' ').trim()).find(Boolean)
+  return title ? sliceText(title, 0, MAX_TITLE_LENGTH) : null
 }

@@ -1,3 +1,4 @@
+import { sliceText } from '../../../common/slice-text'
 import { log } from '../../base/log'
 import { quotingError } from '../blocking-failures'
 import type { StepHandler } from '../workflows/run-state'
@@ -17,7 +18,7 @@ export const click: StepHandler = async (step, state, browser) => {
   // Ignore the placeholder locator, which is only for fields to type into.
   const found = findElement(state.snapshot, { ...params, placeholder: undefined })
   if (!found) {
-    const pageText = state.snapshot.visibleText.slice(0, QUOTED_PAGE_TEXT)
+    const pageText = sliceText(state.snapshot.visibleText, 0, QUOTED_PAGE_TEXT)
     throw quotingError`click 步骤未找到元素: ${JSON.stringify(params)}。页面可见文本摘要: "${pageText}"`
   }
   await waitUntilReady(browser, found.ref)

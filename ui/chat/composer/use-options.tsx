@@ -2,6 +2,7 @@ import type { Editor, JSONContent } from '@tiptap/react'
 import { FileText, Folder } from 'lucide-react'
 import { type ReactNode, useMemo } from 'react'
 import { getDisplayPath } from '../../../common/knowledge'
+import { sliceText } from '../../../common/slice-text'
 import { useKnowledgeTree } from '../../knowledge/use-knowledge-tree'
 import { useWorkspaceStore } from '../../workspace-store'
 import { escapePath } from '../files/file-paths'
@@ -69,5 +70,5 @@ export function useOptions(editor: Editor, query: TriggerQuery | null): Option[]
 function locationOf({ parentPath }: MentionItem) {
   if (parentPath === '.') return undefined
   const location = getDisplayPath(parentPath)
-  return location.length > 40 ? `...${location.slice(-37)}` : location
+  return location.length > 40 ? `...${sliceText(location, -37)}` : location
 }

@@ -1,5 +1,6 @@
 import { Megaphone, UserCheck } from 'lucide-react'
 import { MAX_CHECK_COUNT, type PublishRecord } from '../../../common/publish-records'
+import { sliceText } from '../../../common/slice-text'
 import type { Tone } from '../../kit/badge'
 import { DEFAULT_CONTENT } from '../../kit/format'
 import { text } from '../../texts'
@@ -73,4 +74,4 @@ export const getDisplayUrl = ({ status, preview_url, publish_url }: PublishRecor
   ((status === 'pending_review' && preview_url) || publish_url || '').trim()
 
 export const truncateUrl = (url: string) =>
-  url.length > LONGEST_SHOWN_URL ? `${[...url].slice(0, LONGEST_SHOWN_URL).join('')}...` : url
+  url.length > LONGEST_SHOWN_URL ? `${sliceText(url, 0, LONGEST_SHOWN_URL)}...` : url
