@@ -3,7 +3,6 @@ import { spawn } from 'node:child_process'
 import { createHash, createPrivateKey, sign } from 'node:crypto'
 import { createWriteStream, existsSync } from 'node:fs'
 import { chmod, cp, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { createRequire } from 'node:module'
 import { basename, dirname, join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
@@ -51,7 +50,7 @@ export async function assembleRelease(folder, version) {
   for (const part of ['out', 'dist']) await cp(join(root, part), join(folder, part), { recursive: true })
   if (existsSync(join(root, '.env.production')))
     await cp(join(root, '.env.production'), join(folder, '.env.production'))
-  for (const module of nativeModules) await copyModule(module, root, join(folder, 'node_modules'))
+  for (const module of nativeModules) await copyNativeModule(module, join(folder, 'node_modules'))
   await writeJson(join(folder, 'package.json'), { name, productName, displayName, version, type, main })
   // This file marks the application as packaged.
   await writeJson(join(folder, 'release.json'), { version, packedAt: new Date().toISOString() })
@@ -77,16 +76,14 @@ const windowsLauncher = (node, main) =>
     '',
   ].join('\r\n')
 
-/** Copies a module and its run-time dependencies, without C++ sources and build files. */
-async function copyModule(name, from, modules) {
-  const require = createRequire(join(from, 'package.json'))
-  const folder = dirname(require.resolve(`${name}/package.json`))
-  const leftOut = /[\\/](deps|src|obj|obj\.target|test_extension\.node|[^\\/]+\.(a|map|md|gyp))$/
-  const filter = path => !leftOut.test(path.slice(folder.length))
-  await cp(folder, join(modules, name), { recursive: true, filter })
-  const { dependencies = {} } = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'))
-  for (const needed of Object.keys(dependencies))
-    if (needed !== 'prebuild-install') await copyModule(needed, folder, modules)
+/** Copies a native module without its C++ sources and the binaries for other systems. */
+async function copyNativeModule(name, modules) {
+  const folder = join(root, 'node_modules', name)
+  const ownBinary = new RegExp(`${process.platform}(musl)?-${process.arch}\\.node$`)
+  const isWanted = path =>
+    !/[\\/](deps|src|[^\\/]+\.(md|gyp))$/.test(path.slice(folder.length)) &&
+    (!path.endsWith('.node') || ownBinary.test(path))
+  await cp(folder, join(modules, name), { recursive: true, filter: isWanted })
 }
 
 async function pack(folder, archive, level) {
