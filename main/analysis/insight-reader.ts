@@ -8,7 +8,7 @@ export class InsightReader {
 
   /** In the application the script is `out/main/insight-thread.js`. */
   constructor(threadScript: string, databaseFile: string) {
-    this.#thread = new ThreadClient(threadScript, databaseFile)
+    this.#thread = new ThreadClient(threadScript, { workerData: databaseFile })
   }
 
   read<Name extends keyof SlowQueries>(name: Name, query: Parameters<SlowQueries[Name]>[0]) {

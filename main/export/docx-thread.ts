@@ -2,7 +2,7 @@ import { CFB } from '@e965/xlsx'
 import htmlToDocx from '@turbodocx/html-to-docx'
 import { parseHTML } from 'linkedom'
 import { APP_NAME } from '../../common/settings'
-import { serveJob } from '../base/thread-job'
+import { serveRequests } from '../base/serve-requests'
 
 const INNERMOST_CELL = /<(t[hd])\b([^>]*)>((?:(?!<t[hd]\b).)*?)<\/\1>/gs
 const BLOCK = /<(p|h\d|ul|ol|pre|blockquote|div)\b/
@@ -92,4 +92,4 @@ export async function convertToDocx(page: string): Promise<Uint8Array> {
   return declarePictureTypes(document as Buffer)
 }
 
-serveJob(convertToDocx)
+serveRequests(convertToDocx)

@@ -1,4 +1,4 @@
-import { serveJob } from '../base/thread-job'
+import { serveRequests } from '../base/serve-requests'
 import { markdownToHtml } from './markdown-to-html'
 import { renderExportHtml } from './print-page'
 
@@ -6,4 +6,4 @@ export async function buildPrintPage(input: { markdown: string; title: string; k
   return renderExportHtml(markdownToHtml(input.markdown, input.knowledgeDir), input.title)
 }
 
-serveJob(buildPrintPage)
+serveRequests(buildPrintPage)

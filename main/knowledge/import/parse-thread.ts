@@ -1,4 +1,4 @@
-import { serveJob } from '../../base/thread-job'
+import { serveRequests } from '../../base/serve-requests'
 import { parseDocument } from './parsers'
 
-serveJob(parseDocument)
+serveRequests(parseDocument)
