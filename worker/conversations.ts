@@ -73,7 +73,7 @@ function assemble(dependencies: Dependencies, persistence: Persistence) {
     startRun: (threadId: string, request: RunRequest) => sessions.startRun(threadId, request),
     stopRun: (threadId: string) => sessions.stopRun(threadId),
     stopAllRuns: () => sessions.stopAllRuns(),
-    hasActiveRun: (threadId: string) => sessions.hasActiveRun(threadId),
+    hasActiveRun: (threadId: string, runId?: string) => sessions.hasActiveRun(threadId, runId),
     untilIdle: (threadId: string) => sessions.untilIdle(threadId),
     resumeRun: (threadId: string, request: ResumeRequest) => sessions.resumeRun(threadId, request),
 

@@ -57,7 +57,7 @@ export async function createRuntimeService(options: ServiceOptions): Promise<Run
         streams.unregister(command.streamId)
         return null
       case 'CancelRun':
-        await agent?.methods.cancelRun(command.threadId)
+        await agent?.methods.cancelRun(command.threadId, command.runId)
         return null
       case 'GenerateTitle':
         return { title: await requireAgent().conversations.generateTitle(command) }

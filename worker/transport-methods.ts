@@ -30,8 +30,8 @@ export class TransportMethods {
   readonly #streams: TransportStreams
   readonly #tokens: AccessTokens
   readonly #domainRequests: DomainRequests
-  /** The thread of each run that has not begun yet, so that a cancel can reach it. */
-  readonly #unregisteredRuns = new Map<AbortController, string>()
+  /** The runs that have not begun yet, so that a cancel can reach them. */
+  readonly #unregisteredRuns = new Map<AbortController, { threadId: string; runId: unknown }>()
   #isPersistenceOpen = true
 
   constructor({ conversations, streams, tokens, domainRequests }: Dependencies) {
@@ -110,10 +110,12 @@ export class TransportMethods {
     })
   }
 
-  /** Resolves when the thread's run has wound down. */
-  async cancelRun(threadId: string) {
-    for (const [start, thread] of this.#unregisteredRuns)
-      if (thread === threadId) start.abort(new AppError('aborted', '任务被用户停止'))
+  /** Resolves when the thread's run has wound down. With a run id, any other run of the thread goes on. */
+  async cancelRun(threadId: string, runId?: string) {
+    for (const [start, run] of this.#unregisteredRuns)
+      if (run.threadId === threadId && (!runId || run.runId === runId))
+        start.abort(new AppError('aborted', '任务被用户停止'))
+    if (runId && !this.#conversations.hasActiveRun(threadId, runId)) return
     this.#domainRequests.abandonThread(threadId)
     await this.#conversations.stopRun(threadId)
   }
@@ -131,7 +133,7 @@ export class TransportMethods {
     const configurable = fieldsOf(fieldsOf(config).configurable)
     const isScheduled = configurable.trigger_source === 'cron_job'
     const start = new AbortController()
-    this.#unregisteredRuns.set(start, threadId)
+    this.#unregisteredRuns.set(start, { threadId, runId: configurable.run_id })
     try {
       await untilAborted(this.#ensureAccessToken(), start.signal)
       // The user may have written in the run's conversation while the run was queued, and waits for an answer.

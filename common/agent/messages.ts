@@ -26,7 +26,8 @@ export type WorkerRequest = ThreadCommand &
     | { type: 'OpenTransportStream'; streamId: string; payload?: unknown }
     | { type: 'CloseTransportStream'; streamId: string }
     | { type: 'StreamUnsubscribe'; streamId: string }
-    | { type: 'CancelRun' }
+    /** Without a run id, it ends whatever runs in the thread. */
+    | { type: 'CancelRun'; runId?: string }
     | { type: 'GenerateTitle'; content: string; runId: string }
   )
 

@@ -104,8 +104,10 @@ export class SessionManager {
     await Promise.all(this.#lastTurns.values())
   }
 
-  hasActiveRun(threadId: string): boolean {
-    return this.#activeRuns.has(threadId)
+  /** Without a run id, any run of the thread counts. */
+  hasActiveRun(threadId: string, runId?: string): boolean {
+    const active = this.#activeRuns.get(threadId)
+    return !!active && (!runId || active.run.runId === runId)
   }
 
   /** Resolves when all work on the thread has ended, also work that begins during the wait. */

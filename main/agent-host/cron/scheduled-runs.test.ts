@@ -84,6 +84,20 @@ test('a run does not cut off the answer to a user who wrote in its conversation 
   expect(JSON.stringify(model.requests[2].body.messages)).toMatch(/在吗.*答复.*请second/)
 })
 
+test('a run whose time is up does not end the answer to a user who wrote in its conversation', async () => {
+  const { addBrand, fire, untilAsked, phases, window } = await setUp(endless, endless)
+  const brand = addBrand('甲')
+  const first = await fire('first', brand)
+  await untilAsked(1)
+  const { outcome, threadId } = await fire('second', brand, 0.1)
+  await brand.call('run.start', { input: { messages: [{ type: 'human', content: '在吗' }] } }, { threadId })
+  await untilAsked(2)
+  await window.ask('cron:stopRun', first)
+  await expect.poll(phases).toContain('second running')
+  expect(await outcome).toEqual({ status: 'timeout', error: '执行超时（0.1分钟）' })
+  expect(await brand.call('state.get', {}, { threadId })).toMatchObject({ isRunning: true })
+})
+
 test("stopping or deleting a run, or its worker's death, passes the browser on", async () => {
   const { addBrand, fire, phases, window, model, untilAsked, pool } = await setUp(endless, endless, '好')
   const [a, b] = [addBrand('甲'), addBrand('乙')]
