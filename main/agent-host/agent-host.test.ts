@@ -44,8 +44,7 @@ describe('worker processes', () => {
     await expect.poll(() => logged.mock.calls.flat().join()).toContain('[Worker] [RuntimeWorker] Starting')
   })
 
-  test('refuses bad identities and a worker beyond the limit', async () => {
-    vi.stubEnv('VELMORA_LLM_MAX_WORKERS', '1')
+  test('refuses bad identities', async () => {
     const { addBrand } = start()
     const brand = addBrand('A')
     for (const fields of [
@@ -56,9 +55,27 @@ describe('worker processes', () => {
       { accountId: 'a\\b' },
     ])
       await expect(brand.call('describe', null, fields)).rejects.toMatchObject({ code: 'validation' })
-    await processOf(brand)
-    await expect(processOf(addBrand('B'))).rejects.toMatchObject({ code: 'max_workers_reached' })
-    await processOf(brand)
+  })
+
+  test('beyond the limit, the worker that has been idle longest makes room, but no busy one', async () => {
+    vi.stubEnv('VELMORA_LLM_MAX_WORKERS', '3')
+    const { addBrand, window } = start()
+    const [asking, old, recent] = [addBrand('A'), addBrand('B'), addBrand('C')]
+    await asking.call('post', [
+      runChanged('thread', 'run', 'started'),
+      runChanged('thread', 'run', 'interrupted'),
+    ])
+    const processes = [await processOf(recent), await processOf(old), await processOf(recent)]
+
+    const running = addBrand('D')
+    await running.call('post', [runChanged('thread', 'run', 'started')])
+    await expect.poll(() => processes.map(isAlive)).toEqual([true, false, true])
+    recent.call('hang').catch(() => {})
+    await expect(processOf(old)).rejects.toMatchObject({ code: 'max_workers_reached' })
+
+    await running.call('post', [runChanged('thread', 'run', 'completed')])
+    await processOf(old)
+    expect(window.heard('agent:app-event').at(-1)).toMatchObject({ type: 'RuntimeRestarted' })
   })
 
   test('restarts a killed worker until the restarts are used up, and then on the next request', async () => {

@@ -22,7 +22,7 @@ import { refreshWorkerToken } from './worker-token'
 
 export type AgentHost = ReturnType<typeof createAgentHost>
 
-export interface Dependencies extends Omit<PoolOptions, 'hasBrand'> {
+export interface Dependencies extends Omit<PoolOptions, 'hasBrand' | 'isIdle'> {
   db: Database
   isPackaged: boolean
   track: TrackingManager['track']
@@ -38,7 +38,9 @@ export function createAgentHost(dependencies: Dependencies) {
   const { db, userDataDir, workerPath, timing, track, isPackaged, getBrowserHost } = dependencies
   const brands = new BrandRepo(db)
   const hasBrand = (id: string) => (brands.find(id)?.status ?? 'archived') !== 'archived'
-  const pool = new AgentWorkerPool({ userDataDir, workerPath, timing, track, hasBrand })
+  const isIdle = (worker: WorkerIdentity) =>
+    !events.hasRunOf(worker) && !scheduledRuns.registry.hasRunOf(worker) && !bridge.hasRequestsTo(worker)
+  const pool = new AgentWorkerPool({ userDataDir, workerPath, timing, track, hasBrand, isIdle })
   const routes = new StreamRoutes()
   const events = new WorkerEvents(routes, track)
   const limits = createConcurrencyLimits()

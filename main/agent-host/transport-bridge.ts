@@ -29,6 +29,8 @@ interface PendingRequest {
 export class AgentIpcBridge {
   readonly #dependencies: Dependencies
   readonly #pending = new Map<string, PendingRequest>()
+  /** The workers that have a request or are being started for one. */
+  readonly #asked = new Set<WorkerIdentity>()
   /** The "run.start" calls without a result yet. A cancel fails those that still wait for their worker. */
   readonly #runStarts = new Map<AbortController, ThreadAddress>()
 
@@ -89,6 +91,10 @@ export class AgentIpcBridge {
     pool.sendIfRunning(thread, { type: 'CancelRun', ...commandFor(thread) })
   }
 
+  hasRequestsTo(worker: WorkerIdentity) {
+    return [...this.#asked].some(asked => workerKey(asked) === workerKey(worker))
+  }
+
   /** Ignores a result that nobody waits for. */
   settle(result: CommandResult) {
     const pending = this.#pending.get(result.requestId)
@@ -109,15 +115,17 @@ export class AgentIpcBridge {
 
   /** The signal only ends the wait for the worker's start. Once the command is sent, the worker decides. */
   async #ask(command: WorkerRequest, signal?: AbortSignal) {
-    const { supervisor } = await untilAborted(this.#dependencies.pool.getOrCreateWorker(command), signal)
-    signal?.throwIfAborted()
+    this.#asked.add(command)
     try {
+      const { supervisor } = await untilAborted(this.#dependencies.pool.getOrCreateWorker(command), signal)
+      signal?.throwIfAborted()
       return await new Promise((resolve, reject) => {
         this.#pending.set(command.requestId, { key: workerKey(command), resolve, reject })
         supervisor.sendCommand(command)
       })
     } finally {
       this.#pending.delete(command.requestId)
+      this.#asked.delete(command)
     }
   }
 }

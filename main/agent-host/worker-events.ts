@@ -19,7 +19,9 @@ export class WorkerEvents {
   readonly #track: TrackingManager['track']
   /** The run of each running thread, by worker. */
   readonly #runs = new Map<string, Map<string, Run>>()
-  readonly #crashed = new Set<string>()
+  /** The threads whose run has stopped to ask the user something, by worker. */
+  readonly #asking = new Map<string, Set<string>>()
+  readonly #exited = new Set<string>()
 
   constructor(routes: StreamRoutes, track: TrackingManager['track']) {
     this.#routes = routes
@@ -33,6 +35,10 @@ export class WorkerEvents {
       this.#runs.set(workerKey(worker), runs)
       const { threadId, runId, status } = event
       const run = runs.get(threadId)
+      const asking = this.#asking.get(workerKey(worker)) ?? new Set()
+      this.#asking.set(workerKey(worker), asking)
+      if (status === 'interrupted') asking.add(threadId)
+      else asking.delete(threadId)
       // A replaced run reports its end after its successor has started and taken over the page.
       if (status === 'started') runs.set(threadId, { ...run, runId })
       else if (run?.runId === runId) {
@@ -41,6 +47,12 @@ export class WorkerEvents {
       }
     }
     this.#routes.broadcast(event)
+  }
+
+  /** Also true while a run waits for the user's answer, which only this process can continue with. */
+  hasRunOf(worker: WorkerIdentity) {
+    const key = workerKey(worker)
+    return !!this.#runs.get(key)?.size || !!this.#asking.get(key)?.size
   }
 
   /** Keeps the embedded page open until the thread's run ends, whichever conversation is in view. */
@@ -55,7 +67,8 @@ export class WorkerEvents {
 
   handleHealth(worker: WorkerIdentity, health: RuntimeHealth) {
     this.#routes.broadcast(health)
-    if (health.status === 'ready' && this.#crashed.delete(workerKey(worker)))
+    // The window's streams belong to the process that has ended.
+    if (health.status === 'ready' && this.#exited.delete(workerKey(worker)))
       this.#routes.broadcast({ type: 'RuntimeRestarted', reason: 'worker_restarted' })
   }
 
@@ -63,6 +76,8 @@ export class WorkerEvents {
     const key = workerKey(worker)
     const runs = this.#runs.get(key) ?? []
     this.#runs.delete(key)
+    this.#asking.delete(key)
+    this.#exited.add(key)
     for (const [, { releasePage }] of runs) releasePage?.()
     if (wasRequested) return
 
@@ -72,7 +87,6 @@ export class WorkerEvents {
       for (const streamId of this.#routes.streamsOf(worker, threadId))
         this.#routes.deliver({ type: 'TransportStreamChunk', streamId, chunk: runFailed(message) })
     }
-    this.#crashed.add(key)
     this.#routes.broadcast({ type: 'RuntimeCrashed', brandId: worker.brandId, error: message })
   }
 }

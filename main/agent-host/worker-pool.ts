@@ -17,10 +17,13 @@ export interface PoolOptions extends Omit<SupervisorOptions, 'settings'> {
   userDataDir: string
   /** False for a deleted or archived brand, whose folders a new worker would create again. */
   hasBrand(brandId: string): boolean
+  /** Whether the worker's process can end without anyone noticing. */
+  isIdle(worker: WorkerIdentity): boolean
 }
 
 interface Slot {
   entry: WorkerEntry
+  lastUsedAt: number
   /** Present during the first start; every caller waits for the same one. */
   starting?: Promise<WorkerEntry>
 }
@@ -53,6 +56,7 @@ export class AgentWorkerPool extends EventEmitter<{
 
     const key = workerKey({ accountId, brandId })
     const slot = this.#slots.get(key)
+    if (slot) slot.lastUsedAt = performance.now()
     if (slot?.starting) return slot.starting
     if (slot?.entry.supervisor.processId !== undefined) return slot.entry
     if (!this.#options.hasBrand(brandId)) throw new AppError('not_found', '品牌不存在或已归档')
@@ -60,10 +64,12 @@ export class AgentWorkerPool extends EventEmitter<{
       log.info(`Stale worker found for ${key}, recreating...`)
       this.#remove(slot)
     }
-    if ([...this.#slots.values()].filter(({ starting }) => !starting).length >= this.#maxWorkers)
-      throw new AppError('max_workers_reached', '已达到最大工作空间数量限制')
+    this.#makeRoom()
 
-    const created: Slot = { entry: this.#createEntry({ accountId, brandId }) }
+    const created: Slot = {
+      entry: this.#createEntry({ accountId, brandId }),
+      lastUsedAt: performance.now(),
+    }
     this.#slots.set(key, created)
     created.starting = this.#start(created)
     return created.starting
@@ -106,6 +112,18 @@ export class AgentWorkerPool extends EventEmitter<{
     for (const { supervisor } of this.#stopping.keys()) supervisor.kill()
   }
 
+  /** Stops the worker that has been idle longest if there are too many. */
+  #makeRoom() {
+    const running = [...this.#slots.values()].filter(({ starting }) => !starting)
+    if (running.length < this.#maxWorkers) return
+    const idle = running
+      .filter(({ entry }) => this.#options.isIdle(entry))
+      .sort((a, b) => a.lastUsedAt - b.lastUsedAt)
+    if (!idle.length) throw new AppError('max_workers_reached', '已达到最大工作空间数量限制')
+    log.info(`Stopping the idle worker of brand ${idle[0].entry.brandId} to make room`)
+    this.#remove(idle[0])
+  }
+
   #createEntry(worker: WorkerIdentity): WorkerEntry {
     const { userDataDir, ...options } = this.#options
     const { accountId, brandId } = worker
@@ -123,7 +141,11 @@ export class AgentWorkerPool extends EventEmitter<{
     const supervisor = new AgentRuntimeSupervisor({ ...options, settings })
     // Every queued or running scheduled run may listen.
     supervisor.setMaxListeners(0)
-    supervisor.on('message', message => this.emit('message', worker, message))
+    supervisor.on('message', message => {
+      const slot = this.#slots.get(workerKey(worker))
+      if (slot) slot.lastUsedAt = performance.now()
+      this.emit('message', worker, message)
+    })
     supervisor.on('exit', exit => {
       log.warn(`Worker exited accountId=${accountId} brandId=${brandId}`)
       this.emit('exit', worker, exit)

@@ -30,6 +30,10 @@ export class CronRunRegistry {
     return this.#runs.get(threadId)?.phase
   }
 
+  hasRunOf(worker: WorkerIdentity) {
+    return [...this.#runs.values()].some(({ entry }) => workerKey(entry) === workerKey(worker))
+  }
+
   /** Stops a run for the user. Returns the phase that it was in, or undefined when there is no such run. */
   stop(threadId: string) {
     const run = this.#runs.get(threadId)
@@ -44,7 +48,9 @@ export class CronRunRegistry {
   }
 }
 
-export function cancelInWorker({ entry: { supervisor, ...worker }, requestId, threadId }: CronRunHandle) {
+/** Leaves alone what the user has started in the run's conversation. */
+export function cancelInWorker({ entry, requestId, threadId, runId }: CronRunHandle) {
+  const { supervisor, ...worker } = entry
   if (supervisor.processId !== undefined)
-    supervisor.sendCommand({ type: 'CancelRun', requestId, threadId, ...worker })
+    supervisor.sendCommand({ type: 'CancelRun', requestId, threadId, runId, ...worker })
 }
