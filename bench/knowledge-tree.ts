@@ -11,7 +11,7 @@ const TEXT = '家用净水器的选购要看滤芯的寿命和售后服务。\n\
 
 type Files = Awaited<ReturnType<typeof openDocuments>>
 
-const row = (name: string) => `[data-id="materials/${name}"]`
+const row = (name: string) => `[data-id="knowledge/materials/${name}"]`
 const press = (page: Page, label: string) => page.locator(`button[aria-label="${label}"]:enabled`).click()
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
@@ -99,7 +99,7 @@ async function measureTree({ page, write }: Files) {
   const open = (hash: string) => page.evaluate(hash => (location.hash = hash), hash)
   const first = await time(
     () => open(brand).then(() => page.waitForSelector(row('文档0000.md'))),
-    () => open(emptyBrand).then(() => page.waitForSelector('[data-id=content]')),
+    () => open(emptyBrand).then(() => page.waitForSelector('[data-id="knowledge/content"]')),
   )
   report('5,000 files, brand switch to first tree', `${first} ms (the request alone: ${request} ms)`)
 

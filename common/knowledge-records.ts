@@ -1,13 +1,13 @@
 import type { IpcError } from './ipc/request'
+import type { KnowledgePath } from './knowledge-path'
 import type { KnowledgeItem } from './schemas/knowledge-items'
 
 /** A folder or file in the tree of a brand's knowledge base. */
 export interface KnowledgeTreeNode {
-  /** The path relative to the knowledge folder, or the key of a system folder. */
-  id: string
+  /** The same as `path`. */
+  id: KnowledgePath
   name: string
-  /** Begins with "knowledge/". */
-  path: string
+  path: KnowledgePath
   kind: 'dir' | 'file'
   isSystemDir?: boolean
   isSystemFile?: boolean
@@ -19,7 +19,7 @@ export interface KnowledgeTreeNode {
   updatedAt?: number
 }
 
-/** The record of a document that was just created or imported. Its id has no "knowledge/" in front. */
+/** The record of a document that was just created or imported. */
 export type KnowledgeItemSummary = Pick<
   KnowledgeItem,
   | 'id'
@@ -39,10 +39,10 @@ export type KnowledgeTreeItem = KnowledgeItemSummary &
 
 /** One document that a search found. */
 export interface KnowledgeHit {
-  id: string
+  id: KnowledgePath
   title: string
   tags: string[]
-  file_path: string
+  file_path: KnowledgePath
   content_snippet: string
   source_url?: string
 }
@@ -50,10 +50,10 @@ export interface KnowledgeHit {
 /** The results of one import, with the successful files first. */
 export interface ImportBatchResult {
   results: (
-    | { fileName: string; status: 'success'; itemId: string }
+    | { fileName: string; status: 'success'; itemId: KnowledgePath }
     | { fileName: string; status: 'failed'; error: IpcError }
   )[]
-  succeededTasks: { fileName: string; status: 'success'; itemId: string }[]
+  succeededTasks: { fileName: string; status: 'success'; itemId: KnowledgePath }[]
   failedTasks: FailedImport[]
 }
 
@@ -67,14 +67,14 @@ export interface FailedImport {
 export type ConflictResolution = 'cancel' | 'keepBoth' | 'overwrite'
 
 /** Empty when the item was moved. A conflict means that the target exists and nothing was moved. */
-export type MoveResult = { conflict?: undefined } | { conflict: true; targetPath: string }
+export type MoveResult = { conflict?: undefined } | { conflict: true; targetPath: KnowledgePath }
 
 /** The matching lines of one file in a search over all files. */
 export interface FileMatches {
-  itemId: string
+  itemId: KnowledgePath
   /** The file's name without its extension. */
   title: string
-  filePath: string
+  filePath: KnowledgePath
   matches: LineMatch[]
 }
 

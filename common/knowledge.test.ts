@@ -6,24 +6,36 @@ import {
   isSystemFile,
   isTextIndexable,
 } from './knowledge'
+import { childPath, KNOWLEDGE_ROOT, type KnowledgePath, readKnowledgePath } from './knowledge-path'
 
 test.each([
   ['knowledge/profile/overview.md', '品牌画像/品牌概述.md'],
   ['knowledge/profile/confirmed-gaps.json', '品牌画像/信息缺口确认.json'],
-  ['reports/q1.md', '分析报告/q1.md'],
-  ['profile', '品牌画像'],
-  ['notes/a.md', 'notes/a.md'],
+  ['knowledge/reports/q1.md', '分析报告/q1.md'],
+  ['knowledge/profile', '品牌画像'],
+  ['knowledge/knowledge/profile/overview.md', 'knowledge/profile/overview.md'],
 ])('%s shows as %s', (path, shown) => {
-  expect(getDisplayPath(path)).toBe(shown)
+  expect(getDisplayPath(path as KnowledgePath)).toBe(shown)
 })
 
-test('system files are matched exactly, with or without the folder prefix', () => {
-  const paths = ['profile/overview.md', 'knowledge/profile/overview.md', 'profile/Overview.md', 'constructor']
-  expect(paths.map(isSystemFile)).toEqual([true, true, false, false])
-  expect(['knowledge/products/overview.md', 'products/other.md'].map(getSystemFileDisplayName)).toEqual([
-    '产品矩阵概览',
-    null,
-  ])
+test('system files are matched exactly', () => {
+  const names = ['profile/overview.md', 'knowledge/profile/overview.md', 'profile/Overview.md', 'constructor']
+  const paths = names.map(name => childPath(KNOWLEDGE_ROOT, name))
+  expect(paths.map(isSystemFile)).toEqual([true, false, false, false])
+  expect(paths.map(getSystemFileDisplayName)).toEqual(['品牌概述', null, null, null])
+})
+
+test('a path may be written without its first folder or with slashes around it', () => {
+  const written = [
+    'a/b.md',
+    'knowledge/a/b.md',
+    '/knowledge/a/b.md',
+    'a/b.md/',
+    '',
+    'knowledge/knowledge/b.md',
+  ]
+  const [same, root, nested] = ['knowledge/a/b.md', 'knowledge', 'knowledge/knowledge/b.md']
+  expect(written.map(readKnowledgePath)).toEqual([same, same, same, same, root, nested])
 })
 
 test('the file type is the text after the last dot, ignoring case', () => {

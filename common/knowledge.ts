@@ -1,5 +1,4 @@
-/** The name of a brand's knowledge folder, as the prefix of every path inside it. */
-export const KNOWLEDGE_PREFIX = 'knowledge/'
+import { childPath, KNOWLEDGE_ROOT, type KnowledgePath, pathInKnowledge } from './knowledge-path'
 
 /** The longest document that can be exported, in UTF-16 code units. */
 export const MAX_EXPORT_LENGTH = 5_000_000
@@ -27,8 +26,8 @@ export const KNOWLEDGE_SYSTEM_DIRS = byPath([
 ])
 type KnowledgeSystemDir = keyof typeof KNOWLEDGE_SYSTEM_DIRS
 export const KNOWLEDGE_SYSTEM_DIR_ORDER = Object.keys(KNOWLEDGE_SYSTEM_DIRS) as KnowledgeSystemDir[]
-export const KNOWLEDGE_SYSTEM_DIR_PATHS = KNOWLEDGE_SYSTEM_DIR_ORDER.map(
-  key => KNOWLEDGE_SYSTEM_DIRS[key].path,
+export const KNOWLEDGE_SYSTEM_DIR_PATHS = KNOWLEDGE_SYSTEM_DIR_ORDER.map(name =>
+  childPath(KNOWLEDGE_ROOT, name),
 )
 
 /** Files that the brand agent writes and relies on. They cannot be renamed, moved or deleted. */
@@ -60,11 +59,6 @@ export const isTextIndexable = (path: string) => TEXT_INDEXABLE_EXTENSIONS.inclu
 export const isSupportedFile = (path: string) =>
   isTextIndexable(path) || SUPPORTED_FILE_EXTENSIONS.includes(extensionOf(path))
 
-export const withoutKnowledgePrefix = (path: string) =>
-  path.startsWith(KNOWLEDGE_PREFIX) ? path.slice(KNOWLEDGE_PREFIX.length) : path
-
-export const withKnowledgePrefix = (path: string) => KNOWLEDGE_PREFIX + withoutKnowledgePrefix(path)
-
 export const withoutExtension = (name: string) => name.replace(/(?<=[^/])\.[^./]*$/, '')
 
 const COMPANION_PREFIX = '_parsed_'
@@ -88,20 +82,21 @@ export function documentOfCompanion(name: string) {
   return canHaveCompanion(stem) || !name.endsWith('.md') ? stem : `${stem}.pdf`
 }
 
-/** Returns the system file at a path, which may or may not begin with "knowledge/". */
-function findSystemFile(path: string): SystemEntry | undefined {
-  const name = withoutKnowledgePrefix(path)
+function findSystemFile(path: KnowledgePath): SystemEntry | undefined {
+  const name = pathInKnowledge(path)
   return Object.hasOwn(KNOWLEDGE_SYSTEM_FILES, name)
     ? KNOWLEDGE_SYSTEM_FILES[name as keyof typeof KNOWLEDGE_SYSTEM_FILES]
     : undefined
 }
 
-export const isSystemFile = (path: string) => findSystemFile(path) !== undefined
-export const getSystemFileDisplayName = (path: string) => findSystemFile(path)?.displayName ?? null
+export const isSystemFile = (path: KnowledgePath) => findSystemFile(path) !== undefined
+export const isSystemFolder = (path: KnowledgePath) =>
+  Object.hasOwn(KNOWLEDGE_SYSTEM_DIRS, pathInKnowledge(path))
+export const getSystemFileDisplayName = (path: KnowledgePath) => findSystemFile(path)?.displayName ?? null
 
 /** Returns the path for display, with system folders and files under their display names. */
-export function getDisplayPath(path: string): string {
-  const parts = withoutKnowledgePrefix(path).split('/')
+export function getDisplayPath(path: KnowledgePath): string {
+  const parts = pathInKnowledge(path).split('/')
   const file = findSystemFile(path)
   if (file) parts[parts.length - 1] = `${file.displayName}.${extensionOf(path)}`
   const folder = parts[0]

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { readKnowledgePath } from '../common/knowledge-path'
 import { chinesePdf, wordDocument } from '../main/knowledge/import/testing-documents'
 import { chooseFiles, openDocuments, scannedPdf } from './support/open-documents'
 import { useDesktop } from './support/use-desktop'
@@ -13,7 +14,7 @@ const desktop = useDesktop()
 let files: Awaited<ReturnType<typeof openDocuments>>
 let page: Page
 
-const row = (id: string) => `[role=treeitem][data-id="${id}"]`
+const row = (id: string) => `[role=treeitem][data-id="knowledge/${id}"]`
 const waitForText = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true })
 const press = (name: string) => page.locator(`::-p-aria(${name}[role="button"])`).click()
 const textsOf = (selector: string) => page.$$eval(selector, all => all.map(element => element.textContent))
@@ -140,10 +141,13 @@ test('a file dragged onto a folder that holds its name is kept, copied or overwr
 
 test('deleting a folder removes its files from disk and index, and spares a sibling that begins alike', async () => {
   const indexed = (id: string) =>
-    page.evaluate(async filePath => {
-      const brandId = location.hash.split('/')[2]
-      return (await electronAPI.knowledge.getByPath({ brandId, filePath })).data?.status === 'active'
-    }, `knowledge/materials/${id}`)
+    page.evaluate(
+      async filePath => {
+        const brandId = location.hash.split('/')[2]
+        return (await electronAPI.knowledge.getByPath({ brandId, filePath })).data?.status === 'active'
+      },
+      readKnowledgePath(`materials/${id}`),
+    )
   files.write('稿件/b.md', '留下')
   await page.waitForSelector(row('materials/稿件'))
   await expect.poll(() => Promise.all(['稿/a.md', '稿件/b.md'].map(indexed))).toEqual([true, true])

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { computeDocId } from '../common/doc-id'
+import { readKnowledgePath } from '../common/knowledge-path'
 import { fetchWithLocalhost } from '../common/localhost-fetch'
 import { assembleRelease } from '../scripts/pack-release.mjs'
 import { openDocuments } from './support/open-documents'
@@ -42,7 +43,9 @@ test('a packed release crops covers, signs up on the practice platform and publi
     await page.locator('button:enabled::-p-text(确认上传)').click({ count: 2 })
     await page.waitForSelector(`img[alt="封面 ${number}"]`)
   }
-  const cache = files.pathOf(`../.publish-images/${await computeDocId('materials/台灯.md')}`)
+  const cache = files.pathOf(
+    `../.publish-images/${await computeDocId(readKnowledgePath('materials/台灯.md'))}`,
+  )
   const covers = readdirSync(cache).map(name => readFileSync(join(cache, name)))
   expect(covers.map(png => `${png.readUInt32BE(16)}x${png.readUInt32BE(20)}`)).toEqual([
     '1000x666',

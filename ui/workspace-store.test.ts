@@ -20,12 +20,12 @@ beforeEach(() => {
 })
 
 test.each([
-  ['/brands/b1/knowledge/reports/a.md#L3-7', true, 'editor', 'reports/a.md', 'L3-7'],
-  ['/brands/b1/knowledge/C%23%20%E5%85%A5%E9%97%A8.md#L3', true, 'editor', 'C# 入门.md', 'L3'],
-  ['/brands/b1/profile/overview.md', true, 'editor', 'profile/overview.md', null],
-  ['/brands/b1/knowledge/data/file.PDF', true, 'editor', 'data/file.PDF', null],
-  ['/brands/b1/knowledge/reports', true, 'list', 'reports', null],
-  ['/brands/b1/knowledge/100%.md', true, 'editor', '100%.md', null],
+  ['/brands/b1/knowledge/reports/a.md#L3-7', true, 'editor', 'knowledge/reports/a.md', 'L3-7'],
+  ['/brands/b1/knowledge/C%23%20%E5%85%A5%E9%97%A8.md#L3', true, 'editor', 'knowledge/C# 入门.md', 'L3'],
+  ['/brands/b1/profile/overview.md', true, 'editor', 'knowledge/profile/overview.md', null],
+  ['/brands/b1/knowledge/data/file.PDF', true, 'editor', 'knowledge/data/file.PDF', null],
+  ['/brands/b1/knowledge/reports', true, 'list', 'knowledge/reports', null],
+  ['/brands/b1/knowledge/100%.md', true, 'editor', 'knowledge/100%.md', null],
   ['/brands/b1/knowledge', false, 'list', null, null],
   ['/brands/b1/notes/a.md', false, 'list', null, null],
 ])('the link %s is opened: %s', (link, opened, mode, item, lines) => {

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { BrowserOccupancyInfo } from '../common/browser-status'
+import type { KnowledgePath } from '../common/knowledge-path'
 import type { FileMatches } from '../common/knowledge-records'
 import type { Brand } from '../common/schemas/brands'
 import { desktopAPI, isDesktopMode } from './bridge'
@@ -63,8 +64,8 @@ interface Fields {
   browserTakeoverDialogDismissed: boolean
   browserOccupancy: BrowserOccupancyInfo | null
 
-  /** The open file or folder, as a path relative to the knowledge folder. */
-  knowledgeItemId: string | null
+  /** The open file or folder of the knowledge base. */
+  knowledgeItemId: KnowledgePath | null
   knowledgeViewMode: 'list' | 'editor' | 'search'
   globalSearchQuery: string
   globalSearchRules: SearchRules
@@ -163,11 +164,11 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
   ])
 
   /** Corrects the view mode afterwards, because a name alone does not always show whether it is a file or a folder. */
-  async function correctViewMode(item: string, isFile: boolean, nonce: number) {
+  async function correctViewMode(item: KnowledgePath, isFile: boolean, nonce: number) {
     const brandId = get().currentBrand?.id
     if (!brandId || !isDesktopMode()) return
     try {
-      const path = ['', 'brands', brandId, 'knowledge', ...item.split('/').map(encodeURIComponent)].join('/')
+      const path = ['', 'brands', brandId, ...item.split('/').map(encodeURIComponent)].join('/')
       const { data } = await desktopAPI.localfiles.readInfo(path)
       if (!data || get().knowledgeNavigationNonce !== nonce) return
       if (data.isDirectory) set({ knowledgeViewMode: 'list' })

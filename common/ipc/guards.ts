@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { AppError } from '../app-error'
+import { type KnowledgePath, readKnowledgePath } from '../knowledge-path'
 import { uuidForm } from '../uuid'
 
 export function validateBrandId(id: unknown): asserts id is string {
@@ -22,6 +23,12 @@ export const checkedBy = (check: (value: unknown) => void) =>
   }) as z.ZodType<string, string>
 
 export const brandId = checkedBy(validateBrandId)
+
+/** The compiler lets the window send only full paths. */
+export const knowledgePath = z.string().transform(readKnowledgePath) as unknown as z.ZodType<
+  KnowledgePath,
+  KnowledgePath
+>
 
 export const requiredText = (message: string) =>
   checkedBy(value => {

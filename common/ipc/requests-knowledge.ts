@@ -12,32 +12,31 @@ import type {
   StartupReport,
 } from '../knowledge-records'
 import { type KnowledgeItem, knowledgeItemCreateSchema } from '../schemas/knowledge-items'
-import { brandId, checkedBy, validateFileName } from './guards'
+import { brandId, checkedBy, knowledgePath, validateFileName } from './guards'
 import { request } from './request'
 
 type Done = { success: true }
 
 const inBrand = z.object({ brandId })
-const folder = inBrand.extend({ dirPath: z.string() })
-const item = inBrand.extend({ id: z.string() })
+const folder = inBrand.extend({ dirPath: knowledgePath })
+const item = inBrand.extend({ id: knowledgePath })
 const move = {
-  /** Empty for the knowledge folder itself. */
-  targetDirPath: z.string(),
+  targetDirPath: knowledgePath,
   conflictResolution: z.enum(['cancel', 'keepBoth', 'overwrite']).optional(),
 }
 /** The modification time that the window last saw. It is accepted and ignored. */
 const updatedAt = z.union([z.number(), z.string()]).optional()
 
-const folderRename = inBrand.extend({ oldDirPath: z.string(), newDirPath: z.string() })
+const folderRename = inBrand.extend({ oldDirPath: knowledgePath, newDirPath: knowledgePath })
 
-/** A brand's knowledge base. Ids and paths are accepted with or without "knowledge/" in front. */
+/** A brand's knowledge base. The id of a document is its path. */
 export const knowledgeRequests = {
   /** Without a brand, the row that was written last is returned. */
   'knowledge:get': request(
-    z.object({ id: z.string(), brandId: brandId.optional() }),
+    z.object({ id: knowledgePath, brandId: brandId.optional() }),
   ).returns<KnowledgeItem>(),
   'knowledge:getTree': request(inBrand).returns<KnowledgeTreeNode[]>(),
-  'knowledge:getByPath': request(inBrand.extend({ filePath: z.string() })).returns<KnowledgeItem | null>(),
+  'knowledge:getByPath': request(inBrand.extend({ filePath: knowledgePath })).returns<KnowledgeItem | null>(),
   'knowledge:search': request(
     inBrand.extend({
       query: z.string(),
@@ -71,7 +70,11 @@ export const knowledgeRequests = {
   'knowledge:moveDirectory': request(folder.extend(move)).returns<MoveResult>(),
 
   'knowledge:create': request(
-    knowledgeItemCreateSchema.extend({ brand_id: brandId, content: z.string().default('') }),
+    knowledgeItemCreateSchema.extend({
+      brand_id: brandId,
+      file_path: knowledgePath,
+      content: z.string().default(''),
+    }),
   ).returns<KnowledgeItemSummary>(),
   'knowledge:renameItem': request(
     item.extend({ newTitle: z.string(), newFileName: checkedBy(validateFileName), updatedAt }),
@@ -93,12 +96,12 @@ const ofFetch = z.object({ requestId: z.string() })
 export const importRequests = {
   'knowledge:importFile': request(inBrand.extend({ filePath: z.string() })).returns<KnowledgeItemSummary>(),
   'knowledge:importBatch': request(
-    inBrand.extend({ filePaths: z.array(z.string()), targetDirPath: z.string().optional() }),
+    inBrand.extend({ filePaths: z.array(z.string()), targetDirPath: knowledgePath.optional() }),
   ).returns<ImportBatchResult>(),
   'knowledge:importUrl': request(
     inBrand.extend({
       url: z.string(),
-      targetDirPath: z.string().optional(),
+      targetDirPath: knowledgePath.optional(),
       requestId: z.string().optional(),
     }),
   ).returns<KnowledgeItem>(),

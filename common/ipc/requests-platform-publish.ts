@@ -5,7 +5,7 @@ import {
   type PublishPlatformResult,
   publishOptionsSchema,
 } from '../platform-publish'
-import { brandId, nothing, requiredText } from './guards'
+import { brandId, knowledgePath, nothing, requiredText } from './guards'
 import { request } from './request'
 
 /** Publishing on the user's own accounts at content platforms. */
@@ -17,7 +17,7 @@ export const platformPublishRequests = {
   'platformPublish:publish': request(
     z.object({
       brandId,
-      filePath: z.string().min(1),
+      filePath: knowledgePath,
       platforms: z.array(z.string()),
       options: publishOptionsSchema.optional(),
       coverImageNames: z.array(z.string()).optional(),

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { KnowledgePath } from '../knowledge-path'
 import { type StoredRecord, urlMessage, urlText } from './forms'
 
 // The knowledge items table rejects any other value.
@@ -32,11 +33,12 @@ export const knowledgeItemCreateSchema = z.object({
 
 /** One document of a brand's knowledge base. */
 export interface KnowledgeItem extends StoredRecord {
+  /** The same as `file_path`. */
+  id: KnowledgePath
   brand_id: string
   item_type: z.infer<typeof knowledgeItemTypeSchema>
   title: string
-  /** Relative to the brand's folder. */
-  file_path: string
+  file_path: KnowledgePath
   content_hash: string | null
   index_version: number | null
   file_mtime: number | null

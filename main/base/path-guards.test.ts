@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import type { KnowledgePath } from '../../common/knowledge-path'
 import { resolveAccountPath, resolveLocalPath, validateBrandKnowledgePath } from './path-guards'
 
 const BRAND = '6b8f0c1e-1111-4222-8333-444455556666'
@@ -69,13 +70,12 @@ test.each([
 })
 
 test.each([
-  ['materials/new/a.md', undefined],
-  ['knowledge/materials', undefined],
-  ['../logo.png', undefined],
-  [`../../${OTHER}/knowledge`, traversal],
-  ['../out', traversal],
+  ['knowledge/materials/new/a.md', undefined],
+  ['knowledge/../logo.png', undefined],
+  [`knowledge/../../${OTHER}/knowledge`, traversal],
+  ['knowledge/../out', traversal],
 ])("resolves a path in a brand's knowledge base: %s", (path, result) => {
-  expect(outcome(() => validateBrandKnowledgePath(userData, BRAND, path))).toBe(result)
+  expect(outcome(() => validateBrandKnowledgePath(userData, BRAND, path as KnowledgePath))).toBe(result)
 })
 
 function outcome(run: () => unknown) {

@@ -1,11 +1,11 @@
 // Confines every path sent by the window's page to one of the application's own folders. Symbolic links are resolved
 // before the check.
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { decodePath } from '../../common/decode-path'
 import { validateBrandId } from '../../common/ipc/guards'
-import { KNOWLEDGE_PREFIX } from '../../common/knowledge'
+import type { KnowledgePath } from '../../common/knowledge-path'
 import { getAccountDir, getBrandDir, getMaterialsDir } from './user-data'
 
 /** Returns the target's real path. Throws unless it is the root itself or inside the root. */
@@ -46,10 +46,9 @@ export function resolveAccountPath(userData: string, path: string, accountId: st
 }
 
 /** The path may point outside the brand's knowledge folder, but not outside the brand's folder. */
-export function validateBrandKnowledgePath(userData: string, brandId: string, path: string) {
+export function validateBrandKnowledgePath(userData: string, brandId: string, path: KnowledgePath) {
   const root = getBrandDir(userData, brandId)
-  const belowBrand = path.startsWith(KNOWLEDGE_PREFIX) ? path : posix.join(KNOWLEDGE_PREFIX, path)
-  assertWithinRoot(root, join(root, belowBrand))
+  assertWithinRoot(root, join(root, path))
 }
 
 /** Resolves symbolic links. Trailing segments that do not exist yet are appended unchanged. */

@@ -1,12 +1,13 @@
 import type { Database } from 'better-sqlite3'
+import type { KnowledgePath } from '../../common/knowledge-path'
 import type { KnowledgeItem } from '../../common/schemas/knowledge-items'
 import { prepared } from './prepared'
 
 /** A row as it is stored. Its `id` is the table's key, which callers outside the index never see. */
-export type KnowledgeRow = KnowledgeItem
+export type KnowledgeRow = Omit<KnowledgeItem, 'id'> & { id: string }
 
 export interface PassageRow {
-  filePath: string
+  filePath: KnowledgePath
   title: string
   sourceUrl: string | null
   chunkIndex: number

@@ -1,5 +1,6 @@
 import { brandWatchRequests } from '../../common/ipc/requests-files'
 import { knowledgeRequests } from '../../common/ipc/requests-knowledge'
+import type { KnowledgePath } from '../../common/knowledge-path'
 import type { IpcRegistry } from '../../runtime/types'
 import type { Knowledge } from '../knowledge/knowledge'
 import { registerRequests } from './register'
@@ -12,11 +13,14 @@ async function done(work: unknown) {
 /** The knowledge base. Its operations check every path themselves. */
 export function registerKnowledgeRequests(ipc: Pick<IpcRegistry, 'handle'>, knowledge: Knowledge) {
   const { filesOf } = knowledge
-  type Folder = { brandId: string; dirPath: string }
+  type Folder = { brandId: string; dirPath: KnowledgePath }
   const createDirectory = ({ brandId, dirPath }: Folder) => done(filesOf(brandId).createDirectory(dirPath))
   const deleteDirectory = ({ brandId, dirPath }: Folder) => done(filesOf(brandId).deleteDirectory(dirPath))
-  const renameDirectory = (request: { brandId: string; oldDirPath: string; newDirPath: string }) =>
-    done(filesOf(request.brandId).renameDirectory(request.oldDirPath, request.newDirPath))
+  const renameDirectory = (request: {
+    brandId: string
+    oldDirPath: KnowledgePath
+    newDirPath: KnowledgePath
+  }) => done(filesOf(request.brandId).renameDirectory(request.oldDirPath, request.newDirPath))
 
   registerRequests(ipc, knowledgeRequests, {
     'knowledge:get': ({ id, brandId }) => knowledge.get(id, brandId),

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { isTextIndexable, KNOWLEDGE_PREFIX } from '../../common/knowledge'
+import { isTextIndexable } from '../../common/knowledge'
+import { isKnowledgePath, type KnowledgePath } from '../../common/knowledge-path'
 import { log } from '../base/log'
 import type { DocumentIndexer } from './document-indexer'
 import type { KnowledgeFolder } from './folder'
@@ -15,7 +16,7 @@ const LOG_TEXTS = {
 
 interface Change {
   folder: KnowledgeFolder
-  path: string
+  path: KnowledgePath
   /** The file was missing before and has had its time to come back. */
   hasWaited?: boolean
 }
@@ -34,7 +35,7 @@ export class ChangeSync {
 
   /** Queues the sync of a file, named relative to the brand's folder. Names that are not indexed are ignored. */
   handleKnowledgeFileChange(folder: KnowledgeFolder, filename: string) {
-    if (!filename.startsWith(KNOWLEDGE_PREFIX)) return
+    if (!isKnowledgePath(filename)) return
     if (!isTextIndexable(filename))
       return log.debug(`[FileWatcherSync] Non-indexable file change, skipping: ${filename}`)
     this.#enqueue({ folder, path: filename })

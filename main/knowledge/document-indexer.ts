@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { decodeText } from '../../common/decode-text'
 import { isTextIndexable } from '../../common/knowledge'
+import type { KnowledgePath } from '../../common/knowledge-path'
 import { type KnowledgeRepo, type KnowledgeRow, storedKey } from '../db/knowledge-repo'
 import { computeContentHash, splitIntoChunks } from './chunks'
 import type { FileLocks } from './file-locks'
@@ -40,7 +41,7 @@ export class DocumentIndexer {
   }
 
   /** Makes the row of a path agree with its file. A text that has not changed is not indexed again. */
-  syncFile(folder: KnowledgeFolder, path: string): Promise<SyncOutcome> {
+  syncFile(folder: KnowledgeFolder, path: KnowledgePath): Promise<SyncOutcome> {
     return this.#withFile(folder, path, async (file, row) => {
       if (!row || row.status === 'deleted') {
         await this.#write(newRow(folder.brandId, path), file)
@@ -56,7 +57,7 @@ export class DocumentIndexer {
   }
 
   /** Replaces the row of a path with a new, active one, even when the text has not changed. */
-  reindexItemByPath(folder: KnowledgeFolder, path: string): Promise<SyncOutcome> {
+  reindexItemByPath(folder: KnowledgeFolder, path: KnowledgePath): Promise<SyncOutcome> {
     return this.#withFile(folder, path, async file => {
       await this.#write(newRow(folder.brandId, path), file)
       return 'added'
@@ -64,7 +65,7 @@ export class DocumentIndexer {
   }
 
   /** Marks the row of a path as deleted and removes its chunks. The file is not touched. */
-  async delete(brandId: string, path: string) {
+  async delete(brandId: string, path: KnowledgePath) {
     const row = this.#repo.find(brandId, path)
     if (row && row.status !== 'deleted') await this.#retire(row, { status: 'deleted', deleted_at: nowISO() })
   }
@@ -93,7 +94,11 @@ export class DocumentIndexer {
   }
 
   /** Gives moved files' rows and chunks their new paths, all in one transaction. */
-  move(brandId: string, moves: { from: string; to: string }[], oldRows: 'markDeleted' | 'remove') {
+  move(
+    brandId: string,
+    moves: { from: KnowledgePath; to: KnowledgePath }[],
+    oldRows: 'markDeleted' | 'remove',
+  ) {
     const repo = this.#repo
     const now = nowISO()
     repo.transaction(() => {
@@ -113,7 +118,7 @@ export class DocumentIndexer {
   /** Runs the work under the file's lock. A missing file deletes the row; an unreadable one marks it as failed. */
   #withFile(
     folder: KnowledgeFolder,
-    path: string,
+    path: KnowledgePath,
     work: (file: ReadFile, row: KnowledgeRow | undefined) => Promise<SyncOutcome>,
   ) {
     return this.#locks.withFileLock(folder.absolute(path), async () => {

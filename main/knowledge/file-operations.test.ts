@@ -24,7 +24,7 @@ test('the tree lists system folders, then other folders, then files with their c
   for (const path of [...files.map(name => `materials/${name}`), 'a.md', 'z/b.md', 'profile/overview.md'])
     base.write(path, '')
   const tree: KnowledgeTreeNode[] = (await base.ask('getTree')).data
-  expect(tree.map(node => node.id).join(' ')).toBe(
+  expect(tree.map(node => node.id.replace('knowledge/', '')).join(' ')).toBe(
     'materials profile competitors products experience reports content z a.md',
   )
   expect(tree[0].children!.map(node => node.name).join(' ')).toBe(
@@ -35,7 +35,7 @@ test('the tree lists system folders, then other folders, then files with their c
 })
 
 test('creating never replaces a file', async () => {
-  expect((await base.create('notes/a.md', '第一份文字')).data).toMatchObject({ id: 'notes/a.md' })
+  expect((await base.create('notes/a.md', '第一份文字')).data).toMatchObject({ id: 'knowledge/notes/a.md' })
   expect((await base.create('knowledge/notes/a.md', '第二份文字')).error?.code).toBe('conflict')
   expect([base.read('notes/a.md'), base.indexed('第一份')]).toEqual(['第一份文字', ['notes/a.md']])
 })
@@ -55,6 +55,23 @@ test("one brand's edits, rebuilds and deletions leave another brand's document o
   expect(base.read('materials/a.md', OTHER_BRAND)).toBe('乙品牌的文字')
   expect(base.indexed('乙品牌', OTHER_BRAND)).toEqual(['materials/a.md'])
 })
+
+test.each([
+  ['delete', {}, undefined],
+  ['renameItem', { newTitle: 'b', newFileName: 'b' }, 'knowledge/b.md'],
+  ['moveItem', { targetDirPath: 'knowledge/knowledge/c' }, 'knowledge/c/a.md'],
+])(
+  '%s in a folder named "knowledge" leaves the file of the same name above it',
+  async (action, input, moved) => {
+    await base.create('knowledge/a.md', '外面的文字')
+    await base.create('knowledge/knowledge/a.md', '里面的文字')
+    const tree: KnowledgeTreeNode[] = (await base.ask('getTree')).data
+    const { id } = tree.find(node => node.name === 'knowledge')!.children![0]
+    expect((await base.ask(action, { id, ...input })).error).toBeUndefined()
+    expect([base.read('a.md'), exists('knowledge/a.md')]).toEqual(['外面的文字', false])
+    expect([base.indexed('外面的'), base.indexed('里面的')]).toEqual([['a.md'], moved ? [moved] : []])
+  },
+)
 
 test.each([
   ['delete', { id: 'profile/overview.md' }, '系统核心文件不允许删除'],
@@ -103,7 +120,7 @@ test('renaming keeps the extension and refuses a name that is taken', async () =
   const rename = (newFileName: string) =>
     base.ask('renameItem', { id: 'report.md', newTitle: '摘要', newFileName })
   expect((await rename('taken')).error?.message).toBe('目标文件已存在')
-  expect((await rename('summary')).data).toMatchObject({ id: 'summary.md', title: '摘要' })
+  expect((await rename('summary')).data).toMatchObject({ id: 'knowledge/summary.md', title: '摘要' })
   expect(base.indexed('报告的')).toEqual(['summary.md'])
 })
 

@@ -3,14 +3,8 @@ import { dirname, posix } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
-import {
-  companionName,
-  isSupportedFile,
-  isSystemFile,
-  KNOWLEDGE_SYSTEM_DIRS,
-  withoutExtension,
-  withoutKnowledgePrefix,
-} from '../../common/knowledge'
+import { companionName, isSupportedFile, isSystemFile, isSystemFolder } from '../../common/knowledge'
+import { childPath, type KnowledgePath, movedPath, parentPath } from '../../common/knowledge-path'
 import type { ConflictResolution, KnowledgeItemSummary, MoveResult } from '../../common/knowledge-records'
 import type { KnowledgeItem } from '../../common/schemas/knowledge-items'
 import { assertWritableFileName } from '../base/file-names'
@@ -22,8 +16,8 @@ import { findFreeName, isMissing, type KnowledgeFolder } from './folder'
 import { complete, itemTypeOf, summarize } from './item-records'
 
 interface Move {
-  from: string
-  to: string
+  from: KnowledgePath
+  to: KnowledgePath
 }
 
 /**
@@ -55,18 +49,22 @@ export class FileOperations {
     return item
   }
 
-  async renameItem(id: string, newTitle: string, newFileName: string): Promise<KnowledgeItem> {
+  async renameItem(id: KnowledgePath, newTitle: string, newFileName: string): Promise<KnowledgeItem> {
     const from = this.#unlockedFile(id, '重命名')
     const extension = posix.extname(from)
     const name = newFileName.endsWith(extension) ? newFileName : newFileName + extension
-    const to = this.#folder.resolve(`${posix.dirname(from)}/${name}`)
+    const to = this.#folder.resolve(childPath(parentPath(from), name))
     if (to !== from && this.#folder.has(from) && this.#occupantsOf(to).length) throw taken()
     await this.#moveFiles([{ from, to }])
     const item = summarize(this.#folder.brandId, to, { item_type: itemTypeOf(to), title: newTitle })
     return { ...complete(item), content_hash: '', file_mtime: Date.now(), file_size: 0, confidence: 1 }
   }
 
-  async moveItem(id: string, targetDirPath: string, resolution?: ConflictResolution): Promise<MoveResult> {
+  async moveItem(
+    id: KnowledgePath,
+    targetDirPath: KnowledgePath,
+    resolution?: ConflictResolution,
+  ): Promise<MoveResult> {
     const from = this.#unlockedFile(id, '移动')
     const to = this.#inside(targetDirPath, from)
     if (resolution === 'cancel') return {}
@@ -76,21 +74,21 @@ export class FileOperations {
     return {}
   }
 
-  async delete(id: string) {
+  async delete(id: KnowledgePath) {
     const path = this.#unlockedFile(id, '删除')
     const companion = this.#folder.findCompanion(path)
     await this.#deleteFile(path)
     if (companion) await this.#deleteFile(companion)
   }
 
-  createDirectory(dirPath: string) {
+  createDirectory(dirPath: KnowledgePath) {
     const path = this.#folder.resolveFolder(dirPath)
     assertWritableFileName(posix.basename(path))
     mkdirSync(this.#folder.absolute(path), { recursive: true })
   }
 
   /** When only some files can be removed, the deletion fails and the others keep their rows. */
-  async deleteDirectory(dirPath: string) {
+  async deleteDirectory(dirPath: KnowledgePath) {
     const folder = this.#folder
     const path = this.#unlocked(dirPath, '删除')
     try {
@@ -105,7 +103,7 @@ export class FileOperations {
     }
   }
 
-  async renameDirectory(oldDirPath: string, newDirPath: string) {
+  async renameDirectory(oldDirPath: KnowledgePath, newDirPath: KnowledgePath) {
     const move = { from: this.#unlocked(oldDirPath, '重命名'), to: this.#folder.resolve(newDirPath) }
     if (move.from === move.to) return
     refuseIntoItself(move)
@@ -114,8 +112,8 @@ export class FileOperations {
 
   /** Merges into a folder of the same name at the destination. Clashes are reported before anything moves. */
   async moveDirectory(
-    dirPath: string,
-    targetDirPath: string,
+    dirPath: KnowledgePath,
+    targetDirPath: KnowledgePath,
     resolution?: ConflictResolution,
   ): Promise<MoveResult> {
     const folder = this.#folder
@@ -133,7 +131,7 @@ export class FileOperations {
     const companions = new Set([...files].map(file => folder.findCompanion(file)))
     const moves = [...files]
       .filter(file => !companions.has(file))
-      .map(file => ({ from: file, to: folder.resolve(to + file.slice(from.length)) }))
+      .map(file => ({ from: file, to: folder.resolve(movedPath(file, from, to)) }))
     const clash = moves.flatMap(move => this.#occupantsOf(move.to)).find(path => !files.has(path))
     if (clash && !resolution) return { conflict: true, targetPath: clash }
     await this.#moveFiles(moves, resolution)
@@ -142,7 +140,7 @@ export class FileOperations {
     return {}
   }
 
-  async #deleteFile(path: string) {
+  async #deleteFile(path: KnowledgePath) {
     try {
       unlinkSync(this.#folder.absolute(path))
     } catch (error) {
@@ -152,7 +150,7 @@ export class FileOperations {
   }
 
   /** Returns the files that keep a path from being free: the file itself and its companion. */
-  #occupantsOf(path: string) {
+  #occupantsOf(path: KnowledgePath) {
     const companion = this.#folder.findCompanion(path)
     return [...(this.#folder.has(path) ? [path] : []), ...(companion ? [companion] : [])]
   }
@@ -160,7 +158,7 @@ export class FileOperations {
   async #moveFiles(moves: Move[], resolution?: ConflictResolution) {
     const folder = this.#folder
     const done: Move[] = []
-    const outdated: string[] = []
+    const outdated: KnowledgePath[] = []
     const rename = (move: Move) => {
       this.#rename(move)
       done.push(move)
@@ -179,7 +177,7 @@ export class FileOperations {
           outdated.push(replaced)
         }
         if (companion)
-          rename({ from: companion, to: `${posix.dirname(to)}/${companionName(posix.basename(to))}` })
+          rename({ from: companion, to: childPath(parentPath(to), companionName(posix.basename(to))) })
       }
     } finally {
       await this.#follow(done, 'markDeleted')
@@ -190,7 +188,7 @@ export class FileOperations {
   async #moveFolder({ from, to }: Move, oldRows: 'markDeleted' | 'remove') {
     this.#rename({ from, to })
     const rows = this.#repo.listBelow(this.#folder.brandId, from)
-    const moves = rows.map(({ file_path }) => ({ from: file_path, to: to + file_path.slice(from.length) }))
+    const moves = rows.map(({ file_path }) => ({ from: file_path, to: movedPath(file_path, from, to) }))
     await this.#follow(moves, oldRows)
   }
 
@@ -211,26 +209,26 @@ export class FileOperations {
     renameWithRetry(folder.absolute(from), folder.absolute(to))
   }
 
-  #freeCopyPath(path: string) {
-    const copy = (n: number) =>
-      `${withoutExtension(path)}_copy${n > 1 ? `_${n - 1}` : ''}${posix.extname(path)}`
+  #freeCopyPath(path: KnowledgePath) {
+    const { name, ext } = posix.parse(path)
+    const copy = (n: number) => childPath(parentPath(path), `${name}_copy${n > 1 ? `_${n - 1}` : ''}${ext}`)
     return findFreeName(path, copy, name => this.#occupantsOf(name).length > 0)
   }
 
   /** Returns the path that an entry gets when it is moved into a folder. */
-  #inside(targetDirPath: string, entry: string) {
-    return this.#folder.resolve(`${this.#folder.resolveFolder(targetDirPath)}/${posix.basename(entry)}`)
+  #inside(targetDirPath: KnowledgePath, entry: KnowledgePath) {
+    return this.#folder.resolve(childPath(this.#folder.resolveFolder(targetDirPath), posix.basename(entry)))
   }
 
   /** Resolves a path and refuses the system's own files and folders. */
-  #unlocked(given: string, action: '重命名' | '移动' | '删除') {
+  #unlocked(given: KnowledgePath, action: '重命名' | '移动' | '删除') {
     const path = this.#folder.resolve(given)
-    if (isSystemFile(path) || Object.hasOwn(KNOWLEDGE_SYSTEM_DIRS, withoutKnowledgePrefix(path)))
+    if (isSystemFile(path) || isSystemFolder(path))
       throw new AppError('validation', `系统核心文件不允许${action}`)
     return path
   }
 
-  #unlockedFile(id: string, action: '重命名' | '移动' | '删除') {
+  #unlockedFile(id: KnowledgePath, action: '重命名' | '移动' | '删除') {
     const path = this.#unlocked(id, action)
     if (statIfThere(this.#folder.absolute(path))?.isDirectory())
       throw new AppError('validation', 'Not a file')

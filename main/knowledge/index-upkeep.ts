@@ -1,11 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isTextIndexable } from '../../common/knowledge'
+import { KNOWLEDGE_ROOT } from '../../common/knowledge-path'
 import type { StartupReport } from '../../common/knowledge-records'
 import { statIfThere } from '../base/files'
 import { log } from '../base/log'
 import type { KnowledgeRepo } from '../db/knowledge-repo'
 import { type DocumentIndexer, isUpToDate } from './document-indexer'
-import { type KnowledgeFolder, ROOT } from './folder'
+import type { KnowledgeFolder } from './folder'
 import type { SafeWrites } from './safe-writes'
 
 interface Dependencies {
@@ -30,7 +31,7 @@ export class IndexUpkeep {
     const { brandId } = folder
     safeWrites.repairPendingCommits(folder)
 
-    const files = await folder.listFiles(ROOT, isTextIndexable)
+    const files = await folder.listFiles(KNOWLEDGE_ROOT, isTextIndexable)
     signal.throwIfAborted()
     const live = repo.list(brandId).filter(row => row.status !== 'deleted')
     const rows = new Map(live.map(row => [row.file_path, row]))
@@ -59,12 +60,12 @@ export class IndexUpkeep {
   /** Indexes every file anew and drops the rows without one. An unreadable file keeps its old chunks. */
   async reindex(folder: KnowledgeFolder) {
     const { repo, indexer, signal } = this.#dependencies
-    if (!folder.has(ROOT))
-      return log.info(`[DocumentIndexer] Knowledge directory not found: ${folder.absolute(ROOT)}`)
+    if (!folder.has(KNOWLEDGE_ROOT))
+      return log.info(`[DocumentIndexer] Knowledge directory not found: ${folder.absolute(KNOWLEDGE_ROOT)}`)
 
     // The rows are read first, so that a document created during the listing is not taken for a vanished one.
     const rows = repo.list(folder.brandId)
-    const files = new Set(await folder.listFiles(ROOT, isTextIndexable))
+    const files = new Set(await folder.listFiles(KNOWLEDGE_ROOT, isTextIndexable))
     for (const row of rows.filter(({ file_path }) => !files.has(file_path))) {
       await nextTurn(undefined, { signal })
       await indexer.forget(row)

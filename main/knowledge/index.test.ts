@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { replaceFile } from '../base/files'
 import { splitIntoChunks } from './chunks'
 import { FILE_LOCK_TIMEOUT_MS, FileLocks } from './file-locks'
-import { BRAND, OTHER_BRAND, openTestKnowledge, type TestKnowledge } from './testing'
+import { BRAND, inKnowledge, OTHER_BRAND, openTestKnowledge, type TestKnowledge } from './testing'
 
 vi.mock('node:fs', { spy: true })
 
@@ -72,21 +72,33 @@ describe('checking a brand', () => {
     })
     vi.mocked(fs.rmSync).mockImplementationOnce(() => {})
     const metadata = { itemType: 'generated', title: 'A' } as const
-    const write = base.knowledge.upsert({ brandId: BRAND, filePath: 'a.md', content: '新的文字', metadata })
+    const write = base.knowledge.upsert({
+      brandId: BRAND,
+      filePath: inKnowledge('a.md'),
+      content: '新的文字',
+      metadata,
+    })
     await expect(write).rejects.toThrow('killed')
-    expect([base.read('a.md'), base.knowledge.get('a.md').index_status]).toEqual(['旧的文字', 'pending'])
+    expect([base.read('a.md'), base.knowledge.get(inKnowledge('a.md')).index_status]).toEqual([
+      '旧的文字',
+      'pending',
+    ])
 
     await base.knowledge.watch(BRAND)
     await expect.poll(() => base.read('a.md')).toBe('新的文字')
-    expect(base.knowledge.get('a.md')).toMatchObject({ index_status: 'completed', file_size: 12, title: 'A' })
+    expect(base.knowledge.get(inKnowledge('a.md'))).toMatchObject({
+      index_status: 'completed',
+      file_size: 12,
+      title: 'A',
+    })
     expect(base.indexed('新的文字')).toEqual(['a.md'])
   })
 
   test('leaves an archived document out until it is restored', async () => {
     await base.create('a.md', '归档的文字')
-    await base.knowledge.archive(BRAND, 'a.md')
+    await base.knowledge.archive(BRAND, inKnowledge('a.md'))
     expect((await base.ask('search', { query: '归档的' })).data).toEqual([])
-    await base.knowledge.restore(BRAND, 'knowledge/a.md')
+    await base.knowledge.restore(BRAND, inKnowledge('a.md'))
     expect(base.indexed('归档的')).toEqual(['a.md'])
   })
 })
@@ -113,7 +125,7 @@ test('a rebuild drops the rows of vanished files and keeps the chunks of an unre
   })
   expect((await base.ask('rebuildIndex')).data).toEqual({ success: true })
   expect([count('knowledge_items'), base.indexed('文档的')]).toEqual([1, ['locked.md']])
-  expect(base.knowledge.get('locked.md').index_status).toBe('failed')
+  expect(base.knowledge.get(inKnowledge('locked.md')).index_status).toBe('failed')
 })
 
 test.each([
@@ -124,9 +136,12 @@ test.each([
   async (action, input, chunks) => {
     const creating = base.create('a.md', '长'.repeat(200_000))
     await nextTurn()
-    expect(base.knowledge.get('a.md').index_status).toBe('indexing')
+    expect(base.knowledge.get(inKnowledge('a.md')).index_status).toBe('indexing')
     await Promise.all([creating, base.ask(action, { id: 'a.md', ...input })])
-    expect([count('knowledge_chunks'), base.knowledge.get('a.md').status]).toEqual([chunks, 'deleted'])
+    expect([count('knowledge_chunks'), base.knowledge.get(inKnowledge('a.md')).status]).toEqual([
+      chunks,
+      'deleted',
+    ])
   },
 )
 
@@ -155,7 +170,7 @@ describe('watching', () => {
     expect(reported()).not.toContain('rename knowledge/a.md')
 
     fs.rmSync(base.pathOf('a.md'))
-    await expect.poll(() => base.knowledge.get('a.md').status).toBe('deleted')
+    await expect.poll(() => base.knowledge.get(inKnowledge('a.md')).status).toBe('deleted')
     base.write('a.md', '第二稿')
     await expect.poll(() => base.indexed('第二稿')).toEqual(['a.md'])
   })

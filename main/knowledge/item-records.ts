@@ -1,5 +1,6 @@
 import { posix } from 'node:path'
-import { documentOfCompanion, extensionOf, isCompanion, withoutKnowledgePrefix } from '../../common/knowledge'
+import { documentOfCompanion, extensionOf, isCompanion } from '../../common/knowledge'
+import type { KnowledgePath } from '../../common/knowledge-path'
 import type { KnowledgeItemSummary } from '../../common/knowledge-records'
 import type { KnowledgeItem } from '../../common/schemas/knowledge-items'
 import type { KnowledgeRow } from '../db/knowledge-repo'
@@ -23,12 +24,12 @@ export function itemTypeOf(path: string) {
 /** Returns the record that the window gets for a file, without reading the index. */
 export function summarize(
   brandId: string,
-  path: string,
+  path: KnowledgePath,
   { item_type, title }: Pick<KnowledgeItem, 'item_type' | 'title'>,
   time = nowISO(),
 ): KnowledgeItemSummary {
   return {
-    id: withoutKnowledgePrefix(path),
+    id: path,
     brand_id: brandId,
     item_type,
     title,
@@ -60,7 +61,7 @@ export const complete = (summary: KnowledgeItemSummary): KnowledgeItem => ({
 })
 
 /** Returns the columns of an index row that follow from its path. */
-export function describePath(path: string) {
+export function describePath(path: KnowledgePath) {
   const name = posix.basename(path)
   const original = isCompanion(name) ? documentOfCompanion(name) : null
   return {
@@ -72,7 +73,7 @@ export function describePath(path: string) {
   } as const
 }
 
-export function newRow(brandId: string, path: string): KnowledgeRow {
+export function newRow(brandId: string, path: KnowledgePath): KnowledgeRow {
   const described = describePath(path)
   return { ...complete(summarize(brandId, path, described)), ...described }
 }

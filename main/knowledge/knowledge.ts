@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import { validateBrandId } from '../../common/ipc/guards'
-import { withKnowledgePrefix } from '../../common/knowledge'
+import { type KnowledgePath, readKnowledgePath } from '../../common/knowledge-path'
 import { log } from '../base/log'
 import type { Broadcast } from '../base/window-events'
 import { KnowledgeRepo, type KnowledgeRow } from '../db/knowledge-repo'
@@ -65,13 +65,11 @@ export function createKnowledge(dependencies: KnowledgeDependencies) {
     await ended?.watcher.close()
   }
 
-  function findRow(id: string, brandId?: string): KnowledgeRow {
-    const path = withKnowledgePrefix(id)
-    // Rows of earlier versions can have a key that is not their path.
-    const row = (brandId ? repo.find(brandId, path) : repo.findLastWritten(path)) ?? repo.findByKey(id)
-    if (row && (!brandId || row.brand_id === brandId)) return row
-    log.warn(`[KnowledgeService] Knowledge item with id "${id}" not found`)
-    throw new AppError('not_found', 'Knowledge item not found', { resourceId: id })
+  function findRow(path: KnowledgePath, brandId?: string): KnowledgeRow {
+    const row = brandId ? repo.find(brandId, path) : repo.findLastWritten(path)
+    if (row) return row
+    log.warn(`[KnowledgeService] Knowledge item with id "${path}" not found`)
+    throw new AppError('not_found', 'Knowledge item not found', { resourceId: path })
   }
 
   const asDuplicate = (row: KnowledgeRow | undefined) =>
@@ -83,17 +81,18 @@ export function createKnowledge(dependencies: KnowledgeDependencies) {
     getTree: (brandId: string) => getTree(folderOf(brandId)),
     filesOf: (brandId: string) => new FileOperations(folderOf(brandId), repo, indexer),
 
-    get: (id: string, brandId?: string) => toItem(findRow(id, brandId)),
-    getByPath(brandId: string, path: string) {
-      const row = repo.find(brandId, withKnowledgePrefix(path))
+    get: (id: KnowledgePath, brandId?: string) => toItem(findRow(id, brandId)),
+    getByPath(brandId: string, path: KnowledgePath) {
+      const row = repo.find(brandId, path)
       return row && row.status !== 'deleted' ? toItem(row) : null
     },
     dedupFile: (brandId: string, hash: string) => asDuplicate(repo.findLive(brandId, 'content_hash', hash)),
     dedupUrl: (brandId: string, url: string) => asDuplicate(repo.findLive(brandId, 'canonical_url', url)),
     upsert: (request: UpsertRequest & { brandId: string }) =>
       safeWrites.upsert(folderOf(request.brandId), request),
-    archive: async (brandId: string, id: string) => indexer.archive(findRow(id, brandId)),
-    restore: async (brandId: string, id: string) => indexer.restore(folderOf(brandId), findRow(id, brandId)),
+    archive: async (brandId: string, id: KnowledgePath) => indexer.archive(findRow(id, brandId)),
+    restore: async (brandId: string, id: KnowledgePath) =>
+      indexer.restore(folderOf(brandId), findRow(id, brandId)),
 
     /** Full-text search. The folder of a brand that is not watched is checked for changes first. */
     async search(parameters: SearchParameters) {
@@ -106,7 +105,7 @@ export function createKnowledge(dependencies: KnowledgeDependencies) {
     verify: (brandId: string) => upkeep.startupVerifyAndRepair(folderOf(brandId)),
     syncFileChange(brandId: string, filename: string) {
       const folder = folderOf(brandId)
-      folder.resolveFolder(filename)
+      folder.resolveFolder(readKnowledgePath(filename))
       changes.handleKnowledgeFileChange(folder, filename)
     },
 

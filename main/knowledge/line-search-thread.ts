@@ -6,9 +6,10 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
 import { decodeText } from '../../common/decode-text'
 import { errorMessage } from '../../common/error-message'
-import { isTextIndexable, withoutExtension, withoutKnowledgePrefix } from '../../common/knowledge'
+import { isTextIndexable, withoutExtension } from '../../common/knowledge'
+import { KNOWLEDGE_ROOT } from '../../common/knowledge-path'
 import type { FileMatches, LineMatch } from '../../common/knowledge-records'
-import { KnowledgeFolder, ROOT } from './folder'
+import { KnowledgeFolder } from './folder'
 import { createLineMatcher, type LineQuery } from './line-matcher'
 
 const SIGN_INTERVAL_MS = 25
@@ -57,7 +58,7 @@ post({ type: 'ready' })
 
 async function search(folder: KnowledgeFolder, options: LineSearchOptions, signal: AbortSignal) {
   const matcher = createLineMatcher(options)
-  const files = (await folder.listFiles(ROOT, isTextIndexable)).sort(new Intl.Collator().compare)
+  const files = (await folder.listFiles(KNOWLEDGE_ROOT, isTextIndexable)).sort(new Intl.Collator().compare)
   const results: FileMatches[] = []
   let remaining = options.limit
   let pieceStartedAt = performance.now()
@@ -86,7 +87,7 @@ async function search(folder: KnowledgeFolder, options: LineSearchOptions, signa
       if (!bytes || (isUtf8(bytes) && !matcher.mayMatch(bytes))) continue
       const matches = await findLines(decodeText(bytes).replace(/^\uFEFF/, ''))
       const title = withoutExtension(posix.basename(filePath))
-      if (matches.length) results.push({ itemId: withoutKnowledgePrefix(filePath), title, filePath, matches })
+      if (matches.length) results.push({ itemId: filePath, title, filePath, matches })
     }
   }
   return results

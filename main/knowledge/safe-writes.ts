@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import type { KnowledgePath } from '../../common/knowledge-path'
 import type { KnowledgeItem } from '../../common/schemas/knowledge-items'
 import { renameWithRetry } from '../base/files'
 import { log } from '../base/log'
@@ -10,7 +11,7 @@ import type { KnowledgeFolder } from './folder'
 import { newRow, nowISO, toItem } from './item-records'
 
 export interface UpsertRequest {
-  filePath: string
+  filePath: KnowledgePath
   content: string
   metadata: {
     itemType: KnowledgeItem['item_type']
@@ -71,7 +72,7 @@ export class SafeWrites {
     }
   }
 
-  #commitPending(brandId: string, path: string, { content, metadata }: UpsertRequest) {
+  #commitPending(brandId: string, path: KnowledgePath, { content, metadata }: UpsertRequest) {
     const repo = this.#repo
     const fresh = newRow(brandId, path)
     return repo.transaction(() => {

@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import type { Database } from 'better-sqlite3'
 import { build } from 'vite'
 import type { WindowEvents } from '../../common/ipc/events'
+import { childPath, KNOWLEDGE_ROOT } from '../../common/knowledge-path'
 import { nodeProcess } from '../../scripts/build.mjs'
 import type { Broadcast } from '../base/window-events'
 import { insertBrand, openTestDatabase } from '../db/testing'
@@ -22,6 +23,8 @@ export async function buildThreads(...entries: string[]) {
   return folder
 }
 
+export const inKnowledge = (path: string) => childPath(KNOWLEDGE_ROOT, path)
+
 /** A knowledge base with two brands on a real database and folder. Paths are given without "knowledge/". */
 export function openTestKnowledge({ programDir = '', db = openTestDatabase() as Database } = {}) {
   const userDataDir = mkdtempSync(join(tmpdir(), 'velmora-knowledge-'))
@@ -31,7 +34,7 @@ export function openTestKnowledge({ programDir = '', db = openTestDatabase() as 
   const knowledge = createKnowledge({ db, userDataDir, programDir, broadcast, trackSslAnomaly() {} })
   const { application, ask } = createTestApplication()
   registerKnowledgeRequests(application.ipc, knowledge)
-  const pathOf = (path: string, brandId = BRAND) => knowledge.folderOf(brandId).absolute(`knowledge/${path}`)
+  const pathOf = (path: string, brandId = BRAND) => knowledge.folderOf(brandId).absolute(inKnowledge(path))
 
   return {
     db,

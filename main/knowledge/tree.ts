@@ -6,14 +6,14 @@ import {
   getSystemFileDisplayName,
   isCompanion,
   isSupportedFile,
-  KNOWLEDGE_PREFIX,
+  isSystemFolder,
   KNOWLEDGE_SYSTEM_DIRS,
   withoutExtension,
-  withoutKnowledgePrefix,
 } from '../../common/knowledge'
+import { childPath, KNOWLEDGE_ROOT, type KnowledgePath } from '../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../common/knowledge-records'
 import { statIfThere } from '../base/files'
-import { type KnowledgeFolder, ROOT } from './folder'
+import type { KnowledgeFolder } from './folder'
 import { itemTypeOf, summarize } from './item-records'
 
 const FILES_PER_SLICE = 500
@@ -21,40 +21,35 @@ const { compare } = new Intl.Collator('zh-CN')
 
 /** Reads a brand's tree from disk. The system folders come first, whether they exist or not. */
 export async function getTree(folder: KnowledgeFolder): Promise<KnowledgeTreeNode[]> {
-  mkdirSync(folder.absolute(ROOT), { recursive: true })
-  const found = await scan(folder, ROOT)
-  const systemFolders = Object.values(KNOWLEDGE_SYSTEM_DIRS).map<KnowledgeTreeNode>(
-    ({ path, displayName }) => ({
-      id: path,
-      name: displayName,
-      path: KNOWLEDGE_PREFIX + path,
-      kind: 'dir',
-      isSystemDir: true,
-      children: found.find(node => node.id === path)?.children ?? [],
-    }),
-  )
-  return [...systemFolders, ...found.filter(node => !Object.hasOwn(KNOWLEDGE_SYSTEM_DIRS, node.id))]
+  mkdirSync(folder.absolute(KNOWLEDGE_ROOT), { recursive: true })
+  const found = await scan(folder, KNOWLEDGE_ROOT)
+  const systemFolders = Object.values(KNOWLEDGE_SYSTEM_DIRS).map(({ path: name, displayName }) => {
+    const path = childPath(KNOWLEDGE_ROOT, name)
+    const { children = [] } = found.find(node => node.path === path) ?? {}
+    return { id: path, name: displayName, path, kind: 'dir' as const, isSystemDir: true, children }
+  })
+  return [...systemFolders, ...found.filter(node => !isSystemFolder(node.path))]
 }
 
-async function scan(folder: KnowledgeFolder, parent: string): Promise<KnowledgeTreeNode[]> {
+async function scan(folder: KnowledgeFolder, parent: KnowledgePath): Promise<KnowledgeTreeNode[]> {
   const nodes: KnowledgeTreeNode[] = []
   for (const { name, path, isFolder } of await folder.entries(parent)) {
     if (isFolder) {
       const children = await scan(folder, path)
-      nodes.push({ id: withoutKnowledgePrefix(path), name, path, kind: 'dir', isSystemDir: false, children })
+      nodes.push({ id: path, name, path, kind: 'dir', isSystemDir: false, children })
     } else if (isSupportedFile(name) && nodes.push(fileNode(folder, path, name)) % FILES_PER_SLICE === 0)
       await nextTurn()
   }
   return sorted(nodes)
 }
 
-function fileNode(folder: KnowledgeFolder, path: string, name: string): KnowledgeTreeNode {
+function fileNode(folder: KnowledgeFolder, path: KnowledgePath, name: string): KnowledgeTreeNode {
   const updatedAt = statIfThere(folder.absolute(path))?.mtimeMs ?? Date.now()
   const displayName = getSystemFileDisplayName(path)
   const original = isCompanion(name) ? documentOfCompanion(name) : null
   const described = { item_type: itemTypeOf(path), title: withoutExtension(name) } as const
   return {
-    id: withoutKnowledgePrefix(path),
+    id: path,
     name: displayName ?? name,
     path,
     kind: 'file',
@@ -64,7 +59,7 @@ function fileNode(folder: KnowledgeFolder, path: string, name: string): Knowledg
     item: {
       ...summarize(folder.brandId, path, described, new Date(updatedAt).toISOString()),
       original_file_name: original,
-      original_file_path: original && KNOWLEDGE_PREFIX + original,
+      original_file_path: original && childPath(KNOWLEDGE_ROOT, original),
     },
   }
 }

@@ -17,7 +17,7 @@ export function ensureVelmoraDirs(userData: string) {
 export function seedBrandDirs(userData: string, brandId: string) {
   try {
     for (const folder of KNOWLEDGE_SYSTEM_DIR_PATHS)
-      mkdirSync(join(getBrandDir(userData, brandId), 'knowledge', folder), { recursive: true })
+      mkdirSync(join(getBrandDir(userData, brandId), folder), { recursive: true })
   } catch (error) {
     const message = (error as Error).message || 'Unknown error'
     log.error(`[IPC] Failed to seed brand dirs: ${message}`)

@@ -1,6 +1,7 @@
 import { AppError } from '../../common/app-error'
 import { computeDocId } from '../../common/doc-id'
 import { parseArticleFrontMatter } from '../../common/front-matter'
+import { type KnowledgePath, pathInKnowledge } from '../../common/knowledge-path'
 import type {
   PublishLoginState,
   PublishOptions,
@@ -28,7 +29,7 @@ export interface Dependencies {
 
 interface Publication {
   brandId: string
-  filePath: string
+  filePath: KnowledgePath
   platforms: string[]
   options?: PublishOptions
   /** Without names, the document's first three cached covers are sent. */
@@ -80,7 +81,7 @@ export class PlatformPublishService {
 
     const platforms = targets.map(({ code, cookies }) => ({ code, cookies }))
     const request: SyncArticleArguments = { content, title, tags, coverImages, platforms, options }
-    const document = { brandId, docPath: filePath, docId, title }
+    const document = { brandId, docPath: pathInKnowledge(filePath), docId, title }
     const needsReview = (code: string) => targets.some(target => target.code === code && target.needsReview)
     // Record the post even after a timeout, because a post that succeeds late is still online.
     const work = this.#callForList<PublishPlatformResult>('sync_article', request).then(results =>

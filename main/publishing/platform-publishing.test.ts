@@ -5,6 +5,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { computeDocId } from '../../common/doc-id'
+import { readKnowledgePath } from '../../common/knowledge-path'
 import { fetchWithLocalhost } from '../../common/localhost-fetch'
 import type { Cookie } from '../../runtime/types'
 import { startPlatform, startTestService, temporaryFolder } from '../../service/testing'
@@ -14,6 +15,7 @@ import { createPlatformPublishing } from './platform-publishing'
 import { createPublishRecords } from './records/publish-records'
 import { buildPublishServer, signUpOnPlatform } from './testing'
 
+const ARTICLE = readKnowledgePath('content/a.md')
 const PLAIN = 'practice-content'
 const REVIEWED = 'practice-review'
 
@@ -63,7 +65,7 @@ async function setUp(appPath = builtApp) {
     checkRecords: () => records.checker.checkAll(),
     storedRecords: () => db.prepare('SELECT * FROM geo_article_publishes ORDER BY publisher').all(),
     publish: (platforms: string[], coverImageNames?: string[]) =>
-      service.publishFromKnowledge({ brandId, filePath: 'content/a.md', platforms, coverImageNames }),
+      service.publishFromKnowledge({ brandId, filePath: ARTICLE, platforms, coverImageNames }),
     write(path: string, content: string | Uint8Array) {
       const file = join(getBrandDir(userDataDir, brandId), 'knowledge', path)
       mkdirSync(dirname(file), { recursive: true })
@@ -90,7 +92,7 @@ test('posts text, tags, pictures and covers, and follows the review', async () =
   const remote = await startPlatform((_, response) =>
     response.setHeader('Content-Type', 'image/gif').end('remote'),
   )
-  const docId = await computeDocId('content/a.md')
+  const docId = await computeDocId(ARTICLE)
   // More than the 10 MB that the protocol's transport accepts by default.
   const large = 'x'.repeat(9 * 1024 * 1024)
   write('content/灯 1.png', 'lamp')

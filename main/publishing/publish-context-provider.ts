@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { decodeText } from '../../common/decode-text'
-import { KNOWLEDGE_PREFIX, withKnowledgePrefix } from '../../common/knowledge'
+import { KNOWLEDGE_ROOT, type KnowledgePath } from '../../common/knowledge-path'
 import type { PublishCookie } from '../../common/platform-publish'
 import type { Partition } from '../../runtime/types'
 import { validateBrandKnowledgePath } from '../base/path-guards'
@@ -17,17 +17,17 @@ export class PublishContextProvider {
     this.#partition = partition
   }
 
-  async readKnowledgeFile(brandId: string, filePath: string) {
+  async readKnowledgeFile(brandId: string, filePath: KnowledgePath) {
     return decodeText(await readFile(this.#resolveKnowledgeFullPath(brandId, filePath)))
   }
 
   /** Returns the folder that holds the file. */
-  getKnowledgeDir(brandId: string, filePath: string) {
+  getKnowledgeDir(brandId: string, filePath: KnowledgePath) {
     return dirname(this.#resolveKnowledgeFullPath(brandId, filePath))
   }
 
   getKnowledgeRoot(brandId: string) {
-    return join(getBrandDir(this.#userDataDir, brandId), KNOWLEDGE_PREFIX)
+    return join(getBrandDir(this.#userDataDir, brandId), KNOWLEDGE_ROOT)
   }
 
   async getCookies(url: string): Promise<PublishCookie[]> {
@@ -35,8 +35,8 @@ export class PublishContextProvider {
     return cookies.map(({ name, value, domain, path }) => ({ name, value, domain, path }))
   }
 
-  #resolveKnowledgeFullPath(brandId: string, filePath: string) {
+  #resolveKnowledgeFullPath(brandId: string, filePath: KnowledgePath) {
     validateBrandKnowledgePath(this.#userDataDir, brandId, filePath)
-    return join(getBrandDir(this.#userDataDir, brandId), withKnowledgePrefix(filePath))
+    return join(getBrandDir(this.#userDataDir, brandId), filePath)
   }
 }

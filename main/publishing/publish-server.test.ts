@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { computeDocId } from '../../common/doc-id'
+import { childPath, KNOWLEDGE_ROOT } from '../../common/knowledge-path'
 import { extractJson } from './publish-server'
 
 test.each([
@@ -13,7 +14,9 @@ test.each([
   expect(extractJson(reply)).toEqual(value)
 })
 
-test('a document id is the digest of the path as it is given', async () => {
-  for (const path of ['', '产品/净水器.md', 'knowledge/产品/净水器.md'])
-    expect(await computeDocId(path)).toBe(createHash('sha256').update(path).digest('hex'))
+test('a document id is the digest of the path below the knowledge folder', async () => {
+  for (const path of ['产品/净水器.md', 'knowledge/净水器.md'])
+    expect(await computeDocId(childPath(KNOWLEDGE_ROOT, path))).toBe(
+      createHash('sha256').update(path).digest('hex'),
+    )
 })

@@ -1,5 +1,6 @@
 import { decodePath } from '../../common/decode-path'
 import { extensionOf, getSystemFileDisplayName } from '../../common/knowledge'
+import { readKnowledgePath } from '../../common/knowledge-path'
 import { splitLineRange } from './files/file-paths'
 
 type InlineSegment =
@@ -26,7 +27,7 @@ export const parseInlineAttachments = (text: string): InlineSegment[] =>
 function readAttachment(path: string): InlineSegment {
   const { file, lines } = splitLineRange(path)
   const displayPath = decodePath(file)
-  const systemName = getSystemFileDisplayName(displayPath)
+  const systemName = getSystemFileDisplayName(readKnowledgePath(displayPath))
   const name = systemName
     ? `${systemName}.${extensionOf(displayPath)}`
     : displayPath.split('/').pop() || '未命名.md'

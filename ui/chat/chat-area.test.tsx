@@ -155,7 +155,7 @@ test('only web and knowledge links of an answer lead anywhere, and its HTML stay
   expect(open).toHaveBeenCalledWith('https://a.cn', '_blank', 'noopener,noreferrer')
   press('文件')
   expect(useWorkspaceStore.getState()).toMatchObject({
-    knowledgeItemId: 'brands/甲/#1 50%.md',
+    knowledgeItemId: 'knowledge/brands/甲/#1 50%.md',
     editorScrollTarget: 'L3',
   })
 })
@@ -170,7 +170,7 @@ test('steps name their skill or file, and a finished one opens a knowledge file'
 
   update({ messages: [...steps, resultOf('2')] })
   press('查看文件')
-  expect(useWorkspaceStore.getState().knowledgeItemId).toBe('50%25 #1.md')
+  expect(useWorkspaceStore.getState().knowledgeItemId).toBe('knowledge/50%25 #1.md')
 })
 
 test('only the newest to-do list is open, and the counts of a row never shrink', () => {

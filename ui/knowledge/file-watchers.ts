@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { WindowEvents } from '../../common/ipc/events'
-import { KNOWLEDGE_PREFIX } from '../../common/knowledge'
+import { KNOWLEDGE_ROOT } from '../../common/knowledge-path'
 import { desktopAPI } from '../bridge'
 
 type BrandFileChange = WindowEvents['brand-files:changed']
@@ -39,7 +39,7 @@ export function useKnowledgeFileWatcher(
   const notify = useEffectEvent(({ eventType, filename }: BrandFileChange) =>
     eventType === 'rename' ? listeners.onNewFile?.(filename) : listeners.onFileModified?.(filename),
   )
-  useBrandFileWatcher(brandId, KNOWLEDGE_PREFIX, async change => {
+  useBrandFileWatcher(brandId, `${KNOWLEDGE_ROOT}/`, async change => {
     await desktopAPI.knowledge
       .syncFileChange(change)
       .catch(error => console.error('[useKnowledgeFileWatcher] Failed to sync knowledge file change:', error))

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { readKnowledgePath } from '../../common/knowledge-path'
 import { itemOfPath } from './item-of-path'
 
 test.each([
@@ -7,5 +8,5 @@ test.each([
   ['knowledge/profile/overview.md', '品牌概述'],
   ['materials/a.b.json', 'a.b'],
 ])('%s has the title %s', (path, title) => {
-  expect(itemOfPath('brand', path).title).toBe(title)
+  expect(itemOfPath('brand', readKnowledgePath(path)).title).toBe(title)
 })

@@ -1,6 +1,6 @@
 import { FileText } from 'lucide-react'
 import { useCallback, useMemo, useState } from 'react'
-import { withoutKnowledgePrefix } from '../../common/knowledge'
+import { childPath, KNOWLEDGE_ROOT, type KnowledgePath } from '../../common/knowledge-path'
 import { cn } from '../kit/cn'
 import { EmptyState } from '../kit/placeholders'
 import { text } from '../texts'
@@ -16,14 +16,14 @@ import { KnowledgeList } from './tree/knowledge-list'
 
 const t = text('workspace')
 
-const DEFAULT_IMPORT_DIR = 'materials'
+const DEFAULT_IMPORT_DIR = childPath(KNOWLEDGE_ROOT, 'materials')
 
 const showList = () => useWorkspaceStore.setState({ knowledgeViewMode: 'list' })
 
-const show = (knowledgeViewMode: 'list' | 'editor', path: string) =>
+const show = (knowledgeViewMode: 'list' | 'editor', path: KnowledgePath) =>
   useWorkspaceStore.setState(store => ({
     knowledgeViewMode,
-    knowledgeItemId: withoutKnowledgePrefix(path),
+    knowledgeItemId: path,
     knowledgeNavigationNonce: store.knowledgeNavigationNonce + 1,
     searchHistoryActive: false,
   }))
@@ -44,7 +44,8 @@ export function KnowledgeBaseManager({ brandId }: { brandId: string }) {
   const [importState, setImportState] = useState({ open: false, targetDirPath: DEFAULT_IMPORT_DIR })
   const setImportOpen = (open: boolean) => setImportState(state => ({ ...state, open }))
   const openImport = useCallback(
-    (dir?: string) => setImportState({ open: true, targetDirPath: dir || DEFAULT_IMPORT_DIR }),
+    (folder: KnowledgePath) =>
+      setImportState({ open: true, targetDirPath: folder === KNOWLEDGE_ROOT ? DEFAULT_IMPORT_DIR : folder }),
     [],
   )
 
@@ -54,13 +55,13 @@ export function KnowledgeBaseManager({ brandId }: { brandId: string }) {
     setItemToDelete(undefined)
   }
 
-  function showImported({ id }: { id: string }) {
+  function showImported({ id }: { id: KnowledgePath }) {
     setImportOpen(false)
     refreshList()
     show('editor', id)
   }
 
-  function showImportFolder(dir: string) {
+  function showImportFolder(dir: KnowledgePath) {
     refreshList()
     show('list', dir)
   }

@@ -1,6 +1,6 @@
 import { toast } from 'sonner'
 import { computeDocId } from '../../common/doc-id'
-import { withKnowledgePrefix } from '../../common/knowledge'
+import type { KnowledgePath } from '../../common/knowledge-path'
 import { findImageSources } from '../../common/markdown-images'
 import { desktopAPI } from '../bridge'
 import { escapePath } from '../chat/files/file-paths'
@@ -14,8 +14,7 @@ const MAX_CONTENT_LENGTH = 200_000
 
 export interface PublishKnowledgeFile {
   brandId: string
-  /** Relative to the brand's knowledge folder, without "knowledge/" in front. */
-  filePath: string
+  filePath: KnowledgePath
   /** May be empty. */
   title: string
 }
@@ -30,7 +29,7 @@ export interface ArticleSource {
 
 export interface PreparedArticle {
   brandId: string
-  filePath: string
+  filePath: KnowledgePath
   docId: string
   articleTitle: string
   articleContent: string
@@ -72,7 +71,7 @@ export async function flushEdits({ onFlushSave }: ArticleSource) {
 }
 
 export async function readArticle({ brandId, filePath }: PublishKnowledgeFile) {
-  const path = `/brands/${brandId}/${withKnowledgePrefix(filePath)}`
+  const path = `/brands/${brandId}/${filePath}`
   const { data } = await desktopAPI.localfiles.readText(escapePath(path))
   return data
 }

@@ -5,6 +5,7 @@ import { act, fireEvent, renderHook, screen, within } from '@testing-library/rea
 import { toast } from 'sonner'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
+import { readKnowledgePath } from '../../common/knowledge-path'
 import { after, brandId, elapse, fakeMain, show } from '../insights/testing'
 import { createQueryClient } from '../requests/query-client'
 import type { CheckoutPayload } from './media/checkout-payload'
@@ -14,7 +15,7 @@ const { PublishFlow } = await import('./publish-flow')
 const { PublishFlowCoordinator } = await import('./publish-flow-coordinator')
 const { usePublishFlow } = await import('./use-publish-flow')
 
-const knowledgeFile = { brandId, filePath: 'content/100%25.md', title: '' }
+const knowledgeFile = { brandId, filePath: readKnowledgePath('content/100%25.md'), title: '' }
 
 beforeEach(() => {
   localStorage.clear()

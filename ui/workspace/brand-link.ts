@@ -1,9 +1,10 @@
+import { extensionOf, KNOWLEDGE_SYSTEM_DIRS } from '../../common/knowledge'
 import {
-  extensionOf,
-  KNOWLEDGE_PREFIX,
-  KNOWLEDGE_SYSTEM_DIRS,
-  withoutKnowledgePrefix,
-} from '../../common/knowledge'
+  isKnowledgePath,
+  KNOWLEDGE_ROOT,
+  type KnowledgePath,
+  readKnowledgePath,
+} from '../../common/knowledge-path'
 
 /** File types that open in the knowledge tab's editor. Any other name may be a folder. */
 const EDITOR_EXTENSIONS = ['md', 'pdf', 'docx', 'txt', 'csv', 'json', 'xlsx', 'pptx', 'html', 'htm']
@@ -11,8 +12,8 @@ const EDITOR_EXTENSIONS = ['md', 'pdf', 'docx', 'txt', 'csv', 'json', 'xlsx', 'p
 interface BrandLink {
   /** The lines to show, taken from the text after "#". */
   lines: string | null
-  /** The path relative to the brand's knowledge folder, if the link points into it. */
-  knowledgeItem?: string
+  /** Present if the link points into the knowledge folder. */
+  knowledgeItem?: KnowledgePath
   /** Whether the item is a file, judging by its name. */
   isFile?: boolean
   /** The first folder inside the brand's folder. */
@@ -27,9 +28,9 @@ export function readBrandLink(link: string): BrandLink {
   const wholePath = decoded(path)
   const belowBrand = /\/brands\/[^/]+\/(.+)/s.exec(wholePath)?.[1] ?? wholePath
   const folder = belowBrand.split('/')[0]
-  if (!belowBrand.startsWith(KNOWLEDGE_PREFIX) && !Object.hasOwn(KNOWLEDGE_SYSTEM_DIRS, folder))
-    return { lines, folder }
-  const knowledgeItem = withoutKnowledgePrefix(belowBrand)
+  if (!isKnowledgePath(belowBrand) && !Object.hasOwn(KNOWLEDGE_SYSTEM_DIRS, folder)) return { lines, folder }
+  const knowledgeItem = readKnowledgePath(belowBrand)
+  if (knowledgeItem === KNOWLEDGE_ROOT) return { lines, folder }
   return { lines, folder, knowledgeItem, isFile: EDITOR_EXTENSIONS.includes(extensionOf(knowledgeItem)) }
 }
 

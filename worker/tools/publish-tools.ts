@@ -7,7 +7,7 @@ export const publishArticle = defineTool({
   description:
     '把知识库中的一篇 Markdown 文章一步发布到一个或多个内容平台。只能发布到 list_publish_platforms 标为可用的平台，答应用户之前请先确认。它复用内置浏览器中的登录状态，不需要传递 Cookie；文章里的图片（外站图片和本地图片）会上传到各平台自己的图床。一个平台失败不影响其他平台。结果给出每个平台的发布链接或失败原因。',
   schema: z.object({
-    filePath: z.string().describe('文件相对于品牌知识库目录的路径，如 brand-intro.md'),
+    filePath: z.string().describe('文件在工作区中的路径，如 /knowledge/content/brand-intro.md'),
     platforms: z.array(z.string()).describe('平台编码列表，取自 list_publish_platforms'),
   }),
   async call(args, { send, brandId }) {

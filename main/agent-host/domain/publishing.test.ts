@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 import type { DomainContext } from './handlers'
 import { createPublishHandlers } from './publishing'
 
-test.each(['knowledge/content/a.md', '/knowledge/content/a.md'])(
-  '%s is published under the path that the window uses for it',
+test.each(['content/a.md', 'knowledge/content/a.md', '/knowledge/content/a.md'])(
+  'the agent can name an article %s',
   async filePath => {
     const publishFromKnowledge = vi.fn(async () => [])
     const handlers = createPublishHandlers({
@@ -12,6 +12,8 @@ test.each(['knowledge/content/a.md', '/knowledge/content/a.md'])(
     })
     const payload = { brandId: 'b', filePath, platforms: ['zhihu'] }
     await handlers['platformPublish:publish'](payload, {} as DomainContext)
-    expect(publishFromKnowledge).toHaveBeenCalledWith(expect.objectContaining({ filePath: 'content/a.md' }))
+    expect(publishFromKnowledge).toHaveBeenCalledWith(
+      expect.objectContaining({ filePath: 'knowledge/content/a.md' }),
+    )
   },
 )

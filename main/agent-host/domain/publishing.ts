@@ -1,4 +1,4 @@
-import { withoutKnowledgePrefix } from '../../../common/knowledge'
+import { type KnowledgePath, readKnowledgePath } from '../../../common/knowledge-path'
 import type { AuditLog, DomainHandlers } from './handlers'
 
 export interface PublishDependencies {
@@ -7,7 +7,7 @@ export interface PublishDependencies {
     listPlatforms(): Promise<unknown[]>
     publishFromKnowledge(request: {
       brandId: string
-      filePath: string
+      filePath: KnowledgePath
       platforms: string[]
       options: { publishDirectly?: boolean }
       signal: AbortSignal
@@ -20,9 +20,7 @@ export function createPublishHandlers({ auditLogger, publishing }: PublishDepend
   return {
     async 'platformPublish:publish'({ options = { publishDirectly: true }, ...article }, { signal }) {
       auditLogger.log('platformPublish:publish', article)
-      // Counts and covers go by the hash of the path, which the window writes without the prefix.
-      // The agent's file tools name the same file "/knowledge/…".
-      const filePath = withoutKnowledgePrefix(article.filePath.replace(/^\/(?=knowledge\/)/, ''))
+      const filePath = readKnowledgePath(article.filePath)
       return { data: await publishing.publishFromKnowledge({ ...article, filePath, options, signal }) }
     },
 

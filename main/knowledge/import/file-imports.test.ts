@@ -42,7 +42,7 @@ const report = chinesePdf([['第一页介绍公司的历史和团队。'], ['第
 
 test('a PDF is kept beside its text, once per choice and under a free name', async () => {
   const path = choose('report.pdf', report)
-  const item = { id: 'materials/_parsed_report.pdf.md', item_type: 'file', title: 'report' }
+  const item = { id: 'knowledge/materials/_parsed_report.pdf.md', item_type: 'file', title: 'report' }
   expect((await importFile(path)).data).toMatchObject(item)
   expect((await importFile(path)).error?.message).toBe('File was not selected via dialog')
   await importFile(choose('report.pdf', report))
@@ -101,7 +101,7 @@ test.each([
   ['UTF-16 LE', Buffer.from('\ufeff净水器', 'utf16le')],
   ['UTF-16 BE', Buffer.from('\ufeff净水器', 'utf16le').swap16()],
 ])('a text in %s is stored as UTF-8', async (_, bytes) => {
-  expect((await importFile(choose('Notes.TXT', bytes))).data.id).toBe('materials/Notes.txt')
+  expect((await importFile(choose('Notes.TXT', bytes))).data.id).toBe('knowledge/materials/Notes.txt')
   expect(base.read('materials/Notes.txt')).toBe('净水器')
 })
 
@@ -120,7 +120,7 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
   ]
   const { data } = await base.ask('importBatch', { filePaths })
   expect(data.results).toMatchObject([
-    { fileName: 'a.md', status: 'success', itemId: 'materials/a.md' },
+    { fileName: 'a.md', status: 'success', itemId: 'knowledge/materials/a.md' },
     {
       status: 'failed',
       error: { code: 'parse_failed', details: { fileName: 'scan.pdf', type: 'scanned_pdf' } },

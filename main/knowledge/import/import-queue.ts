@@ -3,6 +3,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { AppError } from '../../../common/app-error'
 import { companionName, withoutExtension } from '../../../common/knowledge'
+import { childPath, type KnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeItemSummary } from '../../../common/knowledge-records'
 import { LIMITS } from '../../../common/limits'
 import { AsyncSemaphore } from '../../base/async-semaphore'
@@ -32,8 +33,8 @@ interface ImportJob {
 
 interface Dependencies {
   folder: KnowledgeFolder
-  /** Where the files go, relative to the brand's folder. */
-  directory: string
+  /** Where the files go. */
+  directory: KnowledgePath
   indexer: DocumentIndexer
   parse(filePath: string): Promise<ParseResult>
 }
@@ -122,7 +123,7 @@ export class ImportQueue {
     if (!KEPT_EXTENSIONS.includes(extension)) {
       const naming = { first: title + extension, base, extension }
       const name = await storeUnderFreeName(folder, directory, naming, [{ content }])
-      return summarize(folder.brandId, `${directory}/${name}`, { item_type: 'text', title })
+      return summarize(folder.brandId, childPath(directory, name), { item_type: 'text', title })
     }
     // The companion needs a longer name than the document.
     const first = Buffer.byteLength(companionName(ownName)) > MAX_NAME_BYTES ? base + extension : ownName
@@ -131,7 +132,7 @@ export class ImportQueue {
       { content, nameFrom: companionName },
     ])
     const described = { item_type: 'file', title: withoutExtension(name) } as const
-    return summarize(folder.brandId, `${directory}/${companionName(name)}`, described)
+    return summarize(folder.brandId, childPath(directory, companionName(name)), described)
   }
 }
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { AppError } from '../../../common/app-error'
+import { childPath, KNOWLEDGE_ROOT, type KnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeItem } from '../../../common/schemas/knowledge-items'
 import type { WebViewRegistry } from '../../../runtime/types'
 import { runJob } from '../../base/thread-client'
@@ -14,7 +15,7 @@ import type { parseDocument } from './parsers'
 import { storeUnderFreeName } from './store-files'
 import { UrlFetchBrowser } from './url-fetch-browser'
 
-const DEFAULT_FOLDER = 'materials'
+const DEFAULT_FOLDER = childPath(KNOWLEDGE_ROOT, 'materials')
 
 interface Dependencies {
   knowledge: Pick<Knowledge, 'folderOf' | 'indexer'>
@@ -27,7 +28,7 @@ interface Dependencies {
 interface UrlImport {
   brandId: string
   url: string
-  targetDirPath?: string
+  targetDirPath?: KnowledgePath
   /** Lets the window cancel the fetch. */
   requestId?: string
 }
@@ -52,9 +53,9 @@ export function createImports({
     fetches,
 
     /** Returns a new queue for one request. Throws when the target lies outside the knowledge folder. */
-    queueFor(brandId: string, targetDirPath?: string) {
+    queueFor(brandId: string, targetDirPath?: KnowledgePath) {
       const folder = folderOf(brandId)
-      const directory = folder.resolveFolder(targetDirPath || DEFAULT_FOLDER)
+      const directory = folder.resolveFolder(targetDirPath ?? DEFAULT_FOLDER)
       return new ImportQueue({ folder, directory, indexer, parse })
     },
 
@@ -74,7 +75,8 @@ export function createImports({
       if (!content) throw new AppError('internal', '未能从该网页提取到正文内容', { type: 'page_empty' })
 
       const naming = { base: generateUrlFilename(url), extension: '.md' }
-      const path = `${directory}/${await storeUnderFreeName(folder, directory, naming, [{ content }])}`
+      const name = await storeUnderFreeName(folder, directory, naming, [{ content }])
+      const path = childPath(directory, name)
       await indexer.reindexItemByPath(folder, path)
       const title = page.title.trim() || new URL(page.url || address).hostname
       const item = complete(summarize(brandId, path, { item_type: 'url', title }))

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { AppError } from '../../../common/app-error'
+import { childPath, type KnowledgePath } from '../../../common/knowledge-path'
 import { renameWithRetry } from '../../base/files'
 import { findFreeName, type KnowledgeFolder } from '../folder'
 
@@ -19,11 +20,11 @@ interface NewFile {
  */
 export async function storeUnderFreeName(
   folder: KnowledgeFolder,
-  directory: string,
+  directory: KnowledgePath,
   { first, base, extension }: { first?: string; base: string; extension: string },
   files: NewFile[],
 ): Promise<string> {
-  const pathOf = (name: string, file?: NewFile) => `${directory}/${file?.nameFrom?.(name) ?? name}`
+  const pathOf = (name: string, file?: NewFile) => childPath(directory, file?.nameFrom?.(name) ?? name)
   const written = files.map(() => folder.absolute(pathOf(`.tmp-${randomUUID()}`)))
   try {
     await mkdir(folder.absolute(directory), { recursive: true })

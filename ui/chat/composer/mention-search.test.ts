@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
+import { readKnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { flattenTree, searchMentions } from './mention-search'
 
-const node = (path: string, children?: KnowledgeTreeNode[]): KnowledgeTreeNode => ({
-  id: path,
-  name: path.split('/').pop()!,
-  path: `knowledge/${path}`,
+const node = (name: string, children?: KnowledgeTreeNode[]): KnowledgeTreeNode => ({
+  id: readKnowledgePath(name),
+  name: name.split('/').pop()!,
+  path: readKnowledgePath(name),
   kind: children ? 'dir' : 'file',
   children,
 })

@@ -1,4 +1,5 @@
 import { extensionOf, isTextIndexable } from '../../../common/knowledge'
+import { KNOWLEDGE_ROOT, type KnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 
 const MAX_RESULTS = 50
@@ -10,10 +11,9 @@ export type MentionFilter = 'all' | 'file' | 'dir'
 /** A file or folder that can be mentioned. */
 export interface MentionItem {
   name: string
-  path: string
+  path: KnowledgePath
   kind: 'file' | 'dir'
-  /** "." at the top of the tree. */
-  parentPath: string
+  parentPath: KnowledgePath
   extension: string
   isSystem: boolean
   lowerName: string
@@ -21,7 +21,7 @@ export interface MentionItem {
 }
 
 /** Lists the folders and the files that the agent can read, each folder before its contents. */
-export const flattenTree = (nodes: KnowledgeTreeNode[], parentPath = '.'): MentionItem[] =>
+export const flattenTree = (nodes: KnowledgeTreeNode[], parentPath = KNOWLEDGE_ROOT): MentionItem[] =>
   nodes.flatMap(({ name, path, kind, children = [], isSystemDir, isSystemFile }) => {
     if (kind === 'file' && !isTextIndexable(path)) return []
     const item = {

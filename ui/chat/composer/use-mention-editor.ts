@@ -6,6 +6,7 @@ import { UndoRedo } from '@tiptap/extensions'
 import { type Editor, useEditor, useEditorState } from '@tiptap/react'
 import { useEffect, useRef, useState } from 'react'
 import { getSystemFileDisplayName } from '../../../common/knowledge'
+import { readKnowledgePath } from '../../../common/knowledge-path'
 import { tracker } from '../../usage/tracker'
 import { type ComposerChip, useWorkspaceStore } from '../../workspace-store'
 import { currentBrandId } from '../chat-usage'
@@ -91,7 +92,7 @@ export function useMentionEditor({
 /** The editor keeps its selection while it has no focus, so the chip lands where the cursor last was. */
 function insertExternalChip(editor: Editor, chip: ComposerChip) {
   if (!currentBrandId() && chip.kind !== 'text') return
-  const name = (chip.kind === 'file' && getSystemFileDisplayName(chip.path)) || chip.name
+  const name = (chip.kind === 'file' && getSystemFileDisplayName(readKnowledgePath(chip.path))) || chip.name
   editor
     .chain()
     .focus()

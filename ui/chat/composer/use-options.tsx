@@ -2,6 +2,7 @@ import type { Editor, JSONContent } from '@tiptap/react'
 import { FileText, Folder } from 'lucide-react'
 import { type ReactNode, useMemo } from 'react'
 import { getDisplayPath } from '../../../common/knowledge'
+import { KNOWLEDGE_ROOT } from '../../../common/knowledge-path'
 import { sliceText } from '../../../common/slice-text'
 import { useKnowledgeTree } from '../../knowledge/use-knowledge-tree'
 import { useWorkspaceStore } from '../../workspace-store'
@@ -68,7 +69,7 @@ export function useOptions(editor: Editor, query: TriggerQuery | null): Option[]
 }
 
 function locationOf({ parentPath }: MentionItem) {
-  if (parentPath === '.') return undefined
+  if (parentPath === KNOWLEDGE_ROOT) return undefined
   const location = getDisplayPath(parentPath)
   return location.length > 40 ? `...${sliceText(location, -37)}` : location
 }

@@ -1,5 +1,6 @@
 import { decodePath } from '../../../common/decode-path'
 import { getDisplayPath } from '../../../common/knowledge'
+import { readKnowledgePath } from '../../../common/knowledge-path'
 import { cn } from '../../kit/cn'
 import { splitLineRange } from './file-paths'
 import { navigateToFileReference } from './file-references'
@@ -28,7 +29,7 @@ export function FileChip({
   return (
     <button
       type="button"
-      title={getDisplayPath(file)}
+      title={getDisplayPath(readKnowledgePath(file))}
       tabIndex={tabIndex}
       className={cn(
         'mx-0.5 inline-flex h-5.5 max-w-[calc(100%-4px)] cursor-pointer items-center gap-1 rounded-chip border border-border bg-card px-1.5 align-top text-caption transition-colors hover:border-primary',

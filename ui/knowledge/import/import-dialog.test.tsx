@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/re
 import { toast } from 'sonner'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
+import { readKnowledgePath } from '../../../common/knowledge-path'
 import type { ImportBatchResult } from '../../../common/knowledge-records'
 import { fakeMain } from '../../testing-bridge'
 
@@ -13,7 +14,7 @@ vi.mock('sonner', () => ({ toast: { warning: vi.fn(), error: vi.fn(), success: v
 
 const props = {
   brandId: crypto.randomUUID(),
-  targetDirPath: 'products',
+  targetDirPath: readKnowledgePath('products'),
   onOpenChange: vi.fn(),
   onImportComplete: vi.fn(),
   onBatchImportComplete: vi.fn(),
@@ -46,7 +47,11 @@ test('a failed request fails every file, and removing the rows leads back to the
 })
 
 test.each([
-  { when: 'its dialog was closed', leave: () => setOpen(false), opened: [{ id: 'products/a_1.pdf' }] },
+  {
+    when: 'its dialog was closed',
+    leave: () => setOpen(false),
+    opened: [{ id: 'knowledge/products/a_1.pdf' }],
+  },
   { when: 'the next import was begun', leave: () => [false, true].forEach(setOpen), opened: [] },
   { when: 'the tab was left', leave: () => view.unmount(), opened: [] },
 ])('a batch that ends after $when tells its outcome in a toast', async ({ leave, opened }) => {
@@ -56,7 +61,13 @@ test.each([
   await screen.findByText('导入中...')
   leave()
   expect(screen.queryByText('a.pdf')).toBeNull()
-  const results = [{ fileName: 'a.pdf', status: 'success' as const, itemId: 'products/_parsed_a_1.pdf.md' }]
+  const results = [
+    {
+      fileName: 'a.pdf',
+      status: 'success' as const,
+      itemId: readKnowledgePath('products/_parsed_a_1.pdf.md'),
+    },
+  ]
   reply({ results, succeededTasks: results, failedTasks: [] })
   await waitFor(() => expect(toast.success).toHaveBeenCalledWith('导入完成：1 个成功，0 个失败'))
   expect(props.onImportComplete.mock.calls.flat()).toEqual(opened)
@@ -75,7 +86,7 @@ test('an address is checked and completed, stays after a failure, and is gone at
   enter(' a.example/x ')
   await screen.findByText('操作超时', { selector: '[role=alert]' })
   expect(fakeMain.calls('knowledge:importUrl')).toMatchObject([
-    { url: 'https://a.example/x', targetDirPath: 'products' },
+    { url: 'https://a.example/x', targetDirPath: 'knowledge/products' },
   ])
   expect(field()).toMatchObject({ value: 'https://a.example/x', disabled: false })
   setOpen(false)

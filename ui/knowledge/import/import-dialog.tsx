@@ -2,6 +2,7 @@ import { Upload } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import { getDisplayPath } from '../../../common/knowledge'
+import type { KnowledgePath } from '../../../common/knowledge-path'
 import { Button } from '../../kit/button'
 import {
   Dialog,
@@ -27,12 +28,11 @@ interface ImportDialogProps {
   brandId: string
   open: boolean
   onOpenChange(open: boolean): void
-  /** Below the knowledge folder. */
-  targetDirPath: string
+  targetDirPath: KnowledgePath
   /** Exactly one document was imported. */
-  onImportComplete(item: { id: string }): void
+  onImportComplete(item: { id: KnowledgePath }): void
   /** A batch ended in any other way. */
-  onBatchImportComplete(targetDirPath: string): void
+  onBatchImportComplete(targetDirPath: KnowledgePath): void
 }
 
 /** Imports local files or a web page into a folder. Every opening starts empty, on the tab that was used last. */

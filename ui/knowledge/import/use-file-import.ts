@@ -3,10 +3,12 @@ import { toast } from 'sonner'
 import type { IpcError } from '../../../common/ipc/request'
 import type { ChosenFile } from '../../../common/ipc/requests-window'
 import { documentOfCompanion, isCompanion, SUPPORTED_FILE_EXTENSIONS } from '../../../common/knowledge'
+import { childPath, type KnowledgePath, parentPath } from '../../../common/knowledge-path'
 import type { ImportBatchResult } from '../../../common/knowledge-records'
 import { desktopAPI } from '../../bridge'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
+import { fileNameOf } from '../../viewers/file-types'
 import { knowledgeApi } from '../knowledge-api'
 
 const t = text('workspace')
@@ -21,7 +23,7 @@ export type FileImport = ReturnType<typeof useFileImport>
 export interface BatchOutcome {
   summary: { success: number; failed: number }
   /** Set when the batch was one file and it was imported. */
-  documentId?: string
+  documentId?: KnowledgePath
 }
 
 const summarize = (rows: FileRow[]) => ({
@@ -44,15 +46,16 @@ function withOutcome(row: FileRow, { failedTasks }: ImportBatchResult): FileRow 
 }
 
 /** The reply names the companion of a PDF or DOCX file, but the user expects the file itself. */
-const documentIdOf = ({ fileName, itemId }: ImportBatchResult['succeededTasks'][number]) =>
-  itemId.replace(/[^/]+$/, name =>
-    isCompanion(name) && !/\.(md|txt)$/i.test(fileName) ? documentOfCompanion(name) : name,
-  )
+function documentIdOf({ fileName, itemId }: ImportBatchResult['succeededTasks'][number]) {
+  const name = fileNameOf(itemId)
+  const isOfDocument = isCompanion(name) && !/\.(md|txt)$/i.test(fileName)
+  return isOfDocument ? childPath(parentPath(itemId), documentOfCompanion(name)) : itemId
+}
 
 /** Keeps the chosen files and imports them as one batch. */
 export function useFileImport(
   brandId: string,
-  targetDirPath: string,
+  targetDirPath: KnowledgePath,
   onEnd: (outcome: BatchOutcome) => void,
 ) {
   const [rows, setRows] = useState<FileRow[]>([])

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { errorMessage } from '../../../common/error-message'
+import type { KnowledgePath } from '../../../common/knowledge-path'
 import { validateAndGetUrl } from '../../brands/web-address'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
@@ -17,9 +18,9 @@ export function useUrlImport({
   onImported,
 }: {
   brandId: string
-  targetDirPath: string
+  targetDirPath: KnowledgePath
   open: boolean
-  onImported(item: { id: string }): void
+  onImported(item: { id: KnowledgePath }): void
 }) {
   const [url, setUrl] = useState('')
   const [state, setState] = useState<'idle' | 'uploading' | 'success'>('idle')

@@ -1,6 +1,7 @@
 import { toast } from 'sonner'
 import { errorMessage } from '../../../common/error-message'
 import { extensionOf, MAX_EXPORT_LENGTH } from '../../../common/knowledge'
+import { KNOWLEDGE_ROOT } from '../../../common/knowledge-path'
 import { replaceImageSources } from '../../../common/markdown-images'
 import { desktopAPI } from '../../bridge'
 import { text } from '../../texts'
@@ -69,7 +70,7 @@ export async function downloadDocument(item: DocumentItem, read: Read) {
 
 /** An export resolves picture paths from the knowledge folder, but the editor also shows those beside the document. */
 function withPicturesFromRoot(markdown: string, item: DocumentItem) {
-  const root = brandPathOf({ ...item, file_path: 'knowledge/' })
+  const root = `${brandPathOf({ ...item, file_path: KNOWLEDGE_ROOT })}/`
   return replaceImageSources(markdown, async source => {
     const path = await findLocalPicture(source, brandPathOf(item))
     return path?.startsWith(root) ? encodeURI(path.slice(root.length)) : undefined

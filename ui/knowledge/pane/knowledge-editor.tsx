@@ -2,7 +2,8 @@ import { ArrowLeft, Send, Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { toast } from 'sonner'
 import { errorMessage } from '../../../common/error-message'
-import { extensionOf, withoutKnowledgePrefix } from '../../../common/knowledge'
+import { extensionOf } from '../../../common/knowledge'
+import { pathInKnowledge } from '../../../common/knowledge-path'
 import { KnowledgeFileIcon } from '../../chat/files/knowledge-file-icon'
 import { Button } from '../../kit/button'
 import { useSecondClickGuard } from '../../kit/double-click'
@@ -124,7 +125,7 @@ export function KnowledgeEditor({
       <UnifiedFileEditor
         ref={editor}
         scene="knowledge"
-        fileKey={item.id}
+        fileKey={pathInKnowledge(item.file_path)}
         fileType={fileType}
         filePath={brandPathOf(item)}
         brandId={item.brand_id}
@@ -142,7 +143,7 @@ export function KnowledgeEditor({
         onOpenChange={() => setPublishContent(undefined)}
         knowledgeFile={{
           brandId: item.brand_id,
-          filePath: withoutKnowledgePrefix(item.file_path),
+          filePath: item.file_path,
           title: item.title,
         }}
         initialContent={publishContent}

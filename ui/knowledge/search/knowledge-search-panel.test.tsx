@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { AppError } from '../../../common/app-error'
+import { readKnowledgePath } from '../../../common/knowledge-path'
 import type { GlobalSearchReply, LineMatch } from '../../../common/knowledge-records'
 import { fakeMain } from '../../testing-bridge'
 import { renderScreen } from '../../testing-screen'
@@ -30,7 +31,7 @@ async function search(...queries: string[]) {
   const matches: LineMatch[] = [{ lineNumber: 1, lineContent: '净水滤芯', marks: [[2, 4]] }]
   return (...ids: string[]) =>
     act(async () => {
-      const data = ids.map(itemId => ({ itemId, title: '', filePath: `knowledge/${itemId}`, matches }))
+      const data = ids.map(readKnowledgePath).map(id => ({ itemId: id, title: '', filePath: id, matches }))
       replies[index]({ success: true, data })
       await new Promise(resolve => setTimeout(resolve))
     })

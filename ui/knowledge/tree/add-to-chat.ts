@@ -5,13 +5,14 @@ import {
   isCompanion,
   withoutExtension,
 } from '../../../common/knowledge'
+import { parentPath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { encodeAttachedTagPath } from '../../chat/attached-path'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useWorkspaceStore } from '../../workspace-store'
 import { findNodeInTree, isDocOrPdfFile } from '../tree-lookups'
-import { lastSegment, parentIdOf } from './rows'
+import { lastSegment } from './rows'
 import { checkBrandKnowledgeFileExists } from './tree-api'
 
 const t = text('workspace')
@@ -21,7 +22,7 @@ const BINARY_EXTENSIONS = 'pdf docx doc xlsx xls pptx ppt png jpg jpeg gif bmp s
 /** Finds a document's companion. One beside it is preferred, but either file may have been moved alone. */
 function findParsedFileNode(nodes: KnowledgeTreeNode[], source: KnowledgeTreeNode) {
   const names = getCandidateParsedFileNames(source.name)
-  const isBeside = (node: KnowledgeTreeNode) => parentIdOf(node.id) === parentIdOf(source.id)
+  const isBeside = (node: KnowledgeTreeNode) => parentPath(node.id) === parentPath(source.id)
   const tests: ((node: KnowledgeTreeNode) => boolean)[] = [
     ...names.map(name => (node: KnowledgeTreeNode) => isBeside(node) && node.name === name),
     node => isBeside(node) && isCompanion(node.name) && node.item?.original_file_name === source.name,

@@ -1,5 +1,6 @@
 import { useId, useState } from 'react'
 import { getDisplayPath } from '../../../common/knowledge'
+import { KNOWLEDGE_ROOT, type KnowledgePath } from '../../../common/knowledge-path'
 import type { ConflictResolution } from '../../../common/knowledge-records'
 import { Button } from '../../kit/button'
 import { ConfirmDialog } from '../../kit/confirm-dialog'
@@ -68,13 +69,13 @@ export function DeleteFolderDialog({
   isDeleting,
   ...buttons
 }: {
-  path: string | undefined
+  path: KnowledgePath | undefined
   isDeleting: boolean
   onConfirm(): void
   onCancel(): void
 }) {
   // The text keeps its path while the dialog fades out.
-  const [shownPath, setShownPath] = useState('')
+  const [shownPath, setShownPath] = useState(KNOWLEDGE_ROOT)
   if (path && path !== shownPath) setShownPath(path)
   return (
     <ConfirmDialog

@@ -4,6 +4,7 @@ import { toast } from 'sonner'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import { getSystemFileDisplayName, isSystemFile, KNOWLEDGE_SYSTEM_DIRS } from '../../../common/knowledge'
+import { readKnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeItem, KnowledgeTreeNode } from '../../../common/knowledge-records'
 import type { Brand } from '../../../common/schemas/brands'
 import { fakeMain } from '../../testing-bridge'
@@ -27,8 +28,8 @@ function nodesBelow(prefix: string): KnowledgeTreeNode[] {
     .filter(path => path.startsWith(prefix))
     .map(path => path.slice(prefix.length).split('/')[0])
   return [...new Set(names)].map(name => {
-    const id = prefix + name
-    const path = `knowledge/${id}`
+    const id = readKnowledgePath(prefix + name)
+    const path = id
     if (name.includes('.')) {
       const item = { id, file_path: path } as KnowledgeTreeItem
       return {
@@ -40,14 +41,14 @@ function nodesBelow(prefix: string): KnowledgeTreeNode[] {
         isSystemFile: isSystemFile(id),
       }
     }
-    const system = Object.values(KNOWLEDGE_SYSTEM_DIRS).find(folder => folder.path === id)
+    const system = Object.values(KNOWLEDGE_SYSTEM_DIRS).find(folder => folder.path === prefix + name)
     return {
       id,
       path,
       kind: 'dir',
       name: system?.displayName ?? name,
       isSystemDir: !!system,
-      children: nodesBelow(`${id}/`),
+      children: nodesBelow(`${prefix}${name}/`),
     }
   })
 }
@@ -209,11 +210,11 @@ test('the selection decides the import target, and the keyboard moves it', async
     fireEvent.click(screen.getByLabelText('上传文件'))
   }
   expect(onImport.mock.calls.flat()).toEqual([
-    'materials',
-    'materials/旧稿',
-    'materials/旧稿/深处',
-    'profile',
-    'materials',
+    'knowledge',
+    'knowledge/materials/旧稿',
+    'knowledge/materials/旧稿/深处',
+    'knowledge/profile',
+    'knowledge',
   ])
 })
 

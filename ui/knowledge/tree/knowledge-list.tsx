@@ -9,6 +9,7 @@ import {
   Upload,
 } from 'lucide-react'
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { KnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeItem, KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { IconButton } from '../../kit/icon-button'
 import { PanelHeader } from '../../kit/panel-header'
@@ -29,7 +30,7 @@ interface KnowledgeListProps {
   brandId: string
   /** Every change reloads the tree. */
   refreshTrigger: number
-  onImport(folderId: string): void
+  onImport(folderId: KnowledgePath): void
   onRequestDelete(item: KnowledgeTreeItem): void
 }
 
@@ -152,7 +153,7 @@ export const KnowledgeList = memo(function KnowledgeList({
     },
     { label: '全部折叠', Icon: CopyMinus, onClick: collapseAll },
     { label: '刷新目录树与索引', Icon: RefreshCw, onClick: reindex, busy: isReindexing },
-    { label: '上传文件', Icon: Upload, onClick: () => onImport(currentFolderId() || 'materials') },
+    { label: '上传文件', Icon: Upload, onClick: () => onImport(currentFolderId()) },
     { label: '搜索', Icon: Search, onClick: openSearch },
   ]
 

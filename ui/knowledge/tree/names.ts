@@ -1,3 +1,4 @@
+import type { KnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { text } from '../../texts'
 import { lastSegment, type NodeKind } from './rows'
@@ -12,7 +13,7 @@ export const FILE_EXTENSION = /\.\w+$/
 /** The entry that is being named. A new one has no node yet. */
 export interface NamedEntry {
   kind: NodeKind
-  parentId: string
+  parentId: KnowledgePath
   node?: KnowledgeTreeNode
 }
 

@@ -1,13 +1,12 @@
+import { childPath, KNOWLEDGE_ROOT, type KnowledgePath, parentPath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 
 export const ROW_HEIGHT = 28
 /** The space above the first row. */
 export const TOP_PADDING = 8
 
-/** The id of the knowledge folder itself, which is the parent of the top level. */
-export const ROOT_ID = ''
 /** The id of the row in which a new entry is named. No file can have it. */
-export const NEW_ENTRY_ID = '/new'
+export const NEW_ENTRY_ID = childPath(KNOWLEDGE_ROOT, '/new')
 
 export type NodeKind = KnowledgeTreeNode['kind']
 
@@ -15,20 +14,18 @@ export interface Row {
   node: KnowledgeTreeNode
   /** Counted from 0. */
   level: number
-  parentId: string
+  parentId: KnowledgePath
 }
 
 export const lastSegment = (path: string) => path.slice(path.lastIndexOf('/') + 1)
-export const parentIdOf = (id: string) => id.slice(0, Math.max(0, id.lastIndexOf('/')))
-export const childId = (parentId: string, name: string) => (parentId ? `${parentId}/${name}` : name)
 
-/** Returns the ids of all folders above a node. */
-export const ancestorIdsOf = (id: string): string[] =>
-  id.includes('/') ? [...ancestorIdsOf(parentIdOf(id)), parentIdOf(id)] : []
+/** Returns the ids of all folders above an entry. */
+export const ancestorIdsOf = (id: KnowledgePath): KnowledgePath[] =>
+  id === KNOWLEDGE_ROOT ? [] : [...ancestorIdsOf(parentPath(id)), parentPath(id)]
 
 /** Returns the folder itself, the folder that holds a file, or the top level without a node. */
 export const folderIdOf = (node: KnowledgeTreeNode | undefined) =>
-  !node ? ROOT_ID : node.kind === 'dir' ? node.id : parentIdOf(node.id)
+  !node ? KNOWLEDGE_ROOT : node.kind === 'dir' ? node.id : parentPath(node.id)
 
 /** System folders and files cannot be renamed, moved or deleted. */
 export const isLocked = (node: KnowledgeTreeNode) => !!(node.isSystemDir || node.isSystemFile)
@@ -37,17 +34,21 @@ export const isLocked = (node: KnowledgeTreeNode) => !!(node.isSystemDir || node
 export function visibleRows(
   nodes: KnowledgeTreeNode[],
   openIds: ReadonlySet<string>,
-  newEntry?: { kind: NodeKind; parentId: string },
+  newEntry?: { kind: NodeKind; parentId: KnowledgePath },
 ): Row[] {
   const rows: Row[] = []
-  function add(children: KnowledgeTreeNode[], level: number, parentId: string) {
+  function add(children: KnowledgeTreeNode[], level: number, parentId: KnowledgePath) {
     if (newEntry?.parentId === parentId)
-      rows.push({ node: { id: NEW_ENTRY_ID, name: '', path: '', kind: newEntry.kind }, level, parentId })
+      rows.push({
+        node: { id: NEW_ENTRY_ID, name: '', path: NEW_ENTRY_ID, kind: newEntry.kind },
+        level,
+        parentId,
+      })
     for (const node of children) {
       rows.push({ node, level, parentId })
       if (openIds.has(node.id)) add(node.children ?? [], level + 1, node.id)
     }
   }
-  add(nodes, 0, ROOT_ID)
+  add(nodes, 0, KNOWLEDGE_ROOT)
   return rows
 }

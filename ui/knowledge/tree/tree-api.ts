@@ -1,12 +1,12 @@
 import { AppError } from '../../../common/app-error'
 import type { IpcResult } from '../../../common/ipc/request'
-import { KNOWLEDGE_PREFIX } from '../../../common/knowledge'
+import { childPath, type KnowledgePath, parentPath } from '../../../common/knowledge-path'
 import type { ConflictResolution, KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { desktopAPI } from '../../bridge'
 import { escapePath } from '../../chat/files/file-paths'
 import { knowledgeApi } from '../knowledge-api'
 import { FILE_EXTENSION } from './names'
-import { childId, lastSegment, type NodeKind, parentIdOf } from './rows'
+import { lastSegment, type NodeKind } from './rows'
 
 /** Throws an error reply without a toast, because every operation of the tree has its own failure text. */
 async function dataOf<T>(reply: Promise<IpcResult<T>>) {
@@ -15,16 +15,12 @@ async function dataOf<T>(reply: Promise<IpcResult<T>>) {
   return data as T
 }
 
-/** The top level is the empty text as the target of a move. */
-export const targetPathOf = (folderId: string) => folderId && KNOWLEDGE_PREFIX + folderId
-
 /** The changes that the tree makes to a brand's knowledge folder. */
 export const treeApi = {
-  async create(brandId: string, kind: NodeKind, id: string) {
-    const path = KNOWLEDGE_PREFIX + id
+  async create(brandId: string, kind: NodeKind, path: KnowledgePath) {
     if (kind === 'dir') await dataOf(desktopAPI.knowledge.createDirectory({ brandId, dirPath: path }))
     else {
-      const title = lastSegment(id).replace(/\.md$/, '')
+      const title = lastSegment(path).replace(/\.md$/, '')
       await knowledgeApi.create({ brand_id: brandId, item_type: 'text', title, file_path: path })
     }
   },
@@ -33,7 +29,7 @@ export const treeApi = {
     const { renameDirectory, renameItem } = desktopAPI.knowledge
     if (kind === 'dir')
       await dataOf(
-        renameDirectory({ brandId, oldDirPath: path, newDirPath: childId(parentIdOf(path), name) }),
+        renameDirectory({ brandId, oldDirPath: path, newDirPath: childPath(parentPath(path), name) }),
       )
     else
       await dataOf(
@@ -41,8 +37,13 @@ export const treeApi = {
       )
   },
 
-  move(brandId: string, node: KnowledgeTreeNode, folderId: string, conflictResolution?: ConflictResolution) {
-    const move = { brandId, targetDirPath: targetPathOf(folderId), conflictResolution }
+  move(
+    brandId: string,
+    node: KnowledgeTreeNode,
+    targetDirPath: KnowledgePath,
+    conflictResolution?: ConflictResolution,
+  ) {
+    const move = { brandId, targetDirPath, conflictResolution }
     return dataOf(
       node.kind === 'dir'
         ? desktopAPI.knowledge.moveDirectory({ ...move, dirPath: node.path })
@@ -50,7 +51,7 @@ export const treeApi = {
     )
   },
 
-  deleteFolder: (brandId: string, dirPath: string) =>
+  deleteFolder: (brandId: string, dirPath: KnowledgePath) =>
     dataOf(desktopAPI.knowledge.deleteDirectory({ brandId, dirPath })),
 
   rebuildIndex: (brandId: string) => dataOf(desktopAPI.knowledge.rebuildIndex({ brandId })),

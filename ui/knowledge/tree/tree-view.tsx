@@ -7,11 +7,12 @@ import {
   useRef,
   useState,
 } from 'react'
+import { KNOWLEDGE_ROOT, type KnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { cn } from '../../kit/cn'
 import type { MenuState } from './context-menu'
 import { NameInput } from './name-input'
-import { ROOT_ID, ROW_HEIGHT, TOP_PADDING } from './rows'
+import { ROW_HEIGHT, TOP_PADDING } from './rows'
 import { actionOfKey, type NodeActions } from './tree-keys'
 import { KnowledgeDragPreview, KnowledgeTreeRow } from './tree-row'
 import { useTreeDrag } from './use-tree-drag'
@@ -27,7 +28,7 @@ interface TreeViewProps extends NodeActions {
   /** The node whose menu is open. */
   menuNodeId: string | undefined
   onMenu(menu: MenuState): void
-  onMove(node: KnowledgeTreeNode, folderId: string): void
+  onMove(node: KnowledgeTreeNode, folderId: KnowledgePath): void
   onFinishNaming(name: string): void
   onClearSelection(): void
 }
@@ -109,7 +110,7 @@ export function TreeView({
         'group/tree min-h-0 flex-1 overflow-x-hidden overflow-y-auto -outline-offset-2 select-none [overflow-anchor:none]',
         cursorIndex >= 0 && 'outline-none',
         dragging.drag && (dragging.targetId === undefined ? 'cursor-no-drop' : 'cursor-grabbing'),
-        dragging.targetId === ROOT_ID && 'bg-primary-soft/50',
+        dragging.targetId === KNOWLEDGE_ROOT && 'bg-primary-soft/50',
       )}
       onScroll={event => setScrollTop(event.currentTarget.scrollTop)}
       onKeyDown={onKeyDown}

@@ -1,4 +1,5 @@
 import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { KnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { folderIdOf, isLocked, ROW_HEIGHT, TOP_PADDING } from './rows'
 import type { TreeState } from './use-tree-state'
@@ -31,7 +32,7 @@ export function useTreeDrag({
   tree: TreeState
   scroller: RefObject<HTMLElement | null>
   scrollTop: number
-  onDrop(node: KnowledgeTreeNode, folderId: string): void
+  onDrop(node: KnowledgeTreeNode, folderId: KnowledgePath): void
 }) {
   const press = useRef<{ node: KnowledgeTreeNode; x: number; y: number }>(undefined)
   const hasDragged = useRef(false)

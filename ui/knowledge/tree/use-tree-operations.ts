@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import { toast } from 'sonner'
 import { errorMessage } from '../../../common/error-message'
-import { KNOWLEDGE_PREFIX } from '../../../common/knowledge'
+import { childPath, KNOWLEDGE_ROOT, type KnowledgePath, parentPath } from '../../../common/knowledge-path'
 import type { ConflictResolution, KnowledgeTreeNode } from '../../../common/knowledge-records'
 import type { Track } from '../../../common/usage-events'
 import { text } from '../../texts'
@@ -11,8 +11,8 @@ import { describeSaveFailure } from '../../viewers/editing/save-failure'
 import { useWorkspaceStore } from '../../workspace-store'
 import { findNodeById } from '../tree-lookups'
 import { checkName, finalName, type NamedEntry } from './names'
-import { childId, isLocked, lastSegment, type NodeKind, parentIdOf, ROOT_ID } from './rows'
-import { targetPathOf, treeApi } from './tree-api'
+import { isLocked, lastSegment, type NodeKind } from './rows'
+import { treeApi } from './tree-api'
 import type { TreeState } from './use-tree-state'
 
 const t = text('workspace')
@@ -21,7 +21,7 @@ type CreationSource = 'toolbar' | 'context_menu'
 
 interface Move {
   node: KnowledgeTreeNode
-  folderId: string
+  folderId: KnowledgePath
 }
 
 interface Dependencies {
@@ -31,14 +31,14 @@ interface Dependencies {
   reload(): Promise<void>
 }
 
-export const openDocument = (id: string) =>
+export const openDocument = (id: KnowledgePath) =>
   useWorkspaceStore.setState({ searchHistoryActive: false, knowledgeItemId: id, knowledgeViewMode: 'editor' })
 
 /** Creates, renames, moves and deletes through the main process. The tree is reloaded from disk afterwards. */
 export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies) {
   const [source, setSource] = useState<CreationSource>('context_menu')
   const [conflict, setConflict] = useState<Move>()
-  const [folderToDelete, setFolderToDelete] = useState<string>()
+  const [folderToDelete, setFolderToDelete] = useState<KnowledgePath>()
 
   const track: Track = (event, properties) => tracker.track(event, { brand_id: brandId, ...properties })
 
@@ -61,7 +61,7 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
     }
   }
 
-  const create = (kind: NodeKind, id: string) =>
+  const create = (kind: NodeKind, id: KnowledgePath) =>
     attempt('workspace_knowledge_create', { kind, source }, t('knowledge.list.createFailed'), async () => {
       await treeApi.create(brandId, kind, id)
       await reload()
@@ -69,10 +69,10 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
       else if (isBrandOpen(brandId)) openDocument(id)
     })
 
-  const rename = (node: KnowledgeTreeNode, id: string) =>
+  const rename = (node: KnowledgeTreeNode, id: KnowledgePath) =>
     attempt(
       'workspace_knowledge_rename',
-      { kind: node.kind, old_path: node.path, new_path: KNOWLEDGE_PREFIX + id },
+      { kind: node.kind, old_path: node.path, new_path: id },
       t('knowledge.list.renameFailed'),
       async () => {
         await treeApi.rename(brandId, node, lastSegment(id))
@@ -85,9 +85,9 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
   async function submitName(entry: NamedEntry, typed: string) {
     const { kind, parentId, node } = entry
     if (!typed) return node ? undefined : track('workspace_knowledge_create_cancel', { kind })
-    const id = childId(parentId, finalName(entry, typed))
+    const id = childPath(parentId, finalName(entry, typed))
     if (id === node?.id) return
-    const siblings = parentId === ROOT_ID ? nodes : (findNodeById(nodes, parentId)?.children ?? [])
+    const siblings = parentId === KNOWLEDGE_ROOT ? nodes : (findNodeById(nodes, parentId)?.children ?? [])
     const warning = checkName(entry, typed, siblings)
     if (warning) toast.warning(warning)
     else if ((await (node ? rename(node, id) : create(kind, id))) === 'success') return
@@ -96,17 +96,17 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
 
   async function move({ node, folderId }: Move) {
     if (isLocked(node)) return void toast.warning(t('knowledge.list.systemItemCannotMove'))
-    if (folderId === parentIdOf(node.id)) return
-    if (folderId !== ROOT_ID && findNodeById(nodes, folderId)?.kind !== 'dir')
+    if (folderId === parentPath(node.id)) return
+    if (folderId !== KNOWLEDGE_ROOT && findNodeById(nodes, folderId)?.kind !== 'dir')
       return void toast.warning(t('knowledge.list.moveToFolderOnly'))
     const status = await attempt(
       'workspace_knowledge_move',
-      { kind: node.kind, source_path: node.path, target_dir_path: targetPathOf(folderId) },
+      { kind: node.kind, source_path: node.path, target_dir_path: folderId },
       t('knowledge.list.moveFailed'),
       async () => ((await treeApi.move(brandId, node, folderId)).conflict ? 'conflict' : undefined),
     )
     if (status === 'conflict') return setConflict({ node, folderId })
-    if (status === 'success') tree.select(childId(folderId, node.name))
+    if (status === 'success') tree.select(childPath(folderId, node.name))
     await reload()
   }
 
@@ -119,14 +119,14 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
         async () => {
           await treeApi.move(brandId, node, folderId, resolution)
           setConflict(undefined)
-          if (resolution !== 'cancel' && folderId !== ROOT_ID) tree.open(folderId)
+          if (resolution !== 'cancel' && folderId !== KNOWLEDGE_ROOT) tree.open(folderId)
           void reload()
         },
       ),
   })
 
   const deleting = useMutation({
-    mutationFn: (path: string) =>
+    mutationFn: (path: KnowledgePath) =>
       attempt(
         'workspace_knowledge_delete',
         { kind: 'dir', path },
@@ -142,12 +142,12 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
   return {
     track,
     move,
-    startCreating(kind: NodeKind, parentId: string, from: CreationSource) {
+    startCreating(kind: NodeKind, parentId: KnowledgePath, from: CreationSource) {
       setSource(from)
       tree.startNaming({ kind, parentId })
     },
     startRenaming: (node: KnowledgeTreeNode) =>
-      tree.startNaming({ kind: node.kind, parentId: parentIdOf(node.id), node }),
+      tree.startNaming({ kind: node.kind, parentId: parentPath(node.id), node }),
     /** An empty name cancels. */
     finishNaming(name: string) {
       tree.endNaming()

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { KNOWLEDGE_SYSTEM_DIR_PATHS } from '../../../common/knowledge'
+import type { KnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { useWorkspaceStore } from '../../workspace-store'
 import { findNodeById } from '../tree-lookups'
@@ -10,10 +11,10 @@ export type TreeState = ReturnType<typeof useTreeState>
 
 /** Keeps what the tree shows of its nodes: the open folders, the selection, the cursor and the name editor. */
 export function useTreeState(nodes: KnowledgeTreeNode[]) {
-  const [openIds, setOpenIds] = useState<ReadonlySet<string>>(new Set(KNOWLEDGE_SYSTEM_DIR_PATHS))
-  const [selectedIds, setSelectedIds] = useState<ReadonlySet<string>>(new Set())
+  const [openIds, setOpenIds] = useState<ReadonlySet<KnowledgePath>>(new Set(KNOWLEDGE_SYSTEM_DIR_PATHS))
+  const [selectedIds, setSelectedIds] = useState<ReadonlySet<KnowledgePath>>(new Set())
   /** The row that the keyboard acts on. Every new object makes the view scroll to that row. */
-  const [cursor, setCursor] = useState<{ id: string; anchorId: string }>()
+  const [cursor, setCursor] = useState<{ id: KnowledgePath; anchorId: KnowledgePath }>()
   /** The nodes are held while a name is typed, so that a reload can neither move nor remove the input. */
   const [naming, setNaming] = useState<{ entry: NamedEntry; nodes: KnowledgeTreeNode[] }>()
 
@@ -21,12 +22,12 @@ export function useTreeState(nodes: KnowledgeTreeNode[]) {
     () => visibleRows(naming?.nodes ?? nodes, openIds, naming?.entry.node ? undefined : naming?.entry),
     [nodes, openIds, naming],
   )
-  const indexOf = (id: string | undefined) => rows.findIndex(row => row.node.id === id)
+  const indexOf = (id: KnowledgePath | undefined) => rows.findIndex(row => row.node.id === id)
 
-  const open = (...ids: string[]) => setOpenIds(before => new Set([...before, ...ids]))
-  const moveCursor = (id: string) => setCursor({ id, anchorId: id })
+  const open = (...ids: KnowledgePath[]) => setOpenIds(before => new Set([...before, ...ids]))
+  const moveCursor = (id: KnowledgePath) => setCursor({ id, anchorId: id })
 
-  function select(id: string) {
+  function select(id: KnowledgePath) {
     open(...ancestorIdsOf(id))
     setSelectedIds(new Set([id]))
     moveCursor(id)
@@ -51,7 +52,7 @@ export function useTreeState(nodes: KnowledgeTreeNode[]) {
 
     openIds,
     open,
-    toggle: (id: string) => setOpenIds(before => toggled(before, id)),
+    toggle: (id: KnowledgePath) => setOpenIds(before => toggled(before, id)),
     closeAll: () => setOpenIds(new Set()),
 
     selectedIds,
@@ -60,11 +61,11 @@ export function useTreeState(nodes: KnowledgeTreeNode[]) {
     /** Selects one node and opens the folders above it. The node may arrive with a later reload. */
     select,
     clearSelection,
-    toggleSelected(id: string) {
+    toggleSelected(id: KnowledgePath) {
       setSelectedIds(before => toggled(before, id))
       moveCursor(id)
     },
-    selectUpTo(id: string) {
+    selectUpTo(id: KnowledgePath) {
       const anchorId = cursor && indexOf(cursor.anchorId) >= 0 ? cursor.anchorId : id
       const [from, to] = [indexOf(anchorId), indexOf(id)].sort((a, b) => a - b)
       setSelectedIds(new Set(rows.slice(from, to + 1).map(row => row.node.id)))
@@ -81,7 +82,7 @@ export function useTreeState(nodes: KnowledgeTreeNode[]) {
   }
 }
 
-function toggled(ids: ReadonlySet<string>, id: string) {
+function toggled(ids: ReadonlySet<KnowledgePath>, id: KnowledgePath) {
   const next = new Set(ids)
   if (!next.delete(id)) next.add(id)
   return next
@@ -98,8 +99,7 @@ function useReveal(nodes: KnowledgeTreeNode[], reveal: (node: KnowledgeTreeNode 
   )
   const [revealed, setRevealed] = useState<string>()
   if (revealed === navigation) return
-  // A link to a folder may end in a slash.
-  const node = id ? findNodeById(nodes, id.replace(/\/$/, '')) : undefined
+  const node = id ? findNodeById(nodes, id) : undefined
   if (id && !node) return
   setRevealed(navigation)
   reveal(node)
