@@ -262,17 +262,21 @@ test.each([
 test('a takeover request ends on hand-back, a new request, closing or cancellation', async () => {
   await open()
   const first = outcome(host.requestTakeover('登录'))
-  expect(host.waitingTakeover).toEqual({ takeoverRequested: true, takeoverReason: '登录' })
   const second = host.requestTakeover('验证码')
   expect((await first)[0]).toBe('aborted')
+  const reloaded = host.ensureOpen(A)
+  await settled()
+  view.finish()
+  await reloaded
   await host.takeover()
   await host.release()
   expect(await second).toEqual({ success: true, currentUrl: A, currentTitle: '' })
-  expect(host.waitingTakeover).toEqual({})
+  expect(host.getStatus()).not.toHaveProperty('takeoverRequested')
   expect(states).toEqual([
     `agent_control ${A} 登录`,
     `agent_control ${A} 验证码`,
-    `user_control ${A}`,
+    `agent_control ${A} 验证码`,
+    `user_control ${A} 验证码`,
     `agent_control ${A}`,
   ])
   expect(events.filter(event => event.includes('request_takeover'))).toEqual(

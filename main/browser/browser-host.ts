@@ -80,12 +80,14 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
 
   getStatus(): BrowserStatus {
     const { state, url, title } = this.#page
-    return { state, url, title, partition: DEFAULT_PARTITION, viewportOverride: this.#viewport.inEffect }
-  }
-
-  /** The pending takeover request, if any, for a window that missed the event. */
-  get waitingTakeover() {
-    return this.#takeovers.status
+    return {
+      state,
+      url,
+      title,
+      partition: DEFAULT_PARTITION,
+      viewportOverride: this.#viewport.inEffect,
+      ...this.#takeovers.status,
+    }
   }
 
   // Web view registration
@@ -214,7 +216,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     signal?.throwIfAborted()
     const handedBack = this.#takeovers.add(reason, signal)
     this.#options.onTakeoverRequest?.(reason)
-    this.#broadcast(this.#takeovers.status)
+    this.#broadcast()
     try {
       return await handedBack
     } finally {

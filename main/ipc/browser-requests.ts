@@ -42,7 +42,7 @@ export function registerBrowserRequests(
     'browser:goForward': () => host().goForward(),
     'browser:takeover': () => host().takeover(),
     'browser:release': () => host().release(),
-    'browser:getStatus': () => ({ ...host().getStatus(), ...host().waitingTakeover }),
+    'browser:getStatus': () => host().getStatus(),
     'browser:registerWebview': ({ webContentsId }) => host().registerWebview(webContentsId),
     'browser:unregisterWebview': () => host().unregisterWebview(),
     'browser:updateContainerBounds': bounds => host().updateContainerBounds(bounds),
