@@ -1,5 +1,6 @@
 import { ChatOpenAI } from '@langchain/openai'
 import { expect, test } from 'vitest'
+import type { AiPlatformCode } from '../common/ai-platforms'
 import { startTestModel } from './testing'
 
 const user = { role: 'user', content: '你好' }
@@ -26,19 +27,40 @@ test.each([true, false])("the agent's client reads scripted turns (streaming: %s
   await expect(ask()).rejects.toThrow()
 })
 
-test.each([
+const tool = (parameters: object, name = 'ls') => ({
+  messages: [user],
+  tools: [{ function: { name, parameters: { type: 'object', ...parameters } } }],
+})
+const property = (schema: object) => tool({ properties: { path: schema } })
+
+test.each<[object, RegExp, AiPlatformCode?]>([
   [{ messages: [user], velmora_run_id: '1' }, /Unknown field/],
-  [{ messages: [user], temperature: 0 }, /temperature/],
+  [{ messages: [user], enable_thinking: false }, /Unknown field/, 'deepseek'],
+  [{ messages: [user], temperature: 1 }, /temperature/, 'kimi'],
+  [{ messages: [user], temperature: 0 }, /temperature/, 'wenxin'],
+  [{ messages: [user], response_format: { type: 'json_object' } }, /the word 'json'/],
   [{ messages: [user, { role: 'system', content: '规则' }] }, /must be the first/],
   [{ messages: [user, result] }, /has no tool call/],
   [{ messages: [user, { ...call, reasoning_content: '' }, user] }, /has no tool message/],
-  [{ messages: [user, call, result] }, /reasoning_content/],
+  [{ messages: [user, { ...call, content: '' }, result] }, /is empty/],
   [{ messages: [{ role: 'user', content: [{ type: 'image_url' }] }] }, /only hold text/],
-])('a request that strict servers refuse is refused (%#)', async (body, reason) => {
-  const model = await startTestModel(['好'], { refusesTemperature: true, needsReasoning: true })
+  [{ ...tool({}), messages: [user, { role: 'assistant', content: '好' }, user] }, /reasoning_content/],
+  [
+    { messages: [user, { role: 'assistant', content: '好', reasoning_content: '' }] },
+    /Unknown field/,
+    'qwen',
+  ],
+  [tool({}, '1st'), /function name/],
+  [tool({ $schema: 'https://json-schema.org/draft/2020-12/schema' }), /unknown keyword/],
+  [property({ type: ['string', 'null'], default: null }), /one type/],
+  [property({ type: 'string', default: null }), /default/],
+  [property({ type: 'object', anyOf: [{ type: 'string' }] }), /anyOf/],
+])('a request that a provider refuses is refused (%#)', async (body, reason, provider) => {
+  const model = await startTestModel(['好'], { provider })
+  const key = Object.entries(model.settings).find(([name]) => name.endsWith('_KEY'))![1]
   const response = await fetch(`${model.url}/chat/completions`, {
     method: 'POST',
-    headers: { Authorization: `Bearer ${model.settings.AGENT_KEY}` },
+    headers: { Authorization: `Bearer ${key}` },
     body: JSON.stringify(body),
   })
   expect(response.status).toBe(400)

@@ -6,7 +6,13 @@ import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'nod
 import type { AddressInfo } from 'node:net'
 import { json as readJson } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type ModelDemands, type ModelRequestBody, strictRefusal } from './testing-model-rules'
+import {
+  isThinking,
+  type ModelDemands,
+  type ModelRequestBody,
+  reasoningFault,
+  strictRefusal,
+} from './testing-model-rules'
 
 /** One reply of the model. A plain string is short for `{ text }`. */
 export type Turn = string | ScriptedReply
@@ -14,6 +20,7 @@ export type Turn = string | ScriptedReply
 export interface ScriptedReply {
   /** Each element of a list is streamed as one piece. */
   text?: string | string[]
+  /** Left out while a request has switched thinking off. */
   reasoning?: string | string[]
   /** The arguments are streamed in two pieces. A string is sent as it stands, so it can be invalid JSON. */
   toolCalls?: { name: string; args?: object | string; id?: string }[]
@@ -48,8 +55,8 @@ export type Script = Turn[] | ((request: ModelRequest) => Turn | Promise<Turn>)
 
 export interface ScriptedModelOptions extends ModelDemands {
   /**
-   * Stands in for the service's proxy instead of a provider behind it: accepts any token and any request,
-   * and refuses in the service's form {code, message, detail}.
+   * Stands in for the service's proxy instead of a provider behind it: accepts any token and every request that the
+   * proxy could make acceptable, and refuses in the service's form {code, message, detail}.
    */
   asProxy?: boolean
   /** The reply to requests that offer no tools, such as titles. They then don't use up the script. */
@@ -81,11 +88,12 @@ export async function startScriptedModel(script: Script = [], options: ScriptedM
     try {
       const closed = new Promise(resolve => response.once('close', resolve))
       const body = (await readJson(incoming)) as ModelRequestBody
-      const refusal = options.asProxy ? undefined : strictRefusal(body, options)
+      const refusal = (options.asProxy ? reasoningFault : strictRefusal)(body, options)
       const request = { headers: incoming.headers, body, refusal, closed }
       requests.push(request)
       const turn = await nextTurn(request)
-      const reply = typeof turn === 'string' ? { text: turn } : turn
+      const reply: ScriptedReply = typeof turn === 'string' ? { text: turn } : { ...turn }
+      reply.reasoning = isThinking(body, options) ? (reply.reasoning ?? '') : undefined
       if (reply.status) refuse(response, reply, options)
       else await (body.stream ? sendPieces : sendWhole)(response, reply, request)
     } catch (error) {
@@ -100,7 +108,7 @@ export async function startScriptedModel(script: Script = [], options: ScriptedM
     /** The base address, for `AGENT_URL` or, with `asProxy`, for `PROXY_URL`. */
     url,
     /** The service's settings that make this the agent's model. */
-    settings: { AGENT_URL: url, AGENT_MODEL: 'scripted', AGENT_KEY: KEY },
+    settings: settingsOf(url, options),
     requests,
     /** Appends turns to the script. They come before a script function is asked. */
     add: (...more: Turn[]) => void turns.push(...more),
@@ -110,6 +118,12 @@ export async function startScriptedModel(script: Script = [], options: ScriptedM
       await once(server, 'close')
     },
   }
+}
+
+function settingsOf(url: string, { provider }: ScriptedModelOptions): Record<string, string> {
+  const name = provider?.toUpperCase()
+  if (name) return { [`${name}_URL`]: url, [`${name}_KEY`]: KEY }
+  return { AGENT_URL: url, AGENT_MODEL: 'scripted', AGENT_KEY: KEY }
 }
 
 function refuse(response: ServerResponse, reply: ScriptedReply, { asProxy }: ScriptedModelOptions) {
@@ -150,7 +164,7 @@ async function sendWhole(response: ServerResponse, reply: ScriptedReply, request
   const message = {
     role: 'assistant',
     content: listOf(reply.text).join(''),
-    reasoning_content: reply.reasoning && listOf(reply.reasoning).join(''),
+    reasoning_content: reply.reasoning === undefined ? undefined : listOf(reply.reasoning).join(''),
     tool_calls: calls.length ? calls : undefined,
   }
   const text = JSON.stringify({

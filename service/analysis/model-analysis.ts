@@ -39,7 +39,7 @@ export async function analyseWithModel(
     回答: content,
   })
   // Thinking would make every analysis slower and more expensive. The user's own endpoint is used as configured.
-  const options = { ...(endpoint.provider && endpoint.thinkingOff), ...endpoint.options }
+  const options = { ...(endpoint.provider && endpoint.traits.thinkingOff), ...endpoint.options }
   const completion = await complete(
     { ...endpoint, options },
     [

@@ -88,7 +88,7 @@ export class Keys {
     const { endpoint, problem = '' } = providerChatAccess(values, provider)
     if (!endpoint) return { outcome: 'untried', message: problem }
     try {
-      const options = { ...endpoint.options, ...endpoint.thinkingOff, max_tokens: 16 }
+      const options = { ...endpoint.options, ...endpoint.traits.thinkingOff, max_tokens: 16 }
       const messages = [{ role: 'user', content: '你好' }]
       await complete({ ...endpoint, options }, messages, AbortSignal.timeout(CHECK_TIMEOUT_MS))
       return { outcome: 'works', message: '' }

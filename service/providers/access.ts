@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { parseJson } from '../../common/parse-json'
 import type { SettingValues } from '../settings'
 import type { Endpoint } from './model-request'
-import { PROVIDERS, type Provider, THINKING_DISABLED } from './providers'
+import { type ChatTraits, PROVIDERS, type Provider, THINKING_DISABLED } from './providers'
 
 /** Both fields are absent while nothing is set. `problem` names the mistyped entry, never its value. */
 export interface Access<T> {
@@ -15,8 +15,7 @@ export interface Access<T> {
 export interface ChatEndpoint extends Endpoint {
   /** The provider whose key pays. Absent for an endpoint of the user's own. */
   provider?: Provider
-  thinkingOff: Record<string, unknown>
-  refusesTemperature: boolean
+  traits: ChatTraits
   seesImages: boolean
 }
 
@@ -34,10 +33,11 @@ export function searchAccess(values: SettingValues, provider: Provider): Access<
 export function providerChatAccess(values: SettingValues, provider: Provider): Access<ChatEndpoint> {
   const { endpoint, problem } = searchAccess(values, provider)
   if (!endpoint) return { problem }
-  const { searchModel, chatModel, chatOptions = {}, thinkingOff = {}, refusesTemperature = false } = provider
+  const { searchModel, chatModel, chatOptions = {}, chatTraits } = provider
   const model = endpoint.model === searchModel ? chatModel : endpoint.model
-  const traits = { provider, thinkingOff, refusesTemperature, seesImages: false }
-  return { endpoint: { ...endpoint, model, options: chatOptions, ...traits } }
+  return {
+    endpoint: { ...endpoint, model, options: chatOptions, provider, traits: chatTraits, seesImages: false },
+  }
 }
 
 export function agentAccess(values: SettingValues): Access<ChatEndpoint> {
@@ -57,7 +57,10 @@ function chatAccess(values: SettingValues, prefix: string): Access<ChatEndpoint>
   const entries = readEntries(values, prefix)
   if (entries.url || entries.key) {
     const { endpoint, problem } = checked(prefix, entries)
-    return { endpoint: endpoint && { ...endpoint, ...guessTraits(endpoint) }, problem }
+    return {
+      endpoint: endpoint && { ...endpoint, traits: guessTraits(endpoint), seesImages: false },
+      problem,
+    }
   }
   const chat = PROVIDERS.map(provider => providerChatAccess(values, provider).endpoint).find(Boolean)
   if (!chat) return {}
@@ -70,13 +73,9 @@ function chatAccess(values: SettingValues, prefix: string): Access<ChatEndpoint>
 }
 
 /** An endpoint of the user's own often belongs to a known provider. Otherwise the most common form is assumed. */
-function guessTraits({ url }: Endpoint) {
+function guessTraits({ url }: Endpoint): ChatTraits {
   const provider = PROVIDERS.find(preset => new URL(preset.url).host === new URL(url).host)
-  return {
-    thinkingOff: provider ? (provider.thinkingOff ?? {}) : THINKING_DISABLED,
-    refusesTemperature: provider?.refusesTemperature ?? false,
-    seesImages: false,
-  }
+  return provider?.chatTraits ?? { thinkingOff: THINKING_DISABLED }
 }
 
 interface Entries {

@@ -34,6 +34,11 @@ export class ModelError extends Error {
   get isKeyRefused() {
     return this.status === 401 || this.status === 403
   }
+
+  /** Providers ask for a short wait and a repetition of the request. */
+  get isBusy() {
+    return [500, 502, 503, 504].includes(this.status ?? 0)
+  }
 }
 
 interface Target {

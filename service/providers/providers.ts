@@ -9,6 +9,21 @@ import {
   searchQwen,
 } from './search-adapters'
 
+/** How a provider's plain chat differs from the common form. Whatever is absent follows that form. */
+export interface ChatTraits {
+  /** The request fields that switch thinking off. */
+  thinkingOff?: Record<string, unknown>
+  /**
+   * What to do with the reasoning of earlier answers. "required": once a request offers tools, a thinking model refuses
+   * it unless every earlier answer has its reasoning. "unwanted": the field is unknown or ignored.
+   */
+  reasoning?: 'required' | 'unwanted'
+  /** The lowest temperature that is accepted, or "none" where every temperature is refused. */
+  lowestTemperature?: number | 'none'
+  /** Whether `response_format` can ask for a JSON object. */
+  hasJsonMode?: boolean
+}
+
 interface Preset {
   /** The base address of the OpenAI-compatible interface. The search adapter derives its own from it. */
   url: string
@@ -21,9 +36,7 @@ interface Preset {
   note?: string
   chatModel: string
   chatOptions?: Record<string, unknown>
-  /** The request fields that switch thinking off. */
-  thinkingOff?: Record<string, unknown>
-  refusesTemperature?: boolean
+  chatTraits: ChatTraits
   /** Addresses and models that earlier settings files suggested and that no longer exist. They are ignored. */
   retired?: string[]
 }
@@ -43,7 +56,7 @@ const presets: Record<AiPlatformCode, Preset> = {
     search: searchDeepSeek,
     gives: 'sources',
     chatModel: 'deepseek-flash',
-    thinkingOff: THINKING_DISABLED,
+    chatTraits: { thinkingOff: THINKING_DISABLED, reasoning: 'required', hasJsonMode: true },
     retired: ['deepseek-chat'],
   },
   wenxin: {
@@ -54,6 +67,7 @@ const presets: Record<AiPlatformCode, Preset> = {
     gives: 'sources',
     note: '是否搜索由模型自己决定，没有搜索的回答不带信源',
     chatModel: 'ernie-4.5-turbo-128k',
+    chatTraits: { reasoning: 'unwanted', lowestTemperature: 0.01, hasJsonMode: true },
   },
   qwen: {
     url: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
@@ -63,7 +77,7 @@ const presets: Record<AiPlatformCode, Preset> = {
     gives: 'sources',
     chatModel: 'qwen-plus',
     chatOptions: { enable_thinking: false },
-    thinkingOff: { enable_thinking: false },
+    chatTraits: { thinkingOff: { enable_thinking: false }, reasoning: 'unwanted', hasJsonMode: true },
   },
   doubao: {
     url: 'https://ark.cn-beijing.volces.com/api/v3',
@@ -73,7 +87,7 @@ const presets: Record<AiPlatformCode, Preset> = {
     gives: 'sources',
     note: '需要先在火山方舟控制台开通模型和联网搜索',
     chatModel: 'doubao-seed-2-0-pro-260215',
-    thinkingOff: THINKING_DISABLED,
+    chatTraits: { thinkingOff: THINKING_DISABLED, hasJsonMode: true },
   },
   kimi: {
     url: 'https://api.moonshot.cn/v1',
@@ -82,8 +96,12 @@ const presets: Record<AiPlatformCode, Preset> = {
     search: searchKimi,
     gives: 'search_only',
     chatModel: 'kimi-k2.6',
-    thinkingOff: THINKING_DISABLED,
-    refusesTemperature: true,
+    chatTraits: {
+      thinkingOff: THINKING_DISABLED,
+      reasoning: 'required',
+      lowestTemperature: 'none',
+      hasJsonMode: true,
+    },
     retired: ['kimi-latest'],
   },
   yuanbao: {
@@ -94,6 +112,7 @@ const presets: Record<AiPlatformCode, Preset> = {
     gives: 'no_search',
     note: '回答只来自模型的记忆，可能和元宝应用里的不同。需要 TokenHub 的密钥，旧的混元密钥不能用',
     chatModel: 'hy3',
+    chatTraits: { thinkingOff: THINKING_DISABLED, reasoning: 'required' },
     retired: ['https://api.hunyuan.cloud.tencent.com/v1', 'hunyuan-turbos-latest'],
   },
 }
@@ -105,3 +124,9 @@ export const PROVIDERS: Provider[] = AI_PLATFORMS.map(platform => ({
 }))
 
 export const findProvider = (code: string) => PROVIDERS.find(provider => provider.code === code)
+
+/** Returns the field for a wanted temperature, as near to it as the model allows. */
+export function plainTemperature(wanted: number | null | undefined, { lowestTemperature = 0 }: ChatTraits) {
+  if (typeof wanted !== 'number' || lowestTemperature === 'none') return {}
+  return { temperature: Math.max(wanted, lowestTemperature) }
+}

@@ -17,10 +17,18 @@ export class ThinkingReader {
   #state: 'start' | 'thinking' | 'answer' = 'start'
   #held = ''
 
-  /** Returns the fields that the piece should have. */
-  read(piece: Piece, isLast: boolean): { content: string; reasoning_content: string } {
+  /**
+   * Returns the fields that the piece should have. An empty `reasoning_content` says that the model thought without a
+   * word, and none that it didn't think. Servers check this when the answer comes back to them.
+   */
+  read(piece: Piece, isLast: boolean): { content: string; reasoning_content?: string } {
     const [thinking, content] = this.#separate(piece.content ?? '', isLast)
-    return { content, reasoning_content: piece.reasoning_content || piece.reasoning || thinking }
+    const { reasoning_content, reasoning } = piece
+    return {
+      content,
+      reasoning_content:
+        reasoning_content || reasoning || thinking || (reasoning_content ?? reasoning ?? undefined),
+    }
   }
 
   #separate(piece: string, isLast: boolean): [thinking: string, answer: string] {

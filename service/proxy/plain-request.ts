@@ -3,6 +3,9 @@
 import { z } from 'zod'
 import type { ChatEndpoint } from '../providers/access'
 import { toolCallSchema } from '../providers/chat-completion'
+import { withoutReasoning } from '../providers/optional-fields'
+import { plainTemperature } from '../providers/providers'
+import { plainTool } from './plain-tools'
 
 const partSchema = z.looseObject({ type: z.string(), text: z.string().optional() })
 type Part = z.infer<typeof partSchema>
@@ -18,6 +21,8 @@ export type Message = z.infer<typeof messageSchema>
 
 export const chatRequestSchema = z.looseObject({
   messages: z.array(messageSchema).min(1),
+  tools: z.array(z.record(z.string(), z.unknown())).nullish(),
+  temperature: z.number().nullish(),
   stream: z.boolean().nullish(),
   max_tokens: z.number().nullish(),
   max_completion_tokens: z.number().nullish(),
@@ -37,25 +42,29 @@ const IMAGE_LEFT_OUT = '（这里有一张图片，当前模型无法查看图�
 const IMAGE_MOVED = '（图片见随后的消息）'
 const FILE_LEFT_OUT = '（这里有一个文件，当前模型无法读取）'
 
-export function plainRequest(
-  request: ChatRequest,
-  endpoint: ChatEndpoint,
-  reasoningOf: (toolCallId: string) => string | undefined,
-): PlainRequest {
-  const { velmora_run_id, velmora_usage_source, velmora_brand_id, temperature, ...fields } = request
+export function plainRequest(request: ChatRequest, endpoint: ChatEndpoint): PlainRequest {
+  const { velmora_run_id, velmora_usage_source, velmora_brand_id, temperature, tools, ...fields } = request
+  const { thinkingOff, reasoning } = endpoint.traits
   const maxTokens = request.max_tokens ?? request.max_completion_tokens ?? Infinity
   const isShort = maxTokens <= SMALL_MAX_TOKENS || velmora_usage_source === 'title_generation'
   const messages = withPlainContent(withOneSystemMessage(request.messages), endpoint.seesImages)
+  // Answers of other models have no reasoning, and made-up reasoning leads to empty answers.
+  const lacksReasoning =
+    reasoning === 'required' && Boolean(tools?.length) && messages.some(isWithoutReasoning)
   return {
     ...fields,
-    ...(!endpoint.refusesTemperature && { temperature }),
+    ...(tools?.length && { tools: tools.map(plainTool) }),
+    ...plainTemperature(temperature, endpoint.traits),
     ...endpoint.options,
-    ...(isShort && endpoint.thinkingOff),
+    ...((isShort || lacksReasoning) && thinkingOff),
     model: endpoint.model,
     stream: request.stream ?? false,
-    messages: messages.map(message => withReasoning(message, reasoningOf)),
+    messages: lacksReasoning || reasoning === 'unwanted' ? messages.map(withoutReasoning) : messages,
   }
 }
+
+const isWithoutReasoning = ({ role, reasoning_content }: Message) =>
+  role === 'assistant' && typeof reasoning_content !== 'string'
 
 const partsOf = ({ content }: Message): Part[] =>
   typeof content === 'string' ? [{ type: 'text', text: content }] : (content ?? [])
@@ -84,6 +93,7 @@ function withPlainContent(messages: Message[], seesImages: boolean): Message[] {
   const toolImages: Part[] = []
   for (const [index, message] of messages.entries()) {
     const { role, tool_calls, tool_call_id, reasoning_content } = message
+    const reasoning = typeof reasoning_content === 'string' && { reasoning_content }
     const images = seesImages ? partsOf(message).filter(isImage) : []
     if (role === 'tool') {
       const content = textOf(message, seesImages ? IMAGE_MOVED : IMAGE_LEFT_OUT) || '（没有输出）'
@@ -97,19 +107,12 @@ function withPlainContent(messages: Message[], seesImages: boolean): Message[] {
     } else if (role === 'user' && images.length) {
       plain.push({ role, content: [{ type: 'text', text: textOf(message, '（图片）') }, ...images] })
     } else if (tool_calls?.length) {
-      plain.push({ role, content: textOf(message) || null, tool_calls, reasoning_content })
+      plain.push({ role, content: textOf(message) || null, tool_calls, ...reasoning })
     } else {
       // A run that was stopped while the model was thinking leaves an empty message behind.
       const content = textOf(message)
-      if (content) plain.push({ role, content })
+      if (content) plain.push({ role, content, ...reasoning })
     }
   }
   return plain
-}
-
-/** Thinking models want their reasoning back with their tool calls, and the agent's client drops it. */
-function withReasoning(message: Message, reasoningOf: (toolCallId: string) => string | undefined): Message {
-  const id = message.tool_calls?.[0].id
-  if (id === undefined) return message
-  return { ...message, reasoning_content: message.reasoning_content ?? reasoningOf(id) ?? '' }
 }

@@ -99,8 +99,7 @@ test('tool calls without ids get one each', async () => {
 
 test('a tool call gets a new id when the conversation has used its id before', async () => {
   const call = { name: 'ls', id: 'call_0' }
-  const turns = [1, 2, 3].map(n => ({ reasoning: `想法${n}`, toolCalls: [call, call] }))
-  const model = await startTestModel([...turns, '完成'])
+  const model = await startTestModel([...Array(3).fill({ toolCalls: [call, call] }), '完成'])
   const { client } = await openProxy(model.settings)
   const history: BaseMessage[] = [new HumanMessage('你好')]
   for (const isStreamed of [true, false, true]) {
@@ -111,7 +110,6 @@ test('a tool call gets a new id when the conversation has used its id before', a
   const { messages } = model.requests.at(-1)!.body
   const ids = messages.flatMap(message => message.tool_call_id ?? [])
   expect([ids[0], new Set(ids).size]).toEqual(['call_0', 6])
-  expect(messages.flatMap(message => message.reasoning_content ?? [])).toEqual(['想法1', '想法2', '想法3'])
 })
 
 test('a reply that breaks off reaches the caller as an error', async () => {
@@ -212,30 +210,31 @@ test.each([true, false])('a history with screenshots is answered (the model sees
   expect(images?.content?.length).toBe(seesImages ? 2 : undefined)
 })
 
-test('a model that demands its reasoning back gets through three tool calls, also after a restart', async () => {
-  const turns = [1, 2, 3].map(n => ({ reasoning: ['想法', `${n}`], toolCalls: [{ name: 'ls' }] }))
-  const model = await startTestModel([...turns, '完成', '还在'], {
-    needsReasoning: true,
-    refusesTemperature: true,
-  })
-  const { client } = await openProxy(model.settings)
-  const history: BaseMessage[] = [new HumanMessage('你好')]
-  for (const isStreamed of [true, false, true]) {
-    const reply = isStreamed ? (await streamed(client, history)).reply : await client.invoke(history)
-    history.push(reply, new ToolMessage('/', reply.tool_calls![0].id!))
-  }
-  const sentReasoning = () => model.requests.at(-1)!.body.messages.flatMap(m => m.reasoning_content ?? [])
-  expect((await client.invoke(history)).content).toBe('完成')
-  expect(sentReasoning()).toEqual(['想法1', '想法2', '想法3'])
-  expect(model.requests.filter(({ refusal }) => refusal)).toHaveLength(1)
+const answer = (reasoning_content?: string) => ({ role: 'assistant', content: '好', reasoning_content })
+const tools = [{ type: 'function', function: { name: 'ls', parameters: {} } }]
+const disabled = { type: 'disabled' }
 
-  const restarted = await openProxy(model.settings)
-  expect((await restarted.client.invoke(history)).content).toBe('还在')
-  expect(sentReasoning()).toEqual(['', '', ''])
+test.each([
+  ['that are complete', ['想法', ''], { reasonings: ['想法', ''], thinking: undefined }],
+  ['of which one is missing', ['想法', undefined], { reasonings: [], thinking: disabled }],
+])('the reasonings of earlier answers %s never lead to a refusal', async (_, reasonings, sent) => {
+  const messages = [user, ...reasonings.flatMap(reasoning => [answer(reasoning), user])]
+  for (const provider of ['deepseek', undefined] as const) {
+    const model = await startTestModel(() => '好', { provider })
+    const { ask } = await openProxy(model.settings)
+    expect((await ask({ messages, tools })).status).toBe(200)
+    const { body } = model.requests.at(-1)!
+    expect({
+      reasonings: body.messages.flatMap(message => message.reasoning_content ?? []),
+      thinking: body.thinking,
+    }).toEqual(sent)
+    // The rules of a provider are known. Those of other servers are learnt from a refusal.
+    if (provider) expect(model.requests).toHaveLength(1)
+  }
 })
 
 test('the first provider with a key serves until an endpoint is set, from the next request on', async () => {
-  const [provider, own] = [await startTestModel(['甲']), await startTestModel(['乙'])]
+  const [provider, own] = [await startTestModel(['甲'], { provider: 'kimi' }), await startTestModel(['乙'])]
   const dataFolder = temporaryFolder()
   const { client, ask, service } = await openProxy({}, { dataFolder })
   const set = (values: Record<string, string>) => writeServiceSettings(dataFolder, values)
@@ -244,7 +243,7 @@ test('the first provider with a key serves until an endpoint is set, from the ne
   expect(refusal).toMatchObject({ status: 400, code: 'LLM_NOT_CONFIGURED' })
   expect(refusal.message).toMatch(new RegExp(`${service.url}/dashboard.*禾烛`))
 
-  const kimi = { KIMI_URL: provider.url, KIMI_KEY: provider.settings.AGENT_KEY, YUANBAO_KEY: 'later' }
+  const kimi = { ...provider.settings, YUANBAO_KEY: 'later' }
   set(kimi)
   expect((await client.invoke('你好')).content).toBe('甲')
   expect(provider.requests[0].body).toEqual({ model: 'kimi-k2.6', stream: false, messages: [user] })

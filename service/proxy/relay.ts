@@ -8,7 +8,6 @@ import { json, type Reply } from '../http/call'
 import type { Completion } from '../providers/chat-completion'
 import { serverMessage } from '../providers/model-request'
 import { ThinkingReader } from '../providers/thinking-reader'
-import type { Reasonings } from './reasoning-memory'
 import type { ToolCallIds } from './tool-call-ids'
 
 interface Chunk {
@@ -48,19 +47,13 @@ export function relayWhole(completion: Completion, asStream: boolean): Reply {
   return eventStream(event({ ...completion, id, object: 'chat.completion.chunk', choices }) + DONE)
 }
 
-export const relayStream = (
-  response: Response,
-  key: string,
-  reasonings: Reasonings,
-  callId: ToolCallIds,
-): Reply => eventStream(relayEvents(response, key, reasonings, callId))
+export const relayStream = (response: Response, key: string, callId: ToolCallIds): Reply =>
+  eventStream(relayEvents(response, key, callId))
 
-async function* relayEvents(response: Response, key: string, reasonings: Reasonings, callId: ToolCallIds) {
+async function* relayEvents(response: Response, key: string, callId: ToolCallIds) {
   const id = newReplyId()
-  let reasoning = ''
   let isFinished = false
   let failure = { code: 'LLM_UNREACHABLE', message: BROKEN_OFF }
-  const toolCallIds: string[] = []
   const thinking = new ThinkingReader()
 
   const onLost = (error: unknown) => {
@@ -84,11 +77,9 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
       delta.role ||= 'assistant'
       Object.assign(delta, thinking.read(delta, Boolean(finish_reason)))
     }
-    reasoning += delta?.reasoning_content ?? ''
     // Only the first piece of a call names the function.
     for (const [position, call] of (delta?.tool_calls ?? []).entries())
       if (call.id || call.function?.name) call.id = callId(call.id ?? '', call.index ?? position)
-    toolCallIds.push(...(delta?.tool_calls ?? []).flatMap(call => call.id || []))
     isFinished ||= Boolean(finish_reason)
     yield event({ ...chunk, id })
   }
@@ -98,7 +89,6 @@ async function* relayEvents(response: Response, key: string, reasonings: Reasoni
     yield event({ id, error: failure })
     throw new Error(failure.message)
   }
-  reasonings.remember(toolCallIds, reasoning)
   yield DONE
 }
 

@@ -5,12 +5,11 @@ import { practiceCompletion } from '../practice/practice-model'
 import { agentAccess, type ChatEndpoint } from '../providers/access'
 import { chatAddress, completionSchema } from '../providers/chat-completion'
 import { ModelError, post, readReply } from '../providers/model-request'
+import { OptionalFields } from '../providers/optional-fields'
 import type { Brands } from '../records/brands'
 import type { Manifest } from '../records/manifest'
 import type { Settings } from '../settings'
-import { OptionalFields } from './optional-fields'
 import { type ChatRequest, chatRequestSchema, plainRequest } from './plain-request'
-import { ReasoningMemory } from './reasoning-memory'
 import { modelFailure, notConfigured } from './refusals'
 import { relayStream, relayWhole } from './relay'
 import { uniqueToolCallIds } from './tool-call-ids'
@@ -31,28 +30,20 @@ export const proxyBodyLimits = { [ROUTE]: 50 * 1024 * 1024 }
 
 /** The model proxy: an OpenAI-compatible endpoint that forwards to the model that the user has set up. */
 export function proxyRoutes({ authenticate, settings, brands, manifest, keysUrl }: Dependencies): Routes {
-  const memory = new ReasoningMemory()
   const optionalFields = new OptionalFields()
 
-  async function forward(
-    request: ChatRequest,
-    endpoint: ChatEndpoint,
-    accountId: string,
-    signal: AbortSignal,
-  ) {
-    const reasonings = memory.of(`${accountId} ${request.velmora_brand_id}`)
+  async function forward(request: ChatRequest, endpoint: ChatEndpoint, signal: AbortSignal) {
     const callId = uniqueToolCallIds(request.messages)
     const target = { address: chatAddress(endpoint), key: endpoint.key, signal }
-    const plain = plainRequest(request, endpoint, reasonings.get)
+    const plain = plainRequest(request, endpoint)
     const response = await optionalFields.send(endpoint, plain, body => post({ ...target, body }))
     // Some servers reply whole, or with an error and status 200, although a stream was requested.
     const isWhole = /application\/json|text\/html/.test(response.headers.get('content-type') ?? '')
-    if (request.stream && !isWhole) return relayStream(response, endpoint.key, reasonings, callId)
+    if (request.stream && !isWhole) return relayStream(response, endpoint.key, callId)
 
     const completion = await readReply(response, target, completionSchema)
-    const { tool_calls, reasoning_content } = completion.choices[0].message
+    const { tool_calls } = completion.choices[0].message
     for (const [position, call] of (tool_calls ?? []).entries()) call.id = callId(call.id, position)
-    reasonings.remember(tool_calls?.map(({ id }) => id) ?? [], reasoning_content ?? '')
     return relayWhole(completion, Boolean(request.stream))
   }
 
@@ -72,7 +63,7 @@ export function proxyRoutes({ authenticate, settings, brands, manifest, keysUrl 
         throw notConfigured(keysUrl(), problem, manifest.isPractising())
       }
       try {
-        return await forward(request, endpoint, account.id, call.signal)
+        return await forward(request, endpoint, call.signal)
       } catch (error) {
         if (!(error instanceof ModelError)) throw error
         return modelFailure(error, endpoint, keysUrl())

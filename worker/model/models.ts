@@ -41,7 +41,8 @@ class Completions extends ChatOpenAICompletions {
     const signal = options.signal && AbortSignal.any([options.signal, ended.signal])
     try {
       let isReasonKnown = false
-      for await (const chunk of super._streamResponseChunks(messages, { ...options, signal }, runManager)) {
+      const callOptions = { ...options, signal, sentMessages: messages }
+      for await (const chunk of super._streamResponseChunks(messages, callOptions, runManager)) {
         const { finish_reason } = fieldsOf(chunk.generationInfo)
         // The client would join a repeated reason to the first one.
         if (finish_reason && !isReasonKnown) {
@@ -55,6 +56,15 @@ class Completions extends ChatOpenAICompletions {
     } finally {
       ended.abort()
     }
+  }
+
+  /** Adds the reasoning of earlier answers. The client receives it but doesn't send it back, as thinking models demand. */
+  override completionWithRetry(request: any, { sentMessages = [], ...options }: any = {}): Promise<any> {
+    const messages = request.messages.map((message: object, position: number) => {
+      const { reasoning_content } = fieldsOf(sentMessages[position]?.additional_kwargs)
+      return typeof reasoning_content === 'string' ? { ...message, reasoning_content } : message
+    })
+    return super.completionWithRetry({ ...request, messages }, options)
   }
 }
 

@@ -34,9 +34,10 @@ function selectPartialMessages(streamed: StreamedMessage[], stored: BaseMessage[
   const answered = answeredCallIds(stored)
   // A longer namespace is a sub-agent's, whose messages are not part of the conversation.
   const own = streamed.filter(({ id, namespace }) => namespace.length <= 1 && !storedIds.has(id))
-  return own.flatMap(({ id, role, name, toolCallId, toolCallCount, timestamp, pieces }): BaseMessage[] => {
+  return own.flatMap((message): BaseMessage[] => {
+    const { id, role, name, toolCallId, toolCallCount, timestamp, pieces, hasThought } = message
     const content = pieces.text.join('')
-    const reasoning_content = pieces.reasoning.join('') || undefined
+    const reasoning_content = hasThought ? pieces.reasoning.join('') : undefined
     if (toolCallId && !answered.has(toolCallId))
       return [new ToolMessage({ id, content, name, tool_call_id: toolCallId })]
     // Tool calls that are not stored yet have never run, and their arguments may be cut off. Only the text is kept.

@@ -43,6 +43,8 @@ export class StreamedMessage {
   readonly toolCallId?: string
   readonly name?: string
   readonly pieces = { reasoning: [] as string[], text: [] as string[] }
+  /** Whether the model thought, possibly without a word. */
+  hasThought = false
   readonly #toolCalls: GrowingToolCall[] = []
 
   constructor(
@@ -60,7 +62,8 @@ export class StreamedMessage {
   }
 
   add(piece: Fields) {
-    const reasoning = fieldsOf(piece.additional_kwargs).reasoning_content ?? ''
+    const { reasoning_content: reasoning = '' } = fieldsOf(piece.additional_kwargs)
+    this.hasThought ||= 'reasoning_content' in fieldsOf(piece.additional_kwargs)
     if (reasoning !== '') this.pieces.reasoning.push(textOrUndefined(reasoning) ?? JSON.stringify(reasoning))
     this.pieces.text.push(...textsOf(piece.content))
     // A piece with chunks also has `tool_calls`, but those are parsed from that piece alone.

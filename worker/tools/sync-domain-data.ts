@@ -15,7 +15,8 @@ export const syncDomainData = defineTool({
 列表中不合规的条目会被忽略并写入 warnings，请修正后重新同步这些条目。`,
   schema: z.object({
     domain: z.enum(WRITE_DOMAINS).describe('要同步的业务域'),
-    data: z.any().describe('该业务域的数据对象，格式见该域的规范'),
+    // Declared as an object, because some providers refuse a property without a type.
+    data: z.any().meta({ type: 'object', description: '该业务域的数据对象，格式见该域的规范' }),
   }),
   async call({ domain, data: given }, { send, brandId }) {
     const { data, kept, warnings } = check(domain, readJsonText(given))
