@@ -6,7 +6,15 @@ const loginPageWords = ['login', 'signin', 'sign-in', '登录', '登陆', '账�
 export const loginFrameAddresses = ['passport', 'login.', 'auth.', 'sso.', 'account.']
 /** "login" alone is not listed, because it also occurs in class names and code samples. */
 const dialogWords = ['扫码登录', 'sign in']
-export const dialogClasses = ['modal', 'dialog', 'overlay', 'popup', 'login']
+/** Chat sites call their conversation a dialogue. */
+export const DIALOG = '[class*="dialog"]:not([class*="dialogue"])'
+export const dialogSelectors = [
+  '[class*="modal"]',
+  DIALOG,
+  '[class*="overlay"]',
+  '[class*="popup"]',
+  '[class*="login"]',
+]
 const DIALOG_SIZE = 100
 
 const hasBox = ({ width, height }: DOMRect) => width > 0 && height > 0
@@ -41,8 +49,8 @@ export const hasLoginIframe = () =>
   )
 
 export const hasLoginDialog = () =>
-  dialogClasses.some(name =>
-    [...document.querySelectorAll(`[class*="${name}"]`)].some(element => {
+  dialogSelectors.some(selector =>
+    [...document.querySelectorAll(selector)].some(element => {
       const { width, height } = element.getBoundingClientRect()
       return (
         width >= DIALOG_SIZE &&

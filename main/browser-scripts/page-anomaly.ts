@@ -1,13 +1,13 @@
 import type { AnomalyConfig } from '../../common/schemas/workflows'
 import type { AnomalyKind } from '../search/anomalies'
-import { dialogClasses, hasPasswordField, loginFrameAddresses } from './_login-signs'
-import { readPageText } from './_page-text'
+import { type Conversation, PageAroundConversation } from './_conversation'
+import { DIALOG, dialogSelectors, hasPasswordField, loginFrameAddresses } from './_login-signs'
 
 const loginDefaults = {
   titleKeywords: ['login', 'signin', 'sign-in', '登录', '登陆'],
   iframeSrcPatterns: loginFrameAddresses,
   overlayKeywords: ['扫码登录', 'login', 'sign in'],
-  overlaySelectors: dialogClasses.map(name => `[class*="${name}"]`),
+  overlaySelectors: dialogSelectors,
 }
 const captchaDefaults = {
   keywords: ['captcha', 'verify', '机器人', '验证', '人机', 'recaptcha', 'hcaptcha', 'turnstile'],
@@ -15,7 +15,7 @@ const captchaDefaults = {
 }
 const rateLimitSelectors = [
   '[class*="modal"]',
-  '[class*="dialog"]',
+  DIALOG,
   '[class*="overlay"]',
   '[class*="popup"]',
   '[role="dialog"]',
@@ -30,7 +30,7 @@ const banDefaults = {
     '[class*="toast"]',
     '[role="alert"]',
     '[class*="modal"]',
-    '[class*="dialog"]',
+    DIALOG,
   ],
 }
 const captchaElements = '[class*="captcha"], [id*="captcha"], [class*="verify"], [class*="challenge"]'
@@ -38,28 +38,47 @@ const captchaElements = '[class*="captcha"], [id*="captcha"], [class*="verify"],
 const PAGE_TEXT_LENGTH = 3000
 const ELEMENT_TEXT_LENGTH = 1000
 
-/** Returns the first sign of a login prompt, captcha, rate limit or ban that blocks the page. */
+/**
+ * Returns the first sign of a login prompt, captcha, rate limit or ban that blocks the page. The words of the
+ * conversation do not count.
+ */
 export default function pageAnomaly({
   anomalyConfig,
-}: {
-  anomalyConfig?: AnomalyConfig
-}): AnomalyKind | null {
+  ...conversation
+}: Conversation & { anomalyConfig?: AnomalyConfig }): AnomalyKind | null {
   const config = anomalyConfig?.anomaly_config ?? anomalyConfig ?? {}
   const login = { ...loginDefaults, ...config.login }
   const captcha = { ...captchaDefaults, ...config.captcha }
   const limit = config.rate_limit ?? config.rateLimit
   const ban = config.account_banned ?? config.accountBanned
 
-  const pageText = readPageText().slice(0, PAGE_TEXT_LENGTH)
+  const page = new PageAroundConversation(conversation)
+  const { body } = document
+  // biome-ignore lint/performance/useDomNodeTextContent: the text of hidden parts doesn't count
+  const pageText = (body ? page.textOf(body, ({ innerText }) => innerText) : '').slice(0, PAGE_TEXT_LENGTH)
 
-  if (hasPasswordField() && mentions(`${location.href}\n${document.title}`, login.titleKeywords))
-    return 'login_page'
+  const title = document.title.replace(conversation.question ?? '', '')
+  if (hasPasswordField() && mentions(`${location.href}\n${title}`, login.titleKeywords)) return 'login_page'
 
-  const frames = [...document.querySelectorAll('iframe')].filter(isVisible).map(({ src }) => src)
+  const frames = page
+    .findAll('iframe')
+    .filter(isVisible)
+    .map(frame => (frame as HTMLIFrameElement).src)
   if (frames.some(source => mentions(source, login.iframeSrcPatterns))) return 'login_iframe'
   if (frames.some(source => mentions(source, captcha.iframeSrcPatterns))) return 'captcha'
-  if (document.querySelector(captchaElements)) return 'captcha'
+  if (page.findAll(captchaElements).length) return 'captcha'
   if (hasPasswordField() && mentions(pageText, captcha.keywords)) return 'captcha'
+
+  /** Checks whether a large enough element within the viewport's height contains one of the keywords. */
+  const shows = (selectors: readonly string[], keywords: readonly string[], width: number, height: number) =>
+    selectors.some(selector =>
+      page.findAll(selector).some(element => {
+        const box = element.getBoundingClientRect()
+        if (box.width < width || box.height < height || box.top > innerHeight || box.bottom < 0) return false
+        const text = page.textOf(element, ({ textContent }) => textContent)
+        return mentions(text.slice(0, ELEMENT_TEXT_LENGTH), keywords)
+      }),
+    )
 
   const main = document.getElementById('ice-container') ?? document.body
   const isBlurred = main && getComputedStyle(main).filter.includes('blur')
@@ -84,13 +103,3 @@ const isVisible = (frame: Element) => {
   const { width, height } = frame.getBoundingClientRect()
   return width > 0 && height > 0
 }
-
-/** Checks whether a large enough element within the viewport's height contains one of the keywords. */
-const shows = (selectors: readonly string[], keywords: readonly string[], width: number, height: number) =>
-  selectors.some(selector =>
-    [...document.querySelectorAll(selector)].some(element => {
-      const box = element.getBoundingClientRect()
-      if (box.width < width || box.height < height || box.top > innerHeight || box.bottom < 0) return false
-      return mentions(element.textContent.slice(0, ELEMENT_TEXT_LENGTH), keywords)
-    }),
-  )

@@ -1,7 +1,9 @@
 import { AppError } from '../../common/app-error'
-import type { AnomalyConfig } from '../../common/schemas/workflows'
+import type { WorkflowDefinition } from '../../common/schemas/workflows'
 import type { BlockingCategory } from './blocking-failures'
 import type { SearchBrowser } from './search-browser'
+import type { RunState } from './workflows/run-state'
+import { waitsForAnswer } from './workflows/step-limits'
 
 /** The conditions that can block a page. The texts tell the agent what to do. */
 export const ANOMALIES = {
@@ -46,11 +48,21 @@ export const anomalyError = (kind: AnomalyKind) =>
 /** Returns the anomaly that blocks the page, if any. A page that cannot be inspected counts as having none. */
 export async function detectPageAnomaly(
   browser: Pick<SearchBrowser, 'runScript'>,
-  anomalyConfig?: AnomalyConfig,
+  { workflow, question }: Pick<RunState, 'workflow' | 'question'>,
 ): Promise<AnomalyKind | null> {
+  const { anomalyConfig } = workflow
+  const answerSelectors = answerSelectorsOf(workflow)
   try {
-    return await browser.runScript('page-anomaly', { anomalyConfig })
+    return await browser.runScript('page-anomaly', { anomalyConfig, question, answerSelectors })
   } catch {
     return null
   }
 }
+
+/** Returns what the workflow reads as the answer and its sources. */
+const answerSelectorsOf = ({ steps }: WorkflowDefinition) =>
+  steps.flatMap(step => {
+    const { selector, value } = step.params ?? {}
+    if (step.type === 'extract') return [selector ?? []].flat() as string[]
+    return waitsForAnswer(step) && value ? [value as string] : []
+  })

@@ -6,8 +6,8 @@ import type { StepBrowser } from '../workflows/step-attempt'
 import { hasPostCondition, type PostCondition, selectorText, verifyStepPostCondition } from './post-condition'
 
 /** Throws if an anomaly blocks the page, since that explains more than the step's own error. */
-export async function throwIfAnomalous(browser: StepBrowser, { workflow }: RunState) {
-  const kind = await detectPageAnomaly(browser, workflow.anomalyConfig)
+export async function throwIfAnomalous(browser: StepBrowser, state: RunState) {
+  const kind = await detectPageAnomaly(browser, state)
   if (kind) throw anomalyError(kind)
 }
 

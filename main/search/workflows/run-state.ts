@@ -11,6 +11,7 @@ export interface RunState {
   data: Record<string, unknown>
   logs: StepLogEntry[]
   workflow: WorkflowDefinition
+  question?: string
   currentStepId?: string
   snapshot?: PageSnapshot
   viewportSize?: ViewportSize

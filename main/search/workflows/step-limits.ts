@@ -7,15 +7,22 @@ const USUAL_LIMIT_MS = 60_000
 const STABLE_LIMIT_MS = 120_000
 const ALLOWANCE_MS = 15_000
 
+/** Returns whether the step waits until the platform has finished its answer. */
+export const waitsForAnswer = ({ type, params, condition }: WorkflowStep) =>
+  type === 'wait' && [params?.condition, condition].includes('stable')
+
 /**
  * Returns a step's time limit; steps that wait for the user have none. `params` must have its placeholders filled in.
  */
 export function timeLimitOf(step: WorkflowStep, params: Record<string, any>): number | undefined {
   if (step.type === 'takeover') return undefined
-  const waitsForAnswer = step.type === 'wait' && [step.params.condition, step.condition].includes('stable')
   const timeout = params.timeout ?? step.timeout
   const base =
-    typeof timeout === 'number' && timeout > 0 ? timeout : waitsForAnswer ? STABLE_LIMIT_MS : USUAL_LIMIT_MS
+    typeof timeout === 'number' && timeout > 0
+      ? timeout
+      : waitsForAnswer(step)
+        ? STABLE_LIMIT_MS
+        : USUAL_LIMIT_MS
   return base + ALLOWANCE_MS
 }
 

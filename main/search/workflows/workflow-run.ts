@@ -54,6 +54,7 @@ export class WorkflowRun {
       data: { ...initialState?.data, ...options.inputVariables },
       logs: [],
       workflow: { ...workflow, platform_code: platformCode },
+      question: options.question,
     }
     this.#steps = new Map(steps.map(step => [step.id, step]))
     this.#signal = options.signal ?? new AbortController().signal
@@ -191,7 +192,7 @@ export class WorkflowRun {
 
   /** Prefers an anomaly that blocks the page to the step's own error, since it explains more. */
   async #explain(failure: unknown): Promise<unknown> {
-    const probe = detectPageAnomaly(this.#browser, this.workflow.anomalyConfig)
+    const probe = detectPageAnomaly(this.#browser, this.state)
     const kind = await within(ANOMALY_PROBE_MS, probe, () => new Error('No answer')).catch(() => null)
     if (!kind) return failure
     log.warn(`[WorkflowExecutor] The page shows ${kind}`)
