@@ -102,6 +102,14 @@ test('a click reaches the page; a request for a new window is reported but not g
   await expect.poll(hasOverlay).toBe(true)
 })
 
+test('a picture is taken even if a navigation overtakes it', async () => {
+  for (let i = 0; i < 2; i++) {
+    await browser.ensureOpen(`${url}/ask`)
+    await inPage('on.click()')
+    expect(await browser.capturePage('manual')).toMatchObject({ base64: expect.stringMatching(/^iVBOR/) })
+  }
+})
+
 test('Escape closes a dialog of the page', async () => {
   await inPage('document.body.appendChild(document.createElement("dialog")).showModal()')
   await browser.agentPressKey('Escape')

@@ -15,8 +15,9 @@ const typingMs = 1000
 const maxHeldMs = 500
 /** For a larger field a patch is no faster than the next frame. */
 const maxPatchArea = 400_000
-/** The engine never completes a screenshot that a navigation overtakes, so a patch is given up after this time. */
+/** The engine never completes a screenshot that a navigation overtakes, so each is given up after a time. */
 const patchTimeoutMs = 700
+const screenshotTimeoutMs = 5000
 
 /**
  * Streams pictures of a page: frames while it moves, a sharp screenshot at rest, and a quick patch of the focused
@@ -162,13 +163,19 @@ export class PageStream {
     while (this.#patch) await this.#patch.done
   }
 
-  /** Takes a screenshot for a caller of `capture`. */
+  /** Takes a screenshot for a caller of `capture`, with a second attempt if the first one gets lost. */
   async screenshot(clip?: Protocol.Page.Viewport): Promise<Uint8Array> {
     this.#screenshots++
     try {
       await this.whole()
-      const { data } = await this.#camera().send('Page.captureScreenshot', { format: 'png', clip })
-      return Buffer.from(data, 'base64')
+      for (let attempt = 0; attempt < 2; attempt++) {
+        const picture = await Promise.race([
+          this.#camera().send('Page.captureScreenshot', { format: 'png', clip }),
+          delay(screenshotTimeoutMs, undefined, { ref: false }),
+        ])
+        if (picture) return Buffer.from(picture.data, 'base64')
+      }
+      throw new Error('The page did not deliver a screenshot in time')
     } finally {
       this.#screenshots--
     }
