@@ -47,6 +47,7 @@ export default async function askQuestions() {
     clientVersion: '',
     track() {},
     getBrowserHost: () => undefined,
+    getOccupancy: () => null,
     linkCitations: async () => {},
   })
   workflowSync.applyManifest(PLATFORMS.map(code => ({ code, execution_mode: 'server_api', is_active: true })))

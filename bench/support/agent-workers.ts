@@ -5,6 +5,7 @@ import { build } from 'vite'
 import { type AgentHost, createAgentHost } from '../../main/agent-host/agent-host'
 import { log } from '../../main/base/log'
 import type { BrowserHost } from '../../main/browser/browser-host'
+import { PageGate } from '../../main/browser/page-gate'
 import { insertBrand, openTestDatabase } from '../../main/db/testing'
 import { nodeProcess } from '../../scripts/build.mjs'
 
@@ -26,6 +27,7 @@ export async function withAgentHost(entry: string, work: (host: AgentHost) => Pr
     isPackaged: false,
     domainHandlers: {},
     getBrowserHost: () => ({}) as BrowserHost,
+    pageGate: new PageGate(() => null),
     track() {},
     broadcast() {},
     pushBrands() {},

@@ -54,6 +54,7 @@ const { platformSearch, questionSearch, workflowSync } = createSearches({
   clientVersion: application.version,
   track,
   getBrowserHost: () => browserHost,
+  getOccupancy: () => null,
   linkCitations: async () => {},
 })
 await workflowSync.syncAll()

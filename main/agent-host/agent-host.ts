@@ -5,6 +5,7 @@ import type { AppWindow } from '../../runtime/types'
 import { log } from '../base/log'
 import type { Broadcast } from '../base/window-events'
 import type { BrowserHost } from '../browser/browser-host'
+import type { PageGate } from '../browser/page-gate'
 import { BrandRepo } from '../db/brand-repo'
 import type { TrackingManager } from '../telemetry/tracking-manager'
 import { createScheduledRuns } from './cron/scheduled-runs'
@@ -30,6 +31,7 @@ export interface Dependencies extends Omit<PoolOptions, 'hasBrand' | 'isIdle'> {
   /** What the agent's tools can ask for. The concurrency methods are added here. */
   domainHandlers: DomainHandlers
   getBrowserHost(): BrowserHost | undefined
+  pageGate: PageGate
   pushBrands(): void
 }
 
@@ -48,7 +50,6 @@ export function createAgentHost(dependencies: Dependencies) {
   const dispatch = createDispatcher({
     ...dependencies,
     handlers: { ...dependencies.domainHandlers, ...limits.handlers },
-    getOccupancy: scheduledRuns.getOccupancy,
   })
   const domainRequests = new DomainRequestServer({ pool, routes, dispatch })
   const stopScheduledRun = (threadId: string) => scheduledRuns.registry.stop(threadId)

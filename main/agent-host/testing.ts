@@ -11,9 +11,10 @@ import type { Script } from '../../service/testing-model'
 import { setActiveAccountId } from '../accounts/active-account'
 import { TokenStore } from '../accounts/token-store'
 import type { BrowserHost } from '../browser/browser-host'
+import { PageGate } from '../browser/page-gate'
 import { insertBrand, openTestDatabase } from '../db/testing'
 import { registerAgentRequests } from '../ipc/agent-requests'
-import { createAgentHost, type Dependencies } from './agent-host'
+import { type AgentHost, createAgentHost, type Dependencies } from './agent-host'
 
 /** Bundles a worker script for the tests of one file and returns its path. */
 export async function buildWorker(entry: 'worker/start.ts' | 'main/agent-host/testing-worker.ts') {
@@ -35,7 +36,7 @@ export function startTestHost(options: Partial<Dependencies> & { workerPath: str
   } as BrowserHost
   const handlers = new Map<string, (event: IpcEvent, value: unknown) => unknown>()
 
-  const host = createAgentHost({
+  const host: AgentHost = createAgentHost({
     db,
     userDataDir,
     isPackaged: false,
@@ -43,6 +44,7 @@ export function startTestHost(options: Partial<Dependencies> & { workerPath: str
     broadcast: (event, value) => window.send(event, value),
     domainHandlers: {},
     getBrowserHost: () => browserHost,
+    pageGate: new PageGate(() => host.scheduledRuns.getOccupancy()),
     pushBrands() {},
     ...options,
   })

@@ -1,6 +1,7 @@
 // Creates the domains' services and registers their request handlers. No other folder creates services.
 
 import { join } from 'node:path'
+import type { BrowserOccupancyInfo } from '../../common/browser-status'
 import { setting } from '../../common/settings'
 import { createAgentHost } from '../agent-host/agent-host'
 import { createToolHandlers } from '../agent-host/domain/tool-handlers'
@@ -142,6 +143,7 @@ export function wireDataServices(services: Services) {
     track: tracking.track,
     broadcast,
     getBrowserHost,
+    getOccupancy: (): BrowserOccupancyInfo | null => agents.scheduledRuns.getOccupancy(),
     linkCitations: async answerId => records.matcher.linkNewSearchResultRefs(answerId),
   })
   services.searches = searches
@@ -181,6 +183,7 @@ export function wireDataServices(services: Services) {
       publishRecords: records.service,
     }),
     getBrowserHost,
+    pageGate: searches.pageGate,
     pushBrands: () => void sync.syncAll(),
   })
   services.workerPool = agents.pool

@@ -5,29 +5,29 @@ interface Options {
 }
 
 /**
- * Waits until the element's text has stopped changing, as when an answer is complete. At the timeout, text that is
- * still changing is accepted, but an element that never appeared is an error.
+ * Waits until the element's text has stopped changing, as when an answer is complete. Returns false if it is still
+ * changing at the timeout. An element that never appeared is an error.
  */
-export default function contentStable({ selector, stableMs, maxWaitMs }: Options): Promise<void> {
+export default function contentStable({ selector, stableMs, maxWaitMs }: Options): Promise<boolean> {
   return new Promise((resolve, reject) => {
     let text: string | undefined
     let quiet: number | undefined
-    const finish = () => {
+    const finish = (isStable: boolean) => {
       observer.disconnect()
       clearTimeout(quiet)
       clearTimeout(limit)
       if (text === undefined) reject(new Error(`Element not found: ${selector}`))
-      else resolve()
+      else resolve(isStable)
     }
     const check = () => {
       const element = document.querySelector(selector)
       if (!element || element.textContent === text) return
       text = element.textContent
       clearTimeout(quiet)
-      quiet = window.setTimeout(finish, stableMs)
+      quiet = window.setTimeout(finish, stableMs, true)
     }
     const observer = new MutationObserver(check)
-    const limit = window.setTimeout(finish, maxWaitMs)
+    const limit = window.setTimeout(finish, maxWaitMs, false)
     try {
       observer.observe(document.body, { childList: true, characterData: true, subtree: true })
       check()

@@ -49,6 +49,22 @@ test.each<[string | null, string, AnomalyConfig?, string?]>([
   expect(await call(pageAnomaly, { anomalyConfig })).toBe(anomaly)
 })
 
+const question = '扫码登录 login 时提示账号异常，验证码也收不到？'
+const asked = `<p class="login-text modal">扫码登录 login <b>时提示账号异常</b>，验证码也收不到？</p>`
+const answered = `<div class="answer notice">账号异常 login${frame('passport')}<h2 id=captcha>验证</h2></div>`
+
+test.each<[string | null, string]>([
+  [null, box('dialogue', '上一次的问题：login')],
+  [null, box('chat-dialog overlay', asked + answered) + password],
+  [null, `<title>${question}</title>${password}${asked}`],
+  ['login_overlay', box('chat-dialog', `${asked}${answered}<b>扫码登录</b>`)],
+  ['account_banned', asked + box('notice', '账号异常')],
+  ['captcha', `${asked}<div class=answer><i class=captcha></i><input></div>`],
+])('the words of the conversation block nothing: %s (case %#)', async (anomaly, body) => {
+  await show(body)
+  expect(await call(pageAnomaly, { question, answerSelectors: ['..invalid', '.answer'] })).toBe(anomaly)
+})
+
 const card = (link: string, inside: string) => `<a href="${link}">${inside}</a>`
 const titled = (title: string) => `<b class="card-title">${title}</b>`
 const read = (selector: string, extractFields?: ReferenceFields) =>
@@ -112,11 +128,11 @@ test('an answer is stable when its text no longer changes', async () => {
       if (++count === 10) clearInterval(writing)
     }, 30)
   }, 30)`)
-  await call(contentStable, options)
+  expect(await call(contentStable, options)).toBe(true)
   expect(await run('document.querySelector(".answer").textContent.length')).toBe(10)
 
   await run('setInterval(() => document.querySelector(".answer").append("又"), 20)')
-  await call(contentStable, { ...options, maxWaitMs: 200 })
+  expect(await call(contentStable, { ...options, maxWaitMs: 200 })).toBe(false)
   await expect(call(contentStable, { ...options, selector: '.none', maxWaitMs: 50 })).rejects.toThrow(
     'Element not found: .none',
   )

@@ -9,7 +9,7 @@ import { registerRequests } from './register'
 /** Registers the handlers for searches on AI platforms and for their workflows. */
 export function registerSearchRequests(
   { ipc, isPackaged }: Pick<Application, 'ipc' | 'isPackaged'>,
-  { platformSearch, questionSearch, createExecutor, lock, workflowSync }: Searches,
+  { platformSearch, questionSearch, createExecutor, pageGate, workflowSync }: Searches,
 ) {
   const search = (platformCode: string, query: string, brandId = 'unknown') =>
     platformSearch.search({ platformCode, query, brandId, source: 'agent_chat', triggerSource: 'user_click' })
@@ -34,7 +34,7 @@ export function registerSearchRequests(
         throw new AppError('validation', '生产环境不支持自定义工作流调试，请使用已发布 workflow_id')
       const definition = requireWorkflow(workflow)
       log.info('[workflow:runCustom]', definition.id)
-      const run = await lock.hold(() => executor.execute(definition, { inputVariables, brandId }))
+      const run = await pageGate.hold(() => executor.execute(definition, { inputVariables, brandId }))
       log.info('[workflow:runCustom]', definition.id, run.success, run.error ?? '')
       const { url, title, logs, extractedContent, data } = run.finalState
       const { success, durationMs, error } = run

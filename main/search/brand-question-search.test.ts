@@ -7,7 +7,7 @@ import { AppError } from '../../common/app-error'
 import { startProvider } from '../../service/providers/testing-providers'
 import type { DeliveredPlatform } from './manifest'
 import { TestBrowser, workflowOf } from './testing'
-import { addBrand, BRAND_ID, openSearches } from './testing-searches'
+import { addBrand, BRAND_ID, OTHER_RUN, openSearches } from './testing-searches'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -326,25 +326,36 @@ test('while the user controls the page, the batch waits and does not inspect it'
 })
 
 test('a scheduled run that begins during the batch has the page to itself', async () => {
-  const { db, browser, workflowSync, questionSearch } = await openSearches()
-  workflowSync.applyManifest([browserPlatform('a')])
+  const { db, browser, workflowSync, questionSearch, services, pageGate } = await openSearches()
+  const platform = browserPlatform('a')
+  Object.assign(platform.browser_workflow!, { target_url: 'https://a.test/', require_login: true })
+  workflowSync.applyManifest([platform])
   addBrand(db, ['a'], questions(2))
-  let isBusy = false
-  const busyWhenAsked: boolean[] = []
-  browser.agentExtract = async () => {
-    busyWhenAsked.push(isBusy)
-    isBusy = true
+  const busyWhenUsed: boolean[] = []
+  const runFor = (milliseconds: number) => {
+    services.occupancy = OTHER_RUN
     setTimeout(() => {
-      isBusy = false
-    }, 500)
+      services.occupancy = null
+    }, milliseconds)
+  }
+  const open = browser.ensureOpen
+  browser.ensureOpen = url => {
+    busyWhenUsed.push(services.occupancy !== null)
+    return open(url)
+  }
+  browser.agentExtract = async () => {
+    runFor(500)
     return { markdown: '答', html: '' }
   }
-  const ensureBrowserAvailable = () => {
-    if (isBusy) throw new AppError('browser_busy', '当前浏览器正被定时任务占用')
-  }
-  const reply = await questionSearch.search({ brandId: BRAND_ID, ensureBrowserAvailable }, undefined, timing)
-  expect(reply.succeeded).toBe(2)
-  expect(busyWhenAsked).toEqual([false, false])
+  let batch: ReturnType<typeof questionSearch.search>
+  await pageGate.hold(async () => {
+    batch = questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
+    await delay(20)
+    runFor(500)
+  })
+  expect((await batch!).succeeded).toBe(2)
+  // The sign-in check and both questions.
+  expect(busyWhenUsed).toEqual([false, false, false])
 })
 
 test('answers from the service are reported even if the page cannot be used', async () => {
@@ -373,7 +384,7 @@ test('a window reopened during a batch supplies the page for the remaining tasks
   expect(await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)).toMatchObject({
     succeeded: 2,
   })
-  expect(next.calls).toEqual(['open https://a.test/', 'clear viewport'])
+  expect(next.calls).toContain('open https://a.test/')
 })
 
 test('a question that times out does not block the next one', async () => {
@@ -388,4 +399,21 @@ test('a question that times out does not block the next one', async () => {
   expect(failedTasks).toMatchObject([
     { error: `执行超时（0.1s）: a/${failedTasks[0].questionId}`, screenshot_reliable: false },
   ])
+})
+
+test('an answer that is still being written at the time limit is not stored', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  const platform = browserPlatform('a')
+  const params = { condition: 'stable', value: '.answer', timeout: 20 }
+  platform.browser_workflow!.steps!.splice(1, 0, { id: 'wait', type: 'wait', params })
+  workflowSync.applyManifest([platform])
+  addBrand(db, ['a'], questions(1))
+  browser.runScript = async () => {
+    await delay(20)
+    return false
+  }
+  const short = { ...timing, workerTimeoutMs: 100 }
+  const { failedTasks } = await questionSearch.search({ brandId: BRAND_ID }, undefined, short)
+  expect(failedTasks).toMatchObject([{ error: '回答没有写完' }])
+  expect(storedOf(db)).toEqual([])
 })

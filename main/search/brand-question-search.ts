@@ -4,13 +4,13 @@ import type { Track } from '../../common/usage-events'
 import { log } from '../base/log'
 import type { Broadcast } from '../base/window-events'
 import { ensureBrowserReady, type TriggerSource } from '../browser/browser-readiness'
+import type { PageGate } from '../browser/page-gate'
 import { BrandRepo } from '../db/brand-repo'
 import type { AiSearchApiService } from './ai-search-api'
 import { AnswerStorage } from './answer-storage'
 import { activePlatforms, type BrandTaskSelection, buildBrandTasks } from './batch/brand-tasks'
 import { type OrchestratorOptions, PlatformQuestionSearchOrchestrator } from './batch/orchestrator'
 import type { QuestionSearchTaskResult } from './batch/tasks'
-import type { BrowserLock } from './browser-lock'
 import type { SearchBrowser } from './search-browser'
 
 interface Dependencies {
@@ -20,7 +20,7 @@ interface Dependencies {
   track: Track
   broadcast: Broadcast
   api: AiSearchApiService
-  lock: BrowserLock
+  pageGate: PageGate
   /** Throws while there is no embedded page. */
   getBrowser: () => SearchBrowser
   getAccountId: () => string | null
@@ -33,8 +33,6 @@ interface BrandQuestionSearchRequest extends BrandTaskSelection {
   /** The agent run that requested the search. The analysis of each answer is attributed to it. */
   originRunId?: string | null
   triggerSource?: TriggerSource
-  /** Called whenever a platform's page is needed. Throws "browser_busy" while a scheduled run has it to itself. */
-  ensureBrowserAvailable?: () => unknown
 }
 
 export interface BrandQuestionSearchReply {
@@ -70,7 +68,7 @@ export class BrandQuestionSearch {
     /** Lets tests shorten the pauses. */
     timing: Pick<OrchestratorOptions, 'throttleDelayMs' | 'workerTimeoutMs'> = {},
   ): Promise<BrandQuestionSearchReply> {
-    const { db } = this.dependencies
+    const { db, pageGate } = this.dependencies
     const { brandId, platformCodes } = request
     const wanted = activePlatforms(db, platformCodes)
     const { enabled_platforms: tracked } = new BrandRepo(db).get(brandId)
@@ -91,7 +89,7 @@ export class BrandQuestionSearch {
 
     const tasks = buildBrandTasks(db, brandId, platforms, request)
     if (tasks.some(({ executionMode }) => executionMode === 'browser'))
-      await request.ensureBrowserAvailable?.()
+      pageGate.requireAvailable(request.triggerSource)
     const orchestrator = new PlatformQuestionSearchOrchestrator({
       ...this.#optionsFor(request),
       ...timing,
@@ -125,12 +123,14 @@ export class BrandQuestionSearch {
   }
 
   #optionsFor(request: BrandQuestionSearchRequest): OrchestratorOptions {
-    const { brandId, originRunId, triggerSource, ensureBrowserAvailable } = request
-    const { db, api, lock, track, userDataDir, clientVersion, getBrowser, getAccountId } = this.dependencies
+    const { brandId, originRunId, triggerSource } = request
+    const { db, api, pageGate, track, userDataDir, clientVersion, getBrowser, getAccountId } =
+      this.dependencies
     const chatLabel = originRunId ? 'agent_chat' : 'platform_question_search'
     return {
       api,
-      lock,
+      pageGate,
+      triggerSource,
       track,
       userDataDir,
       clientVersion,
@@ -139,7 +139,6 @@ export class BrandQuestionSearch {
       storage: new AnswerStorage(db),
       accountId: getAccountId() ?? 'system',
       ensureBrowserReady: signal => ensureBrowserReady(getBrowser(), triggerSource, signal),
-      ensureBrowserAvailable,
       originRunId: originRunId ?? undefined,
       searchSource: triggerSource === 'cron_job' ? 'scheduled_task' : chatLabel,
       onSearchResultPersisted: searchResultId => {

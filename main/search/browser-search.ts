@@ -1,15 +1,16 @@
 import type { PlatformSearchResult, SearchSource } from '../../common/platform-search'
 import { log } from '../base/log'
 import type { TriggerSource } from '../browser/browser-readiness'
+import type { PageGate } from '../browser/page-gate'
 import { type WorkflowRepo, workflowRowToDefinition } from '../db/workflow-repo'
+import { askOnPage } from './ask-on-page'
 import { failureText } from './blocking-failures'
-import type { BrowserLock } from './browser-lock'
 import type { PlatformSearchRequest } from './platform-search'
 import type { WorkflowExecutor } from './workflows/workflow-executor'
 
 interface Options {
   workflowRepo: WorkflowRepo
-  lock: BrowserLock
+  pageGate: PageGate
   /** Creates a new executor for every search, because the page and the account may have changed. */
   getExecutor: () => WorkflowExecutor
   ensureBrowserReady: (triggerSource?: TriggerSource, signal?: AbortSignal) => Promise<void>
@@ -20,7 +21,7 @@ export class BrowserWorkflowSearchDriver {
   constructor(private readonly options: Options) {}
 
   async execute(request: PlatformSearchRequest): Promise<PlatformSearchResult> {
-    const { platformCode, signal } = request
+    const { platformCode, signal, triggerSource } = request
     const startedAt = Date.now()
     const result = (outcome: Partial<PlatformSearchResult>) => ({
       success: false,
@@ -36,7 +37,8 @@ export class BrowserWorkflowSearchDriver {
           error: `未找到平台 [${platformCode}] 对应的浏览器自动化脚本`,
           errorCode: 'WORKFLOW_NOT_FOUND',
         })
-      const run = await this.options.lock.hold(() => this.#run(workflowRowToDefinition(row), request), signal)
+      const ask = () => this.#run(workflowRowToDefinition(row), request)
+      const run = await this.options.pageGate.hold(ask, { triggerSource, signal })
       if (run.success) return result({ success: true, ...readAnswer(run.finalState.data) })
       return result({
         error: run.error || '浏览器工作流执行失败',
@@ -63,7 +65,8 @@ export class BrowserWorkflowSearchDriver {
     { platformCode, query, brandId, signal, triggerSource }: PlatformSearchRequest,
   ) {
     await this.options.ensureBrowserReady(triggerSource, signal)
-    return this.options.getExecutor().execute(workflow, {
+    return askOnPage(this.options.getExecutor(), workflow, {
+      label: platformCode,
       inputVariables: { query, brand_id: brandId },
       question: query,
       signal,

@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest'
 import { BROWSER_USER_CONTROL_WAIT_MS } from '../browser/browser-readiness'
 import { workflowOf } from './testing'
-import { openSearches, signIn } from './testing-searches'
+import { OTHER_RUN, openSearches, signIn } from './testing-searches'
 import type { WorkflowSyncService } from './workflow-sync'
 
 const CHAT = 'POST /api/v1/ai-search/:code/chat'
@@ -85,7 +85,7 @@ test('five concurrent searches with an expired token cause one refresh', async (
 })
 
 test('an abort returns immediately at any stage of the search', async () => {
-  const { service, workflowSync, platformSearch, browser, lock } = await openSearches()
+  const { service, workflowSync, platformSearch, browser, pageGate } = await openSearches()
   offer(workflowSync, [{ id: 'open', type: 'navigate', params: { url: 'https://chat.test/' } }])
   service.misbehave(CHAT, { delayMs: 5000 })
   browser.ensureOpen = () => new Promise(() => {})
@@ -102,7 +102,7 @@ test('an abort returns immediately at any stage of the search', async () => {
     'Execution aborted',
   ])
   expect(Date.now() - startedAt).toBeLessThan(2000)
-  await lock.hold(async () => {})
+  await pageGate.hold(async () => {})
 })
 
 test('searches on the page run one at a time, whoever starts them', async () => {
@@ -135,6 +135,24 @@ test('searches on the page run one at a time, whoever starts them', async () => 
   expect(db.prepare('SELECT count(*) AS n FROM search_results').get()).toEqual({ n: 0 })
 })
 
+test('a search that had to queue leaves the page to a scheduled run that began meanwhile', async () => {
+  const { workflowSync, platformSearch, pageGate, browser, services } = await openSearches()
+  offer(workflowSync, [{ id: 'open', type: 'navigate', params: { url: 'https://chat.test/' } }])
+  let queued: ReturnType<typeof platformSearch.search>
+  await pageGate.hold(async () => {
+    queued = platformSearch.search(ask('chat'))
+    await browser.delay(20)
+    services.occupancy = OTHER_RUN
+  })
+  const refusal = { success: false, error: expect.stringContaining('「砚光」的定时任务占用') }
+  expect(await queued!).toMatchObject(refusal)
+  expect(await platformSearch.search(ask('chat'))).toMatchObject(refusal)
+  expect(browser.calls).toEqual([])
+  expect(await platformSearch.search({ ...ask('chat'), triggerSource: 'cron_job' })).toMatchObject({
+    success: true,
+  })
+})
+
 test('a search that cannot run reports the reason', async () => {
   const { workflowSync, platformSearch, browser } = await openSearches()
   offer(workflowSync)
@@ -143,12 +161,6 @@ test('a search that cannot run reports the reason', async () => {
   expect(await errorOf('off')).toBe('PLATFORM_UNAVAILABLE')
   expect(await errorOf('nobody')).toBe('PLATFORM_UNAVAILABLE')
   expect(await errorOf('bare')).toBe('WORKFLOW_NOT_FOUND')
-  expect(['kimi', 'chat', 'deepseek', 'nobody'].map(code => platformSearch.usesBrowser(code))).toEqual([
-    false,
-    true,
-    false,
-    true,
-  ])
 
   browser.takeover()
   expect(await platformSearch.search(ask('chat'))).toMatchObject({

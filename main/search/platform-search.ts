@@ -45,12 +45,6 @@ export class AiPlatformSearchService {
     const driver = mode === 'server_api' ? this.serverApiDriver : this.browserWorkflowDriver
     return driver.execute({ ...request, platformCode })
   }
-
-  /** Returns whether a search needs the embedded page, which a scheduled run may be using exclusively. */
-  usesBrowser(platformCode: string): boolean {
-    const platform = this.platformRepo.findByCode(platformCode.trim())
-    return platform ? platform.execution_mode !== 'server_api' : platformCode.trim() !== 'deepseek'
-  }
 }
 
 /** Runs a search through the service. */

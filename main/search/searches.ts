@@ -1,15 +1,16 @@
 import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
+import type { BrowserOccupancyInfo } from '../../common/browser-status'
 import { getActiveAccountId } from '../accounts/active-account'
 import type { Broadcast } from '../base/window-events'
 import type { BrowserHost } from '../browser/browser-host'
 import { ensureBrowserReady } from '../browser/browser-readiness'
+import { PageGate } from '../browser/page-gate'
 import { PlatformRepo } from '../db/platform-repo'
 import { WorkflowRepo } from '../db/workflow-repo'
 import type { TrackingManager } from '../telemetry/tracking-manager'
 import { AiSearchApiService } from './ai-search-api'
 import { BrandQuestionSearch } from './brand-question-search'
-import { BrowserLock } from './browser-lock'
 import { BrowserWorkflowSearchDriver } from './browser-search'
 import { AiPlatformSearchService, ServerApiSearchDriver } from './platform-search'
 import { WorkflowSyncService } from './workflow-sync'
@@ -25,6 +26,8 @@ interface Dependencies {
   broadcast: Broadcast
   /** Returns the current window's host; every new main window has a new one. */
   getBrowserHost(): BrowserHost | undefined
+  /** Returns the scheduled run that has the embedded page to itself, if any. */
+  getOccupancy(): BrowserOccupancyInfo | null
   /** Looks for the brand's own articles among the references of a stored answer. */
   linkCitations(searchResultId: string): Promise<unknown>
 }
@@ -37,9 +40,10 @@ export function createSearches({
   track,
   broadcast,
   getBrowserHost,
+  getOccupancy,
   linkCitations,
 }: Dependencies) {
-  const lock = new BrowserLock()
+  const pageGate = new PageGate(getOccupancy)
   const getAccountId = () => getActiveAccountId(userDataDir)
   const workflowSync = new WorkflowSyncService(db, { userDataDir, getAccountId })
   const getBrowser = () => {
@@ -57,13 +61,13 @@ export function createSearches({
   })
   const browserDriver = new BrowserWorkflowSearchDriver({
     workflowRepo: new WorkflowRepo(db),
-    lock,
+    pageGate,
     getExecutor: createExecutor,
     ensureBrowserReady: (triggerSource, signal) => ensureBrowserReady(getBrowser(), triggerSource, signal),
   })
   return {
-    /** Must be held while a workflow runs on the embedded page. */
-    lock,
+    /** Whatever works on the embedded page must pass through it. */
+    pageGate,
     createExecutor,
     workflowSync,
     platformSearch: new AiPlatformSearchService(
@@ -78,7 +82,7 @@ export function createSearches({
       track,
       broadcast,
       api,
-      lock,
+      pageGate,
       getBrowser,
       getAccountId,
       linkCitations,

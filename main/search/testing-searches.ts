@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Database } from 'better-sqlite3'
 import { onTestFinished, vi } from 'vitest'
+import type { BrowserOccupancyInfo } from '../../common/browser-status'
 import type { RunningService, ServiceOptions } from '../../service'
 import { startTestService } from '../../service/testing'
 import { setActiveAccountId } from '../accounts/active-account'
@@ -16,6 +17,13 @@ import { TestBrowser } from './testing'
 
 export const BRAND_ID = 'brand'
 
+export const OTHER_RUN: BrowserOccupancyInfo = {
+  brandId: 'other',
+  brandName: '砚光',
+  triggerSource: 'cron_job',
+  phase: 'running',
+}
+
 /** Sets up the searches for a signed-in user with a brand, against the project's own service. */
 export async function openSearches(options: Partial<ServiceOptions> = {}) {
   const userDataDir = mkdtempSync(join(tmpdir(), 'search-'))
@@ -27,7 +35,10 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
 
   const db = openTestDatabase()
   const browser = new TestBrowser()
-  const services = { browserHost: browser as unknown as BrowserHost }
+  const services = {
+    browserHost: browser as unknown as BrowserHost,
+    occupancy: null as BrowserOccupancyInfo | null,
+  }
   const broadcast = vi.fn()
   return {
     broadcast,
@@ -44,6 +55,7 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
       track() {},
       broadcast,
       getBrowserHost: () => services.browserHost,
+      getOccupancy: () => services.occupancy,
       linkCitations: async () => {},
     }),
   }

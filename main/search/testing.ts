@@ -37,6 +37,7 @@ export class TestBrowser extends EventEmitter<{ stateChanged: [state: BrowserSta
   runScript = async (name: string, _args?: unknown): Promise<unknown> => {
     if (name === 'page-anomaly') return this.anomaly
     this.calls.push(name)
+    if (name === 'content-stable') return true
     return name === 'click-readiness' ? { found: true, ready: true } : undefined
   }
   agentSnapshot = async () => {

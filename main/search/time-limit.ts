@@ -1,15 +1,20 @@
 /** A timeout that can be paused. Paused time does not count. */
 export class TimeLimit {
-  #remainingMs: number
+  #remainingMs = 0
   #runningSince = 0
   #timer: NodeJS.Timeout | undefined
   #isOver = false
 
   constructor(
-    milliseconds: number,
+    private readonly milliseconds: number,
     private readonly onEnd: () => void,
   ) {
-    this.#remainingMs = milliseconds
+    this.restart()
+  }
+
+  restart() {
+    clearTimeout(this.#timer)
+    this.#remainingMs = this.milliseconds
     this.resume()
   }
 

@@ -21,7 +21,7 @@ const NO_SCREENSHOT: ScreenshotReply = {
 export interface BrowserDependencies {
   userDataDir: string
   auditLogger: AuditLog
-  searches: Pick<Searches, 'lock'>
+  searches: Pick<Searches, 'pageGate'>
 }
 
 /** Creates the methods that drive the embedded page. Each is logged first, so that refused calls are logged too. */
@@ -36,13 +36,12 @@ export function createBrowserHandlers({ userDataDir, auditLogger, searches }: Br
     rule: AccessRule = requireOpenPage,
   ) {
     await rule(context)
-    return searches.lock.hold(async () => {
-      // A scheduled run or the user may have taken the page while this call was queued.
-      context.ensureBrowserAvailable()
+    return searches.pageGate.hold(async () => {
+      // The user may have taken the page while this call was queued.
       await rule(context)
       context.signal.throwIfAborted()
       return { data: await operate(context.browserHost) }
-    }, context.signal)
+    }, context)
   }
 
   return {

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { BrowserHost } from '../../browser/browser-host'
+import { PageGate } from '../../browser/page-gate'
+import { OTHER_RUN } from '../../search/testing-searches'
 import { createDispatcher } from './dispatcher'
 
 const worker = { accountId: 'account', brandId: 'brand' }
@@ -7,12 +9,12 @@ const done = () => ({ data: 'done' })
 const dispatch = createDispatcher({
   handlers: { browserClick: done, browserStatus: done, browserWait: done, 'cron:update': done },
   getBrowserHost: () => ({}) as BrowserHost,
-  getOccupancy: () => ({ brandId: 'other', brandName: '禾烛', triggerSource: 'cron_job', phase: 'running' }),
+  pageGate: new PageGate(() => OTHER_RUN),
   pushBrands() {},
 })
 
 test.each([
-  ['browserClick', { ref: '1' }, '当前浏览器正被「禾烛」的定时任务占用，无法使用。请稍后再试。'],
+  ['browserClick', { ref: '1' }, '当前浏览器正被「砚光」的定时任务占用，无法使用。请稍后再试。'],
   ['browserClick', { ref: '1', triggerSource: 'cron_job' }, 'done'],
   ['browserStatus', {}, 'done'],
   ['browserClick', { ref: 'e1' }, 'ref 必须是来自 browser_snapshot 的数字字符串'],

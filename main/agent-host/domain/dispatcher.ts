@@ -1,17 +1,17 @@
 import { BROWSER_METHODS, isDomainMethod, payloadSchemas } from '../../../common/agent/domain-methods'
 import type { AgentDomainRequest, WorkerIdentity } from '../../../common/agent/messages'
-import { type TriggerSource, toTriggerSource } from '../../../common/agent/protocol'
+import { toTriggerSource } from '../../../common/agent/protocol'
 import { AppError } from '../../../common/app-error'
-import type { BrowserOccupancyInfo } from '../../../common/browser-status'
 import { errorMessage } from '../../../common/error-message'
 import { log } from '../../base/log'
 import type { BrowserHost } from '../../browser/browser-host'
+import type { PageGate } from '../../browser/page-gate'
 import type { DomainContext, DomainHandlerResult, DomainHandlers } from './handlers'
 
 interface Dependencies {
   handlers: DomainHandlers
   getBrowserHost(): BrowserHost | undefined
-  getOccupancy(): BrowserOccupancyInfo | null
+  pageGate: PageGate
   /** Sends the brands to the online service. */
   pushBrands(): void
 }
@@ -23,12 +23,7 @@ export type Dispatch = (
 ) => Promise<DomainHandlerResult>
 
 /** Returns the function that checks a worker's domain request and runs its handler. It rejects with an `AppError`. */
-export function createDispatcher({
-  handlers,
-  getBrowserHost,
-  getOccupancy,
-  pushBrands,
-}: Dependencies): Dispatch {
+export function createDispatcher({ handlers, getBrowserHost, pageGate, pushBrands }: Dependencies): Dispatch {
   return async (worker, { method, payload }, signal) => {
     const browserHost = getBrowserHost()
     if (!browserHost) throw new AppError('runtime_not_ready', 'BrowserHost 未初始化')
@@ -36,10 +31,9 @@ export function createDispatcher({
     const fields: Record<string, unknown> = Object(payload)
     const brandId = readOwnBrandId(fields, worker)
     const triggerSource = toTriggerSource(fields.triggerSource)
-    const ensureBrowserAvailable = () => checkLease(getOccupancy(), triggerSource)
-    const context = { worker, brandId, triggerSource, signal, browserHost, ensureBrowserAvailable }
+    const context = { worker, brandId, triggerSource, signal, browserHost }
 
-    const result = await runHandler(handlers, method, payload, context).catch(error => {
+    const result = await runHandler({ handlers, pageGate }, method, payload, context).catch(error => {
       throw new AppError('internal', errorMessage(error), undefined, { cause: error })
     })
     // Of the agent's changes, only a brand's analysis progress is stored at the service.
@@ -57,14 +51,8 @@ function readOwnBrandId({ brandId, brand_id, accountId }: Record<string, unknown
   return [brandId, brand_id].find(id => typeof id === 'string') ?? worker.brandId
 }
 
-function checkLease(occupancy: BrowserOccupancyInfo | null, triggerSource: TriggerSource) {
-  if (!occupancy || triggerSource === 'cron_job') return
-  const message = `当前浏览器正被「${occupancy.brandName}」的定时任务占用，无法使用。请稍后再试。`
-  throw new AppError('browser_busy', message, { ownerBrandId: occupancy.brandId })
-}
-
 async function runHandler(
-  handlers: DomainHandlers,
+  { handlers, pageGate }: Pick<Dependencies, 'handlers' | 'pageGate'>,
   method: string,
   payload: unknown,
   context: DomainContext,
@@ -73,7 +61,7 @@ async function runHandler(
   const { data, error } = payloadSchemas[method].safeParse(payload)
   if (error)
     throw new Error(`[${method}] 参数校验失败: ${error.issues.map(issue => issue.message).join('; ')}`)
-  if (BROWSER_METHODS.has(method)) context.ensureBrowserAvailable()
+  if (BROWSER_METHODS.has(method)) pageGate.requireAvailable(context.triggerSource)
 
   try {
     // The compiler cannot tell that the schema and the handler belong to the same method.

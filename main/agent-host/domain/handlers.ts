@@ -17,8 +17,6 @@ export interface DomainContext {
   /** Aborts when the run is cancelled, the worker gives up waiting or the worker exits. */
   signal: AbortSignal
   browserHost: BrowserHost
-  /** Throws "browser_busy" when a scheduled run holds the browser and this request comes from a chat. */
-  ensureBrowserAvailable(): void
 }
 
 export interface DomainHandlerResult {

@@ -1,7 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { READ_DOMAINS } from '../../../common/agent/domain-methods'
-import type { BrowserOccupancyInfo } from '../../../common/browser-status'
 import { MS_PER_DAY } from '../../../common/business-day'
 import { startProvider } from '../../../service/providers/testing-providers'
 import { createAnalysis } from '../../analysis/analysis'
@@ -10,18 +9,11 @@ import { addAnswer } from '../../analysis/testing'
 import { CronTaskRepo } from '../../db/cron-task-repo'
 import { insertBrand } from '../../db/testing'
 import { createPublishRecords } from '../../publishing/records/publish-records'
-import { addBrand, BRAND_ID, openSearches } from '../../search/testing-searches'
+import { addBrand, BRAND_ID, OTHER_RUN, openSearches } from '../../search/testing-searches'
 import { ScheduledTasks } from '../scheduled-tasks'
 import { createDispatcher } from './dispatcher'
 import { sampleTimeSeries } from './reply-limits'
 import { createToolHandlers } from './tool-handlers'
-
-const otherRun: BrowserOccupancyInfo = {
-  brandId: 'other',
-  brandName: '砚光',
-  triggerSource: 'cron_job',
-  phase: 'running',
-}
 
 /** The handlers behind the real dispatcher, for a brand with three questions on two platforms. */
 async function start(settings = {}) {
@@ -33,10 +25,9 @@ async function start(settings = {}) {
   const records = createPublishRecords({ db, userDataDir, broadcast() {}, async settlePayments() {} }).service
   const audited: Record<string, unknown>[] = []
   const track = vi.fn()
-  const lease = { owner: null as BrowserOccupancyInfo | null }
   const dispatch = createDispatcher({
     getBrowserHost: () => services.browserHost,
-    getOccupancy: () => lease.owner,
+    pageGate: searches.pageGate,
     pushBrands() {},
     handlers: createToolHandlers({
       ...{ db, userDataDir, searches, track },
@@ -55,7 +46,7 @@ async function start(settings = {}) {
       signal,
     )
   return {
-    ...{ db, browser, searches, analysis, records, audited, track, lease, call },
+    ...{ db, browser, searches, analysis, records, audited, track, services, call },
     read: async (domain: string, filter?: object) => (await call('queryDbData', { domain, filter })).data,
     sync: (domain: string, data: object) => call('syncDomainData', { domain, data }),
   }
@@ -187,9 +178,9 @@ test('an interrupted batch lists what never ran, which can be asked for again', 
   const timeout = new AbortController()
   const deepseek = await startProvider('deepseek', () => ({}))
   const qwen = await startProvider('qwen', () => (timeout.signal.aborted ? {} : new Promise<never>(() => {})))
-  const { db, searches, call, lease } = await start({ ...deepseek.settings, ...qwen.settings })
+  const { db, searches, call, services } = await start({ ...deepseek.settings, ...qwen.settings })
   await searches.workflowSync.syncAll()
-  lease.owner = otherRun
+  services.occupancy = OTHER_RUN
   const count = (table: string) => db.prepare(`SELECT count(*) FROM ${table}`).pluck().get()
 
   const batch = call('workflow:executePlatformQuestionSearch', {}, timeout.signal)
@@ -205,7 +196,6 @@ test('an interrupted batch lists what never ran, which can be asked for again', 
   await call('workflow:executePlatformQuestionSearch', { question_platform_pairs })
   const ask = (platform_code: string) => call('aiPlatform:search', { platform_code, query: '台灯？' })
   expect((await ask('qwen')).data).toMatchObject({ success: true, executionMode: 'server_api' })
-  await expect(ask('unlisted')).rejects.toThrow('正被「砚光」的定时任务占用')
   expect(['search_results', 'search_result_refs', 'search_result_analysis_jobs'].map(count)).toEqual([
     6, 12, 6,
   ])
@@ -236,17 +226,30 @@ describe('a browser call', () => {
     expect(click.mock.calls.map(([ref]: unknown[]) => ref)).toEqual(['3'])
   })
 
+  test('frees the page as soon as it is aborted', async () => {
+    const { browser, call, click } = await startWithPage()
+    browser.capturePage = () => new Promise(() => {})
+    const run = new AbortController()
+    const picture = call('browserScreenshot', {}, run.signal)
+    const next = call('browserClick', { ref: '1' })
+    await delay(20)
+    expect(click).not.toHaveBeenCalled()
+    run.abort()
+    await expect(picture).rejects.toThrow()
+    expect(await next).toEqual({ data: { success: true } })
+  })
+
   test('waits for a running search, and gives way to a scheduled run that began meanwhile', async () => {
-    const { searches, call, click, lease, scheduled } = await startWithPage()
+    const { searches, call, click, services, scheduled } = await startWithPage()
     let calls: Promise<unknown>[] = []
-    await searches.lock.hold(async () => {
+    await searches.pageGate.hold(async () => {
       calls = [
         call('browserClick', { ref: '1' }).catch(({ message }) => message),
         call('browserClick', scheduled),
       ]
       await delay(20)
       expect(click).not.toHaveBeenCalled()
-      lease.owner = otherRun
+      services.occupancy = OTHER_RUN
     })
     expect(await Promise.all(calls)).toEqual([
       expect.stringContaining('「砚光」'),

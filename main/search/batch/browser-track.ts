@@ -1,16 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
-import { AppError } from '../../../common/app-error'
 import { PRACTICE_PLATFORM } from '../../../common/platform-names'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
 import type { Track } from '../../../common/usage-events'
-import { waitForHandBack } from '../../browser/browser-readiness'
+import { type TriggerSource, waitForHandBack } from '../../browser/browser-readiness'
+import type { PageGate } from '../../browser/page-gate'
+import { askOnPage } from '../ask-on-page'
 import { classifyBlockingAnomaly, failureText } from '../blocking-failures'
-import type { BrowserLock } from '../browser-lock'
 import { captureFailure } from '../failure-pictures'
 import { groupFailureReports, reportWorkflowFailure, type WorkflowFailureReport } from '../failure-reports'
 import type { SearchBrowser } from '../search-browser'
-import { TimeLimit } from '../time-limit'
 import { DiagnosticLog, isDiagnosticLogEnabled } from '../workflows/diagnostic-log'
 import { interpolateWorkflow } from '../workflows/interpolation'
 import { type WorkflowExecutionResult, WorkflowExecutor } from '../workflows/workflow-executor'
@@ -18,20 +17,18 @@ import { preflightLoginCheck } from './login-preflight'
 import { failed, SearchTrack, type TaskOutcome } from './search-track'
 import { interleaveTasksByPlatform, type QuestionSearchTask, taskKeyOf } from './tasks'
 
-const SCHEDULED_RUN_CHECK_MS = 1000
-
 export interface BrowserTrackOptions {
   browser: SearchBrowser
   track: Track
-  lock: BrowserLock
+  pageGate: PageGate
+  triggerSource?: TriggerSource
   ensureBrowserReady: (signal: AbortSignal) => Promise<void>
-  /** Throws "browser_busy" while a scheduled run has the page to itself. */
-  ensureBrowserAvailable?: () => unknown
   brandId: string
   accountId: string
   userDataDir: string
   clientVersion?: string
-  workerTimeoutMs: number
+  /** The time limit of one question. */
+  workerTimeoutMs?: number
   /** Returns the pause between two questions on the same platform. */
   throttleDelayMs: () => number
   /** Stores the answer and returns the outcome. */
@@ -55,34 +52,29 @@ export class BrowserTrack extends SearchTrack {
   }
 
   async run(tasks: readonly QuestionSearchTask[]) {
-    const { browser, lock, ensureBrowserReady } = this.options
-    try {
-      await ensureBrowserReady(this.signal).catch(error => {
-        // After an abort the round below reports every task as interrupted.
-        if (!this.signal.aborted) throw error
-      })
-      this.skippedPlatforms = await preflightLoginCheck(tasks, browser, lock, this.signal)
-      await this.runRounds(tasks.filter(({ platformCode }) => !this.skippedPlatforms.includes(platformCode)))
-      for (const report of groupFailureReports([...this.#reports.values()]))
-        void reportWorkflowFailure(report)
-    } finally {
-      const clearing = lock
-        .hold(() => this.options.browser.clearViewportOverride())
-        .catch(error => this.log.error('清除 viewport override 失败:', error))
-      // An aborted batch does not wait for another search to release the page.
-      if (!this.signal.aborted) await clearing
-    }
+    await this.options.ensureBrowserReady(this.signal).catch(error => {
+      // After an abort the round below reports every task as interrupted.
+      if (!this.signal.aborted) throw error
+    })
+    this.skippedPlatforms = await preflightLoginCheck(tasks, this.options.browser, this.#onPage, this.signal)
+    await this.runRounds(tasks.filter(({ platformCode }) => !this.skippedPlatforms.includes(platformCode)))
+    for (const report of groupFailureReports([...this.#reports.values()])) void reportWorkflowFailure(report)
   }
 
   protected async runRound(tasks: readonly QuestionSearchTask[]) {
     for (const task of tasks) {
       await this.handle(task, async () => {
         await this.#leaveInPeace(task)
-        await this.#waitForScheduledRun()
-        return this.options.lock.hold(() => this.#execute(task), this.signal)
+        return this.#onPage(() => this.#execute(task))
       })
       if (this.results.get(taskKeyOf(task))!.success) this.#reports.delete(taskKeyOf(task))
     }
+  }
+
+  /** A scheduled run that begins during the batch has the page to itself until it ends. */
+  #onPage = <T>(work: () => Promise<T>) => {
+    const { pageGate, triggerSource } = this.options
+    return pageGate.holdWhenAvailable(work, { triggerSource, signal: this.signal })
   }
 
   protected override retryCandidates(round: readonly QuestionSearchTask[]) {
@@ -103,18 +95,6 @@ export class BrowserTrack extends SearchTrack {
     this.#lastPlatform = platformCode
   }
 
-  /** A scheduled run that begins during the batch would otherwise find its page replaced between two actions. */
-  async #waitForScheduledRun() {
-    for (;;)
-      try {
-        await this.options.ensureBrowserAvailable?.()
-        return
-      } catch (error) {
-        if (!(error instanceof AppError && error.code === 'browser_busy')) throw error
-        await delay(SCHEDULED_RUN_CHECK_MS, undefined, { signal: this.signal })
-      }
-  }
-
   async #execute(task: QuestionSearchTask): Promise<TaskOutcome> {
     await waitForHandBack(this.options.browser, this.signal)
     let workflow: WorkflowDefinition
@@ -130,6 +110,10 @@ export class BrowserTrack extends SearchTrack {
       this.log.error('异常:', error)
       const blockingCategory = classifyBlockingAnomaly(error, task.questionContent)
       return failed(failureText(error), { blockingCategory, ...(await this.#picture(!isAbortError(error))) })
+    } finally {
+      await this.options.browser
+        .clearViewportOverride()
+        .catch(error => this.log.error('清除 viewport override 失败:', error))
     }
   }
 
@@ -137,29 +121,26 @@ export class BrowserTrack extends SearchTrack {
     const { browser: browserHost, accountId, userDataDir, track } = this.options
     const { brandId, workerTimeoutMs, keepAnswer } = this.options
     const { platformCode, questionId, questionContent: question } = task
-    const timeout = new AbortController()
-    const limit = new TimeLimit(workerTimeoutMs, () => timeout.abort())
-    const run = await new WorkflowExecutor({ browserHost, accountId, userDataDir, track })
-      .execute(workflow, {
-        signal: AbortSignal.any([this.signal, timeout.signal]),
+    const run = await askOnPage(
+      new WorkflowExecutor({ browserHost, accountId, userDataDir, track }),
+      workflow,
+      {
+        label: `${platformCode}/${questionId}`,
+        limitMs: workerTimeoutMs,
+        signal: this.signal,
         brandId,
         platformCode,
         question,
-        limit,
         diagnosticLog: this.#diagnosticLog,
-      })
-      .finally(() => limit.stop())
+      },
+    )
     if (this.signal.aborted && !run.success) return failed(run.error!)
 
     if (run.success) {
       const outcome = keepAnswer(task, run.finalState.data)
       return outcome.success ? outcome : { ...outcome, ...(await this.#picture(true)) }
     }
-    const isTimeout = timeout.signal.aborted
-    const error = isTimeout
-      ? `执行超时（${workerTimeoutMs / 1000}s）: ${platformCode}/${questionId}`
-      : run.error || 'Unknown error'
-    const blockingCategory = isTimeout ? null : run.blockingCategory
+    const { error = 'Unknown error', blockingCategory, isTimeout } = run
     if (blockingCategory)
       this.log.warn(
         `检测到阻断型异常 [${blockingCategory}]，该问题不进行自动重试: ${platformCode}/${questionId}`,

@@ -2,10 +2,8 @@ import { AppError } from '../../../common/app-error'
 import type { BrowserState } from '../../../common/browser-status'
 import { parseJson } from '../../../common/parse-json'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
-import { untilAborted } from '../../../common/until-aborted'
 import { log } from '../../base/log'
 import { waitForHandBack } from '../../browser/browser-readiness'
-import type { BrowserLock } from '../browser-lock'
 import { requestLogin } from '../login-request'
 import type { SearchBrowser } from '../search-browser'
 import { SUFFICIENT_CONFIDENCE } from '../steps/navigate'
@@ -24,14 +22,13 @@ interface Platform {
 export async function preflightLoginCheck(
   tasks: readonly QuestionSearchTask[],
   browser: SearchBrowser,
-  lock: BrowserLock,
+  onPage: (check: () => Promise<boolean>) => Promise<boolean>,
   signal: AbortSignal,
 ): Promise<string[]> {
   const skipped: string[] = []
   for (const platform of platformsWithLogin(tasks))
     try {
-      const check = () => untilAborted(isSignedInAfterHandBack(platform, browser, signal), signal)
-      if (await lock.hold(check, signal)) continue
+      if (await onPage(() => isSignedInAfterHandBack(platform, browser, signal))) continue
       log.warn('[PlatformQuestionSearch] 接管后仍未登录，跳过该平台:', platform.name)
       skipped.push(platform.code)
     } catch (error) {

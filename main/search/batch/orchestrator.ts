@@ -19,10 +19,9 @@ const DEFAULT_MAX_RETRY_ROUNDS = 1
 const DEFAULT_API_CONCURRENCY = 5
 const SAME_PLATFORM_THROTTLE_MIN_MS = 60_000
 const SAME_PLATFORM_THROTTLE_MAX_MS = 120_000
-const WORKER_TIMEOUT_MS = 240_000
 
 export interface OrchestratorOptions
-  extends Omit<BrowserTrackOptions, 'browser' | 'keepAnswer' | 'workerTimeoutMs' | 'throttleDelayMs'> {
+  extends Omit<BrowserTrackOptions, 'browser' | 'keepAnswer' | 'throttleDelayMs'> {
   /** Called only when a platform's page is needed. */
   getBrowser: () => SearchBrowser
   api: AiSearchApiService
@@ -34,7 +33,6 @@ export interface OrchestratorOptions
   onSearchResultPersisted?: (searchResultId: string, brandId: string) => void
   /** Called at the start and after each task. */
   onProgress?: (finishedTasks: number, totalTasks: number) => void
-  workerTimeoutMs?: number
   maxRetryRounds?: number
   throttleDelayMs?: () => number
   apiConcurrency?: number
@@ -114,7 +112,7 @@ export class PlatformQuestionSearchOrchestrator {
   }
 
   #browserTrack(signal: AbortSignal) {
-    const { getBrowser, workerTimeoutMs = WORKER_TIMEOUT_MS, throttleDelayMs = randomPause } = this.options
+    const { getBrowser, throttleDelayMs = randomPause } = this.options
     return new BrowserTrack(
       {
         ...this.options,
@@ -122,7 +120,6 @@ export class PlatformQuestionSearchOrchestrator {
         get browser() {
           return getBrowser()
         },
-        workerTimeoutMs,
         throttleDelayMs,
         keepAnswer: this.#keepAnswer,
       },

@@ -2,15 +2,18 @@ import { AppError } from '../../../common/app-error'
 import type { SearchBrowser } from '../search-browser'
 import { pageErrorText } from './page-error-text'
 
-/** Waits until the element's text stops changing, which means that the platform has finished its answer. */
+/**
+ * Waits until the element's text stops changing, which means that the platform has finished its answer. Returns false
+ * if it is still writing after the longest wait.
+ */
 export async function waitForContentStable(
   browser: Pick<SearchBrowser, 'runScript'>,
   selector: string,
   stableSeconds: number,
   maxWaitMs: number,
-) {
+): Promise<boolean> {
   try {
-    await browser.runScript('content-stable', { selector, stableMs: stableSeconds * 1000, maxWaitMs })
+    return await browser.runScript('content-stable', { selector, stableMs: stableSeconds * 1000, maxWaitMs })
   } catch (error) {
     const text = pageErrorText(error)
     if (text.includes('Element not found'))

@@ -48,7 +48,10 @@ function assertBrowserNotTakenOver(browser: Pick<StepBrowser, 'getState'>) {
 async function waitForAnswer(params: Record<string, any>, state: RunState, browser: StepBrowser) {
   const { value = '', stableDuration = STABLE_SECONDS, timeout = STABLE_TIMEOUT_MS } = params
   try {
-    await waitForContentStable(browser, value, stableDuration, timeout)
+    while (!(await waitForContentStable(browser, value, stableDuration, timeout))) {
+      log.info('[wait] The answer is still being written')
+      browser.restartTimeLimit()
+    }
   } catch (error) {
     await throwIfAnomalous(browser, state)
     throw error

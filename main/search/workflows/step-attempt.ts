@@ -6,12 +6,14 @@ import type { SearchBrowser } from '../search-browser'
 import { TimeLimit } from '../time-limit'
 
 /** The embedded page as seen by one attempt of a step. Every call throws once the attempt has ended. */
-export type StepBrowser = Omit<SearchBrowser, 'requestTakeover'> & UserRequests
+export type StepBrowser = Omit<SearchBrowser, 'requestTakeover'> & AttemptMethods
 
-interface UserRequests {
+interface AttemptMethods {
   requestTakeover(reason: string): ReturnType<SearchBrowser['requestTakeover']>
   /** Asks the user to sign in and returns whether the page was handed back. Time limits are paused meanwhile. */
   requestLogin(reason: string): Promise<boolean>
+  /** Grants the attempt its whole time again. */
+  restartTimeLimit(): void
 }
 
 interface AttemptOptions {
@@ -53,7 +55,7 @@ export async function attemptStep<T>(
     }
   }
 
-  const stepBrowser = failingAfter<UserRequests>(ended, browser, {
+  const stepBrowser = failingAfter<AttemptMethods>(ended, browser, {
     requestTakeover: reason => askUser(() => browser.requestTakeover(reason, { signal: ended })),
     requestLogin: async reason => {
       const limits = [limit, runLimit]
@@ -64,6 +66,7 @@ export async function attemptStep<T>(
         for (const each of limits) each?.resume()
       }
     },
+    restartTimeLimit: () => limit?.restart(),
   })
 
   browser.on('stateChanged', onState)

@@ -232,6 +232,20 @@ describe('a step that fails', () => {
     expect((await running).error).toBe('单步执行超时（135s）: answer (wait)')
   })
 
+  test('for lack of a finished answer has as long as the answer grows', async () => {
+    vi.useFakeTimers()
+    let rounds = 0
+    browser.runScript = async () => {
+      await browser.delay(10_000)
+      return ++rounds === 5
+    }
+    const params = { condition: 'stable', value: '.answer', timeout: 10_000 }
+    const running = execute(workflowOf([{ id: 'answer', type: 'wait', params }]))
+    await vi.runAllTimersAsync()
+    expect(await running).toMatchObject({ success: true })
+    expect(rounds).toBe(5)
+  })
+
   test('gets its own timeout plus 15 seconds and then loses access to the page', async () => {
     vi.useFakeTimers()
     let press: (() => void) | undefined

@@ -1,0 +1,33 @@
+import type { WorkflowDefinition } from '../../common/schemas/workflows'
+import { TimeLimit } from './time-limit'
+import { waitsForAnswer } from './workflows/step-limits'
+import type { RunOptions, WorkflowExecutionResult, WorkflowExecutor } from './workflows/workflow-executor'
+
+const QUESTION_LIMIT_MS = 240_000
+
+interface QuestionOptions extends Omit<RunOptions, 'limit'> {
+  /** Names the question in the error of a timeout. */
+  label: string
+  limitMs?: number
+}
+
+/** Runs a platform's workflow for one question. Its time limit is paused while the user signs in. */
+export async function askOnPage(
+  executor: WorkflowExecutor,
+  workflow: WorkflowDefinition,
+  { label, limitMs = QUESTION_LIMIT_MS, signal, ...options }: QuestionOptions,
+): Promise<WorkflowExecutionResult & { isTimeout: boolean }> {
+  const timeout = new AbortController()
+  const limit = new TimeLimit(limitMs, () => timeout.abort())
+  const ending = AbortSignal.any([timeout.signal, ...(signal ? [signal] : [])])
+  const run = await executor
+    .execute(workflow, { ...options, limit, signal: ending })
+    .finally(() => limit.stop())
+  const isTimeout = timeout.signal.aborted && !run.success
+  if (!isTimeout) return { ...run, isTimeout }
+
+  const lastStep = workflow.steps.find(({ id }) => id === run.finalState.currentStepId)
+  const error =
+    lastStep && waitsForAnswer(lastStep) ? '回答没有写完' : `执行超时（${limitMs / 1000}s）: ${label}`
+  return { ...run, isTimeout, error, blockingCategory: null }
+}
