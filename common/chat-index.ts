@@ -10,4 +10,6 @@ export interface ChatIndexEntry {
   /** Marks a title that is still to be generated from the first message. */
   isTitleGenerated?: boolean
   lastRunId?: string
+  /** Why the conversation's scheduled run did not complete, as written by `formatStructuredError`. */
+  runError?: string
 }

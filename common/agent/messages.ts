@@ -107,6 +107,8 @@ export interface ThreadRunChanged {
   runId: string
   /** A stopped run is reported as completed. */
   status: 'started' | 'completed' | 'interrupted' | 'failed'
+  /** The cause of a failed run, as written by `formatStructuredError`. */
+  error?: string
 }
 
 type RunEvent =

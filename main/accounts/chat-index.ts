@@ -59,4 +59,10 @@ export class ChatIndexRepo {
     log.info('[ChatIndexRepo] 创建对话条目:', threadId, title)
     return entry
   }
+
+  setRunError(threadId: string, runError: string) {
+    const entries = this.load()
+    const index = entries.findIndex(entry => entry.threadId === threadId)
+    if (index >= 0) writeStoredJson(this.#file, entries.with(index, { ...entries[index], runError }))
+  }
 }

@@ -54,7 +54,22 @@ const textsByCode = new Map([
   ['DB_ERROR', t('ipcError.database_error')],
   ['ENOTFOUND', t('ipcError.network_error')],
   ['TransportStreamClosed', t('ipcError.transport_stream_closed')],
+  ['max_workers_reached', '同时工作的品牌太多，请等其他品牌的任务完成后再试。'],
 ])
+
+const scheduledRunTexts = new Map([
+  ['aborted', '您停止了它。'],
+  ['worker_stopped', '应用在它完成之前退出了。'],
+  ['run_timeout', '它用完了设定的时间。需要更久时，可以在任务的设置中延长超时时间。'],
+  ['browser_acquire_timeout', '浏览器一直被前面的任务占用，它没有等到。'],
+  ['no_access_token', '登录已过期。重新登录后，之后的执行会照常进行。'],
+])
+
+/** Returns the text that tells the user why a scheduled run did not complete. */
+export function getScheduledRunError(runError: string): string {
+  const error = decodeStructuredError(new Error(runError))
+  return scheduledRunTexts.get(codeOf(error)) ?? getFriendlyAgentError(error)
+}
 
 /** Returns the text that tells the user why a run failed. */
 export function getFriendlyAgentError(error: unknown): string {

@@ -111,8 +111,18 @@ test('a scheduled run that waits for the browser can be stopped', async () => {
   show({ isScheduled: true })
   await screen.findByText('定时任务正在排队')
   fireEvent.click(screen.getByText('停止任务'))
-  await screen.findByText('这次定时任务没有留下消息')
+  await screen.findByText('这次定时任务没有执行')
   expect(screen.queryByText('等待浏览器空闲中…')).toBeNull()
+})
+
+test('a scheduled run that did not complete says why, until the user goes on', async () => {
+  const runError = 'AGENT_RUNTIME::AppError::run_timeout::执行超时（30分钟）'
+  const { update } = show({ isScheduled: true, runError })
+  await screen.findByText(/^它用完了设定的时间/)
+  update({ messages: [question, answer('写到一半')] })
+  expect(screen.getByRole('status').textContent).toMatch(/没有完成：它用完了设定的时间/)
+  update({ messages: [question, answer('写到一半'), { ...question, id: 'next' }, answer('好')] })
+  expect(screen.queryByRole('status')).toBeNull()
 })
 
 test.each([

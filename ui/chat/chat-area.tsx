@@ -36,6 +36,8 @@ export interface ChatAreaProps {
   isInitializing?: boolean
   /** A scheduled task created this conversation. */
   isScheduled?: boolean
+  /** Why its scheduled run did not complete. */
+  runError?: string
   toolCalls?: ToolCallRecord[]
   subagents?: ReadonlyMap<string, SubagentEntry>
   interrupt?: Interrupt
@@ -114,10 +116,12 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     if (messages.length > 0)
       return <MessageList key={activeChatId} {...{ scroller, messages, toolCalls, subagents, isSending }} />
     if (isSwitchingChat || isSending) return <Waiting className="flex-1" />
-    if (props.isScheduled) return <ScheduledRunNotice threadId={activeChatId} />
+    if (props.isScheduled) return <ScheduledRunNotice threadId={activeChatId} runError={props.runError} />
     return <WelcomeGreeting onSend={isCreatingChat ? undefined : actions.onSend} />
   }
 
+  // The run itself has only one question. A second one is the user's, who has gone on.
+  const runError = messages.filter(({ type }) => type === 'human').length === 1 ? props.runError : undefined
   const placeholder = activeChatId ? t('composer.placeholderActive') : t('composer.placeholder')
   return (
     <section aria-label="对话" className="@container flex h-full min-w-0 flex-1 flex-col">
@@ -137,8 +141,8 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
       >
         <div className={`${column} flex min-h-full flex-col gap-1.5 px-0.5 pt-5 pb-4 @sm:px-3.5`}>
           <ChatActionsContext value={actions}>{renderBody()}</ChatActionsContext>
-          {!isSending && !error && !interrupt && endsWithoutAnswer(messages) && (
-            <NoAnswerNotice onRetry={retry} />
+          {!isSending && !error && !interrupt && (runError || endsWithoutAnswer(messages)) && (
+            <NoAnswerNotice runError={runError} onRetry={retry} />
           )}
           {!!error && error !== dismissedError && (
             <ErrorBar error={error} onRetry={retry} onDismiss={() => setDismissedError(error)} />

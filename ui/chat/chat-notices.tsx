@@ -5,7 +5,7 @@ import { EmptyState, Waiting } from '../kit/placeholders'
 import { Spinner } from '../kit/spinner'
 import { useCronRunQueuing } from '../scheduled-tasks/use-cron-run-queuing'
 import { text } from '../texts'
-import { getFriendlyAgentError } from './agent-errors'
+import { getFriendlyAgentError, getScheduledRunError } from './agent-errors'
 import { TextWithLinks } from './files/link-renderer'
 
 const t = text('workspace', 'common')
@@ -29,12 +29,15 @@ export function QueuingBar({ threadId }: { threadId?: string | null }) {
 }
 
 /** Fills the conversation of a scheduled run that has not written a message. */
-export function ScheduledRunNotice({ threadId }: { threadId?: string | null }) {
+export function ScheduledRunNotice({ threadId, runError }: { threadId?: string | null; runError?: string }) {
   const { queuing, phase } = useCronRunQueuing(threadId)
   if (!phase || phase === 'running') return <Waiting className="flex-1" />
   const message = queuing
     ? { title: '定时任务正在排队', hint: '前面的任务用完浏览器后，它会自动开始' }
-    : { title: '这次定时任务没有留下消息', hint: '它可能在开始前就被停止了，之后的执行不受影响' }
+    : {
+        title: '这次定时任务没有执行',
+        hint: runError ? getScheduledRunError(runError) : '应用可能在它开始之前就退出了。',
+      }
   return <EmptyState icon={<Clock />} className="m-auto" {...message} />
 }
 
@@ -46,9 +49,10 @@ export const InitializingNotice = () => (
   </div>
 )
 
-export const NoAnswerNotice = ({ onRetry }: { onRetry(): void }) => (
+/** Ends a conversation whose last run got no answer, or whose scheduled run did not complete. */
+export const NoAnswerNotice = ({ runError, onRetry }: { runError?: string; onRetry(): void }) => (
   <div role="status" className="flex flex-wrap items-center gap-2 px-1 text-body-sm text-muted-foreground">
-    <span>这次没有得到回答</span>
+    <span>{runError ? `这次定时任务没有完成：${getScheduledRunError(runError)}` : '这次没有得到回答'}</span>
     <Button variant="outline" size="xs" onClick={onRetry}>
       <RotateCw />
       {t('agent.retry')}

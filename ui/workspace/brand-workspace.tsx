@@ -106,6 +106,7 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
             conversations={conversations}
             title={activeChat?.title}
             isScheduled={activeChat?.source === 'cron'}
+            runError={activeChat?.runError}
             isRunningElsewhere={!!activeChatId && runningThreads.has(activeChatId)}
             isRestoring={data.isRestoring}
             isLeftNavOpen={isLeftNavOpen}

@@ -57,7 +57,7 @@ export class RunOutput {
   /** Announces that the run has started or ended. `error` is the encoded failure of a failed run. */
   report(status: ThreadRunChanged['status'], error?: string) {
     const { streams, sendMessage, threadId, runId, isSuperseded } = this.#dependencies
-    sendMessage({ type: 'AppEvent', event: { type: 'ThreadRunChanged', threadId, runId, status } })
+    sendMessage({ type: 'AppEvent', event: { type: 'ThreadRunChanged', threadId, runId, status, error } })
     for (const { adapter, subscriptions } of streams.ofThread(threadId))
       for (const message of this.#messages.active()) {
         // A stream that has opened since the last piece does not have the message yet.

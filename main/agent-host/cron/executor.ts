@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import type { WorkerMessage, WorkerRequest } from '../../../common/agent/messages'
+import { formatStructuredError } from '../../../common/agent/structured-error'
 import { AppError } from '../../../common/app-error'
 import { errorMessage } from '../../../common/error-message'
 import type { CronTask } from '../../../common/schemas/cron-tasks'
+import { fieldsOf, textOrUndefined } from '../../../common/unknown-values'
 import { untilAborted } from '../../../common/until-aborted'
 import { within } from '../../../common/within'
 import { getActiveAccountId } from '../../accounts/active-account'
@@ -22,6 +24,7 @@ import { type RunOutcome, timedOut, timeoutMinutesOf } from './scheduler'
 
 /** How long a timed-out run may take to stop before the next run gets the browser. */
 const WIND_DOWN_MS = 10_000
+const TIMEOUT_CODES = ['browser_acquire_timeout', 'run_timeout']
 
 interface Dependencies {
   userDataDir: string
@@ -52,39 +55,44 @@ export class CronExecutor {
       const brand = brands.find(task.brand_id)
       if (!brand || brand.status === 'archived') throw new Error('品牌不存在或已归档，本次任务已跳过')
       log.info('开始执行任务:', taskId, '类型:', task.task_type)
-      return await this.#execute(task, await this.#prepareRun(task))
+      await this.#runInConversation(task)
+      return { status: 'completed' }
     } catch (error) {
       log.error('任务异常:', taskId, errorMessage(error))
-      const waitedTooLong = error instanceof AppError && error.code === 'browser_acquire_timeout'
-      return { status: waitedTooLong ? 'timeout' : 'failed', error: errorMessage(error) }
+      const isTimeUp = error instanceof AppError && TIMEOUT_CODES.includes(error.code)
+      return { status: isTimeUp ? 'timeout' : 'failed', error: errorMessage(error) }
     }
   }
 
-  /** Adds the conversation to the account's list and starts the worker. */
-  async #prepareRun({ name, brand_id: brandId }: CronTask): Promise<CronRunHandle> {
+  /** Adds a conversation for the run to the account's list, which also keeps the reason if the run fails. */
+  async #runInConversation(task: CronTask) {
     const { userDataDir, pool } = this.#dependencies
+    const brandId = task.brand_id
     const signedIn = findSignedInAccount(userDataDir)
     const accountId = signedIn ?? 'system'
-    const { threadId } = new ChatIndexRepo(userDataDir, accountId).create({
-      title: name,
-      brandId,
-      source: 'cron',
-    })
+    const chats = new ChatIndexRepo(userDataDir, accountId)
+    const { threadId } = chats.create({ title: task.name, brandId, source: 'cron' })
     this.#announceChats()
-
-    if (signedIn)
-      await getUsableAccessToken({ accountId, tokenStore: new TokenStore(userDataDir, accountId) })
-    return {
-      threadId,
-      runId: randomUUID(),
-      requestId: randomUUID(),
-      entry: await pool.getOrCreateWorker({ accountId, brandId }),
-      abortController: new AbortController(),
-      phase: 'queuing',
+    try {
+      if (signedIn)
+        await getUsableAccessToken({ accountId, tokenStore: new TokenStore(userDataDir, accountId) })
+      await this.#execute(task, {
+        threadId,
+        runId: randomUUID(),
+        requestId: randomUUID(),
+        entry: await pool.getOrCreateWorker({ accountId, brandId }),
+        abortController: new AbortController(),
+        phase: 'queuing',
+      })
+    } catch (error) {
+      chats.setRunError(threadId, describeFailure(error))
+      throw error
+    } finally {
+      this.#announceChats()
     }
   }
 
-  async #execute(task: CronTask, run: CronRunHandle): Promise<RunOutcome> {
+  async #execute(task: CronTask, run: CronRunHandle) {
     const { lease, registry, broadcast } = this.#dependencies
     const { threadId } = run
     const { signal } = run.abortController
@@ -99,9 +107,7 @@ export class CronExecutor {
       signal.throwIfAborted()
       run.phase = 'running'
       broadcast('cron:runPhaseChanged', { threadId, phase: 'running' })
-      const outcome = await runAgent(task, run)
-      this.#announceChats()
-      return outcome
+      await runAgent(task, run)
     } finally {
       lease.release(threadId)
       registry.unregister(threadId)
@@ -120,41 +126,49 @@ function findSignedInAccount(userDataDir: string) {
 }
 
 /** Starts the agent and waits for its end. A run whose time is up is stopped, so that it leaves the page alone. */
-async function runAgent(task: CronTask, run: CronRunHandle): Promise<RunOutcome> {
+async function runAgent(task: CronTask, run: CronRunHandle) {
   const minutes = timeoutMinutesOf(task)
   const listening = new AbortController()
   const timeUp = new Error('The run took too long')
-  const reported = watchOutcome(run, listening.signal)
-  const waitForEnd = (ms: number) =>
-    within(ms, untilAborted(reported, run.abortController.signal), () => timeUp)
+  const ended = untilEnded(run, listening.signal)
+  const waitForEnd = (ms: number) => within(ms, untilAborted(ended, run.abortController.signal), () => timeUp)
   try {
     run.entry.supervisor.sendCommand(startCommand(task, run))
-    return await waitForEnd(minutes * 60_000)
+    await waitForEnd(minutes * 60_000)
   } catch (error) {
     if (error !== timeUp) throw error
     log.error('任务执行超时:', task.id, '超时:', minutes, '分钟')
     cancelInWorker(run)
     await waitForEnd(WIND_DOWN_MS).catch(() => log.warn('The worker did not confirm the stop of', task.id))
-    return timedOut(minutes)
+    throw new AppError('run_timeout', timedOut(minutes).error!)
   } finally {
     listening.abort()
   }
 }
 
 /** The worker replies to a scheduled "run.start" when the run has ended, with success even when the run failed. */
-function watchOutcome({ entry: { supervisor }, runId, requestId }: CronRunHandle, until: AbortSignal) {
-  return new Promise<RunOutcome>(resolve => {
-    let outcome: RunOutcome = { status: 'completed' }
+function untilEnded({ entry: { supervisor }, runId, requestId }: CronRunHandle, until: AbortSignal) {
+  return new Promise<void>((resolve, reject) => {
+    let failure: AppError | undefined
     const listener = (message: WorkerMessage) => {
       const event = message.type === 'AppEvent' ? message.event : undefined
       if (event?.type === 'ThreadRunChanged' && event.runId === runId && event.status === 'failed')
-        outcome = { status: 'failed', error: 'Agent 执行失败' }
-      if (message.type === 'CommandResult' && message.requestId === requestId)
-        resolve(message.ok ? outcome : { status: 'failed', error: message.error.message })
+        failure = new AppError('run_failed', 'Agent 执行失败', { cause: event.error })
+      if (message.type !== 'CommandResult' || message.requestId !== requestId) return
+      if (!message.ok) failure = new AppError(message.error.code, message.error.message)
+      if (failure) reject(failure)
+      else resolve()
     }
     supervisor.on('message', listener)
     until.addEventListener('abort', () => supervisor.off('message', listener))
   })
+}
+
+/** Prefers the agent's own words for a failed run. */
+function describeFailure(error: unknown) {
+  const { code = '', details } = fieldsOf(error)
+  const message = errorMessage(error).replace(/\s+/g, ' ')
+  return textOrUndefined(details?.cause) ?? formatStructuredError({ name: 'AppError', code, message })
 }
 
 function startCommand(task: CronTask, { entry, threadId, runId, requestId }: CronRunHandle): WorkerRequest {

@@ -1,6 +1,7 @@
 import type { WorkerIdentity } from '../../../common/agent/messages'
 import { AppError } from '../../../common/app-error'
 import type { RunPhase } from '../../../common/ipc/events'
+import type { WorkerExit } from '../supervisor'
 import { type WorkerEntry, workerCrashed, workerKey } from '../worker-pool'
 
 /** One scheduled run that waits for the browser or is running. */
@@ -42,9 +43,10 @@ export class CronRunRegistry {
     return run?.phase
   }
 
-  abortByWorker(worker: WorkerIdentity) {
+  abortByWorker(worker: WorkerIdentity, { wasRequested }: Pick<WorkerExit, 'wasRequested'>) {
+    const reason = wasRequested ? new AppError('worker_stopped', 'Worker 进程已停止') : workerCrashed()
     for (const { entry, abortController } of this.#runs.values())
-      if (workerKey(entry) === workerKey(worker)) abortController.abort(workerCrashed())
+      if (workerKey(entry) === workerKey(worker)) abortController.abort(reason)
   }
 }
 

@@ -59,6 +59,11 @@ test('runs take the browser in the order of their arrival, and a failed run is n
   expect(banners).toEqual(['甲', null, '乙', null, '甲', null])
   expect(window.heard('browser:occupancyChanged').map(owner => owner?.brandName ?? null)).toEqual(banners)
   expect(chats().at(-1)).toMatchObject({ title: 'first', source: 'cron', brandId: a.brandId })
+  expect(chats().map(({ runError }) => runError)).toEqual([
+    undefined,
+    expect.stringMatching(/^AGENT_RUNTIME.*::BadRequestError::/),
+    undefined,
+  ])
   expect(JSON.stringify(model.requests[0].body.messages)).toContain('请first')
   expect(await window.ask('cron:getRunPhase', runs[0])).toEqual({ phase: 'not_found' })
 })
@@ -99,7 +104,11 @@ test('a run whose time is up does not end the answer to a user who wrote in its 
 })
 
 test("stopping or deleting a run, or its worker's death, passes the browser on", async () => {
-  const { addBrand, fire, phases, window, model, untilAsked, pool } = await setUp(endless, endless, '好')
+  const { addBrand, fire, phases, window, model, untilAsked, pool, chats } = await setUp(
+    endless,
+    endless,
+    '好',
+  )
   const [a, b] = [addBrand('甲'), addBrand('乙')]
   const running = await fire('running', a)
   const [waiting, deleted] = [await fire('waiting', a), await fire('deleted', a)]
@@ -117,6 +126,11 @@ test("stopping or deleting a run, or its worker's death, passes the browser on",
   for (const { outcome } of [running, waiting, deleted])
     expect(await outcome).toEqual({ status: 'failed', error: '任务被用户停止' })
   expect(await killed.outcome).toEqual({ status: 'failed', error: 'Worker 进程崩溃' })
+  const codes = new Map(chats().map(({ title, runError }) => [title, runError?.split('::')[2]]))
+  expect(Object.fromEntries(codes)).toEqual({
+    ...{ running: 'aborted', waiting: 'aborted', deleted: 'aborted' },
+    ...{ killed: 'worker_crashed', last: undefined },
+  })
   expect(phases().slice(6).join()).toBe(
     'waiting aborted,deleted aborted,running aborted,killed running,killed aborted,last running,last finished',
   )

@@ -42,7 +42,7 @@ export function createScheduledRuns({
   const executor = new CronExecutor({ userDataDir, tasks, brands, pool, lease, registry, broadcast })
   const scheduler = new CronScheduler({ tasks, track, execute: id => executor.executeTask(id) })
   // An aborted run gives the browser back as it ends.
-  pool.on('exit', worker => registry.abortByWorker(worker))
+  pool.on('exit', (worker, exit) => registry.abortByWorker(worker, exit))
 
   function getOccupancy(): BrowserOccupancyInfo | null {
     const owner = lease.getOwner()

@@ -26,6 +26,7 @@ interface Props {
   title: string | undefined
   /** A scheduled task created the active conversation. */
   isScheduled: boolean
+  runError: string | undefined
   /** The active conversation has a run that this page did not start, such as a scheduled one. */
   isRunningElsewhere: boolean
   /** It is not known yet which conversation will show. */
@@ -51,6 +52,7 @@ function Chat({
   conversations,
   title,
   isScheduled,
+  runError,
   isRunningElsewhere,
   isRestoring,
   isLeftNavOpen,
@@ -92,6 +94,7 @@ function Chat({
         isSending={isLoading || isStreaming || isRunningElsewhere || !!pendingMessage}
         isSwitchingChat={activeChatId ? !isReady || !!pendingMessage : isRestoring}
         isScheduled={isScheduled}
+        runError={runError}
         isCreatingChat={isCreatingChat}
         isInitializing={isInitializing}
         isLeftNavOpen={isLeftNavOpen}
