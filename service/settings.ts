@@ -1,6 +1,7 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parse } from 'dotenv'
+import { changeFile } from '../common/files'
 import template from './settings-template.env?raw'
 
 /** The settings by name, trimmed. Empty ones are left out. */
@@ -29,13 +30,9 @@ export class Settings {
   write(name: string, value: string) {
     const entry = `${name}='${value}'`
     const existing = new RegExp(`^[ \\t]*(export[ \\t]+)?${name}[ \\t]*[=:].*$`, 'gm')
-    const text = this.#text()
-    const changed = existing.test(text)
-      ? text.replace(existing, () => entry)
-      : `${text.trimEnd()}\n${entry}\n`
-    const temporary = `${this.path}.new`
-    writeFileSync(temporary, changed, { mode: 0o600, flush: true })
-    renameSync(temporary, this.path)
+    const change = (text: string) =>
+      existing.test(text) ? text.replace(existing, () => entry) : `${text.trimEnd()}\n${entry}\n`
+    changeFile(this.path, content => change(content?.toString() ?? template), 0o600)
   }
 
   get practice() {

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { replaceFile } from '../base/files'
+import { replaceFile } from '../../common/files'
 import { log } from '../base/log'
 import { getActiveAccountPath } from '../base/user-data'
 

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { replaceFile } from '../base/files'
+import { replaceFile } from '../../common/files'
 import { getAccessTokenPath, getAccountsDir, getRefreshTokenPath } from '../base/user-data'
 
 /** The content of a token file. The agent workers also read these files. */

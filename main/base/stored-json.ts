@@ -1,5 +1,5 @@
 import { readFileSync, renameSync } from 'node:fs'
-import { replaceFile, statIfThere } from './files'
+import { replaceFile, statIfThere } from '../../common/files'
 import { log } from './log'
 
 /** Returns the parsed file, or `empty` if it is missing. A file with invalid JSON is renamed and treated as missing. */

@@ -1,8 +1,8 @@
 import { basename } from 'node:path'
 import { AppError } from '../../common/app-error'
+import { statIfThere } from '../../common/files'
 import { extensionOf, SUPPORTED_FILE_EXTENSIONS } from '../../common/knowledge'
 import { LIMITS } from '../../common/limits'
-import { statIfThere } from '../base/files'
 import { log } from '../base/log'
 
 const DIALOG_PATH_TTL_MS = 5 * 60_000

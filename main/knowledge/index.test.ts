@@ -1,7 +1,7 @@
 import * as fs from 'node:fs'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { replaceFile } from '../base/files'
+import { replaceFile } from '../../common/files'
 import { splitIntoChunks } from './chunks'
 import { FILE_LOCK_TIMEOUT_MS, FileLocks } from './file-locks'
 import { BRAND, inKnowledge, OTHER_BRAND, openTestKnowledge, type TestKnowledge } from './testing'

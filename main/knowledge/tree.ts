@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { statIfThere } from '../../common/files'
 import {
   companionStem,
   documentOfCompanion,
@@ -12,7 +13,6 @@ import {
 } from '../../common/knowledge'
 import { childPath, KNOWLEDGE_ROOT, type KnowledgePath } from '../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../common/knowledge-records'
-import { statIfThere } from '../base/files'
 import type { KnowledgeFolder } from './folder'
 import { itemTypeOf, summarize } from './item-records'
 

@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { AppError } from '../../common/app-error'
-import { replaceFile } from '../base/files'
+import { replaceFile } from '../../common/files'
 import { assertWithinRoot } from '../base/path-guards'
 import { getBrandDir } from '../base/user-data'
 

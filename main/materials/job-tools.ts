@@ -1,9 +1,9 @@
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { AppError } from '../../common/app-error'
+import { replaceFile, statIfThere } from '../../common/files'
 import { validateFileName } from '../../common/ipc/guards'
 import type { JobTool } from '../../common/ipc/requests-files'
-import { replaceFile, statIfThere } from '../base/files'
 import { getJobsDir } from '../base/user-data'
 
 const EXTENSION = '.py'

@@ -3,9 +3,9 @@ import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { decodeText } from '../../common/decode-text'
+import { replaceFile, statIfThere } from '../../common/files'
 import type { FileInformation } from '../../common/ipc/requests-files'
 import { extensionOf } from '../../common/knowledge'
-import { replaceFile, statIfThere } from '../base/files'
 import { log } from '../base/log'
 
 const mediaTypes: Record<string, string> = {

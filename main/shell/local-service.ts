@@ -8,6 +8,7 @@ import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
+import { replaceFile } from '../../common/files'
 import {
   APPLICATION_KEY_VARIABLE,
   type LocalServiceMessage,
@@ -16,7 +17,6 @@ import {
 } from '../../common/local-service'
 import { listenOnLoopback } from '../../common/loopback-listener'
 import { setting } from '../../common/settings'
-import { replaceFile } from '../base/files'
 import { createScopedLogger } from '../base/log'
 
 interface LocalServiceOptions {

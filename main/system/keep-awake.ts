@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { AppError } from '../../common/app-error'
+import { replaceFile } from '../../common/files'
 import type { Application, Off } from '../../runtime/types'
-import { replaceFile } from '../base/files'
 import { log } from '../base/log'
 import { getPowerSaveConfigPath } from '../base/user-data'
 

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { replaceFile } from '../base/files'
+import { replaceFile } from '../../common/files'
 import { log } from '../base/log'
 
 /** A queued event, as stored in memory and in the pending file. */

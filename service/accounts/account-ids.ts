@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceFile } from '../../common/files'
 
 /**
  * Remembers each account name's id outside the database. The application keeps conversations in a folder named by the
@@ -27,7 +28,6 @@ export class AccountIds {
   remember(nameKey: string, id: string) {
     if (this.#ids.get(nameKey) === id) return
     this.#ids.set(nameKey, id)
-    writeFileSync(`${this.#file}.new`, JSON.stringify([...this.#ids]), { mode: 0o600, flush: true })
-    renameSync(`${this.#file}.new`, this.#file)
+    replaceFile(this.#file, JSON.stringify([...this.#ids]), 0o600)
   }
 }

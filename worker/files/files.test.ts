@@ -1,11 +1,14 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import * as fs from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
 import { createAgentFiles } from './agent-files'
 import { maybeInjectAigcFrontmatter } from './aigc-label'
 import { isAllowedFile } from './file-types'
 import { RestrictedBackend } from './restricted-backend'
+
+vi.mock('node:fs', { spy: true })
 
 test('only text files are allowed', () => {
   const allowed = ['/a.b/notes', '/Makefile', '/page.SVG', '/.gitignore', '/a.md']
@@ -50,6 +53,40 @@ test('a text in GBK is read correctly and survives an edit', async () => {
   ])
   await files.edit('/a.md', '题 1', '题 2')
   expect(readFileSync(join(folder, 'a.md'), 'utf8')).toBe('标题 2\n正文\n')
+})
+
+test.each(['\n', '\r\n'])('edits of one turn all reach a file whose lines end in %j', async lineEnd => {
+  const folder = temporaryFolder()
+  const files = new RestrictedBackend(folder)
+  const lines = Array.from({ length: 20 }, (_, n) => `第 ${n} 行\n正文 ${n}。`)
+  writeFileSync(join(folder, 'a.md'), lines.join('\n').replaceAll('\n', lineEnd))
+  const edits = lines.map((line, n) => files.edit('/a.md', line, `改过的第 ${n} 行\n${'长'.repeat(500)}`))
+  expect((await Promise.all(edits)).map(({ error }) => error)).toEqual(lines.map(() => undefined))
+  const text = readFileSync(join(folder, 'a.md'), 'utf8')
+  expect(text.split(lineEnd)).toEqual(lines.flatMap((_, n) => [`改过的第 ${n} 行`, '长'.repeat(500)]))
+})
+
+test('a write that fails halfway leaves the document as it was, and the model is told', async () => {
+  const folder = temporaryFolder()
+  const files = new RestrictedBackend(folder)
+  await files.write('/a.md', '原文')
+  const { writeFileSync: write } = await vi.importActual<typeof fs>('node:fs')
+  const failHalfway: typeof write = (file, content) => {
+    write(file, String(content).slice(0, 2))
+    throw new Error('ENOSPC: no space left on device')
+  }
+  const outcomes = [
+    () => files.edit('/a.md', '原文', '很长的新文字'),
+    () => files.write('/b.md', '很长的新文字'),
+    () => files.uploadFiles([['/a.md', Buffer.from('很长的新文字')]]),
+  ].map(attempt => {
+    vi.mocked(fs.writeFileSync).mockImplementationOnce(failHalfway)
+    return attempt()
+  })
+  expect(
+    JSON.stringify(await Promise.all(outcomes)).match(/"error":"(Error: ENOSPC|permission)/g),
+  ).toHaveLength(3)
+  expect([readdirSync(folder), readFileSync(join(folder, 'a.md'), 'utf8')]).toEqual([['a.md'], '原文'])
 })
 
 const withoutLabel = (text: string) => text.replace(/AIGC: .*\ngenerated_at: "\d{4}-.*Z"/, 'LABEL')

@@ -1,13 +1,20 @@
+import { lstatSync } from 'node:fs'
+import { join } from 'node:path'
 import {
   type BackendProtocolV2,
+  type EditResult,
   type FileDownloadResponse,
   FilesystemBackend,
   type ReadRawResult,
   type ReadResult,
+  type WriteResult,
 } from 'deepagents'
 import { decodeText } from '../../common/decode-text'
+import { errorMessage } from '../../common/error-message'
+import { changeFile, replaceFile } from '../../common/files'
 import { maybeInjectAigcFrontmatter } from './aigc-label'
 import { type FileOperation, getFileExtensionError, getReadOnlyError, isAllowedFile } from './file-types'
+import { replaceText } from './replace-text'
 
 interface Restrictions {
   readOnly?: boolean
@@ -22,12 +29,17 @@ const OUTSIDE_ROOT = /^\/(\/|[a-z]:\/)/i
 const isMisread = (content: unknown): content is string =>
   typeof content === 'string' && content.includes('\ufffd')
 
-/** One folder as the agent sees it. A refusal is returned as an error result, which the model reads. */
+/**
+ * One folder as the agent sees it. A refusal is returned as an error result, which the model reads. The library reads
+ * and searches; it doesn't write, because the edits of one turn run side by side and a failed one would leave a part.
+ */
 export class RestrictedBackend implements BackendProtocolV2 {
+  readonly #rootDir: string
   readonly #folder: FilesystemBackend
   readonly #restrictions: Restrictions
 
   constructor(rootDir: string, restrictions: Restrictions = {}) {
+    this.#rootDir = rootDir
     this.#folder = new FilesystemBackend({ rootDir, virtualMode: true })
     this.#restrictions = restrictions
   }
@@ -61,32 +73,43 @@ export class RestrictedBackend implements BackendProtocolV2 {
     return this.#refusal(path, '读取') ?? this.#folder.readRaw(path)
   }
 
-  async write(path: string, content: string) {
+  async write(path: string, content: string): Promise<WriteResult> {
     const text = this.#restrictions.injectAigcFrontmatter
       ? maybeInjectAigcFrontmatter(path, content)
       : content
-    return this.#refusal(path, '写入') ?? this.#folder.write(path, text)
-  }
-
-  async edit(path: string, oldString: string, newString: string, replaceAll?: boolean) {
-    const refusal = this.#refusal(path, '编辑')
-    if (refusal) return refusal
-    // The library writes back what it has read, so a text in another encoding is stored as UTF-8 first.
-    if (isMisread((await this.#folder.read(path, 0, Number.POSITIVE_INFINITY)).content)) {
-      const text = await this.#decode(path)
-      if (text.includes(oldString)) await this.#folder.uploadFiles([[path, Buffer.from(text)]])
-    }
-    return this.#folder.edit(path, oldString, newString, replaceAll)
-  }
-
-  uploadFiles(files: [string, Uint8Array][]) {
-    return Promise.all(
-      files.map(async ([path, bytes]) =>
-        this.#refusal(path, '写入')
-          ? { path, error: 'permission_denied' as const }
-          : (await this.#folder.uploadFiles([[path, bytes]]))[0],
-      ),
+    return (
+      this.#refusal(path, '写入') ??
+      attempt(() => {
+        changeFile(this.#locate(path), existing => {
+          if (!existing) return text
+          throw new Error(`${path} already exists. Read and then edit it, or write to a new path.`)
+        })
+        return { path }
+      })
     )
+  }
+
+  async edit(path: string, oldString: string, newString: string, replaceAll = false): Promise<EditResult> {
+    return (
+      this.#refusal(path, '编辑') ??
+      attempt(() => {
+        let occurrences = 0
+        changeFile(this.#locate(path), existing => {
+          if (!existing) throw new Error(`File '${path}' not found`)
+          const changed = replaceText(decodeText(existing), oldString, newString, replaceAll)
+          occurrences = changed.occurrences
+          return changed.text
+        })
+        return { path, occurrences }
+      })
+    )
+  }
+
+  async uploadFiles(files: [string, Uint8Array][]) {
+    return files.map(([path, bytes]) => {
+      const refusal = this.#refusal(path, '写入') ?? attempt(() => replaceFile(this.#locate(path), bytes))
+      return { path, error: refusal ? ('permission_denied' as const) : null }
+    })
   }
 
   /** Keeps the order of the paths, because the composite backend pairs results with paths by position. */
@@ -100,6 +123,15 @@ export class RestrictedBackend implements BackendProtocolV2 {
     )
   }
 
+  /** Returns the place of a file on disk. Like the library's reads, it refuses links and paths that lead upwards. */
+  #locate(path: string) {
+    if (path.includes('..')) throw new Error('Path traversal not allowed')
+    const file = join(this.#rootDir, path)
+    if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink())
+      throw new Error(`Symlinks are not allowed: ${path}`)
+    return file
+  }
+
   async #decode(path: string) {
     const [{ content }] = await this.#folder.downloadFiles([path])
     return decodeText(Buffer.from(content ?? []))
@@ -108,5 +140,13 @@ export class RestrictedBackend implements BackendProtocolV2 {
   #refusal(path: string, operation: FileOperation) {
     if (this.#restrictions.readOnly && operation !== '读取') return { error: getReadOnlyError(operation) }
     if (!isAllowedFile(path, this.#restrictions)) return { error: getFileExtensionError(path, operation) }
+  }
+}
+
+function attempt<Result>(work: () => Result) {
+  try {
+    return work()
+  } catch (error) {
+    return { error: `Error: ${errorMessage(error)}` }
   }
 }

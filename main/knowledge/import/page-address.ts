@@ -1,6 +1,6 @@
 import { AppError } from '../../../common/app-error'
+import { fileNameFromTitle } from '../../../common/file-names'
 import { sliceText } from '../../../common/slice-text'
-import { fileNameFromTitle } from '../../base/file-names'
 
 const TRACKING_PARAMS = [
   'utm_source',

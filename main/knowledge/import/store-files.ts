@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { AppError } from '../../../common/app-error'
+import { renameWithRetry } from '../../../common/files'
 import { childPath, type KnowledgePath } from '../../../common/knowledge-path'
-import { renameWithRetry } from '../../base/files'
 import { findFreeName, type KnowledgeFolder } from '../folder'
 
 /** A folder without write permission, and a file system that is mounted read-only. */

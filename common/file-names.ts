@@ -1,4 +1,4 @@
-import { AppError } from '../../common/app-error'
+import { AppError } from './app-error'
 
 const reservedCharacters = /[\\/?:*"<>|\p{Cc}]/gu
 /** Windows treats these names as devices, whatever their extension. */

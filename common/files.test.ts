@@ -1,8 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { replaceFile } from './files'
+import { changeFile, replaceFile } from './files'
 
 vi.mock('node:fs', async original => {
   const fs = await original<typeof import('node:fs')>()
@@ -27,4 +27,17 @@ test.each([
   if (content === 'new') replaceFile(file, 'new')
   else expect(() => replaceFile(file, 'new')).toThrow(code)
   expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['a.txt'], content])
+})
+
+test('a change is made anew when another program has written the file in the meantime', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'files-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'a.txt')
+  const others = ['one', 'one two']
+  changeFile(file, content => {
+    const other = others.shift()
+    if (other) writeFileSync(file, other)
+    return `${content ?? ''}!`
+  })
+  expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['a.txt'], 'one two!'])
 })
