@@ -3,6 +3,7 @@ import { desktopAPI, isDesktopMode } from '../bridge'
 import { RendererAppError } from '../requests/errors'
 import { unwrapIpcResult } from '../requests/ipc-result'
 import { apiGet } from '../requests/service-api'
+import { validateAndGetUrl } from './web-address'
 
 /** A brand as the service lists it. */
 export interface ServerBrand {
@@ -36,13 +37,16 @@ export const brandsApi = {
   },
 
   /** Creates a local copy of a brand from the service, with the same id. */
-  claim: ({ brand_id, brand_name, website_url }: ServerBrand): Promise<Brand> =>
-    brandsApi.create({
+  claim({ brand_id, brand_name, website_url }: ServerBrand): Promise<Brand> {
+    // The web site also accepts an address without a scheme, and any other text.
+    const { formattedUrl } = validateAndGetUrl(website_url ?? '')
+    return brandsApi.create({
       id: brand_id,
       source: 'server_claim',
       name: brand_name,
-      ...(website_url && { website_urls: [website_url] }),
-    }),
+      ...(formattedUrl && { website_urls: [formattedUrl] }),
+    })
+  },
 }
 
 /** Requests for the brands' logos, which are passed as data URLs. */

@@ -8,6 +8,7 @@ import { fakeMain } from '../testing-bridge'
 const toast = vi.hoisted(() => ({ error: vi.fn() }))
 vi.mock('sonner', () => ({ toast }))
 const { createBrand } = await import('./create-brand')
+const { brandsApi } = await import('./brands-api')
 
 const created = { id: '6b8f0c1e-1111-4222-8333-444455556666' } as Brand
 const brand = {
@@ -69,3 +70,16 @@ test.each([
     expect(fakeMain.calls('brands:create')[0].enabled_platforms).toEqual(tracked)
   },
 )
+
+test.each([
+  ['www.liye.example/home', ['https://www.liye.example/home']],
+  ['暂无官网', []],
+])('a brand diagnosed on the web site with the address %s is created with %j', async (website_url, urls) => {
+  await brandsApi.claim({
+    brand_id: created.id,
+    brand_name: '栗野露营',
+    status: 'pending_claim',
+    website_url,
+  })
+  expect(fakeMain.calls('brands:create')[0].website_urls ?? []).toEqual(urls)
+})
