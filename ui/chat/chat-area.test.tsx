@@ -261,6 +261,16 @@ test('a text that is handed back goes in front of the draft and leaves the store
   expect(useWorkspaceStore.getState().composerInitialMessage).toBeNull()
 })
 
+test('Enter sends a mention that matches nothing', async () => {
+  Element.prototype.scrollIntoView = () => {} // jsdom has no layout.
+  const { onSend } = show({ initialMessage: '请看@查无此文' })
+  const input = screen.getByRole('textbox')
+  fireEvent.focus(input)
+  await screen.findByText('无匹配结果')
+  fireEvent.keyDown(input, { key: 'Enter' })
+  expect(onSend).toHaveBeenCalledWith('请看@查无此文')
+})
+
 test('chips from other screens keep their own content and get a path that the agent can open', async () => {
   const { onSend } = show({})
   const insert = useWorkspaceStore.getState().insertChipToComposer!

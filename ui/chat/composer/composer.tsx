@@ -10,6 +10,7 @@ import { tracker } from '../../usage/tracker'
 import { currentBrandId } from '../chat-usage'
 import { toMessage } from './editor-document'
 import { OptionList } from './option-list'
+import { detectQuery } from './trigger-query'
 import { useMentionEditor } from './use-mention-editor'
 import { useOptions } from './use-options'
 
@@ -79,7 +80,7 @@ export const Composer = memo(function Composer({
       setSelectedIndex((selectedIndex + step + options.length) % (options.length || 1))
     const actions: Record<string, (() => void) | undefined> = query
       ? {
-          Enter: () => options[selectedIndex]?.choose(),
+          Enter: options[selectedIndex]?.choose ?? send,
           ArrowUp: move(-1),
           ArrowDown: move(1),
           Escape: closeQuery,
@@ -94,6 +95,10 @@ export const Composer = memo(function Composer({
   function typeTrigger(character: keyof typeof triggers) {
     if (currentBrandId()) tracker.track(triggers[character].event, { brand_id: currentBrandId() })
     editor.chain().focus().insertContent(character).run()
+    // Directly after a word the character opens no list, so a space goes between them.
+    const { state } = editor
+    if (!detectQuery(state))
+      editor.commands.insertContentAt(state.selection.from - 1, { type: 'text', text: ' ' })
   }
 
   return (
