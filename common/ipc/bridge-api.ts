@@ -30,7 +30,7 @@ export const electronAPI = {
   auth: {
     ...area('auth', 'setSessionCredentials', 'setAccessToken', 'getAccessToken', 'clearAccessToken'),
     ...area('auth', 'setRefreshToken', 'getRefreshToken', 'clearRefreshToken'),
-    ...area('auth', 'deduplicatedRefreshAccessToken', 'openWebLogin'),
+    ...area('auth', 'deduplicatedRefreshAccessToken', 'getSignedInAccount', 'openWebLogin'),
     onDeepLinkCallback: on('auth:deep-link-callback'),
   },
   tracking: area('tracking', 'track', 'identify', 'clear'),

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { AppError } from '../app-error'
-import { checkedBy, requiredText } from './guards'
+import { checkedBy, nothing, requiredText } from './guards'
 import { request } from './request'
 
 const token = requiredText('Token is required')
@@ -33,6 +33,8 @@ export const accountRequests = {
   }).returns<void>(),
   'auth:getAccessToken': request(account, { args: ['accountId'], unwrapped: true }).returns<string | null>(),
   'auth:getRefreshToken': request(account, { args: ['accountId'], unwrapped: true }).returns<string | null>(),
+  /** Returns the id of the signed-in account, or null if no refresh token is stored for it. */
+  'auth:getSignedInAccount': request(nothing, { unwrapped: true }).returns<string | null>(),
   'auth:clearAccessToken': request(account, { args: ['accountId'] }).returns<void>(),
   'auth:clearRefreshToken': request(account, { args: ['accountId'] }).returns<void>(),
   'auth:deduplicatedRefreshAccessToken': request(account, { args: ['accountId'], unwrapped: true }).returns<

@@ -28,6 +28,7 @@ export function registerAccountRequests(
     'auth:setRefreshToken': ({ token, accountId }) => sessions.setRefreshToken(token, accountId),
     'auth:getAccessToken': account => sessions.getAccessToken(account?.accountId),
     'auth:getRefreshToken': account => sessions.getRefreshToken(account?.accountId),
+    'auth:getSignedInAccount': () => (sessions.getRefreshToken() ? sessions.signedInAccountId() : null),
     'auth:clearAccessToken': account => sessions.clearAccessToken(account?.accountId),
     'auth:clearRefreshToken': account => sessions.clearRefreshToken(account?.accountId),
     'auth:deduplicatedRefreshAccessToken': account => sessions.refresh(account?.accountId),

@@ -20,6 +20,7 @@ import { tracker } from '../usage/tracker'
 import { extractAccountIdFromJwt } from './account-of-token'
 import type { User } from './sign-in-calls'
 import * as calls from './sign-in-calls'
+import { identify, keepTokens, refreshUser, restoreSession } from './stored-session'
 
 const t = text('login', 'common')
 
@@ -47,39 +48,6 @@ export function useAuth(): Auth {
   return auth
 }
 
-/** Refreshes the tokens and stores them under the account that they belong to. */
-async function refreshUser(): Promise<User> {
-  await inTime(calls.refresh)
-  const user = await inTime(calls.me)
-  if (isDesktopMode()) {
-    const [token, refreshToken] = [
-      await desktopAPI.auth.getAccessToken(),
-      await desktopAPI.auth.getRefreshToken(),
-    ]
-    if (!token || !refreshToken || extractAccountIdFromJwt(token) !== user.id)
-      throw new Error('The tokens changed while they were renewed')
-    await keepTokens(token, refreshToken, user.id)
-  }
-  return user
-}
-
-const keepTokens = async (token: string, refreshToken: string, accountId: string) =>
-  unwrapIpcResult(await desktopAPI.auth.setSessionCredentials({ token, refreshToken, accountId }), {
-    channel: 'auth:setSessionCredentials',
-    silent: true,
-  })
-
-/** Returns the user who is still signed in from an earlier run, if any. */
-async function fetchUserWithRefresh(): Promise<User | undefined> {
-  try {
-    return await inTime(calls.me)
-  } catch {
-    return refreshUser().catch(() => undefined)
-  }
-}
-
-const identify = ({ id, phone, created_at }: User) => tracker.identify(id, { phone, created_at })
-
 const exchangeErrors: Record<string, string> = {
   AUTH_CODE_EXPIRED: t('errors.codeExpired'),
   code_expired: t('errors.codeExpired'),
@@ -95,17 +63,21 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   const [error, setError] = useState<string>()
   const accountId = user?.id
 
+  const restoring = useRef<AbortController>(undefined)
   useEffect(() => {
-    let shown = true
-    void fetchUserWithRefresh().then(found => {
-      if (!shown) return
-      if (found) void identify(found)
+    const controller = new AbortController()
+    restoring.current = controller
+    void restoreSession(controller.signal, found => {
       setUser(found)
       setLoading(false)
     })
-    return () => {
-      shown = false
-    }
+    return () => controller.abort()
+  }, [])
+
+  /** From here on, the user's own sign-in or sign-out decides, and a late result of the start-up check is ignored. */
+  const endRestoring = useCallback(() => {
+    restoring.current?.abort()
+    setLoading(false)
   }, [])
 
   useEffect(() => setSession(accountId, () => setUser(undefined)), [accountId])
@@ -120,6 +92,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
         )
         const id = extractAccountIdFromJwt(tokens.access_token)
         if (!id) throw new Error('无法从 JWT 中提取 accountId（sub 字段缺失）')
+        endRestoring()
         await keepTokens(tokens.access_token, tokens.refresh_token, id)
         const signedIn = await inTime(signal => calls.me(signal, id))
         if (signedIn.id !== id) throw new Error('The service answered with another account')
@@ -138,7 +111,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
         throw error
       }
     },
-    [client],
+    [client, endRestoring],
   )
 
   const refreshing = useRef(false)
@@ -183,15 +156,16 @@ export function AuthProvider({ children }: { children: ReactNode }) {
 
   const logout = useCallback(async () => {
     setError(undefined)
+    endRestoring()
     tracker.track('auth_logout', { trigger_source: 'user_click' })
-    try {
-      await inTime(signal => calls.logout(signal, accountId)).finally(() => forgetTokens(accountId))
-    } finally {
+    // The tokens go first: the user may quit before a slow service has answered.
+    const tokens = await takeTokens(accountId).finally(() => {
       setUser(undefined)
       clearAllBrandClaimDismissed()
-      await tracker.clear()
-    }
-  }, [accountId])
+      return tracker.clear()
+    })
+    await inTime(signal => calls.logout(tokens, signal))
+  }, [accountId, endRestoring])
 
   const auth = useMemo(
     () => ({ user, loading, error, exchangeDesktopCode, logout, retryRefresh: refreshSession }),
@@ -200,11 +174,17 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   return <AuthContext value={auth}>{children}</AuthContext>
 }
 
-async function forgetTokens(accountId: string | undefined) {
-  if (!isDesktopMode()) return
+/** Removes the account's stored tokens and returns them. */
+async function takeTokens(accountId: string | undefined): Promise<calls.StoredTokens> {
+  if (!isDesktopMode()) return {}
+  const tokens = {
+    accessToken: await desktopAPI.auth.getAccessToken(accountId),
+    refreshToken: await desktopAPI.auth.getRefreshToken(accountId),
+  }
   const replies = [
     await desktopAPI.auth.clearAccessToken(accountId),
     await desktopAPI.auth.clearRefreshToken(accountId),
   ]
   for (const reply of replies) unwrapIpcResult(reply, { silent: true })
+  return tokens
 }

@@ -15,6 +15,13 @@ interface TokenPair {
   refresh_token: string
 }
 
+export interface StoredTokens {
+  accessToken?: string | null
+  refreshToken?: string | null
+}
+
+const bearer = (token?: string | null): HeadersInit => (token ? { Authorization: `Bearer ${token}` } : {})
+
 /** Exchanges the code from the web sign-in for tokens. */
 export async function exchangeDesktopCode(
   code: string,
@@ -53,9 +60,26 @@ export async function refresh() {
   }
 }
 
-/** Ends the session on the service. */
-export async function logout(signal: AbortSignal, accountId?: string) {
-  await sendWithToken('/auth/logout', { method: 'POST', signal }, accountId)
+/** Ends the session on the service. The tokens are passed in, because they are no longer stored by then. */
+export async function logout({ accessToken, refreshToken }: StoredTokens, signal: AbortSignal) {
+  const end = (token?: string | null) =>
+    fetch(`${API_BASE}/auth/logout`, {
+      method: 'POST',
+      credentials: 'include',
+      headers: bearer(token),
+      signal,
+    })
+  if (accessToken || !refreshToken) {
+    const { status } = await end(accessToken)
+    if (status !== 401 || !refreshToken) return
+  }
+  const renewed = await fetch(`${API_BASE}/auth/refresh`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ refresh_token: refreshToken }),
+    signal,
+  })
+  if (renewed.ok) await end((await renewed.json()).data.access_token)
 }
 
 /** Sends an authenticated request. If the token is rejected, refreshes it and retries once. */
@@ -64,7 +88,7 @@ async function sendWithToken(path: string, options: RequestInit, accountId?: str
     fetch(API_BASE + path, {
       ...options,
       credentials: 'include',
-      headers: token ? { Authorization: `Bearer ${token}` } : {},
+      headers: bearer(token),
     })
   if (!isDesktopMode()) return send(null)
   const stored = await desktopAPI.auth.getAccessToken(accountId)

@@ -44,6 +44,7 @@ beforeEach(() => {
   handlers = {
     'auth:getAccessToken': () => tokens().getAccessToken(),
     'auth:getRefreshToken': () => tokens().getRefreshToken(),
+    'auth:getSignedInAccount': () => (tokens().getRefreshToken() ? accountId : null),
     'auth:deduplicatedRefreshAccessToken': () =>
       deduplicatedRefreshAccessToken({ accountId, tokenStore: tokens() }),
     'auth:setSessionCredentials': ({ token, refreshToken, accountId: id }) => {
