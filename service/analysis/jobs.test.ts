@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { AI_PLATFORMS } from '../../common/ai-platforms'
 import { deepAnalysisResultSchema } from '../../common/schemas/deep-analysis'
 import type { RunningService } from '../index'
 import { callApi, startPlatform, startTestModel, startTestService } from '../testing'
@@ -54,23 +55,19 @@ test('a job returns its result only to its own account, and is reused for the sa
   expect((await callApi(service, 'v1/deep-analysis/jobs/none', { token })).status).toBe(404)
 })
 
-test('the configured model does the analysis, and a failed job is started again', async () => {
-  const findings = {
-    summary: '两款台灯',
-    products: [
-      { id: 'brand', name: '禾烛', rank: 2 },
-      { id: 'invented', name: '别家', rank: 1 },
-    ],
-    sentiments: [{ product_id: 'brand', sentiment: 2, sentiment_kws: [{ sentiment: 1, keyword: '不错' }] }],
-    keywords: ['台灯', '别的'],
-  }
-  const answers = ['我不会 JSON', `好的：\n\`\`\`json\n${JSON.stringify(findings)}\n\`\`\``]
-  const url = await startPlatform((_, response) =>
-    response.end(JSON.stringify({ choices: [{ message: { content: answers.shift() } }] })),
-  )
-  const service = await startTestService({
-    settings: { ANALYSIS_URL: url, ANALYSIS_MODEL: 'm', ANALYSIS_KEY: 'k' },
-  })
+test("the model's findings are read tolerantly, and a job without any is started again", async () => {
+  const answer = `好的：
+\`\`\`json
+{"summary": "两款台灯", "keywords": ["台灯", "别的"],
+ "products": [{"id": "brand", "rank": "2"}, {"id": "invented", "rank": 1}, {"id": "rival", "rank": "1"}, {}],
+ "sentiments": [
+   {"product_id": "brand", "sentiment": "正面", "sentiment_kws": [
+     {"sentiment": "正面", "keyword": "不错"}, {"sentiment": "负面", "keyword": "偏贵"}, {"sentiment": 1}]},
+   {"product_id": "rival", "sentiment": "负面"}, {"product_id": "invented", "sentiment": "中性"}]}
+\`\`\`
+说明：{}里是分析结果。`
+  const model = await startTestModel(['我不会 JSON', answer], { provider: 'deepseek' })
+  const service = await startTestService({ settings: model.settings })
   const { access_token: token } = await service.signUp('lin')
 
   const first = await submit(service, token, request('k1'))
@@ -82,13 +79,36 @@ test('the configured model does the analysis, and a failed job is started again'
   const { data } = await poll(service, token, second.data.job_id)
   expect(deepAnalysisResultSchema.parse(data.result)).toMatchObject({
     summary: '两款台灯',
-    products: [{ id: 'brand', rank: 1 }],
+    products: [
+      { id: 'rival', rank: 1 },
+      { id: 'brand', rank: 2 },
+    ],
+    sentiments: [
+      {
+        product_id: 'brand',
+        sentiment: 2,
+        sentiment_kws: [
+          { sentiment: 1, keyword: '不错' },
+          { sentiment: 2, keyword: '偏贵' },
+        ],
+      },
+      { product_id: 'rival', sentiment: 0, sentiment_kws: [] },
+    ],
     keywords: ['台灯'],
   })
 })
 
-test('an analysis waits until the model has credit and accepts the key', async () => {
-  const refusals = [402, 401, 429]
+test.each(AI_PLATFORMS)('$code accepts the request for an analysis at once', async ({ code }) => {
+  const model = await startTestModel(['{"summary":"摘要"}'], { provider: code })
+  const service = await startTestService({ settings: model.settings })
+  const { access_token: token } = await service.signUp('lin')
+  const { data } = await submit(service, token, request('k1'))
+  expect((await poll(service, token, data.job_id)).data.status).toBe('succeeded')
+  expect(model.requests).toHaveLength(1)
+})
+
+test('an analysis waits until the model has credit and time and accepts the key', async () => {
+  const refusals = [402, 401, 429, 503]
   const content = '{"summary":"摘要","products":[],"sentiments":[],"keywords":[]}'
   const url = await startPlatform((_, response) => {
     response.statusCode = refusals.shift() ?? 200
@@ -115,12 +135,8 @@ test.each([
 ])(
   "a provider's key also pays for the analysis, unless it is set to local (%j)",
   async (ANALYSIS, summary) => {
-    const model = await startTestModel([
-      '{"summary":"模型的摘要","products":[],"sentiments":[],"keywords":[]}',
-    ])
-    const service = await startTestService({
-      settings: { ANALYSIS, DEEPSEEK_URL: model.url, DEEPSEEK_KEY: model.settings.AGENT_KEY },
-    })
+    const model = await startTestModel(['{"summary":"模型的摘要"}'], { provider: 'deepseek' })
+    const service = await startTestService({ settings: { ANALYSIS, ...model.settings } })
     const { access_token: token } = await service.signUp('lin')
     const { data } = await submit(service, token, request('k1'))
     expect((await poll(service, token, data.job_id)).data.result.summary).toBe(summary)

@@ -6,6 +6,7 @@ import type { Authenticate } from '../accounts/api'
 import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
 import { analysisAccess } from '../providers/access'
 import { ModelError } from '../providers/model-request'
+import { OptionalFields } from '../providers/optional-fields'
 import type { Settings } from '../settings'
 import { analyseWithModel } from './model-analysis'
 import { type JobRequest, jobRequestSchema } from './requests'
@@ -29,6 +30,7 @@ export class AnalysisJobs {
   readonly #db: Database
   readonly #settings: Settings
   readonly #now: () => number
+  readonly #optionalFields = new OptionalFields()
   /** Requests whose model was unavailable, by job. They are tried again when the application asks for the result. */
   readonly #postponed = new Map<string, { request: JobRequest; until: number }>()
 
@@ -100,7 +102,7 @@ export class AnalysisJobs {
     const analyse = async () => {
       const { endpoint, problem } = analysisAccess(this.#settings.read())
       if (problem) throw new Error(problem)
-      return endpoint ? analyseWithModel(endpoint, request) : analyseText(request)
+      return endpoint ? analyseWithModel(endpoint, request, this.#optionalFields) : analyseText(request)
     }
     // If the service has stopped in the meantime, its next start marks the job as failed.
     analyse().then(
@@ -127,12 +129,16 @@ export class AnalysisJobs {
 }
 
 /**
- * Without a connection, a valid key or credit every analysis fails. The application gives a job up after a few
- * failures, so these must not count.
+ * Without a connection, a valid key or credit, and while the server is busy, every analysis fails. The application
+ * gives a job up after a few failures, so these must not count.
  */
 const isUnavailable = (error: unknown) =>
   error instanceof ModelError &&
-  (error.reason === 'unreachable' || error.isKeyRefused || error.status === 402 || error.status === 429)
+  (error.reason === 'unreachable' ||
+    error.isKeyRefused ||
+    error.isBusy ||
+    error.status === 402 ||
+    error.status === 429)
 
 export const analysisRoutes = (authenticate: Authenticate, jobs: AnalysisJobs): Routes => ({
   'POST /api/v1/deep-analysis/jobs': authenticate((call, { account }) => {
