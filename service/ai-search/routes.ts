@@ -43,7 +43,10 @@ function withTimeout(signal: AbortSignal, timeoutMs: number) {
   return controller.signal
 }
 
-/** The status decides whether the application asks again: it does after 429 and after 5xx other than 503. */
+/**
+ * The status decides whether the application asks again: it does after 429 and after 5xx other than 503, which would
+ * tell it that the platform is closed.
+ */
 function refusal(platform: string, { reason, status = 0, message, isKeyRefused }: ModelError) {
   const refuse = (as: number, code: string, text: string) => new ServiceError(as, code, `${platform} ${text}`)
   if (reason === 'time_out') return refuse(504, 'UPSTREAM_AI_SEARCH_ERROR', `请求超时：${message}`)
@@ -51,7 +54,6 @@ function refusal(platform: string, { reason, status = 0, message, isKeyRefused }
   if (reason === 'unfinished') return refuse(502, 'UPSTREAM_AI_SEARCH_ERROR', message)
   if (reason !== 'refused') return refuse(502, 'UPSTREAM_AI_SEARCH_ERROR', `暂时无法提问：${message}`)
   if (status === 429) return refuse(429, 'RATE_LIMITED', `请求过于频繁或额度不足：${message}`)
-  if (status === 503) return refuse(503, 'PLATFORM_UNAVAILABLE', `暂不可用：${message}`)
   if (status >= 500) return refuse(502, 'UPSTREAM_AI_SEARCH_ERROR', `上游服务异常：${message}`)
   // A 401 would tell the application that the user is signed out of this service.
   if (isKeyRefused) return refuse(400, 'PLATFORM_KEY_REFUSED', `拒绝了设置里的密钥：${message}`)

@@ -79,7 +79,12 @@ const deepSeekSchema = z.object({
 
 /** DeepSeek searches only through its Anthropic-compatible interface. */
 export const searchDeepSeek: SearchAdapter = async ({ url, model, key, options }, query, signal) => {
-  const defaults = { max_tokens: 8192, tools: [{ type: 'web_search_20250305', name: 'web_search' }] }
+  const defaults = {
+    max_tokens: 8192,
+    // Thinking counts towards the limit, which would cut the answer off.
+    thinking: { type: 'disabled' },
+    tools: [{ type: 'web_search_20250305', name: 'web_search' }],
+  }
   const { content, stop_reason } = await postAndRead(
     {
       address: `${url.replace(/\/v1$/, '')}/anthropic/v1/messages`,

@@ -50,16 +50,16 @@ const forms: Record<AiPlatformCode, Form> = {
     searchPath: '/anthropic/v1/messages',
     isSearching: body => body.max_tokens && body.tools?.[0].type === 'web_search_20250305',
     question: firstMessage,
-    reply: ({ text, ending }) => ({
+    reply: ({ text, ending }, { thinking }) => ({
       content: [
-        { type: 'thinking', thinking: '需要搜索。' },
         { type: 'text', text: PREAMBLE },
         { type: 'server_tool_use', name: 'web_search', input: {} },
         { type: 'web_search_tool_result', content: CITED },
         { type: 'text', text: text.slice(0, 2) },
         { type: 'text', text: text.slice(2) },
       ],
-      stop_reason: stopReasons[ending],
+      // The model thinks by default, which uses up the tokens that are allowed.
+      stop_reason: stopReasons[thinking?.type === 'disabled' ? ending : 'cut_off'],
     }),
   },
   wenxin: {
