@@ -207,7 +207,7 @@ describe('a run', () => {
 
   test('tells the user and the model why a sub-agent failed', async () => {
     const turns: Turn[] = [{ toolCalls: [task('# 调研'), task('# 竞品')] }, '好']
-    const failure = { status: 500, code: 'LLM_FAILED', message: '模型过载，请稍后重试' }
+    const failure = { status: 402, code: 'LLM_FAILED', message: '余额不足，请充值' }
     const { agent, model } = await start(request => {
       if (!isSubAgent(request)) return turns.shift()!
       return JSON.stringify(request.body.messages).includes('# 竞品') ? failure : '查到了'
@@ -575,9 +575,10 @@ describe('a failing model request', () => {
     expect(await transcript()).toEqual(['human: 问', 'ai: 一半'])
   })
 
-  test('is repeated when the service could not reach the model', async () => {
+  test('is repeated when the model is busy or the service could not reach it', async () => {
     const { agent, transcript } = await start([
       { status: 502, code: 'LLM_UNREACHABLE', message: '连不上' },
+      { status: 503, code: 'LLM_FAILED', message: '服务器繁忙' },
       '好',
     ])
     await agent.prompt('问').completion

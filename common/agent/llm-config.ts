@@ -27,8 +27,8 @@ const readers = {
   /** Model requests that all workers together may have waiting for a response. */
   GLOBAL_CONCURRENCY: wholeNumber(8, 0),
   SUB_AGENT_CONCURRENCY: wholeNumber(4, 0),
-  /** Attempts per model request, the first included. */
-  MAX_RETRY_ATTEMPTS: wholeNumber(4, 1),
+  /** Attempts per model request, the first included. The pauses between five of them add up to a quarter of a minute. */
+  MAX_RETRY_ATTEMPTS: wholeNumber(5, 1),
   MAX_TOTAL_WAIT_MS: wholeNumber(60_000, 0),
   INJECT_AIGC_FRONTMATTER: flag,
   /** The service's proxy replaces this name with the model that it is set up for. */

@@ -120,6 +120,18 @@ test('a reply that breaks off reaches the caller as an error', async () => {
   expect(await ask()).toMatchObject({ status: 502, code: 'LLM_UNREACHABLE' })
 })
 
+test.each<[string, string]>([
+  ['is lost', ''],
+  ['ends with an error', 'data: {"error":{"message":"Server overloaded"}}\n\n'],
+])('a stream that %s before the first word is refused, so that it can be repeated', async (_, body) => {
+  const url = await startPlatform((_, response) => {
+    response.write('data: {"choices":[{"delta":{"role":"assistant","content":""}}]}\n\n')
+    response.write(body, () => response.destroy())
+  })
+  const { stream } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
+  expect((await stream()).status).toBe(502)
+})
+
 test('a model that falls silent is named as the cause', async () => {
   const model = await startTestModel(() => ({ text: '一半', holdUntil: never }))
   const { stream } = await openProxy(model.settings)

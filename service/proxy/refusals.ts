@@ -24,6 +24,7 @@ export function modelFailure(error: ModelError, { provider }: ChatEndpoint, keys
 
   if (reason === 'unreachable' || reason === 'time_out')
     return fail(502, 'LLM_UNREACHABLE', `${message}。请检查网络后重试`)
+  if (reason === 'unfinished') return fail(502, 'LLM_UNREACHABLE', message)
   // A 401 would tell the application that the user is signed out of this service.
   if (error.isKeyRefused) {
     const remedy = provider ? `请打开 ${keysUrl} 重新填写` : '请检查设置文件里的 AGENT_KEY'

@@ -2,11 +2,12 @@
 // servers use the same one for every reply.
 
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { isSilence, MODEL_SILENT } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
 import { json, type Reply } from '../http/call'
 import type { Completion } from '../providers/chat-completion'
-import { serverMessage } from '../providers/model-request'
+import { ModelError, serverMessage } from '../providers/model-request'
 import { ThinkingReader } from '../providers/thinking-reader'
 import type { ToolCallIds } from './tool-call-ids'
 
@@ -25,6 +26,7 @@ interface Chunk {
 }
 
 const DONE = 'data: [DONE]\n\n'
+const READING_TIME_MS = 1000
 const BROKEN_OFF = '模型的回答中途断开了，请重试'
 
 const newReplyId = () => `chatcmpl-${randomUUID()}`
@@ -47,12 +49,23 @@ export function relayWhole(completion: Completion, asStream: boolean): Reply {
   return eventStream(event({ ...completion, id, object: 'chat.completion.chunk', choices }) + DONE)
 }
 
-export const relayStream = (response: Response, key: string, callId: ToolCallIds): Reply =>
-  eventStream(relayEvents(response, key, callId))
+/** Throws a `ModelError` when the reply ends before it has begun, so that the caller can repeat the request. */
+export async function relayStream(response: Response, key: string, callId: ToolCallIds): Promise<Reply> {
+  const events = relayEvents(response, key, callId)
+  const { value: opening = DONE } = await events.next()
+  return eventStream(
+    (async function* () {
+      yield opening
+      yield* events
+    })(),
+  )
+}
 
 async function* relayEvents(response: Response, key: string, callId: ToolCallIds) {
   const id = newReplyId()
   let isFinished = false
+  /** What has arrived before the first word, and undefined after that. */
+  let opening: string | undefined = ''
   let failure = { code: 'LLM_UNREACHABLE', message: BROKEN_OFF }
   const thinking = new ThinkingReader()
 
@@ -81,12 +94,21 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
     for (const [position, call] of (delta?.tool_calls ?? []).entries())
       if (call.id || call.function?.name) call.id = callId(call.id ?? '', call.index ?? position)
     isFinished ||= Boolean(finish_reason)
-    yield event({ ...chunk, id })
+    const text = event({ ...chunk, id })
+    const hasWords = delta?.content || delta?.reasoning_content || delta?.tool_calls?.length
+    if (opening === undefined) yield text
+    else if (hasWords || isFinished) {
+      yield opening + text
+      opening = undefined
+    } else opening += text
   }
 
+  if (!isFinished && opening !== undefined) throw new ModelError('unfinished', failure.message)
   if (!isFinished) {
-    // The event gives the user a readable message. Throwing drops the connection for clients that ignore it.
+    // The event gives the user a readable message. Throwing drops the connection for clients that ignore it, but only
+    // after a while, because Node's fetch forgets what has not been read by then.
     yield event({ id, error: failure })
+    await sleep(READING_TIME_MS)
     throw new Error(failure.message)
   }
   yield DONE

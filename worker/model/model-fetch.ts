@@ -27,14 +27,14 @@ const send = (url: Url, options: RequestInit) =>
     throw new AppError('network_error', describeFetchFailure(cause).message, undefined, { cause })
   })
 
-/** The service answers for a model that it could not reach, so a lost connection looks like a refusal. */
-async function isFromUnreachableModel(response: Response) {
-  if (response.status !== 502) return false
+/** Providers ask for a short wait and a repetition. Only a refused key, which the service reports with 502, stays refused. */
+async function isPassing(response: Response) {
+  if (![500, 502, 503, 504].includes(response.status)) return false
   const reply = await response
     .clone()
     .json()
     .catch(() => undefined)
-  return fieldsOf(reply).code === 'LLM_UNREACHABLE'
+  return fieldsOf(reply).code !== 'LLM_KEY_REFUSED'
 }
 
 /** Returns the fetch function of the model client. It is the only layer that repeats model requests. */
@@ -81,7 +81,7 @@ export function createModelFetch({
         const response = await send(url, options).catch(error => {
           if (!mayRepeat()) throw error
         })
-        if (!response || (mayRepeat() && (await isFromUnreachableModel(response)))) {
+        if (!response || (mayRepeat() && (await isPassing(response)))) {
           await wait(backOffDelay(attempt), 'network_error')
           continue
         }
