@@ -1,10 +1,8 @@
 import type { Database } from 'better-sqlite3'
-import { AppError } from '../../common/app-error'
 import { sliceText } from '../../common/slice-text'
 import { computeUrlHash } from '../../common/url-hash'
 import { log } from '../base/log'
 import { AnalysisJobRepo } from '../db/analysis-job-repo'
-import { BrandRepo } from '../db/brand-repo'
 import { GeoQuestionsRepo } from '../db/geo-questions-repo'
 import { SearchResultRefRepo } from '../db/search-result-ref-repo'
 import { SearchResultRepo } from '../db/search-result-repo'
@@ -17,7 +15,7 @@ interface AnswerToStore {
   brandId: string
   platformCode: string
   query: string
-  questionId?: string
+  questionId: string
   productId?: string | null
   /** The agent run that asked for the search. */
   originRunId?: string
@@ -34,9 +32,14 @@ interface Reference {
 export class AnswerStorage {
   constructor(private readonly db: Database) {}
 
+  /** Returns false once the question has been deleted, alone or with its product or brand. */
+  hasQuestion(id: string) {
+    return new GeoQuestionsRepo(this.db).find(id) !== undefined
+  }
+
   /**
    * Stores an answer with its references and queues its analysis, in one transaction. Returns the new id, or
-   * undefined if there is no answer or the brand no longer exists.
+   * undefined if there is no answer or its question no longer exists.
    */
   persistSearchResult(search: AnswerToStore): string | undefined {
     return this.db.transaction(() => this.#persist(search))()
@@ -45,15 +48,15 @@ export class AnswerStorage {
   #persist({ data, brandId, platformCode, query, questionId, productId, originRunId }: AnswerToStore) {
     const answer = extractStringFromData(data, 'answer')
     if (!answer) return void log.warn('[persistSearchResult] 未提取到答案，跳过搜索结果持久化')
-    if (!this.#hasBrand(brandId))
-      return void log.warn('[persistSearchResult] brand_id 不存在，跳过搜索结果持久化:', brandId)
+    const question = new GeoQuestionsRepo(this.db).find(questionId)
+    if (!question) return void log.warn('[persistSearchResult] 问题已删除，跳过搜索结果持久化:', questionId)
 
     const { id } = new SearchResultRepo(this.db).create({
       brand_id: brandId,
       product_id: productId,
       question_id: questionId,
       question: query,
-      question_type: questionId ? new GeoQuestionsRepo(this.db).get(questionId).question_type : 0,
+      question_type: question.question_type,
       platform_code: platformCode,
       result_content: answer,
       result_summary: sliceText(answer, 0, SUMMARY_LENGTH),
@@ -69,15 +72,6 @@ export class AnswerStorage {
     })
     log.info('[persistSearchResult] 搜索结果已持久化:', id, platformCode, references.length)
     return id
-  }
-
-  #hasBrand(id: string) {
-    try {
-      return Boolean(new BrandRepo(this.db).get(id))
-    } catch (error) {
-      if (error instanceof AppError && error.code === 'not_found') return false
-      throw error
-    }
   }
 
   #createReferences(searchResultId: string, references: readonly Reference[]) {

@@ -275,19 +275,62 @@ test('a platform without a workflow fails without pauses', async () => {
   expect(throttleDelayMs).not.toHaveBeenCalled()
 })
 
-test('a run without an answer counts as a failure and leaves no partial data', async () => {
+test('a missing answer is asked for again, but not one that could not be stored, which leaves no trace', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])
-  addBrand(db, ['a'], questions(2))
-  const answers = ['', '答']
-  browser.agentExtract = async () => ({ markdown: answers.shift() ?? '答', html: '' })
+  addBrand(db, ['a'], questions(3))
+  const answers = ['', '答', '答', '答']
+  browser.agentExtract = async () => ({ markdown: answers.shift()!, html: '' })
   db.exec(`CREATE TRIGGER broken BEFORE INSERT ON search_result_analysis_jobs
     WHEN (SELECT count(*) FROM search_result_analysis_jobs) = 1 BEGIN SELECT raise(ABORT, 'disk'); END`)
   const { failedTasks, succeeded } = await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
   expect(succeeded).toBe(1)
-  expect(failedTasks).toEqual([expect.objectContaining({ error: 'disk' })])
+  expect(failedTasks).toMatchObject([{ error: 'disk' }, { error: 'disk' }])
+  expect(answers).toEqual([])
   expect(db.prepare('SELECT count(*) AS n FROM search_results').get()).toEqual({ n: 1 })
   expect(db.prepare('SELECT count(*) AS n FROM search_result_refs').get()).toEqual({ n: 1 })
+})
+
+test('a full disk ends the batch before more answers are paid for', async () => {
+  const model = await startModels(['deepseek'])
+  const { db, browser, workflowSync, questionSearch } = await openSearches({ settings: model.settings })
+  await workflowSync.syncAll()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['deepseek', 'a'], questions(30))
+  const asked: string[] = []
+  browser.agentExtract = async (selector = '') => {
+    asked.push(selector)
+    return { markdown: '答'.repeat(100_000), html: '' }
+  }
+  db.pragma(`max_page_count = ${Number(db.pragma('page_count', { simple: true })) + 100}`)
+  const { summary, interrupted, failedTasks } = await questionSearch.search(
+    { brandId: BRAND_ID },
+    undefined,
+    timing,
+  )
+  expect(interrupted).toBe(true)
+  expect(summary).toContain('- 中断: 磁盘空间不足')
+  expect(failedTasks.at(-1)!.error).toMatch(/^磁盘空间不足，回答无法保存: /)
+  expect(asked).toHaveLength(2)
+  expect(model.counts.asked.length).toBeLessThan(30)
+})
+
+test('a question that is deleted during the batch is left out, and not asked any more', async () => {
+  const { db, browser, broadcast, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(4))
+  const asked: string[] = []
+  browser.agentExtract = async (selector = '') => {
+    asked.push(selector)
+    if (asked.length === 2)
+      db.prepare('DELETE FROM geo_questions WHERE question_content IN (?, ?)').run(selector, questions(1)[0])
+    return { markdown: selector, html: '' }
+  }
+  const reply = await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
+  expect(reply).toMatchObject({ totalTasks: 2, succeeded: 2, failed: 0 })
+  expect(asked).toHaveLength(3)
+  expect(storedOf(db)).toMatchObject([{ answers: 2 }])
+  expect(broadcast.mock.calls.at(-2)![1]).toMatchObject([{ finishedTasks: 4, totalTasks: 4 }])
 })
 
 test('while the user controls the page, the batch waits and does not inspect it', async () => {

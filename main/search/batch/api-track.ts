@@ -1,5 +1,5 @@
 import type { AiSearchApiService, AiSearchRequest } from '../ai-search-api'
-import { failed, SearchTrack, type TaskOutcome } from './search-track'
+import { type AnswerKeeper, failed, SearchTrack, type TaskOutcome } from './search-track'
 import type { QuestionSearchTask } from './tasks'
 
 interface Options {
@@ -7,8 +7,7 @@ interface Options {
   /** The request fields shared by all searches of the batch. */
   request: Omit<AiSearchRequest, 'query' | 'signal'>
   concurrency: number
-  /** Stores the answer and returns the outcome. */
-  keepAnswer(task: QuestionSearchTask, data: Record<string, unknown>): TaskOutcome
+  answers: AnswerKeeper
 }
 
 /** Searches several platforms concurrently through the service. */
@@ -18,7 +17,7 @@ export class ApiTrack extends SearchTrack {
     signal: AbortSignal,
     maxRetryRounds: number,
   ) {
-    super(signal, maxRetryRounds, 'API')
+    super(options.answers, signal, maxRetryRounds, 'API')
   }
 
   run(tasks: readonly QuestionSearchTask[]) {
@@ -38,11 +37,11 @@ export class ApiTrack extends SearchTrack {
     return super.retryCandidates(round).filter(({ platformCode }) => !this.circuits.has(platformCode))
   }
 
-  async #ask(task: QuestionSearchTask): Promise<TaskOutcome> {
+  async #ask(task: QuestionSearchTask): Promise<TaskOutcome | undefined> {
     const { platformCode, questionId, questionContent: query } = task
-    const { api, request, keepAnswer } = this.options
+    const { api, request, answers } = this.options
     const result = await api.search(platformCode, { ...request, query, signal: this.signal })
-    if (result.success) return keepAnswer(task, { answer: result.answer, sources: result.sources })
+    if (result.success) return answers.keep(task, { answer: result.answer, sources: result.sources })
     const { error, errorCode, blockingCategory, retryable } = result
     this.log.warn('搜索失败:', platformCode, questionId, errorCode, blockingCategory, retryable, error)
     return failed(error, { retryable, blockingCategory: blockingCategory && 'platform_unavailable' })

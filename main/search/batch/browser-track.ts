@@ -14,7 +14,7 @@ import { DiagnosticLog, isDiagnosticLogEnabled } from '../workflows/diagnostic-l
 import { interpolateWorkflow } from '../workflows/interpolation'
 import { type WorkflowExecutionResult, WorkflowExecutor } from '../workflows/workflow-executor'
 import { preflightLoginCheck } from './login-preflight'
-import { failed, SearchTrack, type TaskOutcome } from './search-track'
+import { type AnswerKeeper, failed, SearchTrack, type TaskOutcome } from './search-track'
 import { interleaveTasksByPlatform, type QuestionSearchTask, taskKeyOf } from './tasks'
 
 export interface BrowserTrackOptions {
@@ -31,8 +31,7 @@ export interface BrowserTrackOptions {
   workerTimeoutMs?: number
   /** Returns the pause between two questions on the same platform. */
   throttleDelayMs: () => number
-  /** Stores the answer and returns the outcome. */
-  keepAnswer(task: QuestionSearchTask, data: Record<string, unknown>): TaskOutcome
+  answers: AnswerKeeper
 }
 
 /** Asks the questions one at a time on the platforms' web pages. */
@@ -48,7 +47,7 @@ export class BrowserTrack extends SearchTrack {
     signal: AbortSignal,
     maxRetryRounds: number,
   ) {
-    super(signal, maxRetryRounds)
+    super(options.answers, signal, maxRetryRounds)
   }
 
   async run(tasks: readonly QuestionSearchTask[]) {
@@ -67,7 +66,7 @@ export class BrowserTrack extends SearchTrack {
         await this.#leaveInPeace(task)
         return this.#onPage(() => this.#execute(task))
       })
-      if (this.results.get(taskKeyOf(task))!.success) this.#reports.delete(taskKeyOf(task))
+      if (this.results.get(taskKeyOf(task))?.success !== false) this.#reports.delete(taskKeyOf(task))
     }
   }
 
@@ -95,7 +94,7 @@ export class BrowserTrack extends SearchTrack {
     this.#lastPlatform = platformCode
   }
 
-  async #execute(task: QuestionSearchTask): Promise<TaskOutcome> {
+  async #execute(task: QuestionSearchTask): Promise<TaskOutcome | undefined> {
     await waitForHandBack(this.options.browser, this.signal)
     let workflow: WorkflowDefinition
     try {
@@ -117,9 +116,9 @@ export class BrowserTrack extends SearchTrack {
     }
   }
 
-  async #ask(task: QuestionSearchTask, workflow: WorkflowDefinition): Promise<TaskOutcome> {
+  async #ask(task: QuestionSearchTask, workflow: WorkflowDefinition): Promise<TaskOutcome | undefined> {
     const { browser: browserHost, accountId, userDataDir, track } = this.options
-    const { brandId, workerTimeoutMs, keepAnswer } = this.options
+    const { brandId, workerTimeoutMs, answers } = this.options
     const { platformCode, questionId, questionContent: question } = task
     const run = await askOnPage(
       new WorkflowExecutor({ browserHost, accountId, userDataDir, track }),
@@ -137,8 +136,8 @@ export class BrowserTrack extends SearchTrack {
     if (this.signal.aborted && !run.success) return failed(run.error!)
 
     if (run.success) {
-      const outcome = keepAnswer(task, run.finalState.data)
-      return outcome.success ? outcome : { ...outcome, ...(await this.#picture(true)) }
+      const outcome = answers.keep(task, run.finalState.data)
+      return outcome?.success === false ? { ...outcome, ...(await this.#picture(true)) } : outcome
     }
     const { error = 'Unknown error', blockingCategory, isTimeout } = run
     if (blockingCategory)

@@ -1,12 +1,15 @@
+import { AppError } from '../../../common/app-error'
 import { groupBy } from '../../../common/group-by'
+import { isDiskFull } from '../../base/disk-full'
 import { log } from '../../base/log'
 import type { AiSearchApiService, SearchLabel } from '../ai-search-api'
 import { type AnswerStorage, extractStringFromData } from '../answer-storage'
+import { failureText } from '../blocking-failures'
 import type { SearchBrowser } from '../search-browser'
 import { isDiagnosticLogEnabled } from '../workflows/diagnostic-log'
 import { ApiTrack } from './api-track'
 import { BrowserTrack, type BrowserTrackOptions } from './browser-track'
-import { failed, type TaskOutcome } from './search-track'
+import { type AnswerKeeper, failed } from './search-track'
 import { buildSummary } from './summary'
 import {
   type QuestionSearchTask,
@@ -21,7 +24,7 @@ const SAME_PLATFORM_THROTTLE_MIN_MS = 60_000
 const SAME_PLATFORM_THROTTLE_MAX_MS = 120_000
 
 export interface OrchestratorOptions
-  extends Omit<BrowserTrackOptions, 'browser' | 'keepAnswer' | 'throttleDelayMs'> {
+  extends Omit<BrowserTrackOptions, 'browser' | 'answers' | 'throttleDelayMs'> {
   /** Called only when a platform's page is needed. */
   getBrowser: () => SearchBrowser
   api: AiSearchApiService
@@ -51,6 +54,9 @@ interface OrchestrationResult {
 
 /** Runs one batch of questions, through the service and on the platforms' pages at the same time. */
 export class PlatformQuestionSearchOrchestrator {
+  /** Aborts when the disk is full, because every further answer would be lost. */
+  readonly #diskFull = new AbortController()
+
   constructor(private readonly options: OrchestratorOptions) {}
 
   /**
@@ -59,14 +65,15 @@ export class PlatformQuestionSearchOrchestrator {
    */
   async execute(
     tasks: readonly QuestionSearchTask[],
-    signal = new AbortController().signal,
+    callerSignal?: AbortSignal,
   ): Promise<OrchestrationResult> {
+    const signal = AbortSignal.any([this.#diskFull.signal, ...(callerSignal ? [callerSignal] : [])])
     const distinct = [...groupBy(tasks, taskKeyOf).values()].map(([task]) => task)
     const byMode = groupBy(distinct, resolveTaskExecutionMode)
     const api = byMode.has('server_api') ? this.#apiTrack(signal) : undefined
     const browser = byMode.has('browser') ? this.#browserTrack(signal) : undefined
     const reportProgress = () =>
-      this.options.onProgress?.((api?.results.size ?? 0) + (browser?.results.size ?? 0), distinct.length)
+      this.options.onProgress?.((api?.finishedTasks ?? 0) + (browser?.finishedTasks ?? 0), distinct.length)
     const tracks = [api, browser].filter(track => track !== undefined)
     for (const track of tracks) track.onResult = reportProgress
     reportProgress()
@@ -86,6 +93,7 @@ export class PlatformQuestionSearchOrchestrator {
     })
     const course = {
       interrupted: Boolean(api?.interrupted || browser?.interrupted),
+      isDiskFull: this.#diskFull.signal.aborted,
       skippedPlatforms: browser?.skippedPlatforms ?? [],
       pauses: browser?.pauses ?? { count: 0, totalMs: 0 },
       retryRounds: Math.max(api?.retryRounds ?? 0, browser?.retryRounds ?? 0),
@@ -105,7 +113,7 @@ export class PlatformQuestionSearchOrchestrator {
     const { api, brandId, searchSource, originRunId, apiConcurrency = DEFAULT_API_CONCURRENCY } = this.options
     const request = { brandId, source: searchSource, runId: originRunId }
     return new ApiTrack(
-      { api, request, concurrency: apiConcurrency, keepAnswer: this.#keepAnswer },
+      { api, request, concurrency: apiConcurrency, answers: this.#answers },
       signal,
       this.#maxRetryRounds,
     )
@@ -121,7 +129,7 @@ export class PlatformQuestionSearchOrchestrator {
           return getBrowser()
         },
         throttleDelayMs,
-        keepAnswer: this.#keepAnswer,
+        answers: this.#answers,
       },
       signal,
       this.#maxRetryRounds,
@@ -133,18 +141,31 @@ export class PlatformQuestionSearchOrchestrator {
     return this.options.maxRetryRounds ?? (isDiagnosticLogEnabled() ? 0 : DEFAULT_MAX_RETRY_ROUNDS)
   }
 
-  #keepAnswer = (task: QuestionSearchTask, data: Record<string, unknown>): TaskOutcome => {
-    if (!extractStringFromData(data, 'answer')) return failed('未提取到答案')
-    const { storage, brandId, originRunId, onSearchResultPersisted } = this.options
-    const { platformCode, questionId, questionContent: query, productId } = task
-    const search = { data, brandId, platformCode, questionId, productId, query, originRunId }
-    const id = storage.persistSearchResult(search)
-    try {
-      if (id) onSearchResultPersisted?.(id, brandId)
-    } catch (error) {
-      log.error('[PlatformQuestionSearch] After storing an answer:', error)
-    }
-    return { success: true, error: null }
+  readonly #answers: AnswerKeeper = {
+    isWanted: ({ questionId }) => this.options.storage.hasQuestion(questionId),
+
+    keep: (task, data) => {
+      if (!extractStringFromData(data, 'answer')) return failed('未提取到答案')
+      const { storage, brandId, originRunId, onSearchResultPersisted } = this.options
+      const { platformCode, questionId, questionContent: query, productId } = task
+      const search = { data, brandId, platformCode, questionId, productId, query, originRunId }
+      let id: string | undefined
+      try {
+        id = storage.persistSearchResult(search)
+      } catch (error) {
+        log.error('[PlatformQuestionSearch] An answer could not be stored:', error)
+        if (isDiskFull(error)) this.#diskFull.abort(new AppError('disk_full', '磁盘空间不足，回答无法保存'))
+        // The platform has answered and been paid. Another answer could not be stored either.
+        return failed(failureText(error), { retryable: false })
+      }
+      if (!id) return undefined
+      try {
+        onSearchResultPersisted?.(id, brandId)
+      } catch (error) {
+        log.error('[PlatformQuestionSearch] After storing an answer:', error)
+      }
+      return { success: true, error: null }
+    },
   }
 }
 

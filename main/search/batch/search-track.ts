@@ -1,9 +1,18 @@
+import { AppError } from '../../../common/app-error'
 import { createScopedLogger } from '../../base/log'
 import { type BlockingCategory, failureText, formatCircuitBreakerSkipReason } from '../blocking-failures'
 import { type QuestionSearchTask, type QuestionSearchTaskResult, resultOf, taskKeyOf } from './tasks'
 
 export type TaskOutcome = Pick<QuestionSearchTaskResult, 'success' | 'error'> &
   Partial<QuestionSearchTaskResult> & { blockingCategory?: BlockingCategory | null }
+
+/** Stores the answers of a batch. */
+export interface AnswerKeeper {
+  /** Returns false once the task's question has been deleted. */
+  isWanted(task: QuestionSearchTask): boolean
+  /** Stores the answer and returns the outcome, or undefined if the question has been deleted meanwhile. */
+  keep(task: QuestionSearchTask, data: Record<string, unknown>): TaskOutcome | undefined
+}
 
 export const failed = (error: string, details: Partial<TaskOutcome> = {}): TaskOutcome => ({
   ...details,
@@ -17,6 +26,8 @@ export const failed = (error: string, details: Partial<TaskOutcome> = {}): TaskO
  */
 export abstract class SearchTrack {
   readonly results = new Map<string, QuestionSearchTaskResult>()
+  /** The tasks whose question was deleted during the batch. */
+  readonly #leftOut = new Set<string>()
   /** The blocked platforms, each with the reason and the question that revealed it. */
   protected readonly circuits = new Map<string, { category: BlockingCategory; question: string }>()
   protected readonly log
@@ -29,11 +40,16 @@ export abstract class SearchTrack {
   onResult?: () => void
 
   constructor(
+    private readonly answers: AnswerKeeper,
     protected readonly signal: AbortSignal,
     private readonly maxRetryRounds: number,
     ...tags: string[]
   ) {
     this.log = createScopedLogger('PlatformQuestionSearch', ...tags)
+  }
+
+  get finishedTasks() {
+    return this.results.size + this.#leftOut.size
   }
 
   failAll(tasks: readonly QuestionSearchTask[], error: unknown) {
@@ -62,22 +78,35 @@ export abstract class SearchTrack {
       results.filter(({ success }) => success).map(({ platformCode }) => platformCode),
     )
     return round.filter(task => {
-      const { success, retryable } = this.results.get(taskKeyOf(task))!
-      return !success && retryable !== false && answering.has(task.platformCode)
+      const result = this.results.get(taskKeyOf(task))
+      return result?.success === false && result.retryable !== false && answering.has(task.platformCode)
     })
   }
 
-  /** Runs one task and records its result, unless the batch has ended or the platform is blocked. */
-  protected async handle(task: QuestionSearchTask, work: () => Promise<TaskOutcome>) {
-    let outcome = this.signal.aborted
-      ? failed('')
-      : (this.#skip(task) ?? (await work().catch(error => this.#outcomeOf(error))))
-    if (this.signal.aborted && !outcome.success) {
+  /**
+   * Runs one task and records its result, unless the batch has ended or the platform is blocked. A task whose question
+   * has been deleted gets no result.
+   */
+  protected async handle(task: QuestionSearchTask, work: () => Promise<TaskOutcome | undefined>) {
+    let outcome = this.answers.isWanted(task) ? await this.#run(task, work) : undefined
+    if (this.signal.aborted && outcome?.success === false) {
       this.interrupted = true
-      outcome = { ...outcome, error: `整体执行已中止: ${task.platformCode}/${task.questionId}` }
+      const { reason } = this.signal
+      const cause =
+        reason instanceof AppError && reason.code === 'disk_full' ? reason.message : '整体执行已中止'
+      outcome = { ...outcome, error: `${cause}: ${task.platformCode}/${task.questionId}` }
     }
-    this.#keep(task, outcome)
+    if (outcome) this.#keep(task, outcome)
+    else {
+      this.results.delete(taskKeyOf(task))
+      this.#leftOut.add(taskKeyOf(task))
+    }
     this.onResult?.()
+  }
+
+  async #run(task: QuestionSearchTask, work: () => Promise<TaskOutcome | undefined>) {
+    if (this.signal.aborted) return failed('')
+    return this.#skip(task) ?? work().catch(error => this.#outcomeOf(error))
   }
 
   #skip({ platformCode, questionId }: QuestionSearchTask): TaskOutcome | undefined {
@@ -89,7 +118,7 @@ export abstract class SearchTrack {
   }
 
   #outcomeOf(error: unknown): TaskOutcome {
-    this.log.error('异常:', error)
+    if (!this.signal.aborted) this.log.error('异常:', error)
     return failed(failureText(error))
   }
 

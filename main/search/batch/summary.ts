@@ -3,6 +3,7 @@ import type { QuestionSearchTaskResult } from './tasks'
 
 interface Course {
   interrupted: boolean
+  isDiskFull: boolean
   skippedPlatforms: readonly string[]
   pauses: { count: number; totalMs: number }
   retryRounds: number
@@ -11,14 +12,15 @@ interface Course {
 
 /** Builds the Markdown summary of a batch for the agent. */
 export function buildSummary(results: readonly QuestionSearchTaskResult[], course: Course): string {
-  const { interrupted, skippedPlatforms, pauses, retryRounds, rescued } = course
+  const { interrupted, isDiskFull, skippedPlatforms, pauses, retryRounds, rescued } = course
   const failures = results.filter(({ success }) => !success)
   const lines = [
     '## 平台问答批量搜索完成',
     `- 总计: ${results.length}`,
     `- 成功: ${results.length - failures.length}`,
     `- 失败: ${failures.length}`,
-    interrupted && '- 中断: 因超时/中止提前结束，failedTasks 中的未执行组合可直接重跑',
+    isDiskFull && '- 中断: 磁盘空间不足，回答无法保存。请让用户清理磁盘，之后再重跑 failedTasks',
+    interrupted && !isDiskFull && '- 中断: 因超时/中止提前结束，failedTasks 中的未执行组合可直接重跑',
     skippedPlatforms.length > 0 &&
       `- 跳过(未登录): ${skippedPlatforms.length} [${skippedPlatforms.join(', ')}]`,
     pauses.count > 0 && `- 限流避让: ${pauses.count} 次，共约 ${Math.round(pauses.totalMs / 1000)}s`,
