@@ -33,7 +33,7 @@ test('a brand has one logo, in the format that was saved last', async () => {
     ['image/png', 'logo.png', 'image/png'],
     ['image/jpeg', 'logo.jpg', 'image/jpeg'],
     ['image/svg+xml', 'logo.svg', 'image/svg+xml'],
-    ['image/bmp', 'logo.png', 'image/png'],
+    ['image/x-icon', 'logo.png', 'image/png'],
   ]
   for (const [type, file, readAs] of saved) {
     expect(await save(image(type, type))).toEqual({})

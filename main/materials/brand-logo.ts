@@ -19,7 +19,7 @@ const extensions = Object.keys(mediaTypes) as Extension[]
 /** Replaces the brand's logo. Without an image, the existing logo is deleted. */
 export function saveBrandLogo(userData: string, brandId: string, dataUrl?: string | null) {
   if (!dataUrl) return deleteLogos(userData, brandId, extensions)
-  const [, mediaType, body] = /^data:(image\/(?:\w+|svg\+xml));base64,(.+)$/.exec(dataUrl) ?? []
+  const [, mediaType, body] = /^data:(image\/[\w.+-]+);base64,(.+)$/.exec(dataUrl) ?? []
   if (!body) throw new AppError('validation', 'Invalid data URL')
   const extension = extensions.find(name => mediaTypes[name] === mediaType) ?? extensions[0]
   replaceFile(logoPath(userData, brandId, extension), Buffer.from(body, 'base64'))

@@ -10,7 +10,7 @@ export const productsApi = {
   list: async (brandId: string) => unwrapIpcResult(await desktopAPI.products.list({ brandId })),
   create: async (brandId: string, data: ProductData) =>
     unwrapIpcResult(await desktopAPI.products.create({ brandId, data })),
-  update: async (id: string, data: ProductData) =>
+  update: async (id: string, data: Partial<ProductData>) =>
     unwrapIpcResult(await desktopAPI.products.update({ id, data })),
   delete: async (id: string) => unwrapIpcResult(await desktopAPI.products.delete({ id })),
 }
@@ -20,7 +20,7 @@ export const competitorsApi = {
   list: async (brandId: string) => unwrapIpcResult(await desktopAPI.competitors.list({ brandId })),
   create: async (brandId: string, data: CompetitorData) =>
     unwrapIpcResult(await desktopAPI.competitors.create({ brandId, data })),
-  update: async (id: string, data: CompetitorData) =>
+  update: async (id: string, data: Partial<CompetitorData>) =>
     unwrapIpcResult(await desktopAPI.competitors.update({ id, data })),
   delete: async (id: string) => unwrapIpcResult(await desktopAPI.competitors.delete({ id })),
 }

@@ -74,7 +74,7 @@ const dialogCloses = () => waitFor(() => expect(screen.queryByRole('dialog')).to
 const errors = () => vi.mocked(toast.error).mock.calls.map(([message]) => message)
 
 describe('records', () => {
-  test('saving a product keeps what was added, changed and deleted elsewhere', async () => {
+  test('saving a product writes only its changed fields', async () => {
     await open()
     clickIcon('编辑')
     products = [
@@ -85,10 +85,7 @@ describe('records', () => {
     type(field('请输入产品名称'), ' Y2 ')
     click('确定')
     await dialogCloses()
-    expect(fakeMain.calls('products:update')).toMatchObject([
-      { id: 'Y', data: { name: 'Y2', description: '新介绍' } },
-      { id: 'Z', data: { name: 'Z2', industry: null } },
-    ])
+    expect(fakeMain.calls('products:update')).toEqual([{ id: 'Y', data: { name: 'Y2' } }])
     expect(fakeMain.calls('products:delete')).toEqual([])
     screen.getByText('X')
   })
@@ -101,6 +98,27 @@ describe('records', () => {
     dispatchEvent(new Event('velmora:brands-changed'))
     await screen.findByText('X')
     expect(field('请输入产品名称').value).toBe('Y2')
+  })
+
+  test('a click beside a dialog closes it only while nothing was entered', async () => {
+    await open()
+    const clickBeside = async () => {
+      // The dialog listens for outside clicks from the next task on.
+      await act(() => new Promise(resolve => setTimeout(resolve)))
+      for (const fire of [fireEvent.pointerDown, fireEvent.mouseDown, fireEvent.click])
+        fire(document.querySelector('.motion-backdrop')!)
+    }
+    for (const placeholder of ['请输入产品介绍', '输入别名后按 Enter 添加']) {
+      clickIcon('编辑')
+      fireEvent.input(field(placeholder), { target: { value: '长长的介绍' } })
+      await clickBeside()
+      expect(field(placeholder).value).toBe('长长的介绍')
+      clickIcon('取消')
+      await dialogCloses()
+    }
+    clickIcon('编辑')
+    await clickBeside()
+    await dialogCloses()
   })
 
   test('an edited product that is gone fails and stays in its dialog', async () => {
@@ -258,20 +276,15 @@ describe('questions', () => {
     await screen.findByText('新')
   }
 
-  test('a save sends all stored questions in one sync, with the agent’s fields', async () => {
+  test('a save sends only the edited question, with the agent’s fields', async () => {
     await open()
-    clickIcon('编辑问题', 1)
+    clickIcon('编辑问题', 2)
     questions.shift()
-    type(editor(), ' 乙二 ')
+    type(editor(), ' 丙二 ')
     fireEvent.keyDown(editor(), { key: 'Enter' })
     await editorCloses()
     expect(fakeMain.calls('questions:sync')).toMatchObject([
-      {
-        items: [
-          { id: '乙', question_content: '乙二', source_type: 0 },
-          { id: '丙', source_type: 1, search_intent: '比价' },
-        ],
-      },
+      { items: [{ id: '丙', question_content: '丙二', source_type: 0, search_intent: '比价' }] },
     ])
   })
 
@@ -282,7 +295,7 @@ describe('questions', () => {
     await changeElsewhere([])
     act(() => editor().blur())
     await editorCloses()
-    expect(fakeMain.calls('questions:sync')[0].items[1]).toEqual({
+    expect(fakeMain.calls('questions:sync')[0].items[0]).toEqual({
       product_id: 'Y',
       question_content: '丙二',
       question_type: 0,

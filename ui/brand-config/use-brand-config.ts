@@ -14,7 +14,7 @@ import {
   type UiCompetitor,
   type UiProduct,
 } from './records'
-import { saveBrandInfo, saveCompetitors, saveProducts } from './save-records'
+import { deleteCompetitor, deleteProduct, saveBrandInfo, saveCompetitor, saveProduct } from './save-records'
 import { actionType, trackSave } from './usage'
 
 const t = text('workspace')
@@ -41,7 +41,6 @@ export function useBrandConfig(brandId: string) {
     queryKey: ['brand-config', brandId],
     queryFn: () => fetchBrandDetail(brandId),
   })
-  const { products = [], competitors = [] } = data?.state ?? {}
 
   /** Shows the outcome of a save, then reloads the page and the other query areas that the save has outdated. */
   async function finish(saving: Promise<void>, ...outdatedAreas: string[]) {
@@ -89,11 +88,7 @@ export function useBrandConfig(brandId: string) {
         keyword_count: product_keywords.length,
         desc_length: product_content.length,
       }
-      return trackSave(
-        'workspace_product_save_result',
-        properties,
-        finish(saveProducts(brandId, products, edit)),
-      )
+      return trackSave('workspace_product_save_result', properties, finish(saveProduct(brandId, edit)))
     },
 
     handleSaveCompetitor(edit: Edit<UiCompetitor>) {
@@ -105,21 +100,18 @@ export function useBrandConfig(brandId: string) {
         has_website: !!website_url,
         related_product_count: related_products.length,
       }
-      const saving = finish(saveCompetitors(brandId, competitors, edit))
+      const saving = finish(saveCompetitor(brandId, edit))
       return trackSave('workspace_competitor_save_result', properties, saving)
     },
 
-    async deleteProduct(removed: UiProduct) {
-      await finish(saveProducts(brandId, products, { removed }), 'questions')
-      tracker.track('workspace_product_delete', { brand_id: brandId, product_id: removed.product_id })
+    async deleteProduct({ product_id }: UiProduct) {
+      await finish(deleteProduct(brandId, product_id), 'questions')
+      tracker.track('workspace_product_delete', { brand_id: brandId, product_id })
     },
 
-    async deleteCompetitor(removed: UiCompetitor) {
-      await finish(saveCompetitors(brandId, competitors, { removed }))
-      tracker.track('workspace_competitor_delete', {
-        brand_id: brandId,
-        competitor_id: removed.competitor_id,
-      })
+    async deleteCompetitor({ competitor_id }: UiCompetitor) {
+      await finish(deleteCompetitor(brandId, competitor_id))
+      tracker.track('workspace_competitor_delete', { brand_id: brandId, competitor_id })
     },
   }
 }

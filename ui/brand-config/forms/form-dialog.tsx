@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { Button } from '../../kit/button'
 import { Dialog, DialogClose, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../kit/dialog'
 import { text } from '../../texts'
@@ -6,10 +6,11 @@ import { useTrackScreen } from '../../usage/use-track-screen'
 
 const t = text('workspace')
 
-/** The frame of the three edit dialogs. */
+/** The frame of the three edit dialogs. Once something was entered, a click beside the dialog doesn't close it. */
 export function FormDialog({
   open,
   busy,
+  isChanged,
   title,
   screenName,
   saveLabel = t('bc.confirm'),
@@ -20,6 +21,7 @@ export function FormDialog({
 }: {
   open: boolean
   busy: boolean
+  isChanged: boolean
   title: string
   screenName: string
   saveLabel?: string
@@ -29,8 +31,15 @@ export function FormDialog({
   children: ReactNode
 }) {
   useTrackScreen(screenName, { isModal: true, active: open })
+  // The text of an unfinished tag is not part of the record yet.
+  const [hasTyped, setHasTyped] = useState(false)
   return (
-    <Dialog open={open} onClose={onCancel} className={className}>
+    <Dialog
+      open={open}
+      onClose={onCancel}
+      closeOnBackdropClick={!isChanged && !hasTyped}
+      className={className}
+    >
       <DialogHeader>
         <DialogTitle>{title}</DialogTitle>
         <DialogClose label={t('bc.cancel')} />
@@ -38,6 +47,7 @@ export function FormDialog({
       <form
         noValidate
         className="contents"
+        onInput={() => setHasTyped(true)}
         onSubmit={event => {
           event.preventDefault()
           onSubmit()

@@ -64,10 +64,9 @@ export function useForm<Values extends object>({
     onSave({ opened: check(opened).values, edited: result.values }).then(onClose, () => setBusy(false))
   }
 
+  const changed = Object.keys(changedFields({ opened, edited: values }))
   function onCancel() {
-    const is_dirty = Object.keys(changedFields({ opened, edited: values })).some(
-      field => field !== 'logo_data',
-    )
+    const is_dirty = changed.some(field => field !== 'logo_data')
     tracker.track('workspace_brand_config_cancel', { brand_id: brandId, ...usage, is_dirty })
     onClose()
   }
@@ -87,6 +86,6 @@ export function useForm<Values extends object>({
       values: values[field],
       onChange: (tags: Values[Field]) => set(field, tags),
     }),
-    frame: { open, busy, onSubmit, onCancel },
+    frame: { open, busy, isChanged: changed.length > 0, onSubmit, onCancel },
   }
 }

@@ -16,23 +16,20 @@ export interface QuestionTarget {
 /** Keeps the agent's descriptive fields, because a sync clears those that an item leaves out. */
 const toSyncItem = ({ brand_id: _brandId, updated_at: _updatedAt, ...item }: Question): QuestionItem => item
 
-/** Returns all stored questions with the one change applied. An edited question that is gone becomes a new one. */
-export function buildSyncItems(
-  stored: GroupedQuestions,
+/** Returns the one item to sync. An edited question that is gone becomes a new one. */
+export function buildSyncItem(
+  { brandQuestions, productQuestions }: GroupedQuestions,
   { productId, question: opened }: QuestionTarget,
   edited: QuestionValues,
-): QuestionItem[] {
-  const items = [...stored.brandQuestions, ...stored.productQuestions.flatMap(group => group.questions)].map(
-    toSyncItem,
-  )
-  const position = items.findIndex(item => item.id === opened?.id)
-  if (!opened || position < 0)
-    return [...items, { ...edited, product_id: productId ?? null, source_type: ENTERED_BY_USER }]
+): QuestionItem {
+  const questions = [...brandQuestions, ...productQuestions.flatMap(group => group.questions)]
+  const stored = opened && questions.find(({ id }) => id === opened.id)
+  if (!stored) return { ...edited, product_id: productId ?? null, source_type: ENTERED_BY_USER }
 
   const changes = changedFields<QuestionValues>({ opened, edited })
-  return items.with(position, {
-    ...items[position],
+  return {
+    ...toSyncItem(stored),
     ...changes,
     ...(changes.question_content && { source_type: ENTERED_BY_USER }),
-  })
+  }
 }

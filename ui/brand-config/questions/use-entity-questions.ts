@@ -5,7 +5,7 @@ import type { Question } from '../../../common/schemas/questions'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { questionsApi } from '../brand-config-api'
-import { buildSyncItems, type QuestionTarget, type QuestionValues } from './sync-items'
+import { buildSyncItem, type QuestionTarget, type QuestionValues } from './sync-items'
 
 const t = text('workspace')
 const NONE: Question[] = []
@@ -61,7 +61,7 @@ export function useEntityQuestions(brandId: string) {
         : data?.brandQuestions) ?? NONE,
     saveQuestion: (target: QuestionTarget, values: QuestionValues) =>
       write(async () =>
-        questionsApi.sync(brandId, buildSyncItems(await questionsApi.list(brandId), target, values)),
+        questionsApi.sync(brandId, [buildSyncItem(await questionsApi.list(brandId), target, values)]),
       ),
     deleteQuestion: (questionId: string) => write(() => questionsApi.remove(brandId, questionId)),
   }
