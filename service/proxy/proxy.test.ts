@@ -116,7 +116,7 @@ test('a reply that breaks off reaches the caller as an error', async () => {
   const model = await startTestModel(() => ({ text: '一半', breakOff: true }))
   const { client, ask, stream } = await openProxy(model.settings)
   await expect(streamed(client)).rejects.toThrow()
-  await expect((await stream()).text()).rejects.toThrow()
+  expect(await (await stream()).text()).toContain('"code":"LLM_UNREACHABLE"')
   expect(await ask()).toMatchObject({ status: 502, code: 'LLM_UNREACHABLE' })
 })
 
@@ -136,12 +136,7 @@ test('a model that falls silent is named as the cause', async () => {
   const model = await startTestModel(() => ({ text: '一半', holdUntil: never }))
   const { stream } = await openProxy(model.settings)
   const { patient } = await shortenSilence(100)
-  let received = ''
-  const pieces = (await stream(patient)).body!.pipeThrough(new TextDecoderStream())
-  await expect(async () => {
-    for await (const text of pieces) received += text
-  }).rejects.toThrow()
-  expect(received).toMatch(/一半.*模型长时间没有继续回答/s)
+  expect(await (await stream(patient)).text()).toMatch(/一半.*模型长时间没有继续回答/s)
 })
 
 const piece = 'data:{"choices":[{"delta":{"role":"assistant","content":"一半"}}]}\r\n\r\n'

@@ -2,7 +2,6 @@
 // servers use the same one for every reply.
 
 import { randomUUID } from 'node:crypto'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { isSilence, MODEL_SILENT } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
 import { json, type Reply } from '../http/call'
@@ -26,7 +25,6 @@ interface Chunk {
 }
 
 const DONE = 'data: [DONE]\n\n'
-const READING_TIME_MS = 1000
 const BROKEN_OFF = '模型的回答中途断开了，请重试'
 
 const newReplyId = () => `chatcmpl-${randomUUID()}`
@@ -105,11 +103,9 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
 
   if (!isFinished && opening !== undefined) throw new ModelError('unfinished', failure.message)
   if (!isFinished) {
-    // The event gives the user a readable message. Throwing drops the connection for clients that ignore it, but only
-    // after a while, because Node's fetch forgets what has not been read by then.
+    // The reply ends in order, because a client whose connection breaks may drop this event unread.
     yield event({ id, error: failure })
-    await sleep(READING_TIME_MS)
-    throw new Error(failure.message)
+    return
   }
   yield DONE
 }
