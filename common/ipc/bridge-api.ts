@@ -146,6 +146,7 @@ export const electronAgentTransport = {
   closeStream: 'agent-transport:close-stream',
   unsubscribeStream: 'agent-transport:unsubscribe-stream',
   cancelRun: 'agent-transport:cancel-run',
+  restartIfHung: 'agent-transport:restart-if-hung',
   generateTitle: 'agent-transport:generate-title',
   logToFile: 'agent-transport:log-to-file',
   onStreamChunk: onRaw('agent-transport:stream-chunk'),

@@ -31,6 +31,11 @@ export const agentRequests = {
   'agent-transport:close-stream': request(stream, unwrapped).returns<void>(),
   'agent-transport:unsubscribe-stream': request(stream, unwrapped).returns<void>(),
   'agent-transport:cancel-run': request(z.object(thread), unwrapped).returns<void>(),
+  /** Replaces the brand's worker process if it no longer replies. */
+  'agent-transport:restart-if-hung': request(
+    z.object({ brandId: text, accountId: text }),
+    unwrapped,
+  ).returns<void>(),
   'agent-transport:log-to-file': request(
     z.object({ level: z.string(), scope: text, message: text, meta: z.unknown().optional() }),
     { args: ['level', 'scope', 'message', 'meta'] },

@@ -99,6 +99,18 @@ describe('worker processes', () => {
     expect(count('RuntimeRestarted')).toBe(3)
   })
 
+  test('a worker that no longer replies is replaced on request, and no other', async () => {
+    const { addBrand, window } = start({ timing: { replyLimitMs: 1000, restartDelaysMs: [0] } })
+    const [hung, healthy] = [addBrand('A'), addBrand('B')]
+    const processes = [await processOf(hung), await processOf(healthy)]
+    process.kill(processes[0], 'SIGSTOP')
+    const waiting = failureOf(hung.call('describe'))
+    for (const { worker } of [hung, healthy]) await window.ask('agent-transport:restart-if-hung', worker)
+    expect(await waiting).toMatchObject({ code: 'worker_crashed' })
+    expect(await processOf(hung)).not.toBe(processes[0])
+    expect(await processOf(healthy)).toBe(processes[1])
+  })
+
   test('an unhandled failure is reported once and ends the worker', async () => {
     const { addBrand, tracked } = start()
     const brand = addBrand('A')

@@ -12,6 +12,7 @@ import { forkWorker } from './worker-process'
 export const SUPERVISOR_TIMING = {
   startTimeoutMs: 30_000,
   killAfterMs: 10_000,
+  replyLimitMs: 5000,
   /** One delay for each restart. The count covers the supervisor's whole life. */
   restartDelaysMs: [1000, 5000, 25_000],
 }
@@ -89,6 +90,25 @@ export class AgentRuntimeSupervisor extends EventEmitter<{
       command,
       error => error && log.debug(`${command.type} was not delivered:`, error.message),
     )
+  }
+
+  /** Ends a process that no longer replies. It is then restarted as after a crash. */
+  async restartIfHung() {
+    const child = this.#child
+    if (!child || this.#isStopped) return
+    const { accountId, brandId } = this.#options.settings
+    const listening = new AbortController()
+    const replied = once(this, 'message', listening).then(() => true)
+    this.sendCommand({
+      type: 'CloseTransportStream',
+      ...{ requestId: 'ping', threadId: '', streamId: '', accountId, brandId },
+    })
+    const timeUp = new Error('The worker does not reply')
+    await within(this.#timing.replyLimitMs, replied, () => timeUp).catch(error => {
+      log.warn(`Ending the worker of brand ${brandId}:`, error)
+      child.kill('SIGKILL')
+    })
+    listening.abort()
   }
 
   /** Resolves when the process has exited or has been killed. */

@@ -91,6 +91,12 @@ export class AgentWorkerPool extends EventEmitter<{
       this.sendCommand(worker, command)
   }
 
+  /** Leaves a worker's first start alone, which has a time limit of its own. */
+  async restartIfHung(worker: WorkerIdentity) {
+    const slot = this.#slots.get(workerKey(worker))
+    if (slot && !slot.starting) await slot.entry.supervisor.restartIfHung()
+  }
+
   async stopWorkersForBrand(brandId: string) {
     log.info(`Stopping and clearing workers for brandId=${brandId}`)
     for (const slot of this.#slots.values()) if (slot.entry.brandId === brandId) this.#remove(slot)

@@ -9,7 +9,7 @@ import { registerRequests } from './register'
 
 export function registerAgentRequests(
   ipc: Pick<IpcRegistry, 'handle'>,
-  { bridge, scheduledRuns }: AgentHost,
+  { bridge, pool, scheduledRuns }: AgentHost,
 ) {
   registerRequests(ipc, agentRequests, {
     'agent-transport:request': call => bridge.request(call),
@@ -19,6 +19,7 @@ export function registerAgentRequests(
     'agent-transport:close-stream': ({ streamId }) => bridge.closeStream('CloseTransportStream', streamId),
     'agent-transport:unsubscribe-stream': ({ streamId }) => bridge.closeStream('StreamUnsubscribe', streamId),
     'agent-transport:cancel-run': thread => bridge.cancelRun(thread),
+    'agent-transport:restart-if-hung': worker => pool.restartIfHung(worker),
     'agent-transport:log-to-file': ({ level, scope, message, meta }) =>
       log[isLogLevel(level) ? level : 'info'](`[${scope}] ${message}`, meta ?? ''),
   })

@@ -99,6 +99,16 @@ test('an error can be retried, and stays dismissed until another one comes', () 
   expect(screen.getByRole('alert').textContent).toContain('Agent 运行出错')
 })
 
+test('a conversation that cannot be read is not taken for an empty one', () => {
+  const onReload = vi.fn()
+  const { update } = show({ isUnreadable: true, onReload })
+  expect(screen.queryByText('品牌初始化分析')).toBeNull()
+  press('重新加载')
+  update({ isUnreadable: false, isSwitchingChat: true, isUnresponsive: true })
+  press('重试')
+  expect(onReload).toHaveBeenCalledTimes(2)
+})
+
 test('a scheduled run that waits for the browser can be stopped', async () => {
   fakeMain.handle({
     'cron:getRunPhase': () => ({ phase: 'queuing' }),

@@ -5,7 +5,15 @@ import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
 import { ChatActionsContext } from './chat-context'
 import { ChatHeader } from './chat-header'
-import { ErrorBar, InitializingNotice, NoAnswerNotice, QueuingBar, ScheduledRunNotice } from './chat-notices'
+import {
+  ErrorBar,
+  InitializingNotice,
+  NoAnswerNotice,
+  QueuingBar,
+  ScheduledRunNotice,
+  UnreadableNotice,
+  UnresponsiveNotice,
+} from './chat-notices'
 import { threadProperties } from './chat-usage'
 import { Composer } from './composer/composer'
 import { HumanApprovalDialog } from './human-approval-dialog'
@@ -32,6 +40,11 @@ export interface ChatAreaProps {
   isSending: boolean
   isCreatingChat?: boolean
   isSwitchingChat?: boolean
+  /** Its messages could not be read. */
+  isUnreadable?: boolean
+  /** The agent has not replied for unusually long. */
+  isUnresponsive?: boolean
+  onReload?(): unknown
   /** The brand is being set up. */
   isInitializing?: boolean
   /** A scheduled task created this conversation. */
@@ -114,7 +127,13 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
   function renderBody() {
     if (isInitializing) return <InitializingNotice />
     if (messages.length > 0)
-      return <MessageList key={activeChatId} {...{ scroller, messages, toolCalls, subagents, isSending }} />
+      return (
+        <>
+          {props.isUnreadable && !isSending && <UnreadableNotice onReload={props.onReload} />}
+          <MessageList key={activeChatId} {...{ scroller, messages, toolCalls, subagents, isSending }} />
+        </>
+      )
+    if (props.isUnreadable) return <UnreadableNotice onReload={props.onReload} />
     if (isSwitchingChat || isSending) return <Waiting className="flex-1" />
     if (props.isScheduled) return <ScheduledRunNotice threadId={activeChatId} runError={props.runError} />
     return <WelcomeGreeting onSend={isCreatingChat ? undefined : actions.onSend} />
@@ -141,6 +160,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
       >
         <div className={`${column} flex min-h-full flex-col gap-1.5 px-0.5 pt-5 pb-4 @sm:px-3.5`}>
           <ChatActionsContext value={actions}>{renderBody()}</ChatActionsContext>
+          {props.isUnresponsive && <UnresponsiveNotice onReload={props.onReload} />}
           {!isSending && !error && !interrupt && (runError || endsWithoutAnswer(messages)) && (
             <NoAnswerNotice runError={runError} onRetry={retry} />
           )}

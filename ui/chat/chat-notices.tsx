@@ -1,7 +1,8 @@
 import { CircleAlert, Clock, RotateCw, X } from 'lucide-react'
+import { useState } from 'react'
 import { Button } from '../kit/button'
 import { IconButton } from '../kit/icon-button'
-import { EmptyState, Waiting } from '../kit/placeholders'
+import { EmptyState, ErrorState, Waiting } from '../kit/placeholders'
 import { Spinner } from '../kit/spinner'
 import { useCronRunQueuing } from '../scheduled-tasks/use-cron-run-queuing'
 import { text } from '../texts'
@@ -49,16 +50,43 @@ export const InitializingNotice = () => (
   </div>
 )
 
+export const UnreadableNotice = ({ onReload }: { onReload?(): void }) => (
+  <div className="m-auto">
+    <ErrorState title="暂时无法读取这个对话的消息" hint="请稍后重新加载" onRetry={onReload} />
+  </div>
+)
+
+/** Shows when the agent does not reply to the window. What the user has written is kept meanwhile. */
+export const UnresponsiveNotice = ({ onReload }: { onReload?(): void }) => (
+  <div role="status" className="flex flex-wrap items-center gap-2 px-1 text-body-sm text-muted-foreground">
+    <span>智能体没有回应，您的消息不会丢失</span>
+    <RetryButton onClick={onReload} />
+  </div>
+)
+
 /** Ends a conversation whose last run got no answer, or whose scheduled run did not complete. */
 export const NoAnswerNotice = ({ runError, onRetry }: { runError?: string; onRetry(): void }) => (
   <div role="status" className="flex flex-wrap items-center gap-2 px-1 text-body-sm text-muted-foreground">
     <span>{runError ? `这次定时任务没有完成：${getScheduledRunError(runError)}` : '这次没有得到回答'}</span>
-    <Button variant="outline" size="xs" onClick={onRetry}>
+    <RetryButton onClick={onRetry} />
+  </div>
+)
+
+/** Shows that it is at work until its action has finished. */
+function RetryButton({ onClick }: { onClick?(): unknown }) {
+  const [isBusy, setIsBusy] = useState(false)
+  async function retry() {
+    setIsBusy(true)
+    await onClick?.()
+    setIsBusy(false)
+  }
+  return (
+    <Button variant="outline" size="xs" busy={isBusy} onClick={retry}>
       <RotateCw />
       {t('agent.retry')}
     </Button>
-  </div>
-)
+  )
+}
 
 export const ErrorBar = ({
   error,

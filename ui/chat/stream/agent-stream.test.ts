@@ -61,6 +61,20 @@ test('a run streams its answer, which the saved state then replaces', async () =
   expect(fakeMain.calls('browser:close')).toEqual([{ preserveIfUserControl: true }])
 })
 
+test('a thread whose messages cannot be read says so and loads them again', async () => {
+  const worker = fakeWorker([message('old', 'ai')])
+  const read = worker.methods['state.get']
+  worker.methods['state.get'] = () => Promise.reject(new AppError('max_workers_reached', ''))
+  const chat = await open(worker)
+  expect(chat.state()).toMatchObject({ isUnreadable: true, isAwaitingReply: false, messages: [] })
+
+  worker.methods['state.get'] = read
+  await act(() => chat.actions().retry())
+  await chat.shows('old')
+  expect(chat.state().isUnreadable).toBe(false)
+  expect(fakeMain.calls('agent-transport:restart-if-hung')).toEqual([{ brandId: 'b1', accountId: 'a1' }])
+})
+
 test('a run that was started elsewhere shows, without counting as loading', async () => {
   const worker = fakeWorker()
   const chat = await open(worker)

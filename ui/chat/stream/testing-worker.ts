@@ -17,6 +17,7 @@ export function fakeWorker(saved: ChatMessage[] = []) {
     'agent-transport:request': call => methods[call.type!]({ params: {}, payload: {}, ...call }),
     'agent-transport:unsubscribe-stream': () => {},
     'agent-transport:cancel-run': () => {},
+    'agent-transport:restart-if-hung': () => {},
     'browser:close': () => {},
   })
 

@@ -37,6 +37,10 @@ export interface ThreadState {
   isLoading: boolean
   /** A run is sending events, wherever it was started; also one that began before the page was loaded. */
   isStreaming: boolean
+  /** The saved messages could not be read. */
+  isUnreadable: boolean
+  /** The thread has not loaded, or the agent has not confirmed the last message yet. */
+  isAwaitingReply: boolean
   isThreadLoading: boolean
   streamThreadId: string
   error: Error | undefined

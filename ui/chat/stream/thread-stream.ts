@@ -186,9 +186,9 @@ export class ThreadStream {
       await transport.reconnect()
       if (this.#run !== run) return false
       // The worker replies to "input.respond" only after the resumed run has ended.
-      run.isAccepted = method === 'input.respond'
+      if (method === 'input.respond') this.#accept(run)
       await transport.send(method, params)
-      run.isAccepted = true
+      this.#accept(run)
     } catch (error) {
       if (this.#run === run) this.#endRun(error as Error)
       return false
@@ -211,13 +211,18 @@ export class ThreadStream {
   #applyLifecycle({ event, error }: { event: string; error?: string }) {
     const run = this.#run
     if (event === 'started') {
-      if (run) run.isAccepted = true
+      if (run) this.#accept(run)
       this.#error = undefined
       this.store.publishSoon()
     } else if (!run || run.isAccepted) {
       this.#endRun(event === 'failed' ? new Error(error) : undefined)
       if (run) this.#dependencies.onCompleted()
     }
+  }
+
+  #accept(run: LocalRun) {
+    run.isAccepted = true
+    this.store.publishSoon()
   }
 
   #endRun(error?: Error) {
@@ -241,6 +246,8 @@ export class ThreadStream {
       interrupt: interrupts[0],
       isLoading: !!this.#run && interrupts.length === 0,
       isStreaming: this.#isHydrated && this.#isStreaming,
+      isUnreadable: this.#isHydrated && !this.#content.values,
+      isAwaitingReply: !this.#isHydrated || (!!this.#run && !this.#run.isAccepted),
       isThreadLoading: !this.#isHydrated,
       streamThreadId: this.#dependencies.threadId,
       error: this.#isHydrated ? this.#error : undefined,

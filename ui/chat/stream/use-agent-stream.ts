@@ -7,8 +7,8 @@ import { type RunOptions, ThreadStream } from './thread-stream'
 import type { ThreadAddress } from './worker-request'
 
 export type AgentStreamActions = ReturnType<typeof createActions> & {
-  /** Loads the thread again over a new stream. */
-  retry(): void
+  /** Loads the thread again over a new stream, from a new worker if the present one hangs. */
+  retry(): Promise<void>
   rawStream: ThreadStream
 }
 
@@ -31,7 +31,13 @@ export function useAgentStream({ threadId, brandId, accountId }: ThreadAddress) 
   })
   const [actions] = useState(() => ({
     ...createActions(() => current.current),
-    retry: () => setTransportVersion(version => version + 1),
+    async retry() {
+      const { brandId, accountId } = current.current.thread
+      await agentTransport
+        .restartIfHung({ brandId, accountId })
+        .catch(error => console.error('Failed to check the worker:', error))
+      setTransportVersion(version => version + 1)
+    },
   }))
 
   return {

@@ -9,6 +9,7 @@ import {
   useAgentStreamActions,
   useAgentStreamState,
 } from '../../chat/stream/agent-stream-provider'
+import { useIsOverdue } from '../../chat/use-is-overdue'
 import { ConfirmDialog } from '../../kit/confirm-dialog'
 import { AppError } from '../../requests/errors'
 import { handleSessionInvalid } from '../../requests/session'
@@ -59,10 +60,12 @@ function Chat({
   onExpandLeftNav,
 }: Props) {
   const { activeChatId, isInitializing, isCreatingChat, pendingMessage } = useStore(conversations.store)
-  const { messages, toolCalls, subagents, interrupt, isLoading, isStreaming, error } = useAgentStreamState()
-  const { rawStream, deleteMessagesFrom } = useAgentStreamActions()
+  const { messages, toolCalls, subagents, interrupt, isLoading, isStreaming, error, ...thread } =
+    useAgentStreamState()
+  const { rawStream, deleteMessagesFrom, retry } = useAgentStreamActions()
   const initialMessage = useWorkspaceStore(store => store.composerInitialMessage)
   const isReady = useStreamBinding(conversations)
+  const isUnresponsive = useIsOverdue(!!activeChatId && thread.isAwaitingReply, rawStream)
   const shownError = useShownError(error)
   const closeDialog = useAppCloseGuard(conversations, isLoading)
 
@@ -93,6 +96,9 @@ function Chat({
         // A waiting message counts too, so that a second one cannot overtake it.
         isSending={isLoading || isStreaming || isRunningElsewhere || !!pendingMessage}
         isSwitchingChat={activeChatId ? !isReady || !!pendingMessage : isRestoring}
+        isUnreadable={!!activeChatId && thread.isUnreadable}
+        isUnresponsive={isUnresponsive}
+        onReload={retry}
         isScheduled={isScheduled}
         runError={runError}
         isCreatingChat={isCreatingChat}
