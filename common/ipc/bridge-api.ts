@@ -36,6 +36,7 @@ export const electronAPI = {
   tracking: area('tracking', 'track', 'identify', 'clear'),
   brands: {
     ...area('brands', 'list', 'get', 'create', 'update', 'delete', 'saveLogo', 'getLogo', 'watch', 'unwatch'),
+    ...area('brands', 'getSetup', 'endSetup'),
     onBrandFilesChanged: onRaw('brand-files:changed'),
     offBrandFilesChanged: off('brand-files:changed'),
   },

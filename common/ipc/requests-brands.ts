@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { FailedImport } from '../knowledge-records'
 import { type Brand, brandClaimCreateSchema, brandUpdateSchema } from '../schemas/brands'
 import { type Competitor, competitorCreateSchema, competitorUpdateSchema } from '../schemas/competitors'
 import { type CronTask, cronTaskCreateSchema, cronTaskUpdateSchema } from '../schemas/cron-tasks'
@@ -15,6 +16,17 @@ import type { RunPhase } from './events'
 import { brandId, nothing } from './guards'
 import { request } from './request'
 
+/** What is left to do for a new brand. */
+export interface BrandSetup {
+  isImporting: boolean
+  /** The chosen files that could not be imported. */
+  failedFiles: FailedImport[]
+  hasLogoFailed?: boolean
+}
+
+/** Asks for the first analysis of the new brand as well. The logo is a data URL. */
+const material = z.object({ logo: z.string().optional(), filePaths: z.array(z.string()) })
+
 const ofBrand = z.object({ brandId })
 const byId = z.object({ id: z.string() })
 const byThread = z.object({ threadId: z.string() })
@@ -23,7 +35,14 @@ const byThread = z.object({ threadId: z.string() })
 export const brandRequests = {
   'brands:list': request(nothing).returns<Brand[]>(),
   'brands:get': request(byId, { args: ['id'] }).returns<Brand>(),
-  'brands:create': request(brandClaimCreateSchema, { perMinute: 10 }).returns<Brand>(),
+  /** Resolves once the material has been imported. */
+  'brands:create': request(brandClaimCreateSchema.extend({ material: material.optional() }), {
+    perMinute: 10,
+  }).returns<Brand>(),
+  /** Returns null for a brand whose first analysis has been asked for. */
+  'brands:getSetup': request(ofBrand, { args: ['brandId'] }).returns<BrandSetup | null>(),
+  /** Records that the agent has received the request for the first analysis. */
+  'brands:endSetup': request(ofBrand, { args: ['brandId'] }).returns<void>(),
   'brands:update': request(byId.extend({ data: brandUpdateSchema }), {
     args: ['id', 'data'],
   }).returns<Brand>(),

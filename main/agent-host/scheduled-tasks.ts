@@ -34,10 +34,10 @@ export class ScheduledTasks {
     return task
   }
 
-  /** Creates the default tasks of a new brand. */
+  /** Stores the default tasks of a new brand. Returns the function that schedules them. */
   createDefaults(brandId: string) {
-    for (const task of this.tasks.seedDefaults(brandId))
-      if (task.status === 'active') this.#start(task, 'seedDefaults - starting task')
+    const tasks = this.tasks.seedDefaults(brandId).filter(({ status }) => status === 'active')
+    return () => tasks.forEach(task => this.#start(task, 'seedDefaults - starting task'))
   }
 
   update(id: string, fields: Parameters<CronTaskRepo['update']>[1]): CronTask {

@@ -93,13 +93,16 @@ export function wireDataServices(services: Services) {
   const programDir = join(application.appPath, 'out/main')
   const broadcast: Broadcast = (event, value) => sendToAllWindows(application, event, value)
 
-  const { brands, tasks, sync } = createBrands({
+  const brandServices = createBrands({
     db,
     userDataDir,
     getScheduler: (): TaskScheduler => agents.scheduledRuns.scheduler,
     stopWorkers: (brandId): Promise<void> => agents.pool.stopWorkersForBrand(brandId),
+    importFile: (brandId, path, beforeNaming): Promise<unknown> =>
+      imports.queueFor(brandId).importFile(path, beforeNaming),
   })
-  registerBrandRequests(ipc, db, brands, tasks)
+  const { newBrands, tasks, sync } = brandServices
+  registerBrandRequests(ipc, db, brandServices)
 
   const analysis = createAnalysis({ db, userDataDir })
   registerAnswerRequests(ipc, analysis.repositories)
@@ -158,10 +161,8 @@ export function wireDataServices(services: Services) {
   })
   services.knowledgeWatcher = knowledge
   registerKnowledgeRequests(ipc, knowledge)
-  registerImportRequests(
-    ipc,
-    createImports({ knowledge, programDir, webViews: application.webViews, broadcast }),
-  )
+  const imports = createImports({ knowledge, programDir, webViews: application.webViews, broadcast })
+  registerImportRequests(ipc, imports)
 
   const agents = createAgentHost({
     db,
@@ -194,6 +195,7 @@ export function wireDataServices(services: Services) {
   return function startBackgroundWork() {
     services.stopAnalysisPoller = analysis.start(broadcast)
     void sync.syncAll()
+    newBrands.resume()
     void publishing.start()
     setImmediate(() => void records.migrateIfDue())
   }

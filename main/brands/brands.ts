@@ -1,4 +1,5 @@
 import { readdir, rm } from 'node:fs/promises'
+import type { Database } from 'better-sqlite3'
 import type { z } from 'zod'
 import {
   type Brand,
@@ -12,11 +13,14 @@ import { getAccountsDir, getBrandAgentDir, getBrandDir } from '../base/user-data
 import type { BrandRepo } from '../db/brand-repo'
 import { seedBrandDirs } from '../materials/folders'
 import type { BrandSyncService } from './brand-sync'
+import type { BrandMaterial, NewBrands } from './new-brands'
 
 interface Dependencies {
+  db: Database
   userDataDir: string
   repo: BrandRepo
   tasks: ScheduledTasks
+  newBrands: NewBrands
   sync: Pick<BrandSyncService, 'syncAll'>
   /** Resolves once all agent workers of the brand have stopped. */
   stopWorkers(brandId: string): Promise<void>
@@ -32,12 +36,22 @@ export class Brands {
       .filter(({ id, status }) => id !== SYSTEM_BRAND_ID && status !== 'archived')
   }
 
-  create({ id, source: _, ...fields }: z.output<typeof brandClaimCreateSchema>): Brand {
-    const { repo, userDataDir, tasks, sync } = this.dependencies
-    const brand = repo.create({ enabled_platforms: [], ...fields }, { id })
-    seedBrandDirs(userDataDir, brand.id)
-    tasks.createDefaults(brand.id)
+  /** Creates the brand with its folders and tasks, or nothing. Resolves once its material is imported. */
+  async create(
+    { id, source: _, ...fields }: z.output<typeof brandClaimCreateSchema>,
+    material?: BrandMaterial,
+  ): Promise<Brand> {
+    const { db, repo, userDataDir, tasks, newBrands, sync } = this.dependencies
+    const { brand, startTasks } = db.transaction(() => {
+      const brand = repo.create({ enabled_platforms: [], ...fields }, { id })
+      const startTasks = tasks.createDefaults(brand.id)
+      seedBrandDirs(userDataDir, brand.id)
+      if (material) newBrands.add(brand.id, material)
+      return { brand, startTasks }
+    })()
+    startTasks()
     void sync.syncAll()
+    await newBrands.importFiles(brand.id)
     return brand
   }
 
@@ -53,9 +67,10 @@ export class Brands {
 
   /** Stops the agent workers first, because they hold databases open in the brand's folders. */
   async delete(id: string) {
-    const { repo, userDataDir, tasks, stopWorkers, sync } = this.dependencies
+    const { repo, userDataDir, tasks, newBrands, stopWorkers, sync } = this.dependencies
     // No new agent starts for an archived brand.
     if (repo.find(id)) repo.update(id, { status: 'archived' })
+    newBrands.remove(id)
     tasks.pauseAll(id)
     await stopWorkers(id)
     const folder = getBrandDir(userDataDir, id)

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
@@ -37,13 +37,14 @@ beforeEach(() => {
   ask = test.ask
   userDataDir = temporaryFolder()
   runningScheduler = scheduler
-  const { brands, tasks } = createBrands({
+  const services = createBrands({
     db,
     userDataDir,
     getScheduler: () => runningScheduler,
     stopWorkers: async () => void events.push('workers stopped'),
+    importFile: async () => {},
   })
-  registerBrandRequests(application.ipc, db, brands, tasks)
+  registerBrandRequests(application.ipc, db, services)
 })
 
 const create = async (fields: object) => (await ask('brands:create', fields)).data
@@ -51,6 +52,15 @@ const failure = async (channel: string, value: unknown) => {
   const { error } = await ask(channel, value)
   return error && `${error.code} ${error.message}`
 }
+
+test('a brand whose folders cannot be created leaves nothing behind, and its name stays free', async () => {
+  const materials = join(userDataDir, '.materials')
+  writeFileSync(materials, '')
+  expect(await failure('brands:create', { name: '栗野露营' })).toBe('internal Failed to seed brand dirs')
+  expect([(await ask('brands:list')).data, jobs.size]).toEqual([[], 0])
+  rmSync(materials)
+  expect(await create({ name: '栗野露营' })).toMatchObject({ name: '栗野露营' })
+})
 
 test('a new brand tracks no platforms, and its active tasks are scheduled immediately', async () => {
   const id = NOBODY
@@ -63,7 +73,7 @@ test('a new brand tracks no platforms, and its active tasks are scheduled immedi
   await ask('brands:update', { id, data: { status: 'archived' } })
   expect((await ask('brands:list')).data).toEqual([])
   expect(events).toEqual(['workers stopped'])
-  for (let i = 2; i < 10; i++) await create({ name: `${i}` })
+  for (let i = 4; i < 10; i++) await create({ name: `${i}` })
   expect(await failure('brands:create', { name: 'one more' })).toBe(
     'validation Rate limit exceeded for brands:create',
   )

@@ -2,8 +2,7 @@ import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import { brandRequests } from '../../common/ipc/requests-brands'
 import type { IpcRegistry } from '../../runtime/types'
-import type { ScheduledTasks } from '../agent-host/scheduled-tasks'
-import type { Brands } from '../brands/brands'
+import type { createBrands } from '../brands/create-brands'
 import { BrandRepo } from '../db/brand-repo'
 import { CompetitorRepo } from '../db/competitor-repo'
 import { CronTaskRepo } from '../db/cron-task-repo'
@@ -11,14 +10,14 @@ import { GeoOpportunitiesRepo } from '../db/geo-opportunities-repo'
 import { GeoQuestionsRepo } from '../db/geo-questions-repo'
 import { PlatformRepo } from '../db/platform-repo'
 import { ProductRepo } from '../db/product-repo'
+import { admitChosenFile } from './dialog-files'
 import { registerRequests } from './register'
 
 /** Registers the handlers for brands and the records that belong to them. */
 export function registerBrandRequests(
   ipc: IpcRegistry,
   db: Database,
-  brands: Brands,
-  scheduledTasks: ScheduledTasks,
+  { brands, newBrands, tasks: scheduledTasks }: ReturnType<typeof createBrands>,
 ) {
   const brandRepo = new BrandRepo(db)
   const products = new ProductRepo(db)
@@ -32,7 +31,10 @@ export function registerBrandRequests(
   registerRequests(ipc, brandRequests, {
     'brands:list': () => brands.list(),
     'brands:get': ({ id }) => brandRepo.get(id),
-    'brands:create': fields => brands.create(fields),
+    'brands:create': ({ material, ...fields }) =>
+      brands.create(fields, material && { ...material, admitFile: admitChosenFile }),
+    'brands:getSetup': ({ brandId }) => newBrands.find(brandId),
+    'brands:endSetup': ({ brandId }) => newBrands.remove(brandId),
     'brands:update': ({ id, data }) => brands.update(id, data),
     'brands:delete': ({ id }) => brands.delete(id),
 

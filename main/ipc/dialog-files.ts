@@ -32,6 +32,13 @@ export function consumeDialogSelectedPath(path: string) {
   if (expiry < Date.now()) throw new AppError('validation', 'Dialog selection expired', CHOOSE_AGAIN)
 }
 
+/** Returns the path if the user chose it and the file can be imported. */
+export function admitChosenFile(path: string) {
+  consumeDialogSelectedPath(path)
+  validateImportFile(path)
+  return path
+}
+
 export function validateImportFile(path: string) {
   const extension = extensionOf(path)
   if (!SUPPORTED_FILE_EXTENSIONS.includes(extension))

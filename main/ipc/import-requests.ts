@@ -1,21 +1,21 @@
 import { basename } from 'node:path'
 import { AppError } from '../../common/app-error'
-import { errorMessage } from '../../common/error-message'
-import { statIfThere } from '../../common/files'
 import { importRequests, remoteParserRequests } from '../../common/ipc/requests-knowledge'
 import type { FailedImport, ImportBatchResult } from '../../common/knowledge-records'
 import type { IpcRegistry } from '../../runtime/types'
+import { describeImportFailure } from '../knowledge/import/import-failure'
 import type { ImportQueue } from '../knowledge/import/import-queue'
 import type { Imports } from '../knowledge/import/imports'
 import { RemoteParserClient } from '../knowledge/import/remote-parser-client'
-import { consumeDialogSelectedPath, validateImportFile } from './dialog-files'
+import { admitChosenFile } from './dialog-files'
 import { registerRequests } from './register'
 
 type Ipc = Pick<IpcRegistry, 'handle'>
 
 export function registerImportRequests(ipc: Ipc, { queueFor, importUrl, fetches }: Imports) {
   registerRequests(ipc, importRequests, {
-    'knowledge:importFile': ({ brandId, filePath }) => queueFor(brandId).importFile(admit(filePath)),
+    'knowledge:importFile': ({ brandId, filePath }) =>
+      queueFor(brandId).importFile(admitChosenFile(filePath)),
     'knowledge:importBatch': ({ brandId, filePaths, targetDirPath }) =>
       importBatch(queueFor(brandId, targetDirPath), filePaths),
     'knowledge:importUrl': importUrl,
@@ -33,41 +33,25 @@ export function registerRemoteParserRequests(ipc: Ipc, baseUrl: string) {
   }
   registerRequests(ipc, remoteParserRequests, {
     'remote:upload': async ({ filePath, parseType }) => ({
-      taskId: await client().upload(admit(filePath), parseType),
+      taskId: await client().upload(admitChosenFile(filePath), parseType),
     }),
     'remote:poll': ({ taskId }) => client().poll(taskId),
   })
 }
 
-/** Returns the path if the user chose it and the file can be imported. */
-function admit(filePath: string) {
-  consumeDialogSelectedPath(filePath)
-  validateImportFile(filePath)
-  return filePath
-}
-
 /** All files are admitted at once, because a choice could expire while a long batch runs. */
 async function importBatch(queue: ImportQueue, filePaths: string[]): Promise<ImportBatchResult> {
-  const outcomes = await Promise.allSettled(filePaths.map(async path => queue.importFile(admit(path))))
+  const outcomes = await Promise.allSettled(
+    filePaths.map(async path => queue.importFile(admitChosenFile(path))),
+  )
   const succeededTasks: ImportBatchResult['succeededTasks'] = []
   const failedTasks: FailedImport[] = []
   for (const [i, outcome] of outcomes.entries())
-    if (outcome.status === 'rejected') failedTasks.push(describeFailure(filePaths[i], outcome.reason))
+    if (outcome.status === 'rejected') failedTasks.push(describeImportFailure(filePaths[i], outcome.reason))
     else
       succeededTasks.push({ fileName: basename(filePaths[i]), status: 'success', itemId: outcome.value.id })
   const failures = failedTasks.map(
     ({ identifier, error }) => ({ fileName: identifier, status: 'failed', error }) as const,
   )
   return { results: [...succeededTasks, ...failures], succeededTasks, failedTasks }
-}
-
-function describeFailure(filePath: string, failure: unknown): FailedImport {
-  const { code, message, details } =
-    failure instanceof AppError ? failure : new AppError('internal', errorMessage(failure))
-  const fileName = basename(filePath)
-  return {
-    identifier: fileName,
-    error: { code, message, details: { fileName, ...details, fileSize: statIfThere(filePath)?.size } },
-    context: { filePath },
-  }
 }

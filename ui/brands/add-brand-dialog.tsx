@@ -1,5 +1,6 @@
 import { Lightbulb } from 'lucide-react'
-import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { toast } from 'sonner'
 import { LIMITS } from '../../common/limits'
 import type { Brand } from '../../common/schemas/brands'
 import { Button } from '../kit/button'
@@ -16,6 +17,7 @@ import { Input } from '../kit/field'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
+import { useWorkspaceStore } from '../workspace-store'
 import { createBrand, type MaterialFile } from './create-brand'
 import { LinkBox, useLinks } from './link-box'
 import { LogoTile } from './logo-tile'
@@ -28,7 +30,7 @@ interface AddBrandDialogProps {
   open: boolean
   /** Called with false when the dialog closes itself. */
   onOpenChange: (open: boolean) => void
-  /** Also called when the dialog was closed while the brand was being created. */
+  /** Opens the new brand. If the dialog was closed in the meantime, this waits until the user asks for it. */
   onBrandCreated: (brand: Brand) => void
 }
 
@@ -37,10 +39,29 @@ export function AddBrandDialog(props: AddBrandDialogProps) {
   const [opening, setOpening] = useState({ open: props.open, number: 0 })
   if (opening.open !== props.open)
     setOpening({ open: props.open, number: opening.number + Number(props.open) })
-  return <BrandForm key={opening.number} {...props} />
+
+  const latest = useRef(props)
+  useLayoutEffect(() => {
+    latest.current = props
+  })
+  function offerToOpen(brand: Brand) {
+    if (useWorkspaceStore.getState().currentBrand?.id === brand.id) return
+    toast.success(`品牌「${brand.name}」已创建`, {
+      // The page may show another brand by then, so its current function is called.
+      action: { label: '打开', onClick: () => latest.current.onBrandCreated(brand) },
+      duration: Number.POSITIVE_INFINITY,
+      closeButton: true,
+    })
+  }
+  return <BrandForm key={opening.number} {...props} offerToOpen={offerToOpen} />
 }
 
-function BrandForm({ open, onOpenChange, onBrandCreated }: AddBrandDialogProps) {
+function BrandForm({
+  open,
+  onOpenChange,
+  onBrandCreated,
+  offerToOpen,
+}: AddBrandDialogProps & { offerToOpen: (brand: Brand) => void }) {
   useTrackScreen('add_brand', { isModal: true, active: open })
   const [name, setName] = useState('')
   const [logo, setLogo] = useState<string>()
@@ -63,7 +84,8 @@ function BrandForm({ open, onOpenChange, onBrandCreated }: AddBrandDialogProps) 
     setCreating(true)
     try {
       const brand = await createBrand({ name: name.trim(), logo, links: websites, files })
-      if (isOpen.current) onOpenChange(false)
+      if (!isOpen.current) return offerToOpen(brand)
+      onOpenChange(false)
       onBrandCreated(brand)
     } catch {
       // The error has already been shown. Keep the input for another attempt.

@@ -23,6 +23,9 @@ export const brandsApi = {
   get: async (id: string) => unwrapIpcResult(await desktopAPI.brands.get(id)),
   create: async (brand: NewBrand) => unwrapIpcResult(await desktopAPI.brands.create(brand)),
   update: async (id: string, data: BrandChange) => unwrapIpcResult(await desktopAPI.brands.update(id, data)),
+  /** Returns null unless the brand is new. A failure is not shown. */
+  getSetup: async (id: string) => unwrapIpcResult(await desktopAPI.brands.getSetup(id), { silent: true }),
+  endSetup: async (id: string) => unwrapIpcResult(await desktopAPI.brands.endSetup(id), { silent: true }),
   delete: async (id: string) => unwrapIpcResult(await desktopAPI.brands.delete(id)),
 
   /** Lists the brands that the service knows. Errors are thrown without being shown. */
@@ -45,6 +48,7 @@ export const brandsApi = {
       source: 'server_claim',
       name: brand_name,
       ...(formattedUrl && { website_urls: [formattedUrl] }),
+      material: { filePaths: [] },
     })
   },
 }

@@ -1,13 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { AppError } from '../../common/app-error'
-import type { ImportBatchResult } from '../../common/knowledge-records'
 import type { Brand } from '../../common/schemas/brands'
 import type { TrackablePlatform } from '../../common/schemas/platforms'
 import { fakeMain } from '../testing-bridge'
 
 const toast = vi.hoisted(() => ({ error: vi.fn() }))
 vi.mock('sonner', () => ({ toast }))
-const { createBrand } = await import('./create-brand')
+const { createBrand, tellOfMissingMaterial } = await import('./create-brand')
 const { brandsApi } = await import('./brands-api')
 
 const created = { id: '6b8f0c1e-1111-4222-8333-444455556666' } as Brand
@@ -19,41 +17,34 @@ const brand = {
 }
 beforeEach(() => {
   vi.clearAllMocks()
-  fakeMain.handle({ 'brands:create': () => created, 'brands:saveLogo': () => {} })
+  fakeMain.handle({ 'brands:create': () => created })
 })
 
-test('every file that the knowledge base rejects is listed with the reason', async () => {
-  const failed = (identifier: string, code: string, details?: object) => ({
+test('missing material is listed with the reason', () => {
+  const failed = (identifier: string, code: string, details?: Record<string, unknown>) => ({
     identifier,
     error: { code, message: '', details },
+    context: { filePath: '' },
   })
-  const failedTasks = [
+  const failedFiles = [
     failed('扫描.pdf', 'parse_failed', { type: 'scanned_pdf' }),
     failed('手册.pdf', 'file_too_large', { limitMB: 20 }),
     failed('报价.pdf', 'parse_failed', { type: 'scanned_pdf' }),
   ]
-  fakeMain.handle({ 'knowledge:importBatch': () => ({ failedTasks }) as ImportBatchResult })
-  await createBrand(brand)
-  expect(toast.error.mock.calls).toEqual([
+  tellOfMissingMaterial({ isImporting: false, failedFiles, hasLogoFailed: true })
+  expect(toast.error.mock.calls).toMatchObject([
+    ['Logo 保存失败', {}],
     ['目前暂不支持扫描件', { description: '扫描.pdf、报价.pdf' }],
     ['文件大小超过限制，请选择小于 20MB 的文件', { description: '手册.pdf' }],
   ])
 })
 
 test('a file that was chosen twice is imported once', async () => {
-  fakeMain.handle({ 'knowledge:importBatch': () => ({ results: [], succeededTasks: [], failedTasks: [] }) })
   await createBrand({ ...brand, files: [...brand.files, ...brand.files] })
-  expect(fakeMain.calls('knowledge:importBatch')[0].filePaths).toEqual(['/home/a.pdf'])
-})
-
-test('the brand is created even if its logo and files fail', async () => {
-  const fail = () => {
-    throw new AppError('disk_full', '')
-  }
-  fakeMain.handle({ 'brands:saveLogo': fail, 'knowledge:importBatch': fail })
-  expect(await createBrand(brand)).toEqual(created)
-  const shown = toast.error.mock.calls.map(([title]) => title)
-  expect(shown).toEqual(['磁盘空间不足', 'Logo 保存失败', '磁盘空间不足', '部分物料文件上传失败'])
+  expect(fakeMain.calls('brands:create')[0].material).toEqual({
+    logo: brand.logo,
+    filePaths: ['/home/a.pdf'],
+  })
 })
 
 test.each([

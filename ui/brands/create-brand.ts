@@ -1,13 +1,12 @@
 import { toast } from 'sonner'
-import type { FailedImport } from '../../common/knowledge-records'
+import type { BrandSetup } from '../../common/ipc/requests-brands'
 import { PRACTICE_BRAND, PRACTICE_PLATFORM } from '../../common/platform-names'
 import type { Brand } from '../../common/schemas/brands'
 import { desktopAPI } from '../bridge'
-import { knowledgeApi } from '../knowledge/knowledge-api'
 import { getIpcErrorMessage } from '../requests/error-texts'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
-import { brandLogosApi, brandsApi } from './brands-api'
+import { brandsApi } from './brands-api'
 
 const t = text('common')
 
@@ -33,10 +32,7 @@ export async function isPracticeAvailable() {
   return data.some(({ code, isAvailable }) => code === PRACTICE_PLATFORM && isAvailable)
 }
 
-/**
- * Creates the brand and then adds its logo and files. It throws only if the brand itself cannot be created; other
- * errors are shown and the brand is kept.
- */
+/** Creates the brand with its logo and files. Errors are shown and thrown. */
 export async function createBrand({ name, logo, links, files }: NewBrand): Promise<Brand> {
   const report = (outcome: { status: 'success' | 'failure'; error_message?: string }) =>
     tracker.track('workspace_brand_create_result', {
@@ -47,58 +43,35 @@ export async function createBrand({ name, logo, links, files }: NewBrand): Promi
       ...outcome,
     })
 
-  let brand: Brand
   try {
     // Other brands get their platforms in the brand configuration, because asking them costs money.
     const isPractice = name === PRACTICE_BRAND && (await isPracticeAvailable())
-    brand = await brandsApi.create({
+    const brand = await brandsApi.create({
       name,
       ...(links.length && { website_urls: links }),
       ...(isPractice && { enabled_platforms: [PRACTICE_PLATFORM] }),
+      // Each choice permits one import, so a file that was chosen twice would seem to have failed.
+      material: { logo, filePaths: [...new Set(files.map(({ path }) => path))] },
     })
+    report({ status: 'success' })
+    return brand
   } catch (error) {
     console.error('Failed to create brand:', error)
     report({ status: 'failure', error_message: (error as Error).message })
     throw error
   }
-  if (logo) await saveLogo(brand.id, logo)
-  if (files.length) await importFiles(brand.id, files)
-  report({ status: 'success' })
-  return brand
 }
 
-async function saveLogo(brandId: string, logo: string) {
-  try {
-    await brandLogosApi.save(brandId, logo)
-  } catch (error) {
-    console.error('Failed to save logo:', error)
-    toast.error(t('brand.add.logoSaveFailed'))
-  }
-}
-
-async function importFiles(brandId: string, files: MaterialFile[]) {
-  try {
-    const { failedTasks } = await knowledgeApi.importBatch({
-      brandId,
-      // Each choice permits one import, so a file that was chosen twice would seem to have failed.
-      filePaths: [...new Set(files.map(({ path }) => path))],
-    })
-    tellOfRefusedFiles(failedTasks)
-  } catch (error) {
-    console.error('Failed to import batch files:', error)
-    toast.error(t('brand.uploadFailed'))
-  }
-}
-
-/** Shows one toast per reason, listing the names of the rejected files. */
-function tellOfRefusedFiles(failed: FailedImport[]) {
+/** Says which parts of a new brand's material are missing: one toast per reason, with the names of the files. */
+export function tellOfMissingMaterial({ failedFiles, hasLogoFailed }: BrandSetup) {
+  if (hasLogoFailed) toast.error(t('brand.add.logoSaveFailed'), { id: 'logo-failed' })
   const names = new Map<string, string[]>()
-  for (const { identifier, error } of failed) {
+  for (const { identifier, error } of failedFiles) {
     const isScanned = error.code === 'parse_failed' && error.details?.type === 'scanned_pdf'
     const reason = isScanned
       ? t('knowledge.import.scannedPdfError', '目前暂不支持扫描件')
       : getIpcErrorMessage(error)
     names.set(reason, [...(names.get(reason) ?? []), identifier])
   }
-  for (const [reason, files] of names) toast.error(reason, { description: files.join('、') })
+  for (const [reason, files] of names) toast.error(reason, { id: reason, description: files.join('、') })
 }

@@ -30,7 +30,7 @@ export async function restoreSession(signal: AbortSignal, onUser: (user: User | 
       onUser({ id: accountId, name: '离线', phone: '', created_at: '' })
       toast.warning('暂时连不上服务', {
         id: UNREACHABLE_NOTICE,
-        description: '已保存的内容可以照常查看和编辑。应用会自动重新连接。',
+        description: '已保存的内容照常可用，应用会自动重新连接。',
         duration: Number.POSITIVE_INFINITY,
         closeButton: true,
       })

@@ -48,8 +48,7 @@ export function NavigateToBrand() {
   function openNewBrand({ id }: { id: string }) {
     if (accountId) clearBrandClaimDismissed(accountId)
     setOffer(undefined)
-    // The brand's workspace then starts its first analysis.
-    navigate(`/brand/${id}`, { state: { pending_init_chat: true } })
+    navigate(`/brand/${id}`)
   }
 
   return offer ? <NoBrandView offer={offer} onBrandCreated={openNewBrand} /> : <Waiting text={t('loading')} />

@@ -52,7 +52,7 @@ beforeEach(async () => {
       brands.push(brandOf({ id: fields.id ?? newer, name: fields.name }))
       return brands[0]
     }),
-    'brands:saveLogo': vi.fn(() => {}),
+    'brands:getSetup': () => ({ isImporting: false, failedFiles: [] }),
   }
 })
 afterEach(() => window.close())
@@ -140,7 +140,7 @@ test.each([
   expect(await window.page.$$('[data-sonner-toast]')).toEqual([])
 })
 
-test('a brand gets everything that was entered, even if the dialog is closed during its creation', async () => {
+test('a brand gets everything that was entered, and waits to be opened if the dialog was closed', async () => {
   let create = () => {}
   const { 'brands:create': handler } = handlers
   handlers['brands:create'] = vi.fn(async (fields, event) => {
@@ -185,16 +185,16 @@ test('a brand gets everything that was entered, even if the dialog is closed dur
   await window.page.keyboard.press('Escape')
   await eventually(async () => expect(await dialogs()).toEqual([]))
   create()
+  await shown('品牌「栗野露营」已创建')
+  expect(await window.page.evaluate(() => location.hash)).not.toContain('brand')
+  await window.page.click('::-p-text(打开)')
   await at(newer)
   expect(handlers['brands:create']).toHaveBeenCalledWith(
     expect.objectContaining({
       name: '栗野露营',
       website_urls: ['https://a.example', 'https://b.example', 'https://c.example'],
+      material: { logo: expect.stringMatching(/^data:image\/png;base64,/), filePaths: [] },
     }),
-    expect.anything(),
-  )
-  expect(handlers['brands:saveLogo']).toHaveBeenCalledWith(
-    { brandId: newer, dataUrl: expect.stringMatching(/^data:image\/png;base64,/) },
     expect.anything(),
   )
 })

@@ -4,6 +4,7 @@ import { createMemoryRouter, RouterProvider } from 'react-router'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { ChatIndexEntry } from '../../common/chat-index'
+import type { BrandSetup } from '../../common/ipc/requests-brands'
 import type { Brand } from '../../common/schemas/brands'
 import type { Opportunity } from '../../common/schemas/opportunities'
 import type { ChatAreaProps } from '../chat/chat-area'
@@ -13,9 +14,10 @@ import { renderScreen } from '../testing-screen'
 
 // The chat's view and the tabs have tests of their own. Here the chat only records what the page gives it.
 let chat: ChatAreaProps
+let accountId = 'a'
 vi.mock('../chat/chat-area', () => ({ ChatArea: (props: ChatAreaProps) => void (chat = props) }))
 vi.mock('./right-panel/right-panel', () => ({ RightPanel: () => null }))
-vi.mock('../sign-in/auth-provider', () => ({ useAuth: () => ({ user: { id: 'a', name: '林晚舟' } }) }))
+vi.mock('../sign-in/auth-provider', () => ({ useAuth: () => ({ user: { id: accountId, name: '林晚舟' } }) }))
 vi.stubGlobal('matchMedia', () => ({ addEventListener() {}, removeEventListener() {} }))
 
 const { BrandWorkspace } = await import('./brand-workspace')
@@ -26,6 +28,7 @@ const [first, second] = [crypto.randomUUID(), crypto.randomUUID()]
 let brands: Brand[]
 let rows: ChatIndexEntry[]
 let opportunities: Opportunity[]
+let setups: Map<string, BrandSetup>
 let workspaceFile: unknown
 let worker: ReturnType<typeof fakeWorker>
 let router: ReturnType<typeof createMemoryRouter>
@@ -61,6 +64,7 @@ beforeEach(() => {
   brands = [{ id: first, name: '禾烛' } as Brand, { id: second, name: '栗野' } as Brand]
   rows = [row('旧对话', 30), row('近对话', 5), row('栗野的对话', 1, { brandId: second })]
   opportunities = []
+  setups = new Map()
   workspaceFile = {}
   worker = fakeWorker()
   const nothing = () => {}
@@ -68,6 +72,8 @@ beforeEach(() => {
     'brands:list': () => brands,
     'brands:get': ({ id }) => brands.find(brand => brand.id === id)!,
     'brands:getLogo': () => null,
+    'brands:getSetup': ({ brandId }) => setups.get(brandId) ?? null,
+    'brands:endSetup': ({ brandId }) => void setups.delete(brandId),
     'brands:watch': nothing,
     'brands:unwatch': nothing,
     'chat-index:read': () => structuredClone(rows),
@@ -88,9 +94,9 @@ afterEach(() => {
 
 const pass = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms))
 
-async function open(state?: object) {
+async function open() {
   const routes = [{ path: '/brand/:brandId', element: <BrandWorkspace /> }]
-  router = createMemoryRouter(routes, { initialEntries: [{ pathname: `/brand/${first}`, state }] })
+  router = createMemoryRouter(routes, { initialEntries: [`/brand/${first}`] })
   renderScreen(
     <ThemeProvider>
       <RouterProvider router={router} />
@@ -145,10 +151,14 @@ describe('opening a brand', () => {
     expect([chat.title, listed('对话')[0]]).toEqual(['近对话', '早报刚刚'])
   })
 
-  test('a new brand is initialised once, also when it is left during the wait', async () => {
+  test('a new brand is initialised once its files are there, also when it is left during the wait', async () => {
     rows = []
-    await open({ pending_init_chat: true })
-    expect(chat.isInitializing).toBe(true)
+    setups.set(first, { isImporting: true, failedFiles: [] })
+    await open()
+    await pass(5000)
+    expect([chat.isInitializing, rows]).toEqual([true, []])
+    setups.set(first, { isImporting: false, failedFiles: [] })
+    await pass(1000)
     await goTo(second)
     await pass(3000)
     await goTo(first)
@@ -235,6 +245,20 @@ describe('a first message', () => {
     )
     expect(chat.error).toMatchObject({ code: 'network_error' })
     expect(fakeMain.calls('auth:clearRefreshToken')).toHaveLength(signOuts)
+  })
+
+  test('that meets an expired sign-in waits for the next sign-in of its account', async () => {
+    fakeMain.handle({ 'auth:getRefreshToken': () => null, 'auth:clearRefreshToken': () => {} })
+    worker.methods['run.start'] = () => Promise.reject(new AppError('no_access_token', '过期'))
+    await send('别丢了')
+    cleanup()
+    const shown: unknown[] = []
+    for (accountId of ['b', 'a']) {
+      await open()
+      shown.push(chat.initialMessage)
+      cleanup()
+    }
+    expect(shown).toEqual([null, '别丢了'])
   })
 })
 
@@ -324,6 +348,18 @@ describe('the navigation', () => {
     await click('榜单')
     await click('查看跟进')
     expect([chat.title, sent().length]).toEqual(['【跟进】榜单', 1])
+  })
+
+  test('an opportunity stays new until the agent has the message about it', async () => {
+    opportunities = [opportunity('榜单')]
+    await open()
+    const load = holdLoading()
+    await click('机会')
+    await click('榜单')
+    await click('跟进机会')
+    await click('旧对话')
+    await load()
+    expect([sent(), opportunities[0].status]).toEqual([[], 'new'])
   })
 
   test('opportunities that failed to load say so and can be loaded again', async () => {

@@ -95,6 +95,7 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
             onRetryChats={data.reloadFailedChats}
             onRetryOpportunities={data.reloadFailedOpportunities}
             isInitializing={isInitializing}
+            isImporting={data.isImporting}
             isCreatingChat={data.isCreatingChat}
             actions={actions}
             onToggleCollapse={collapseLeftNav}
@@ -121,7 +122,7 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
         onOpenChange={closeDialog}
         onBrandCreated={({ id }) => {
           closeDialog()
-          navigate(`/brand/${id}`, { state: { pending_init_chat: true } })
+          void actions.switchBrand(id)
         }}
       />
       <ConfirmDialog {...dialogProps} />

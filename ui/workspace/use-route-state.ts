@@ -14,7 +14,6 @@ interface PendingWorkspaceAction {
 
 /** What another screen can ask of the workspace when it navigates there. */
 export type RouteState = {
-  pending_init_chat?: boolean
   pendingWorkspaceAction?: PendingWorkspaceAction
 } | null
 
@@ -26,10 +25,9 @@ export function useRouteState(actions: WorkspaceActions, isDataLoaded: boolean) 
   const { pathname, state } = useLocation()
 
   useEffect(() => {
-    const { pending_init_chat, pendingWorkspaceAction: action } = (state as RouteState) ?? {}
-    if (action ? !isDataLoaded || startedActions.has(action) : !pending_init_chat) return
+    const action = (state as RouteState)?.pendingWorkspaceAction
+    if (!action || !isDataLoaded || startedActions.has(action)) return
     navigate(pathname, { replace: true, state: {} })
-    if (!action) return
     startedActions.add(action)
     void run(action, actions)
   }, [actions, isDataLoaded, navigate, pathname, state])

@@ -1,15 +1,14 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useLayoutEffect, useMemo } from 'react'
-import { useLocation } from 'react-router'
 import { useStore } from 'zustand'
+import { brandsApi } from '../brands/brands-api'
+import { tellOfMissingMaterial } from '../brands/create-brand'
 import { desktopAPI } from '../bridge'
 import { useAuth } from '../sign-in/auth-provider'
 import { useWorkspaceStore } from '../workspace-store'
 import { Conversations } from './conversations/conversations'
-import { pendingInitialization } from './conversations/pending-initialization'
 import { opportunitiesQuery } from './opportunities'
 import { useBrand } from './use-brand'
-import type { RouteState } from './use-route-state'
 
 /** The area of the query keys to reload when the agent has changed a domain of data. */
 const QUERY_AREAS: Record<string, string> = {
@@ -23,6 +22,9 @@ const QUERY_AREAS: Record<string, string> = {
 const BRAND_DOMAINS = ['brand_identity', 'products', 'competitors', 'questions']
 
 const NONE: never[] = []
+
+/** How often to ask whether a new brand's files have all been imported. */
+const SETUP_INTERVAL_MS = 1000
 
 /** Opens a brand: loads what the page shows of it, and restores or starts its conversation. */
 export function useWorkspaceData(brandId: string) {
@@ -44,18 +46,26 @@ export function useWorkspaceData(brandId: string) {
     isError: haveOpportunitiesFailed,
     refetch: reloadOpportunities,
   } = useQuery(opportunitiesQuery(brandId))
+  const { data: setup, isPending: lacksSetup } = useQuery({
+    queryKey: ['brand-setup', brandId],
+    queryFn: () => brandsApi.getSetup(brandId),
+    refetchInterval: ({ state }) => state.data?.isImporting && SETUP_INTERVAL_MS,
+  })
   const { brand, error, reload } = useBrand(brandId)
-  const isDataLoaded = !!brand && !lacksChats && !lacksOpportunities
-
-  const isNewBrand = (useLocation().state as RouteState)?.pending_init_chat
-  useLayoutEffect(() => {
-    if (isNewBrand) pendingInitialization.add(brandId)
-  }, [isNewBrand, brandId])
+  const isDataLoaded = !!brand && !lacksChats && !lacksOpportunities && !lacksSetup
 
   useLayoutEffect(() => {
     resetRightPanel()
     return conversations.open()
   }, [conversations])
+
+  useLayoutEffect(() => {
+    if (setup) conversations.store.setState({ isInitializing: true })
+  }, [conversations, setup])
+  const isMaterialThere = !!setup && !setup.isImporting
+  useEffect(() => {
+    if (isMaterialThere) tellOfMissingMaterial(setup)
+  }, [isMaterialThere, setup])
 
   const state = useStore(conversations.store)
   const { isInitializing, activeChatId, isNewChat, isCreatingChat } = state
@@ -63,8 +73,8 @@ export function useWorkspaceData(brandId: string) {
   const isRestoring = isUndecided && (!isDataLoaded || chats.length > 0)
 
   useEffect(() => {
-    if (isDataLoaded && isInitializing) return conversations.initializeBrand()
-  }, [conversations, isDataLoaded, isInitializing])
+    if (isDataLoaded && isInitializing && isMaterialThere) return conversations.initializeBrand()
+  }, [conversations, isDataLoaded, isInitializing, isMaterialThere])
 
   useEffect(() => {
     if (isDataLoaded && isRestoring) void conversations.restore()
@@ -95,6 +105,7 @@ export function useWorkspaceData(brandId: string) {
     reloadFailedChats: haveChatsFailed ? reloadChats : undefined,
     reloadFailedOpportunities: haveOpportunitiesFailed ? reloadOpportunities : undefined,
     isDataLoaded,
+    isImporting: !!setup?.isImporting,
     isRestoring,
     brandError: brand ? null : error,
     reloadBrand: reload,

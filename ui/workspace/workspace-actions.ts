@@ -94,12 +94,11 @@ export function createWorkspaceActions({
       if (item.status === 'in_progress' && chats.find(item.chat_id)) return selectChat(item.chat_id)
       if (!(await mayLeave('selectChat'))) return
       const { message, title } = followUpOf(item)
-      const chat_id = await conversations.startWith(message, title)
-      if (
-        chat_id &&
-        !(await changeOpportunity(opportunitiesApi.update(id, { status: 'in_progress', chat_id })))
-      )
-        toast.error(t('workspaceToast.opportunityLinkFailed'))
+      async function link(chat_id: string) {
+        const change = opportunitiesApi.update(id, { status: 'in_progress', chat_id })
+        if (!(await changeOpportunity(change))) toast.error(t('workspaceToast.opportunityLinkFailed'))
+      }
+      await conversations.startWith({ ...message, onAccepted: link }, title)
     },
 
     completeOpportunity: (id: string) =>

@@ -31,6 +31,9 @@ interface ImportJob {
   error?: string
 }
 
+/** Receives the paths that the document's files are about to get, relative to the brand's folder. */
+type BeforeNaming = (paths: string[]) => void
+
 interface Dependencies {
   folder: KnowledgeFolder
   /** Where the files go. */
@@ -51,10 +54,10 @@ export class ImportQueue {
   }
 
   /** Returns the record of the indexed text, which is the companion for a PDF, DOCX or CSV file. */
-  importFile(originalPath: string): Promise<KnowledgeItemSummary> {
+  importFile(originalPath: string, beforeNaming?: BeforeNaming): Promise<KnowledgeItemSummary> {
     const job: ImportJob = { id: randomUUID(), status: 'pending', startedAt: nowISO() }
     this.#jobs.push(job)
-    const outcome = this.#lastJob.then(() => this.#run(job, originalPath))
+    const outcome = this.#lastJob.then(() => this.#run(job, originalPath, beforeNaming))
     this.#lastJob = outcome.catch(() => {})
     return outcome
   }
@@ -78,10 +81,10 @@ export class ImportQueue {
     }
   }
 
-  async #run(job: ImportJob, originalPath: string) {
+  async #run(job: ImportJob, originalPath: string, beforeNaming?: BeforeNaming) {
     job.status = 'parsing'
     try {
-      const result = await this.#import(originalPath, progress => (job.progress = progress))
+      const result = await this.#import(originalPath, progress => (job.progress = progress), beforeNaming)
       Object.assign(job, { status: 'completed', progress: 100, completedAt: nowISO(), result })
       return result
     } catch (cause) {
@@ -92,7 +95,7 @@ export class ImportQueue {
     }
   }
 
-  async #import(originalPath: string, report: (progress: number) => void) {
+  async #import(originalPath: string, report: (progress: number) => void, beforeNaming?: BeforeNaming) {
     const { folder, indexer, parse } = this.#dependencies
     report(20)
     const { size } = await stat(originalPath)
@@ -106,13 +109,13 @@ export class ImportQueue {
     if (error && errorType) throw new AppError('parse_failed', error, { type: errorType })
     if (error) throw new AppError('internal', error)
     report(80)
-    const item = await this.#store(originalPath, content)
+    const item = await this.#store(originalPath, content, beforeNaming)
     report(90)
     await indexer.reindexItemByPath(folder, item.file_path)
     return item
   }
 
-  async #store(originalPath: string, content: string) {
+  async #store(originalPath: string, content: string, beforeNaming?: BeforeNaming) {
     const { folder, directory } = this.#dependencies
     // A leading dot would hide the document from the tree.
     const ownName = basename(originalPath).replace(/^\.+(?=.+\.)/, '')
@@ -122,15 +125,13 @@ export class ImportQueue {
 
     if (!KEPT_EXTENSIONS.includes(extension)) {
       const naming = { first: title + extension, base, extension }
-      const name = await storeUnderFreeName(folder, directory, naming, [{ content }])
+      const name = await storeUnderFreeName(folder, directory, naming, [{ content }], beforeNaming)
       return summarize(folder.brandId, childPath(directory, name), { item_type: 'text', title })
     }
     // The companion needs a longer name than the document.
     const first = Buffer.byteLength(companionName(ownName)) > MAX_NAME_BYTES ? base + extension : ownName
-    const name = await storeUnderFreeName(folder, directory, { first, base, extension }, [
-      { content: await readFile(originalPath) },
-      { content, nameFrom: companionName },
-    ])
+    const files = [{ content: await readFile(originalPath) }, { content, nameFrom: companionName }]
+    const name = await storeUnderFreeName(folder, directory, { first, base, extension }, files, beforeNaming)
     const described = { item_type: 'file', title: withoutExtension(name) } as const
     return summarize(folder.brandId, childPath(directory, companionName(name)), described)
   }

@@ -23,6 +23,8 @@ export async function storeUnderFreeName(
   directory: KnowledgePath,
   { first, base, extension }: { first?: string; base: string; extension: string },
   files: NewFile[],
+  /** Called with the paths that the files are about to get. */
+  beforeNaming?: (paths: string[]) => void,
 ): Promise<string> {
   const pathOf = (name: string, file?: NewFile) => childPath(directory, file?.nameFrom?.(name) ?? name)
   const written = files.map(() => folder.absolute(pathOf(`.tmp-${randomUUID()}`)))
@@ -33,6 +35,7 @@ export async function storeUnderFreeName(
     // Nothing is awaited from here on, so two imports cannot choose the same name.
     const isTaken = (name: string) => files.some(file => folder.has(pathOf(name, file)))
     const name = findFreeName(first ?? base + extension, n => `${base}_${n}${extension}`, isTaken)
+    beforeNaming?.(files.map(file => pathOf(name, file)))
     for (const [i, file] of files.entries()) {
       const target = folder.absolute(pathOf(name, file))
       renameWithRetry(written[i], target)

@@ -65,19 +65,24 @@ export class ThreadStream {
   }
 
   /** Starts a run. Resolves at its end, with whether the worker has kept the input. A failure becomes `error`. */
-  async submit(input: { messages: ChatMessage[] }, options: RunOptions = {}): Promise<boolean> {
+  async submit(
+    input: { messages: ChatMessage[] },
+    options: RunOptions = {},
+    onAccepted?: () => void,
+  ): Promise<boolean> {
     await this.#hydrate()
     if (!this.#isAttached) return false
     const messages = input.messages.map(message => ({ id: crypto.randomUUID(), ...message }))
     for (const message of messages) this.#content.messages.put(message)
     const configurable = { ...options.config?.configurable, thread_id: this.#dependencies.threadId }
     this.#content.interrupts = []
-    const wasReceived = await this.#runCommand('run.start', {
+    const params = {
       ...options,
       input: { ...input, messages },
       config: { ...options.config, configurable },
       assistant_id: '_',
-    })
+    }
+    const wasReceived = await this.#runCommand('run.start', params, onAccepted)
     if (!wasReceived || !this.#error) return wasReceived
     // A run can fail before its input is saved, for example on a full disk.
     const state = await this.#dependencies.threads.getState(this.#dependencies.threadId)
@@ -174,7 +179,7 @@ export class ThreadStream {
     this.store.cancel()
   }
 
-  async #runCommand(method: TransportMethod, params: object): Promise<boolean> {
+  async #runCommand(method: TransportMethod, params: object, onAccepted?: () => void): Promise<boolean> {
     this.#run?.onEnd()
     const run: LocalRun = { isAccepted: false, onEnd() {} }
     const ended = new Promise<void>(resolve => (run.onEnd = resolve))
@@ -189,6 +194,7 @@ export class ThreadStream {
       if (method === 'input.respond') this.#accept(run)
       await transport.send(method, params)
       this.#accept(run)
+      onAccepted?.()
     } catch (error) {
       if (this.#run === run) this.#endRun(error as Error)
       return false

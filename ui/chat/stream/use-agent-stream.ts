@@ -47,20 +47,24 @@ export function useAgentStream({ threadId, brandId, accountId }: ThreadAddress) 
 }
 
 function createActions(current: () => { stream: ThreadStream; thread: ThreadAddress }) {
-  function submit(input: { messages: ChatMessage[] }, options: RunOptions = {}) {
+  function submit(input: { messages: ChatMessage[] }, options: RunOptions = {}, onAccepted?: () => void) {
     const { stream, thread } = current()
     const configurable = { ...options.config?.configurable, brand_id: thread.brandId }
-    return stream.submit(input, { ...options, config: { ...options.config, configurable } })
+    return stream.submit(input, { ...options, config: { ...options.config, configurable } }, onAccepted)
   }
 
   return {
     submit,
 
-    /** Sends the user's message. Resolves at the end of the run, with false if the agent has not kept it. */
-    send: (content: string, configurable?: object, runId?: string) =>
+    /**
+     * Sends the user's message. Resolves at the end of the run, with false if the agent has not kept it; `onAccepted`
+     * is called as soon as the run has begun.
+     */
+    send: (content: string, configurable?: object, runId?: string, onAccepted?: () => void) =>
       submit(
         { messages: [{ type: 'human', content, additional_kwargs: { timestamp: Date.now() } }] },
         { config: { configurable: { ...configurable, ...(runId && { run_id: runId }) } } },
+        onAccepted,
       ),
 
     stop() {

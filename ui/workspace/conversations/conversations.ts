@@ -1,6 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { toast } from 'sonner'
 import { createStore } from 'zustand'
+import { brandsApi } from '../../brands/brands-api'
+import { desktopAPI } from '../../bridge'
 import type { AgentStreamActions } from '../../chat/stream/use-agent-stream'
 import type { AgentAddress } from '../../chat/stream/worker-request'
 import { text } from '../../texts'
@@ -8,18 +10,19 @@ import { tracker } from '../../usage/tracker'
 import { useWorkspaceStore } from '../../workspace-store'
 import { LocalWorkspaceStore, workspaceFileOf } from '../workspace-file'
 import { BrandChats } from './brand-chats'
-import { pendingInitialization } from './pending-initialization'
+import { unsentTexts } from './unsent-texts'
 
 const t = text('workspace')
 
 const INITIALIZATION_DELAY_MS = 2000
-const INITIALIZATION_MESSAGE: OutgoingMessage = { content: '请进行品牌初始化分析' }
 
 interface OutgoingMessage {
   content: string
   /** The user wrote it, so it goes back into the composer when it cannot be sent. */
   isTyped?: boolean
   sourceContext?: { source_type: 'opportunity' | 'risk'; source_id: string }
+  /** Called once the agent has accepted the message. */
+  onAccepted?(threadId: string): void
 }
 
 interface State {
@@ -34,9 +37,6 @@ interface State {
   /** Waits for the active conversation to load. */
   pendingMessage?: OutgoingMessage
 }
-
-/** Typed messages that came back after their brand was left, by brand id. */
-const unsentTexts = new Map<string, string>()
 
 /**
  * Decides which of a brand's conversations is in view, and gets messages to it. Each opened brand has its own
@@ -69,16 +69,16 @@ export class Conversations {
 
   /** Called when the brand comes into view. Returns the function to call when it is left. */
   open() {
-    const { brandId } = this.agent
     this.#isOpen = true
-    this.store.setState({ isInitializing: pendingInitialization.has(brandId) })
-    useWorkspaceStore.getState().setComposerInitialMessage(unsentTexts.get(brandId) ?? null)
-    unsentTexts.delete(brandId)
+    this.store.setState({ isInitializing: false })
+    useWorkspaceStore.getState().setComposerInitialMessage(unsentTexts.take(this.agent))
     this.#workspaceFile
-      .setLastActiveBrandId(brandId)
+      .setLastActiveBrandId(this.agent.brandId)
       .catch(error => console.error('Failed to save last active brandId:', error))
     return () => {
       this.#isOpen = false
+      const { composerInitialMessage } = useWorkspaceStore.getState()
+      if (composerInitialMessage) unsentTexts.add(this.agent, composerInitialMessage)
       this.dropPendingMessage()
       if (this.state.isSending) this.#stream?.stop()
     }
@@ -107,7 +107,11 @@ export class Conversations {
   initializeBrand() {
     const start = async () => {
       const threadId = (await this.#lastActiveThread()) ?? (await this.chats.create())
-      if (threadId) this.show(threadId, INITIALIZATION_MESSAGE)
+      const onAccepted = () =>
+        void brandsApi
+          .endSetup(this.agent.brandId)
+          .catch(error => console.error('Failed to end the setup:', error))
+      if (threadId) this.show(threadId, { content: '请进行品牌初始化分析', onAccepted })
       this.store.setState({ isInitializing: false })
     }
     const timer = setTimeout(start, this.chats.list.length ? 0 : INITIALIZATION_DELAY_MS)
@@ -131,7 +135,7 @@ export class Conversations {
 
   /** `isFirst` says that the active conversation holds no message yet. */
   async send(message: OutgoingMessage, isFirst: boolean) {
-    const { content, sourceContext, isTyped } = message
+    const { content, sourceContext, isTyped, onAccepted } = message
     const { activeChatId } = this.state
     if (isTyped) useWorkspaceStore.getState().setComposerInitialMessage(null)
     if (!activeChatId) return void (await this.startWith(message))
@@ -140,7 +144,9 @@ export class Conversations {
     if (isFirst && this.chats.find(activeChatId)?.isTitleGenerated)
       void this.chats.generateTitle(activeChatId, content, runId)
     this.#trackSend(activeChatId, message)
-    const wasReceived = await this.#stream!.send(content, sourceContext, runId).catch(error => {
+    const wasReceived = await this.#stream!.send(content, sourceContext, runId, () =>
+      onAccepted?.(activeChatId),
+    ).catch(error => {
       console.error('Failed to send the message:', error)
       toast.error(t('sendMessageFailed'))
       return false
@@ -150,7 +156,6 @@ export class Conversations {
 
   sendPendingMessage(isFirst: boolean) {
     const message = this.#takePendingMessage()
-    if (message === INITIALIZATION_MESSAGE) pendingInitialization.delete(this.agent.brandId)
     if (message) void this.send(message, isFirst)
   }
 
@@ -185,10 +190,18 @@ export class Conversations {
     return pendingMessage
   }
 
+  /** Puts a typed message back into the composer, or keeps it for the next time that this account opens the brand. */
   #giveBack({ content, isTyped }: OutgoingMessage) {
     if (!isTyped) return
-    if (this.#isOpen) useWorkspaceStore.getState().setComposerInitialMessage(content)
-    else unsentTexts.set(this.agent.brandId, content)
+    unsentTexts.add(this.agent, content)
+    void this.#showUnsentText()
+  }
+
+  async #showUnsentText() {
+    // With an expired sign-in, this composer is about to make way for the login page.
+    const refreshToken = await desktopAPI.auth.getRefreshToken(this.agent.accountId).catch(() => undefined)
+    const text = this.#isOpen && refreshToken !== null && unsentTexts.take(this.agent)
+    if (text) useWorkspaceStore.getState().setComposerInitialMessage(text)
   }
 
   #trackSend(threadId: string, { content }: OutgoingMessage) {

@@ -30,6 +30,8 @@ export interface NavContent {
   /** Set when the opportunities and risks failed to load. */
   onRetryOpportunities?(): void
   isInitializing: boolean
+  /** A new brand's files are still coming in, which can take minutes. Other brands stay within reach. */
+  isImporting: boolean
   isCreatingChat: boolean
   actions: WorkspaceActions
 }
@@ -39,7 +41,7 @@ export const LeftNav = memo(function LeftNav({
   onToggleCollapse,
   ...content
 }: NavContent & { brand: Brand; onToggleCollapse(): void }) {
-  const { activeChatId, isLoading, isInitializing, isCreatingChat, actions } = content
+  const { activeChatId, isLoading, isInitializing, isImporting, isCreatingChat, actions } = content
   const { isClosing, close } = useClosing('left', onToggleCollapse)
   return (
     <nav
@@ -54,7 +56,7 @@ export const LeftNav = memo(function LeftNav({
         </IconButton>
       </div>
       <div className="window-no-drag flex min-h-0 flex-1 flex-col px-0.5">
-        <BrandSelector current={brand} disabled={isInitializing} actions={actions} />
+        <BrandSelector current={brand} disabled={isInitializing && !isImporting} actions={actions} />
         <button
           type="button"
           aria-current={activeChatId === null && !isLoading && !isInitializing}
@@ -71,7 +73,7 @@ export const LeftNav = memo(function LeftNav({
         <OpportunitySection type="opportunity" {...content} />
         <OpportunitySection type="risk" {...content} />
         <ChatList key={content.chats[0]?.brandId} {...content} />
-        <AccountMenu disabled={isInitializing} onSettingsClick={actions.openSettings} />
+        <AccountMenu disabled={isInitializing && !isImporting} onSettingsClick={actions.openSettings} />
       </div>
     </nav>
   )
