@@ -38,8 +38,12 @@ export const fileRequests = {
   'localfiles:readInfo': request(path, { args: ['path'] }).returns<FileInformation>(),
   'localfiles:readText': request(path, { args: ['path'] }).returns<string>(),
   'localfiles:readBinary': request(path, { args: ['path'] }).returns<{ dataUrl: string; mime: string }>(),
-  'localfiles:writeText': request(path.extend({ content: z.string() }), {
-    args: ['path', 'content'],
+  /**
+   * With `expected`, the file is replaced only while it holds that text. Otherwise the request fails with the code
+   * "conflict", and `details.type` says whether the file is "changed" or "missing".
+   */
+  'localfiles:writeText': request(path.extend({ content: z.string(), expected: z.string().optional() }), {
+    args: ['path', 'content', 'expected'],
   }).returns<{ success: true }>(),
   'localfiles:writeBinary': request(path.extend({ dataUrl: z.string() }), {
     args: ['path', 'dataUrl'],

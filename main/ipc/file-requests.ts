@@ -24,8 +24,8 @@ export function registerFileRequests({ ipc, shell }: Application, userDataDir: s
       const { path, mime } = localFiles.findContent(resolve(request.path))
       return { dataUrl: ipc.contentOf(path, mime), mime }
     },
-    'localfiles:writeText': ({ path, content }) => {
-      localFiles.writeText(resolve(path), content)
+    'localfiles:writeText': ({ path, content, expected }) => {
+      localFiles.writeText(resolve(path), content, expected)
       return done
     },
     'localfiles:writeBinary': ({ path, dataUrl }) => {

@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
 import { assertWritableFileName } from '../../common/file-names'
-import { renameWithRetry, replaceFile, statIfThere } from '../../common/files'
+import { changeFile, renameWithRetry, statIfThere } from '../../common/files'
 import { companionName, isSupportedFile, isSystemFile, isSystemFolder } from '../../common/knowledge'
 import { childPath, type KnowledgePath, movedPath, parentPath } from '../../common/knowledge-path'
 import type { ConflictResolution, KnowledgeItemSummary, MoveResult } from '../../common/knowledge-records'
@@ -41,8 +41,10 @@ export class FileOperations {
   ): Promise<KnowledgeItemSummary> {
     const folder = this.#folder
     const path = folder.resolve(fields.file_path)
-    if (folder.has(path)) throw taken()
-    replaceFile(folder.absolute(path), content)
+    changeFile(folder.absolute(path), () => {
+      if (folder.has(path)) throw taken()
+      return content
+    })
     await this.#indexer.reindexItemByPath(folder, path)
     const item = summarize(folder.brandId, path, fields)
     log.info('[KnowledgeService] Created:', item)

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { decodeText } from '../../common/decode-text'
-import { replaceFile, statIfThere } from '../../common/files'
+import { changeFile, replaceFile, statIfThere } from '../../common/files'
 import type { FileInformation } from '../../common/ipc/requests-files'
 import { extensionOf } from '../../common/knowledge'
 import { log } from '../base/log'
@@ -50,9 +50,13 @@ export function findContent(path: string) {
   return { path: existingFile(path), mime }
 }
 
-export function writeText(path: string, content: string) {
+export function writeText(path: string, content: string, expected?: string) {
   try {
-    replaceFile(path, content)
+    changeFile(path, bytes => {
+      const stored = bytes && decodeText(bytes)
+      if (expected === undefined || stored === expected || stored === content) return content
+      throw new AppError('conflict', '文件已被修改或删除', { type: bytes ? 'changed' : 'missing' })
+    })
   } catch (error) {
     if (!['EACCES', 'EPERM', 'EROFS'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
     const details = { type: 'permission_denied' }

@@ -33,7 +33,7 @@ export async function loadContent(item: DocumentItem): Promise<DocumentContent> 
   }
 }
 
-export async function saveContent(item: DocumentItem, content: string) {
-  const { error } = await desktopAPI.localfiles.writeText(bridgePathOf(item), content)
+export async function saveContent(item: DocumentItem, content: string, expected?: string) {
+  const { error } = await desktopAPI.localfiles.writeText(bridgePathOf(item), content, expected)
   if (error) throw new AppError(error.code, error.message, error.details)
 }

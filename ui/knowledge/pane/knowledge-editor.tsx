@@ -33,7 +33,7 @@ export function KnowledgeEditor({
 }: {
   item: DocumentItem
   loadContent(item: DocumentItem): Promise<DocumentContent>
-  saveContent(item: DocumentItem, content: string): Promise<void>
+  saveContent(item: DocumentItem, content: string, expected?: string): Promise<void>
   onBack(): void
   onDeleted(item: DocumentItem): void
 }) {
@@ -50,9 +50,9 @@ export function KnowledgeEditor({
     if (filename === item.file_path) setRefreshCount(count => count + 1)
   })
 
-  async function save(content: string) {
+  async function save(content: string, expected?: string) {
     try {
-      await saveContent(item, content)
+      await saveContent(item, content, expected)
       tracker.track('workspace_knowledge_editor_save', { ...event, status: 'success' })
     } catch (error) {
       const failure = { status: 'failure', error_message: errorMessage(error) }

@@ -15,13 +15,25 @@ const localTime = (time: string | number) => new Date(time).toLocaleString(langu
 /** Questions are bars and not dialogs, because a dialog would take the keys that the user is typing. */
 export function QuestionBar({ session }: { session: FileSession }) {
   const reason = useStore(session.store, state => state.unsaved?.reason)
+  const hasDraft = useStore(session.store, state => state.unsaved?.hasDraft)
   const draft = useStore(session.store, state => state.offeredDraft)
   const lastModified = useStore(session.store, state => state.shown?.lastModified)
 
   if (reason === 'changed')
     return (
-      <Bar title="此文档已在别处被修改，您的修改尚未保存" detail="查看新版本时，您的修改会留作草稿">
-        <Choice onClick={() => session.takeFileVersion()}>查看新版本</Choice>
+      <Bar
+        title="此文档已在别处被修改，您的修改尚未保存"
+        detail={
+          hasDraft
+            ? '查看新版本时，您的修改会留作草稿'
+            : '您的修改太大，无法留作草稿。查看新版本前，请先复制要保留的内容'
+        }
+      >
+        {hasDraft ? (
+          <Choice onClick={() => session.takeFileVersion()}>查看新版本</Choice>
+        ) : (
+          <Choice onClick={() => session.takeFileVersion({ dropText: true })}>放弃修改并查看新版本</Choice>
+        )}
         <Choice onClick={() => session.saveAnyway()}>用我的版本覆盖</Choice>
       </Bar>
     )

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../../common/app-error'
 import { fakeMain } from '../../testing-bridge'
 import type { SessionSettings } from './file-session'
 
@@ -40,8 +41,10 @@ async function open(settings: Partial<SessionSettings> = {}) {
         ...(disk.text === undefined && { failure: 'missing' }),
       }
     },
-    async onSave(text) {
+    async onSave(text, expected) {
       await disk.beforeWrite?.()
+      if (expected !== undefined && disk.text !== expected && disk.text !== text)
+        throw new AppError('conflict', '', { type: disk.text === undefined ? 'missing' : 'changed' })
       disk.writes.push((disk.text = text))
     },
     ...settings,
@@ -123,6 +126,33 @@ test('text stays pending when neither the file nor the storage takes it', async 
   session.blur()
   await pass()
   expect([disk.text, state().unsaved]).toEqual(['mine', undefined])
+})
+
+test('text that could be stored nowhere is there again when the file is reopened', async () => {
+  localStorage.setItem(DRAFT_KEY, '{"content":"old draft"}')
+  const first = await open()
+  refuseWrites()
+  const storage = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('Quota exceeded')
+  })
+  first.session.change('newest')
+  await first.close()
+
+  const second = await open()
+  expect(second.state()).toMatchObject({ shown: { content: 'newest' }, unsaved: { hasDraft: false } })
+  disk.text = 'agent'
+  disk.beforeWrite = undefined
+  second.session.blur()
+  await pass()
+  expect([disk.text, second.state().unsaved?.reason]).toEqual(['agent', 'changed'])
+  await second.session.takeFileVersion()
+  expect(second.session.getCurrentContent()).toBe('newest')
+
+  storage.mockRestore()
+  await second.session.takeFileVersion()
+  expect([second.session.getCurrentContent(), storedDraft()]).toEqual(['agent', 'newest'])
+  second.session.discardDraft()
+  expect(second.state().offeredDraft?.content).toBe('old draft')
 })
 
 test('a draft that replaces newer text leaves that text as a draft', async () => {

@@ -5,8 +5,8 @@ import { tracker } from '../../usage/tracker'
 import { inTurn } from '../../workspace/in-turn'
 import { type FileLoadResult, fileNameOf, getRendererType, isEditableType } from '../file-types'
 import { type Draft, DraftSlot } from './drafts'
-import { describeSaveFailure, isDiskFull } from './save-failure'
-import { noteUnsavedFile } from './unsaved-files'
+import { describeSaveFailure, isConflict, isDiskFull } from './save-failure'
+import { noteUnsavedFile, unsavedFiles } from './unsaved-files'
 
 export interface SessionSettings {
   fileKey: string
@@ -17,7 +17,11 @@ export interface SessionSettings {
   maxLength?: number
   autoSaveDelay: number
   onLoad(): Promise<FileLoadResult>
-  onSave?(content: string): Promise<void>
+  /**
+   * Without `expected`, replaces whatever the file holds. Otherwise rejects with the code "conflict" when the file holds
+   * another text or is gone, which `details.type` tells apart.
+   */
+  onSave?(content: string, expected?: string): Promise<void>
 }
 
 export interface SessionState {
@@ -96,7 +100,9 @@ export class FileSession {
     const { fileType, readOnly } = this.#settings
     if (result.contentType === 'binary' && isEditableType(fileType))
       console.warn('Expected text content but got binary. Downgrading to fallback renderer.')
+    const earlier = unsavedFiles.getState().get(this.#draft.brandKey)
     this.#takeIn(result)
+    if (earlier && earlier !== this) this.#resume(earlier)
     this.track('editor_file_open', {
       renderer: getRendererType(fileType),
       is_readonly: readOnly,
@@ -171,12 +177,13 @@ export class FileSession {
     return this.#save('auto', { force: true })
   }
 
-  /** The user chose the changed file. Their own text stays available as a draft. */
-  takeFileVersion() {
+  /** The user chose the changed file. Their own text stays available as a draft, unless they gave it up. */
+  takeFileVersion({ dropText = false } = {}) {
     return this.#inQueue(async () => {
       const result = await this.#read()
       if (result.failure) return this.#keepUnsaved(result.failure === 'missing' ? 'missing' : 'failed')
-      if (this.#pending !== undefined) this.#draft.write(this.#pending)
+      const isKept = this.#pending === undefined || this.#draft.write(this.#pending)
+      if (!isKept && !dropText) return this.#keepUnsaved('changed')
       this.#pending = undefined
       this.#takeIn(result)
     })
@@ -197,8 +204,6 @@ export class FileSession {
     if (!offeredDraft) return
     this.#draft.remove()
     this.#closeDraftOffer('editor_draft_discard', offeredDraft)
-    // An earlier session of this file may still hold the discarded text.
-    if (this.#pending === undefined) noteUnsavedFile(this.#draft.brandKey, undefined)
     this.#set({ offeredDraft: this.#draft.offer() })
   }
 
@@ -218,12 +223,11 @@ export class FileSession {
       const event = { save_type: saveType, content_length: text.length }
       this.#set({ isSaving: true })
       try {
-        const obstacle = force ? undefined : await this.#findObstacle(text)
-        if (obstacle) return this.#keepUnsaved(obstacle)
-        await onSave(text)
+        await onSave(text, force ? undefined : (this.#known as string))
         this.#markSaved(text)
         this.track('editor_content_save', { ...event, status: 'success' })
       } catch (error) {
+        if (isConflict(error)) return this.#keepUnsaved(error.details.type)
         console.error(`Failed to save document ${this.#settings.fileKey}:`, error)
         this.#keepUnsaved('failed', error)
         this.track('editor_content_save', { ...event, status: 'failure', error_message: errorMessage(error) })
@@ -231,13 +235,6 @@ export class FileSession {
         this.#set({ isSaving: false })
       }
     })
-  }
-
-  /** Reads the file instead of trusting the watcher, whose report may still be on its way. */
-  async #findObstacle(text: string) {
-    const { content, failure } = await this.#read()
-    if (failure === 'unreadable') throw new Error('The file could not be read before saving')
-    return failure ?? (content !== this.#known && content !== text ? 'changed' : undefined)
   }
 
   #markSaved(text: string) {
@@ -272,6 +269,20 @@ export class FileSession {
     if (this.#draft.read()?.content === result.content) this.#draft.remove()
     const offeredDraft = this.#settings.readOnly ? undefined : this.#draft.offer()
     this.#set({ offeredDraft, loadFailure: undefined, unsaved: undefined })
+  }
+
+  /** Goes on with the text of a closed session that neither the file nor the storage took. */
+  #resume(earlier: FileSession) {
+    const { shown } = this.#state
+    const text = earlier.#pending
+    if (!shown || text === undefined) return
+    earlier.#pending = undefined
+    this.#known = earlier.#known
+    this.#show({ ...shown, content: text })
+    this.#pending = text
+    if (this.#state.offeredDraft?.content === text) this.#draft.adopt(this.#state.offeredDraft)
+    this.#set({ offeredDraft: undefined })
+    void this.#save('auto')
   }
 
   #show(shown: FileLoadResult) {

@@ -3,6 +3,12 @@ import { getIpcErrorMessage } from '../../requests/error-texts'
 
 export const isDiskFull = (error: unknown) => error instanceof AppError && error.code === 'disk_full'
 
+/** The file was changed or deleted by somebody else since it was read. */
+export const isConflict = (
+  error: unknown,
+): error is AppError & { details: { type: 'changed' | 'missing' } } =>
+  error instanceof AppError && error.code === 'conflict'
+
 /** Returns nothing for a failure about which the user can do nothing. */
 export function describeSaveFailure(error: unknown) {
   if (isDiskFull(error)) return '磁盘空间不足，请清理磁盘后重试'
