@@ -6,12 +6,11 @@ import { replaceImageSources } from '../../../common/markdown-images'
 import { desktopAPI } from '../../bridge'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
-import { decodeDataUrl } from '../../viewers/data-url'
 import { fileNameOf } from '../../viewers/file-types'
 import { isTooLongByPictures } from '../../viewers/markdown/embedded-pictures'
 import { findLocalPicture } from '../../viewers/markdown/find-local-picture'
 import type { DocumentItem } from '../item-of-path'
-import { brandPathOf, type DocumentContent } from './document-files'
+import { brandPathOf, isTextItem, loadBytes } from './document-files'
 
 const t = text('workspace')
 
@@ -37,22 +36,16 @@ const getMimeType = (fileType: string) =>
   Object.entries(extensionsByMimeType).find(([, extensions]) => extensions.includes(fileType))?.[0] ??
   'application/octet-stream'
 
-function dataUrlToBlob(url: string) {
-  const { bytes, type } = decodeDataUrl(url)
-  return new Blob([bytes], { type })
-}
+const NOT_READY = { description: '文档未能读取或保存，请处理后重试' }
 
-/** Returns the document's content, or throws when there is none. */
-type Read = () => Promise<DocumentContent>
-
-export async function downloadDocument(item: DocumentItem, read: Read) {
+/** `save` puts the text on show into the file, or throws. */
+export async function downloadDocument(item: DocumentItem, save: () => Promise<void>) {
   const fileType = extensionOf(item.file_path)
   try {
-    const { content, contentType } = await read()
+    await save()
+    const { bytes, type } = await loadBytes(item)
     const href = URL.createObjectURL(
-      contentType === 'binary'
-        ? dataUrlToBlob(content)
-        : new Blob([content], { type: getMimeType(fileType) }),
+      new Blob([bytes], { type: isTextItem(item) ? getMimeType(fileType) : type }),
     )
     Object.assign(document.createElement('a'), { href, download: fileNameOf(item.file_path) }).click()
     URL.revokeObjectURL(href)
@@ -64,7 +57,7 @@ export async function downloadDocument(item: DocumentItem, read: Read) {
     })
   } catch (error) {
     console.error('Failed to download document:', error)
-    toast.error('下载失败，请重试')
+    toast.error('下载失败', NOT_READY)
   }
 }
 
@@ -77,7 +70,8 @@ function withPicturesFromRoot(markdown: string, item: DocumentItem) {
   })
 }
 
-export async function exportDocument(item: DocumentItem, read: Read, format: ExportFormat) {
+/** `read` returns the text on show once the file holds it, or throws. */
+export async function exportDocument(item: DocumentItem, read: () => Promise<string>, format: ExportFormat) {
   const track = (outcome: Record<string, unknown>) =>
     tracker.track('workspace_knowledge_editor_export', {
       brand_id: item.brand_id,
@@ -85,9 +79,9 @@ export async function exportDocument(item: DocumentItem, read: Read, format: Exp
       format,
       ...outcome,
     })
-  let content = ''
+  let content: string | undefined
   try {
-    ;({ content } = await read())
+    content = await read()
     const { data, error } = await desktopAPI.dialogs.exportDocument({
       markdown: await withPicturesFromRoot(content, item),
       format,
@@ -108,10 +102,12 @@ export async function exportDocument(item: DocumentItem, read: Read, format: Exp
   } catch (error) {
     console.error('Failed to export document:', error)
     track({ status: 'failure', error_message: errorMessage(error) })
-    toast.error(t('knowledge.editor.exportFailed'), {
-      description: isTooLongByPictures(content, MAX_EXPORT_LENGTH)
-        ? '文中的图片太大。请删除后重新粘贴，图片会自动缩小'
-        : undefined,
-    })
+    if (content === undefined) toast.error(t('knowledge.editor.exportFailed'), NOT_READY)
+    else
+      toast.error(t('knowledge.editor.exportFailed'), {
+        description: isTooLongByPictures(content, MAX_EXPORT_LENGTH)
+          ? '文中的图片太大。请删除后重新粘贴，图片会自动缩小'
+          : undefined,
+      })
   }
 }

@@ -18,7 +18,7 @@ import { type FileEditorHandle, UnifiedFileEditor } from '../../viewers/unified-
 import { DeleteFileDialog, deleteFile } from '../delete-file-dialog'
 import { useBrandFileWatcher } from '../file-watchers'
 import type { DocumentItem } from '../item-of-path'
-import { brandPathOf, type DocumentContent } from './document-files'
+import { brandPathOf, type DocumentContent, isTextItem } from './document-files'
 import { DownloadMenu } from './download-menu'
 
 const t = text('workspace')
@@ -61,16 +61,20 @@ export function KnowledgeEditor({
     }
   }
 
-  async function readStoredFile() {
-    const file = await loadContent(item)
-    if (file.failure) throw new Error(`The file is ${file.failure}`)
-    return file
+  /** Downloads, exports and publishing read the file, so they must not go on unless it holds the text on show. */
+  async function saveShownText() {
+    if (isTextItem(item) && !(await editor.current?.flushSave())) throw new Error('The document is not saved')
   }
 
-  /** Publishing reads the file, so it must not go on unless the file holds the text on show. */
+  async function readSavedText() {
+    await saveShownText()
+    const { content, failure } = await loadContent(item)
+    if (failure) throw new Error(`The file is ${failure}`)
+    return content
+  }
+
   async function saveForPublishing() {
-    if (!(await editor.current?.flushSave())) throw new Error('The document is not saved')
-    const { content } = await readStoredFile()
+    const content = await readSavedText()
     setPublishContent(content)
     return content
   }
@@ -109,7 +113,7 @@ export function KnowledgeEditor({
         title={<span title={item.title}>{item.title}</span>}
         actions={
           <>
-            <DownloadMenu item={item} read={readStoredFile} />
+            <DownloadMenu item={item} save={saveShownText} read={readSavedText} />
             <IconButton label={t('knowledge.editor.delete')} onClick={() => setIsDeleteOpen(true)}>
               <Trash2 className="size-4" />
             </IconButton>

@@ -1,0 +1,36 @@
+// @vitest-environment jsdom
+import { toast } from 'sonner'
+import { expect, test, vi } from 'vitest'
+import { readKnowledgePath } from '../../../common/knowledge-path'
+import { fakeMain } from '../../testing-bridge'
+import { itemOfPath } from '../item-of-path'
+
+const { downloadDocument, exportDocument } = await import('./download-and-export')
+
+vi.mock('sonner', () => ({ toast: { error: vi.fn(), success: vi.fn() } }))
+
+const item = itemOfPath('6b8f0c1e-1111-4222-8333-444455556666', readKnowledgePath('价格.csv'))
+
+test('a download waits for the save and holds the bytes of the file', async () => {
+  const inGbk = Buffer.from('bcdbb8f1', 'hex')
+  let stored = Buffer.from('old')
+  const blobs: Blob[] = []
+  Object.assign(URL, { createObjectURL: (blob: Blob) => blobs.push(blob), revokeObjectURL() {} })
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+  fakeMain.handle({
+    'localfiles:readBinary': () => ({
+      dataUrl: `data:application/octet-stream;base64,${stored.toString('base64')}`,
+      mime: 'application/octet-stream',
+    }),
+  })
+  await downloadDocument(item, async () => void (stored = inGbk))
+  expect(Buffer.from(await blobs[0].arrayBuffer())).toEqual(inGbk)
+})
+
+test('nothing is downloaded or exported when the text on show could not be saved', async () => {
+  const refuse = () => Promise.reject(new Error('The document is not saved'))
+  await downloadDocument(item, refuse)
+  await exportDocument(item, refuse, 'docx')
+  expect(vi.mocked(toast.error).mock.calls.map(([title]) => title)).toEqual(['下载失败', '导出失败，请重试'])
+  expect(fakeMain.calls('dialog:exportDocument')).toEqual([])
+})
