@@ -25,6 +25,8 @@ export const childPath = (folder: KnowledgePath, name: string) => `${folder}/${n
 
 export const parentPath = (path: KnowledgePath) => path.slice(0, path.lastIndexOf('/')) as KnowledgePath
 
+export const isBelow = (path: KnowledgePath, folder: KnowledgePath) => path.startsWith(`${folder}/`)
+
 /** Returns the new path of an entry whose folder was renamed or moved, or of the folder itself. */
 export const movedPath = (path: KnowledgePath, from: KnowledgePath, to: KnowledgePath) =>
   (to + path.slice(from.length)) as KnowledgePath

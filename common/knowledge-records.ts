@@ -10,6 +10,8 @@ export interface KnowledgeTreeNode {
   path: KnowledgePath
   kind: 'dir' | 'file'
   isSystemDir?: boolean
+  /** The application may not list this folder, so its children are unknown. */
+  isUnreadable?: boolean
   isSystemFile?: boolean
   systemFileDisplayName?: string
   children?: KnowledgeTreeNode[]

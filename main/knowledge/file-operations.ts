@@ -6,7 +6,7 @@ import { errorMessage } from '../../common/error-message'
 import { assertWritableFileName } from '../../common/file-names'
 import { changeFile, renameWithRetry, statIfThere } from '../../common/files'
 import { companionName, isSupportedFile, isSystemFile, isSystemFolder } from '../../common/knowledge'
-import { childPath, type KnowledgePath, movedPath, parentPath } from '../../common/knowledge-path'
+import { childPath, isBelow, type KnowledgePath, movedPath, parentPath } from '../../common/knowledge-path'
 import type { ConflictResolution, KnowledgeItemSummary, MoveResult } from '../../common/knowledge-records'
 import type { KnowledgeItem } from '../../common/schemas/knowledge-items'
 import { log } from '../base/log'
@@ -244,7 +244,7 @@ const holdsNoFile = (folder: string) =>
 const taken = () => new AppError('conflict', '目标文件已存在')
 
 function refuseIntoItself({ from, to }: Move) {
-  if (to.startsWith(`${from}/`)) throw new AppError('validation', '不能把文件夹移动到它自己的子文件夹中')
+  if (isBelow(to, from)) throw new AppError('validation', '不能把文件夹移动到它自己的子文件夹中')
 }
 
 function undeletable(path: string, error: unknown) {

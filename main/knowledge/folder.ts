@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, posix, sep } from 'node:path'
 import { AppError } from '../../common/app-error'
@@ -28,8 +28,13 @@ export class KnowledgeFolder {
     return join(this.brandDir, path)
   }
 
+  /** A path that may not be examined counts as taken. */
   has(path: KnowledgePath) {
-    return existsSync(this.absolute(path))
+    try {
+      return statSync(this.absolute(path), { throwIfNoEntry: false }) !== undefined
+    } catch (error) {
+      return !isMissing(error)
+    }
   }
 
   /** Returns the path of the file that holds an imported document's text, if there is one. */
@@ -71,11 +76,23 @@ export class KnowledgeFolder {
       }))
   }
 
-  /** Lists the accepted files below a folder, depth first. */
-  async listFiles(folder: KnowledgePath, accepts: (name: string) => boolean): Promise<KnowledgePath[]> {
+  /**
+   * Lists the accepted files below a folder, depth first. A folder that may not be read fails the listing, unless the
+   * caller takes note of it.
+   */
+  async listFiles(
+    folder: KnowledgePath,
+    accepts: (name: string) => boolean,
+    onUnreadable?: (folder: KnowledgePath) => void,
+  ): Promise<KnowledgePath[]> {
     const lists: KnowledgePath[][] = []
-    for (const { name, path, isFolder } of await this.entries(folder))
-      if (isFolder) lists.push(await this.listFiles(path, accepts))
+    const entries = await this.entries(folder).catch(error => {
+      if (!onUnreadable) throw error
+      onUnreadable(folder)
+      return []
+    })
+    for (const { name, path, isFolder } of entries)
+      if (isFolder) lists.push(await this.listFiles(path, accepts, onUnreadable))
       else if (accepts(name)) lists.push([path])
     return lists.flat()
   }

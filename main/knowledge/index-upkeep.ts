@@ -1,10 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { statIfThere } from '../../common/files'
 import { isTextIndexable } from '../../common/knowledge'
-import { KNOWLEDGE_ROOT } from '../../common/knowledge-path'
+import { isBelow, KNOWLEDGE_ROOT, type KnowledgePath } from '../../common/knowledge-path'
 import type { StartupReport } from '../../common/knowledge-records'
 import { log } from '../base/log'
-import type { KnowledgeRepo } from '../db/knowledge-repo'
+import type { KnowledgeRepo, KnowledgeRow } from '../db/knowledge-repo'
 import { type DocumentIndexer, isUpToDate } from './document-indexer'
 import type { KnowledgeFolder } from './folder'
 import type { SafeWrites } from './safe-writes'
@@ -31,9 +31,9 @@ export class IndexUpkeep {
     const { brandId } = folder
     safeWrites.repairPendingCommits(folder)
 
-    const files = await folder.listFiles(KNOWLEDGE_ROOT, isTextIndexable)
+    const { files, isHidden } = await listIndexable(folder)
     signal.throwIfAborted()
-    const live = repo.list(brandId).filter(row => row.status !== 'deleted')
+    const live = repo.list(brandId).filter(row => row.status !== 'deleted' && !isHidden(row))
     const rows = new Map(live.map(row => [row.file_path, row]))
     let driftedCount = 0
     let repairedCount = 0
@@ -65,8 +65,8 @@ export class IndexUpkeep {
 
     // The rows are read first, so that a document created during the listing is not taken for a vanished one.
     const rows = repo.list(folder.brandId)
-    const files = new Set(await folder.listFiles(KNOWLEDGE_ROOT, isTextIndexable))
-    for (const row of rows.filter(({ file_path }) => !files.has(file_path))) {
+    const { files, isHidden } = await listIndexable(folder)
+    for (const row of rows.filter(row => !files.has(row.file_path) && !isHidden(row))) {
       await nextTurn(undefined, { signal })
       await indexer.forget(row)
     }
@@ -95,4 +95,12 @@ export class IndexUpkeep {
     }
     return { brandId, totalItems, ...counts, healthy: counts.completed, broken: counts.failed }
   }
+}
+
+/** Also tells which rows lie in a folder that may not be read. Nothing is known about their files. */
+async function listIndexable(folder: KnowledgeFolder) {
+  const unreadable: KnowledgePath[] = []
+  const files = await folder.listFiles(KNOWLEDGE_ROOT, isTextIndexable, path => unreadable.push(path))
+  const isHidden = ({ file_path }: KnowledgeRow) => unreadable.some(path => isBelow(file_path, path))
+  return { files: new Set(files), isHidden }
 }

@@ -1,12 +1,15 @@
 import * as fs from 'node:fs'
+import * as fsPromises from 'node:fs/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { replaceFile } from '../../common/files'
+import type { KnowledgeTreeNode } from '../../common/knowledge-records'
 import { splitIntoChunks } from './chunks'
 import { FILE_LOCK_TIMEOUT_MS, FileLocks } from './file-locks'
 import { BRAND, inKnowledge, OTHER_BRAND, openTestKnowledge, type TestKnowledge } from './testing'
 
 vi.mock('node:fs', { spy: true })
+vi.mock('node:fs/promises', { spy: true })
 
 let base: TestKnowledge
 beforeEach(() => void (base = openTestKnowledge()))
@@ -114,6 +117,24 @@ test('a row with an old key is found, and gets the new key when it is written', 
   await base.ask('verifyStartup')
   const keys = base.db.prepare('SELECT id FROM knowledge_items WHERE brand_id = ?').pluck().all(BRAND)
   expect([keys, base.indexed('旧版本')]).toEqual([[`brands/${BRAND}/knowledge/a.md`], []])
+})
+
+test('a subfolder that may not be read hides nothing else and keeps its documents in the index', async () => {
+  await base.create('a.md', '能读的文字')
+  await base.create('locked/b.md', '锁住的文字')
+  const { readdir } = await vi.importActual<typeof fsPromises>('node:fs/promises')
+  const refuse = (path: unknown, ...rest: unknown[]) =>
+    path === base.pathOf('locked')
+      ? Promise.reject(Object.assign(new Error('EACCES: permission denied'), { code: 'EACCES' }))
+      : (readdir as (...all: unknown[]) => unknown)(path, ...rest)
+  vi.mocked(fsPromises.readdir).mockImplementation(refuse as typeof readdir)
+
+  const tree: KnowledgeTreeNode[] = (await base.ask('getTree')).data
+  expect(tree.slice(-2)).toMatchObject([{ name: 'locked', isUnreadable: true }, { name: 'a.md' }])
+  await base.ask('rebuildIndex')
+  expect((await base.ask('verifyStartup')).data).toMatchObject({ totalItems: 2, healthy: 2 })
+  expect([base.indexed('能读的'), base.indexed('锁住的')]).toEqual([['a.md'], ['locked/b.md']])
+  vi.mocked(fsPromises.readdir).mockReset()
 })
 
 test('a rebuild drops the rows of vanished files and keeps the chunks of an unreadable one', async () => {

@@ -58,7 +58,9 @@ post({ type: 'ready' })
 
 async function search(folder: KnowledgeFolder, options: LineSearchOptions, signal: AbortSignal) {
   const matcher = createLineMatcher(options)
-  const files = (await folder.listFiles(KNOWLEDGE_ROOT, isTextIndexable)).sort(new Intl.Collator().compare)
+  const files = (await folder.listFiles(KNOWLEDGE_ROOT, isTextIndexable, () => {})).sort(
+    new Intl.Collator().compare,
+  )
   const results: FileMatches[] = []
   let remaining = options.limit
   let pieceStartedAt = performance.now()

@@ -13,6 +13,7 @@ import {
 } from '../../common/knowledge'
 import { childPath, KNOWLEDGE_ROOT, type KnowledgePath } from '../../common/knowledge-path'
 import type { KnowledgeTreeNode } from '../../common/knowledge-records'
+import { log } from '../base/log'
 import type { KnowledgeFolder } from './folder'
 import { itemTypeOf, summarize } from './item-records'
 
@@ -25,8 +26,9 @@ export async function getTree(folder: KnowledgeFolder): Promise<KnowledgeTreeNod
   const found = await scan(folder, KNOWLEDGE_ROOT)
   const systemFolders = Object.values(KNOWLEDGE_SYSTEM_DIRS).map(({ path: name, displayName }) => {
     const path = childPath(KNOWLEDGE_ROOT, name)
-    const { children = [] } = found.find(node => node.path === path) ?? {}
-    return { id: path, name: displayName, path, kind: 'dir' as const, isSystemDir: true, children }
+    const onDisk = found.find(node => node.path === path)
+    const missing = { id: path, path, kind: 'dir' as const, children: [] }
+    return { ...missing, ...onDisk, name: displayName, isSystemDir: true }
   })
   return [...systemFolders, ...found.filter(node => !isSystemFolder(node.path))]
 }
@@ -35,8 +37,11 @@ async function scan(folder: KnowledgeFolder, parent: KnowledgePath): Promise<Kno
   const nodes: KnowledgeTreeNode[] = []
   for (const { name, path, isFolder } of await folder.entries(parent)) {
     if (isFolder) {
-      const children = await scan(folder, path)
-      nodes.push({ id: path, name, path, kind: 'dir', isSystemDir: false, children })
+      const children = await scan(folder, path).catch(error => {
+        log.warn(`[KnowledgeService] Failed to read folder ${path}:`, error)
+      })
+      const node = { id: path, name, path, kind: 'dir' as const, isSystemDir: false }
+      nodes.push({ ...node, children: children ?? [], ...(!children && { isUnreadable: true }) })
     } else if (isSupportedFile(name) && nodes.push(fileNode(folder, path, name)) % FILES_PER_SLICE === 0)
       await nextTurn()
   }

@@ -86,6 +86,14 @@ export function KnowledgeTreeRow({
           >
             {labelOf(node)}
           </span>
+          {node.isUnreadable && (
+            <span
+              title="应用没有读取此文件夹的权限"
+              className="ml-2 shrink-0 text-caption font-normal text-muted-foreground"
+            >
+              无法读取
+            </span>
+          )}
           <button
             type="button"
             title="更多操作"
