@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
-import { act, fireEvent, screen } from '@testing-library/react'
-import { expect, test, vi } from 'vitest'
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
+import { afterEach, expect, test, vi } from 'vitest'
 import { renderScreen } from '../../testing-screen'
 import { PaneLayout } from './pane-layout'
+
+afterEach(cleanup)
 
 test('in a narrow window the navigation gives way to the chat, and a wider window restores it', () => {
   const container = vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(1024)
@@ -17,4 +19,18 @@ test('in a narrow window the navigation gives way to the chat, and a wider windo
   container.mockReturnValue(1400)
   act(() => void dispatchEvent(new Event('resize')))
   expect(divider.ariaValueNow).toBe('300')
+})
+
+test('a narrow window does not replace the width that was chosen for the right panel', () => {
+  localStorage.setItem('velmora_right_panel_width', '900')
+  const container = vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(1400)
+  renderScreen(<PaneLayout left="" chat="" right="" isLeftOpen onCollapseLeft={() => {}} />)
+  const [left, right] = screen.getAllByRole('separator')
+  expect(right.ariaValueNow).toBe('644')
+  fireEvent.keyDown(left, { key: 'ArrowLeft' })
+
+  container.mockReturnValue(1920)
+  act(() => void dispatchEvent(new Event('resize')))
+  expect([left.ariaValueNow, right.ariaValueNow]).toEqual(['284', '900'])
+  expect(localStorage.getItem('velmora_right_panel_width')).toBe('900')
 })

@@ -23,23 +23,20 @@ export interface Resize {
 export function usePaneWidths(isLeftOpen: boolean, onCollapseLeft: () => void) {
   const container = useRef<HTMLDivElement>(null)
   const [containerWidth, setContainerWidth] = useState(innerWidth)
-  const [chosen, setChosen] = useState(() => limitWidths(loadWidths(), innerWidth, true))
+  const [chosen, setChosen] = useState(loadWidths)
   // A narrow window has no room for both chosen widths. The navigation gives way, as it does during a drag.
-  const widths = calculateRightDrag(containerWidth, isLeftOpen, chosen, 0)
+  const fitting = limitWidths(chosen, containerWidth, isLeftOpen)
+  const widths = calculateRightDrag(containerWidth, isLeftOpen, fitting, 0)
 
   useEffect(() => saveWidths(chosen), [chosen])
 
   useEffect(() => {
-    function limit() {
-      const { clientWidth } = container.current!
-      setContainerWidth(clientWidth)
-      setChosen(now => limitWidths(now, clientWidth, isLeftOpen))
-    }
-    limit()
+    const measure = () => setContainerWidth(container.current!.clientWidth)
+    measure()
     // The engine sends at most one resize event per frame.
-    addEventListener('resize', limit)
-    return () => removeEventListener('resize', limit)
-  }, [isLeftOpen])
+    addEventListener('resize', measure)
+    return () => removeEventListener('resize', measure)
+  }, [])
 
   function beginResize(panel: Side): Resize {
     let latest = widths
@@ -51,7 +48,11 @@ export function usePaneWidths(isLeftOpen: boolean, onCollapseLeft: () => void) {
             ? calculateLeftDrag(clientWidth, widths, offset)
             : { ...calculateRightDrag(clientWidth, isLeftOpen, widths, offset), shouldCollapse: false }
         latest = next
-        setChosen(shouldCollapse ? chosen : next)
+        setChosen({
+          // A pane that the movement leaves alone keeps its chosen width, even where it does not fit at present.
+          left: next.left === widths.left ? chosen.left : next.left,
+          right: next.right === widths.right ? chosen.right : next.right,
+        })
         if (shouldCollapse) onCollapseLeft()
         return !shouldCollapse
       },
