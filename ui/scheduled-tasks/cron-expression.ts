@@ -114,22 +114,29 @@ const normalize = (expression: string) =>
 export function formatCronToReadable(expression: string) {
   const fields = expression.split(' ')
   if (fields.length !== 5) return expression
-  const [minute, hour, day, , weekday] = fields
-  if (areAny(minute, hour, day, weekday)) return '每分钟'
-  if (isStep(minute) && areAny(hour, day, weekday)) return `每${stepOf(minute)}分钟`
-  if (isStep(hour) && minute === '0' && areAny(day, weekday)) return `每${stepOf(hour)}小时`
-  const days = weekday === '*' ? wordDays(day) : wordWeekdays(weekday)
+  const [minute, hour, day, month, weekday] = fields
+  if (areAny(...fields)) return '每分钟'
+  if (isStep(minute) && areAny(hour, day, month, weekday)) return `每${stepOf(minute)}分钟`
+  if (isStep(hour) && minute === '0' && areAny(day, month, weekday)) return `每${stepOf(hour)}小时`
+  if (!isNumber(minute)) return expression
+  if (areAny(hour, day, month, weekday)) return Number(minute) ? `每小时的第${Number(minute)}分钟` : '每小时'
+  const days = isNumber(hour) && month === '*' && wordDays(day, weekday)
   return days ? `${days} ${timeOf(hour, minute)}` : expression
 }
 
-function wordDays(day: string) {
-  if (day === '*') return '每天'
-  return isStep(day) ? `每隔${stepOf(day)}天` : `每月${day}日`
+const isNumber = (field: string) => /^\d+$/.test(field)
+
+function wordDays(day: string, weekday: string): string | undefined {
+  if (areAny(day, weekday)) return '每天'
+  if (day === '*') return wordWeekdays(weekday)
+  if (weekday !== '*') return
+  if (isStep(day)) return `每隔${stepOf(day)}天`
+  return /^[\d,-]+$/.test(day) ? `每月${day}日` : undefined
 }
 
 function wordWeekdays(weekday: string): string | undefined {
-  const [, from, to] = /^(\d+)-(\d+)$/.exec(weekday)?.map(Number) ?? []
+  const [, from, to] = /^(\d)-(\d)$/.exec(weekday)?.map(Number) ?? []
   if (from < to && to <= 6) return `${WEEKDAY_NAMES[from]}至${WEEKDAY_NAMES[to]}`
-  const listed = weekday.includes(',') ? weekday.split(',').map(Number).filter(isWeekday) : []
-  return listed.map(day => WEEKDAY_NAMES[day]).join('、') || WEEKDAY_NAMES[leadingNumber(weekday)]
+  const names = weekday.split(',').map(day => (isNumber(day) ? WEEKDAY_NAMES[Number(day)] : undefined))
+  return names.every(Boolean) ? names.join('、') : undefined
 }
