@@ -180,6 +180,18 @@ test('only web and knowledge links of an answer lead anywhere, and its HTML stay
   })
 })
 
+test('a web address in a message of the user ends where the Chinese text goes on', () => {
+  const content =
+    '官网https://liye.cn/about?a=1是新的，旧的是http://old.cn。见 https://立夜.中国/关于 和 https://b.cn.'
+  show({ messages: [{ ...question, content }] })
+  expect(screen.getAllByRole('link').map(link => link.textContent)).toEqual([
+    'https://liye.cn/about?a=1',
+    'http://old.cn',
+    'https://立夜.中国/关于',
+    'https://b.cn',
+  ])
+})
+
 test('steps name their skill or file, and a finished one opens a knowledge file', () => {
   const skill = step('1', 'read_file', { file_path: '/skills/brand-profiler/SKILL.md' })
   const steps = [skill, resultOf('1'), step('2', 'read_file', { file_path: '/knowledge/50%25 #1.md' })]

@@ -63,9 +63,12 @@ export function LinkRenderer({
   )
 }
 
-/** Shows plain text with its web addresses as links. An address ends at the next white space. */
+/** Chinese text often follows an address without a space. It belongs to one only if the address begins with it. */
+const WEB_ADDRESS = /(https?:\/\/(?:[\w.~:/?#@!$&'()*+,;=%[\]-]+(?<![.,;:!?])|[^\s\w]\S*))/
+
+/** Shows plain text with its web addresses as links. */
 export const TextWithLinks = ({ text, ...source }: { text: string } & LinkSource) =>
-  text.split(/(https?:\/\/\S+)/).map((part, index) =>
+  text.split(WEB_ADDRESS).map((part, index) =>
     index % 2 ? (
       <LinkRenderer
         key={index}
