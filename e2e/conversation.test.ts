@@ -202,6 +202,32 @@ test('copied text keeps its structure and leaves the styles of the window behind
   )
 })
 
+function signalAgent(signal: NodeJS.Signals) {
+  const { pid } = chat.process
+  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
+  process.kill(Number(children.find(id => desktop.commandOf(id).includes('worker/start'))), signal)
+}
+
+test('a message that finds the agent hung is answered after a retry', async () => {
+  signalAgent('SIGSTOP')
+  await chat.say('还在吗')
+  await shows('智能体没有回应')
+  await pressEnterOn('[role=status] button::-p-text(重试)')
+  await shows('好的')
+  expect(lastRequest()).toContain('还在吗')
+  await runEnds()
+  expect(await textOf(CONVERSATION)).not.toContain('没有回应')
+
+  signalAgent('SIGSTOP')
+  await chat.say('第二句')
+  await shows('智能体没有回应')
+  await pressEnterOn('[role=status] button::-p-text(重试)')
+  await expect.poll(() => textOf(EDITOR), { timeout: 30_000 }).toBe('第二句')
+  await pressEnterOn(EDITOR)
+  await expect.poll(lastRequest, { timeout: 30_000 }).toContain('第二句')
+  await runEnds()
+})
+
 test('a missing model and a killed agent end in errors that a retry gets past', async () => {
   chat.setModel(false)
   await chat.say('你好')
@@ -212,9 +238,7 @@ test('a missing model and a killed agent end in errors that a retry gets past', 
   await pressEnterOn('[role=alert] ::-p-text(重试)')
   await shows('说到一半')
 
-  const { pid } = chat.process
-  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
-  process.kill(Number(children.find(id => desktop.commandOf(id).includes('worker/start'))), 'SIGKILL')
+  signalAgent('SIGKILL')
   await shows('连接已断开')
   await runEnds()
   await pressEnterOn('[role=alert] button::-p-text(重试)')
