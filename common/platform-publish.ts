@@ -27,9 +27,24 @@ export interface PublishPlatformResult {
   platformArticleId?: string
   type?: 'published' | 'draft'
   error?: { code: string; message: string }
+  /** The reply to the post was lost, so the article may be online although `success` is false. */
+  mayBePosted?: boolean
   imageFailures?: { source: string; message: string }[]
   /** Added by the main process once the post is recorded. */
   publishRecordId?: string
+}
+
+/** An article that was sent to a platform and whose outcome is not known yet. */
+export interface UnfinishedPost {
+  id: string
+  brandId: string
+  docId: string
+  title: string
+  platformCode: string
+  platformName: string
+  loginUrl: string
+  /** If false, the application ended or the reply was lost, and the article may be online without a record. */
+  isRunning: boolean
 }
 
 export interface PublishProgress {

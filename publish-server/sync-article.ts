@@ -13,17 +13,34 @@ export function syncArticle(request: SyncArticleArguments, platforms: readonly P
   const cookiesByCode = new Map(request.platforms.map(({ code, cookies }) => [code, cookies]))
   return Promise.all(
     Array.from(cookiesByCode, async ([platformCode, cookies]): Promise<PublishPlatformResult> => {
+      const platform = platforms.find(({ code }) => code === platformCode)
+      let isSent = false
       try {
-        const platform = platforms.find(({ code }) => code === platformCode)
-        return { platformCode, success: true, type: 'published', ...(await post(request, platform, cookies)) }
+        const posted = await post(request, platform, cookies, () => void (isSent = true))
+        return { platformCode, success: true, type: 'published', ...posted }
       } catch (error) {
-        return { platformCode, success: false, error: describeFailure(error) }
+        if (error instanceof AppError)
+          return { platformCode, success: false, error: { code: error.code, message: error.message } }
+        // The failure may have hit the reply to a successful post.
+        const { code, message } = describeFailure(error)
+        const advice = isSent ? '文章可能已经发出，请先到平台查看' : '文章没有发出，请稍后重试'
+        return {
+          platformCode,
+          success: false,
+          error: { code, message: `${message}，${advice}` },
+          mayBePosted: isSent,
+        }
       }
     }),
   )
 }
 
-async function post(request: SyncArticleArguments, platform: Platform | undefined, cookies: PublishCookie[]) {
+async function post(
+  request: SyncArticleArguments,
+  platform: Platform | undefined,
+  cookies: PublishCookie[],
+  noteSending: () => void,
+) {
   const { adapter, name = '这个平台' } = platform ?? {}
   if (!adapter) throw new AppError('unsupported', `暂不支持发布到${name}，文章没有发出`)
   // Posting in public when a draft was asked for could not be undone.
@@ -49,6 +66,7 @@ async function post(request: SyncArticleArguments, platform: Platform | undefine
   const uploadedCovers = await Promise.all(request.coverImages.slice(0, adapter.maxCovers).map(upload))
   const covers = uploadedCovers.filter(address => address !== undefined)
 
+  noteSending()
   const posted = await adapter.post({ title: request.title, content, tags: request.tags, covers }, cookies)
   return { ...posted, ...(imageFailures.length > 0 && { imageFailures }) }
 }
@@ -56,9 +74,8 @@ async function post(request: SyncArticleArguments, platform: Platform | undefine
 function describeFailure(error: unknown) {
   if (error instanceof AppError) return { code: error.code, message: error.message }
   const { code, isTimeout } = describeFetchFailure(error)
-  const reason = isTimeout ? '连接超时' : `连接失败${code && `（${code}）`}`
   return {
     code: isTimeout ? 'timeout' : 'network_error',
-    message: `${reason}，重试前请先在平台上确认文章是否已发出`,
+    message: isTimeout ? '连接超时' : `连接失败${code && `（${code}）`}`,
   }
 }

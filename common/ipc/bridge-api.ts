@@ -103,7 +103,8 @@ export const electronAPI = {
     onChanged: on('article-publishes:changed'),
   },
   platformPublish: {
-    ...area('platformPublish', 'listPlatforms', 'checkAuth', 'publish'),
+    ...area('platformPublish', 'listPlatforms', 'checkAuth', 'publish', 'listUnfinished', 'forgetUnfinished'),
+    onUnfinishedChanged: on('platformPublish:unfinishedChanged'),
     onProgress: on('platformPublish:progress'),
   },
   questions: area('questions', 'list', 'sync', 'delete', 'remove'),

@@ -1,7 +1,7 @@
 import type { AgentAppEvent, StreamMessage } from '../agent/messages'
 import type { BrowserOccupancyInfo, BrowserStatus } from '../browser-status'
 import type { AnalysisQueue } from '../insights'
-import type { PublishProgress } from '../platform-publish'
+import type { PublishProgress, UnfinishedPost } from '../platform-publish'
 import type { SearchProgress } from '../platform-search'
 import type { PublishStatusChange } from '../publish-records'
 import type { DiskSpaceStatus, UpdateStatus } from './requests-system'
@@ -31,4 +31,5 @@ export interface WindowEvents {
   'agent:app-event': AgentAppEvent
   'agent-transport:stream-chunk': StreamMessage
   'platformPublish:progress': PublishProgress
+  'platformPublish:unfinishedChanged': UnfinishedPost[]
 }

@@ -4,6 +4,7 @@ import {
   type PublishPlatformMeta,
   type PublishPlatformResult,
   publishOptionsSchema,
+  type UnfinishedPost,
 } from '../platform-publish'
 import { brandId, knowledgePath, nothing, requiredText } from './guards'
 import { request } from './request'
@@ -23,4 +24,6 @@ export const platformPublishRequests = {
       coverImageNames: z.array(z.string()).optional(),
     }),
   ).returns<PublishPlatformResult[]>(),
+  'platformPublish:listUnfinished': request(nothing).returns<UnfinishedPost[]>(),
+  'platformPublish:forgetUnfinished': request(z.object({ ids: z.array(z.string()) })).returns<void>(),
 }

@@ -130,14 +130,19 @@ export function wireDataServices(services: Services) {
   const signIns = new PlatformSignIns()
   signIns.watch(application.partition, change => broadcast('browser:authChanged', change))
   const publishing = createPlatformPublishing({
+    db,
     appPath: application.appPath,
     userDataDir,
     partition: application.partition,
     records: records.service,
     onPlatforms: platforms => signIns.setPlatforms(platforms),
+    onUnfinishedPostsChanged(posts) {
+      services.closeGuard.isPublishing = posts.some(post => post.isRunning)
+      broadcast('platformPublish:unfinishedChanged', posts)
+    },
   })
   services.publishClient = publishing.client
-  registerPlatformPublishHandlers(ipc, publishing.service)
+  registerPlatformPublishHandlers(ipc, publishing)
 
   const searches = createSearches({
     db,

@@ -15,6 +15,7 @@ import { convertLocalImagesToDataUri, loadCachedCoverImages } from './article-im
 import type { PublishContextProvider } from './publish-context-provider'
 import type { PublishMcpClient } from './publish-mcp-client'
 import type { ArticlePublishService } from './records/article-publish-service'
+import type { UnfinishedPosts } from './unfinished-posts'
 
 const PUBLISH_TIMEOUT_MS = 5 * 60_000
 const QUERY_TIMEOUT_MS = 30_000
@@ -23,6 +24,7 @@ export interface Dependencies {
   client: Pick<PublishMcpClient, 'callTool'>
   context: PublishContextProvider
   records: Pick<ArticlePublishService, 'create'>
+  unfinishedPosts: Pick<UnfinishedPosts, 'begin'>
   /** Called whenever the platforms have been listed. */
   onPlatforms(platforms: PublishPlatformMeta[]): void
 }
@@ -69,25 +71,49 @@ export class PlatformPublishService {
   }
 
   async publishFromKnowledge(publication: Publication): Promise<PublishPlatformResult[]> {
-    const { brandId, filePath, options = { publishDirectly: true } } = publication
+    const { brandId, filePath } = publication
+    const { context, unfinishedPosts } = this.#dependencies
+    const article = parseArticleFrontMatter(await context.readKnowledgeFile(brandId, filePath))
+    const document = { brandId, docId: await computeDocId(filePath), title: article.title }
+    const targets = await this.#findTargets(publication.platforms)
+    const posts = unfinishedPosts.begin(document, targets)
+    const request = await this.#prepare(publication, article, document.docId, targets).catch(error => {
+      for (const { code } of targets) posts.settle(code)
+      posts.end()
+      throw error
+    })
+
+    const needsReview = (code: string) => targets.some(target => target.code === code && target.needsReview)
+    const record = async (result: PublishPlatformResult) => {
+      const { platformCode, success, publishUrl, mayBePosted } = result
+      const publishRecordId =
+        success && publishUrl
+          ? await this.#record(result, { ...document, docPath: pathInKnowledge(filePath) }, needsReview(platformCode))
+          : undefined
+      const isLost = success ? publishUrl && !publishRecordId : mayBePosted
+      if (!isLost) posts.settle(platformCode)
+      return publishRecordId ? { ...result, publishRecordId } : result
+    }
+    // Record the post even after a timeout, because a post that succeeds late is still online.
+    const work = this.#callForList<PublishPlatformResult>('sync_article', request)
+      .then(results => Promise.all(results.map(record)))
+      .finally(posts.end)
+    return within(PUBLISH_TIMEOUT_MS, work, () => new AppError('timeout', '投放操作超时（5分钟）'))
+  }
+
+  async #prepare(
+    { brandId, filePath, coverImageNames, signal, options = { publishDirectly: true } }: Publication,
+    { title, tags, body }: ReturnType<typeof parseArticleFrontMatter>,
+    docId: string,
+    targets: SyncArticleArguments['platforms'],
+  ): Promise<SyncArticleArguments> {
     const { context } = this.#dependencies
-    const { title, tags, body } = parseArticleFrontMatter(await context.readKnowledgeFile(brandId, filePath))
     const root = context.getKnowledgeRoot(brandId)
     const content = await convertLocalImagesToDataUri(body, context.getKnowledgeDir(brandId, filePath), root)
-    const docId = await computeDocId(filePath)
-    const coverImages = await loadCachedCoverImages(root, docId, publication.coverImageNames)
-    const targets = await this.#findTargets(publication.platforms)
-    publication.signal?.throwIfAborted()
-
+    const coverImages = await loadCachedCoverImages(root, docId, coverImageNames)
+    signal?.throwIfAborted()
     const platforms = targets.map(({ code, cookies }) => ({ code, cookies }))
-    const request: SyncArticleArguments = { content, title, tags, coverImages, platforms, options }
-    const document = { brandId, docPath: pathInKnowledge(filePath), docId, title }
-    const needsReview = (code: string) => targets.some(target => target.code === code && target.needsReview)
-    // Record the post even after a timeout, because a post that succeeds late is still online.
-    const work = this.#callForList<PublishPlatformResult>('sync_article', request).then(results =>
-      Promise.all(results.map(result => this.#record(result, document, needsReview(result.platformCode)))),
-    )
-    return within(PUBLISH_TIMEOUT_MS, work, () => new AppError('timeout', '投放操作超时（5分钟）'))
+    return { content, title, tags, coverImages, platforms, options }
   }
 
   /** Returns the platforms with the user's cookies for each. Throws if one of the codes is unknown. */
@@ -108,9 +134,18 @@ export class PlatformPublishService {
     return result
   }
 
-  async #record(result: PublishPlatformResult, document: PublishedDocument, needsReview: boolean) {
-    const { success, platformCode, publishUrl, previewUrl, platformArticleId, type = 'published' } = result
-    if (!success || !publishUrl) return result
+  /** Returns the record's id, or undefined if the post could not be recorded. */
+  async #record(
+    {
+      platformCode,
+      publishUrl = '',
+      previewUrl,
+      platformArticleId,
+      type = 'published',
+    }: PublishPlatformResult,
+    document: PublishedDocument,
+    needsReview: boolean,
+  ) {
     try {
       const { id } = await this.#dependencies.records.create({
         ...document,
@@ -121,10 +156,9 @@ export class PlatformPublishService {
         type,
         status: needsReview ? 'pending_review' : 'published',
       })
-      return { ...result, publishRecordId: id }
+      return id
     } catch (error) {
       log.error('[PlatformPublishService] 记录发布链接失败', error)
-      return result
     }
   }
 }

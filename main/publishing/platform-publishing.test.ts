@@ -3,11 +3,14 @@ import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { computeDocId } from '../../common/doc-id'
 import { readKnowledgePath } from '../../common/knowledge-path'
 import { fetchWithLocalhost } from '../../common/localhost-fetch'
 import type { Cookie } from '../../runtime/types'
+import type { ServiceOptions } from '../../service'
+import type { Fault } from '../../service/http/misbehaviour'
 import { startPlatform, startTestService, temporaryFolder } from '../../service/testing'
 import { getBrandDir } from '../base/user-data'
 import { insertBrand, openTestDatabase } from '../db/testing'
@@ -42,9 +45,9 @@ const picturesOn = async (url: string) =>
     ),
   )
 
-async function setUp(appPath = builtApp) {
+async function setUp(appPath = builtApp, onRequest?: ServiceOptions['onRequest']) {
   const clock = { now: Date.now() }
-  const site = await startTestService({ now: () => clock.now })
+  const site = await startTestService({ now: () => clock.now, onRequest })
   vi.stubEnv('VELMORA_SERVICE_URL', site.url)
   const userDataDir = temporaryFolder()
   const db = openTestDatabase()
@@ -52,20 +55,27 @@ async function setUp(appPath = builtApp) {
   insertBrand(db, brandId)
   const records = createPublishRecords({ db, userDataDir, broadcast() {}, async settlePayments() {} })
   const jar: Cookie[] = []
-  const { service, client } = createPlatformPublishing({
-    appPath,
-    userDataDir,
-    partition: { cookies: async url => jar.filter(({ domain }) => domain === new URL(url!).hostname) },
-    records: records.service,
-    onPlatforms() {},
-  })
-  onTestFinished(() => client.stop())
+  /** Creates the services anew on the same database, as a restart does. */
+  function start() {
+    const publishing = createPlatformPublishing({
+      db,
+      appPath,
+      userDataDir,
+      partition: { cookies: async url => jar.filter(({ domain }) => domain === new URL(url!).hostname) },
+      records: records.service,
+      onPlatforms() {},
+      onUnfinishedPostsChanged() {},
+    })
+    onTestFinished(() => publishing.client.stop())
+    return publishing
+  }
+  const { service, client } = start()
   return {
-    ...{ site, clock, service, client, jar },
+    ...{ site, clock, service, client, jar, start },
     checkRecords: () => records.checker.checkAll(),
     storedRecords: () => db.prepare('SELECT * FROM geo_article_publishes ORDER BY publisher').all(),
-    publish: (platforms: string[], coverImageNames?: string[]) =>
-      service.publishFromKnowledge({ brandId, filePath: ARTICLE, platforms, coverImageNames }),
+    publish: (platforms: string[], coverImageNames?: string[], publisher = service) =>
+      publisher.publishFromKnowledge({ brandId, filePath: ARTICLE, platforms, coverImageNames }),
     write(path: string, content: string | Uint8Array) {
       const file = join(getBrandDir(userDataDir, brandId), 'knowledge', path)
       mkdirSync(dirname(file), { recursive: true })
@@ -185,6 +195,55 @@ test('a hanging server causes timeouts, and its late success is still recorded',
   vi.useRealTimers()
   process.kill(child, 'SIGCONT')
   await expect.poll(storedRecords, { timeout: 20_000 }).toHaveLength(1)
+})
+
+test('over lost replies, crashes and restarts, no article is posted twice or forgotten', async () => {
+  let fault: Fault = {}
+  let expectedPosts = 0
+  const { site, write, logIn, publish, storedRecords, start, service } = await setUp(builtApp, ({ path }) => {
+    if (path === '/api/articles' && !fault.status) expectedPosts++
+  })
+  write('content/a.md', '# 标题\n正文')
+  await logIn(PLAIN)
+  const home = (await service.listPlatforms()).find(({ code }) => code === PLAIN)!.loginUrl
+  const countPosts = async () => (await read(new URL('/', home))).split('href="/articles/').length - 1
+  let seed = 1
+  const random = (limit: number) => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % limit
+  }
+
+  let app = start()
+  let postsKnownToUser = 0
+  const send = () => publish([PLAIN], undefined, app.service).catch(() => {})
+  async function crash() {
+    const posting = send()
+    await delay(random(300))
+    await app.client.stop()
+    await posting
+    app = start()
+  }
+  async function lookAtPlatform() {
+    app.unfinishedPosts.forget(app.unfinishedPosts.list().map(post => post.id))
+    postsKnownToUser = expectedPosts - storedRecords().length
+  }
+  const actions = [send, () => Promise.all([send(), send()]), crash, lookAtPlatform]
+  const faults = [{ breakOff: true }, { status: 503 }, { delayMs: 100 }, {}]
+  for (let step = 0; step < 40; step++) {
+    fault = faults[random(faults.length)]
+    const postsBefore = expectedPosts
+    const end = site.misbehave('POST /api/articles', fault)
+    await actions[random(actions.length)]()
+    // The platform finishes a post even if nobody waits for the reply.
+    await expect.poll(async () => (await countPosts()) === expectedPosts).toBe(true)
+    end()
+    expect(expectedPosts - postsBefore).toBeLessThanOrEqual(1)
+    const unrecorded = expectedPosts - storedRecords().length - postsKnownToUser
+    expect(unrecorded).toBeGreaterThanOrEqual(0)
+    expect(unrecorded).toBeLessThanOrEqual(app.unfinishedPosts.list().length)
+  }
+  expect(storedRecords().length).toBeGreaterThan(0)
+  expect(postsKnownToUser).toBeGreaterThan(0)
 })
 
 test('calls share one child, which is started again after it dies and ends with stop', async () => {

@@ -1,21 +1,37 @@
 import { join } from 'node:path'
+import type { Database } from 'better-sqlite3'
+import type { UnfinishedPost } from '../../common/platform-publish'
 import type { Partition } from '../../runtime/types'
 import { log } from '../base/log'
+import { AppSettingsRepo } from '../db/app-settings-repo'
 import { PlatformPublishService, type Dependencies as ServiceDependencies } from './platform-publish-service'
 import { PublishContextProvider } from './publish-context-provider'
 import { PublishMcpClient } from './publish-mcp-client'
 import { MCP_SERVER_ENTRY } from './publish-server'
+import { UnfinishedPosts } from './unfinished-posts'
+
+export type PlatformPublishing = ReturnType<typeof createPlatformPublishing>
 
 interface Dependencies extends Pick<ServiceDependencies, 'records' | 'onPlatforms'> {
+  db: Database
   appPath: string
   userDataDir: string
   partition: Pick<Partition, 'cookies'>
+  onUnfinishedPostsChanged(posts: UnfinishedPost[]): void
 }
 
-export function createPlatformPublishing({ appPath, userDataDir, partition, ...dependencies }: Dependencies) {
+export function createPlatformPublishing({
+  db,
+  appPath,
+  userDataDir,
+  partition,
+  onUnfinishedPostsChanged,
+  ...dependencies
+}: Dependencies) {
   const client = new PublishMcpClient(join(appPath, MCP_SERVER_ENTRY))
   const context = new PublishContextProvider(userDataDir, partition)
-  const service = new PlatformPublishService({ client, context, ...dependencies })
+  const unfinishedPosts = new UnfinishedPosts(new AppSettingsRepo(() => db), onUnfinishedPostsChanged)
+  const service = new PlatformPublishService({ client, context, unfinishedPosts, ...dependencies })
 
   /** Starts the publishing server and lists its platforms. Logs a failure, since the next call tries again. */
   async function start() {
@@ -29,5 +45,5 @@ export function createPlatformPublishing({ appPath, userDataDir, partition, ...d
       .catch(error => log.error('[index] Failed to load initial platform domains:', error))
   }
 
-  return { client, service, start }
+  return { client, service, unfinishedPosts, start }
 }

@@ -7,14 +7,16 @@ import { windowsWithBridge } from './deep-link'
 const REACTION_TIMEOUT_MS = 10_000
 
 /**
- * Blocks closing and quitting while the visible agent run is streaming or the page holds unsaved text, so that the
- * window can save the text and ask the user first.
+ * Blocks closing and quitting while the visible agent run is streaming, an article is being posted or the page holds
+ * unsaved text, so that the window can save the text and ask the user first.
  */
 export class CloseGuard {
   /** True while the window reports that the visible conversation's run is streaming. */
   isAgentRunning = false
   /** True while the window reports text that is not in its file yet. */
   hasUnsavedText = false
+  /** True while an article is being posted, which only the main process knows. */
+  isPublishing = false
   /** True while a quit is waiting for the user's confirmation. */
   isQuitting = false
   /** True once the user has confirmed, which lets the next close and quit through. */
@@ -39,10 +41,10 @@ export class CloseGuard {
 
   /** Returns true when the quit has to wait. */
   holdsQuit(quit: Cancellable): boolean {
-    if (!this.#holds()) return false
-    quit.preventDefault()
     const [window] = windowsWithBridge(this.application)
-    if (!this.isQuitting && window) this.#ask(window)
+    if (!window || !this.#holds()) return false
+    quit.preventDefault()
+    if (!this.isQuitting) this.#ask(window)
     this.isQuitting = true
     return true
   }
@@ -78,7 +80,8 @@ export class CloseGuard {
   }
 
   #holds() {
-    return this.isOn && (this.isAgentRunning || this.hasUnsavedText) && !this.forceClose
+    const isBusy = this.isAgentRunning || this.hasUnsavedText || this.isPublishing
+    return this.isOn && isBusy && !this.forceClose
   }
 
   #reset() {

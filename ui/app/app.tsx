@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { lazy, Suspense, useEffect } from 'react'
 import { HashRouter, Navigate, Outlet, Route, Routes } from 'react-router'
 import { Waiting } from '../kit/placeholders'
+import { UnfinishedPostsGuard } from '../publishing/accounts/unfinished-posts-guard'
 import { AuthProvider, useAuth } from '../sign-in/auth-provider'
 import { NavigateToBrand } from '../start/navigate-to-brand'
 import { text } from '../texts'
@@ -38,6 +39,7 @@ export function App() {
             </Route>
           </Routes>
         </Suspense>
+        <UnfinishedPostsGuard />
         <UnsavedFilesGuard />
       </AuthProvider>
     </HashRouter>

@@ -5,7 +5,9 @@ import { act, fireEvent, renderHook, screen, within } from '@testing-library/rea
 import { toast } from 'sonner'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
+import { computeDocId } from '../../common/doc-id'
 import { readKnowledgePath } from '../../common/knowledge-path'
+import type { UnfinishedPost } from '../../common/platform-publish'
 import { after, brandId, elapse, fakeMain, show } from '../insights/testing'
 import { createQueryClient } from '../requests/query-client'
 import type { CheckoutPayload } from './media/checkout-payload'
@@ -99,6 +101,9 @@ test('the window event closes the flow', async () => {
 })
 
 describe('the own-account dialog', () => {
+  let unfinishedPosts: UnfinishedPost[] = []
+  beforeEach(() => void (unfinishedPosts = []))
+
   const card = (code: string) => document.querySelector<HTMLElement>(`[data-platform=${code}]`)!
   const press = async (name: string, area: Pick<typeof screen, 'getByRole'> = screen) => {
     fireEvent.click(area.getByRole('button', { name }))
@@ -108,6 +113,8 @@ describe('the own-account dialog', () => {
 
   async function openDialog(logins: Record<string, string | undefined>, counts: Record<string, number> = {}) {
     fakeMain.handle({
+      'platformPublish:listUnfinished': () => unfinishedPosts,
+      'platformPublish:forgetUnfinished': () => {},
       'platformPublish:listPlatforms': () =>
         ['a', 'b', 'c'].map(code => ({
           code,
@@ -170,7 +177,30 @@ describe('the own-account dialog', () => {
     expect(fakeMain.calls('browser:openWindow')).toHaveLength(1)
   })
 
-  test('a batch with one refusal reports both outcomes and recounts only the success', async () => {
+  test('a post goes on when its dialog closes, and one whose outcome was lost is repeated only knowingly', async () => {
+    const docId = await computeDocId(knowledgeFile.filePath)
+    const post = { brandId, docId, title: '台灯', loginUrl: 'https://a.example' }
+    const [running, lost] = ['a', 'b'].map(code => ({
+      ...post,
+      ...{ id: code, platformCode: code, platformName: `平台${code}`, isRunning: code === 'a' },
+    }))
+    unfinishedPosts = [running, { ...lost, docId: 'another document' }]
+    await openDialog({ a: '甲', b: '乙' })
+    expect(within(card('a')).queryByRole('button', { name: '发布' })).toBeNull()
+    expect(within(card('b')).getByRole('button', { name: '发布' })).toHaveProperty('disabled', true)
+
+    act(() => fakeMain.send('platformPublish:unfinishedChanged', [lost]))
+    await elapse()
+    within(card('a')).getByRole('button', { name: '发布' })
+    fakeMain.handle({ 'platformPublish:publish': () => [{ platformCode: 'b', success: true }] })
+    await press('发布', within(card('b')))
+    expect(screen.getByRole('alert').textContent).toContain('平台b可能已经有这篇文章')
+    await press('确认并发布')
+    expect(fakeMain.calls('platformPublish:forgetUnfinished')).toEqual([{ ids: ['b'] }])
+    expect(fakeMain.calls('platformPublish:publish')).toHaveLength(1)
+  })
+
+  test('a batch with one refusal reports both outcomes and shows the new counts', async () => {
     const counts = { a: 0, b: 0 }
     await openDialog({ a: '甲', b: '乙' }, counts)
     fakeMain.handle({
@@ -187,7 +217,8 @@ describe('the own-account dialog', () => {
     expect(card('a').textContent).toContain('上传图片43%')
     expect(screen.getByRole('button', { name: '发布中...' })).toHaveProperty('disabled', true)
 
-    Object.assign(counts, { a: 1, b: 9 })
+    counts.a = 1
+    act(() => fakeMain.send('article-publishes:changed', { brandId }))
     await elapse(1000)
     expect(fakeMain.calls('platformPublish:publish')).toMatchObject([
       { platforms: ['a', 'b'], coverImageNames: ['image-1.png', 'image-2.png'] },

@@ -25,6 +25,8 @@ interface Props {
   isChecked: boolean
   /** The running request includes this platform. */
   isPublishing: boolean
+  /** The outcome of an earlier post was lost. */
+  mayBePosted: boolean
   /** Some request is running. */
   disabled: boolean
   progress?: PublishProgress
@@ -98,7 +100,12 @@ export function PlatformCard(props: Props) {
           </div>
         )}
       </div>
-      {progress && <Progress {...progress} />}
+      {isPublishing && progress && <Progress {...progress} />}
+      {props.mayBePosted && mode !== 'edit' && (
+        <p className="pb-3 text-caption text-warning">
+          上次没有收到发布结果，文章可能已经发出。请先到平台查看，再决定是否重新发布。
+        </p>
+      )}
     </li>
   )
 }

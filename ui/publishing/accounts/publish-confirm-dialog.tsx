@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { parseArticleFrontMatter, UNTITLED_ARTICLE } from '../../../common/front-matter'
-import type { PublishPlatformMeta } from '../../../common/platform-publish'
+import type { PublishPlatformMeta, UnfinishedPost } from '../../../common/platform-publish'
 import { Badge } from '../../kit/badge'
 import { ConfirmDialog } from '../../kit/confirm-dialog'
 import { text } from '../../texts'
@@ -12,6 +12,7 @@ export function PublishConfirmDialog({
   file,
   documentName,
   platforms,
+  unconfirmed,
   isBatch,
   onConfirm,
   onCancel,
@@ -19,6 +20,8 @@ export function PublishConfirmDialog({
   file: PublishKnowledgeFile
   documentName: string
   platforms: Pick<PublishPlatformMeta, 'code' | 'name' | 'icon'>[]
+  /** Posts to these platforms whose outcome was lost. */
+  unconfirmed: UnfinishedPost[]
   isBatch: boolean
   onConfirm(): void
   onCancel(): void
@@ -58,6 +61,12 @@ export function PublishConfirmDialog({
           ))}
         </dd>
       </dl>
+      {unconfirmed.length > 0 && (
+        <p role="alert" className="mt-3 rounded-control bg-warning-soft px-3 py-2 text-body-sm text-warning">
+          {unconfirmed.map(post => post.platformName).join('、')}
+          可能已经有这篇文章。请先到平台查看，避免重复发布。
+        </p>
+      )}
       {isUntitled && (
         <p role="status" className="mt-3 rounded-control bg-warning-soft px-3 py-2 text-body-sm text-warning">
           {t('knowledge.editor.publishUntitled', { title: UNTITLED_ARTICLE })}

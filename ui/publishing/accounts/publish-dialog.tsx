@@ -2,6 +2,7 @@ import { Send, Settings, X } from 'lucide-react'
 import { useState } from 'react'
 import { getDisplayPath } from '../../../common/knowledge'
 import type { PublishPlatformMeta } from '../../../common/platform-publish'
+import { desktopAPI } from '../../bridge'
 import { Button } from '../../kit/button'
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../../kit/dialog'
 import { IconButton } from '../../kit/icon-button'
@@ -20,6 +21,7 @@ import { useHiddenPlatforms } from './use-hidden-platforms'
 import { usePlatformLogins } from './use-platform-logins'
 import { usePlatformRows } from './use-platform-rows'
 import { usePublishExecution } from './use-publish-execution'
+import { useUnfinishedPosts } from './use-unfinished-posts'
 
 const t = text('workspace', 'common')
 
@@ -34,7 +36,8 @@ export function PublishDialog({
   const { rows, isLoading, docId, recount } = usePlatformRows(file)
   const logins = usePlatformLogins(rows)
   const images = useCoverImages(file)
-  const { targets, isPublishing, progress, publish } = usePublishExecution(file, recount)
+  const { running, unconfirmed } = useUnfinishedPosts(file.brandId, docId)
+  const { targets, isPublishing, progress, publish } = usePublishExecution(file, running)
   const visibility = useHiddenPlatforms(
     file,
     rows.map(({ meta }) => meta.code),
@@ -55,6 +58,9 @@ export function PublishDialog({
   const platformsOf = (codes: string[]) =>
     codes.map(code => rows.find(({ meta }) => meta.code === code)?.meta ?? { code, name: code })
 
+  const unconfirmedAt = (codes: string[]) =>
+    unconfirmed.filter(({ platformCode }) => codes.includes(platformCode))
+
   function requestClose() {
     logins.forgetWindows()
     if (editing) visibility.discard()
@@ -64,6 +70,9 @@ export function PublishDialog({
   async function submit(codes: string[]) {
     setCodesToConfirm(undefined)
     track('publish_submit', batch.isOn ? { platform_codes: codes } : { platform_code: codes[0] })
+    // The confirmation has told the user that these may be online already.
+    const ids = unconfirmedAt(codes).map(({ id }) => id)
+    if (ids.length) await desktopAPI.platformPublish.forgetUnfinished({ ids })
     await publish(
       platformsOf(codes),
       images.covers.map(({ id }) => id),
@@ -129,6 +138,7 @@ export function PublishDialog({
                 mode={editing ? 'edit' : batch.isOn ? 'batch' : 'plain'}
                 isChecked={editing ? !hidden.includes(code) : batch.selected.includes(code)}
                 isPublishing={targets.includes(code)}
+                mayBePosted={unconfirmedAt([code]).length > 0}
                 disabled={isPublishing}
                 progress={progress[code]}
                 onToggle={() => (editing ? visibility.toggle(code) : batch.toggle(code))}
@@ -157,6 +167,7 @@ export function PublishDialog({
           file={file}
           documentName={file.title || displayPath}
           platforms={platformsOf(codesToConfirm)}
+          unconfirmed={unconfirmedAt(codesToConfirm)}
           isBatch={batch.isOn}
           onConfirm={() => submit(codesToConfirm)}
           onCancel={() => setCodesToConfirm(undefined)}

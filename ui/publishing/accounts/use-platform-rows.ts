@@ -1,10 +1,10 @@
 import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect } from 'react'
 import { computeDocId } from '../../../common/doc-id'
 import type { PublishPlatformMeta } from '../../../common/platform-publish'
 import { desktopAPI } from '../../bridge'
 import type { PublishKnowledgeFile } from '../prepare-article'
 import { articlePublishesApi } from '../records/article-publishes-api'
-import { publishRecordsKey } from '../records/use-publish-records'
 
 export interface PublishPlatformRow {
   meta: PublishPlatformMeta
@@ -61,6 +61,16 @@ export function usePlatformRows({ brandId, filePath }: PublishKnowledgeFile) {
     staleTime: Infinity,
   })
 
+  // The record may also come from a post that an earlier dialog or the agent has started.
+  useEffect(
+    () =>
+      desktopAPI.articlePublishes.onChanged(change => {
+        if (change.brandId !== brandId) return
+        void queryClient.invalidateQueries({ queryKey: ['platform-publish-count', brandId, filePath] })
+      }),
+    [queryClient, brandId, filePath],
+  )
+
   const rows = platforms.map(
     (meta, index): PublishPlatformRow => ({
       meta,
@@ -68,10 +78,6 @@ export function usePlatformRows({ brandId, filePath }: PublishKnowledgeFile) {
       publishCount: counts[index].data ?? 0,
     }),
   )
-  function recount(code: string) {
-    // The user may have moved on to the list of records while the request was running.
-    void queryClient.invalidateQueries({ queryKey: publishRecordsKey(brandId) })
-    return queryClient.invalidateQueries({ queryKey: countKey(code) })
-  }
+  const recount = (code: string) => void queryClient.invalidateQueries({ queryKey: countKey(code) })
   return { rows, isLoading, docId, recount }
 }

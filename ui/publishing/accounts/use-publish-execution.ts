@@ -16,9 +16,12 @@ const FAILED = '发布失败'
 
 type NamedPlatform = Pick<PublishPlatformMeta, 'code' | 'name'>
 
-/** Runs publish requests. A request goes on, and still shows its outcome, after the dialog has closed. */
-export function usePublishExecution(file: PublishKnowledgeFile, recount: (code: string) => Promise<void>) {
-  const [targets, setTargets] = useState<string[]>([])
+/**
+ * Runs publish requests. A request goes on, and still shows its outcome, after the dialog has closed. `running` holds
+ * the platforms to which the main process is posting the document.
+ */
+export function usePublishExecution(file: PublishKnowledgeFile, running: string[]) {
+  const [requested, setRequested] = useState<string[]>([])
   const [progress, setProgress] = useState<Record<string, PublishProgress | undefined>>({})
 
   async function publish(chosen: NamedPlatform[], coverNames: string[]) {
@@ -28,7 +31,7 @@ export function usePublishExecution(file: PublishKnowledgeFile, recount: (code: 
         platform_codes: platforms,
         ...properties,
       })
-    setTargets(platforms)
+    setRequested(platforms)
     const stopListening = desktopAPI.platformPublish.onProgress(event =>
       setProgress(current => ({ ...current, [event.platformCode]: event })),
     )
@@ -45,11 +48,10 @@ export function usePublishExecution(file: PublishKnowledgeFile, recount: (code: 
         toast.error(error.message || FAILED)
       } else {
         showResults(results, chosen)
-        const succeeded = results.filter(({ success }) => success)
-        for (const { platformCode } of succeeded) await recount(platformCode)
+        const successCount = results.filter(({ success }) => success).length
         track('publish_complete', {
-          success_count: succeeded.length,
-          failed_count: results.length - succeeded.length,
+          success_count: successCount,
+          failed_count: results.length - successCount,
         })
       }
     } catch (error) {
@@ -57,10 +59,11 @@ export function usePublishExecution(file: PublishKnowledgeFile, recount: (code: 
       toast.error(errorMessage(error) || FAILED)
     }
     stopListening()
-    setTargets([])
+    setRequested([])
     setProgress({})
   }
 
+  const targets = [...requested, ...running]
   return { targets, isPublishing: targets.length > 0, progress, publish }
 }
 
