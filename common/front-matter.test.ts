@@ -24,6 +24,13 @@ test.each([
     '正文\n',
   ],
   ['a heading that repeats the title', '---\ntitle: 台灯\n---\n# 台灯\n\n正文', '台灯', [], '正文'],
+  [
+    'a heading after a comment in a code block',
+    '```sh\n# install\n```\n# 标题\n```\na\n```',
+    '标题',
+    [],
+    '```sh\n# install\n```\n```\na\n```',
+  ],
   ['a heading below an introduction', '引言\n\n# 标题\n\n正文', '标题', [], '引言\n\n正文'],
   [
     'a second block, which supplies no fields',

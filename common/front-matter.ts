@@ -1,18 +1,33 @@
 const BLOCK = /(^|\n)---[ \t]*\n((?:[^\n]*\n)*?)---[ \t]*(?:\n|$)/g
 const KEY = /^\s*[a-z_][\w.-]*\s*:/i
 const FIELD_OR_ITEM = /^\s*(?:[a-z_][\w.-]*\s*:|-)(?:\s|$)/i
-const HEADING = /^#{1,6}[^\S\n]+(\S.*)\s*/m
+const CODE_BLOCK = /^(```|~~~).*?^\1/gms
 
 export const UNTITLED_ARTICLE = '未命名文章'
 
-/** Splits a Markdown document into its title, its tags and the body without front matter and title heading. */
-export function parseArticleFrontMatter(document: string): { title: string; tags: string[]; body: string } {
+/**
+ * Splits a Markdown document into its title, its tags and the body without front matter and title heading. Headings
+ * below the given level are no titles.
+ */
+export function parseArticleFrontMatter(
+  document: string,
+  lowestLevel = 6,
+): { title: string; tags: string[]; body: string } {
   const { blocks, body } = splitFrontMatter(document)
   const { title, tags } = parseFrontMatterFields(blocks[0] ?? [])
-  const heading = HEADING.exec(body)?.[1].trim()
+  const found = findHeading(body, lowestLevel)
+  const heading = found?.[1].trim()
   // The platform shows the title itself, so a heading that repeats it would show it twice.
   if (title && title !== heading) return { title, tags, body }
-  return { title: heading ?? UNTITLED_ARTICLE, tags, body: body.replace(HEADING, '') }
+  if (!found) return { title: UNTITLED_ARTICLE, tags, body }
+  const rest = body.slice(0, found.index) + body.slice(found.index + found[0].length)
+  return { title: heading || UNTITLED_ARTICLE, tags, body: rest }
+}
+
+/** Returns the match of the first heading. A line in a code block may begin with "#" as well. */
+function findHeading(body: string, lowestLevel: number) {
+  const withoutCode = body.replace(CODE_BLOCK, block => block.replace(/[^\n]/g, '.'))
+  return new RegExp(`^#{1,${lowestLevel}}[^\\S\\n]+(\\S.*)\\s*`, 'm').exec(withoutCode)
 }
 
 /** Returns the lines of each front matter block, and the document without these blocks. */

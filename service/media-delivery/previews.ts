@@ -31,7 +31,7 @@ export class Previews {
   /** Returns the path of the new preview's page. */
   async create(accountId: string, title: string, markdown: string) {
     const id = randomUUID()
-    const { text } = await articleToHtml(withoutTitle(splitFrontMatter(markdown).body, title))
+    const { text } = await articleToHtml(splitFrontMatter(markdown).body)
     this.db.prepare('DELETE FROM media_previews WHERE created_at < ?').run(this.now() - KEPT_MS)
     this.db
       .prepare('INSERT INTO media_previews VALUES (?, ?, ?, ?, ?)')
@@ -55,10 +55,6 @@ export class Previews {
     return id ? this.get(id).html : (await articleToHtml(splitFrontMatter(content).body)).text
   }
 }
-
-/** Every page shows the title above the article, so a first heading that repeats it is left out. */
-const withoutTitle = (markdown: string, title: string) =>
-  markdown.replace(/^\s*# +(.*)/, (line, heading) => (heading.trim() === title ? '' : line))
 
 export const previewRoutes = (authenticate: Authenticate, previews: Previews): Routes => ({
   'POST /api/v1/media-delivery/previews': authenticate(async (call, { account }) => {

@@ -1,5 +1,6 @@
 import { toast } from 'sonner'
 import { computeDocId } from '../../common/doc-id'
+import { parseArticleFrontMatter, UNTITLED_ARTICLE } from '../../common/front-matter'
 import type { KnowledgePath } from '../../common/knowledge-path'
 import { findImageSources } from '../../common/markdown-images'
 import { desktopAPI } from '../bridge'
@@ -43,9 +44,14 @@ export async function prepareArticle(source: ArticleSource): Promise<PreparedArt
   if (!brandId || !filePath) return void toast.error(t('mediaDelivery.error.invalidDocInfo'))
   try {
     await flushEdits(source)
-    const articleContent = source.initialContent || (await readArticle(knowledgeFile))
-    if (articleContent === undefined) return void toast.error(t('mediaDelivery.error.readFailed'))
-    const articleTitle = (title || deriveTitle(articleContent, filePath)).trim()
+    const document = source.initialContent || (await readArticle(knowledgeFile))
+    if (document === undefined) return void toast.error(t('mediaDelivery.error.readFailed'))
+    // Every medium shows the title above the text, which therefore must not repeat it.
+    const { title: ownTitle, body: articleContent } = parseArticleFrontMatter(document, 1)
+    const fileName = filePath.split('/').at(-1) || '未命名文档'
+    const articleTitle = (
+      ownTitle === UNTITLED_ARTICLE ? title || fileName.replace(/\.md$/, '') : ownTitle
+    ).trim()
     const problem = findProblem(articleTitle, articleContent)
     if (problem)
       return void toast.warning(problem, {
@@ -74,11 +80,6 @@ export async function readArticle({ brandId, filePath }: PublishKnowledgeFile) {
   const path = `/brands/${brandId}/${filePath}`
   const { data } = await desktopAPI.localfiles.readText(escapePath(path))
   return data
-}
-
-function deriveTitle(content: string, filePath: string) {
-  const fileName = filePath.split('/').at(-1) || '未命名文档'
-  return /^#\s+(.+)/m.exec(content)?.[1] ?? fileName.replace(/\.md$/, '')
 }
 
 /** Only the text goes to the media, so they cannot show pictures that are files on this computer. */
