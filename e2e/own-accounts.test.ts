@@ -10,6 +10,41 @@ import { CARD, signUpOnPracticePlatform, writeJpeg } from './support/publishing'
 import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
+const interrupted = useDesktop()
+
+test('a running post outlives its dialog, holds back closing, and is remembered after a crash', async () => {
+  const files = await openDocuments(interrupted)
+  onTestFinished(() => files.stop())
+  const { page, service } = files
+  const click = (text: string) => page.locator(`button:enabled::-p-text(${text})`).click()
+  files.write('台灯.md', '# 台灯怎么选\n\n先看照度。\n')
+  await files.open('台灯.md')
+  await page.waitForSelector('::-p-text(先看照度)')
+  await page.locator('header button::-p-text(发布)').click()
+  await click('自有账号发布')
+  await signUpOnPracticePlatform(page)
+  service.misbehave('POST /api/articles', { delayMs: 60_000 })
+  await page.locator(`${CARD} ::-p-aria(发布)`).click()
+  await click('确认并发布')
+
+  await page.waitForSelector(`${CARD} .animate-spin`)
+  await page.keyboard.press('Escape')
+  await click('自有账号发布')
+  await page.waitForSelector(`${CARD} .animate-spin`)
+  expect(await page.$(`${CARD} ::-p-aria([name="发布"][role="button"])`)).toBeNull()
+
+  await interrupted.press('alt+F4')
+  await click('继续等待')
+  files.process.kill('SIGKILL')
+  await files.exited
+  await expect.poll(() => interrupted.processes()).toEqual([])
+  const next = await interrupted.open({ VELMORA_SERVICE_URL: service.url })
+  await next.page.waitForSelector('::-p-text(《台灯怎么选》可能已经发布到练习内容平台)')
+  await next.page.locator('button::-p-text(知道了)').click()
+  const listed = () =>
+    next.page.evaluate(async () => (await electronAPI.platformPublish.listUnfinished()).data)
+  await expect.poll(listed).toEqual([])
+})
 
 test('a packed release crops covers, signs up on the practice platform and publishes there', async () => {
   await assembleRelease(join(desktop.folder, 'Sorvent'), '1.0.0')

@@ -5,38 +5,37 @@ import { checkBeforeClose } from '../../app/close-checks'
 import { browserAPI, desktopAPI } from '../../bridge'
 import { ConfirmDialog } from '../../kit/confirm-dialog'
 import { useConfirm } from '../../kit/use-confirm'
+import { useUnfinishedPosts } from './use-unfinished-posts'
 
 /** Asks before the window closes while an article is being posted, and tells of posts whose outcome was lost. */
 export function UnfinishedPostsGuard() {
   const { confirm, dialogProps } = useConfirm()
+  const running = useUnfinishedPosts().filter(post => post.isRunning)
+  const platforms = running.map(post => post.platformName).join('、')
+  const title = running[0]?.title
 
   useEffect(() => {
-    listPosts()
-      .then(posts => posts.filter(post => !post.isRunning).forEach(tellOfLostOutcome))
+    if (!platforms) return
+    return checkBeforeClose(() =>
+      confirm({
+        title: '文章正在发布',
+        description: `《${title}》正在发布到${platforms}。现在退出就收不到结果，文章可能已经发出却没有记录。`,
+        confirmLabel: '仍然退出',
+        cancelLabel: '继续等待',
+        variant: 'destructive',
+      }),
+    )
+  }, [title, platforms, confirm])
+
+  useEffect(() => {
+    desktopAPI.platformPublish
+      .listUnfinished()
+      .then(({ data = [] }) => data.filter(post => !post.isRunning).forEach(tellOfLostOutcome))
       .catch(error => console.error('[Publishing] The unfinished posts could not be read:', error))
   }, [])
 
-  useEffect(
-    () =>
-      checkBeforeClose(async () => {
-        const running = (await listPosts()).filter(post => post.isRunning)
-        if (!running.length) return true
-        const platforms = running.map(post => post.platformName).join('、')
-        return confirm({
-          title: '文章正在发布',
-          description: `《${running[0].title}》正在发布到${platforms}。现在退出就收不到结果，文章可能已经发出却没有记录。`,
-          confirmLabel: '仍然退出',
-          cancelLabel: '继续等待',
-          variant: 'destructive',
-        })
-      }),
-    [confirm],
-  )
-
   return <ConfirmDialog {...dialogProps} />
 }
-
-const listPosts = async () => (await desktopAPI.platformPublish.listUnfinished()).data ?? []
 
 function tellOfLostOutcome({ id, title, platformName, loginUrl }: UnfinishedPost) {
   toast.warning(`《${title}》可能已经发布到${platformName}`, {
