@@ -1,6 +1,7 @@
 import { ArrowRight, Check, Info, Newspaper, UserRound } from 'lucide-react'
 import { isLoopbackUrl } from '../../common/loopback-url'
 import { pageSettings } from '../bridge'
+import { cn } from '../kit/cn'
 import {
   Dialog,
   DialogClose,
@@ -85,9 +86,10 @@ function ModeCard({
       <span className="mt-4 text-heading">{t(`${key}Title`)}</span>
       <span className="mt-1 min-h-10 text-body-sm text-secondary-foreground">{t(`${key}Desc`)}</span>
       <span className="mt-3 mb-4 flex flex-col gap-2 border-t border-border pt-4">
-        {[t(`${key}Feature1`), t(`${key}Feature2`)].map(feature => (
+        {[t(`${key}Feature1`), t(`${key}Feature2`)].map((feature, i) => (
           <span key={feature} className="flex gap-2 text-caption text-muted-foreground">
-            <Check className="mt-0.5 size-3.5 shrink-0" />
+            {/* The notice below rules out the platforms that the first line of this mode names. */}
+            <Check className={cn('mt-0.5 size-3.5 shrink-0', mode === 'direct' && i === 0 && 'invisible')} />
             {feature}
           </span>
         ))}

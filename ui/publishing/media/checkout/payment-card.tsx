@@ -1,10 +1,11 @@
-import { Clock, RefreshCw } from 'lucide-react'
+import { CircleCheck, Clock, RefreshCw } from 'lucide-react'
 import { useId, useState } from 'react'
 import { webSiteUrl } from '../../../bridge'
 import { Badge } from '../../../kit/badge'
 import { Button } from '../../../kit/button'
 import { Checkbox } from '../../../kit/checkbox'
 import { IconButton } from '../../../kit/icon-button'
+import { Spinner } from '../../../kit/spinner'
 import { text } from '../../../texts'
 import { CodeVeil, LoadingVeil } from './code-veil'
 import { PaymentFrame } from './payment-frame'
@@ -52,6 +53,18 @@ export function CheckoutPaymentCard({
           </CodeVeil>
         )}
         {status === 'creating_order' && <LoadingVeil />}
+        {status === 'closing_payment' && (
+          <CodeVeil>
+            <Spinner className="size-5 text-primary" />
+            {t('mediaDelivery.checkout.closingOrder')}
+          </CodeVeil>
+        )}
+        {status === 'payment_success' && (
+          <CodeVeil>
+            <CircleCheck className="size-8 text-success" />
+            <strong className="text-body font-semibold">{t('mediaDelivery.checkout.paymentSuccess')}</strong>
+          </CodeVeil>
+        )}
         {activeTransaction && (
           <PaymentFrame
             key={`${activeTransaction.payment_id} ${reloads}`}

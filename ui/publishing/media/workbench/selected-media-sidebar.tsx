@@ -22,12 +22,8 @@ export function SelectedMediaSidebar({
 }) {
   const { items, summary } = selection
   const hasItems = items.length > 0
-  const [isExpanded, setIsExpanded] = useState(hasItems)
-  const [hadItems, setHadItems] = useState(hasItems)
-  if (hasItems !== hadItems) {
-    setHadItems(hasItems)
-    if (hasItems) setIsExpanded(true)
-  }
+  // Only the user changes its width, so that no card moves when it is clicked.
+  const [isExpanded, setIsExpanded] = useState(true)
   if (!isExpanded) return <CollapsedStrip {...summary} onExpand={() => setIsExpanded(true)} />
 
   return (
