@@ -1,23 +1,38 @@
 import { lazy, Suspense, useEffect } from 'react'
-import type { PublishFlowProps } from './use-publish-flow'
-
-export type { PublishKnowledgeFile } from './prepare-article'
+import { useWorkspaceStore } from '../workspace-store'
+import { closePublishFlow, usePublishFlowStore } from './publish-flow-store'
 
 const PublishFlow = lazy(async () => ({ default: (await import('./publish-flow')).PublishFlow }))
 
-/** The entry to publishing a Markdown document. All of its state is discarded when it closes. */
-export function PublishFlowCoordinator({ open, ...props }: PublishFlowProps & { open: boolean }) {
-  const { onOpenChange } = props
-  useEffect(() => {
-    const close = () => onOpenChange(false)
-    window.addEventListener('close-publish-flow', close)
-    return () => window.removeEventListener('close-publish-flow', close)
-  }, [onOpenChange])
+/**
+ * Shows the open publish flow on top of the workspace. The flow is set aside, with its selection and its payment, while
+ * the user works in the embedded browser or in another brand.
+ */
+export function PublishFlowCoordinator({ brandId }: { brandId: string }) {
+  const source = usePublishFlowStore(store => store.source)
+  const isUserInBrowser = useWorkspaceStore(
+    ({ activeTab, browserState }) =>
+      activeTab === 'browser' && (browserState === 'awaiting_takeover' || browserState === 'taken_over'),
+  )
 
-  if (!open) return null
+  useEffect(() => {
+    window.addEventListener('close-publish-flow', closePublishFlow)
+    return () => {
+      window.removeEventListener('close-publish-flow', closePublishFlow)
+      closePublishFlow()
+    }
+  }, [])
+
+  if (!source) return null
+  const { knowledgeFile } = source
   return (
     <Suspense>
-      <PublishFlow {...props} />
+      <PublishFlow
+        key={`${knowledgeFile?.brandId} ${knowledgeFile?.filePath}`}
+        {...source}
+        open={!isUserInBrowser && knowledgeFile?.brandId === brandId}
+        onClose={closePublishFlow}
+      />
     </Suspense>
   )
 }

@@ -8,13 +8,14 @@ import { AppError } from '../../common/app-error'
 import { computeDocId } from '../../common/doc-id'
 import { readKnowledgePath } from '../../common/knowledge-path'
 import type { UnfinishedPost } from '../../common/platform-publish'
-import { after, brandId, elapse, fakeMain, show } from '../insights/testing'
+import { after, brandId, changeFilter, elapse, fakeMain, show } from '../insights/testing'
 import { createQueryClient } from '../requests/query-client'
 import type { CheckoutPayload } from './media/checkout-payload'
 
 const { prepareArticle } = await import('./prepare-article')
 const { PublishFlow } = await import('./publish-flow')
 const { PublishFlowCoordinator } = await import('./publish-flow-coordinator')
+const { openPublishFlow } = await import('./publish-flow-store')
 const { usePublishFlow } = await import('./use-publish-flow')
 
 const knowledgeFile = { brandId, filePath: readKnowledgePath('content/100%25.md'), title: '' }
@@ -27,17 +28,25 @@ beforeEach(() => {
 
 describe('the paid branch', () => {
   test.each([
-    ['## 二级\n# 一级 \n正文', '一级'],
-    ['正文'.repeat(100_000), '100%25'],
-  ])('reads the file after saving and derives its title (%#)', async (content, articleTitle) => {
-    let onDisk = '旧稿'
-    fakeMain.handle({ 'localfiles:readText': () => onDisk })
-    const article = await prepareArticle({ knowledgeFile, onFlushSave: async () => (onDisk = await content) })
-    expect(article).toMatchObject({ articleTitle, articleContent: content })
-    expect(fakeMain.calls('localfiles:readText')).toEqual([
-      { path: `/brands/${brandId}/knowledge/content/100%2525.md` },
-    ])
-  })
+    ['## 二级\n# 一级 \n正文', '一级', '## 二级\n正文'],
+    ['---\ntitle: 台灯\n---\n# 一级\n正文', '台灯', '# 一级\n正文'],
+    ['## 二级\n正文', '100%25', '## 二级\n正文'],
+    ['正文'.repeat(100_000), '100%25', '正文'.repeat(100_000)],
+  ])(
+    'reads the file after saving and finds its title (%#)',
+    async (content, articleTitle, articleContent) => {
+      let onDisk = '旧稿'
+      fakeMain.handle({ 'localfiles:readText': () => onDisk })
+      const article = await prepareArticle({
+        knowledgeFile,
+        onFlushSave: async () => (onDisk = await content),
+      })
+      expect(article).toMatchObject({ articleTitle, articleContent })
+      expect(fakeMain.calls('localfiles:readText')).toEqual([
+        { path: `/brands/${brandId}/knowledge/content/100%2525.md` },
+      ])
+    },
+  )
 
   test.each<[title: string, content: string, warning: string, remedy?: string]>([
     ['  ', '正文', '文章标题不能为空'],
@@ -66,7 +75,7 @@ describe('the paid branch', () => {
   test('carries new prices back to the workbench, and renews it after a payment', async () => {
     const client = createQueryClient()
     const { result } = renderHook(
-      () => usePublishFlow({ knowledgeFile, initialContent: '正文', onOpenChange() {} }),
+      () => usePublishFlow({ open: true, knowledgeFile, initialContent: '正文', onClose() {} }),
       {
         wrapper: props => <QueryClientProvider client={client} {...props} />,
       },
@@ -89,15 +98,34 @@ describe('the paid branch', () => {
 })
 
 test('says on the mode card that the platforms it names cannot be posted to', async () => {
-  await show(<PublishFlow onOpenChange={() => {}} knowledgeFile={knowledgeFile} />)
+  await show(<PublishFlow open onClose={() => {}} knowledgeFile={knowledgeFile} />)
   expect(screen.getByRole('button', { name: /自有账号发布/ }).textContent).toContain('还不能发布到今日头条')
 })
 
-test('the window event closes the flow', async () => {
-  const onOpenChange = vi.fn()
-  await show(<PublishFlowCoordinator open onOpenChange={onOpenChange} knowledgeFile={knowledgeFile} />)
-  window.dispatchEvent(new Event('close-publish-flow'))
-  expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false)
+test('the flow waits while the user works in the browser or in another brand, until the window event closes it', async () => {
+  const { rerender } = await show(<PublishFlowCoordinator brandId={brandId} />)
+  const isShown = () => !!screen.queryByText('选择发布方式')
+  await act(async () => openPublishFlow({ knowledgeFile }))
+  await vi.waitFor(() => expect(isShown()).toBe(true))
+  for (const [browserState, activeTab, expected] of [
+    ['awaiting_takeover', 'knowledge', true],
+    ['awaiting_takeover', 'browser', false],
+    ['taken_over', 'browser', false],
+    ['taken_over', 'knowledge', true],
+    ['locked', 'browser', true],
+  ] as const) {
+    await changeFilter({ browserState, activeTab })
+    expect([browserState, activeTab, isShown()]).toEqual([browserState, activeTab, expected])
+  }
+  rerender(<PublishFlowCoordinator brandId="other" />)
+  await elapse()
+  expect(isShown()).toBe(false)
+  rerender(<PublishFlowCoordinator brandId={brandId} />)
+  await elapse()
+  expect(isShown()).toBe(true)
+  act(() => void window.dispatchEvent(new Event('close-publish-flow')))
+  await elapse()
+  expect(isShown()).toBe(false)
 })
 
 describe('the own-account dialog', () => {
@@ -140,7 +168,7 @@ describe('the own-account dialog', () => {
       'browser:openWindow': () => ({ windowId: 7 }),
       'browser:closeWindow': () => {},
     })
-    await show(<PublishFlow knowledgeFile={knowledgeFile} onOpenChange={() => {}} />)
+    await show(<PublishFlow open onClose={() => {}} knowledgeFile={knowledgeFile} />)
     fireEvent.click(screen.getByText('自有账号发布'))
     await elapse()
     await elapse()

@@ -12,7 +12,9 @@ import { type ArticleSource, flushEdits, type PreparedArticle, prepareArticle } 
 const t = text('workspace')
 
 export interface PublishFlowProps extends ArticleSource {
-  onOpenChange(open: boolean): void
+  /** While false, all dialogs are hidden and keep their state. */
+  open: boolean
+  onClose(): void
 }
 
 type FlowState =
@@ -21,7 +23,7 @@ type FlowState =
   | { step: 'checkout'; article: PreparedArticle; payload: CheckoutPayload }
 
 /** Returns the props of each dialog of the flow. A dialog that does not belong to the current step gets none. */
-export function usePublishFlow({ onOpenChange, ...source }: PublishFlowProps) {
+export function usePublishFlow({ open, onClose, ...source }: PublishFlowProps) {
   const [state, setState] = useState<FlowState>({ step: 'mode_select' })
   const [workbenchGeneration, setWorkbenchGeneration] = useState(0)
   const backToModes = () => setState({ step: 'mode_select' })
@@ -31,9 +33,9 @@ export function usePublishFlow({ onOpenChange, ...source }: PublishFlowProps) {
   })
 
   const modeSelect = {
-    open: state.step === 'mode_select',
+    open: open && state.step === 'mode_select',
     isPreparing: preparation.isPending,
-    onClose: () => onOpenChange(false),
+    onClose,
     onSelectDirectPublish() {
       if (!source.knowledgeFile) return void toast.error(t('mediaDelivery.error.noFileSelected'))
       // The main process publishes the file as it is on disk.
@@ -45,12 +47,14 @@ export function usePublishFlow({ onOpenChange, ...source }: PublishFlowProps) {
 
   const { knowledgeFile } = source
   const directPublish =
-    state.step === 'direct_publish' && knowledgeFile ? { knowledgeFile, onClose: backToModes } : undefined
+    state.step === 'direct_publish' && knowledgeFile
+      ? { open, knowledgeFile, onClose: backToModes }
+      : undefined
 
   const workbench: MediaSelectionWorkbenchProps | undefined =
     'article' in state
       ? {
-          open: true,
+          open,
           ...state.article,
           priceUpdates: state.step === 'selection' ? state.priceUpdates : undefined,
           onClose: backToModes,
@@ -61,8 +65,8 @@ export function usePublishFlow({ onOpenChange, ...source }: PublishFlowProps) {
   const checkout: PublishCheckoutProps | undefined =
     state.step === 'checkout'
       ? {
-          open: true,
-          onOpenChange,
+          open,
+          onClose,
           checkoutPayload: state.payload,
           onBackToSelection: ({ items }) => {
             const priceUpdates = Object.fromEntries(items.map(({ code, price }) => [code, price]))

@@ -9,6 +9,7 @@ import { WebviewLayers } from '../browser/webview-layers'
 import { ConfirmDialog } from '../kit/confirm-dialog'
 import { ErrorState, Waiting } from '../kit/placeholders'
 import { useConfirm } from '../kit/use-confirm'
+import { PublishFlowCoordinator } from '../publishing/publish-flow-coordinator'
 import { SettingsDialog } from '../settings/settings-dialog'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
@@ -41,6 +42,7 @@ export function BrandWorkspace() {
       <WebviewLayers />
       <BrandWorkspaceContent brandId={brandId} />
       <Suspense>{isViewingFile && <LocalFileViewerModal />}</Suspense>
+      <PublishFlowCoordinator brandId={brandId} />
       <TakeoverDialog />
     </>
   )

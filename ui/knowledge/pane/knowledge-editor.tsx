@@ -10,7 +10,7 @@ import { useSecondClickGuard } from '../../kit/double-click'
 import { IconButton } from '../../kit/icon-button'
 import { PanelHeader } from '../../kit/panel-header'
 import { Hint } from '../../kit/tooltip'
-import { PublishFlowCoordinator } from '../../publishing/publish-flow-coordinator'
+import { openPublishFlow } from '../../publishing/publish-flow-store'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
@@ -41,7 +41,6 @@ export function KnowledgeEditor({
   const secondClickGuard = useSecondClickGuard()
   const editor = useRef<FileEditorHandle>(null)
   const [isDeleteOpen, setIsDeleteOpen] = useState(false)
-  const [publishContent, setPublishContent] = useState<string>()
   const fileType = extensionOf(item.file_path) || 'txt'
   const event = { brand_id: item.brand_id, item_id: item.id, file_path: item.file_path }
 
@@ -73,19 +72,22 @@ export function KnowledgeEditor({
     return content
   }
 
-  async function saveForPublishing() {
-    const content = await readSavedText()
-    setPublishContent(content)
-    return content
-  }
-
   async function publish() {
     try {
-      const { length } = await saveForPublishing()
+      const content = await readSavedText()
       tracker.track('workspace_knowledge_editor_publish', {
         ...event,
         action: 'open_dialog',
-        content_length: length,
+        content_length: content.length,
+      })
+      openPublishFlow({
+        knowledgeFile: {
+          brandId: item.brand_id,
+          filePath: item.file_path,
+          title: item.title,
+        },
+        initialContent: content,
+        onFlushSave: readSavedText,
       })
     } catch (error) {
       console.error('Failed to prepare publishing:', error)
@@ -141,17 +143,6 @@ export function KnowledgeEditor({
         item={isDeleteOpen ? item : undefined}
         onConfirm={confirmDelete}
         onCancel={() => setIsDeleteOpen(false)}
-      />
-      <PublishFlowCoordinator
-        open={publishContent !== undefined}
-        onOpenChange={() => setPublishContent(undefined)}
-        knowledgeFile={{
-          brandId: item.brand_id,
-          filePath: item.file_path,
-          title: item.title,
-        }}
-        initialContent={publishContent}
-        onFlushSave={saveForPublishing}
       />
     </div>
   )

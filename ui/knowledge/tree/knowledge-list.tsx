@@ -14,7 +14,7 @@ import type { KnowledgeTreeItem, KnowledgeTreeNode } from '../../../common/knowl
 import { IconButton } from '../../kit/icon-button'
 import { PanelHeader } from '../../kit/panel-header'
 import { EmptyState, ErrorState, Waiting } from '../../kit/placeholders'
-import { PublishFlowCoordinator, type PublishKnowledgeFile } from '../../publishing/publish-flow-coordinator'
+import { openPublishFlow } from '../../publishing/publish-flow-store'
 import { useWorkspaceStore } from '../../workspace-store'
 import { useKnowledgeTree } from '../use-knowledge-tree'
 import { addToChat } from './add-to-chat'
@@ -46,7 +46,6 @@ export const KnowledgeList = memo(function KnowledgeList({
   const { track, ...operations } = useTreeOperations({ brandId, nodes, tree, reload })
   const { isReindexing, reindex } = useReindexing(brandId, reload)
   const [menu, setMenu] = useState<MenuState>()
-  const [fileToPublish, setFileToPublish] = useState<PublishKnowledgeFile>()
 
   const reloadOnRequest = useEffectEvent(reload)
   useEffect(() => {
@@ -132,7 +131,7 @@ export const KnowledgeList = memo(function KnowledgeList({
         onCreate={kind => operations.startCreating(kind, folderIdOf(menu.node), 'context_menu')}
         onAddToChat={forChat && (() => addToChat(forChat, { brandId, nodes, reload }))}
         onPublish={({ id, name, item }) =>
-          setFileToPublish({ brandId, filePath: id, title: item?.title ?? name })
+          openPublishFlow({ knowledgeFile: { brandId, filePath: id, title: item?.title ?? name } })
         }
         onRename={operations.startRenaming}
         onDelete={askToDelete}
@@ -173,13 +172,6 @@ export const KnowledgeList = memo(function KnowledgeList({
       {menu && renderMenu(menu)}
       <ConflictResolutionDialog {...operations.conflictDialog} />
       <DeleteFolderDialog {...operations.deleteFolderDialog} />
-      {fileToPublish && (
-        <PublishFlowCoordinator
-          open
-          knowledgeFile={fileToPublish}
-          onOpenChange={open => open || setFileToPublish(undefined)}
-        />
-      )}
     </div>
   )
 })

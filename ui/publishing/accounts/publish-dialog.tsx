@@ -27,16 +27,19 @@ const t = text('workspace', 'common')
 
 /** Publishes a document on the user's own accounts at content platforms. */
 export function PublishDialog({
+  open,
   knowledgeFile: file,
   onClose,
 }: {
+  open: boolean
   knowledgeFile: PublishKnowledgeFile
   onClose(): void
 }) {
   const { rows, isLoading, docId, recount } = usePlatformRows(file)
   const logins = usePlatformLogins(rows)
   const images = useCoverImages(file)
-  const { running, unconfirmed } = useUnfinishedPosts(file.brandId, docId)
+  const posts = useUnfinishedPosts().filter(post => post.brandId === file.brandId && post.docId === docId)
+  const running = posts.filter(post => post.isRunning).map(post => post.platformCode)
   const { targets, isPublishing, progress, publish } = usePublishExecution(file, running)
   const visibility = useHiddenPlatforms(
     file,
@@ -59,7 +62,7 @@ export function PublishDialog({
     codes.map(code => rows.find(({ meta }) => meta.code === code)?.meta ?? { code, name: code })
 
   const unconfirmedAt = (codes: string[]) =>
-    unconfirmed.filter(({ platformCode }) => codes.includes(platformCode))
+    posts.filter(post => !post.isRunning && codes.includes(post.platformCode))
 
   function requestClose() {
     logins.forgetWindows()
@@ -81,7 +84,7 @@ export function PublishDialog({
   }
 
   return (
-    <Dialog open onClose={requestClose} className="max-w-150">
+    <Dialog open={open} onClose={requestClose} className="max-w-150">
       <DialogHeader className="flex items-start gap-1 pr-4">
         <div className="min-w-0 flex-1">
           <DialogTitle data-autofocus tabIndex={-1} className="outline-none">

@@ -41,8 +41,8 @@ export interface MediaSelectionWorkbenchProps {
 
 export interface PublishCheckoutProps {
   open: boolean
-  /** Called with false, it closes the whole publish flow. */
-  onOpenChange(open: boolean): void
+  /** Closes the whole publish flow. */
+  onClose(): void
   checkoutPayload: CheckoutPayload
   onBackToSelection(payload: CheckoutPayload): void
   onPaymentSuccess(): void

@@ -64,7 +64,7 @@ beforeEach(() => {
 })
 
 async function open() {
-  const props = { onOpenChange: vi.fn(), onBackToSelection: vi.fn(), onPaymentSuccess: vi.fn() }
+  const props = { onClose: vi.fn(), onBackToSelection: vi.fn(), onPaymentSuccess: vi.fn() }
   const { unmount } = await show(<PublishCheckoutDialog open checkoutPayload={checkoutPayload} {...props} />)
   return { ...props, unmount }
 }

@@ -29,7 +29,7 @@ export function PublishCheckoutDialog(props: PublishCheckoutProps) {
   const isDismissible = !isLocked && !payment.activeTransaction
 
   if (submitted)
-    return <PublishSuccessSubmittedView context={submitted} onClose={() => props.onOpenChange(false)} />
+    return <PublishSuccessSubmittedView open={props.open} context={submitted} onClose={props.onClose} />
 
   return (
     <Dialog

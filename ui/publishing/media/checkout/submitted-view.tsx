@@ -20,9 +20,11 @@ import type { PaymentSuccessContext } from './payment-records'
 const t = text('workspace')
 
 export function PublishSuccessSubmittedView({
+  open,
   context: { order_id, article, platforms, isEarlierOrder },
   onClose,
 }: {
+  open: boolean
   context: PaymentSuccessContext
   onClose(): void
 }) {
@@ -35,7 +37,7 @@ export function PublishSuccessSubmittedView({
     openMediaDeliveryOrderDetail(order_id)
   }
   return (
-    <Dialog open onClose={onClose} zIndex="z-[55]">
+    <Dialog open={open} onClose={onClose} zIndex="z-[55]">
       <DialogHeader className="flex gap-3">
         <CircleCheck className="mt-0.5 size-6 shrink-0 text-success" />
         <div>
