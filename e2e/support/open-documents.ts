@@ -61,8 +61,9 @@ export async function openDocuments(
         (store, path) => store.getState().setViewingLocalFilePath(path),
         `/brands/${brandId}/${path}`,
       ),
-    /** Asks the user to take over the browser, as automation does at any moment. */
-    requestTakeover: () => store.evaluate(store => store.getState().setBrowserState('awaiting_takeover')),
+    /** Pretends that automation asks the user to take over the browser, or that it has control again. */
+    setBrowserState: (state: 'awaiting_takeover' | 'locked') =>
+      store.evaluate((store, state) => store.getState().setBrowserState(state), state),
   }
 }
 

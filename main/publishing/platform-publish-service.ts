@@ -74,10 +74,11 @@ export class PlatformPublishService {
     const { brandId, filePath } = publication
     const { context, unfinishedPosts } = this.#dependencies
     const article = parseArticleFrontMatter(await context.readKnowledgeFile(brandId, filePath))
-    const document = { brandId, docId: await computeDocId(filePath), title: article.title }
+    const docId = await computeDocId(filePath)
+    const document = { brandId, docPath: pathInKnowledge(filePath), docId, title: article.title }
     const targets = await this.#findTargets(publication.platforms)
     const posts = unfinishedPosts.begin(document, targets)
-    const request = await this.#prepare(publication, article, document.docId, targets).catch(error => {
+    const request = await this.#prepare(publication, article, docId, targets).catch(error => {
       for (const { code } of targets) posts.settle(code)
       posts.end()
       throw error
@@ -87,9 +88,7 @@ export class PlatformPublishService {
     const record = async (result: PublishPlatformResult) => {
       const { platformCode, success, publishUrl, mayBePosted } = result
       const publishRecordId =
-        success && publishUrl
-          ? await this.#record(result, { ...document, docPath: pathInKnowledge(filePath) }, needsReview(platformCode))
-          : undefined
+        success && publishUrl ? await this.#record(result, document, needsReview(platformCode)) : undefined
       const isLost = success ? publishUrl && !publishRecordId : mayBePosted
       if (!isLost) posts.settle(platformCode)
       return publishRecordId ? { ...result, publishRecordId } : result

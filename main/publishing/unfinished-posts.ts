@@ -27,11 +27,14 @@ export class UnfinishedPosts {
   }
 
   /** Throws if one of the platforms is already getting the article or may already have it. */
-  begin(article: Article, platforms: Pick<PublishPlatformMeta, 'code' | 'name' | 'loginUrl'>[]) {
+  begin(
+    { brandId, docId, title }: Article,
+    platforms: Pick<PublishPlatformMeta, 'code' | 'name' | 'loginUrl'>[],
+  ) {
     const posts = platforms.map(
       ({ code, name, loginUrl }): StoredPost => ({
-        ...article,
-        id: `${article.brandId}_${article.docId}_${code}`,
+        ...{ brandId, docId, title },
+        id: `${brandId}_${docId}_${code}`,
         platformCode: code,
         platformName: name,
         loginUrl,
