@@ -58,6 +58,7 @@ export const electronAPI = {
     ...area('knowledge', 'moveDirectory', 'createDirectory', 'deleteDirectory', 'renameDirectory', 'search'),
     ...area('knowledge', 'importFile', 'importBatch', 'importUrl', 'cancelImportUrl', 'rebuildIndex'),
     ...area('knowledge', 'verifyStartup', 'syncFileChange', 'globalSearch'),
+    onMoved: on('knowledge:moved'),
   },
   cron: {
     ...area('cron', 'list', 'seedDefaults', 'create', 'update', 'delete', 'stopAllForBrand', 'stopRun'),

@@ -146,6 +146,24 @@ describe.each([
   })
 })
 
+test('the window is told where files and folders went', async () => {
+  for (const path of ['a/x.md', 'a/_parsed_y.pdf.md', 'c/x.md', 'd/z.md']) await base.create(path, '')
+  base.write('a/y.pdf', '')
+  await base.ask('renameItem', { id: 'a/y.pdf', newTitle: 'w', newFileName: 'w' })
+  await base.ask('moveItem', { id: 'a/x.md', targetDirPath: 'c', conflictResolution: 'overwrite' })
+  await base.ask('renameDirectory', { oldDirPath: 'c', newDirPath: 'e' })
+  await base.ask('deleteDirectory', { dirPath: 'd' })
+  const inShort = base.moves.map(({ from, to }) => `${from} ${to}`.replaceAll('knowledge/', ''))
+  expect(inShort).toEqual([
+    'a/y.pdf a/w.pdf',
+    'a/_parsed_y.pdf.md a/_parsed_w.pdf.md',
+    'c/x.md null',
+    'a/x.md c/x.md',
+    'c e',
+    'd null',
+  ])
+})
+
 test('merging a folder into its own parent loses no file', async () => {
   await base.create('a/a/a/x.md', '深处的文字')
   await base.create('a/a/x.md', '浅处的文字')

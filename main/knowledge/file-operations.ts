@@ -5,6 +5,7 @@ import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
 import { assertWritableFileName } from '../../common/file-names'
 import { changeFile, renameWithRetry, statIfThere } from '../../common/files'
+import type { WindowEvents } from '../../common/ipc/events'
 import { companionName, isSupportedFile, isSystemFile, isSystemFolder } from '../../common/knowledge'
 import { childPath, isBelow, type KnowledgePath, movedPath, parentPath } from '../../common/knowledge-path'
 import type { ConflictResolution, KnowledgeItemSummary, MoveResult } from '../../common/knowledge-records'
@@ -28,11 +29,19 @@ export class FileOperations {
   readonly #folder: KnowledgeFolder
   readonly #repo: KnowledgeRepo
   readonly #indexer: DocumentIndexer
+  readonly #report: (moves: WindowEvents['knowledge:moved']['moves']) => void
 
-  constructor(folder: KnowledgeFolder, repo: KnowledgeRepo, indexer: DocumentIndexer) {
+  /** `report` is told of every file and folder that got another path or was deleted, before the index follows. */
+  constructor(
+    folder: KnowledgeFolder,
+    repo: KnowledgeRepo,
+    indexer: DocumentIndexer,
+    report: (moves: WindowEvents['knowledge:moved']['moves']) => void,
+  ) {
     this.#folder = folder
     this.#repo = repo
     this.#indexer = indexer
+    this.#report = report
   }
 
   async create(
@@ -95,6 +104,7 @@ export class FileOperations {
     const path = this.#unlocked(dirPath, '删除')
     try {
       rmSync(folder.absolute(path), { recursive: true, force: true })
+      this.#report([{ from: path, to: null }])
     } catch (error) {
       throw undeletable(path, error)
     } finally {
@@ -148,6 +158,7 @@ export class FileOperations {
     } catch (error) {
       if (!isMissing(error)) throw undeletable(path, error)
     }
+    this.#report([{ from: path, to: null }])
     await this.#indexer.delete(this.#folder.brandId, path)
   }
 
@@ -205,10 +216,12 @@ export class FileOperations {
 
   #rename({ from, to }: Move) {
     const folder = this.#folder
-    if (!folder.has(from)) return
+    if (from === to || !folder.has(from)) return
     assertWritableFileName(posix.basename(to))
     mkdirSync(dirname(folder.absolute(to)), { recursive: true })
+    const isReplacing = folder.has(to)
     renameWithRetry(folder.absolute(from), folder.absolute(to))
+    this.#report([...(isReplacing ? [{ from: to, to: null }] : []), { from, to }])
   }
 
   #freeCopyPath(path: KnowledgePath) {

@@ -79,7 +79,10 @@ export function createKnowledge(dependencies: KnowledgeDependencies) {
     folderOf,
     indexer,
     getTree: (brandId: string) => getTree(folderOf(brandId)),
-    filesOf: (brandId: string) => new FileOperations(folderOf(brandId), repo, indexer),
+    filesOf: (brandId: string) =>
+      new FileOperations(folderOf(brandId), repo, indexer, moves =>
+        broadcast('knowledge:moved', { brandId, moves }),
+      ),
 
     get: (id: KnowledgePath, brandId?: string) => toItem(findRow(id, brandId)),
     getByPath(brandId: string, path: KnowledgePath) {

@@ -30,7 +30,11 @@ export function openTestKnowledge({ programDir = '', db = openTestDatabase() as 
   const userDataDir = mkdtempSync(join(tmpdir(), 'velmora-knowledge-'))
   for (const brandId of [BRAND, OTHER_BRAND]) insertBrand(db, brandId)
   const events: WindowEvents['brand-files:changed'][] = []
-  const broadcast = ((_, value: (typeof events)[number]) => void events.push(value)) as Broadcast
+  const moves: WindowEvents['knowledge:moved']['moves'] = []
+  const broadcast = ((event, value: any) => {
+    if (event === 'knowledge:moved') moves.push(...value.moves)
+    else events.push(value)
+  }) as Broadcast
   const knowledge = createKnowledge({ db, userDataDir, programDir, broadcast, trackSslAnomaly() {} })
   const { application, ask } = createTestApplication()
   registerKnowledgeRequests(application.ipc, knowledge)
@@ -41,6 +45,7 @@ export function openTestKnowledge({ programDir = '', db = openTestDatabase() as 
     userDataDir,
     knowledge,
     events,
+    moves,
     application,
     pathOf,
     /** Sends a "knowledge:" request, for the first brand unless another is given. */

@@ -5,6 +5,7 @@ import { cn } from '../kit/cn'
 import { EmptyState } from '../kit/placeholders'
 import { text } from '../texts'
 import { useTrackScreen } from '../usage/use-track-screen'
+import { saveAllFiles } from '../viewers/editing/unsaved-files'
 import { useWorkspaceStore } from '../workspace-store'
 import { DeleteFileDialog, deleteFile } from './delete-file-dialog'
 import { ImportDialog } from './import/import-dialog'
@@ -51,6 +52,7 @@ export function KnowledgeBaseManager({ brandId }: { brandId: string }) {
 
   const [itemToDelete, setItemToDelete] = useState<DocumentItem>()
   async function deleteFromTree(item: DocumentItem) {
+    await saveAllFiles()
     await deleteFile(item).then(refreshList, () => {})
     setItemToDelete(undefined)
   }

@@ -3,7 +3,6 @@ import { useRef, useState } from 'react'
 import { toast } from 'sonner'
 import { errorMessage } from '../../../common/error-message'
 import { extensionOf } from '../../../common/knowledge'
-import { pathInKnowledge } from '../../../common/knowledge-path'
 import { KnowledgeFileIcon } from '../../chat/files/knowledge-file-icon'
 import { Button } from '../../kit/button'
 import { useSecondClickGuard } from '../../kit/double-click'
@@ -14,6 +13,7 @@ import { openPublishFlow } from '../../publishing/publish-flow-store'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
+import { draftsOfDocument } from '../../viewers/editing/drafts'
 import { type FileEditorHandle, UnifiedFileEditor } from '../../viewers/unified-file-editor'
 import { DeleteFileDialog, deleteFile } from '../delete-file-dialog'
 import { useBrandFileWatcher } from '../file-watchers'
@@ -130,11 +130,9 @@ export function KnowledgeEditor({
       />
       <UnifiedFileEditor
         ref={editor}
-        scene="knowledge"
-        fileKey={pathInKnowledge(item.file_path)}
+        {...draftsOfDocument(item.brand_id, item.file_path)}
         fileType={fileType}
         filePath={brandPathOf(item)}
-        brandId={item.brand_id}
         externalRefreshTrigger={refreshCount}
         onLoad={() => loadContent(item)}
         onSave={save}

@@ -8,6 +8,7 @@ import type { Track } from '../../../common/usage-events'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { describeSaveFailure } from '../../viewers/editing/save-failure'
+import { saveAllFiles, settleFiles } from '../../viewers/editing/unsaved-files'
 import { useWorkspaceStore } from '../../workspace-store'
 import { findNodeById } from '../tree-lookups'
 import { checkName, finalName, type NamedEntry } from './names'
@@ -75,6 +76,7 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
       { kind: node.kind, old_path: node.path, new_path: id },
       t('knowledge.list.renameFailed'),
       async () => {
+        await settleFiles()
         await treeApi.rename(brandId, node, lastSegment(id))
         if (tree.openIds.has(node.id)) tree.open(id)
         tree.select(id)
@@ -103,7 +105,10 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
       'workspace_knowledge_move',
       { kind: node.kind, source_path: node.path, target_dir_path: folderId },
       t('knowledge.list.moveFailed'),
-      async () => ((await treeApi.move(brandId, node, folderId)).conflict ? 'conflict' : undefined),
+      async () => {
+        await settleFiles()
+        return (await treeApi.move(brandId, node, folderId)).conflict && 'conflict'
+      },
     )
     if (status === 'conflict') return setConflict({ node, folderId })
     if (status === 'success') tree.select(childPath(folderId, node.name))
@@ -132,6 +137,7 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
         { kind: 'dir', path },
         t('knowledge.list.deleteFolderFailed'),
         async () => {
+          await saveAllFiles()
           await treeApi.deleteFolder(brandId, path)
           setFolderToDelete(undefined)
           void reload()

@@ -1,3 +1,13 @@
+import type { WindowEvents } from '../../../common/ipc/events'
+import {
+  childPath,
+  isBelow,
+  KNOWLEDGE_ROOT,
+  type KnowledgePath,
+  movedPath,
+  pathInKnowledge,
+} from '../../../common/knowledge-path'
+
 export interface Draft {
   content: string
   /** ISO 8601. */
@@ -93,6 +103,19 @@ export class DraftSlot {
     localStorage.removeItem(this.#key)
   }
 
+  /** Gives all drafts to another file, in front of those that it has. */
+  moveTo(other: DraftSlot) {
+    const [latest, ...earlier] = this.#all
+    this.removeAll()
+    // A storage that is full takes the text back under its old key, which it has just released.
+    if (latest && !other.#store(latest, [...earlier, ...other.#all])) this.#store(latest, earlier)
+  }
+
+  get #all() {
+    const latest = this.read()
+    return latest ? [latest, ...this.#earlier] : []
+  }
+
   get #earlier() {
     return readRecord(this.#key)?.earlier ?? []
   }
@@ -112,4 +135,28 @@ export class DraftSlot {
       return false
     }
   }
+}
+
+const SCENE = 'knowledge'
+const KNOWLEDGE_KEY = new RegExp(`^velmora-draft:${SCENE}:([^:]+)(?::(.+))?$`)
+
+/** Identifies the drafts of a knowledge document. */
+export const draftsOfDocument = (brandId: string, path: KnowledgePath) => ({
+  scene: SCENE,
+  fileKey: pathInKnowledge(path),
+  brandId,
+})
+
+/** Lets drafts follow their documents. Those of deleted documents are removed. */
+export function followDocuments({ brandId, moves }: WindowEvents['knowledge:moved']) {
+  const slotOf = (path: KnowledgePath) => new DraftSlot(draftsOfDocument(brandId, path))
+  for (const { from, to } of moves)
+    for (const key of Object.keys(localStorage)) {
+      const [, name, owner = readRecord(key)?.brandId ?? brandId] = KNOWLEDGE_KEY.exec(key) ?? []
+      if (!name || owner !== brandId) continue
+      const path = childPath(KNOWLEDGE_ROOT, decodeURIComponent(name))
+      if (path !== from && !isBelow(path, from)) continue
+      if (to) slotOf(path).moveTo(slotOf(movedPath(path, from, to)))
+      else slotOf(path).removeAll()
+    }
 }

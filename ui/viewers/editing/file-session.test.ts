@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
+import { readKnowledgePath } from '../../../common/knowledge-path'
 import { fakeMain } from '../../testing-bridge'
 import type { SessionSettings } from './file-session'
 
 const { FileSession } = await import('./file-session')
+const { followDocuments } = await import('./drafts')
 
 const DRAFT_KEY = 'velmora-draft:knowledge:materials%2Fa.md'
 
@@ -153,6 +155,31 @@ test('text that could be stored nowhere is there again when the file is reopened
   expect([second.session.getCurrentContent(), storedDraft()]).toEqual(['agent', 'newest'])
   second.session.discardDraft()
   expect(second.state().offeredDraft?.content).toBe('old draft')
+})
+
+test('drafts follow their document into a renamed folder, and go with a deleted one', async () => {
+  const draft = (name: string) => `velmora-draft:knowledge:${encodeURIComponent(name)}`
+  for (const name of ['a/1.md', 'ab.md', 'b/1.md', 'gone.md'])
+    localStorage.setItem(draft(name), JSON.stringify({ content: name, brandId: 'one' }))
+  localStorage.setItem(`${draft('a/1.md')}:two`, '{"content":"of two"}')
+  const [from, to, deleted] = ['a', 'b', 'gone.md'].map(readKnowledgePath)
+  followDocuments({
+    brandId: 'one',
+    moves: [
+      { from, to },
+      { from: deleted, to: null },
+    ],
+  })
+  expect(Object.keys(localStorage).sort()).toEqual([
+    `${draft('a/1.md')}:two`,
+    draft('ab.md'),
+    draft('b/1.md'),
+  ])
+
+  const { session, state } = await open({ fileKey: 'b/1.md' })
+  expect(state().offeredDraft?.content).toBe('a/1.md')
+  session.discardDraft()
+  expect(state().offeredDraft?.content).toBe('b/1.md')
 })
 
 test('a draft that replaces newer text leaves that text as a draft', async () => {

@@ -12,6 +12,7 @@ export const isConflict = (
 /** Returns nothing for a failure about which the user can do nothing. */
 export function describeSaveFailure(error: unknown) {
   if (isDiskFull(error)) return '磁盘空间不足，请清理磁盘后重试'
+  if (error instanceof AppError && error.details?.type === 'unsaved_text') return error.message
   if (error instanceof AppError && error.details?.type === 'permission_denied')
     return getIpcErrorMessage(error)
 }

@@ -5,12 +5,13 @@ import { checkBeforeClose, logFailure } from '../../app/close-checks'
 import { desktopAPI } from '../../bridge'
 import { ConfirmDialog } from '../../kit/confirm-dialog'
 import { useConfirm } from '../../kit/use-confirm'
+import { followDocuments } from './drafts'
 import type { FileSession } from './file-session'
-import { unfinishedPastes, unsavedFiles } from './unsaved-files'
+import { saveAllFiles, unfinishedPastes, unsavedFiles } from './unsaved-files'
 
 const SLOW_SAVE_MS = 500
 
-/** Saves all documents before the window closes, and asks the user when one cannot be saved. */
+/** Saves all documents before the window closes, and asks the user when one cannot be saved. Drafts follow their files. */
 export function UnsavedFilesGuard() {
   const { confirm, dialogProps } = useConfirm()
   const hasUnsavedFile = useStore(unsavedFiles, files => files.size > 0)
@@ -21,22 +22,21 @@ export function UnsavedFilesGuard() {
     void desktopAPI.window.setUnsavedText(isUnsaved).catch(logFailure)
     if (!isUnsaved) return
     return checkBeforeClose(async () => {
-      const failed = await saveAll()
+      const failed = await saveAllWithNotice()
       return !failed.length || confirm(questionAbout(failed))
     })
   }, [isUnsaved, confirm])
 
+  useEffect(() => desktopAPI.knowledge.onMoved(followDocuments), [])
+
   return <ConfirmDialog {...dialogProps} />
 }
 
-/** Returns the sessions whose text could not be saved. */
-async function saveAll() {
-  const failed: FileSession[] = []
+async function saveAllWithNotice() {
   const id = 'saving-before-close'
   const notice = setTimeout(() => toast.loading('正在保存文档，完成后自动关闭', { id }), SLOW_SAVE_MS)
   await Promise.allSettled(unfinishedPastes.getState())
-  for (const session of [...unsavedFiles.getState().values()])
-    if (!(await session.savePending())) failed.push(session)
+  const failed = await saveAllFiles()
   clearTimeout(notice)
   toast.dismiss(id)
   return failed

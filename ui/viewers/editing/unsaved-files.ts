@@ -1,4 +1,5 @@
 import { createStore } from 'zustand'
+import { AppError } from '../../../common/app-error'
 import type { FileSession } from './file-session'
 
 /** The sessions whose text is neither in its file nor in a draft, by file. Some of them may be closed. */
@@ -12,6 +13,24 @@ export function noteUnsavedFile(file: string, session: FileSession | undefined) 
   if (session) files.set(file, session)
   else files.delete(file)
   unsavedFiles.setState(files, true)
+}
+
+/** Returns the sessions whose text could not be saved. */
+export async function saveAllFiles() {
+  const failed: FileSession[] = []
+  for (const session of [...unsavedFiles.getState().values()])
+    if (!(await session.savePending())) failed.push(session)
+  return failed
+}
+
+/**
+ * Finishes all saves before files are moved, since a late save would look for its file at the old place. Throws when a
+ * text is only in memory, where it could not follow its file.
+ */
+export async function settleFiles() {
+  const failed = await saveAllFiles()
+  const lost = failed.find(session => !session.store.getState().unsaved?.hasDraft)
+  if (lost) throw new AppError('io_error', `「${lost.fileName}」的修改还没有保存`, { type: 'unsaved_text' })
 }
 
 /** Pasted pictures that are still being reduced and are in no document yet. */
