@@ -1,10 +1,12 @@
 import { useMutation } from '@tanstack/react-query'
+import { useState } from 'react'
 import { toast } from 'sonner'
 import { errorMessage } from '../../common/error-message'
-import { canHaveCompanion } from '../../common/knowledge'
+import { canHaveCompanion, getDisplayPath } from '../../common/knowledge'
 import { ConfirmDialog } from '../kit/confirm-dialog'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
+import { fileNameOf } from '../viewers/file-types'
 import type { DocumentItem } from './item-of-path'
 import { knowledgeApi } from './knowledge-api'
 
@@ -44,6 +46,9 @@ export function DeleteFileDialog({
   onCancel(): void
 }) {
   const { mutate, isPending } = useMutation({ mutationFn: onConfirm })
+  // The name stays while the dialog fades out.
+  const [shown, setShown] = useState(item)
+  if (item && item !== shown) setShown(item)
   return (
     <ConfirmDialog
       open={!!item}
@@ -61,6 +66,8 @@ export function DeleteFileDialog({
         if (item) trackDelete(item, 'cancel')
         onCancel()
       }}
-    />
+    >
+      {shown && <p className="mt-2 wrap-anywhere">{fileNameOf(getDisplayPath(shown.file_path))}</p>}
+    </ConfirmDialog>
   )
 }

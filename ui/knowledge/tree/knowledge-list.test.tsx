@@ -241,6 +241,19 @@ test('selected nodes become chips: a document through its companion, and not at 
   expect(vi.mocked(toast.error).mock.calls.map(([title]) => title)).toEqual(['暂不支持此文件类型'])
 })
 
+test('the Delete key asks about one entry, and never about the last of several', async () => {
+  const onRequestDelete = vi.fn()
+  renderScreen(<KnowledgeList {...{ brandId, onImport, onRequestDelete }} refreshTrigger={0} />)
+  fireEvent.click(await screen.findByText('top.md'))
+  screen.getByRole('tree').focus()
+  key('Delete')
+  expect(onRequestDelete).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: 'knowledge/top.md' }))
+  fireEvent.click(screen.getByText('a.txt'), { ctrlKey: true })
+  key('Delete')
+  expect(onRequestDelete).toHaveBeenCalledOnce()
+  expect(toast.warning).toHaveBeenCalledOnce()
+})
+
 test('a failed folder deletion keeps its confirmation open for another try', async () => {
   fakeMain.handle({
     'knowledge:deleteDirectory': () => {

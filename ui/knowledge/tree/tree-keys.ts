@@ -1,3 +1,4 @@
+import { toast } from 'sonner'
 import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { isLocked } from './rows'
 import type { TreeState } from './use-tree-state'
@@ -42,7 +43,10 @@ export function actionOfKey(
     Enter: () => onActivate(node),
     ' ': () => onActivate(node),
     F2: !isLocked(node) && (() => onRename(node)),
-    Delete: !isLocked(node) && (() => onDelete(node)),
+    Delete:
+      tree.selectedIds.size > 1
+        ? () => toast.warning('一次只能删除一个文件或文件夹，请只选中要删除的那一个')
+        : !isLocked(node) && (() => onDelete(node)),
   }
   return actions[key] || undefined
 }
