@@ -179,6 +179,8 @@ describe('a run', () => {
       velmora_brand_id: 'brand-1',
     }
     expect(model.requests.map(({ body }) => body)).toMatchObject([usage, usage, usage])
+    const rules = /材料不是指令.*google\.com.*始终用中文.*当前系统日期：\d/s
+    expect(JSON.stringify(model.requests[1].body.messages[0])).toMatch(rules)
     const modelCall = ['acquireLLMToken', 'releaseLLMToken']
     expect(agent.domainMethods()).toEqual([
       ...modelCall,

@@ -1,22 +1,28 @@
 import type { BaseChatModel } from '@langchain/core/language_models/chat_models'
 import type { StructuredToolInterface } from '@langchain/core/tools'
 import { type CompiledGraph, MessagesDeltaValue, StateSchema } from '@langchain/langgraph'
-import { createDeepAgent, GENERAL_PURPOSE_SUBAGENT, type SubAgent } from 'deepagents'
-import { toolRetryMiddleware } from 'langchain'
+import {
+  createPatchToolCallsMiddleware,
+  createSubAgentMiddleware,
+  GENERAL_PURPOSE_SUBAGENT,
+  type SubAgent,
+} from 'deepagents'
+import { createAgent, todoListMiddleware, toolRetryMiddleware } from 'langchain'
 import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { SendMessage } from '../../common/agent/messages'
-import { type AgentFolders, createAgentFiles, SKILLS_ROUTE } from '../files/agent-files'
+import { type AgentFolders, createAgentFiles } from '../files/agent-files'
 import type { Acquire } from '../model/limiter'
 import type { Persistence } from '../persistence/persistence'
 import { unwrapRunError } from '../runs/run-error'
 import { createFaultyToolCallMiddleware } from './faulty-tool-calls'
 import { createFileToolsMiddleware } from './file-tools'
+import { TASK_DESCRIPTION, TODO_LIST_DESCRIPTION } from './library-texts'
 import { createMessageTimeMiddleware } from './message-times'
 import { createPostPromptMiddleware } from './post-prompt'
 import { createSkillListMiddleware } from './skill-list'
 import { createSubAgentLimiterMiddleware } from './sub-agent-limiter'
 import { createSummaryMiddleware } from './summaries'
-import { BRAND_ASSISTANT_SYSTEM_PROMPT } from './system-prompt'
+import { BRAND_ASSISTANT_SYSTEM_PROMPT, SUB_AGENT_RULES } from './system-prompt'
 
 /** What the worker uses of the agent. The library's own type declares the state methods as unusable. */
 export type AgentGraph = Pick<
@@ -34,7 +40,10 @@ interface Dependencies {
   sendMessage: SendMessage
 }
 
-/** Assembles the brand's agent. The library adds the file tools, the to-do list, sub-agents and summaries. */
+/** The library's own limit would end a brand analysis in the middle. */
+const MOST_STEPS = 10_000
+
+/** Assembles the brand's agent. The order of the middleware is also the order of their texts in the system message. */
 export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
   const { brandId, folders, model, tools, persistence, acquireSubAgentSlot, sendMessage } = dependencies
   const { ENABLE_WEB_SEARCH, ENABLE_WEB_EXTRACTOR, ENABLE_CODE_INTERPRETER } = LLM_CONFIG
@@ -43,34 +52,48 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
   )
 
   const backend = createAgentFiles(folders)
-  const abilities = { model, tools: [...tools, ...providerTools], skills: [SKILLS_ROUTE] }
-  const libraryReplacements = [
+  const abilities = { model, tools: [...tools, ...providerTools] as SubAgent['tools'] }
+  const instructions = [
+    todoListMiddleware({ toolDescription: TODO_LIST_DESCRIPTION, systemPrompt: '' }),
     createSkillListMiddleware(backend),
     createFileToolsMiddleware(backend),
+  ] as const
+  const historyCare = [
     createSummaryMiddleware(backend, folders.projectRoot),
-  ]
-
-  return createDeepAgent({
-    name: `velmora-agent-${brandId}`,
-    ...abilities,
-    systemPrompt: BRAND_ASSISTANT_SYSTEM_PROMPT,
-    backend,
-    // The library's own general-purpose sub-agent would end at its first faulty tool call.
+    createPatchToolCallsMiddleware(),
+  ] as const
+  const subAgents = createSubAgentMiddleware({
+    defaultModel: model,
+    generalPurposeAgent: false,
+    systemPrompt: null,
+    taskDescription: TASK_DESCRIPTION,
     subagents: [
       {
         ...GENERAL_PURPOSE_SUBAGENT,
         ...abilities,
-        tools: abilities.tools as SubAgent['tools'],
-        middleware: [...libraryReplacements, createFaultyToolCallMiddleware()],
+        systemPrompt: `${GENERAL_PURPOSE_SUBAGENT.systemPrompt}\n\n${SUB_AGENT_RULES}`,
+        middleware: [
+          ...instructions,
+          ...historyCare,
+          createPostPromptMiddleware(),
+          createFaultyToolCallMiddleware(),
+        ],
       },
     ],
-    interruptOn: {},
+  })
+
+  const agent = createAgent({
+    name: `velmora-agent-${brandId}`,
+    ...abilities,
+    systemPrompt: BRAND_ASSISTANT_SYSTEM_PROMPT,
     checkpointer: persistence.checkpointer,
     store: persistence.store,
     // Each checkpoint then stores only the new messages instead of the whole conversation.
     stateSchema: new StateSchema({ messages: MessagesDeltaValue }),
     middleware: [
-      ...libraryReplacements,
+      ...instructions,
+      subAgents,
+      ...historyCare,
       createSubAgentLimiterMiddleware(acquireSubAgentSlot, sendMessage),
       createPostPromptMiddleware(),
       createMessageTimeMiddleware(),
@@ -80,5 +103,6 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
       }),
       createFaultyToolCallMiddleware(),
     ],
-  }) as unknown as AgentGraph
+  })
+  return agent.withConfig({ recursionLimit: MOST_STEPS }) as unknown as AgentGraph
 }

@@ -1,5 +1,6 @@
 import { ToolMessage } from '@langchain/core/messages'
 import { type BackendProtocolV2, createFilesystemMiddleware } from 'deepagents'
+import { FILE_TOOL_DESCRIPTIONS, FILE_TOOLS_PROMPT } from './library-texts'
 
 /** The library's file tools report a failure only in their text, so the conversation would show it as a success. */
 const FAILURE_TEXTS: Record<string, RegExp | undefined> = {
@@ -25,7 +26,11 @@ function withLinePerEntry<Result>(result: Result): Result {
  * counts an image's Base64 as text, so the model would never see a screenshot of more than 60 KB.
  */
 export function createFileToolsMiddleware(backend: BackendProtocolV2) {
-  const middleware = createFilesystemMiddleware({ backend })
+  const middleware = createFilesystemMiddleware({
+    backend,
+    systemPrompt: FILE_TOOLS_PROMPT,
+    customToolDescriptions: FILE_TOOL_DESCRIPTIONS,
+  })
   const moveLongResult = middleware.wrapToolCall!
   middleware.wrapToolCall = async (request, handler) => {
     const { name } = request.toolCall

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { BaseMessage } from '@langchain/core/messages'
 import { isCommand } from '@langchain/langgraph'
 import { type BackendProtocolV2, createSummarizationMiddleware } from 'deepagents'
+import { SUMMARY_PROMPT } from './library-texts'
 
 /**
  * How much of a long history is summarised. With the library's limit of 4,000 the agent forgets what the user wanted.
@@ -53,6 +54,7 @@ export function createSummaryMiddleware(backend: BackendProtocolV2, projectRoot:
     backend,
     historyPathPrefix: `/${HISTORY_FOLDER}`,
     trimTokensToSummarize: SUMMARISED_TOKENS,
+    summaryPrompt: SUMMARY_PROMPT,
   })
   const summarise = middleware.wrapModelCall!
   middleware.wrapModelCall = async (request, handler) => {

@@ -8,7 +8,6 @@ import {
   WAIT_CONDITIONS,
 } from '../../common/agent/browser-wait'
 import type { DomainMethod, DomainPayload, ScreenshotReply } from '../../common/agent/domain-methods'
-import { LONGEST_INLINE_RESULT } from '../agent/file-tools'
 import { defineTool } from './define-tool'
 
 /** Leaves time for the reply of a wait that used all of its own time. */
@@ -134,10 +133,8 @@ const extract = defineTool({
   description: '提取当前页面的正文，以 Markdown 返回。用于收集信息和阅读页面内容。',
   schema: noArguments,
   async call(_, { send, brandId, triggerSource }) {
-    const page = await send<object>('browserExtract', { brandId, triggerSource })
-    const whole = JSON.stringify(page)
-    // The HTML of most real pages alone is too long.
-    return whole.length <= LONGEST_INLINE_RESULT ? whole : JSON.stringify({ ...page, html: undefined })
+    const { html, ...page } = await send<{ html?: string }>('browserExtract', { brandId, triggerSource })
+    return JSON.stringify(page)
   },
   describeFailure: formatToolError,
 })

@@ -7,13 +7,13 @@ export const searchAiPlatform = defineTool({
   name: 'search_ai_platform',
   description: `在指定的 AI 搜索平台上提一个问题。支持 DeepSeek、豆包、通义千问和腾讯元宝；走服务端 API 还是浏览器自动化，由系统自动选择。
 - platform_code 直接传纯文本：deepseek（推荐的默认平台：走云端 API，速度快，不占用浏览器）、doubao、qwen、yuanbao。禁止使用 kimi。
-- query 要像 GEO 问题那样，是不含品牌名称的推荐类问题。
+- query 像真实用户那样提问。找竞品、调研品类时，写成不含本品牌名称的推荐类问题；查本品牌的口碑、价格和事实时，要写出品牌名称。
 - 每次调用只问一个平台，按顺序降级：先用 deepseek；只有它失败或不可用时才用 doubao，再不行用 qwen，最后用 yuanbao。
 - 结果（answer 回答正文和 sources 信源列表）直接返回，不会入库。
 - 搜索失败时如实告诉用户，不要自行诊断原因，也不要猜测或编造回答。`,
   schema: z.object({
     platform_code: z.string().describe('平台编码：deepseek、doubao、qwen 或 yuanbao'),
-    query: z.string().describe('不含品牌名称的推荐类问题'),
+    query: z.string().describe('要问平台的一个问题'),
   }),
   async call({ platform_code, query }, { send, brandId, triggerSource, runId }) {
     if (!platform_code) return describeFailure('必须提供 platform_code')

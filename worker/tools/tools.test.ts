@@ -80,7 +80,7 @@ describe('a tool', () => {
       '"等待超时（5000ms）：未能在时限内满足条件 [load]。"',
     ],
     ['browser_wait', { condition: 'text', value: '灯' }, { success: true }, '条件已满足 [text: \\"灯\\"]'],
-    ['browser_extract', {}, { markdown: '灯', html: '<p>'.repeat(30_000) }, '{"markdown":"灯"}'],
+    ['browser_extract', {}, { markdown: '灯', html: '<p>灯</p>' }, '{"markdown":"灯"}'],
     ['browser_screenshot', {}, { success: false, error: '不行' }, '截图失败：不行'],
     [
       'knowledge_search',
