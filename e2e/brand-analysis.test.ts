@@ -42,6 +42,8 @@ let chat: Awaited<ReturnType<typeof openConversation>>
 /** The remaining turns of the main agent, and of each sub-agent by its task's description. */
 const mainTurns: Turn[] = []
 const subAgentTurns = new Map<string, Turn[]>()
+/** Now and then the server is busy, or loses the connection before its reply begins. */
+let requestCount = 0
 
 beforeAll(async () => {
   // A release holds no sources, so its worker can only find the skills that were packed.
@@ -50,6 +52,9 @@ beforeAll(async () => {
   await once(site.listen(0, '127.0.0.1'), 'listening')
   siteUrl = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
   chat = await openConversation(desktop, ['materials/品牌手册.md'], request => {
+    requestCount++
+    if (requestCount % 20 === 0) return { status: 503, message: 'Server overloaded' }
+    if (requestCount % 50 === 0) return { breakOff: true }
     const turns = subAgentTurns.get(textsOf(request, 'user')[0]) ?? mainTurns
     return turns.shift() ?? '没有更多步骤'
   })
@@ -145,6 +150,7 @@ test('the thirteen steps analyse a fresh brand', { timeout: 240_000 }, async () 
   )
 
   expect([...subAgentTurns.values()].flat()).toEqual([])
+  expect(requestCount).toBeGreaterThan(50)
   const failure = /^(Error|Cannot|同步失败|查询失败|文件操作被拒绝|Search failed|\{"error")|^ {2}"warnings"/m
   expect(toolResults().filter(result => failure.test(result))).toEqual([])
   const profiler = toolResults().find(result => result.includes('name: brand-profiler'))

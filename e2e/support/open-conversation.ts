@@ -53,7 +53,14 @@ export async function openConversation(
     model,
     setModel,
     say: (text: string) => say(page, text),
-    /** Stops the service and the model. The application ends with its desktop. */
-    stop: () => Promise.all([service.stop(), model.stop()]),
+    /**
+     * Stops the service and the model. The application ends with its desktop. Throws if a provider would have refused a
+     * request, because the service may have repeated it without what was refused.
+     */
+    async stop() {
+      await Promise.all([service.stop(), model.stop()])
+      const refusals = model.requests.flatMap(({ refusal }) => refusal ?? [])
+      if (refusals.length) throw new Error(`The model refused requests: ${refusals.join('; ')}`)
+    },
   }
 }
