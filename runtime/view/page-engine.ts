@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
+import { within } from '../../common/within'
 import type { Engine } from '../engine/launch'
 import type { Connection, Session } from '../engine/protocol'
 
@@ -22,6 +23,7 @@ export interface RunningEngine extends Engine {
 }
 
 const blank = 'about:blank'
+const openingLimitMs = 6000
 const pages = [{ type: 'page' }]
 
 /** The headless engine that renders external pages. It starts on first use, and again after it has died. */
@@ -50,8 +52,25 @@ export class PageEngine {
     return this.#engine
   }
 
+  /** An engine that a page keeps too busy to open another one is replaced. */
   async open(browserContextId?: string): Promise<EnginePage> {
-    const { connection } = await this.start()
+    const engine = await this.start()
+    let isStuck = false
+    const stuck = () => {
+      isStuck = true
+      return new Error('The engine does not respond')
+    }
+    try {
+      return await within(openingLimitMs, this.#createPage(engine, browserContextId), stuck)
+    } catch (error) {
+      if (!isStuck) throw error
+      engine.kill()
+      await engine.exited
+      return this.#createPage(await this.start(), browserContextId)
+    }
+  }
+
+  async #createPage({ connection }: RunningEngine, browserContextId?: string): Promise<EnginePage> {
     const { targetId } = await connection.browser.send('Target.createTarget', {
       url: blank,
       newWindow: true,

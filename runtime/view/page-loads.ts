@@ -32,6 +32,10 @@ export class PageLoads {
   isAwaitingServer = false
   #history: Protocol.Page.NavigationEntry[] = []
   #position = 0
+  #reading = Promise.resolve()
+  #nextReading: Promise<void> | undefined
+  #readingMs = 0
+  #historyTimer: NodeJS.Timeout | undefined
   #load: Load | undefined
   /** The address of the navigation that a listener has cancelled. */
   #refusedUrl: string | undefined
@@ -59,7 +63,7 @@ export class PageLoads {
     session.on('Page.frameNavigated', ({ frame }) => frame.id === mainFrameId && void this.#navigated(frame))
     session.on(
       'Page.navigatedWithinDocument',
-      ofMainFrame(e => void this.#navigatedWithin(e.url)),
+      ofMainFrame(e => this.#navigatedWithin(e.url)),
     )
     session.on(
       'Page.frameStartedLoading',
@@ -224,10 +228,14 @@ export class PageLoads {
     return true
   }
 
-  async #navigatedWithin(url: string) {
+  /** A page can do this many times a second with a history of 100 MB, so the readings leave time for other work. */
+  #navigatedWithin(url: string) {
     this.url = url
     this.#events.emit('didNavigateInPage', { url })
-    await this.#readHistory()
+    this.#historyTimer ??= setTimeout(() => {
+      this.#historyTimer = undefined
+      void this.#readHistory()
+    }, this.#readingMs * 5).unref()
   }
 
   async #finish() {
@@ -243,8 +251,21 @@ export class PageLoads {
     this.#settle()
   }
 
-  async #readHistory() {
+  /** Calls during a reading share the next one. */
+  #readHistory(): Promise<void> {
+    const start = () => {
+      this.#nextReading = undefined
+      this.#reading = this.#readHistoryOnce()
+      return this.#reading
+    }
+    this.#nextReading ??= this.#reading.then(start, start)
+    return this.#nextReading
+  }
+
+  async #readHistoryOnce() {
+    const startedAt = performance.now()
     const history = await this.#session.send('Page.getNavigationHistory').catch(() => undefined)
+    this.#readingMs = performance.now() - startedAt
     if (!history) return
     const entry = history.entries[history.currentIndex]
     // Every view starts on a blank page, to which the back button must not lead.

@@ -289,6 +289,15 @@ test('a crashed page is reported and can load again; a killed engine destroys it
   await replacement.load(`${base}/end`)
 })
 
+test('an engine that no longer responds is replaced when a view is opened', async () => {
+  const stuck = await openView()
+  const processId = execFileSync('pgrep', ['-of', `user-data-dir=${profileFolder}`], { encoding: 'utf8' })
+  process.kill(Number(processId), 'SIGSTOP')
+  const view = await openView()
+  await view.load(`${base}/end`)
+  expect(stuck.isDestroyed).toBe(true)
+})
+
 test('cookie changes are reported, and cookies survive a restart', async () => {
   const view = await openView()
   const changes: string[] = []
