@@ -1,6 +1,6 @@
 const FENCED_CODE = /^ {0,3}(?<fence>```|~~~)[\s\S]*?^ {0,3}\k<fence>/
 const INLINE_CODE = /`[^`\n]*`/
-const MARKDOWN_IMAGE = /!\[[^\]]*\]\((?<target>[^()\n]*(?:\([^()\n]*\)[^()\n]*)*)\)/
+const MARKDOWN_IMAGE = /!\[[^\]]{0,1000}\]\((?<target>[^()\n]*(?:\([^()\n]*\)[^()\n]*)*)\)/
 const HTML_IMAGE = /<img\s(?:[^<>]*?\s)?src\s*=\s*(?:"(?<double>[^"]*)"|'(?<single>[^']*)')/
 const PATTERN = [FENCED_CODE, INLINE_CODE, MARKDOWN_IMAGE, HTML_IMAGE].map(({ source }) => source).join('|')
 

@@ -29,6 +29,8 @@ test('titles are cut at delimiters', () => {
   expect(splitSegments('- A---B： C，D？ 搜狐|')).toEqual(['A', 'B', 'C，D', '搜狐'])
   expect(splitSegments('Wi-Fi')).toEqual(['Wi', 'Fi'])
   expect(splitSegments(null)).toEqual([])
+  const spaces = ' '.repeat(500_000)
+  expect(splitSegments(`A${spaces}B`)).toEqual([`A${spaces}B`])
 })
 
 test('a cleaned title is lower case, without punctuation or spaces', () => {

@@ -4,7 +4,7 @@ interface TitleMatch {
   confidence: 1 | 0.95
 }
 
-const DELIMITER_REGEX = /\s*(?:[-–—]{1,2}|[_|丨｜·•/]|::?|：|[?？]+)\s*/
+const DELIMITER_REGEX = /[-–—]{1,2}|[_|丨｜·•/]|::?|：|[?？]+/
 const PUNCTUATION_REGEX = /[《》「」『』"'“”‘’（）()[\]【】{}<>〔〕!！?？,，.。;；:：~～]/g
 
 /** The names of sites that add their name to every page title. */
@@ -24,7 +24,7 @@ const TEMPLATE_PATTERNS = [
   /早报|晚报|快讯|简讯|行业周刊|每周动态|月度报告/,
 ]
 
-const CUT_OFF = /(?:…|[.．…]{2,})$/
+const CUT_OFF = /(?:…|[.．…]{2})$/
 const SHORTEST_CUT_OFF_TITLE = 8
 
 type Text = string | null | undefined

@@ -12,7 +12,7 @@ export interface Picture {
 /** Returns the picture of a data URI or a web address. */
 export async function loadPicture(source: string): Promise<Picture> {
   if (/^https?:/i.test(source)) return download(source)
-  const header = /^data:(image\/[\w.+-]+)[^,]*;base64,/i.exec(source)
+  const header = /^data:(image\/[\w.+-]+)(?:;[^,]*)?;base64,/i.exec(source)
   if (!header) throw new AppError('picture_unreadable', '找不到这张图片，或不支持它的格式')
   return { type: header[1].toLowerCase(), bytes: Buffer.from(source.slice(header[0].length), 'base64') }
 }

@@ -39,9 +39,9 @@ beforeAll(async () => {
   })
   const signUp = (prefix: string, count: number) =>
     Promise.all(Array.from({ length: count }, (_, i) => service.signUp(`${prefix}-${i}`)))
-  full = await signUp('full', 22)
+  full = await signUp('full', 23)
   serviceClock = -3570_000
-  short = await signUp('short', 8)
+  short = await signUp('short', 9)
   serviceClock = 0
 })
 afterAll(async () => {
@@ -111,6 +111,7 @@ test.each([
     before: unauthorized('未登录或登录态已失效，请重新登录'),
     after: unauthorized('登录态已失效，请重新登录'),
   },
+  { refresh: { status: 403, body: '<h1>Blocked by proxy</h1>' }, before: unreachable, after: unreachable },
   { refresh: { status: 500 }, before: unreachable, after: unreachable },
   { refresh: silence, before: unreachable, after: unreachable },
   { refresh: { breakOff: true }, before: unreachable, after: unreachable },

@@ -5,7 +5,7 @@ import { log } from '../base/log'
 import { getUserDataDir } from '../base/user-data'
 import { getActiveAccountId as getStoredActiveAccountId } from './active-account'
 import { loggingFetch } from './request-log'
-import { getUsableAccessToken, replaceRefusedToken } from './token-refresh'
+import { getUsableAccessToken, isRefusal, replaceRefusedToken } from './token-refresh'
 import { TokenStore } from './token-store'
 
 export interface ServiceRequest extends RequestInit {
@@ -76,7 +76,7 @@ export async function authenticatedFetch(url: string, request: ServiceRequest = 
   const refreshToken = tokenStore.getRefreshToken()
   const secondReply = await attempt(newToken)
   // If the user has signed in again in the meantime, the new tokens must be kept.
-  if (secondReply.status === 401 && tokenStore.getRefreshToken() === refreshToken) {
+  if ((await isRefusal(secondReply, 401)) && tokenStore.getRefreshToken() === refreshToken) {
     tokenStore.clearAccessToken()
     tokenStore.clearRefreshToken()
   }

@@ -1,3 +1,4 @@
+import { parseJson } from '../../common/parse-json'
 import { setting } from '../../common/settings'
 import { log } from '../base/log'
 import { loggingFetch } from './request-log'
@@ -80,13 +81,23 @@ async function requestTokens(serverUrl: string, refreshToken: string): Promise<T
       json,
       signal: AbortSignal.timeout(REFRESH_TIMEOUT_MS),
     })
-    if (response.status === 401 || response.status === 403) return 'refused'
+    if (await isRefusal(response, 401, 403)) return 'refused'
     if (!response.ok) return null
     const { data } = (await response.json()) as { data?: Record<string, unknown> }
     return { access_token: text(data?.access_token), refresh_token: text(data?.refresh_token) }
   } catch {
     return null
   }
+}
+
+/**
+ * Tells whether the service itself sent one of these statuses. A company's proxy or a hotel's sign-in page can send them
+ * too, but without the code that is part of all the service's replies.
+ */
+export async function isRefusal(response: Response, ...statuses: number[]): Promise<boolean> {
+  if (!statuses.includes(response.status)) return false
+  const reply = parseJson(await response.clone().text()) as { code?: unknown } | undefined
+  return !!reply?.code
 }
 
 const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined)

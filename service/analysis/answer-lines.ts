@@ -89,8 +89,8 @@ function levelOf(raw: string, indent: number) {
 const plainText = (line: string) =>
   line
     .replace(/\*\*|__|`|~~/g, '')
-    .replace(/!\[[^\]]*\]\([^)]*\)/g, '')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/!\[[^\]]{0,1000}\]\([^)]*\)/g, '')
+    .replace(/\[([^\]]{0,1000})\]\([^)]*\)/g, '$1')
     .replace(/https?:\/\/[^\s)\]]+/g, '')
     .replace(/\[\^?\d+\]/g, '')
     .replace(/^\s*((#+|[-*•+]|>)\s+)?((\d+[.、)）]|[一二三四五六七八九十]+、)\s*)?/, '')

@@ -57,7 +57,10 @@ export function encodeStructuredError(error: Error): string {
   return formatStructuredError({
     name: error.name || 'Error',
     code: chain.find(({ code }) => code && typeof code === 'string')?.code.replaceAll(':', '_') ?? '',
-    message: error.message.replace(/\s*[\r\n]\s*/g, ' '),
+    message: error.message
+      .split(/[\r\n]+/)
+      .map(line => line.trim())
+      .join(' '),
     detail: chain
       .flatMap(link => [link.detail, fieldsOf(link.error).detail])
       .find(detail => detail !== undefined),

@@ -37,6 +37,7 @@ test.each([
     '<title></title><meta content="台灯" property="og:title">',
     '台灯',
   ],
+  ['a tag that repeats its name without end', 200, 'text/html', `<meta ${'og:title'.repeat(500_000)}`, null],
   ['no title', 200, 'text/html', '<h1>台灯</h1>', null],
   ['an error status', 403, 'text/html', '<title>Forbidden</title>', null],
   ['no HTML', 200, 'application/pdf', '<title>台灯</title>', null],

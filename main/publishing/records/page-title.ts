@@ -88,15 +88,15 @@ function decode(bytes: Buffer, contentType: string) {
   }
 }
 
-/** Matches the title and sharing tags, and the elements in which such tags do not count. */
+/** Matches title and meta tags, and the elements in which they do not count. Its time must stay linear for any page. */
 const TITLE_MARKUP =
-  /<!--.*?(?:-->|$)|<(script|style|svg)\b.*?(?:<\/\1|$)|(<title\b[^<>]*>[^<]*<\/title>|<meta\b[^<>]*og:title[^<>]*>)/gis
+  /<!--.*?(?:-->|$)|<(script|style|svg)\b.*?(?:<\/\1|$)|(<title\b[^<>]*>[^<]*<\/title>|<meta\b[^<>]*>)/gis
 
 /** Falls back to the sharing title, because some sites fill in the page title by script. */
 async function titleOf(html: string) {
   // Parsing a whole page would block the main process, so only these tags are parsed.
   const tags = Array.from(html.matchAll(TITLE_MARKUP), match => match[2] ?? '')
-    .filter(Boolean)
+    .filter(tag => /^<title|og:title/i.test(tag))
     .slice(0, 10)
   const { parseHTML } = await import('linkedom')
   const { document } = parseHTML(`<html><head>${tags.join('')}</head></html>`)

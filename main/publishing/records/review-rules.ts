@@ -12,7 +12,9 @@ export function shouldSkipCheck({
   last_checked_at,
 }: Pick<StoredPublishRecord, 'check_count' | 'last_checked_at'>) {
   if (!check_count || check_count % CIRCUIT_BREAK_PERIOD !== 0 || !last_checked_at) return false
-  return Date.now() - parseStoredTime(last_checked_at) < CIRCUIT_BREAK_COOLDOWN_MS
+  const elapsed = Date.now() - parseStoredTime(last_checked_at)
+  // A check that lies in the future was made while the clock was wrong.
+  return elapsed >= 0 && elapsed < CIRCUIT_BREAK_COOLDOWN_MS
 }
 
 /** NFKC already turns full-width commas, semicolons and colons into ASCII. */

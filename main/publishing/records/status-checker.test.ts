@@ -85,11 +85,12 @@ test('the review check publishes what is online, pauses after every tenth check 
     [{ publish_url: null }, 'pending_review 1'],
     [{ check_count: 10, last_checked_at: daysAgo(0.5 / 24) }, 'pending_review 10'],
     [{ check_count: 10, last_checked_at: daysAgo(1.1 / 24) }, 'published 11'],
+    [{ check_count: 10, last_checked_at: daysAgo(-365) }, 'published 11'],
     [{ check_count: 576 }, 'pending_review 576'],
     [{ type: 'draft' }, 'pending_review 0'],
   ] as const
   const ids = cases.map(([fields]) => addRecord({ ...online, ...fields }).id)
-  expect(await checker.checkPendingReviewRecords()).toEqual({ checked: 6, updated: 2, errors: 1, skipped: 1 })
+  expect(await checker.checkPendingReviewRecords()).toEqual({ checked: 7, updated: 3, errors: 1, skipped: 1 })
   expect(ids.map(id => `${repo.get(id).status} ${repo.get(id).check_count}`)).toEqual(
     cases.map(([, outcome]) => outcome),
   )

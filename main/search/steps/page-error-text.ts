@@ -6,5 +6,7 @@ export function pageErrorText(error: unknown): string {
   const description = error instanceof AppError && error.details?.error
   if (typeof description !== 'string') return failureText(error)
   // The engine describes an error as "Error: message" followed by the stack trace.
-  return description.replace(/\n\s+at [\s\S]*$/, '').replace(/^(?:Uncaught )?(?:\w*Error|DOMException): /, '')
+  return description
+    .replace(/\n[ \t]+at [\s\S]*$/, '')
+    .replace(/^(?:Uncaught )?(?:\w*Error|DOMException): /, '')
 }

@@ -7,7 +7,7 @@ export function toWebAddress(address: string) {
 /** Removes the most common Markdown marks from the start of an answer, for showing it as a line of plain text. */
 export const stripMarkdown = (markdown: string) =>
   markdown
-    .replace(/^\s*(#{1,6}\s|[-*+>]\s|[-|: ]{3,}$)/gm, '')
-    .replace(/!?\[([^\]]*)\]\([^)]*\)?/g, '$1')
+    .replace(/^[ \t]*(#{1,6}\s|[-*+>]\s|[-|: ]{3,}$)/gm, '')
+    .replace(/!?\[([^\]]{0,1000})\]\([^)]*\)?/g, '$1')
     .replace(/\*\*|`/g, '')
-    .replace(/^\s*\|.*/gm, row => row.replaceAll('|', ' '))
+    .replace(/^[ \t]*\|.*/gm, row => row.replaceAll('|', ' '))

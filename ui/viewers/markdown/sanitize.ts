@@ -13,7 +13,7 @@ const ALLOWED_ATTRIBUTES = words(
 
 /** These attributes are kept only with the values that the editor itself gives them, or with a harmless address. */
 const ALLOWED_VALUES: Record<string, RegExp> = {
-  class: /^((vditor-|language-)\S*\s*)*$/,
+  class: /^((vditor-|language-)\S*(\s+|$))*$/,
   href: /^(https?:|mailto:|tel:|[^:]*$)/i,
   id: /^wysiwyg-/,
   style: /^display: ?none;?$/,
