@@ -1,5 +1,5 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
-import { within } from '../../common/within'
 import type { Engine } from '../engine/launch'
 import type { Connection, Session } from '../engine/protocol'
 
@@ -55,19 +55,14 @@ export class PageEngine {
   /** An engine that a page keeps too busy to open another one is replaced. */
   async open(browserContextId?: string): Promise<EnginePage> {
     const engine = await this.start()
-    let isStuck = false
-    const stuck = () => {
-      isStuck = true
-      return new Error('The engine does not respond')
-    }
-    try {
-      return await within(openingLimitMs, this.#createPage(engine, browserContextId), stuck)
-    } catch (error) {
-      if (!isStuck) throw error
-      engine.kill()
-      await engine.exited
-      return this.#createPage(await this.start(), browserContextId)
-    }
+    const page = await Promise.race([
+      this.#createPage(engine, browserContextId),
+      delay(openingLimitMs, undefined, { ref: false }),
+    ])
+    if (page) return page
+    engine.kill()
+    await engine.exited
+    return this.#createPage(await this.start(), browserContextId)
   }
 
   async #createPage({ connection }: RunningEngine, browserContextId?: string): Promise<EnginePage> {
