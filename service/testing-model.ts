@@ -95,7 +95,7 @@ export async function startScriptedModel(script: Script = [], options: ScriptedM
       const reply: ScriptedReply = typeof turn === 'string' ? { text: turn } : { ...turn }
       reply.reasoning = isThinking(body, options) ? (reply.reasoning ?? '') : undefined
       if (reply.status) refuse(response, reply, options)
-      else await (body.stream ? sendPieces : sendWhole)(response, reply, request)
+      else await (body.stream ? sendPieces : sendWhole)(response, reply, request, options)
     } catch (error) {
       console.error('The scripted model failed:', error)
       response.destroy()
@@ -179,14 +179,21 @@ async function sendWhole(response: ServerResponse, reply: ScriptedReply, request
   else response.end(text)
 }
 
-async function sendPieces(response: ServerResponse, reply: ScriptedReply, request: ModelRequest) {
+async function sendPieces(
+  response: ServerResponse,
+  reply: ScriptedReply,
+  request: ModelRequest,
+  { asProxy }: ScriptedModelOptions,
+) {
   const envelope = { ...envelopeOf(reply, request), object: 'chat.completion.chunk' }
   const send = (fields: object) => response.write(`data: ${JSON.stringify({ ...envelope, ...fields })}\n\n`)
   const sendDelta = (delta: object, finish_reason: string | null = null) =>
     send({ choices: [{ index: 0, delta, finish_reason }] })
+  // A thinking model also sends the field that a piece leaves out.
+  const absent = asProxy || reply.reasoning === undefined ? undefined : null
   const deltas = [
-    ...listOf(reply.reasoning).map(reasoning_content => ({ reasoning_content })),
-    ...listOf(reply.text).map(content => ({ content })),
+    ...listOf(reply.reasoning).map(reasoning_content => ({ content: absent, reasoning_content })),
+    ...listOf(reply.text).map(content => ({ content, reasoning_content: absent })),
     ...toolCallsOf(reply).flatMap(({ function: { name, arguments: args }, ...call }, index) => [
       { tool_calls: [{ index, ...call, function: { name, arguments: '' } }] },
       ...piecesOf(args, reply.argumentPieceLength).map(piece => ({

@@ -107,7 +107,7 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
     yield event({ id, error: failure })
     return
   }
-  yield DONE
+  yield (opening ?? '') + DONE
 }
 
 /** Yields the data lines of a stream of server-sent events. A broken connection just ends them after `onLost`. */
