@@ -1,8 +1,13 @@
 import type { ChatEndpoint } from './access'
 import { ModelError } from './model-request'
 
+interface Message {
+  role: string
+  reasoning_content?: string | null
+}
+
 interface Body {
-  messages: object[]
+  messages: Message[]
   [field: string]: unknown
 }
 
@@ -28,7 +33,10 @@ export class OptionalFields {
       const body = refused.reduce((body, field) => without(body, field, endpoint), request)
       try {
         const result = await send(body)
-        this.#refused.set(endpointName, refused)
+        // A server that misses the reasoning of one conversation takes that of others.
+        const isLasting = (field: string) =>
+          field !== 'reasoning_content' || !lacksReasoning(request.messages)
+        this.#refused.set(endpointName, refused.filter(isLasting))
         return result
       } catch (error) {
         if (!isBadRequest(error)) throw error
@@ -52,7 +60,13 @@ const without = (body: Body, field: string, { traits }: ChatEndpoint): Body =>
     ? { ...body, ...traits.thinkingOff, messages: body.messages.map(withoutReasoning) }
     : { ...body, [field]: undefined }
 
-export const withoutReasoning = <T extends object>(message: T): T => ({
+export const withoutReasoning = <T extends Message>(message: T): T => ({
   ...message,
   reasoning_content: undefined,
 })
+
+/** Whether an earlier answer comes without its reasoning, as those of other models do. */
+export const lacksReasoning = (messages: Message[]) =>
+  messages.some(
+    ({ role, reasoning_content }) => role === 'assistant' && typeof reasoning_content !== 'string',
+  )

@@ -3,7 +3,7 @@
 import { z } from 'zod'
 import type { ChatEndpoint } from '../providers/access'
 import { toolCallSchema } from '../providers/chat-completion'
-import { withoutReasoning } from '../providers/optional-fields'
+import { lacksReasoning, withoutReasoning } from '../providers/optional-fields'
 import { plainTemperature } from '../providers/providers'
 import { plainTool } from './plain-tools'
 
@@ -49,22 +49,18 @@ export function plainRequest(request: ChatRequest, endpoint: ChatEndpoint): Plai
   const isShort = maxTokens <= SMALL_MAX_TOKENS || velmora_usage_source === 'title_generation'
   const messages = withPlainContent(withOneSystemMessage(request.messages), endpoint.seesImages)
   // Answers of other models have no reasoning, and made-up reasoning leads to empty answers.
-  const lacksReasoning =
-    reasoning === 'required' && Boolean(tools?.length) && messages.some(isWithoutReasoning)
+  const mustNotThink = reasoning === 'required' && Boolean(tools?.length) && lacksReasoning(messages)
   return {
     ...fields,
     ...(tools?.length && { tools: tools.map(plainTool) }),
     ...plainTemperature(temperature, endpoint.traits),
     ...endpoint.options,
-    ...((isShort || lacksReasoning) && thinkingOff),
+    ...((isShort || mustNotThink) && thinkingOff),
     model: endpoint.model,
     stream: request.stream ?? false,
-    messages: lacksReasoning || reasoning === 'unwanted' ? messages.map(withoutReasoning) : messages,
+    messages: mustNotThink || reasoning === 'unwanted' ? messages.map(withoutReasoning) : messages,
   }
 }
-
-const isWithoutReasoning = ({ role, reasoning_content }: Message) =>
-  role === 'assistant' && typeof reasoning_content !== 'string'
 
 const partsOf = ({ content }: Message): Part[] =>
   typeof content === 'string' ? [{ type: 'text', text: content }] : (content ?? [])

@@ -237,6 +237,8 @@ test.each([
     }).toEqual(sent)
     // The rules of a provider are known. Those of other servers are learnt from a refusal.
     if (provider) expect(model.requests).toHaveLength(1)
+    await ask({ messages: [user, answer('另一段对话'), user], tools })
+    expect(model.requests.at(-1)!.body.thinking).toBeUndefined()
   }
 })
 
