@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { isSilence } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
+import { sliceText } from '../../common/slice-text'
 
 /** What a request to a model's server needs. */
 export interface Endpoint {
@@ -96,5 +97,7 @@ const errorSchema = z.union([
 ])
 
 /** Returns the server's own words for an error, without the key, which some servers quote. */
-export const serverMessage = (reply: unknown, key: string) =>
-  errorSchema.safeParse(reply).data?.replaceAll(key, '***').slice(0, 300)
+export function serverMessage(reply: unknown, key: string) {
+  const message = errorSchema.safeParse(reply).data
+  return message && sliceText(message.replaceAll(key, '***'), 0, 300)
+}

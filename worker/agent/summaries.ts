@@ -61,9 +61,8 @@ export function createSummaryMiddleware(backend: BackendProtocolV2, projectRoot:
     const { messages, runtime } = request
     let state: SummaryState = request.state
     const summary = state._summarizationEvent
-    const isWhole =
-      summary && summary.summaryMessage.additional_kwargs.last_covered_id === lastCoveredId(messages, summary)
-    if (!isWhole) {
+    const coveredId = summary?.summaryMessage.additional_kwargs.last_covered_id
+    if (!summary || !coveredId || coveredId !== lastCoveredId(messages, summary)) {
       if (summary?.filePath) await rm(join(projectRoot, summary.filePath), { force: true })
       const threadId = String(runtime.configurable?.thread_id)
       state = {
