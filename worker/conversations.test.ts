@@ -253,13 +253,20 @@ describe('a run', () => {
   })
 
   test('a long prompt that is refused for another reason fails with the words of the refusal', async () => {
-    const refusal = { status: 400, code: 'LLM_FAILED', message: '内容不合规' }
-    const { model, agent } = await start([refusal, refusal, { ...refusal, code: 'LLM_NOT_CONFIGURED' }])
+    const refusal = { status: 400, code: 'LLM_FAILED', message: '参数有误' }
+    const { model, agent } = await start([
+      refusal,
+      refusal,
+      { ...refusal, code: 'LLM_NOT_CONFIGURED' },
+      { ...refusal, message: 'Content Exists Risk' },
+    ])
     const ask = () => agent.prompt('。'.repeat(50_000)).completion
     await ask()
-    expect(agent.dataOf('lifecycle').at(-1).error).toMatch(/::BadRequestError::LLM_FAILED::.*::内容不合规$/)
+    expect(agent.dataOf('lifecycle').at(-1).error).toMatch(/::BadRequestError::LLM_FAILED::.*::参数有误$/)
     await ask()
-    expect(model.requests).toHaveLength(3)
+    await ask()
+    expect(agent.dataOf('lifecycle').at(-1).error).toMatch(/::Content Exists Risk$/)
+    expect(model.requests).toHaveLength(4)
   })
 
   test('reaches the last entry of a result that is too long for the conversation', async () => {

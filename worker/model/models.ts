@@ -16,15 +16,18 @@ interface Dependencies extends AccessTokens {
 }
 
 const LONG_HISTORY_TOKENS = 10_000
+/** What the providers say of forbidden content, such as "Content Exists Risk". A request for a summary would hold it, too. */
+const FORBIDDEN_CONTENT = /\brisk|inappropriate|sensitive|敏感|违规|不合规/i
 
 /**
  * Each provider words its refusal of a history that is too long differently, and the client recognises only a few.
- * Any refusal of a long history therefore counts as one: the agent repeats the request with a summary, since the
+ * Any other refusal of a long history therefore counts as one: the agent repeats the request with a summary, since the
  * conversation could otherwise never continue.
  */
 function isTooLong(messages: BaseMessage[], error: unknown) {
-  const { status, code } = fieldsOf(error)
-  const isRefused = [400, 413, 422].includes(status) && code !== 'LLM_NOT_CONFIGURED'
+  const { status, code, message } = fieldsOf(error)
+  if (code === 'LLM_NOT_CONFIGURED' || FORBIDDEN_CONTENT.test(message)) return false
+  const isRefused = [400, 413, 422].includes(status)
   return isRefused && countTokensApproximately(messages) > LONG_HISTORY_TOKENS
 }
 
