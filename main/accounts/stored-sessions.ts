@@ -1,6 +1,6 @@
 import { AppError } from '../../common/app-error'
+import { assertWithinRoot } from '../../common/within-root'
 import { log } from '../base/log'
-import { assertWithinRoot } from '../base/path-guards'
 import { getAccountDir, getAccountsDir } from '../base/user-data'
 import {
   clearActiveAccountId,

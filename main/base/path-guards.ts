@@ -1,20 +1,12 @@
 // Confines every path sent by the window's page to one of the application's own folders. Symbolic links are resolved
 // before the check.
-import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { decodePath } from '../../common/decode-path'
 import { validateBrandId } from '../../common/ipc/guards'
 import type { KnowledgePath } from '../../common/knowledge-path'
+import { assertWithinRoot, outside } from '../../common/within-root'
 import { getAccountDir, getBrandDir, getMaterialsDir } from './user-data'
-
-/** Returns the target's real path. Throws unless it is the root itself or inside the root. */
-export function assertWithinRoot(root: string, target: string): string {
-  const realTarget = realPath(target)
-  const way = relative(realPath(root), realTarget)
-  if (way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)) throw outside()
-  return realTarget
-}
 
 /**
  * Resolves a path inside the materials folder. Anything before "brands/" is ignored, so that the path of a brand's
@@ -51,25 +43,6 @@ export function validateBrandKnowledgePath(userData: string, brandId: string, pa
   assertWithinRoot(root, join(root, path))
 }
 
-/** Resolves symbolic links. Trailing segments that do not exist yet are appended unchanged. */
-function realPath(path: string): string {
-  try {
-    return realpathSync(path)
-  } catch (error) {
-    const { code } = error as NodeJS.ErrnoException
-    const parent = dirname(path)
-    if ((code !== 'ENOENT' && code !== 'ENOTDIR') || parent === path) throw outside()
-    return isLink(path)
-      ? realPath(resolve(realPath(parent), readlinkSync(path)))
-      : join(realPath(parent), basename(path))
-  }
-}
-
-/** Detects dangling links too: writing through one would create a file at its target. */
-const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false
-
 function refuseAbsolute(path: string) {
   if (isAbsolute(path)) throw new AppError('validation', 'Absolute paths are not allowed')
 }
-
-const outside = () => new AppError('validation', 'Path traversal not allowed')

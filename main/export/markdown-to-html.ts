@@ -4,7 +4,7 @@ import type { Element, Root } from 'hast'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
 import { markdownToSafeHtml } from '../../common/safe-html'
-import { assertWithinRoot } from '../base/path-guards'
+import { assertWithinRoot } from '../../common/within-root'
 
 const MIME_BY_EXT: Record<string, string> = {
   '.png': 'image/png',

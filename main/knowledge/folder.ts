@@ -10,7 +10,7 @@ import {
   type KnowledgePath,
   parentPath,
 } from '../../common/knowledge-path'
-import { assertWithinRoot } from '../base/path-guards'
+import { assertWithinRoot } from '../../common/within-root'
 import { getBrandDir } from '../base/user-data'
 
 /** One brand's knowledge folder on disk. */

@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { replaceFile } from '../../common/files'
-import { assertWithinRoot } from '../base/path-guards'
+import { assertWithinRoot } from '../../common/within-root'
 import { getBrandDir } from '../base/user-data'
 
 /** The logo formats in lookup order. An image of any other type is stored under the first extension. */

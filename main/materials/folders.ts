@@ -4,8 +4,8 @@ import { AppError } from '../../common/app-error'
 import { statIfThere } from '../../common/files'
 import type { FolderEntry } from '../../common/ipc/requests-files'
 import { KNOWLEDGE_SYSTEM_DIR_PATHS } from '../../common/knowledge'
+import { assertWithinRoot } from '../../common/within-root'
 import { log } from '../base/log'
-import { assertWithinRoot } from '../base/path-guards'
 import { getBrandDir, getMaterialsDir } from '../base/user-data'
 
 export function ensureVelmoraDirs(userData: string) {

@@ -3,8 +3,8 @@ import { readdir, readFile } from 'node:fs/promises'
 import { extname, join, resolve } from 'node:path'
 import { PUBLISH_IMAGES_CACHE_DIR } from '../../common/doc-id'
 import { replaceImageSources } from '../../common/markdown-images'
+import { assertWithinRoot } from '../../common/within-root'
 import { log } from '../base/log'
-import { assertWithinRoot } from '../base/path-guards'
 
 const MAX_COVERS = 3
 

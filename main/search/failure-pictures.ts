@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { join, posix } from 'node:path'
 import { AppError } from '../../common/app-error'
-import { assertWithinRoot } from '../base/path-guards'
+import { assertWithinRoot } from '../../common/within-root'
 import { getAccountsDir, getScreenshotDir } from '../base/user-data'
 import type { SearchBrowser } from './search-browser'
 

@@ -1,5 +1,5 @@
 import * as fs from 'node:fs'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
@@ -24,6 +24,7 @@ test('the agent changes nothing outside its workspace and lists nothing outside 
     for (const name of ['a.md', 'a.jpg']) writeFileSync(join(folder, name), '原文')
   }
   writeFileSync(join(root, 'secret.md'), '')
+  symlinkSync(root, join(projectRoot, 'linked'), 'junction')
   const files = createAgentFiles({ projectRoot, skillsDir, screenshotsDir })
 
   expect((await files.edit('/skills/a.md', '原文', '改')).error).toContain('编辑 操作在只读模式下被禁止')
@@ -38,7 +39,17 @@ test('the agent changes nothing outside its workspace and lists nothing outside 
     '/screenshots/a.md',
     '/skills/a.md',
   ])
-  for (const pattern of ['../*.md', `/${root}/*.md`, `{x,${root}}/*.md`, '.{.,}/*.md'])
+  const throughLink = [
+    files.write('/linked/new.md', ''),
+    files.edit('/linked/secret.md', '', '改'),
+    files.read('/linked/secret.md'),
+    files.ls('/linked'),
+    files.grep('', '/linked'),
+  ]
+  for (const { error } of await Promise.all(throughLink))
+    expect(error).toContain('Path traversal not allowed')
+  expect(existsSync(join(root, 'new.md'))).toBe(false)
+  for (const pattern of ['linked/*.md', '../*.md', `/${root}/*.md`, `{x,${root}}/*.md`, '.{.,}/*.md'])
     expect(JSON.stringify(await files.glob(pattern))).not.toContain('secret')
 })
 

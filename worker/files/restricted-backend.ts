@@ -12,6 +12,7 @@ import {
 import { decodeText } from '../../common/decode-text'
 import { errorMessage } from '../../common/error-message'
 import { changeFile, replaceFile } from '../../common/files'
+import { assertWithinRoot } from '../../common/within-root'
 import { maybeInjectAigcFrontmatter } from './aigc-label'
 import { type FileOperation, getFileExtensionError, getReadOnlyError, isAllowedFile } from './file-types'
 import { replaceText } from './replace-text'
@@ -44,19 +45,20 @@ export class RestrictedBackend implements BackendProtocolV2 {
     this.#restrictions = restrictions
   }
 
-  ls(path: string) {
-    return this.#folder.ls(path)
+  async ls(path: string) {
+    return this.#leadsOutside(path) ?? this.#folder.ls(path)
   }
 
-  grep(pattern: string, path?: string | null, glob?: string | null) {
-    return this.#folder.grep(pattern, path ?? undefined, glob)
+  async grep(pattern: string, path?: string | null, glob?: string | null) {
+    return this.#leadsOutside(path ?? '') ?? this.#folder.grep(pattern, path ?? undefined, glob)
   }
 
   /** The library confines the search folder but not the pattern, which could list any folder of the computer. */
   async glob(pattern: string, path?: string) {
     if (pattern.includes('..') || OUTSIDE_ROOT.test(pattern)) return { error: 'Path traversal not allowed' }
     const result = await this.#folder.glob(pattern, path)
-    return { ...result, files: result.files?.filter(file => !OUTSIDE_ROOT.test(file.path)) }
+    const isInside = (file: string) => !OUTSIDE_ROOT.test(file) && !this.#leadsOutside(file)
+    return { ...result, files: result.files?.filter(file => isInside(file.path)) }
   }
 
   async read(path: string, offset = 0, limit?: number): Promise<ReadResult> {
@@ -123,9 +125,8 @@ export class RestrictedBackend implements BackendProtocolV2 {
     )
   }
 
-  /** Returns the place of a file on disk. Like the library's reads, it refuses links and paths that lead upwards. */
+  /** Returns the place of a file on disk. Like the library's reads, it refuses links to files. */
   #locate(path: string) {
-    if (path.includes('..')) throw new Error('Path traversal not allowed')
     const file = join(this.#rootDir, path)
     if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink())
       throw new Error(`Symlinks are not allowed: ${path}`)
@@ -140,6 +141,12 @@ export class RestrictedBackend implements BackendProtocolV2 {
   #refusal(path: string, operation: FileOperation) {
     if (this.#restrictions.readOnly && operation !== '读取') return { error: getReadOnlyError(operation) }
     if (!isAllowedFile(path, this.#restrictions)) return { error: getFileExtensionError(path, operation) }
+    return this.#leadsOutside(path)
+  }
+
+  /** The library refuses links to files, but not paths through a linked folder. */
+  #leadsOutside(path: string) {
+    return attempt(() => void assertWithinRoot(this.#rootDir, join(this.#rootDir, path)))
   }
 }
 
