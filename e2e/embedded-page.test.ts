@@ -23,6 +23,7 @@ const pages: Record<string, string> = {
       })
     </script>`,
   '/other': '<title>另一页</title><p>另一页的内容</p>',
+  '/to-account': '<title>入口</title><a id=account href="ACCOUNT/dashboard">账户</a>',
 }
 const requests: string[] = []
 let releaseHeldRequests: () => void
@@ -32,23 +33,31 @@ const site = createServer(async ({ url, headers }, response) => {
   if (url === '/ask') response.setHeader('set-cookie', 'login=yes; max-age=1000')
   response.setHeader('content-type', 'text/html; charset=utf-8')
   if (url === '/held') await released
-  response.end(pages[url!])
+  if (url === '/redirects') response.writeHead(302, { location: `${accountUrl()}/dashboard` })
+  response.end(pages[url!]?.replace('ACCOUNT', accountUrl()))
 })
+/** Stands in for the service, where the user is signed in. */
+const account = createServer((_, response) => response.end('<title>我的账户</title>'))
+const accountUrl = () => `http://127.0.0.1:${(account.address() as AddressInfo).port}`
 const program = await buildProgram('embedded-page')
 const desktop = useDesktop(program)
 let application: Awaited<ReturnType<typeof desktop.open>>
 let url: string
 
 const start = async () => {
-  application = await desktop.open({ BUILT_PROGRAM: join(import.meta.dirname, '../out/main') })
+  application = await desktop.open({
+    BUILT_PROGRAM: join(import.meta.dirname, '../out/main'),
+    VELMORA_SERVICE_URL: accountUrl(),
+  })
 }
 beforeAll(async () => {
-  await new Promise<void>(done => site.listen(0, '127.0.0.1', done))
+  for (const server of [site, account]) await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
   await start()
 })
 afterAll(() => {
   site.close()
+  account.close()
   rmSync(dirname(program), { recursive: true })
 })
 
@@ -108,6 +117,17 @@ test('a picture is taken even if a navigation overtakes it', async () => {
     await inPage('on.click()')
     expect(await browser.capturePage('manual')).toMatchObject({ base64: expect.stringMatching(/^iVBOR/) })
   }
+})
+
+test('automation reaches the account pages neither by address nor by redirect, script or link', async () => {
+  const address = `${accountUrl()}/dashboard`
+  for (const refused of [address, address.replace('127.0.0.1', 'localhost'), `${url}/redirects`])
+    await expect(browser.ensureOpen(refused)).rejects.toThrow()
+  await browser.ensureOpen(`${url}/to-account`)
+  await browser.agentClick(await refOf('account'))
+  await inPage(`{ location = '${address}' }`)
+  await browser.delay(1000)
+  expect(await inPage('document.title')).toBe('入口')
 })
 
 test('Escape closes a dialog of the page', async () => {

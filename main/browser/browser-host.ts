@@ -295,9 +295,8 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
       ...reportAddress(view, this.#options.mainWindow),
       ...this.#loads.watch(view),
       ...watchForDeath(view, death => this.#recover(death)),
-      view.on('willNavigate', event => {
-        if (!isBrowserNavigationAllowed(event.url)) event.preventDefault()
-      }),
+      view.on('willNavigate', refuseForbidden),
+      view.on('willRedirect', refuseForbidden),
       view.on('didNavigate', () => void this.#leaveStrayPage(view)),
       // The window's page was reloaded or navigated away. Its next page will register a new view.
       view.on('destroyed', () => {
@@ -378,6 +377,10 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   #reportHandOver(event: 'browser_takeover_complete' | 'browser_release_complete', startedAt: number) {
     this.#options.track(event, { url: this.#page.url, duration_ms: Date.now() - startedAt })
   }
+}
+
+function refuseForbidden({ url, preventDefault }: { url: string; preventDefault(): void }) {
+  if (!isBrowserNavigationAllowed(url)) preventDefault()
 }
 
 const settle = (step: Promise<unknown>) =>

@@ -3,6 +3,7 @@ import type { BrowserState } from '../../common/browser-status'
 import { within } from '../../common/within'
 import type { WebView } from '../../runtime/types'
 import { log } from '../base/log'
+import { isAccountPage, navigationBlocked } from './allowed-url'
 import type { PageFunctions, PageScripts } from './page-scripts'
 
 const COMMAND_TIMEOUT_MS = 30_000
@@ -110,6 +111,8 @@ export class EmbeddedPage {
         { currentState: this.state },
       )
     const view = this.requireView()
+    // A frame of another site can send the whole page to an address that would have been refused.
+    if (isAccountPage(view.url)) throw navigationBlocked(view.url)
     await this.attachDebugger()
     const timeoutError = () => new AppError('timeout', `CDP 命令执行超时（${timeoutMs / 1000}s）: ${method}`)
     try {
