@@ -63,7 +63,10 @@ export async function openDocuments(
       ),
     /** Pretends that automation asks the user to take over the browser, or that it has control again. */
     setBrowserState: (state: 'awaiting_takeover' | 'locked') =>
-      store.evaluate((store, state) => store.getState().setBrowserState(state), state),
+      store.evaluate((store, state) => {
+        store.getState().setBrowserTakeoverDialogDismissed(false)
+        store.getState().setBrowserState(state)
+      }, state),
   }
 }
 

@@ -15,6 +15,14 @@ export function PublishFlowCoordinator({ brandId }: { brandId: string }) {
       activeTab === 'browser' && (browserState === 'awaiting_takeover' || browserState === 'taken_over'),
   )
 
+  const { knowledgeFile } = source ?? {}
+  const isShown = !isUserInBrowser && knowledgeFile?.brandId === brandId
+  useEffect(() => {
+    const { activeTab, setActiveTab } = useWorkspaceStore.getState()
+    // After the work in the browser, the user finds the document below the flow again.
+    if (isShown && activeTab === 'browser') setActiveTab('knowledge')
+  }, [isShown])
+
   useEffect(() => {
     window.addEventListener('close-publish-flow', closePublishFlow)
     return () => {
@@ -24,13 +32,12 @@ export function PublishFlowCoordinator({ brandId }: { brandId: string }) {
   }, [])
 
   if (!source) return null
-  const { knowledgeFile } = source
   return (
     <Suspense>
       <PublishFlow
         key={`${knowledgeFile?.brandId} ${knowledgeFile?.filePath}`}
         {...source}
-        open={!isUserInBrowser && knowledgeFile?.brandId === brandId}
+        open={isShown}
         onClose={closePublishFlow}
       />
     </Suspense>

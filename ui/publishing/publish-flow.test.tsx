@@ -10,6 +10,7 @@ import { readKnowledgePath } from '../../common/knowledge-path'
 import type { UnfinishedPost } from '../../common/platform-publish'
 import { after, brandId, changeFilter, elapse, fakeMain, show } from '../insights/testing'
 import { createQueryClient } from '../requests/query-client'
+import { useWorkspaceStore } from '../workspace-store'
 import type { CheckoutPayload } from './media/checkout-payload'
 
 const { prepareArticle } = await import('./prepare-article')
@@ -110,13 +111,14 @@ test('the flow waits while the user works in the browser or in another brand, un
   for (const [browserState, activeTab, expected] of [
     ['awaiting_takeover', 'knowledge', true],
     ['awaiting_takeover', 'browser', false],
-    ['taken_over', 'browser', false],
     ['taken_over', 'knowledge', true],
+    ['taken_over', 'browser', false],
     ['locked', 'browser', true],
   ] as const) {
     await changeFilter({ browserState, activeTab })
     expect([browserState, activeTab, isShown()]).toEqual([browserState, activeTab, expected])
   }
+  expect(useWorkspaceStore.getState().activeTab).toBe('knowledge')
   rerender(<PublishFlowCoordinator brandId="other" />)
   await elapse()
   expect(isShown()).toBe(false)
