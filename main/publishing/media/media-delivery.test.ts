@@ -24,7 +24,10 @@ const CREATE = 'POST /api/v1/media-delivery/payment-transactions'
 const CLOSE = 'POST /api/v1/payment-transactions/:id/close'
 const WINDOW_ORIGIN = 'https://window.example'
 
-afterEach(() => vi.unstubAllEnvs())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
 
 async function setUp() {
   const clock = { aheadMs: 0 }
@@ -344,6 +347,15 @@ test.each([{ breakOff: true }, { status: 502, body: '<html>' }])(
     await order('0.30', start(), { may_repeat_order: true })
   },
 )
+
+test('a code that cannot be closed prevents another order until it has expired', async () => {
+  const { service, order } = await setUp()
+  await order()
+  for (const route of [CLOSE, STATUS]) service.misbehave(route, { status: 404 })
+  await expect(order()).rejects.toMatchObject({ code: 'payment_not_closed' })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 16 * 60_000 })
+  await order()
+})
 
 test('an order that the service never received can be repeated at once', async () => {
   const { order } = await setUp()

@@ -20,12 +20,15 @@ const KEY_PREFIX = 'media_delivery_payment_'
 const SENT_ORDER_PREFIX = 'media_delivery_sent_order_'
 /** The window polls every 2 seconds, so one slow reply must not hold it up for long. */
 const STATUS_TIMEOUT_MS = 5000
+const DEFAULT_PAYABLE_SECONDS = 30 * 60
 
 type PaidOrder = z.output<typeof initFulfillmentSchema>
 
 interface OpenPayment {
   paymentId: string
   accountId?: string
+  /** When the code expires, in Unix milliseconds by this computer's clock. */
+  payableUntil?: number
   order: PaidOrder
   /** The window asked to close the payment. The request is repeated until the service confirms it. */
   isAbandoned?: boolean
@@ -77,25 +80,32 @@ export class MediaPayments {
     const { payment_id: paymentId, order_id, order_no } = transaction
     if (!paymentId) throw orderUnconfirmed()
     // If this write fails, the window never gets the code, so nobody can pay for an order that is not tracked.
-    if (fulfillment) this.#store({ paymentId, accountId, order: { order_id, order_no, ...fulfillment } })
+    if (fulfillment)
+      this.#store({
+        paymentId,
+        accountId,
+        payableUntil: Date.now() + (transaction.expires_in_seconds ?? DEFAULT_PAYABLE_SECONDS) * 1000,
+        order: { order_id, order_no, ...fulfillment },
+      })
     settings.delete(sentOrderKey)
     return this.#observe(paymentId, transaction)
   }
 
-  /** Throws if a code may still be payable. */
+  /** Returns the article's earlier order if it proves to be paid. Throws if an earlier code may still be payable. */
   async #settleEarlierPayments({ brand_id, app_article_id }: PaymentTransactionRequest) {
     const { settings } = this.dependencies
     for (const key of settings.keysStartingWith(KEY_PREFIX)) {
-      const { paymentId, accountId, order } = this.#find(key.slice(KEY_PREFIX.length))!
+      const { paymentId, accountId, payableUntil = 0, order } = this.#find(key.slice(KEY_PREFIX.length))!
       const isSameArticle =
         order.article.brand_id === brand_id && order.article.app_article_id === app_article_id
       if (!isSameArticle || accountId !== this.#activeAccountId()) continue
-      const { status, ...transaction } = await this.closePaymentTransaction(paymentId).catch(cause => {
-        throw new AppError('payment_not_closed', '上一个二维码未能关闭，请检查网络连接后重试', undefined, {
-          cause,
-        })
-      })
-      if (status === 'success') return { ...transaction, status, earlier_order: order }
+      try {
+        const transaction = await this.closePaymentTransaction(paymentId)
+        if (transaction.status === 'success') return { ...transaction, earlier_order: order }
+      } catch (cause) {
+        const message = '上一个二维码未能关闭，请检查网络连接后重试'
+        if (Date.now() < payableUntil) throw new AppError('payment_not_closed', message, undefined, { cause })
+      }
     }
   }
 

@@ -235,9 +235,14 @@ test.each([0, 500])(
 )
 
 test('records that cannot be made are reported once, and the order still counts as submitted', async () => {
-  fakeMain.handle({ [CREATE]: () => transaction('1', 'success'), [FULFIL]: offline })
+  const fail = () => after(1000, null).then(offline)
+  fakeMain.handle({ [CREATE]: () => transaction('1', 'success'), [FULFIL]: fail })
   await open()
   await agree()
+  // The place of the code and the footer say so until the records are made.
+  expect(screen.getAllByText('支付成功！')).toHaveLength(2)
+  await elapse(1000)
+  await elapse(1000)
   screen.getByText('发布提交成功')
   expect([fulfilled().length, shownErrors()]).toEqual([2, [expect.stringContaining('但支付已成功')]])
 })
