@@ -45,12 +45,15 @@ export function AddBrandDialog(props: AddBrandDialogProps) {
     latest.current = props
   })
   function offerToOpen(brand: Brand) {
-    if (useWorkspaceStore.getState().currentBrand?.id === brand.id) return
+    const { currentBrand } = useWorkspaceStore.getState()
+    if (currentBrand?.id === brand.id) return
     toast.success(`品牌「${brand.name}」已创建`, {
       // The page may show another brand by then, so its current function is called.
       action: { label: '打开', onClick: () => latest.current.onBrandCreated(brand) },
       duration: Number.POSITIVE_INFINITY,
-      closeButton: true,
+      // Without a workspace, this notice is the only way to the brand.
+      dismissible: !!currentBrand,
+      closeButton: !!currentBrand,
     })
   }
   return <BrandForm key={opening.number} {...props} offerToOpen={offerToOpen} />

@@ -73,5 +73,11 @@ export function tellOfMissingMaterial({ failedFiles, hasLogoFailed }: BrandSetup
       : getIpcErrorMessage(error)
     names.set(reason, [...(names.get(reason) ?? []), identifier])
   }
-  for (const [reason, files] of names) toast.error(reason, { id: reason, description: files.join('、') })
+  for (const [reason, files] of names)
+    toast.error(reason, {
+      id: reason,
+      description: files.join('、'),
+      duration: Number.POSITIVE_INFINITY,
+      closeButton: true,
+    })
 }
