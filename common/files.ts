@@ -12,6 +12,7 @@ import {
 import { copyFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { AppError } from './app-error'
+import { exclusively } from './exclusively'
 import { assertWritableFileName } from './file-names'
 import { sliceText } from './slice-text'
 
@@ -19,30 +20,40 @@ const RENAME_RETRY_DELAYS_MS = [10, 20, 40, 80, 150, 300]
 
 /** Writes a temporary file and renames it, so that a reader sees the old content or the new, never a part. */
 export function replaceFile(file: string, content: string | Uint8Array, mode?: number) {
-  replaceIf(() => true, file, content, mode)
+  writeBeside(file, content, mode, temporary => renameWithRetry(temporary, file))
 }
 
 /**
- * Replaces a file by what `change` makes of its content, which is undefined while the file is missing. The changes of
- * one process take turns, because nothing is awaited. When another process has written the file in the meantime,
- * `change` is called again with the new content.
+ * Replaces a file by what `change` makes of its content, which is undefined while the file is missing. When somebody
+ * else has written the file in the meantime, `change` is called again with the new content.
  */
 export function changeFile(
   file: string,
   change: (content: Buffer | undefined) => string | Uint8Array,
   mode?: number,
 ) {
-  let content: Buffer | undefined
-  const isUnchanged = () => {
-    const current = readIfThere(file)
-    return current && content ? current.equals(content) : current === content
+  let isReplaced = false
+  while (!isReplaced) {
+    const content = readIfThere(file)
+    isReplaced = writeBeside(file, change(content), mode, temporary =>
+      exclusively(() => {
+        const current = readIfThere(file)
+        const isUnchanged = current && content ? current.equals(content) : current === content
+        if (isUnchanged) renameWithRetry(temporary, file)
+        else rmSync(temporary)
+        return isUnchanged
+      }),
+    )
   }
-  do content = readIfThere(file)
-  while (!replaceIf(isUnchanged, file, change(content), mode))
 }
 
-/** Checks the condition when the new content is on disk, right before the file is replaced. */
-function replaceIf(condition: () => boolean, file: string, content: string | Uint8Array, mode?: number) {
+/** Hands over a temporary file with the new content, which `finish` renames or removes. */
+function writeBeside<Result>(
+  file: string,
+  content: string | Uint8Array,
+  mode: number | undefined,
+  finish: (temporary: string) => Result,
+) {
   assertWritableFileName(basename(file))
   const replaced = statIfThere(file)
   if (replaced?.isDirectory()) throw new AppError('validation', 'Not a file')
@@ -53,10 +64,7 @@ function replaceIf(condition: () => boolean, file: string, content: string | Uin
   try {
     // Without the flush, a power cut after the rename could replace the old file with an empty one.
     writeFileSync(temporary, content, { mode, flush: true })
-    const isMet = condition()
-    if (isMet) renameWithRetry(temporary, file)
-    else rmSync(temporary)
-    return isMet
+    return finish(temporary)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error

@@ -3,6 +3,7 @@ import { dirname, posix } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
+import { exclusively } from '../../common/exclusively'
 import { assertWritableFileName } from '../../common/file-names'
 import { changeFile, renameWithRetry, statIfThere } from '../../common/files'
 import type { WindowEvents } from '../../common/ipc/events'
@@ -61,11 +62,11 @@ export class FileOperations {
   }
 
   async renameItem(id: KnowledgePath, newTitle: string, newFileName: string): Promise<KnowledgeItem> {
-    const from = this.#unlockedFile(id, '重命名')
+    const from = this.#existing(this.#unlockedFile(id, '重命名'))
     const extension = posix.extname(from)
     const name = newFileName.endsWith(extension) ? newFileName : newFileName + extension
     const to = this.#folder.resolve(childPath(parentPath(from), name))
-    if (to !== from && this.#folder.has(from) && this.#occupantsOf(to).length) throw taken()
+    if (to !== from && this.#occupantsOf(to).length) throw taken()
     await this.#moveFiles([{ from, to }])
     const item = summarize(this.#folder.brandId, to, { item_type: itemTypeOf(to), title: newTitle })
     return { ...complete(item), content_hash: '', file_mtime: Date.now(), file_size: 0, confidence: 1 }
@@ -76,7 +77,7 @@ export class FileOperations {
     targetDirPath: KnowledgePath,
     resolution?: ConflictResolution,
   ): Promise<MoveResult> {
-    const from = this.#unlockedFile(id, '移动')
+    const from = this.#existing(this.#unlockedFile(id, '移动'))
     const to = this.#inside(targetDirPath, from)
     if (resolution === 'cancel') return {}
     const [clash] = this.#occupantsOf(to)
@@ -103,7 +104,7 @@ export class FileOperations {
     const folder = this.#folder
     const path = this.#unlocked(dirPath, '删除')
     try {
-      rmSync(folder.absolute(path), { recursive: true, force: true })
+      exclusively(() => rmSync(folder.absolute(path), { recursive: true, force: true }))
       this.#report([{ from: path, to: null }])
     } catch (error) {
       throw undeletable(path, error)
@@ -116,7 +117,8 @@ export class FileOperations {
   }
 
   async renameDirectory(oldDirPath: KnowledgePath, newDirPath: KnowledgePath) {
-    const move = { from: this.#unlocked(oldDirPath, '重命名'), to: this.#folder.resolve(newDirPath) }
+    const from = this.#existing(this.#unlocked(oldDirPath, '重命名'))
+    const move = { from, to: this.#folder.resolve(newDirPath) }
     if (move.from === move.to) return
     refuseIntoItself(move)
     await this.#moveFolder(move, 'remove')
@@ -129,7 +131,7 @@ export class FileOperations {
     resolution?: ConflictResolution,
   ): Promise<MoveResult> {
     const folder = this.#folder
-    const from = this.#unlocked(dirPath, '移动')
+    const from = this.#existing(this.#unlocked(dirPath, '移动'))
     const to = this.#inside(targetDirPath, from)
     if (to === from || resolution === 'cancel') return {}
     refuseIntoItself({ from, to })
@@ -154,7 +156,7 @@ export class FileOperations {
 
   async #deleteFile(path: KnowledgePath) {
     try {
-      unlinkSync(this.#folder.absolute(path))
+      exclusively(() => unlinkSync(this.#folder.absolute(path)))
     } catch (error) {
       if (!isMissing(error)) throw undeletable(path, error)
     }
@@ -220,7 +222,7 @@ export class FileOperations {
     assertWritableFileName(posix.basename(to))
     mkdirSync(dirname(folder.absolute(to)), { recursive: true })
     const isReplacing = folder.has(to)
-    renameWithRetry(folder.absolute(from), folder.absolute(to))
+    exclusively(() => renameWithRetry(folder.absolute(from), folder.absolute(to)))
     this.#report([...(isReplacing ? [{ from: to, to: null }] : []), { from, to }])
   }
 
@@ -241,6 +243,12 @@ export class FileOperations {
     if (isSystemFile(path) || isSystemFolder(path))
       throw new AppError('validation', `系统核心文件不允许${action}`)
     return path
+  }
+
+  /** Nobody is told of a success when another program has moved or deleted the entry. */
+  #existing(path: KnowledgePath) {
+    if (this.#folder.has(path)) return path
+    throw new AppError('not_found', '文件不存在，可能已被删除或移动', { filename: posix.basename(path) })
   }
 
   #unlockedFile(id: KnowledgePath, action: '重命名' | '移动' | '删除') {

@@ -48,6 +48,7 @@ export function openTestKnowledge({ programDir = '', db = openTestDatabase() as 
     moves,
     application,
     pathOf,
+    request: ask,
     /** Sends a "knowledge:" request, for the first brand unless another is given. */
     ask: (action: string, input: object = {}) => ask(`knowledge:${action}`, { brandId: BRAND, ...input }),
     create: (file_path: string, content: string, brand_id = BRAND) =>
