@@ -149,7 +149,7 @@ export const electronAgentTransport = {
   closeStream: 'agent-transport:close-stream',
   unsubscribeStream: 'agent-transport:unsubscribe-stream',
   cancelRun: 'agent-transport:cancel-run',
-  restartIfHung: 'agent-transport:restart-if-hung',
+  restartIfBroken: 'agent-transport:restart-if-broken',
   generateTitle: 'agent-transport:generate-title',
   logToFile: 'agent-transport:log-to-file',
   onStreamChunk: onRaw('agent-transport:stream-chunk'),

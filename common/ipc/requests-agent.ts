@@ -31,8 +31,8 @@ export const agentRequests = {
   'agent-transport:close-stream': request(stream, unwrapped).returns<void>(),
   'agent-transport:unsubscribe-stream': request(stream, unwrapped).returns<void>(),
   'agent-transport:cancel-run': request(z.object(thread), unwrapped).returns<void>(),
-  /** Replaces the brand's worker process if it no longer replies. */
-  'agent-transport:restart-if-hung': request(
+  /** Replaces the brand's worker process if it no longer replies or has no agent. */
+  'agent-transport:restart-if-broken': request(
     z.object({ brandId: text, accountId: text }),
     unwrapped,
   ).returns<void>(),

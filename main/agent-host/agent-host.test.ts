@@ -105,7 +105,7 @@ describe('worker processes', () => {
     const processes = [await processOf(hung), await processOf(healthy)]
     process.kill(processes[0], 'SIGSTOP')
     const waiting = failureOf(hung.call('describe'))
-    for (const { worker } of [hung, healthy]) await window.ask('agent-transport:restart-if-hung', worker)
+    for (const { worker } of [hung, healthy]) await window.ask('agent-transport:restart-if-broken', worker)
     expect(await waiting).toMatchObject({ code: 'worker_crashed' })
     expect(await processOf(hung)).not.toBe(processes[0])
     expect(await processOf(healthy)).toBe(processes[1])

@@ -40,7 +40,7 @@ test('every refused call names its reason, and the worker goes on', async () => 
   expect(await codeOf(brand.call('thread.delete'))).toBe('persistence_not_available')
 })
 
-test('a worker whose agent cannot be built stays up and says so', async () => {
+test('a worker whose agent cannot be built stays up and says so, until it is replaced on request', async () => {
   const { addBrand, pool, userDataDir, window } = await startHostWithModel({ workerPath })
   const brand = addBrand('A')
   const { supervisor } = await pool.getOrCreateWorker(brand)
@@ -52,6 +52,10 @@ test('a worker whose agent cannot be built stays up and says so', async () => {
   await expect.poll(() => window.heard('agent:app-event').at(-1).status, { timeout: 30_000 }).toBe('degraded')
   expect(await codeOf(brand.call('state.get'))).toBe('runtime_not_ready')
   expect(await codeOf(window.ask('agent-transport:open-stream', brand.worker))).toBe('runtime_not_ready')
+
+  rmSync(store, { recursive: true })
+  await window.ask('agent-transport:restart-if-broken', brand.worker)
+  expect(await codeOf(brand.call('state.get'))).toBe('ok')
 })
 
 test('a request fails at once while the agent cannot be built, and works when the cause is gone', async () => {

@@ -47,6 +47,7 @@ export class AgentRuntimeSupervisor extends EventEmitter<{
   #restartCount = 0
   #restartTimer: NodeJS.Timeout | undefined
   #isStopped = false
+  #isDegraded = false
 
   constructor(options: SupervisorOptions) {
     super()
@@ -92,10 +93,18 @@ export class AgentRuntimeSupervisor extends EventEmitter<{
     )
   }
 
-  /** Ends a process that no longer replies. It is then restarted as after a crash. */
-  async restartIfHung() {
+  /** Ends a process that no longer replies or could not build its agent. It is then restarted as after a crash. */
+  async restartIfBroken() {
     const child = this.#child
-    if (!child || this.#isStopped) return
+    if (!child || this.#isStopped || (!this.#isDegraded && (await this.#doesReply()))) return
+    if (child !== this.#child) return
+    log.warn('Ending a worker that is of no use:', this.#options.settings.brandId)
+    const exited = once(this, 'exit')
+    child.kill('SIGKILL')
+    await exited
+  }
+
+  async #doesReply() {
     const { accountId, brandId } = this.#options.settings
     const listening = new AbortController()
     const replied = once(this, 'message', listening).then(() => true)
@@ -103,12 +112,13 @@ export class AgentRuntimeSupervisor extends EventEmitter<{
       type: 'CloseTransportStream',
       ...{ requestId: 'ping', threadId: '', streamId: '', accountId, brandId },
     })
-    const timeUp = new Error('The worker does not reply')
-    await within(this.#timing.replyLimitMs, replied, () => timeUp).catch(error => {
-      log.warn(`Ending the worker of brand ${brandId}:`, error)
-      child.kill('SIGKILL')
-    })
-    listening.abort()
+    try {
+      return await within(this.#timing.replyLimitMs, replied, () => new Error('The worker does not reply'))
+    } catch {
+      return false
+    } finally {
+      listening.abort()
+    }
   }
 
   /** Resolves when the process has exited or has been killed. */
@@ -155,6 +165,7 @@ export class AgentRuntimeSupervisor extends EventEmitter<{
       this.emit('message', message)
       if (message.type === 'RuntimeFatal') this.#reportFatal(message)
       if (message.type !== 'RuntimeHealth') return
+      this.#isDegraded = message.status === 'degraded'
       if (message.status === 'ready') this.emit('ready')
       if (message.status === 'degraded') this.emit('degraded', message.detail)
     } catch (error) {

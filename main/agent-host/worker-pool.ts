@@ -92,9 +92,9 @@ export class AgentWorkerPool extends EventEmitter<{
   }
 
   /** Leaves a worker's first start alone, which has a time limit of its own. */
-  async restartIfHung(worker: WorkerIdentity) {
+  async restartIfBroken(worker: WorkerIdentity) {
     const slot = this.#slots.get(workerKey(worker))
-    if (slot && !slot.starting) await slot.entry.supervisor.restartIfHung()
+    if (slot && !slot.starting) await slot.entry.supervisor.restartIfBroken()
   }
 
   async stopWorkersForBrand(brandId: string) {

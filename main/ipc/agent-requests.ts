@@ -19,7 +19,7 @@ export function registerAgentRequests(
     'agent-transport:close-stream': ({ streamId }) => bridge.closeStream('CloseTransportStream', streamId),
     'agent-transport:unsubscribe-stream': ({ streamId }) => bridge.closeStream('StreamUnsubscribe', streamId),
     'agent-transport:cancel-run': thread => bridge.cancelRun(thread),
-    'agent-transport:restart-if-hung': worker => pool.restartIfHung(worker),
+    'agent-transport:restart-if-broken': worker => pool.restartIfBroken(worker),
     'agent-transport:log-to-file': ({ level, scope, message, meta }) =>
       log[isLogLevel(level) ? level : 'info'](`[${scope}] ${message}`, meta ?? ''),
   })

@@ -72,7 +72,7 @@ test('a thread whose messages cannot be read says so and loads them again', asyn
   await act(() => chat.actions().retry())
   await chat.shows('old')
   expect(chat.state().isUnreadable).toBe(false)
-  expect(fakeMain.calls('agent-transport:restart-if-hung')).toEqual([{ brandId: 'b1', accountId: 'a1' }])
+  expect(fakeMain.calls('agent-transport:restart-if-broken')).toEqual([{ brandId: 'b1', accountId: 'a1' }])
 })
 
 test('a run that was started elsewhere shows, without counting as loading', async () => {

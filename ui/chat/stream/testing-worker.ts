@@ -17,7 +17,7 @@ export function fakeWorker(saved: ChatMessage[] = []) {
     'agent-transport:request': call => methods[call.type!]({ params: {}, payload: {}, ...call }),
     'agent-transport:unsubscribe-stream': () => {},
     'agent-transport:cancel-run': () => {},
-    'agent-transport:restart-if-hung': () => {},
+    'agent-transport:restart-if-broken': () => {},
     'browser:close': () => {},
   })
 

@@ -7,7 +7,7 @@ import { type RunOptions, ThreadStream } from './thread-stream'
 import type { ThreadAddress } from './worker-request'
 
 export type AgentStreamActions = ReturnType<typeof createActions> & {
-  /** Loads the thread again over a new stream, from a new worker if the present one hangs. */
+  /** Loads the thread again over a new stream, from a new worker if the present one is broken. */
   retry(): Promise<void>
   rawStream: ThreadStream
 }
@@ -34,7 +34,7 @@ export function useAgentStream({ threadId, brandId, accountId }: ThreadAddress) 
     async retry() {
       const { brandId, accountId } = current.current.thread
       await agentTransport
-        .restartIfHung({ brandId, accountId })
+        .restartIfBroken({ brandId, accountId })
         .catch(error => console.error('Failed to check the worker:', error))
       setTransportVersion(version => version + 1)
     },
