@@ -95,10 +95,11 @@ export class MediaPayments {
   async #settleEarlierPayments({ brand_id, app_article_id }: PaymentTransactionRequest) {
     const { settings } = this.dependencies
     for (const key of settings.keysStartingWith(KEY_PREFIX)) {
-      const { paymentId, accountId, payableUntil = 0, order } = this.#find(key.slice(KEY_PREFIX.length))!
-      const isSameArticle =
-        order.article.brand_id === brand_id && order.article.app_article_id === app_article_id
-      if (!isSameArticle || accountId !== this.#activeAccountId()) continue
+      const payment = this.#find(key.slice(KEY_PREFIX.length))
+      // It may have been settled while an earlier one was being closed.
+      if (!payment || payment.accountId !== this.#activeAccountId()) continue
+      const { paymentId, payableUntil = 0, order } = payment
+      if (order.article.brand_id !== brand_id || order.article.app_article_id !== app_article_id) continue
       try {
         const transaction = await this.closePaymentTransaction(paymentId)
         if (transaction.status === 'success') return { ...transaction, earlier_order: order }
