@@ -110,9 +110,7 @@ export class BrowserTrack extends SearchTrack {
       const blockingCategory = classifyBlockingAnomaly(error, task.questionContent)
       return failed(failureText(error), { blockingCategory, ...(await this.#picture(!isAbortError(error))) })
     } finally {
-      await this.options.browser
-        .clearViewportOverride()
-        .catch(error => this.log.error('清除 viewport override 失败:', error))
+      await this.#clearViewport()
     }
   }
 
@@ -147,6 +145,14 @@ export class BrowserTrack extends SearchTrack {
     this.log.warn('工作流失败:', platformCode, questionId, error, isTimeout, blockingCategory)
     this.#collectReport(task, workflow, run, error)
     return failed(error, { blockingCategory, ...(await this.#picture(!isTimeout)) })
+  }
+
+  async #clearViewport() {
+    try {
+      await this.options.browser.clearViewportOverride()
+    } catch (error) {
+      this.log.error('清除 viewport override 失败:', error)
+    }
   }
 
   /** While the user controls the page, it must not be inspected. */

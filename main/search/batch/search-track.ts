@@ -88,7 +88,7 @@ export abstract class SearchTrack {
    * has been deleted gets no result.
    */
   protected async handle(task: QuestionSearchTask, work: () => Promise<TaskOutcome | undefined>) {
-    let outcome = this.answers.isWanted(task) ? await this.#run(task, work) : undefined
+    let outcome = await this.#run(task, work).catch(error => this.#outcomeOf(error))
     if (this.signal.aborted && outcome?.success === false) {
       this.interrupted = true
       const { reason } = this.signal
@@ -105,8 +105,9 @@ export abstract class SearchTrack {
   }
 
   async #run(task: QuestionSearchTask, work: () => Promise<TaskOutcome | undefined>) {
+    if (!this.answers.isWanted(task)) return undefined
     if (this.signal.aborted) return failed('')
-    return this.#skip(task) ?? work().catch(error => this.#outcomeOf(error))
+    return this.#skip(task) ?? work()
   }
 
   #skip({ platformCode, questionId }: QuestionSearchTask): TaskOutcome | undefined {
