@@ -15,11 +15,7 @@ const timing = { throttleDelayMs: () => 1 }
 const questions = (count: number) => Array.from({ length: count }, (_, i) => `台灯怎么选（${i}）？`)
 
 /** Starts models that answer each question after a short delay and count the concurrent requests. */
-async function startModels(
-  codes: AiPlatformCode[],
-  refuse = (_question: string) => 0,
-  holdUntilInFlight = 0,
-) {
+async function startModels(codes: AiPlatformCode[], holdUntilInFlight = 0) {
   const counts = { now: 0, most: 0, asked: [] as string[] }
   const answer = async (question: string) => {
     counts.most = Math.max(counts.most, ++counts.now)
@@ -27,7 +23,7 @@ async function startModels(
     do await delay(25)
     while (counts.most < holdUntilInFlight)
     counts.now--
-    return { status: refuse(question) }
+    return {}
   }
   const providers = await Promise.all(codes.map(code => startProvider(code, answer)))
   return { counts, settings: Object.assign({}, ...providers.map(({ settings }) => settings)) }
@@ -62,7 +58,7 @@ const storedOf = (db: Database) =>
     .all()
 
 test('a matrix of questions is asked on all platforms at the same time, and every answer is kept', async () => {
-  const model = await startModels(['deepseek', 'qwen'], undefined, 5)
+  const model = await startModels(['deepseek', 'qwen'], 5)
   const { db, browser, broadcast, workflowSync, questionSearch } = await openSearches({
     settings: model.settings,
   })
@@ -103,17 +99,19 @@ test('a matrix of questions is asked on all platforms at the same time, and ever
 })
 
 test('a platform that is down is skipped while the others continue', async () => {
-  const down = await startModels(['deepseek'], question => (question.includes('1') ? 503 : 0))
   const up = await startModels(['qwen'])
+  const requests: string[] = []
   const { db, browser, workflowSync, questionSearch } = await openSearches({
-    settings: { ...down.settings, ...up.settings },
+    settings: up.settings,
+    onRequest: ({ path }) => void requests.push(path),
   })
   await workflowSync.syncAll()
-  addBrand(db, ['deepseek', 'qwen'], questions(20))
+  workflowSync.applyManifest([{ code: 'gone', execution_mode: 'server_api', is_active: true }])
+  addBrand(db, ['gone', 'qwen'], questions(20))
   const { failed, failedTasks } = await questionSearch.search({ brandId: BRAND_ID })
   expect(up.counts.asked).toHaveLength(20)
-  expect(down.counts.asked.length).toBeLessThan(8)
-  expect(failed).toBeGreaterThan(12)
+  expect(requests.filter(path => path.includes('/gone/')).length).toBeLessThan(8)
+  expect(failed).toBe(20)
   expect(failedTasks.at(-1)?.error).toBe('检测到该平台当前已下线或服务暂不可用，已跳过后续执行')
   expect(browser.calls).toEqual([])
 })
