@@ -39,7 +39,8 @@ export const deleteHistoryFiles = (projectRoot: string, threadId: string) =>
 export async function deleteSharedHistoryFiles(projectRoot: string) {
   const folder = join(projectRoot, HISTORY_FOLDER)
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  for (const entry of entries) if (entry.isFile()) await rm(join(folder, entry.name), { force: true })
+  for (const { name } of entries)
+    if (/^session_\w+\.md$/.test(name)) await rm(join(folder, name), { force: true })
 }
 
 const lastCoveredId = (messages: BaseMessage[], { cutoffIndex }: Summary) => messages[cutoffIndex - 1]?.id
