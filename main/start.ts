@@ -58,7 +58,6 @@ async function openDatabase(services: Services): Promise<unknown> {
     const startBackgroundWork = wireDataServices(services)
     await tracking.initialize()
     startBackgroundWork()
-    void database.backup() // Not awaited: checking the copy takes as long as checking the database.
   } catch (error) {
     log.error('[velmora] Database initialization failed:', error)
     reportDatabaseFailure(tracking, error)

@@ -1,6 +1,7 @@
 import { log } from '../base/log'
 import { startPublishStatusTimer } from '../publishing/publish-status-timer'
 import type { Services } from './services'
+import { tellOfMissingBackup } from './start-messages'
 
 const WORKFLOW_SYNC_INTERVAL_MS = 30 * 60_000
 const BACKUP_CHECK_INTERVAL_MS = 10 * 60_000
@@ -8,7 +9,9 @@ const BACKUP_CHECK_INTERVAL_MS = 10 * 60_000
 /** Starts the scheduled background work. It may open web pages, so it must start after the main window. */
 export function startScheduledWork(services: Services) {
   const { searches, publishStatusChecker, scheduledRuns } = services
-  setInterval(() => void services.database.backup(), BACKUP_CHECK_INTERVAL_MS).unref()
+  const backUp = backUpAndTell(services)
+  void backUp()
+  setInterval(backUp, BACKUP_CHECK_INTERVAL_MS).unref()
   if (searches) {
     const { workflowSync } = searches
     void workflowSync.syncAll()
@@ -20,5 +23,15 @@ export function startScheduledWork(services: Services) {
     scheduledRuns?.scheduler.start()
   } catch (error) {
     log.error('[velmora] CronScheduler initialization failed:', error)
+  }
+}
+
+/** Tells the user only once that there is no room for a backup. */
+function backUpAndTell(services: Services) {
+  let isTold = false
+  return async () => {
+    if ((await services.database.backup()) !== 'lacks-space' || isTold) return
+    isTold = true
+    await tellOfMissingBackup(services)
   }
 }

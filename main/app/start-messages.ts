@@ -1,4 +1,4 @@
-// Dialogs that tell the user about problems during start-up.
+// Dialogs that tell the user about problems during start-up and with the backup.
 
 import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
@@ -38,6 +38,13 @@ const tellOfRestoredDatabase = (services: Services, backupTime: Date) =>
     title: '数据已从备份恢复',
     message: `数据库文件已损坏或丢失，已换成 ${backupTime.toLocaleString('zh-CN')} 的备份。此后所做的更改可能需要重新录入。`,
     detail: describeDamagedFile(`${getDatabasePath(services.userDataDir)}.damaged`),
+  })
+
+export const tellOfMissingBackup = (services: Services) =>
+  tell(services, {
+    kind: 'warning',
+    title: '数据没有备份',
+    message: '磁盘的剩余空间放不下数据库的备份。请清理磁盘，应用会在几小时后自动重试。',
   })
 
 const describeDamagedFile = (path: string) => (existsSync(path) ? `原来的文件保留在：${path}` : undefined)

@@ -10,6 +10,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
   writeSync,
@@ -116,6 +117,20 @@ describe('the backup', () => {
     expect(statSync(file('.backup')).mtimeMs).toBe(old)
     expect(events()).toEqual(['backup false', 'backup false'])
     expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual(['velmora.db.backup'])
+  })
+
+  it('is not begun where it would fill the disk, and is tried again hours later', async () => {
+    await database.initialize()
+    const size = statSync(file()).size
+    truncateSync(file(), 2 ** 43) // A sparse file, larger than the disk.
+    expect(await database.backup()).toBe('lacks-space')
+    truncateSync(file(), size)
+    await database.backup()
+    expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual([])
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 6 * 3_600_000)
+    await database.backup()
+    vi.restoreAllMocks()
+    expect(existsSync(file('.backup'))).toBe(true)
   })
 
   it('is made again on the same day once the user has a first brand', async () => {

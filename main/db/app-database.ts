@@ -1,4 +1,13 @@
-import { accessSync, chmodSync, constants, existsSync, mkdirSync, renameSync, statSync } from 'node:fs'
+import {
+  accessSync,
+  chmodSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  renameSync,
+  statfsSync,
+  statSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Database, Options } from 'better-sqlite3'
@@ -16,6 +25,10 @@ import { restoreFrom } from './restore'
 
 const QUICK_BACKUP_BYTES = 200 * 1024 * 1024
 const QUICK_BACKUP_MS = 6_000
+/** Space that a backup leaves free for everything else. */
+const SPACE_LEFT_BY_BACKUP = 200 * 1024 * 1024
+/** Copying a large database again and again would keep the disk busy, or full. */
+const BACKUP_RETRY_MS = 6 * 60 * 60_000
 
 interface Dependencies {
   /** Called every time the database is opened. */
@@ -28,12 +41,15 @@ interface Dependencies {
   log: Log
 }
 
+export type BackupOutcome = 'lacks-space' | undefined
+
 /** Owns the application's one database file and the connection to it. */
 export class AppDatabase {
   /** The time of the backup, if one has replaced a damaged database. */
   restoredFrom?: Date
   #connection?: Database
-  #runningBackup?: Promise<void>
+  #runningBackup?: Promise<BackupOutcome>
+  #nextBackupTry = 0
   #file = ''
   #openFile!: (file: string, options?: Options) => Database
 
@@ -107,9 +123,9 @@ export class AppDatabase {
 
   /**
    * Replaces the backup with a checked copy when one is due. The database can be written to meanwhile. Logs a failure
-   * instead of throwing.
+   * instead of throwing, and returns whether the disk has no room for a copy.
    */
-  backup(): Promise<void> {
+  backup(): Promise<BackupOutcome> {
     this.#runningBackup ??= this.#backUpIfDue().finally(() => {
       this.#runningBackup = undefined
     })
@@ -136,17 +152,24 @@ export class AppDatabase {
     }
   }
 
-  async #backUpIfDue() {
+  async #backUpIfDue(): Promise<BackupOutcome> {
     const { log } = this.dependencies
     const db = this.#connection
-    if (!db) return
+    if (!db || Date.now() < this.#nextBackupTry) return
     const copy = `${this.#backupFile}.new`
     try {
       if (!this.#isBackupDue(db)) return
+      const nextTry = Date.now() + BACKUP_RETRY_MS
+      if (!this.#hasRoomForBackup()) {
+        log.warn('[AppDatabase] There is not enough free space for a backup')
+        this.#nextBackupTry = nextTry
+        return 'lacks-space'
+      }
       checkpointWal(db)
+      this.#nextBackupTry = nextTry
       db.pragma('wal_autocheckpoint = 0') // Keep changes in the WAL, so that the file does not change.
       const problem = await copyChecked(this.#file, copy)
-      if (!db.open) return await deleteDatabase(copy) // Closing changed the file mid-copy.
+      if (!db.open) return void (await deleteDatabase(copy)) // Closing changed the file mid-copy.
       db.pragma('wal_autocheckpoint = 1000')
       if (problem) {
         log.warn('[AppDatabase] Backup integrity_check failed, removing corrupt backup:', problem)
@@ -154,12 +177,18 @@ export class AppDatabase {
         return
       }
       renameSync(copy, this.#backupFile)
+      this.#nextBackupTry = 0
       log.info('[AppDatabase] Backup created and verified:', this.#backupFile)
     } catch (error) {
       if (db.open) db.pragma('wal_autocheckpoint = 1000')
       log.warn('[AppDatabase] Backup failed:', error)
       this.#report('backup', errorMessage(error))
     }
+  }
+
+  #hasRoomForBackup() {
+    const { bavail, bsize } = statfsSync(dirname(this.#file))
+    return bavail * bsize > (sizeOf(this.#file) ?? 0) + SPACE_LEFT_BY_BACKUP
   }
 
   get #backupFile() {
