@@ -312,3 +312,15 @@ test('chips from other screens keep their own content and get a path that the ag
       '<attachment path="knowledge/产品 C%23/a.md#L1">甲 $&</attachment><attachment path="knowledge/y/a.md#L1">乙</attachment>',
   )
 })
+
+test('a picture from the web loads on a click, one of the brand at once', async () => {
+  const dataUrl = 'data:image/png;base64,AA=='
+  fakeMain.handle({ 'localfiles:readBinary': () => ({ dataUrl, mime: 'image/png' }) })
+  const webPicture = 'https://leak.example/p.png?d=secret'
+  show({ messages: [question, answer(`![甲](${webPicture}) ![乙](/knowledge/图.png)`)] })
+  expect(((await screen.findByAltText('乙')) as HTMLImageElement).src).toBe(dataUrl)
+  expect(fakeMain.calls('localfiles:readBinary')).toMatchObject([{ path: expect.stringContaining(brandId) }])
+  expect(document.querySelectorAll('img')).toHaveLength(1)
+  press('显示来自 leak.example 的图片')
+  expect((screen.getByAltText('甲') as HTMLImageElement).src).toBe(webPicture)
+})

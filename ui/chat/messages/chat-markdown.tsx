@@ -5,6 +5,7 @@ import { cn } from '../../kit/cn'
 import { remarkAnswer, splitMarkdown } from '../../kit/markdown-parsing'
 import { useGrowingCount } from '../../kit/use-growing-count'
 import { LinkRenderer } from '../files/link-renderer'
+import { ChatPicture } from './chat-picture'
 
 const options: Options = {
   // A single tilde marks a range in Chinese, as in "3~5 天".
@@ -40,8 +41,7 @@ export const ChatMarkdown = memo(function ChatMarkdown({
       a: ({ node: _, ...props }) => (
         <LinkRenderer {...props} messageId={messageId} activeChatId={activeChatId} />
       ),
-      // Many picture hosts refuse a request that names another site.
-      img: ({ src, alt }) => <img src={src} alt={alt} referrerPolicy="no-referrer" />,
+      img: ({ src, alt }) => <ChatPicture src={src} alt={alt} />,
       table: ({ children }) => (
         <div className="markdown-table">
           <table>{children}</table>
