@@ -8,6 +8,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../common/app-error'
 import { shortenSilence, startTestModel, temporaryFolder } from '../service/testing'
 import type { Script, Turn } from '../service/testing-model'
+import { Checkpointer } from './persistence/checkpointer'
 import { ALL_CHANNELS, startAgent, type TestAgentOptions, tokenFor } from './testing'
 
 const forever = new Promise(() => {})
@@ -461,6 +462,26 @@ describe('the stored thread', () => {
 
     await agent.deleteThread('other')
     expect(histories()).toEqual([])
+  })
+
+  test('gets the answer that a full disk has refused before the next run, and the disk is named', async () => {
+    const { agent, transcript, lifecycle } = await start(['一', '二', '三'])
+    await agent.prompt('甲').completion
+    const full = async () => {
+      throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+    }
+    const ignore = () => {} // The worker process ignores them too, because the run fails by itself.
+    process.on('unhandledRejection', ignore)
+    const writes = (['put', 'putWrites'] as const).map(method =>
+      vi.spyOn(Checkpointer.prototype, method).mockImplementation(full),
+    )
+    await agent.prompt('乙').completion
+    expect(agent.dataOf('lifecycle').at(-1).error).toContain('::disk_full::磁盘空间不足')
+    for (const write of writes) write.mockRestore()
+    await agent.prompt('丙').completion
+    process.off('unhandledRejection', ignore)
+    expect(await transcript()).toEqual(['human: 甲', 'ai: 一', 'human: 乙', 'ai: 二', 'human: 丙', 'ai: 三'])
+    expect(lifecycle().at(-1)).toBe('completed')
   })
 
   test('can lose messages, which the model then no longer sees, and can be deleted during a run', async () => {

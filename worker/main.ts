@@ -1,8 +1,8 @@
 import type { RuntimeFatal, SendMessage, WorkerCommand } from '../common/agent/messages'
 import { WORKER_VARIABLES } from '../common/agent/worker-environment'
 import { errorMessage } from '../common/error-message'
-import { fieldsOf } from '../common/unknown-values'
 import { log } from './log'
+import { isDiskFull } from './runs/run-error'
 
 export type ServiceOptions = ReturnType<typeof readSettings> & { sendMessage: SendMessage }
 
@@ -104,6 +104,8 @@ function endWhenAsked(stop: () => Promise<void>) {
 function exitOnFatalError(brandId: string) {
   let isReported = false
   const report = (reason: RuntimeFatal['reason']) => (failure: unknown) => {
+    // The run whose step could not be stored fails by itself.
+    if (isDiskFull(failure)) return sendMessage({ type: 'AppEvent', event: { type: 'DiskFull' } })
     if (isReported) return
     isReported = true
     const error = {
@@ -111,8 +113,6 @@ function exitOnFatalError(brandId: string) {
       stack: failure instanceof Error ? failure.stack : undefined,
     }
     log.error(`[RuntimeWorker] Fatal ${reason} for brand ${brandId}:`, error.stack ?? error.message)
-    if (fieldsOf(failure).code === 'SQLITE_FULL')
-      sendMessage({ type: 'AppEvent', event: { type: 'DiskFull' } })
     sendMessage({ type: 'RuntimeFatal', reason, error })
     // The delay lets the report leave the process.
     setTimeout(() => process.exit(1), 100)

@@ -40,6 +40,22 @@ test('creating never replaces a file', async () => {
   expect([base.read('notes/a.md'), base.indexed('第一份')]).toEqual(['第一份文字', ['notes/a.md']])
 })
 
+test('a rename counts as done when the disk has no room for the index, which follows later', async () => {
+  await base.create('materials/a.md', '长文字'.repeat(20_000))
+  const pages = base.db.pragma('page_count', { simple: true })
+  base.db.pragma(`max_page_count = ${pages}`)
+  const renamed = { id: 'materials/a.md', newTitle: 'b', newFileName: 'b.md' }
+  const results = [
+    await base.ask('renameItem', renamed),
+    await base.create('materials/c.md', '新文字'.repeat(50_000)),
+  ]
+  expect(results.map(({ error }) => error)).toEqual([undefined, undefined])
+  expect([exists('materials/a.md'), exists('materials/b.md')]).toEqual([false, true])
+  base.db.pragma('max_page_count = 100000')
+  await base.ask('verifyStartup')
+  expect(base.indexed('新文字')).toEqual(['materials/c.md'])
+})
+
 test("one brand's edits, rebuilds and deletions leave another brand's document of the same path", async () => {
   await base.create('materials/a.md', '甲品牌的文字')
   await base.create('materials/a.md', '乙品牌的文字', OTHER_BRAND)

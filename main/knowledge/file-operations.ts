@@ -55,7 +55,7 @@ export class FileOperations {
       if (folder.has(path)) throw taken()
       return content
     })
-    await this.#indexer.reindexItemByPath(folder, path)
+    await this.#updateIndex(() => this.#indexer.reindexItemByPath(folder, path))
     const item = summarize(folder.brandId, path, fields)
     log.info('[KnowledgeService] Created:', item)
     return item
@@ -109,10 +109,12 @@ export class FileOperations {
     } catch (error) {
       throw undeletable(path, error)
     } finally {
-      for (const { file_path } of this.#repo.listBelow(folder.brandId, path)) {
-        await nextTurn()
-        if (!folder.has(file_path)) await this.#indexer.delete(folder.brandId, file_path)
-      }
+      await this.#updateIndex(async () => {
+        for (const { file_path } of this.#repo.listBelow(folder.brandId, path)) {
+          await nextTurn()
+          if (!folder.has(file_path)) await this.#indexer.delete(folder.brandId, file_path)
+        }
+      })
     }
   }
 
@@ -161,7 +163,7 @@ export class FileOperations {
       if (!isMissing(error)) throw undeletable(path, error)
     }
     this.#report([{ from: path, to: null }])
-    await this.#indexer.delete(this.#folder.brandId, path)
+    await this.#updateIndex(() => this.#indexer.delete(this.#folder.brandId, path))
   }
 
   /** Returns the files that keep a path from being free: the file itself and its companion. */
@@ -195,8 +197,10 @@ export class FileOperations {
           rename({ from: companion, to: childPath(parentPath(to), companionName(posix.basename(to))) })
       }
     } finally {
-      await this.#follow(done, 'markDeleted')
-      for (const path of outdated) await this.#indexer.syncFile(folder, path)
+      await this.#updateIndex(async () => {
+        await this.#follow(done, 'markDeleted')
+        for (const path of outdated) await this.#indexer.syncFile(folder, path)
+      })
     }
   }
 
@@ -204,7 +208,19 @@ export class FileOperations {
     this.#rename({ from, to })
     const rows = this.#repo.listBelow(this.#folder.brandId, from)
     const moves = rows.map(({ file_path }) => ({ from: file_path, to: movedPath(file_path, from, to) }))
-    await this.#follow(moves, oldRows)
+    await this.#updateIndex(() => this.#follow(moves, oldRows))
+  }
+
+  /**
+   * The files have changed already, so a failure here, as on a full disk, is not the operation's own. The next start
+   * brings the index up to date.
+   */
+  async #updateIndex(update: () => Promise<unknown>) {
+    try {
+      await update()
+    } catch (error) {
+      log.error('[KnowledgeService] The index does not match the files:', error)
+    }
   }
 
   /** Moves the rows, then checks them against their files: a file may have had no row, or an outdated one. */

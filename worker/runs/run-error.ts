@@ -17,6 +17,9 @@ function errorChain(failure: unknown): (Error & Record<string, any>)[] {
 const isWrapper = (error: Error) =>
   MiddlewareError.isInstance(error) || ContextOverflowError.isInstance(error)
 
+export const isDiskFull = (failure: unknown) =>
+  ['SQLITE_FULL', 'ENOSPC', 'EDQUOT'].includes(String(fieldsOf(failure).code))
+
 /** Returns the error behind the libraries' wrappers, with a name and a message that the window can use. */
 export function unwrapRunError(failure: unknown): Error {
   const chain = errorChain(failure)
@@ -24,6 +27,8 @@ export function unwrapRunError(failure: unknown): Error {
   if (own) return own
   const error = chain.find(link => !isWrapper(link)) ?? chain.at(-1)
   if (!error) return new Error('Unknown error')
+  if (isDiskFull(error))
+    return new AppError('disk_full', '磁盘空间不足，对话无法保存', undefined, { cause: error })
   if (isSilence(error)) return new AppError('LLM_UNREACHABLE', MODEL_SILENT, undefined, { cause: error })
   // Node's fetch reports a reply that breaks off in this way.
   if (error.name === 'TypeError' && error.message === 'terminated')

@@ -158,6 +158,7 @@ export class SessionManager {
     const { threadId, output, telemetry } = run
     const input = prepareRunInput(request.input, run.brandId)
     try {
+      await threads.saveRemaining(threadId)
       await Promise.all([
         threads.removeOrphanToolCalls(threadId),
         streams.untilListening(threadId, request.streamId, AbortSignal.timeout(SUBSCRIPTION_WAIT_MS)),

@@ -67,6 +67,8 @@ export const pendingInterruptsOf = ({ tasks }: GraphState): PendingInterrupt[] =
 /** Reads and changes the stored conversations. Callers make sure that no run is writing the same thread. */
 export class Threads {
   readonly #agent: AgentGraph
+  /** Messages that could not be stored, as on a full disk. */
+  readonly #unsaved = new Map<string, object[]>()
 
   constructor(agent: AgentGraph) {
     this.#agent = agent
@@ -125,11 +127,19 @@ export class Threads {
       const prompt = input.messages.filter(({ id }) => !stored.some(message => message.id === id))
       const partial = selectPartialMessages(streamed, stored)
       const messages = [...prompt, ...(hasFailed ? withBrokenAnswer(partial) : partial)]
-      if (messages.length > 0) await this.update(threadId, { messages }, MODEL_NODE)
-      log.debug(`[Threads] Saved ${messages.length} messages of an unfinished run`)
+      this.#unsaved.set(threadId, [...(this.#unsaved.get(threadId) ?? []), ...messages])
+      await this.saveRemaining(threadId)
     } catch (error) {
       log.error('[Threads] Saving the messages of an unfinished run failed:', error)
     }
+  }
+
+  /** Stores what an earlier run could not. Called before the thread's next run, which would otherwise lack it. */
+  async saveRemaining(threadId: string) {
+    const messages = this.#unsaved.get(threadId) ?? []
+    if (messages.length > 0) await this.update(threadId, { messages }, MODEL_NODE)
+    this.#unsaved.delete(threadId)
+    log.debug(`[Threads] Saved ${messages.length} messages of an unfinished run`)
   }
 
   async #messages(threadId: string): Promise<BaseMessage[]> {
