@@ -76,6 +76,8 @@ interface Fields {
   viewingLocalFilePath: string | null
 
   currentBrand: Brand | null
+  /** The scheduled task that a link in the conversation leads to. */
+  highlightedTaskId: string | null
 
   brandInsightTimeRange: TimeRange
   brandInsightPlatformCode: string
@@ -143,6 +145,7 @@ const initialFields = (): Fields => ({
   searchHistoryActive: false,
   viewingLocalFilePath: null,
   currentBrand: null,
+  highlightedTaskId: null,
   brandInsightTimeRange: lastSevenDays(),
   brandInsightPlatformCode: 'all',
   brandInsightQuestionType: 0,

@@ -324,3 +324,24 @@ test('a picture from the web loads on a click, one of the brand at once', async 
   press('显示来自 leak.example 的图片')
   expect((screen.getByAltText('甲') as HTMLImageElement).src).toBe(webPicture)
 })
+
+test('what the agent did in the name of the user shows at once and leads to its record and task', () => {
+  const task = { id: 'task-1', name: '每周发布' }
+  const messages: ChatMessage[] = [
+    question,
+    step('1', 'publish_article', { filePath: '/knowledge/新品.md', platforms: ['a'] }),
+    { ...resultOf('1'), content: '- a: ✅ 成功 — 已发布（发布记录 record-1）' },
+    step('2', 'create_scheduled_task', { description: '每周发布' }),
+    { ...resultOf('2'), content: JSON.stringify({ success: true, task }) },
+    answer('好了'),
+  ]
+  show({ messages })
+  expect([screen.getByText('发布文章'), screen.getByText('新品.md')]).toHaveLength(2)
+  press('查看发布记录')
+  expect(useWorkspaceStore.getState()).toMatchObject({
+    activeTab: 'preference',
+    publishTrackingNav: { highlightRecordId: 'record-1' },
+  })
+  press('查看任务')
+  expect(useWorkspaceStore.getState()).toMatchObject({ activeTab: 'cron', highlightedTaskId: 'task-1' })
+})

@@ -1,10 +1,11 @@
 import { Calendar, Clock, MessageSquare, Pencil, RefreshCw, Trash2, Zap } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { Button } from '../kit/button'
 import { cn } from '../kit/cn'
 import { IconButton } from '../kit/icon-button'
 import { Switch } from '../kit/switch'
 import { text } from '../texts'
+import { useWorkspaceStore } from '../workspace-store'
 import { fieldsOf, formatCronToReadable, isStep } from './cron-expression'
 import type { CronTask } from './cron-tasks-api'
 import { TaskDetailModal } from './task-detail-modal'
@@ -23,12 +24,20 @@ export function TaskItem({
 }) {
   const [isEditing, setIsEditing] = useState(false)
   const isActive = task.status === 'active'
+  const isHighlighted = useWorkspaceStore(store => store.highlightedTaskId === task.id)
+  const row = useRef<HTMLLIElement>(null)
+  useEffect(() => {
+    if (isHighlighted) row.current?.scrollIntoView({ block: 'nearest' })
+  }, [isHighlighted])
   const typeName = t(`cron.taskTypes.${task.task_type}`, task.task_type)
   return (
     <li
+      ref={row}
+      data-highlighted={isHighlighted || undefined}
       className={cn(
         'flex h-14 items-center gap-2 border-b border-border',
         !isActive && 'text-muted-foreground',
+        isHighlighted && 'inset-ring-2 inset-ring-primary',
       )}
     >
       <span role="img" aria-label={typeName} title={typeName}>

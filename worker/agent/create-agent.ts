@@ -10,6 +10,7 @@ import {
 import { createAgent, todoListMiddleware, toolRetryMiddleware } from 'langchain'
 import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { SendMessage } from '../../common/agent/messages'
+import { OUTWARD_TOOLS } from '../../common/agent/outward-tools'
 import { type AgentFolders, createAgentFiles } from '../files/agent-files'
 import type { Acquire } from '../model/limiter'
 import type { Persistence } from '../persistence/persistence'
@@ -71,6 +72,7 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
       {
         ...GENERAL_PURPOSE_SUBAGENT,
         ...abilities,
+        tools: abilities.tools!.filter(({ name }) => !OUTWARD_TOOLS.includes(String(name))),
         systemPrompt: `${GENERAL_PURPOSE_SUBAGENT.systemPrompt}\n\n${SUB_AGENT_RULES}`,
         middleware: [
           ...instructions,

@@ -1,7 +1,7 @@
 import { asList, asText, isRecord } from '../../../common/unknown-values'
 import { text } from '../../texts'
 import { type ChatMessage, extractReasoningContent } from '../message'
-import { extractToolCalls } from '../tools/tool-calls'
+import { extractToolCalls, isOutward } from '../tools/tool-calls'
 
 const t = text('workspace')
 
@@ -33,9 +33,11 @@ function hasVisibleContent(content: unknown, hasToolCalls: boolean): boolean {
 
 function analyzeInternalExecution(message: ChatMessage, isStreamingLast: boolean) {
   if (message.type !== 'ai') return { isInternal: false, thinkingCount: 0, toolCallCount: 0 }
-  const toolCallCount = extractToolCalls(message).length
+  const calls = extractToolCalls(message)
+  const toolCallCount = calls.length
   const thinkingCount = /\S/.test(extractReasoningContent(message)) ? 1 : 0
   const isInternal =
+    !calls.some(isOutward) &&
     !hasVisibleContent(message.content, toolCallCount > 0) &&
     (thinkingCount > 0 || toolCallCount > 0 || isStreamingLast)
   return { isInternal, thinkingCount, toolCallCount }

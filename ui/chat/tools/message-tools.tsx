@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import type { ChatMessage } from '../message'
+import { OutwardAction } from './outward-action'
 import { SubAgentSection } from './subagent-section'
 import { TodoCard } from './todo-card'
 import { getTodosFromToolCall, isTodoCall } from './todos'
 import { ToolCallBlock } from './tool-call-block'
-import { extractToolCalls, resolveToolCall } from './tool-calls'
+import { extractToolCalls, isOutward, resolveToolCall } from './tool-calls'
 import { useToolContext } from './tool-context'
 
 /** What the agent did in one step: tool lines, then to-do cards, then sub-agents. */
@@ -22,9 +23,13 @@ export function MessageTools({ message, isLoading }: { message: ChatMessage; isL
     <div className="flex flex-col gap-1">
       {calls
         .filter(call => !isTodoCall(call) && call.name !== 'task')
-        .map(call => (
-          <ToolCallBlock key={call.id} toolCall={call} messageId={message.id} />
-        ))}
+        .map(call =>
+          isOutward(call) ? (
+            <OutwardAction key={call.id} call={call} result={results.get(call.id)} />
+          ) : (
+            <ToolCallBlock key={call.id} toolCall={call} messageId={message.id} />
+          ),
+        )}
       {todoCalls.map((call, index) => (
         <TodoCard
           key={call.id}

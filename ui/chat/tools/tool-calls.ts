@@ -1,3 +1,4 @@
+import { OUTWARD_TOOLS } from '../../../common/agent/outward-tools'
 import { asList, asText, isRecord } from '../../../common/unknown-values'
 import type { ChatMessage } from '../message'
 import type { ToolCallRecord } from '../stream/thread-state'
@@ -15,6 +16,8 @@ export type ToolState = 'pending' | 'running' | 'completed' | 'error'
 export interface ResolvedToolCall extends ToolCall {
   state: ToolState
 }
+
+export const isOutward = ({ name }: ToolCall) => OUTWARD_TOOLS.includes(name)
 
 const callsByMessage = new WeakMap<ChatMessage, ToolCall[]>()
 
