@@ -33,7 +33,7 @@ export class KnowledgeFolder {
     try {
       return statSync(this.absolute(path), { throwIfNoEntry: false }) !== undefined
     } catch (error) {
-      return !isMissing(error)
+      return ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
     }
   }
 
