@@ -6,7 +6,6 @@ import { canHaveCompanion, getDisplayPath } from '../../common/knowledge'
 import { ConfirmDialog } from '../kit/confirm-dialog'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
-import { fileNameOf } from '../viewers/file-types'
 import type { DocumentItem } from './item-of-path'
 import { knowledgeApi } from './knowledge-api'
 
@@ -67,7 +66,7 @@ export function DeleteFileDialog({
         onCancel()
       }}
     >
-      {shown && <p className="mt-2 wrap-anywhere">{fileNameOf(getDisplayPath(shown.file_path))}</p>}
+      {shown && <p className="mt-2 wrap-anywhere">{getDisplayPath(shown.file_path)}</p>}
     </ConfirmDialog>
   )
 }
