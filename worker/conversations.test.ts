@@ -1,6 +1,6 @@
 import { getEventListeners } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import Database from 'better-sqlite3'
 import { format } from 'date-fns/format'
@@ -430,11 +430,15 @@ describe('the stored thread', () => {
   test('keeps its own summary, which ends with the messages that it covers and with the conversation', async () => {
     const overflow = { status: 400, code: 'LLM_FAILED', message: 'maximum context length exceeded' }
     const projectRoot = temporaryFolder()
-    const historyFolder = join(projectRoot, 'conversation_history')
-    mkdirSync(historyFolder)
-    writeFileSync(join(historyFolder, 'session_1.md'), 'the shared file of an earlier version')
+    const sharedFile = join(projectRoot, 'conversation_history/session_1.md')
+    mkdirSync(dirname(sharedFile))
+    writeFileSync(sharedFile, 'the history of several conversations, written by an earlier version')
     const { model, agent } = await start(
-      ({ body }) => (JSON.stringify(body.messages).match(/一次/g)?.length === 4 ? overflow : '好'),
+      ({ body }) => {
+        if (body.messages.at(-1)!.content === '翻看')
+          return { toolCalls: [{ name: 'grep', args: { pattern: '一次 1' } }] }
+        return JSON.stringify(body.messages).match(/一次/g)?.length === 4 ? overflow : '好'
+      },
       { projectRoot },
       '内部摘要',
     )
@@ -443,7 +447,7 @@ describe('the stored thread', () => {
         .completion
     const lastRequest = () => JSON.stringify(model.requests.at(-1)!.body.messages)
     const histories = () =>
-      readdirSync(historyFolder, { recursive: true, withFileTypes: true })
+      readdirSync(join(agent.folder, 'conversations'), { recursive: true, withFileTypes: true })
         .filter(entry => entry.isFile())
         .map(entry => readFileSync(join(entry.parentPath, entry.name), 'utf8'))
 
@@ -451,7 +455,10 @@ describe('the stored thread', () => {
       for (const number of [1, 2, 3, 4]) await ask(thread, `${thread} 一次 ${number}`)
     expect(lastRequest()).toMatch(/内部摘要.*other 一次 4/)
     expect(histories()).toHaveLength(2)
-    for (const text of histories()) expect(text.match(/thread|other/g)).toHaveLength(2)
+    await ask('other', '翻看')
+    expect(lastRequest()).toMatch(/conversation_history.*other 一次 1/)
+    expect(lastRequest()).not.toContain('thread 一次')
+    expect(existsSync(sharedFile)).toBe(false)
 
     const removals = (await agent.messages()).slice(0, -2).map(({ id }) => ({ id, type: 'remove' }))
     await agent.updateState('thread', { messages: removals })

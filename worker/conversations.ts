@@ -1,11 +1,13 @@
 import { setMaxListeners } from 'node:events'
-import { join } from 'node:path'
+import { rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { SendMessage, WorkerIdentity } from '../common/agent/messages'
 import type { StateSnapshot } from '../common/agent/protocol'
 import { errorMessage } from '../common/error-message'
 import { createVelMoraAgent } from './agent/create-agent'
-import { deleteHistoryFiles, deleteSharedHistoryFiles } from './agent/summaries'
+import { deleteSharedHistoryFiles } from './agent/summaries'
 import type { DomainRequests } from './domain-requests'
+import { getConversationDir } from './files/conversation-files'
 import { log } from './log'
 import type { AccessTokens } from './model/access-key'
 import { createLimiter } from './model/limiter'
@@ -52,13 +54,15 @@ export async function createConversations(dependencies: Dependencies): Promise<C
 export type Conversations = ReturnType<typeof assemble>
 
 function assemble(dependencies: Dependencies, persistence: Persistence) {
-  const { brandId, projectRoot, screenshotsDir, sendMessage, domainRequests, streams } = dependencies
+  const { brandId, projectRoot, screenshotsDir, checkpointerDbPath } = dependencies
+  const { sendMessage, domainRequests, streams } = dependencies
   const { skillsDir = join(import.meta.dirname, 'skills') } = dependencies
+  const conversationsDir = checkpointerDbPath && join(dirname(checkpointerDbPath), 'conversations')
   const acquireToken = createLimiter('llmToken', domainRequests, dependencies)
   const { model, titleModel } = createModels({ ...dependencies, acquireToken })
   const agent = createVelMoraAgent({
     brandId,
-    folders: { projectRoot, skillsDir, screenshotsDir },
+    folders: { projectRoot, skillsDir, screenshotsDir, conversationsDir },
     model,
     tools: createAgentTools(domainRequests),
     persistence,
@@ -92,7 +96,8 @@ function assemble(dependencies: Dependencies, persistence: Persistence) {
       await sessions.stopRun(threadId)
       await sessions.inTurn(threadId, async () => {
         await checkpointer.deleteThread(threadId)
-        await deleteHistoryFiles(projectRoot, threadId)
+        if (conversationsDir)
+          await rm(getConversationDir(conversationsDir, threadId), { recursive: true, force: true })
       })
     },
 

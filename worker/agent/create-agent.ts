@@ -60,7 +60,7 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
     createFileToolsMiddleware(backend),
   ] as const
   const historyCare = [
-    createSummaryMiddleware(backend, folders.projectRoot),
+    createSummaryMiddleware(backend, folders.conversationsDir),
     createPatchToolCallsMiddleware(),
   ] as const
   const subAgents = createSubAgentMiddleware({

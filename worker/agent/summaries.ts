@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { BaseMessage } from '@langchain/core/messages'
 import { isCommand } from '@langchain/langgraph'
 import { type BackendProtocolV2, createSummarizationMiddleware } from 'deepagents'
+import { getConversationDir } from '../files/conversation-files'
 import { SUMMARY_PROMPT } from './library-texts'
 
 /**
@@ -11,8 +12,6 @@ import { SUMMARY_PROMPT } from './library-texts'
  * The library counts four characters as a token, so a Chinese history of this length still fits into 128K real tokens.
  */
 const SUMMARISED_TOKENS = 45_000
-
-const HISTORY_FOLDER = 'conversation_history'
 
 /** The library's record of what it has summarised. */
 interface Summary {
@@ -29,31 +28,22 @@ interface SummaryState {
   _summarizationSessionId?: string
 }
 
-const folderNameOf = (threadId: string) => threadId.replace(/[^\w-]/g, '_')
-
-/** Deletes the files that the summaries of a conversation have written. */
-export const deleteHistoryFiles = (projectRoot: string, threadId: string) =>
-  rm(join(projectRoot, HISTORY_FOLDER, folderNameOf(threadId)), { recursive: true, force: true })
-
 /** Deletes the files of earlier versions, each of which holds text of several conversations. */
 export async function deleteSharedHistoryFiles(projectRoot: string) {
-  const folder = join(projectRoot, HISTORY_FOLDER)
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  for (const { name } of entries)
-    if (/^session_\w+\.md$/.test(name)) await rm(join(folder, name), { force: true })
+  const folder = join(projectRoot, 'conversation_history')
+  const names = await readdir(folder).catch(() => [])
+  for (const name of names) if (/^session_\w+\.md$/.test(name)) await rm(join(folder, name), { force: true })
 }
 
 const lastCoveredId = (messages: BaseMessage[], { cutoffIndex }: Summary) => messages[cutoffIndex - 1]?.id
 
 /**
  * Replaces the library's middleware of the same name. That one counts the covered messages but does not notice when
- * some of them are deleted, and would then hide as many new ones from the model. It also writes the histories of all
- * conversations into one file.
+ * some of them are deleted, and would then hide as many new ones from the model.
  */
-export function createSummaryMiddleware(backend: BackendProtocolV2, projectRoot: string) {
+export function createSummaryMiddleware(backend: BackendProtocolV2, conversationsDir: string | undefined) {
   const middleware = createSummarizationMiddleware({
     backend,
-    historyPathPrefix: `/${HISTORY_FOLDER}`,
     trimTokensToSummarize: SUMMARISED_TOKENS,
     summaryPrompt: SUMMARY_PROMPT,
   })
@@ -64,13 +54,11 @@ export function createSummaryMiddleware(backend: BackendProtocolV2, projectRoot:
     const summary = state._summarizationEvent
     const coveredId = summary?.summaryMessage.additional_kwargs.last_covered_id
     if (!summary || !coveredId || coveredId !== lastCoveredId(messages, summary)) {
-      if (summary?.filePath) await rm(join(projectRoot, summary.filePath), { force: true })
-      const threadId = String(runtime.configurable?.thread_id)
-      state = {
-        ...state,
-        _summarizationEvent: undefined,
-        _summarizationSessionId: `${folderNameOf(threadId)}/${randomUUID()}`,
+      if (summary?.filePath && conversationsDir) {
+        const folder = getConversationDir(conversationsDir, String(runtime.configurable?.thread_id))
+        await rm(join(folder, summary.filePath), { force: true })
       }
+      state = { ...state, _summarizationEvent: undefined, _summarizationSessionId: randomUUID() }
     }
     const result = await summarise({ ...request, state: state as typeof request.state }, handler)
     const created = isCommand(result) && (result.update as SummaryState)._summarizationEvent

@@ -1,5 +1,6 @@
 import { CompositeBackend } from 'deepagents'
 import { getIndustryLabelsSnapshot, LLM_CONFIG } from '../../common/agent/llm-config'
+import { ConversationFiles } from './conversation-files'
 import { RestrictedBackend } from './restricted-backend'
 import { TemplateBackend } from './template-backend'
 
@@ -10,10 +11,20 @@ export interface AgentFolders {
   projectRoot: string
   skillsDir: string
   screenshotsDir?: string
+  /** Holds a folder for each conversation. */
+  conversationsDir?: string
 }
 
+/** The agent library chooses these names. */
+const CONVERSATION_FOLDERS = ['conversation_history', 'large_tool_results']
+
 /** Returns the file system that the agent's file tools work on. */
-export const createAgentFiles = ({ projectRoot, skillsDir, screenshotsDir }: AgentFolders) =>
+export const createAgentFiles = ({
+  projectRoot,
+  skillsDir,
+  screenshotsDir,
+  conversationsDir,
+}: AgentFolders) =>
   new CompositeBackend(
     new RestrictedBackend(projectRoot, { injectAigcFrontmatter: LLM_CONFIG.INJECT_AIGC_FRONTMATTER }),
     {
@@ -23,5 +34,12 @@ export const createAgentFiles = ({ projectRoot, skillsDir, screenshotsDir }: Age
       ...(screenshotsDir && {
         '/screenshots/': new RestrictedBackend(screenshotsDir, { readOnly: true, allowScreenshots: true }),
       }),
+      ...(conversationsDir &&
+        Object.fromEntries(
+          CONVERSATION_FOLDERS.map(name => [
+            `/${name}/`,
+            new ConversationFiles(conversationsDir, name, projectRoot),
+          ]),
+        )),
     },
   )
