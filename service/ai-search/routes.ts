@@ -24,24 +24,13 @@ export const aiSearchRoutes = (
       throw new ServiceError(501, 'PLATFORM_ADAPTER_NOT_IMPLEMENTED', message)
     }
     try {
-      const signal = withTimeout(call.signal, timeoutMs)
+      const signal = AbortSignal.any([call.signal, AbortSignal.timeout(timeoutMs)])
       return ok({ ...(await askProvider(provider, endpoint, query, signal)), title: null })
     } catch (error) {
       throw error instanceof ModelError ? refusal(provider.name, error) : error
     }
   }),
 })
-
-/** `AbortSignal.any` isn't used because Node 20 can garbage-collect a timeout signal that only it refers to. */
-function withTimeout(signal: AbortSignal, timeoutMs: number) {
-  const controller = new AbortController()
-  const timer = setTimeout(() => controller.abort(new DOMException('', 'TimeoutError')), timeoutMs)
-  signal.addEventListener('abort', () => {
-    clearTimeout(timer)
-    controller.abort()
-  })
-  return controller.signal
-}
 
 /**
  * The status decides whether the application asks again: it does after 429 and after 5xx other than 503, which would
