@@ -306,8 +306,8 @@ test('a full disk ends the batch before more answers are paid for', async () => 
     undefined,
     timing,
   )
-  expect(interrupted).toBe(true)
-  expect(summary).toContain('- 中断: 磁盘空间不足')
+  expect(interrupted).toBe(false)
+  expect(summary).toContain('- 提前结束: 磁盘空间不足')
   expect(failedTasks.at(-1)!.error).toMatch(/^磁盘空间不足，回答无法保存: /)
   expect(asked).toHaveLength(2)
   expect(model.counts.asked.length).toBeLessThan(30)

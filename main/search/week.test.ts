@@ -245,8 +245,7 @@ test('after a week of searches the dashboards equal a count by hand, and no ques
   await evening('2026-03-04', async ({ db, search, analyse }) => {
     db.exec('VACUUM')
     db.pragma(`max_page_count = ${Number(db.pragma('page_count', { simple: true })) + 1}`)
-    const { interrupted, summary, failedTasks } = await search()
-    expect(interrupted).toBe(true)
+    const { summary, failedTasks } = await search()
     expect(summary).toContain('磁盘空间不足')
     db.pragma('max_page_count = 1000000')
     expect(await search(failedTasks)).toMatchObject({ failed: 0 })

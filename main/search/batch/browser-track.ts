@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
 import { PRACTICE_PLATFORM } from '../../../common/platform-names'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
+import { untilAborted } from '../../../common/until-aborted'
 import type { Track } from '../../../common/usage-events'
 import { type TriggerSource, waitForHandBack } from '../../browser/browser-readiness'
 import type { PageGate } from '../../browser/page-gate'
@@ -190,7 +191,9 @@ export class BrowserTrack extends SearchTrack {
     if (this.signal.aborted || this.#isWithUser) return {}
     const { browser, userDataDir, accountId, brandId } = this.options
     try {
-      const path = await captureFailure(browser, { userDataDir, accountId, brandId }, { brandId })
+      const picture = captureFailure(browser, { userDataDir, accountId, brandId }, { brandId })
+      // After an abort the page is no longer this batch's, so the clean-up cannot wait for the picture.
+      const path = await untilAborted(picture, this.signal)
       return { screenshot_path: path, screenshot_reliable: isReliable }
     } catch (error) {
       this.log.warn('失败截图捕获失败:', error)

@@ -91,9 +91,11 @@ export class PlatformQuestionSearchOrchestrator {
       const key = taskKeyOf(task)
       return api?.results.get(key) ?? browser?.results.get(key) ?? []
     })
+    const isDiskFull = this.#diskFull.signal.aborted
     const course = {
-      interrupted: Boolean(api?.interrupted || browser?.interrupted),
-      isDiskFull: this.#diskFull.signal.aborted,
+      isDiskFull,
+      // The agent asks again what an interruption has left, which would fail on a full disk.
+      interrupted: !isDiskFull && Boolean(api?.interrupted || browser?.interrupted),
       skippedPlatforms: browser?.skippedPlatforms ?? [],
       pauses: browser?.pauses ?? { count: 0, totalMs: 0 },
       retryRounds: Math.max(api?.retryRounds ?? 0, browser?.retryRounds ?? 0),

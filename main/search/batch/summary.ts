@@ -19,8 +19,8 @@ export function buildSummary(results: readonly QuestionSearchTaskResult[], cours
     `- 总计: ${results.length}`,
     `- 成功: ${results.length - failures.length}`,
     `- 失败: ${failures.length}`,
-    isDiskFull && '- 中断: 磁盘空间不足，回答无法保存。请让用户清理磁盘，之后再重跑 failedTasks',
-    interrupted && !isDiskFull && '- 中断: 因超时/中止提前结束，failedTasks 中的未执行组合可直接重跑',
+    isDiskFull && '- 提前结束: 磁盘空间不足，回答无法保存。清理磁盘之前不要重试',
+    interrupted && '- 中断: 因超时/中止提前结束，failedTasks 中的未执行组合可直接重跑',
     skippedPlatforms.length > 0 &&
       `- 跳过(未登录): ${skippedPlatforms.length} [${skippedPlatforms.join(', ')}]`,
     pauses.count > 0 && `- 限流避让: ${pauses.count} 次，共约 ${Math.round(pauses.totalMs / 1000)}s`,
