@@ -177,7 +177,7 @@ export class FileOperations {
     const done: Move[] = []
     const outdated: KnowledgePath[] = []
     const rename = (move: Move) => {
-      this.#rename(move)
+      this.#rename(move, resolution === 'overwrite')
       done.push(move)
     }
     try {
@@ -205,7 +205,7 @@ export class FileOperations {
   }
 
   async #moveFolder({ from, to }: Move, oldRows: 'markDeleted' | 'remove') {
-    this.#rename({ from, to })
+    this.#rename({ from, to }, true)
     const rows = this.#repo.listBelow(this.#folder.brandId, from)
     const moves = rows.map(({ file_path }) => ({ from: file_path, to: movedPath(file_path, from, to) }))
     await this.#updateIndex(() => this.#follow(moves, oldRows))
@@ -232,13 +232,18 @@ export class FileOperations {
     }
   }
 
-  #rename({ from, to }: Move) {
+  #rename({ from, to }: Move, mayReplace: boolean) {
     const folder = this.#folder
     if (from === to || !folder.has(from)) return
     assertWritableFileName(posix.basename(to))
     mkdirSync(dirname(folder.absolute(to)), { recursive: true })
-    const isReplacing = folder.has(to)
-    exclusively(() => renameWithRetry(folder.absolute(from), folder.absolute(to)))
+    const isReplacing = exclusively(() => {
+      // The agent may have written a file there since the names were compared.
+      const isTaken = folder.has(to)
+      if (isTaken && !mayReplace) throw taken()
+      renameWithRetry(folder.absolute(from), folder.absolute(to))
+      return isTaken
+    })
     this.#report([...(isReplacing ? [{ from: to, to: null }] : []), { from, to }])
   }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { AppError } from '../../../common/app-error'
+import { exclusively } from '../../../common/exclusively'
 import { renameWithRetry } from '../../../common/files'
 import { childPath, type KnowledgePath } from '../../../common/knowledge-path'
 import { findFreeName, type KnowledgeFolder } from '../folder'
@@ -32,16 +33,17 @@ export async function storeUnderFreeName(
     await mkdir(folder.absolute(directory), { recursive: true })
     for (const [i, { content }] of files.entries()) await writeFile(written[i], content, { flush: true })
 
-    // Nothing is awaited from here on, so two imports cannot choose the same name.
-    const isTaken = (name: string) => files.some(file => folder.has(pathOf(name, file)))
-    const name = findFreeName(first ?? base + extension, n => `${base}_${n}${extension}`, isTaken)
-    beforeNaming?.(files.map(file => pathOf(name, file)))
-    for (const [i, file] of files.entries()) {
-      const target = folder.absolute(pathOf(name, file))
-      renameWithRetry(written[i], target)
-      written[i] = target
-    }
-    return name
+    return exclusively(() => {
+      const isTaken = (name: string) => files.some(file => folder.has(pathOf(name, file)))
+      const name = findFreeName(first ?? base + extension, n => `${base}_${n}${extension}`, isTaken)
+      beforeNaming?.(files.map(file => pathOf(name, file)))
+      for (const [i, file] of files.entries()) {
+        const target = folder.absolute(pathOf(name, file))
+        renameWithRetry(written[i], target)
+        written[i] = target
+      }
+      return name
+    })
   } catch (error) {
     await Promise.allSettled(written.map(path => rm(path, { force: true })))
     if (REFUSALS.includes((error as NodeJS.ErrnoException).code ?? ''))
