@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
 import { TestBrowser, workflowOf } from '../testing'
+import { TimeLimit } from '../time-limit'
 import { type RunOptions, WorkflowExecutor } from './workflow-executor'
 
 let browser: TestBrowser
@@ -221,6 +222,22 @@ describe('a step that fails', () => {
     expect((await execute(workflowOf([look, clickStep]))).blockingCategory).toBeNull()
     fails('请输入验证码')
     expect((await execute(workflowOf([look, clickStep]), { question })).blockingCategory).toBe('captcha')
+  })
+
+  test('keeps its reason when the time limit passes during the screenshot', async () => {
+    vi.useFakeTimers()
+    fails()
+    let isCapturing = false
+    browser.capturePage = async () => {
+      isCapturing = true
+      await browser.delay(9000)
+    }
+    const timeout = new AbortController()
+    const limit = new TimeLimit(5000, () => timeout.abort())
+    const running = execute(workflowOf([look, clickStep]), { limit, signal: timeout.signal })
+    await vi.waitUntil(() => isCapturing, { interval: 1 })
+    await vi.runAllTimersAsync()
+    expect((await running).error).toBe('点不到')
   })
 
   test('that waits for a stable page has two minutes, also with the condition on the step itself', async () => {

@@ -209,6 +209,8 @@ export class WorkflowRun {
       return this.#stepAfter(step)
     }
 
+    // The run ends here, and its reason must not be replaced by a timeout while the page is recorded.
+    this.options.limit?.stop()
     if (isStuck) log.warn('[WorkflowExecutor] No picture and no snapshot of a page that does not answer')
     const screenshot_path = isStuck ? undefined : await this.#captureFailure(step)
     if (!isStuck) await this.#refreshSnapshot()
