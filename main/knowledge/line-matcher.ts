@@ -1,6 +1,7 @@
 import type { LineMatch } from '../../common/knowledge-records'
 
-const MARKED_LENGTH = 2000
+/** Nobody reads further in a line, and a file without line breaks would be sent to the window as a whole. */
+const SHOWN_LENGTH = 2000
 
 export interface LineQuery {
   query: string
@@ -23,18 +24,40 @@ export function createLineMatcher({ query, caseSensitive, wholeWord, useRegex }:
   const before = wholeWord && /^\w/.test(query) ? '(?<!\\w)' : ''
   const after = wholeWord && /\w$/.test(query) ? '(?!\\w)' : ''
   const pattern = new RegExp(`${before}(?:${source})${after}`, caseSensitive ? 'g' : 'gi')
-  const required = Buffer.from(useRegex ? '' : caseSensitive ? query : longestCaselessRun(query))
+  const required = longestRun(useRegex ? literalsOf(query) : query, caseSensitive)
 
   return {
-    /** Rules a file out by its bytes, which is many times faster than decoding it. */
-    mayMatch: (bytes: Buffer) => bytes.includes(required),
-    matches: (line: string) => line.search(pattern) >= 0,
-    highlightText: (line: string): LineMatch['marks'] =>
-      [...line.slice(0, MARKED_LENGTH).matchAll(pattern)]
-        .filter(([text]) => text)
-        .map(({ 0: text, index }) => [index, index + text.length]),
+    /**
+     * Matches wherever a line may match in a text's UTF-8 bytes, decoded as Latin-1. Ruling lines out this way is many
+     * times faster than decoding them.
+     */
+    hint: new RegExp(
+      escapeRegExp(Buffer.from(required).toString('latin1')),
+      caseSensitive || !/\p{Cased}/u.test(required) ? 'g' : 'gi',
+    ),
+    /** Returns undefined if the line does not match. */
+    match(line: string): Omit<LineMatch, 'lineNumber'> | undefined {
+      if (line.search(pattern) < 0) return
+      const lineContent = line.slice(0, SHOWN_LENGTH)
+      const marks = [...lineContent.matchAll(pattern)].filter(([text]) => text)
+      return { lineContent, marks: marks.map(({ 0: text, index }) => [index, index + text.length]) }
+    },
   }
 }
 
-const longestCaselessRun = (query: string) =>
-  query.split(/\p{Cased}/u).reduce((longest, run) => (run.length > longest.length ? run : longest))
+/** Separates texts, because no line contains it. */
+const GAP = '\n'
+
+/** Returns the texts that every match of a pattern contains, or nothing if it has groups or alternatives. */
+const literalsOf = (pattern: string) =>
+  /[(|]|\\[ckpPux\d]/.test(pattern)
+    ? ''
+    : pattern
+        .replace(/\\.|\[(?:\\.|[^\]\\])*\]/gsu, GAP)
+        .replace(/.?(?:[*+?]|\{\d+(?:,\d*)?\})|[.^$]/gsu, GAP)
+
+/** The letter case of ASCII letters is ignored in Latin-1, too. That of other letters would change the bytes. */
+function longestRun(text: string, caseSensitive: boolean) {
+  const runs = text.split(caseSensitive ? GAP : /\n|(?![A-Za-z])\p{Cased}/u)
+  return runs.reduce((longest, run) => (run.length > longest.length ? run : longest))
+}

@@ -1,6 +1,6 @@
 // Searches the lines of a brand's files. It runs in a thread because a user's pattern may never finish.
 import { isUtf8 } from 'node:buffer'
-import { readFile } from 'node:fs'
+import { closeSync, openSync, readFileSync, readSync } from 'node:fs'
 import { posix } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
@@ -13,7 +13,7 @@ import { KnowledgeFolder } from './folder'
 import { createLineMatcher, type LineQuery } from './line-matcher'
 
 const SIGN_INTERVAL_MS = 25
-const FILES_READ_AT_ONCE = 64
+const BATCH_BYTES = 4_000_000
 
 export interface LineSearchOptions extends LineQuery {
   brandId: string
@@ -27,7 +27,8 @@ export type ToThread =
 
 export type FromThread =
   | { type: 'ready' }
-  | { type: 'alive'; searchId: number }
+  /** Reading and decoding files may take any time. Only a pattern can block the thread. */
+  | { type: 'reading' | 'matching'; searchId: number }
   | { type: 'success'; searchId: number; data: FileMatches[] }
   | { type: 'failure'; searchId: number; error: string }
 
@@ -40,61 +41,119 @@ parentPort!.on('message', async (message: ToThread) => {
 
   const abort = new AbortController()
   running.set(searchId, abort)
-  // The timer also fires while a slow disk is awaited. Only a pattern that blocks the thread stops it.
-  const sign = () => post({ type: 'alive', searchId })
-  const signs = setInterval(sign, SIGN_INTERVAL_MS)
-  sign()
   try {
     const folder = new KnowledgeFolder(message.userDataDir, message.options.brandId)
-    post({ type: 'success', searchId, data: await search(folder, message.options, abort.signal) })
+    post({ type: 'success', searchId, data: await search(searchId, folder, message.options, abort.signal) })
   } catch (error) {
     post({ type: 'failure', searchId, error: errorMessage(error) })
   } finally {
-    clearInterval(signs)
     running.delete(searchId)
   }
 })
 post({ type: 'ready' })
 
-async function search(folder: KnowledgeFolder, options: LineSearchOptions, signal: AbortSignal) {
+async function search(
+  searchId: number,
+  folder: KnowledgeFolder,
+  options: LineSearchOptions,
+  signal: AbortSignal,
+) {
+  post({ type: 'reading', searchId })
   const matcher = createLineMatcher(options)
   const files = (await folder.listFiles(KNOWLEDGE_ROOT, isTextIndexable, () => {})).sort(
     new Intl.Collator().compare,
   )
   const results: FileMatches[] = []
   let remaining = options.limit
-  let pieceStartedAt = performance.now()
+  let signedAt = 0
 
-  async function findLines(text: string) {
+  async function sign() {
+    if (performance.now() - signedAt < SIGN_INTERVAL_MS) return
+    await nextTurn(undefined, { signal })
+    post({ type: 'matching', searchId })
+    signedAt = performance.now()
+  }
+
+  async function findLines(text: Buffer) {
     const matches: LineMatch[] = []
-    for (const [index, line] of text.split(/\r?\n/).entries()) {
-      if (remaining === 0) break
-      if (performance.now() - pieceStartedAt > SIGN_INTERVAL_MS) {
-        await nextTurn(undefined, { signal })
-        pieceStartedAt = performance.now()
+    let lineNumber = 1
+    let countedUpTo = 0
+    for (let start = 0; start < text.length && remaining > 0; ) {
+      const pieceEnd = endOfLine(text, start + BATCH_BYTES)
+      const piece = text.toString('latin1', start, pieceEnd)
+      matcher.hint.lastIndex = 0
+      for (let hint = matcher.hint.exec(piece); hint && remaining > 0; hint = matcher.hint.exec(piece)) {
+        await sign()
+        const position = start + hint.index
+        const lineStart = position && text.lastIndexOf(LINE_FEED, position - 1) + 1
+        const lineEnd = endOfLine(text, position)
+        matcher.hint.lastIndex = lineEnd + 1 - start
+        const match = matcher.match(text.toString('utf8', lineStart, lineEnd).replace(/\r$/, ''))
+        if (!match) continue
+        for (; countedUpTo < lineStart; lineNumber++) countedUpTo = endOfLine(text, countedUpTo) + 1
+        matches.push({ lineNumber, ...match })
+        remaining--
       }
-      if (!matcher.matches(line)) continue
-      matches.push({ lineNumber: index + 1, lineContent: line, marks: matcher.highlightText(line) })
-      remaining--
+      start = pieceEnd + 1
     }
     return matches
   }
 
-  for (let first = 0; first < files.length && remaining > 0; first += FILES_READ_AT_ONCE) {
-    signal.throwIfAborted()
-    const batch = files.slice(first, first + FILES_READ_AT_ONCE)
-    const contents = await Promise.all(batch.map(path => readIfPossible(folder.absolute(path))))
-    for (const [index, filePath] of batch.entries()) {
-      const bytes = contents[index]
-      if (!bytes || (isUtf8(bytes) && !matcher.mayMatch(bytes))) continue
-      const matches = await findLines(decodeText(bytes).replace(/^\uFEFF/, ''))
+  for (const batch of readInBatches(files.map(path => ({ path, file: folder.absolute(path) })))) {
+    signedAt = 0
+    for (const { path: filePath, text } of batch) {
+      await sign()
+      const matches = await findLines(text)
       const title = withoutExtension(posix.basename(filePath))
       if (matches.length) results.push({ itemId: filePath, title, filePath, matches })
     }
+    if (remaining === 0) break
+    post({ type: 'reading', searchId })
   }
   return results
 }
 
-/** The callback form is markedly faster than the promise form for many small files. */
-const readIfPossible = (file: string) =>
-  new Promise<Buffer | undefined>(resolve => readFile(file, (_, bytes) => resolve(bytes)))
+const LINE_FEED = 10
+
+function endOfLine(text: Buffer, position: number) {
+  const end = text.indexOf(LINE_FEED, position)
+  return end < 0 ? text.length : end
+}
+
+/** Reads files as UTF-8. All batches share one buffer, because fresh memory costs more time than reading a file. */
+function* readInBatches<File extends { file: string }>(files: File[]) {
+  const buffer = Buffer.allocUnsafeSlow(BATCH_BYTES)
+  let batch: (File & { text: Buffer })[] = []
+  let used = 0
+  for (const file of files)
+    try {
+      let size = readInto(buffer.subarray(used), file.file)
+      if (used + size === buffer.length) {
+        yield batch
+        batch = []
+        used = 0
+        size = readInto(buffer, file.file)
+      }
+      const bytes = size < buffer.length ? buffer.subarray(used, used + size) : readFileSync(file.file)
+      batch.push({ ...file, text: toUtf8(bytes) })
+      used += size
+    } catch {
+      // The file may not be read, or has just been deleted.
+    }
+  yield batch
+}
+
+/** Returns the buffer's length if the file does not fit. */
+function readInto(buffer: Buffer, file: string) {
+  const descriptor = openSync(file, 'r')
+  try {
+    return readSync(descriptor, buffer)
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
+function toUtf8(bytes: Buffer) {
+  const text = isUtf8(bytes) ? bytes : Buffer.from(decodeText(bytes))
+  return text.toString('utf8', 0, 3) === '\uFEFF' ? text.subarray(3) : text
+}

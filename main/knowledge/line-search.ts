@@ -78,13 +78,19 @@ export class LineSearch {
     if (message.searchId !== this.#pending?.searchId) return
     if (message.type === 'success') this.#take()?.resolve({ success: true, data: message.data })
     else if (message.type === 'failure') this.#fail(message.error)
-    else this.#restartGuard()
+    else if (message.type === 'matching') this.#restartGuard()
+    else this.#stopGuard()
+  }
+
+  #stopGuard() {
+    clearTimeout(this.#guard)
+    this.#guard = undefined
   }
 
   #restartGuard() {
     clearTimeout(this.#guard)
     const guard = setTimeout(
-      // When the main process itself was busy, heartbeats may be queued. They are delivered before this callback runs.
+      // When the main process itself was busy, messages may be queued. They are delivered before this callback runs.
       () => setImmediate(() => this.#guard === guard && this.#endBlockedThread()),
       LONGEST_SILENCE_MS,
     )
@@ -104,8 +110,8 @@ export class LineSearch {
 
   #take() {
     const search = this.#pending
-    clearTimeout(this.#guard)
-    this.#pending = this.#guard = undefined
+    this.#stopGuard()
+    this.#pending = undefined
     return search
   }
 

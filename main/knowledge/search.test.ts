@@ -93,6 +93,7 @@ describe('line search', () => {
   test('follows the rules of the query and marks the matches', async () => {
     base.write('b/Notes.MD', 'concatenate\r\nCat-like cat\nx#tag y\n#tagged a.b axb')
     base.write('a.txt', '品牌 cat')
+    base.write('c.txt', '\ufeffé\nÉ\n')
     for (const path of ['.hidden/a.md', 'a.pdf']) base.write(path, 'cat')
     for (const [input, found] of [
       [{ query: 'cat' }, 'a 1:3-6 Notes 1:3-6 2:0-3,9-12'],
@@ -103,6 +104,8 @@ describe('line search', () => {
       [{ query: '品牌 CAT' }, 'a 1:0-6'],
       [{ query: 'a.b' }, 'Notes 4:8-11'],
       [{ query: 'ate$|ax', useRegex: true }, 'Notes 1:8-11 4:12-14'],
+      [{ query: 'q?a[*b]*\\.b+', useRegex: true }, 'Notes 4:8-11'],
+      [{ query: 'É' }, 'c 1:0-1 2:0-1'],
     ] as const) {
       const files: FileMatches[] = (await findLines(input)).data.data
       const lines = ({ matches }: FileMatches) =>
@@ -111,6 +114,19 @@ describe('line search', () => {
     }
     const invalid = await findLines({ query: 'a)(b', useRegex: true })
     expect(invalid.error).toMatchObject({ code: 'validation', message: 'INVALID_REGEX' })
+  })
+
+  test('finds lines in large files of any encoding', async () => {
+    const inGbk = Buffer.alloc(10_000_000, 'd6d0cec40a', 'hex')
+    base.write('a.txt', Buffer.concat([inGbk, Buffer.from('Cat')]))
+    base.write('b.json', `${'中'.repeat(3_000_000)}cat`)
+    base.write('c.md', 'a\ncat')
+    const files: FileMatches[] = (await findLines({ query: 'cat' })).data.data
+    expect(files.map(({ title, matches }) => [title, matches.map(match => match.lineNumber)])).toEqual([
+      ['a', [2_000_001]],
+      ['b', [1]],
+      ['c', [2]],
+    ])
   })
 
   test('ends a pattern that never finishes, and the next search works', async () => {
