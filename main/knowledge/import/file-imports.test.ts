@@ -55,16 +55,33 @@ test('a PDF is kept beside its text, once per choice and under a free name', asy
   expect(base.indexed('净水器的长效滤芯')).toEqual(companions.map(name => `materials/${name}`))
 })
 
-test('a word that a PDF wraps across two lines stays whole, and headings and table rows stay apart', async () => {
-  const heading = '家用反渗透净水器的安装说明与滤芯更换步骤'
-  const wrapped = ['安装之前请先关闭进水阀门，再慢慢取出旧的滤', '芯。']
-  const rows = [
-    '前置滤芯    每六个月更换一次    价格五十九元',
-    '反渗透膜    每三年更换一次    价格三百九十九元',
-  ]
-  await importFile(choose('a.pdf', chinesePdf([[heading, ...wrapped, ...rows]])))
-  const text = [heading, wrapped.join(''), ...rows].join(' ').replace(/ +/g, ' ')
-  expect(base.read('materials/_parsed_a.pdf.md')).toBe(text)
+const heading = '家用反渗透净水器的安装说明'
+const narrowColumn = ['产品研发与制造全部在杭', '州完成，热线为400-', '820，售1,299.0', '0']
+const rows = [
+  '前置滤芯    每六个月更换一次    价格五十九元',
+  '反渗透膜    每三年更换一次    价格三百九十九元',
+]
+test.each([
+  ['words in several fonts', ['净水¦器 L¦3¦ Pro¦ 只要 ¥¦2,¦309¦.¦30'], '净水器 L3 Pro 只要 ¥2,309.30'],
+  ['words and prices in a narrow column', narrowColumn, narrowColumn.join('')],
+  ['table rows apart', rows, rows.join(' ').replace(/ +/g, ' ')],
+  ['titles with wide letter spacing', ['净 水 器 手 册 2026'], '净水器手册 2026'],
+])('a PDF keeps %s', async (_, lines, text) => {
+  await importFile(choose('a.pdf', chinesePdf([[heading, ...lines]])))
+  expect(base.read('materials/_parsed_a.pdf.md')).toBe(`${heading} ${text}`)
+})
+
+test.each(['见https://a.cn/a?b=1，这里介绍净水器。', '下载手册.pdf后，再按其中的说明安装。'])(
+  'a short PDF is no scan because it says "%s"',
+  async line => {
+    expect((await importFile(choose('a.pdf', chinesePdf([[line]])))).error).toBeUndefined()
+  },
+)
+
+test('the values of a form follow their labels', async () => {
+  const form = chinesePdf([['请填写以下信息并发回市场部', '公司名称：', '联系人：']], '禾烛科技')
+  await importFile(choose('a.pdf', form))
+  expect(base.read('materials/_parsed_a.pdf.md')).toContain('公司名称： 禾烛科技 联系人：')
 })
 
 test('the symbols that mark list items in a PDF become readable', async () => {
@@ -112,6 +129,7 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
   const stamps = ['Page 1 of 3 2024-05-06 12:30 file:///C:/scan.png', '扫描件_0001.jpg (1200x800) 1 / 3']
   const filePaths = [
     choose('scan.pdf', chinesePdf([stamps, stamps, stamps])),
+    choose('unmapped.pdf', chinesePdf([['\x01\x02\x03\x04'.repeat(9)]])),
     choose('large.txt', Buffer.alloc(LIMITS.MAX_FILE_SIZE + 1)),
     choose('broken.pdf', 'no PDF'),
     choose('secret.docx', encrypted as Uint8Array),
@@ -125,6 +143,7 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
       status: 'failed',
       error: { code: 'parse_failed', details: { fileName: 'scan.pdf', type: 'scanned_pdf' } },
     },
+    { error: { code: 'parse_failed', details: { type: 'scanned_pdf' } } },
     { error: { code: 'file_too_large', details: { limitMB: 20, fileSize: LIMITS.MAX_FILE_SIZE + 1 } } },
     { error: { code: 'parse_failed', details: { type: 'corrupted_file' } } },
     { error: { code: 'parse_failed', details: { type: 'encrypted_word' } } },

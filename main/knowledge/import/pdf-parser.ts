@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import type { ParseRequest, ParseResult } from './parsers'
+import { joinTextItems, type TypedText } from './pdf-layout'
 import {
   cleanPdfTextForScannerDetection,
-  joinTextItems,
   NeedsRemoteParseError,
   replaceRadicals,
   replaceSymbols,
@@ -25,8 +25,14 @@ export async function parsePdf({ filePath, cMapsDir }: ParseRequest): Promise<Pa
   const pageCount = pdf.numPages
   const pages: string[] = []
   for (let number = 1; number <= pageCount; number++) {
-    const { items } = await (await pdf.getPage(number)).getTextContent()
-    pages.push(joinTextItems(items.filter(item => 'str' in item)))
+    const page = await pdf.getPage(number)
+    const { items } = await page.getTextContent()
+    const typedTexts = (await page.getAnnotations()).map(typedTextOf).filter(({ text }) => text)
+    const text = joinTextItems(
+      items.filter(item => 'str' in item),
+      typedTexts,
+    )
+    pages.push(text)
   }
   const content = replaceSymbols(replaceRadicals(pages.join('\n\n').trim()))
 
@@ -36,4 +42,14 @@ export async function parsePdf({ filePath, cMapsDir }: ParseRequest): Promise<Pa
     throw new NeedsRemoteParseError(filePath, 'pdf_ocr', pageCount, message)
   }
   return { content, metadata: { pageCount } }
+}
+
+/** Returns the value of a text field or a selection, or a text that was typed onto the page. */
+function typedTextOf(annotation: Record<string, any>): TypedText {
+  const { subtype, fieldType, fieldValue, options, contentsObj, rect } = annotation
+  if (subtype === 'FreeText') return { text: String(contentsObj?.str ?? ''), rect }
+  if (!['Tx', 'Ch'].includes(fieldType)) return { text: '', rect }
+  const shown = (value: string) =>
+    options?.find((option: Record<string, string>) => option.exportValue === value)?.displayValue ?? value
+  return { text: [fieldValue ?? []].flat().map(shown).join(' '), rect }
 }

@@ -14,11 +14,14 @@ export class NeedsRemoteParseError extends AppError {
   }
 }
 
+/** Chinese text goes on without a space before and after an address or a file name. */
+const NO_NAME = '\\s\\u3000-\\u303f\\uff01-\\uff0f\\uff1a-\\uff1f'
+
 /** What scanning and printing tools stamp on every page, in the order of removal. */
 const STAMPS = [
-  /(?:fi\s*le|https?)\s*:\/\/\/\S*/gi,
-  /https?:\/\/\S*/gi,
-  /(?<!\S)\S*\.(?:png|jpe?g|gif|webp|svg|pdf|bmp)\S*/gi,
+  /(?:fi\s*le|https?)\s*:\/\/\/[!-~]*/gi,
+  /https?:\/\/[!-~]*/gi,
+  new RegExp(`(?<![^${NO_NAME}])[^${NO_NAME}]*\\.(?:png|jpe?g|gif|webp|svg|pdf|bmp)[!-~]*`, 'gi'),
   /[([]\d+\s*[×x*]\s*\d+[)\]]/gi,
   /\d{4}[-/.\s]\d{1,2}[-/.\s]\d{1,2}/g,
   /\d{1,2}:\d{2}(?::\d{2})?/g,
@@ -26,6 +29,8 @@ const STAMPS = [
   /\bpage\s*\d+/gi,
   /\b\d+\s*\/\s*\d+\b/g,
   /\s/g,
+  // All that is left of text whose font does not tell its characters.
+  /[\p{C}\ufffd]/gu,
 ]
 
 /** Returns the text that counts when deciding whether a PDF is a scan. */
@@ -59,47 +64,3 @@ export const replaceSymbols = (text: string) =>
   text
     .replace(new RegExp(`(?<=\\S)(?=${anySymbol})`, 'g'), ' ')
     .replace(new RegExp(anySymbol, 'g'), symbol => SYMBOLS.get(symbol)!)
-
-const CHINESE = /[\p{Script=Han}\u3001-\u303f\uff01-\uff5e]/u
-
-interface TextItem {
-  str: string
-  width: number
-  height: number
-  hasEOL: boolean
-}
-
-/** In Chinese characters. A shorter line is taken for a heading, a table row or the end of a paragraph. */
-const LEAST_WRAPPED_LINE_LENGTH = 18
-
-/** Headings differ in size from the text around them, and table rows have wide gaps between their cells. */
-function isWrapped(line: TextItem[], next: TextItem) {
-  const size = Math.max(...line.map(({ height }) => height))
-  const length = line.reduce((sum, { width }) => sum + width, 0) / size
-  const isSameSize = Math.abs(next.height - size) < size / 10
-  const hasCells = line.some(({ str, width }) => str === ' ' && width > 2 * size)
-  return length >= LEAST_WRAPPED_LINE_LENGTH && isSameSize && !hasCells
-}
-
-/**
- * Joins a page's text items with spaces, except next to Chinese text. Every change of font starts a new item, in some
- * PDFs at every character, and real gaps arrive as items of their own. Chinese lines wrap in the middle of words, so
- * a wrapped line goes on without a space too.
- */
-export function joinTextItems(items: TextItem[]): string {
-  let text = ''
-  let line: TextItem[] = []
-  for (const item of items) {
-    const { str } = item
-    const startsLine = line.at(-1)?.hasEOL
-    if (str) {
-      const seam = text.slice(-1) + str[0]
-      const continues =
-        !text || seam.includes(' ') || (CHINESE.test(seam) && (!startsLine || isWrapped(line, item)))
-      text += continues ? str : ` ${str}`
-    }
-    if (startsLine) line = []
-    line.push(item)
-  }
-  return text
-}

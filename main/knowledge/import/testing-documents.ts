@@ -1,11 +1,12 @@
 import htmlToDocx from '@turbodocx/html-to-docx'
 
 /**
- * Returns a PDF with the given lines on each page, the first one larger. Its Chinese font is not embedded, so reading
- * needs the CMaps.
+ * Returns a PDF with the given lines on each page, the first one larger. "¦" in a line changes the font. The Chinese
+ * font is not embedded, so reading needs the CMaps. The optional value stands in a form field on the first page.
  */
-export function chinesePdf(pages: string[][]): Buffer {
-  const hex = (line: string) => Buffer.from(line, 'utf16le').swap16().toString('hex')
+export function chinesePdf(pages: string[][], fieldValue = ''): Buffer {
+  const hex = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex')
+  const field = `<< /Type /Annot /Subtype /Widget /FT /Tx /T (a) /V <feff${hex(fieldValue)}> /Rect [200 768 300 782] >>`
   const font = `/Type /Font /BaseFont /STSong-Light`
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R >>',
@@ -14,11 +15,15 @@ export function chinesePdf(pages: string[][]): Buffer {
       /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 4 >>
       /FontDescriptor << /Type /FontDescriptor /FontName /STSong-Light /Flags 6 >> >>] >>`,
     ...pages.flatMap((lines, i) => {
-      const shown = lines.map((line, row) => `/F1 ${row ? 10 : 14} Tf <${hex(line)}> '`)
+      const shown = lines.flatMap((line, row) =>
+        line
+          .split('¦')
+          .map((part, j) => `/F${1 + (j % 2)} ${row ? 10 : 14} Tf <${hex(part)}> ${j ? 'Tj' : "'"}`),
+      )
       const text = `BT 14 TL 40 800 Td ${shown.join(' ')} ET`
       return [
         `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Contents ${5 + 2 * i} 0 R
-          /Resources << /Font << /F1 3 0 R >> >> >>`,
+          /Resources << /Font << /F1 3 0 R /F2 3 0 R >> >> /Annots [${i ? '' : field}] >>`,
         `<< /Length ${text.length} >>\nstream\n${text}\nendstream`,
       ]
     }),

@@ -1,0 +1,134 @@
+interface TextItem {
+  str: string
+  /** The direction, size and position of the text. */
+  transform: number[]
+  width: number
+  height: number
+  hasEOL: boolean
+}
+
+/** A value that was typed into a form or onto the page. */
+export interface TypedText {
+  text: string
+  /** Left, bottom, right and top. */
+  rect: number[]
+}
+
+/** One line of a paragraph or of a table cell. Positions are measured along the text and across it. */
+interface Line {
+  text: string
+  start: number
+  end: number
+  baseline: number
+  size: number
+  /** Another cell of a table follows beside this one. */
+  hasNextCell?: boolean
+  paragraph?: Paragraph
+}
+
+interface Paragraph {
+  lineCount: number
+  /** Where the longest line ends. */
+  edge: number
+}
+
+/** These lengths are in units of the font size. */
+const LEAST_SPACE = 0.1
+const LEAST_CELL_GAP = 2
+const LARGEST_LINE_HEIGHT = 2.5
+
+const CHINESE = /[\p{Script=Han}\u3001-\u303f\uff01-\uff5e]/u
+/** Wide letter spacing, as in titles and justified lines, looks like a space after every character. */
+const SPACED_LETTERS = /(?<!C)C(?: C(?!C))+/.source.replaceAll('C', CHINESE.source)
+
+/** Joins the text items of a page. Every change of font starts a new item, in some PDFs at every character. */
+export function joinTextItems(items: TextItem[], typedTexts: TypedText[]): string {
+  const lines = findLines(items)
+  for (const typed of typedTexts) insertBehindLabel(lines, typed)
+  findParagraphs(lines)
+  return lines.map((line, i) => (i && !continues(lines[i - 1], line) ? ' ' : '') + line.text).join('')
+}
+
+function findLines(items: TextItem[]) {
+  const lines: Line[] = []
+  let isNewLine = true
+  for (const item of items) {
+    if (item.str.trim()) {
+      const next = locate(item)
+      const line = lines.at(-1)
+      const gap = line ? Math.abs(next.start - line.end) / Math.max(line.size, next.size) : 0
+      if (!line || isNewLine) lines.push(next)
+      else if (gap > LEAST_CELL_GAP) {
+        line.hasNextCell = true
+        lines.push(next)
+      } else {
+        line.text += (gap > LEAST_SPACE ? ' ' : '') + next.text
+        line.end = next.end
+        line.size = Math.max(line.size, next.size)
+      }
+      isNewLine = false
+    }
+    if (item.hasEOL) isNewLine = true
+  }
+  const spacedLetters = new RegExp(SPACED_LETTERS, 'gu')
+  for (const line of lines)
+    line.text = line.text.replace(spacedLetters, letters => letters.replaceAll(' ', ''))
+  return lines
+}
+
+function locate({ str, transform: [a, b, , , x, y], width, height }: TextItem): Line {
+  const scale = Math.hypot(a, b) || 1
+  const start = (x * a + y * b) / scale
+  return { text: str, start, end: start + width, baseline: (y * a - x * b) / scale, size: height }
+}
+
+/** The label is the last line that begins to the left of the text or above it. */
+function insertBehindLabel(lines: Line[], { text, rect: [left, bottom, right] }: TypedText) {
+  const label = lines.findLastIndex(({ start, baseline }) => start <= left && baseline >= bottom)
+  lines.splice(label + 1, 0, { text, start: left, end: right, baseline: bottom, size: 0 })
+}
+
+/** The lines of a paragraph have the same size and lie below each other at about equal distances. */
+function findParagraphs(lines: Line[]) {
+  const distances = lines.map((line, i) => (i ? distanceBetween(lines[i - 1], line) : Infinity))
+  for (const [i, line] of lines.entries()) {
+    const usual = Math.min(distances[i - 1] ?? Infinity, distances[i + 1] ?? Infinity)
+    const isSameParagraph = distances[i] < Infinity && distances[i] < 1.3 * usual
+    line.paragraph = (isSameParagraph && lines[i - 1].paragraph) || { lineCount: 0, edge: line.end }
+    line.paragraph.lineCount++
+    line.paragraph.edge = Math.max(line.paragraph.edge, line.end)
+  }
+}
+
+function distanceBetween(line: Line, next: Line) {
+  const distance = line.baseline - next.baseline
+  const isBelow = distance > 0 && distance < LARGEST_LINE_HEIGHT * line.size
+  const isSameColumn = next.start < line.end && line.start < next.end && !next.hasNextCell
+  return isBelow && isSameColumn && areEqualInSize(line, next) ? distance : Infinity
+}
+
+const areEqualInSize = (a: Line, b: Line) => Math.abs(a.size - b.size) < a.size / 10
+
+/** Tells whether the text goes on in the next line without a space. */
+function continues(line: Line, next: Line) {
+  const { paragraph, text } = line
+  const seam = text.slice(-1) + next.text[0]
+  if (!paragraph || !isWrapped(line, next, paragraph.edge)) return false
+  if (next.paragraph === paragraph)
+    // Chinese lines wrap in the middle of words, Latin ones after a hyphen, and prices where a cell is too narrow.
+    return CHINESE.test(seam) || /\w-$/.test(text) || (/\d[.,]\d?$/.test(text) && /^\d+$/.test(next.text))
+  const isNextColumn = next.start > line.end && next.baseline > line.baseline + line.size
+  return (
+    isNextColumn && paragraph.lineCount > 1 && areEqualInSize(line, next) && /^\p{Script=Han}{2}$/u.test(seam)
+  )
+}
+
+/** What cannot be divided between two lines: a character or a Latin word, with the punctuation behind it. */
+const FIRST_WORD = /^(?:[!-~]+|.)[\u3001\u3002\uff01-\uff0f\uff1a-\uff1f”’]*/u
+
+/** A line is wrapped when the next word would have reached beyond the longest line. Punctuation may do so a little. */
+function isWrapped(line: Line, next: Line, edge: number) {
+  const [word] = FIRST_WORD.exec(next.text) ?? ['']
+  const width = [...word].reduce((sum, character) => sum + (character > '~' ? 1 : 0.6), 0.5)
+  return line.end + width * next.size > edge
+}
