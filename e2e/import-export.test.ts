@@ -130,7 +130,7 @@ test('a Chinese PDF and a Word document are imported and found', async () => {
 
 test('pages are saved as they end up, each with its own text', async () => {
   const [replaced, framed] = await Promise.all([importUrl('/first'), importUrl('/framed')])
-  const textOf = ({ data }: typeof framed) => readFileSync(inMaterials(data!.id.split('/')[1]), 'utf8')
+  const textOf = ({ data }: typeof framed) => readFileSync(inMaterials(data!.id.split('/').at(-1)!), 'utf8')
   expect(replaced.data).toMatchObject({ item_type: 'url', title: '最终页', source_url: `${origin}/first` })
   expect(textOf(replaced)).toMatch(/^## 价格\n\n\| 型号 *\|\n\| --- \|\n\| A1 *\|$/)
   expect(textOf(framed)).toBe('后来加载的文字')
