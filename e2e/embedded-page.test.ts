@@ -23,6 +23,7 @@ const pages: Record<string, string> = {
       })
     </script>`,
   '/other': '<title>另一页</title><p>另一页的内容</p>',
+  '/to-silence': '<title>入口</title><a id=silence href=/silence>下一页</a>',
   '/to-account': '<title>入口</title><a id=account href="ACCOUNT/dashboard">账户</a>',
 }
 const requests: string[] = []
@@ -33,6 +34,7 @@ const site = createServer(async ({ url, headers }, response) => {
   if (url === '/ask') response.setHeader('set-cookie', 'login=yes; max-age=1000')
   response.setHeader('content-type', 'text/html; charset=utf-8')
   if (url === '/held') await released
+  if (url === '/silence') return
   if (url === '/redirects') response.writeHead(302, { location: `${accountUrl()}/dashboard` })
   response.end(pages[url!]?.replace('ACCOUNT', accountUrl()))
 })
@@ -117,6 +119,14 @@ test('a picture is taken even if a navigation overtakes it', async () => {
     await inPage('on.click()')
     expect(await browser.capturePage('manual')).toMatchObject({ base64: expect.stringMatching(/^iVBOR/) })
   }
+})
+
+test('a click counts, and the page can be handed back, while the next server does not answer', async () => {
+  await browser.ensureOpen(`${url}/to-silence`)
+  expect(await browser.agentClick(await refOf('silence'))).toMatchObject({ success: true })
+  await browser.takeover()
+  await browser.release()
+  await browser.ensureOpen(`${url}/other`)
 })
 
 test('automation reaches the account pages neither by address nor by redirect, script or link', async () => {

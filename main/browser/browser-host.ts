@@ -199,11 +199,12 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.#page.state = 'agent_control'
     await this.#page.attachDebugger()
     try {
-      await this.#overlay.inject()
+      await this.#overlay.restore()
     } finally {
-      await this.#viewport
+      const fitting = this.#viewport
         .apply()
         .catch(error => log.error('[BrowserHost] Failed to fit the viewport:', error))
+      await Promise.race([fitting, delay(PARTING_LIMIT_MS)])
       this.#takeovers.resolve()
       this.#broadcast()
     }

@@ -1,9 +1,11 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { within } from '../../common/within'
 import { log } from '../base/log'
 import type { EmbeddedPage } from './embedded-page'
 import type { PageScripts } from './page-scripts'
 
-const LEAVE_LIMIT_MS = 2000
+/** A hanging page, or one whose next page's server does not answer, holds commands back. */
+const PATIENCE_MS = 2000
 
 /** Blocks user input while automation works in the page, and shows which brand a scheduled run is working for. */
 export class Overlay {
@@ -23,6 +25,13 @@ export class Overlay {
     })
   }
 
+  /** Injects the overlay without waiting for a page that holds the command back. It then follows by itself. */
+  async restore() {
+    const injection = this.inject()
+    injection.catch(error => log.debug('[BrowserHost] The overlay follows with the next page:', error))
+    await Promise.race([injection, delay(PATIENCE_MS)])
+  }
+
   async remove() {
     await this.page.sendCdpCommand('Runtime.evaluate', { expression: this.scripts.load('overlay-remove') })
   }
@@ -37,7 +46,7 @@ export class Overlay {
     const removal = view?.debugger.send('Runtime.evaluate', {
       expression: this.scripts.load('overlay-remove'),
     })
-    await within(LEAVE_LIMIT_MS, Promise.resolve(removal), () => new Error('The page hangs')).catch(() => {})
+    await within(PATIENCE_MS, Promise.resolve(removal), () => new Error('The page hangs')).catch(() => {})
   }
 
   /** Removes the overlay while `work` sends input, and always restores it afterwards. */
@@ -46,7 +55,8 @@ export class Overlay {
     try {
       return await work()
     } finally {
-      await this.inject()
+      // The input has been sent, and a click on a link may have ended the page.
+      await this.restore().catch(() => {})
     }
   }
 
