@@ -50,6 +50,7 @@ export async function openConversation(
   return {
     ...application,
     brandId,
+    serviceUrl: service.url,
     model,
     setModel,
     say: (text: string) => say(page, text),
