@@ -74,25 +74,21 @@ const BrandConfigInfo = ({ info }: { info: BrandBasicInfo }) => (
   <>
     <div className="flex items-center gap-4 py-4">
       {info.logo_data ? (
-        <img
-          src={info.logo_data}
-          alt={info.brand_name}
-          className="size-14 shrink-0 rounded-sheet object-contain"
-        />
+        <img src={info.logo_data} alt={info.name} className="size-14 shrink-0 rounded-sheet object-contain" />
       ) : (
         <span className="flex size-14 shrink-0 items-center justify-center rounded-sheet border border-dashed border-border-strong text-muted-foreground">
           {DEFAULT_CONTENT}
         </span>
       )}
       <Identity
-        name={info.brand_name}
+        name={info.name}
         industry={info.industry}
-        aliases={info.alias}
+        aliases={info.aliases}
         website={info.website_urls[0]}
       />
     </div>
-    <Details description={info.brand_content}>
-      {info.brand_keywords.length > 0 ? <Tags tags={info.brand_keywords} /> : DEFAULT_CONTENT}
+    <Details description={info.description}>
+      {info.keywords.length > 0 ? <Tags tags={info.keywords} /> : DEFAULT_CONTENT}
     </Details>
   </>
 )

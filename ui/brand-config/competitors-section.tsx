@@ -3,7 +3,7 @@ import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { CompetitorDialog } from './forms/competitor-dialog'
 import { MAX_COUNT } from './limits'
-import type { UiCompetitor } from './records'
+import { EMPTY_COMPETITOR, type UiCompetitor } from './records'
 import {
   AddButton,
   Card,
@@ -22,8 +22,6 @@ import { useOpening } from './use-opening'
 
 const t = text('workspace')
 
-const NEW_COMPETITOR: UiCompetitor = { competitor_name: '', website_url: '', related_products: [] }
-
 export function CompetitorsSection({ brandId, config }: { brandId: string; config: BrandConfigData }) {
   const { state, loading, isConfigured } = config
   const dialog = useOpening<UiCompetitor>()
@@ -31,7 +29,7 @@ export function CompetitorsSection({ brandId, config }: { brandId: string; confi
   const toDelete = deletion.subject
 
   function edit(competitor: UiCompetitor) {
-    const { competitor_id } = competitor
+    const { id: competitor_id } = competitor
     tracker.track('workspace_brand_config_click', {
       brand_id: brandId,
       target: 'competitor',
@@ -52,7 +50,7 @@ export function CompetitorsSection({ brandId, config }: { brandId: string; confi
             count={state?.competitors.length ?? 0}
             limit={MAX_COUNT.COMPETITOR}
             loading={loading}
-            onClick={() => edit(NEW_COMPETITOR)}
+            onClick={() => edit(EMPTY_COMPETITOR)}
           />
         )
       }
@@ -60,9 +58,9 @@ export function CompetitorsSection({ brandId, config }: { brandId: string; confi
       {!state && <PlaceholderCard />}
       {state?.competitors.length === 0 && <EmptyBox>{t('bc.noCompetitorData')}</EmptyBox>}
       {state?.competitors.map(competitor => (
-        <Card key={competitor.competitor_id}>
+        <Card key={competitor.id}>
           <div className="flex gap-2 py-3.5">
-            <Identity name={competitor.competitor_name} website={competitor.website_url} />
+            <Identity name={competitor.name} website={competitor.website_url} />
             {!isConfigured && (
               <CardActions onEdit={() => edit(competitor)} onDelete={() => deletion.show(competitor)} />
             )}
@@ -89,7 +87,7 @@ export function CompetitorsSection({ brandId, config }: { brandId: string; confi
         <DeleteConfirmation
           open={deletion.open}
           title={t('bc.deleteCompetitor')}
-          description={t('bc.deleteCompetitorConfirm', { name: toDelete.competitor_name })}
+          description={t('bc.deleteCompetitorConfirm', { name: toDelete.name })}
           onConfirm={() => config.deleteCompetitor(toDelete).finally(deletion.close)}
           onCancel={deletion.close}
         />

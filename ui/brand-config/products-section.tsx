@@ -5,7 +5,7 @@ import { ProductDialog } from './forms/product-dialog'
 import { MAX_COUNT } from './limits'
 import { QuestionList } from './questions/question-list'
 import type { QuestionMatrix } from './questions/use-question-matrix'
-import type { UiProduct } from './records'
+import { EMPTY_PRODUCT, type UiProduct } from './records'
 import {
   AddButton,
   Card,
@@ -24,15 +24,6 @@ import { useOpening } from './use-opening'
 
 const t = text('workspace')
 
-const NEW_PRODUCT: UiProduct = {
-  product_name: '',
-  industry: '',
-  product_website_url: '',
-  alias: [],
-  product_keywords: [],
-  product_content: '',
-}
-
 export function ProductsSection({
   brandId,
   config,
@@ -48,7 +39,7 @@ export function ProductsSection({
   const toDelete = deletion.subject
 
   function edit(product: UiProduct) {
-    const { product_id } = product
+    const { id: product_id } = product
     tracker.track('workspace_brand_config_click', {
       brand_id: brandId,
       target: 'product',
@@ -69,7 +60,7 @@ export function ProductsSection({
             count={state?.products.length ?? 0}
             limit={MAX_COUNT.PRODUCT}
             loading={loading}
-            onClick={() => edit(NEW_PRODUCT)}
+            onClick={() => edit(EMPTY_PRODUCT)}
           />
         )
       }
@@ -77,24 +68,24 @@ export function ProductsSection({
       {!state && <PlaceholderCard />}
       {state?.products.length === 0 && <EmptyBox>{t('bc.noProductData')}</EmptyBox>}
       {state?.products.map(product => (
-        <Card key={product.product_id}>
+        <Card key={product.id}>
           <div className="flex gap-2 py-3.5">
             <Identity
-              name={product.product_name}
+              name={product.name}
               industry={product.industry}
-              aliases={product.alias}
-              website={product.product_website_url}
+              aliases={product.aliases}
+              website={product.website_url}
             />
             {!isConfigured && (
               <CardActions onEdit={() => edit(product)} onDelete={() => deletion.show(product)} />
             )}
           </div>
-          {(product.product_content || product.product_keywords.length > 0) && (
-            <Details description={product.product_content}>
-              <Tags tags={product.product_keywords} />
+          {(product.description || product.keywords.length > 0) && (
+            <Details description={product.description}>
+              <Tags tags={product.keywords} />
             </Details>
           )}
-          <QuestionList matrix={matrix} productId={product.product_id} isConfigured={isConfigured} />
+          <QuestionList matrix={matrix} productId={product.id} isConfigured={isConfigured} />
         </Card>
       ))}
       {dialog.subject && (
@@ -112,7 +103,7 @@ export function ProductsSection({
         <DeleteConfirmation
           open={deletion.open}
           title={t('bc.deleteProduct')}
-          description={t('bc.deleteProductConfirm', { name: toDelete.product_name })}
+          description={t('bc.deleteProductConfirm', { name: toDelete.name })}
           onConfirm={() => config.deleteProduct(toDelete).finally(deletion.close)}
           onCancel={deletion.close}
         />

@@ -1,39 +1,52 @@
 // Converts between stored records and the values that the page shows and edits.
-import type { Brand } from '../../common/schemas/brands'
-import type { Competitor } from '../../common/schemas/competitors'
-import type { Product } from '../../common/schemas/products'
+import type { z } from 'zod'
+import type { Brand, brandUpdateSchema } from '../../common/schemas/brands'
+import type { Competitor, competitorUpdateSchema } from '../../common/schemas/competitors'
+import type { Product, productUpdateSchema } from '../../common/schemas/products'
 
-export interface BrandBasicInfo {
-  brand_name: string
-  industry: string
-  website_urls: string[]
+/** The fields that an update may change, without the null of a missing value. */
+type Editable<Update extends z.ZodType> = {
+  [Field in keyof z.input<Update>]?: NonNullable<z.input<Update>[Field]>
+}
+
+const NO_TEXTS: string[] = []
+
+// The fields that the window edits, each with its value in an empty form. Loading, comparing and saving follow from
+// these tables.
+const EMPTY_BRAND = {
+  name: '',
+  industry: '',
+  website_urls: NO_TEXTS,
+  aliases: NO_TEXTS,
+  keywords: NO_TEXTS,
+  description: '',
+} satisfies Editable<typeof brandUpdateSchema>
+
+export const EMPTY_PRODUCT = {
+  name: '',
+  industry: '',
+  website_url: '',
+  aliases: NO_TEXTS,
+  keywords: NO_TEXTS,
+  description: '',
+} satisfies Editable<typeof productUpdateSchema>
+
+export const EMPTY_COMPETITOR = {
+  name: '',
+  website_url: '',
+  related_products: NO_TEXTS,
+} satisfies Editable<typeof competitorUpdateSchema>
+
+export type BrandBasicInfo = typeof EMPTY_BRAND & {
   /** The addresses as the form edits them, on one line. */
   website_urls_string: string
-  alias: string[]
-  brand_keywords: string[]
-  brand_content: string
   /** A data URL. */
   logo_data?: string
 }
 
-export interface UiProduct {
-  /** Missing until the product is stored. */
-  product_id?: string
-  product_name: string
-  industry: string
-  product_website_url: string
-  alias: string[]
-  product_keywords: string[]
-  product_content: string
-}
-
-export interface UiCompetitor {
-  /** Missing until the competitor is stored. */
-  competitor_id?: string
-  competitor_name: string
-  website_url: string
-  related_products: string[]
-}
+/** The id is missing until the record is stored. */
+export type UiProduct = typeof EMPTY_PRODUCT & { id?: string }
+export type UiCompetitor = typeof EMPTY_COMPETITOR & { id?: string }
 
 export interface BrandConfigState {
   basicInfo: BrandBasicInfo
@@ -44,6 +57,16 @@ export interface BrandConfigState {
 export type ProductData = ReturnType<typeof toProductData>
 export type CompetitorData = ReturnType<typeof toCompetitorData>
 
+/** Returns the fields of the table, with the table's value where the record has none. */
+function fieldsIn<Values extends object>(
+  table: Values,
+  record: { [Field in keyof Values]: Values[Field] | null },
+) {
+  const values = { ...table }
+  for (const field in table) values[field] = record[field] ?? table[field]
+  return values
+}
+
 const KEYWORDS_JOIN = '，'
 
 /** Dashes are how some stored records say that there is no industry. */
@@ -51,55 +74,33 @@ const normalizeIndustryForDisplay = (industry: string | null) => (industry ?? ''
 const normalizeIndustryForSave = (industry: string) => normalizeIndustryForDisplay(industry) || null
 
 export const toBasicInfo = (brand: Brand): BrandBasicInfo => ({
-  brand_name: brand.name,
+  ...fieldsIn(EMPTY_BRAND, brand),
   industry: normalizeIndustryForDisplay(brand.industry),
-  website_urls: brand.website_urls ?? [],
   website_urls_string: (brand.website_urls ?? []).join(KEYWORDS_JOIN),
-  alias: brand.aliases ?? [],
-  brand_keywords: brand.keywords ?? [],
-  brand_content: brand.description ?? '',
 })
 
 export const toBrandData = (info: BrandBasicInfo) => ({
-  name: info.brand_name,
+  ...fieldsIn(EMPTY_BRAND, info),
   industry: normalizeIndustryForSave(info.industry),
-  website_urls: info.website_urls,
-  aliases: info.alias,
-  keywords: info.brand_keywords,
-  description: info.brand_content,
 })
 
 export const toUiProduct = (product: Product): UiProduct => ({
-  product_id: product.id,
-  product_name: product.name,
+  ...fieldsIn(EMPTY_PRODUCT, product),
   industry: normalizeIndustryForDisplay(product.industry),
-  product_website_url: product.website_url ?? '',
-  alias: product.aliases ?? [],
-  product_keywords: product.keywords ?? [],
-  product_content: product.description ?? '',
+  id: product.id,
 })
 
 export const toProductData = (product: UiProduct) => ({
-  name: product.product_name,
+  ...fieldsIn(EMPTY_PRODUCT, product),
   industry: normalizeIndustryForSave(product.industry),
-  website_url: product.product_website_url,
-  keywords: product.product_keywords,
-  description: product.product_content,
-  aliases: product.alias,
 })
 
 export const toUiCompetitor = (competitor: Competitor): UiCompetitor => ({
-  competitor_id: competitor.id,
-  competitor_name: competitor.name,
-  website_url: competitor.website_url ?? '',
-  related_products: competitor.related_products ?? [],
+  ...fieldsIn(EMPTY_COMPETITOR, competitor),
+  id: competitor.id,
 })
 
-export const toCompetitorData = (competitor: UiCompetitor) => ({
-  name: competitor.competitor_name,
-  website_url: competitor.website_url,
-  related_products: competitor.related_products,
-})
+export const toCompetitorData = (competitor: UiCompetitor) => fieldsIn(EMPTY_COMPETITOR, competitor)
 
 /** The values that a form was opened with, and those that it saves. */
 export interface Edit<Values> {

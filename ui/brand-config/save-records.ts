@@ -29,14 +29,14 @@ export async function saveBrandInfo(brandId: string, edit: Edit<BrandBasicInfo>)
 }
 
 export async function saveProduct(brandId: string, edit: Edit<UiProduct>) {
-  const { product_id } = edit.edited
-  if (product_id) await productsApi.update(product_id, changedData(edit, toProductData))
+  const { id } = edit.edited
+  if (id) await productsApi.update(id, changedData(edit, toProductData))
   else await productsApi.create(brandId, toProductData(edit.edited))
 }
 
 export async function saveCompetitor(brandId: string, edit: Edit<UiCompetitor>) {
-  const { competitor_id } = edit.edited
-  if (competitor_id) await competitorsApi.update(competitor_id, changedData(edit, toCompetitorData))
+  const { id } = edit.edited
+  if (id) await competitorsApi.update(id, changedData(edit, toCompetitorData))
   else await competitorsApi.create(brandId, toCompetitorData(edit.edited))
 }
 

@@ -65,34 +65,34 @@ export function useBrandConfig(brandId: string) {
     reload: () => void refetch(),
 
     handleSaveBrandInfo(edit: Edit<BrandBasicInfo>) {
-      const { website_urls, alias, brand_keywords, brand_content } = edit.edited
+      const { website_urls, aliases, keywords, description } = edit.edited
       const properties = {
         brand_id: brandId,
         website_count: website_urls.length,
-        alias_count: alias.length,
-        keyword_count: brand_keywords.length,
-        desc_length: brand_content.length,
+        alias_count: aliases.length,
+        keyword_count: keywords.length,
+        desc_length: description.length,
       }
       const saving = finish(saveBrandInfo(brandId, edit), 'brand', 'brand-logo')
       return trackSave('workspace_brand_basic_info_save_result', properties, saving)
     },
 
     handleSaveProduct(edit: Edit<UiProduct>) {
-      const { product_id, product_website_url, alias, product_keywords, product_content } = edit.edited
+      const { id: product_id, website_url, aliases, keywords, description } = edit.edited
       const properties = {
         brand_id: brandId,
         product_id,
         action_type: actionType(product_id),
-        has_website: !!product_website_url,
-        alias_count: alias.length,
-        keyword_count: product_keywords.length,
-        desc_length: product_content.length,
+        has_website: !!website_url,
+        alias_count: aliases.length,
+        keyword_count: keywords.length,
+        desc_length: description.length,
       }
       return trackSave('workspace_product_save_result', properties, finish(saveProduct(brandId, edit)))
     },
 
     handleSaveCompetitor(edit: Edit<UiCompetitor>) {
-      const { competitor_id, website_url, related_products } = edit.edited
+      const { id: competitor_id, website_url, related_products } = edit.edited
       const properties = {
         brand_id: brandId,
         competitor_id,
@@ -104,12 +104,12 @@ export function useBrandConfig(brandId: string) {
       return trackSave('workspace_competitor_save_result', properties, saving)
     },
 
-    async deleteProduct({ product_id }: UiProduct) {
+    async deleteProduct({ id: product_id }: UiProduct) {
       await finish(deleteProduct(brandId, product_id), 'questions')
       tracker.track('workspace_product_delete', { brand_id: brandId, product_id })
     },
 
-    async deleteCompetitor({ competitor_id }: UiCompetitor) {
+    async deleteCompetitor({ id: competitor_id }: UiCompetitor) {
       await finish(deleteCompetitor(brandId, competitor_id))
       tracker.track('workspace_competitor_delete', { brand_id: brandId, competitor_id })
     },

@@ -38,9 +38,9 @@ export function BrandBasicInfoDialog({
               className="size-18"
               onChange={logo => set('logo_data', logo)}
             />
-            <Field required label={t('bc.brandName')} error={errorOf('brand_name')} className="flex-1">
+            <Field required label={t('bc.brandName')} error={errorOf('name')} className="flex-1">
               <Input
-                {...bindText('brand_name')}
+                {...bindText('name')}
                 placeholder={t('bc.brandNamePlaceholder')}
                 maxLength={MAX_LENGTH.BRAND_NAME}
               />
@@ -61,28 +61,28 @@ export function BrandBasicInfoDialog({
               maxLength={MAX_LENGTH.BRAND_WEBSITE}
             />
           </Field>
-          <Field label={t('bc.brandAlias')} error={errorOf('alias')}>
+          <Field label={t('bc.brandAlias')} error={errorOf('aliases')}>
             <TagInput
-              {...bindTags('alias')}
+              {...bindTags('aliases')}
               placeholder={t('bc.brandAliasTagPlaceholder')}
               maxLength={MAX_LENGTH.ALIAS}
             />
           </Field>
         </div>
         <div className="flex min-w-0 flex-col gap-4">
-          <Field required label={t('bc.brandKeywords')} error={errorOf('brand_keywords')}>
+          <Field required label={t('bc.brandKeywords')} error={errorOf('keywords')}>
             <TagInput
-              {...bindTags('brand_keywords')}
+              {...bindTags('keywords')}
               placeholder={t('bc.brandKeywordsTagPlaceholder')}
               maxLength={MAX_LENGTH.KEYWORD}
             />
           </Field>
           <Field label={t('bc.brandDescription')} className="relative flex-1">
             <span className="absolute top-0 right-0 text-caption text-muted-foreground">
-              {values.brand_content.length}/{MAX_LENGTH.BRAND_DESCRIPTION}
+              {values.description.length}/{MAX_LENGTH.BRAND_DESCRIPTION}
             </span>
             <Textarea
-              {...bindText('brand_content')}
+              {...bindText('description')}
               className="flex-1"
               placeholder={t('bc.brandDescriptionPlaceholder')}
               maxLength={MAX_LENGTH.BRAND_DESCRIPTION}

@@ -30,42 +30,47 @@ const formatWebsite = (typed: string) => validateAndGetUrl(typed).formattedUrl ?
 const isNoWebsite = (website: string) => !!website && !validateAndGetUrl(website).isValid
 
 export function checkBasicInfo(info: BrandBasicInfo): Checked<BrandBasicInfo> {
-  const name = info.brand_name.trim()
+  const name = info.name.trim()
   const websites = info.website_urls_string
     .split(/[,，\r\n]/)
     .map(formatWebsite)
     .filter(Boolean)
   return checked({ ...info, website_urls: websites }, [
-    [!name, 'brand_name', 'brand_name', t('bc.brandNameError')],
+    [!name, 'name', 'brand_name', t('bc.brandNameError')],
     [websites.some(isNoWebsite), 'website_urls_string', 'website_urls_string', t('bc.websitUrlError')],
-    [info.brand_keywords.length === 0, 'brand_keywords', 'brand_keywords_string', t('bc.brandKeywordsError')],
-    [!!name && info.alias.includes(name), 'alias', 'alias_string', t('bc.brandAliasSameAsBrandNameError')],
+    [info.keywords.length === 0, 'keywords', 'brand_keywords_string', t('bc.brandKeywordsError')],
+    [
+      !!name && info.aliases.includes(name),
+      'aliases',
+      'alias_string',
+      t('bc.brandAliasSameAsBrandNameError'),
+    ],
   ])
 }
 
 export function checkProduct(product: UiProduct): Checked<UiProduct> {
   const values = {
     ...product,
-    product_name: product.product_name.trim(),
-    product_website_url: formatWebsite(product.product_website_url),
-    product_content: product.product_content.trim(),
+    name: product.name.trim(),
+    website_url: formatWebsite(product.website_url),
+    description: product.description.trim(),
   }
   return checked(values, [
-    [!values.product_name, 'product_name', 'name', t('bc.productNameError')],
-    [isNoWebsite(values.product_website_url), 'product_website_url', 'websiteUrl', t('bc.websitUrlError')],
-    [values.product_keywords.length === 0, 'product_keywords', 'keywords', t('bc.productKeywordsError')],
-    [!values.product_content, 'product_content', 'description', t('bc.productDescriptionError')],
+    [!values.name, 'name', 'name', t('bc.productNameError')],
+    [isNoWebsite(values.website_url), 'website_url', 'websiteUrl', t('bc.websitUrlError')],
+    [values.keywords.length === 0, 'keywords', 'keywords', t('bc.productKeywordsError')],
+    [!values.description, 'description', 'description', t('bc.productDescriptionError')],
   ])
 }
 
 export function checkCompetitor(competitor: UiCompetitor): Checked<UiCompetitor> {
   const values = {
     ...competitor,
-    competitor_name: competitor.competitor_name.trim(),
+    name: competitor.name.trim(),
     website_url: formatWebsite(competitor.website_url),
   }
   return checked(values, [
-    [!values.competitor_name, 'competitor_name', 'name', t('bc.competitorTable.nameError')],
+    [!values.name, 'name', 'name', t('bc.competitorTable.nameError')],
     [isNoWebsite(values.website_url), 'website_url', 'websiteUrl', t('bc.competitorTable.websiteError')],
   ])
 }

@@ -14,7 +14,7 @@ export function CompetitorDialog({
   competitor,
   ...props
 }: FormDialogProps<UiCompetitor> & { competitor: UiCompetitor }) {
-  const { competitor_id } = competitor
+  const { id: competitor_id } = competitor
   const { errorOf, bindText, bindTags, frame } = useForm({
     ...props,
     opened: competitor,
@@ -29,9 +29,9 @@ export function CompetitorDialog({
         competitor_id ? 'brand_config_edit_competitor_dialog' : 'brand_config_add_competitor_dialog'
       }
     >
-      <Field required label={t('bc.competitorTable.name')} error={errorOf('competitor_name')}>
+      <Field required label={t('bc.competitorTable.name')} error={errorOf('name')}>
         <Input
-          {...bindText('competitor_name')}
+          {...bindText('name')}
           placeholder={t('bc.competitorTable.namePlaceholder')}
           maxLength={MAX_LENGTH.COMPETITOR_NAME}
         />

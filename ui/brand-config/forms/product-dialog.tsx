@@ -16,7 +16,7 @@ export function ProductDialog({
   brandIndustry,
   ...props
 }: FormDialogProps<UiProduct> & { product: UiProduct; brandIndustry: string }) {
-  const { product_id } = product
+  const { id: product_id } = product
   const { values, set, errorOf, bindText, bindTags, frame } = useForm({
     ...props,
     opened: product,
@@ -29,9 +29,9 @@ export function ProductDialog({
       title={t(product_id ? 'bc.editProduct' : 'bc.addProduct')}
       screenName={product_id ? 'brand_config_edit_product_dialog' : 'brand_config_add_product_dialog'}
     >
-      <Field required label={t('bc.productName')} error={errorOf('product_name')}>
+      <Field required label={t('bc.productName')} error={errorOf('name')}>
         <Input
-          {...bindText('product_name')}
+          {...bindText('name')}
           placeholder={t('bc.productNamePlaceholder')}
           maxLength={MAX_LENGTH.PRODUCT_NAME}
         />
@@ -45,23 +45,23 @@ export function ProductDialog({
           usage={{ type: 'product', brand_id: props.brandId }}
         />
       </Field>
-      <Field label={t('bc.productWebsite')} error={errorOf('product_website_url')}>
+      <Field label={t('bc.productWebsite')} error={errorOf('website_url')}>
         <Input
-          {...bindText('product_website_url')}
+          {...bindText('website_url')}
           placeholder={t('bc.productWebsitePlaceholder')}
           maxLength={MAX_LENGTH.BRAND_WEBSITE}
         />
       </Field>
       <Field label={t('bc.productAlias')}>
         <TagInput
-          {...bindTags('alias')}
+          {...bindTags('aliases')}
           placeholder={t('bc.productAliasTagPlaceholder')}
           maxLength={MAX_LENGTH.ALIAS}
         />
       </Field>
-      <Field required label={t('bc.productKeywords')} error={errorOf('product_keywords')}>
+      <Field required label={t('bc.productKeywords')} error={errorOf('keywords')}>
         <TagInput
-          {...bindTags('product_keywords')}
+          {...bindTags('keywords')}
           placeholder={t('bc.productKeywordsTagPlaceholder')}
           maxLength={MAX_LENGTH.KEYWORD}
         />
@@ -69,11 +69,11 @@ export function ProductDialog({
       <Field
         required
         label={t('bc.productDescription')}
-        error={errorOf('product_content')}
-        hint={`${values.product_content.length}/${MAX_LENGTH.PRODUCT_DESCRIPTION}`}
+        error={errorOf('description')}
+        hint={`${values.description.length}/${MAX_LENGTH.PRODUCT_DESCRIPTION}`}
       >
         <Textarea
-          {...bindText('product_content')}
+          {...bindText('description')}
           rows={3}
           placeholder={t('bc.productDescriptionPlaceholder')}
           maxLength={MAX_LENGTH.PRODUCT_DESCRIPTION}
