@@ -33,6 +33,9 @@ import { Windows } from './window/windows'
 /** Longer than the time after which a hung engine is killed, so that no engine outlives this process. */
 const engineEndTimeoutMs = 11_000
 
+/** Starting it again delays the next page by half a second. */
+const viewEngineIdleLimitMs = 5 * 60_000
+
 /** Creates the application object. Call it once per process. */
 export const createApplication = (): Application => new DesktopApplication()
 
@@ -230,6 +233,7 @@ class DesktopApplication implements Application {
       switches,
       crashDumpsPath: this.crashDumpsPath,
       userAgent: () => this.userAgent,
+      idleLimitMs: viewEngineIdleLimitMs,
       openFiles: (page, options) => this.dialogs.openFiles(this.windows.windowOf(page), options),
       onStrayAddress: url => this.#reportStrayAddress(url),
       onCertificateError: e => this.#events.emit('certificateError', e),

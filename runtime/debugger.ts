@@ -13,19 +13,25 @@ export class PageDebugger implements Debugger {
   /** Set while attached. */
   session: Session | undefined
   #attaching: Promise<void> | undefined
-  readonly #connection: Connection
-  readonly #targetId: string
+  /** Opens the page if necessary. */
+  readonly #page: () => Promise<{ connection: Connection; targetId: string }>
   /** Called after a detach, because the engine then also drops the overrides of other sessions. */
   readonly #restore: () => Promise<void>
 
-  constructor(connection: Connection, targetId: string, restore: () => Promise<void>) {
-    this.#connection = connection
-    this.#targetId = targetId
+  constructor(
+    page: () => Promise<{ connection: Connection; targetId: string }>,
+    restore: () => Promise<void>,
+  ) {
+    this.#page = page
     this.#restore = restore
   }
 
   get isAttached() {
     return this.session !== undefined
+  }
+
+  get isInUse() {
+    return this.isAttached || this.#attaching !== undefined
   }
 
   attach(): Promise<void> {
@@ -58,7 +64,8 @@ export class PageDebugger implements Debugger {
 
   async #attach() {
     if (this.session) return
-    const session = await this.#connection.attach(this.#targetId)
+    const { connection, targetId } = await this.#page()
+    const session = await connection.attach(targetId)
     session.onEveryEvent((method, params) => this.#events.emit('event', { method, params }))
     session.onDetached(() => session === this.session && this.#ended('target closed'))
     this.session = session

@@ -12,7 +12,7 @@ const checkDelayMs = 100
 
 export class CookiePartition implements Partition {
   readonly #events = new Emitter<CookieEvents>()
-  #known = new Map<string, Cookie>()
+  #known = new Map<string, Protocol.Network.Cookie>()
   #timer: NodeJS.Timeout | undefined
   /** Returns a page of the partition's engine, starting the engine if necessary. */
   readonly #page: () => Promise<Session>
@@ -43,25 +43,48 @@ export class CookiePartition implements Partition {
     this.#timer ??= setTimeout(() => void this.#compare().catch(() => {}), checkDelayMs).unref()
   }
 
-  /** Records the existing cookies, so that they are not reported as changes. */
+  /**
+   * Called when the engine has started. The engine forgets the cookies of a session when it ends, but for the user the
+   * session lasts as long as the application.
+   */
   async start(page: Session) {
-    const { cookies } = await page.send('Storage.getCookies', {})
-    this.#known = byIdentity(cookies.map(toCookie))
+    const ofSession = [...this.#known.values()].filter(cookie => cookie.session)
+    if (ofSession.length)
+      await page.send('Storage.setCookies', {
+        cookies: ofSession.map(({ size, session, expires, ...cookie }) => cookie),
+      })
+    // Existing cookies are recorded, so that they are not reported as changes.
+    this.#known = await readCookies(page)
+  }
+
+  /** Called before the engine ends. */
+  async remember(page: Session) {
+    this.#known = await readCookies(page)
   }
 
   async #compare() {
     this.#timer = undefined
     const before = this.#known
-    const now = byIdentity(await this.cookies())
+    const now = await readCookies(await this.#page())
     this.#known = now
-    for (const e of cookieChanges(before, now)) this.#events.emit('changed', e)
+    for (const { cookie, removed } of cookieChanges(before, now))
+      this.#events.emit('changed', { cookie: toCookie(cookie), removed })
   }
 }
 
-const byIdentity = (cookies: Cookie[]) =>
-  new Map(cookies.map(cookie => [`${cookie.domain}\n${cookie.path}\n${cookie.name}`, cookie]))
+type Cookies = Map<string, Protocol.Network.Cookie>
 
-function* cookieChanges(before: Map<string, Cookie>, now: Map<string, Cookie>) {
+async function readCookies(page: Session): Promise<Cookies> {
+  const { cookies } = await page.send('Storage.getCookies', {})
+  return new Map(
+    cookies.map(cookie => {
+      const { domain, path, name, partitionKey } = cookie
+      return [JSON.stringify([domain, path, name, partitionKey]), cookie]
+    }),
+  )
+}
+
+function* cookieChanges(before: Cookies, now: Cookies) {
   for (const [id, cookie] of before) if (!now.has(id)) yield { cookie, removed: true }
   for (const [id, cookie] of now) if (before.get(id)?.value !== cookie.value) yield { cookie, removed: false }
 }

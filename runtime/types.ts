@@ -241,6 +241,8 @@ export interface LoadError extends Error {
 export interface WebViewRegistry {
   /** Returns the view with this id while it exists. Pages get the id from their `<web-view>` element. */
   get(id: number): WebView | undefined
+  /** Saves the next page some time by starting the engine now. */
+  prepare(): void
 }
 
 export interface WebViewEvents {

@@ -13,11 +13,13 @@ export interface ViewEngineDependencies {
   userAgent(): string
   /** Shows a file dialog for a page in a web view. `parent` is the page that contains the view. */
   openFiles(parent: PageHost, options: { many: boolean }): Promise<string[]>
+  /** The engine ends when it has not been used for this long. */
+  idleLimitMs: number
   onStrayAddress(url: string): void
   onCertificateError(e: ApplicationEvents['certificateError']): void
 }
 
-/** Everything that shows external pages. The engine starts on first use. */
+/** Everything that shows external pages. The engine runs only while it is used. */
 export interface ViewEngine {
   readonly webViews: WebViewRegistry
   readonly partition: Partition

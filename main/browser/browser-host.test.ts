@@ -26,7 +26,7 @@ beforeEach(() => {
   sent = []
   host = new BrowserHost({
     mainWindow: testWindow(sent),
-    webViews: { get: id => views.get(id) },
+    webViews: { get: id => views.get(id), prepare() {} },
     scripts: { load: name => `${name} script` } as PageScripts,
     converter: {} as HtmlConverter,
     track: (name, properties) =>

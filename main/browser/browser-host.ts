@@ -121,7 +121,9 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     if (id !== undefined) this.#options.track('browser_webview_unregister', { web_contents_id: id })
   }
 
+  /** Called when the browser tab has opened or changed its size. */
   updateContainerBounds(bounds: ContainerBounds) {
+    this.#options.webViews.prepare()
     this.#viewport.updateContainer(bounds)
   }
 

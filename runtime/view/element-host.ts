@@ -1,4 +1,5 @@
 import type { PageHost, PrivateChannel } from '../window/private-channel'
+import type { LazyWebView } from './lazy-view'
 import {
   type ElementMessage,
   elementChannel,
@@ -10,7 +11,6 @@ import {
   type ToElement,
   type ViewSize,
 } from './messages'
-import type { EngineWebView } from './web-view'
 
 /** In development the page comes from another origin and needs these headers. */
 const forPageServer = {
@@ -19,37 +19,38 @@ const forPageServer = {
 }
 
 type Open = Extract<FromElement, { type: 'open' }>
-/** Creates a view that has not loaded anything yet. */
-type OpenView = (size: ViewSize, show: (message: ToElement) => void) => Promise<EngineWebView>
+type CreateView = (size: ViewSize, show: (message: ToElement) => void) => LazyWebView
 
 /** Connects the `<web-view>` elements of one page with their views. */
 export class ElementHost {
-  readonly #views = new Map<number, Promise<EngineWebView>>()
+  readonly #views = new Map<number, LazyWebView>()
   readonly #channel: PrivateChannel
   /** Called with each view before it loads its first page. */
-  onView = (_view: EngineWebView) => {}
-  readonly #openView: OpenView
+  onView = (_view: LazyWebView) => {}
+  readonly #createView: CreateView
 
-  constructor(page: PageHost, openView: OpenView) {
-    this.#openView = openView
+  constructor(page: PageHost, createView: CreateView) {
+    this.#createView = createView
     this.#channel = page.privateChannel(elementChannel)
     this.#channel.on((message: ElementMessage) => void this.#receive(message))
     page.serveRequests(picturePath, path => this.#nextPicture(Number(path.slice(picturePath.length))))
     page.onDocumentGone(() => {
-      for (const element of this.#views.keys()) void this.#close(element)
+      for (const element of this.#views.keys()) this.#close(element)
     })
   }
 
   async #receive({ element, message }: ElementMessage) {
     if (message.type === 'open') return this.#open(element, message)
     if (message.type === 'close') return this.#close(element)
-    const view = await this.#views.get(element)
     // Errors are ignored: the page may have closed, and failed loads are reported as events.
-    await view?.receive(message).catch(() => {})
+    await this.#views
+      .get(element)
+      ?.receive(message)
+      .catch(() => {})
   }
 
   async #nextPicture(element: number) {
-    const view = await this.#views.get(element)
+    const view = this.#views.get(element)
     if (!view) throw new Error('The element is gone')
     const { data, ...picture } = await view.pictures.next()
     return {
@@ -60,18 +61,15 @@ export class ElementHost {
 
   async #open(element: number, { url, size }: Open) {
     const show = (message: ToElement) => this.#channel.send({ element, message } satisfies RuntimeMessage)
-    const opening = this.#openView(size, show)
-    this.#views.set(element, opening)
-    const view = await opening
-    if (!this.#views.has(element)) return
+    const view = this.#createView(size, show)
+    this.#views.set(element, view)
     this.onView(view)
     show({ type: 'opened', id: view.id })
     await view.load(url).catch(() => {})
   }
 
-  async #close(element: number) {
-    const view = this.#views.get(element)
+  #close(element: number) {
+    this.#views.get(element)?.destroy()
     this.#views.delete(element)
-    ;(await view)?.destroy()
   }
 }

@@ -10,9 +10,9 @@ import elementScript from './element.ts?page-script'
 import { ElementHost } from './element-host'
 import { EngineScreen } from './engine-screen'
 import { viewEngineSettings, viewEngineState, viewEngineSwitches } from './engine-settings'
+import { LazyWebView } from './lazy-view'
 import type { ToElement, ViewSize } from './messages'
-import { PageEngine } from './page-engine'
-import { EngineWebView } from './web-view'
+import { PageEngine, type RunningEngine } from './page-engine'
 
 export const createViewEngine = (dependencies: ViewEngineDependencies): ViewEngine =>
   new WebViewEngine(dependencies)
@@ -20,33 +20,33 @@ export const createViewEngine = (dependencies: ViewEngineDependencies): ViewEngi
 let lastId = 0
 
 class WebViewEngine implements ViewEngine {
-  readonly #views = new Map<number, EngineWebView>()
+  readonly #views = new Map<number, LazyWebView>()
   readonly #hosts = new WeakMap<PageHost, ElementHost>()
   readonly #clipboard = new PageClipboard(content => {
     for (const view of this.#views.values()) view.copied(content)
   })
-  readonly #engine = new PageEngine(
-    () => this.#launch(),
-    async engine => {
-      this.#screen = new EngineScreen(engine.connection.browser, () => {
-        for (const view of this.#views.values()) view.applySize().catch(() => {})
-      })
-      // Not awaited, because nothing can be copied before the first page has loaded.
-      this.#clipboard.start(engine)
-      await this.partition.start(engine.ownPage)
-    },
-    url => this.#dependencies.onStrayAddress(url),
-  )
+  readonly #engine: PageEngine
   /** The user agent that the running engine was started with. */
   #userAgent = ''
   #screen!: EngineScreen
 
   readonly partition = new CookiePartition(async () => (await this.#engine.start()).ownPage)
-  readonly webViews: WebViewRegistry = { get: id => this.#views.get(id) }
+  readonly webViews: WebViewRegistry = {
+    get: id => this.#views.get(id),
+    prepare: () => void this.#engine.start().catch(() => {}),
+  }
   readonly #dependencies: ViewEngineDependencies
 
   constructor(dependencies: ViewEngineDependencies) {
     this.#dependencies = dependencies
+    const { onStrayAddress, idleLimitMs } = dependencies
+    this.#engine = new PageEngine({
+      launch: () => this.#launch(),
+      prepare: engine => this.#prepare(engine),
+      beforeRest: engine => this.partition.remember(engine.ownPage),
+      onStrayAddress,
+      idleLimitMs,
+    })
   }
 
   printToPdf(html: string, signal?: AbortSignal) {
@@ -54,7 +54,7 @@ class WebViewEngine implements ViewEngine {
   }
 
   async equip(page: PageHost) {
-    this.#hosts.set(page, new ElementHost(page, (size, show) => this.#openView(page, size, show)))
+    this.#hosts.set(page, new ElementHost(page, (size, show) => this.#createView(page, size, show)))
     await page.addScript(elementScript)
   }
 
@@ -74,10 +74,15 @@ class WebViewEngine implements ViewEngine {
     this.#engine.kill()
   }
 
-  async #openView(host: PageHost, size: ViewSize, show: (message: ToElement) => void) {
-    const page = await this.#engine.open()
+  #createView(host: PageHost, size: ViewSize, show: (message: ToElement) => void) {
     const { openFiles, userAgent, onCertificateError } = this.#dependencies
-    const view = new EngineWebView(++lastId, page, {
+    const view = new LazyWebView(++lastId, size, {
+      openPage: async listener => {
+        const page = await this.#engine.open()
+        this.#engine.listen(page.targetId, listener)
+        return page
+      },
+      userAgent: () => (userAgent() === this.#userAgent ? undefined : userAgent()),
       show,
       onCertificateError,
       openFiles: options => openFiles(host, options),
@@ -87,9 +92,16 @@ class WebViewEngine implements ViewEngine {
     })
     this.#views.set(view.id, view)
     view.on('destroyed', () => this.#views.delete(view.id))
-    this.#engine.listen(page.targetId, view)
-    await view.prepare(size, userAgent() === this.#userAgent ? undefined : userAgent())
     return view
+  }
+
+  async #prepare(engine: RunningEngine) {
+    this.#screen = new EngineScreen(engine.connection.browser, () => {
+      for (const view of this.#views.values()) view.applySize().catch(() => {})
+    })
+    // Not awaited, because nothing can be copied before the first page has loaded.
+    this.#clipboard.start(engine)
+    await this.partition.start(engine.ownPage)
   }
 
   #launch() {

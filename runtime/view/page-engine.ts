@@ -3,10 +3,14 @@ import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../engine/launch'
 import type { Connection, Session } from '../engine/protocol'
 
-/** Events about a page that only the browser session reports. */
-interface PageListener {
+/** Receives the events about a page that only the browser session reports. */
+export interface PageListener {
+  /** False while the page shows nothing, so that the engine may end. */
+  readonly isInUse: boolean
   crashed(e: { reason: string; exitCode: number }): void
   closed(): void
+  /** The unused page is gone, because the engine is ending. */
+  rest(): void
 }
 
 export interface EnginePage {
@@ -23,41 +27,59 @@ export interface RunningEngine extends Engine {
 }
 
 const blank = 'about:blank'
-const openingLimitMs = 6000
+const replyLimitMs = 6000
 const pages = [{ type: 'page' }]
 
-/** The headless engine that renders external pages. It starts on first use, and again after it has died. */
+interface PageEngineDependencies {
+  launch(): Promise<Engine>
+  prepare(engine: RunningEngine): Promise<unknown>
+  /** Saves what would be lost with the engine. */
+  beforeRest(engine: RunningEngine): Promise<unknown>
+  onStrayAddress(url: string): void
+  /** The engine ends when it has not been used for this long. */
+  idleLimitMs: number
+}
+
+/** The headless engine that renders external pages. It runs only while it is used, and starts again after a crash. */
 export class PageEngine {
   readonly #pages = new Map<string, PageListener>()
   #engine: Promise<RunningEngine> | undefined
-  readonly #launch: () => Promise<Engine>
-  readonly #prepare: (engine: RunningEngine) => Promise<unknown>
-  readonly #onStrayAddress: (url: string) => void
+  /** Set while an unused engine is ending. Its profile stays locked until then. */
+  #resting: Promise<void> | undefined
+  #idleTimer: NodeJS.Timeout | undefined
+  #openingCount = 0
+  readonly #dependencies: PageEngineDependencies
 
-  constructor(
-    launch: () => Promise<Engine>,
-    prepare: (engine: RunningEngine) => Promise<unknown>,
-    onStrayAddress: (url: string) => void,
-  ) {
-    this.#launch = launch
-    this.#prepare = prepare
-    this.#onStrayAddress = onStrayAddress
+  constructor(dependencies: PageEngineDependencies) {
+    this.#dependencies = dependencies
   }
 
-  start(): Promise<RunningEngine> {
+  /** Every use begins with this call, which keeps the engine running for another while. */
+  async start(): Promise<RunningEngine> {
+    clearTimeout(this.#idleTimer)
+    await this.#resting
     this.#engine ??= this.#start().catch(error => {
       this.#engine = undefined
       throw error
     })
-    return this.#engine
+    try {
+      return await this.#engine
+    } finally {
+      this.#restLater()
+    }
   }
 
   /** An engine that a page keeps too busy to open another one is replaced. */
   async open(browserContextId?: string): Promise<EnginePage> {
+    this.#openingCount++
+    return this.#open(browserContextId).finally(() => this.#openingCount--)
+  }
+
+  async #open(browserContextId?: string): Promise<EnginePage> {
     const engine = await this.start()
     const page = await Promise.race([
       this.#createPage(engine, browserContextId),
-      delay(openingLimitMs, undefined, { ref: false }),
+      delay(replyLimitMs, undefined, { ref: false }),
     ])
     if (page) return page
     engine.kill()
@@ -90,8 +112,33 @@ export class PageEngine {
     void this.#engine?.then(engine => engine.kill()).catch(() => {})
   }
 
+  #restLater() {
+    clearTimeout(this.#idleTimer)
+    this.#idleTimer = setTimeout(() => this.#restIfUnused(), this.#dependencies.idleLimitMs).unref()
+  }
+
+  #restIfUnused() {
+    const pages = [...this.#pages.values()]
+    if (this.#openingCount || pages.some(page => page.isInUse)) return this.#restLater()
+    this.#pages.clear()
+    for (const page of pages) page.rest()
+    this.#resting = this.#rest().finally(() => {
+      this.#resting = undefined
+    })
+  }
+
+  async #rest() {
+    const engine = await this.#engine?.catch(() => undefined)
+    if (!engine) return
+    await Promise.race([
+      this.#dependencies.beforeRest(engine).catch(() => {}),
+      delay(replyLimitMs, undefined, { ref: false }),
+    ])
+    await engine.close()
+  }
+
   async #start(): Promise<RunningEngine> {
-    const engine = await this.#launch()
+    const engine = await this.#dependencies.launch()
     void engine.exited.then(({ code, signal }) => this.#ended(signal ? 'killed' : 'ended', code ?? -1))
     try {
       return await this.#takeCharge(engine)
@@ -125,7 +172,7 @@ export class PageEngine {
         flatten: true,
         filter: pages,
       }),
-      this.#prepare(running),
+      this.#dependencies.prepare(running),
     ])
     return running
   }
@@ -148,7 +195,7 @@ export class PageEngine {
       // Holds back all requests, so that the pop-up's address is never fetched.
       session.send('Fetch.enable', {}).catch(() => {})
       connection.browser.send('Target.closeTarget', { targetId }).catch(() => {})
-      if (process.platform === 'darwin' && !openerId && !openerFrameId) this.#onStrayAddress(url)
+      if (process.platform === 'darwin' && !openerId && !openerFrameId) this.#dependencies.onStrayAddress(url)
     }
     // A page that stays paused would block the other pages in its process.
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {})

@@ -1,9 +1,10 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { findBrowser } from '../engine/find-browser.mjs'
 import type { WebView, WebViewEvents } from '../types'
@@ -12,13 +13,14 @@ import { createViewEngine } from './'
 import type { ElementMessage, FromElement, RuntimeMessage } from './messages'
 
 const profileFolder = mkdtempSync(join(tmpdir(), 'velmora-views-'))
-const start = (switches = {}) =>
+const start = (switches = {}, idleLimitMs = 60_000) =>
   createViewEngine({
     browser: findBrowser()!,
     profileFolder,
     switches,
     crashDumpsPath: join(profileFolder, 'dumps'),
     userAgent: () => 'Mozilla/5.0 Trial',
+    idleLimitMs,
     openFiles: async () => [],
     onStrayAddress() {},
     onCertificateError() {},
@@ -28,6 +30,7 @@ let engine = start()
 let site: Server
 let base: string
 const requested: string[] = []
+const signedIn: (string | undefined)[] = []
 
 const askOften = 'Array.from({ length: 200 }, () => confirm()).at(-1)'
 const pages: Record<string, string> = {
@@ -50,9 +53,11 @@ const pages: Record<string, string> = {
 beforeAll(async () => {
   site = createServer((request, reply) => {
     if (request.url !== '/favicon.ico') requested.push(request.url!)
+    if (request.url === '/end') signedIn.push(request.headers.cookie)
     if (request.url === '/silence') return
     reply.setHeader('Content-Type', 'text/html; charset=utf-8')
     if (request.url === '/sign-in') reply.setHeader('Set-Cookie', 'user=wang; Max-Age=1000; HttpOnly')
+    if (request.url === '/sign-in-once') reply.setHeader('Set-Cookie', 'once=wang; HttpOnly')
     if (request.url === '/sent-on') reply.writeHead(302, { Location: 'velmora://auth/callback?code=1' })
     const body = pages[request.url!]?.replace('OTHER', base.replace('127.0.0.1', 'localhost')) ?? 'text'
     reply.end(`<title>页面 ${request.url}</title>${body}`)
@@ -289,8 +294,40 @@ test('a crashed page is reported and can load again; a killed engine destroys it
   await replacement.load(`${base}/end`)
 })
 
+test('the engine runs only while a page needs it, and sign-ins outlast its end', async () => {
+  await engine.close()
+  const idleLimitMs = 700
+  engine = start({}, idleLimitMs)
+  const isRunning = () => spawnSync('pgrep', ['-f', `user-data-dir=${profileFolder}`]).status === 0
+  const view = await openView()
+  await view.load('about:blank')
+  expect(isRunning()).toBe(false)
+  await view.load(`${base}/sign-in-once`)
+  await delay(2 * idleLimitMs)
+  expect(view.url).toBe(`${base}/sign-in-once`)
+
+  const other = await openView()
+  for (let round = 0; round < 6; round++) {
+    // The next calls come before, while and after the engine ends.
+    await Promise.all([view.load('about:blank'), other.load('about:blank')])
+    await delay(idleLimitMs - 50 + round * 50)
+    const cookies = engine.partition.cookies(base)
+    await Promise.all([view.load(`${base}/end`), evaluate(other, '1'), other.load(`${base}/links`)])
+    expect([view.title, other.title]).toEqual(['页面 /end', '页面 /links'])
+    expect(await cookies).toMatchObject([
+      { name: 'once', value: 'wang', httpOnly: true, domain: '127.0.0.1' },
+    ])
+  }
+  await Promise.all([view.load('about:blank'), other.load('about:blank')])
+  await expect.poll(isRunning, { timeout: 20_000 }).toBe(false)
+  await view.load(`${base}/end`)
+  expect(await evaluate(view, '[innerWidth, innerHeight].join()')).toBe('900,600')
+  expect(signedIn.at(-1)).toBe('once=wang')
+})
+
 test('an engine that no longer responds is replaced when a view is opened', async () => {
   const stuck = await openView()
+  await stuck.load(`${base}/end`)
   const processId = execFileSync('pgrep', ['-of', `user-data-dir=${profileFolder}`], { encoding: 'utf8' })
   process.kill(Number(processId), 'SIGSTOP')
   const view = await openView()

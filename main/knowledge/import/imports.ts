@@ -21,7 +21,7 @@ interface Dependencies {
   knowledge: Pick<Knowledge, 'folderOf' | 'indexer'>
   /** The folder of the built threads, page scripts and character maps; `out/main` in the application. */
   programDir: string
-  webViews: WebViewRegistry
+  webViews: Pick<WebViewRegistry, 'get'>
   broadcast: Broadcast
 }
 

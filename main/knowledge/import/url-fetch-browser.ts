@@ -12,7 +12,7 @@ import { cannotOpen, readPage, viewGone } from './read-page'
 const MOUNT_TIMEOUT_MS = 5000
 
 interface Dependencies {
-  webViews: WebViewRegistry
+  webViews: Pick<WebViewRegistry, 'get'>
   scripts: Pick<PageScripts, 'load'>
   broadcast: Broadcast
 }

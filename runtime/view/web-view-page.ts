@@ -1,8 +1,8 @@
-import { PageDebugger } from '../debugger'
-import { Emitter } from '../emitter'
+import type { PageDebugger } from '../debugger'
+import type { Emitter } from '../emitter'
 import type { Session } from '../engine/protocol'
 import { certificateFailureIn } from '../load-failure'
-import type { Off, WebView, WebViewEvents } from '../types'
+import type { Off, WebViewEvents } from '../types'
 import type { Box, ClipboardContent, FromElement, PageReport, ToElement, ViewSize } from './messages'
 import type { EnginePage } from './page-engine'
 import { prepareEveryProcess } from './page-frames'
@@ -10,13 +10,16 @@ import { PageInput } from './page-input'
 import { PageLoads } from './page-loads'
 import { PageReports } from './page-reports'
 import { PageStream } from './page-stream'
-import { PictureQueue } from './picture-queue'
+import type { TakenPicture } from './picture-queue'
 import refuseDialogs from './refuse-dialogs.ts?page-script'
 import { watchResponsiveness } from './responsiveness'
 
-interface WebViewDependencies {
+export interface WebViewPageDependencies {
+  events: Emitter<WebViewEvents>
+  debugger: PageDebugger
   /** Sends a message to the view's element. */
   show(message: ToElement): void
+  showPicture(picture: TakenPicture): void
   openFiles(options: { many: boolean }): Promise<string[]>
   /** Writes to the engine's clipboard before a paste. */
   fillClipboard(content: ClipboardContent): Promise<void>
@@ -27,45 +30,28 @@ interface WebViewDependencies {
   matchScreen(size: ViewSize): Promise<boolean>
 }
 
-/** The events that the element dispatches in its page, with their DOM names. */
-const elementEvents = {
-  domReady: 'dom-ready',
-  didNavigate: 'did-navigate',
-  didNavigateInPage: 'did-navigate-in-page',
-  titleUpdated: 'title-updated',
-  iconUpdated: 'icon-updated',
-  didFinishLoad: 'did-finish-load',
-  didFailLoad: 'did-fail-load',
-  newWindow: 'new-window',
-  crashed: 'crashed',
-} as const satisfies Partial<Record<keyof WebViewEvents, string>>
-
-export class EngineWebView implements WebView {
-  isDestroyed = false
-  readonly debugger: PageDebugger
-  readonly pictures = new PictureQueue()
-  readonly #events = new Emitter<WebViewEvents>()
+/** A web view's page in the engine. */
+export class WebViewPage {
+  readonly #events: Emitter<WebViewEvents>
   readonly #loads: PageLoads
   readonly #stream: PageStream
   readonly #input: PageInput
   readonly #reports: PageReports
   readonly #stopWatching: Off
-  readonly #page: EnginePage
-  readonly #dependencies: WebViewDependencies
+  readonly #dependencies: WebViewPageDependencies
 
   constructor(
-    readonly id: number,
-    page: EnginePage,
-    dependencies: WebViewDependencies,
+    readonly target: EnginePage,
+    dependencies: WebViewPageDependencies,
   ) {
-    this.#page = page
     this.#dependencies = dependencies
-    const { session, connection, targetId } = page
+    this.#events = dependencies.events
+    const { session, targetId } = target
     this.#loads = new PageLoads(session, targetId, this.#events, () => this.#showState())
     this.#stream = new PageStream(
       session,
-      () => this.debugger.session ?? session,
-      picture => this.pictures.add(picture),
+      () => dependencies.debugger.session ?? session,
+      dependencies.showPicture,
       () => this.#restoreSize(),
     )
     this.#input = new PageInput(session, this.#stream, dependencies.fillClipboard)
@@ -76,14 +62,11 @@ export class EngineWebView implements WebView {
       lastPress: () => this.#input.lastPress,
       onReport: report => this.#reported(report),
     })
-    this.debugger = new PageDebugger(connection, targetId, () => this.#emulateRatio().catch(() => {}))
     this.#stopWatching = watchResponsiveness(
       session,
       () => this.#loads.isAwaitingServer,
       isResponsive => this.#events.emit(isResponsive ? 'responsive' : 'unresponsive'),
     )
-    for (const [event, name] of Object.entries(elementEvents) as [keyof typeof elementEvents, string][])
-      this.#events.on(event, detail => dependencies.show({ type: 'event', name, detail }))
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       // "Leave this page?" is accepted. Any other dialog that got past `refuseDialogs` is dismissed.
       session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(() => {})
@@ -95,15 +78,11 @@ export class EngineWebView implements WebView {
     session.on('Network.responseReceivedExtraInfo', ({ headers }) => {
       if ('set-cookie' in headers || 'Set-Cookie' in headers) dependencies.onCookies()
     })
-    this.#events.on('didFinishLoad', dependencies.onCookies)
-    this.#events.on('didFailLoad', ({ url, description }) => {
-      if (description.startsWith('ERR_CERT')) dependencies.onCertificateError({ url, error: description })
-    })
   }
 
   /** Must be called before the first load. */
   async prepare(size: ViewSize, userAgent: string | undefined) {
-    const { connection, session } = this.#page
+    const { connection, session } = this.target
     await Promise.all([
       prepareEveryProcess(connection, session, session => this.#prepareProcess(session)),
       session.send('Log.enable'),
@@ -125,10 +104,6 @@ export class EngineWebView implements WebView {
       this.#loads.intercept(session),
       this.#reports.prepare(session),
     ])
-  }
-
-  on<E extends keyof WebViewEvents>(event: E, listener: (e: WebViewEvents[E]) => void): Off {
-    return this.#events.on(event, listener)
   }
 
   get url() {
@@ -156,33 +131,25 @@ export class EngineWebView implements WebView {
   goForward = () => void this.#loads.step(1)
   clearHistory = () => this.#loads.clearHistory()
 
-  /** The engine plays no sound at all. */
-  setMuted() {}
-
   async capture(area?: Box): Promise<Uint8Array> {
     return this.#stream.screenshot(area && { ...area, ...(await this.#scrolledBy(area)), scale: 1 })
   }
 
-  destroy() {
-    if (this.isDestroyed) return
-    this.#page.connection.browser
-      .send('Target.closeTarget', { targetId: this.#page.targetId })
+  close() {
+    this.ended()
+    this.target.connection.browser
+      .send('Target.closeTarget', { targetId: this.target.targetId })
       .catch(() => {})
-    this.closed()
   }
 
-  closed() {
-    if (this.isDestroyed) return
-    this.isDestroyed = true
+  ended() {
     this.#stopWatching()
     this.#loads.ended()
-    this.pictures.end()
-    this.#events.emit('destroyed')
   }
 
-  crashed(e: { reason: string; exitCode: number }) {
+  /** A crashed page can load again. */
+  crashed() {
     this.#loads.ended()
-    this.#events.emit('crashed', e)
   }
 
   /** Passes copied content on to the user's clipboard, but only if the user has just worked in this view. */
@@ -238,25 +205,25 @@ export class EngineWebView implements WebView {
     await this.applySize()
     if (emulatedRatio === this.#stream.emulatedRatio) return
     this.#stream.emulatedRatio = emulatedRatio
-    await this.#emulateRatio()
+    await this.emulateRatio()
   }
 
   async #restoreSize() {
     const { width, height } = this.#stream.size
-    await this.#emulateRatio()
+    await this.emulateRatio()
     // The engine ignores a size that its window already has.
     await this.applySize({ width: width + 1, height })
     await this.applySize()
   }
 
   async applySize({ width, height }: Pick<ViewSize, 'width' | 'height'> = this.#stream.size) {
-    const { connection, windowId } = this.#page
+    const { connection, windowId } = this.target
     await connection.browser.send('Browser.setContentsSize', { windowId, width, height })
   }
 
   /** Overrides only the ratio: the page's size is left to its browser window and to debuggers. */
-  async #emulateRatio() {
-    const { session } = this.#page
+  async emulateRatio() {
+    const { session } = this.target
     const deviceScaleFactor = this.#stream.emulatedRatio
     await session.send('Emulation.clearDeviceMetricsOverride')
     if (deviceScaleFactor)
@@ -270,7 +237,7 @@ export class EngineWebView implements WebView {
 
   /** The engine measures a screenshot's area from the top of the document, not of the viewport. */
   async #scrolledBy({ x, y }: Box) {
-    const { cssVisualViewport } = await this.#page.session.send('Page.getLayoutMetrics')
+    const { cssVisualViewport } = await this.target.session.send('Page.getLayoutMetrics')
     return { x: x + cssVisualViewport.pageX, y: y + cssVisualViewport.pageY }
   }
 
