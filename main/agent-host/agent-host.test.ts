@@ -85,10 +85,13 @@ describe('worker processes', () => {
     const count = (type: string) =>
       window.heard('agent:app-event').filter(event => event.type === type).length
     const warned = vi.spyOn(log, 'warn')
+    const countListeners = () => supervisor.eventNames().map(name => supervisor.listenerCount(name))
+    const listeners = countListeners()
     for (const restarts of [1, 2]) {
       process.kill(supervisor.processId!, 'SIGKILL')
       await expect.poll(() => count('RuntimeRestarted')).toBe(restarts)
     }
+    await expect.poll(countListeners).toEqual(listeners)
     process.kill(supervisor.processId!, 'SIGKILL')
     await expect.poll(() => count('RuntimeCrashed')).toBe(3)
     expect(warned.mock.calls.join().match(/restarting \S+ in \d+ms/g)).toEqual([

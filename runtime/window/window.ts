@@ -5,13 +5,12 @@ import { loadError, loadFailure } from '../load-failure'
 import { type AppWindow, type KeyPattern, PAGE_ORIGIN, type WindowEvents, type WindowOptions } from '../types'
 import type { FromPage, ToPage } from './messages'
 import { OwnPage, type PageContent } from './page'
+import { ReloadPauses } from './reload-pauses'
 import type { TargetListener, WindowEngine } from './window-engine'
 import { WindowFrame } from './window-frame'
 
 /** Handles a request from the window's page. Rejects if the channel has no handler. */
 export type RequestHandler = (window: AppWindow, channel: string, value: unknown) => Promise<unknown>
-
-const crashMemoryMs = 60_000
 
 let lastId = 0
 
@@ -31,7 +30,7 @@ export class EngineWindow implements AppWindow {
   #isReplacing = false
   /** Used to ignore the load events of the start page. */
   #hasLeftStartPage = false
-  #crashTimes: number[] = []
+  readonly #reloadPauses = new ReloadPauses()
   readonly #browser: Session
   readonly #session: Session
   readonly #targetId: string
@@ -169,12 +168,9 @@ export class EngineWindow implements AppWindow {
     },
   }
 
-  /** The first reload is immediate; a page that keeps crashing is given longer and longer pauses. */
   #reloadAfterCrash() {
-    const now = performance.now()
-    this.#crashTimes = [...this.#crashTimes.filter(time => now - time < crashMemoryMs), now]
-    const pauseMs = (2 ** (this.#crashTimes.length - 1) - 1) * 1000
-    setTimeout(() => this.isDestroyed || this.reload().catch(() => {}), pauseMs).unref()
+    const reload = () => this.isDestroyed || this.reload().catch(() => {})
+    setTimeout(reload, this.#reloadPauses.afterCrash()).unref()
   }
 
   #closed() {

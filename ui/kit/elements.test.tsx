@@ -1,13 +1,15 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react'
 import { type ReactElement, useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
+import { afterPress } from './after-press'
 import { Button } from './button'
 import { ConfirmDialog } from './confirm-dialog'
 import { Field, Input } from './field'
 import { Pagination } from './pagination'
 import { Select } from './select'
 import { TooltipProvider } from './tooltip'
+import { useCopy } from './use-copy'
 
 afterEach(cleanup)
 const show = (element: ReactElement) => render(<TooltipProvider>{element}</TooltipProvider>)
@@ -127,4 +129,24 @@ test('typing a number in a list selects exactly that number', () => {
     return list.textContent
   }
   expect([type('22'), type('00'), type('7'), type('15')]).toEqual(['22', '00', '07', '15'])
+})
+
+test('an action that waits for the end of a press runs once', () => {
+  const action = vi.fn()
+  const pressed = vi.spyOn(document, 'querySelector').mockReturnValue(document.body)
+  afterPress(action)
+  pressed.mockRestore()
+  expect(action).not.toHaveBeenCalled()
+  for (const _ of [1, 2]) for (const fire of [fireEvent.pointerUp, fireEvent.mouseUp]) fire(document.body)
+  expect(action).toHaveBeenCalledOnce()
+})
+
+test('only a text that reached the clipboard counts as copied', async () => {
+  const writeText = vi.fn(async () => {})
+  vi.stubGlobal('navigator', { ...navigator, clipboard: { writeText } })
+  const { result } = renderHook(useCopy)
+  writeText.mockRejectedValueOnce(new Error('denied'))
+  expect([await act(() => result.current.copy('灯')), result.current.copied]).toEqual([false, false])
+  expect([await act(() => result.current.copy('灯')), result.current.copied]).toEqual([true, true])
+  vi.unstubAllGlobals()
 })

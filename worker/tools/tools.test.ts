@@ -1,3 +1,4 @@
+import { getEventListeners } from 'node:events'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import type { WorkerMessage } from '../../common/agent/messages'
 import { startTestModel } from '../../service/testing'
@@ -117,6 +118,18 @@ describe('a tool', () => {
   })
 
   test.each([
+    ['browser_snapshot', {}],
+    ['search_ai_platform', { platform_code: 'qwen', query: '灯' }],
+    ['execute_platform_question_search', {}],
+    ['query_db_data', { domain: 'opportunities' }],
+    ['create_scheduled_task', { description: '周报', cron_expression: '0 9 * * 1' }],
+    ['update_scheduled_task', { task_id: 't', status: 'paused' }],
+  ])('%s gives the model the whole reply', async (name, args) => {
+    const reply = { answer: '灯', sources: [{ url: 'https://a.cn' }] }
+    expect(await callTool(name, args, reply).answer).toContain(JSON.stringify(reply))
+  })
+
+  test.each([
     [published, 'success', '合计：1/2'],
     [published.slice(1), 'error', '- b: ❌ 失败 — 未登录'],
   ])('a publish counts as failed only when no platform took the article', async (reply, status, words) => {
@@ -160,6 +173,7 @@ describe('a tool', () => {
     run.abort()
     await answer.catch(() => {})
     expect(sent[1]).toMatchObject({ type: 'AgentDomainAbort', requestId: sent[0].requestId })
+    expect(getEventListeners(run.signal, 'abort')).toEqual([])
   })
 })
 
