@@ -71,12 +71,28 @@ export async function toPlainCommand({ name, command }: SchemeHandler, folder: s
 const quoteForShell = (command: string[]) =>
   command.map(part => `'${part.replaceAll("'", `'\\''`)}'`).join(' ')
 
-async function registerOnWindows({ scheme, displayName, command }: SchemeHandler) {
+/**
+ * Returns a script that starts a program with the opened link. Windows opens a console window for every Node.js that it
+ * starts itself, but not for the script's host. The script is plain ASCII, because the host does not read UTF-8.
+ */
+export function hiddenStartScript([program, ...args]: string[]) {
+  const literal = (text: string) =>
+    JSON.stringify(text).replace(/[^\0-\x7f]/g, c => `\\u${c.charCodeAt(0).toString(16).padStart(4, '0')}`)
+  const start = args.map(arg => `"${arg}" `).join('')
+  return `new ActiveXObject("Shell.Application")
+  .ShellExecute(${literal(program)}, ${literal(`${start}"`)} + WScript.Arguments(0) + '"', "", "open", 0)\n`
+}
+
+async function registerOnWindows({ scheme, displayName, command, folder }: SchemeHandler) {
+  const script = join(folder, 'open-link.js')
+  await writeFile(script, hiddenStartScript(command))
+  const host = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'wscript.exe')
   const key = `HKCU\\Software\\Classes\\${scheme}`
   const values = [
     [key, '/ve', '/d', `URL:${displayName}`],
     [key, '/v', 'URL Protocol', '/d', ''],
-    [`${key}\\shell\\open\\command`, '/ve', '/d', [...command, '%1'].map(part => `"${part}"`).join(' ')],
+    // The engine is named because editors often take over the extension "js".
+    [`${key}\\shell\\open\\command`, '/ve', '/d', `"${host}" //B //E:JScript "${script}" "%1"`],
   ]
   for (const value of values) await run({ program: 'reg', args: ['add', ...value, '/f'] })
 }

@@ -19,6 +19,7 @@ export function forkWorker(workerPath: string, settings: WorkerSettings) {
     // The worker releases memory after each run. Its young objects would otherwise occupy up to 32 MB for good.
     execArgv: ['--expose-gc', '--max-semi-space-size=2'],
     stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
+    windowsHide: true,
   })
   copyLines(child.stdout, line => log.info(`[Worker] ${line}`))
   copyLines(child.stderr, line => log.error(`[Worker] ${line}`))

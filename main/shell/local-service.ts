@@ -162,6 +162,7 @@ async function startChild(
     execArgv: ['--optimize-for-size'],
     env: { ...process.env, [APPLICATION_KEY_VARIABLE]: applicationKey },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    windowsHide: true,
   })
   createInterface({ input: child.stdout! }).on('line', log.info)
   createInterface({ input: child.stderr! }).on('line', log.warn)
