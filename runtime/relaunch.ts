@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { copyFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -11,17 +11,20 @@ const environment = { ...process.env }
  * first; if this fails, the old version starts.
  */
 export function relaunchAfterExit(appPath: string, replacement?: string) {
+  const copy = replacement && process.platform === 'win32' ? copyNode() : undefined
   // Drops deep links, which have been handled already.
   const args = [...process.execArgv, ...process.argv.slice(1).filter(arg => !/^\w+:\/\//.test(arg))]
   const order: RelaunchOrder = {
     pid: process.pid,
     appPath,
     replacement,
+    copyFolder: copy?.folder,
     program: process.execPath,
     args,
     cwd: process.cwd(),
   }
-  const waiter = spawn(waitingProgram(replacement), ['-e', `(${waitAndStart})(${JSON.stringify(order)})`], {
+  const waitingProgram = copy?.program ?? process.execPath
+  const waiter = spawn(waitingProgram, ['-e', `(${waitAndStart})(${JSON.stringify(order)})`], {
     detached: true,
     stdio: ['pipe', 'ignore', 'ignore'],
     env: environment,
@@ -30,25 +33,35 @@ export function relaunchAfterExit(appPath: string, replacement?: string) {
   waiter.unref()
 }
 
-/** Windows cannot move a folder that contains a running program, so a copy of Node.js is used. */
-function waitingProgram(replacement?: string) {
-  if (!replacement || process.platform !== 'win32') return process.execPath
-  const copy = join(tmpdir(), 'velmora-relaunch.exe')
-  copyFileSync(process.execPath, copy)
-  return copy
+/**
+ * Windows cannot move a folder that contains a running program, so a copy of Node.js outside it does that. Each restart
+ * makes its own copy, because an earlier one may still be running.
+ */
+function copyNode() {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-relaunch-'))
+  const program = join(folder, 'node.exe')
+  try {
+    copyFileSync(process.execPath, program)
+    return { folder, program }
+  } catch {
+    // Without the copy the old version starts, which is better than none.
+    rmSync(folder, { recursive: true, force: true })
+  }
 }
 
 interface RelaunchOrder {
   pid: number
   appPath: string
   replacement?: string
+  /** The folder of the Node.js that carries out this order, if it has to be deleted afterwards. */
+  copyFolder?: string
   program: string
   args: string[]
   cwd: string
 }
 
 /** Runs from its source text in a separate process, so it must not refer to anything outside itself. */
-function waitAndStart({ pid, appPath, replacement, program, args, cwd }: RelaunchOrder) {
+function waitAndStart({ pid, appPath, replacement, copyFolder, program, args, cwd }: RelaunchOrder) {
   const { existsSync, renameSync, rmSync } = process.getBuiltinModule('node:fs')
   const { spawn } = process.getBuiltinModule('node:child_process')
   const patienceMs = 5000
@@ -89,5 +102,9 @@ function waitAndStart({ pid, appPath, replacement, program, args, cwd }: Relaunc
       rmSync(previous, { recursive: true, force: true })
     }
     spawn(program, args, { detached: true, stdio: 'ignore', cwd }).unref()
+    // This program cannot delete itself, so the application's own Node.js tries until it has ended.
+    const remove =
+      'fs.rm(process.argv[1], { recursive: true, force: true, maxRetries: 9, retryDelay: 200 }, () => {})'
+    if (copyFolder) spawn(program, ['-e', remove, copyFolder], { detached: true, stdio: 'ignore' }).unref()
   })
 }
