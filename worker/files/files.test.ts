@@ -1,7 +1,7 @@
 import * as fs from 'node:fs'
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
 import { createAgentFiles } from './agent-files'
 import { maybeInjectAigcFrontmatter } from './aigc-label'
@@ -98,6 +98,17 @@ test('a write that fails halfway leaves the document as it was, and the model is
     JSON.stringify(await Promise.all(outcomes)).match(/"error":"(Error: ENOSPC|permission)/g),
   ).toHaveLength(3)
   expect([readdirSync(folder), readFileSync(join(folder, 'a.md'), 'utf8')]).toEqual([['a.md'], '原文'])
+})
+
+test('on Windows the model is told which name cannot be used, for files and folders', async () => {
+  const folder = temporaryFolder()
+  const { platform } = process
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  const files = new RestrictedBackend(folder)
+  for (const path of ['/价格:2026.md', '/价格:2026/a.md'])
+    expect((await files.write(path, '正文')).error).toMatch(/无法使用名称“价格:2026(\.md)?”：名称不能包含/)
+  expect(readdirSync(folder)).toEqual([])
 })
 
 const withoutLabel = (text: string) => text.replace(/AIGC: .*\ngenerated_at: "\d{4}-.*Z"/, 'LABEL')

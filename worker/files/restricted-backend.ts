@@ -1,5 +1,5 @@
 import { lstatSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import {
   type BackendProtocolV2,
   type EditResult,
@@ -11,6 +11,7 @@ import {
 } from 'deepagents'
 import { decodeText } from '../../common/decode-text'
 import { errorMessage } from '../../common/error-message'
+import { assertWritableFileName } from '../../common/file-names'
 import { changeFile, replaceFile } from '../../common/files'
 import { assertWithinRoot } from '../../common/within-root'
 import { maybeInjectAigcFrontmatter } from './aigc-label'
@@ -141,13 +142,19 @@ export class RestrictedBackend implements BackendProtocolV2 {
   #refusal(path: string, operation: FileOperation) {
     if (this.#restrictions.readOnly && operation !== '读取') return { error: getReadOnlyError(operation) }
     if (!isAllowedFile(path, this.#restrictions)) return { error: getFileExtensionError(path, operation) }
-    return this.#leadsOutside(path)
+    const misnamed = operation === '读取' ? undefined : attempt(() => assertWritableNames(path))
+    return misnamed ?? this.#leadsOutside(path)
   }
 
   /** The library refuses links to files, but not paths through a linked folder. */
   #leadsOutside(path: string) {
     return attempt(() => void assertWithinRoot(this.#rootDir, join(this.#rootDir, path)))
   }
+}
+
+/** A write also creates the missing folders. */
+function assertWritableNames(path: string) {
+  for (const name of join(path).split(sep)) if (name) assertWritableFileName(name)
 }
 
 function attempt<Result>(work: () => Result) {
