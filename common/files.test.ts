@@ -11,9 +11,10 @@ vi.mock('node:fs', async original => {
 
 test.each([
   { code: 'EPERM', failures: 3, content: 'new' },
-  { code: 'EPERM', failures: 20, content: 'old' },
-  { code: 'ENOSPC', failures: 1, content: 'old' },
-])('after $failures renames that fail with $code the file is $content', ({ code, failures, content }) => {
+  { code: 'EPERM', failures: 20, content: 'old', reason: '文件可能正被其他程序使用' },
+  { code: 'ENOSPC', failures: 1, content: 'old', reason: 'ENOSPC' },
+])('after $failures renames that fail with $code the file is $content', test => {
+  const { code, failures, content, reason } = test
   const folder = mkdtempSync(join(tmpdir(), 'files-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const file = join(folder, 'a.txt')
@@ -25,7 +26,7 @@ test.each([
     })
 
   if (content === 'new') replaceFile(file, 'new')
-  else expect(() => replaceFile(file, 'new')).toThrow(code)
+  else expect(() => replaceFile(file, 'new')).toThrow(reason)
   expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['a.txt'], content])
 })
 

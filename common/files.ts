@@ -16,7 +16,7 @@ import { exclusively } from './exclusively'
 import { assertWritableFileName } from './file-names'
 import { sliceText } from './slice-text'
 
-const RENAME_RETRY_DELAYS_MS = [10, 20, 40, 80, 150, 300]
+const RETRY_DELAYS_MS = [10, 20, 40, 80, 150, 300]
 
 /** Writes a temporary file and renames it, so that a reader sees the old content or the new, never a part. */
 export function replaceFile(file: string, content: string | Uint8Array, mode?: number) {
@@ -83,17 +83,35 @@ export async function replaceByCopy(file: string, source: string) {
   }
 }
 
-/** On Windows a rename fails while a virus scanner or the search indexer briefly holds one of the files. */
-export function renameWithRetry(from: string, to: string) {
-  for (const delayMs of RENAME_RETRY_DELAYS_MS)
+export const renameWithRetry = (from: string, to: string) => retryWhileInUse(() => renameSync(from, to))
+
+/**
+ * Renames or deletes files. On Windows that fails while another program has one of them open: briefly for a virus
+ * scanner or the search indexer, but for as long as the user wants for a document in Word.
+ */
+export function retryWhileInUse(change: () => void) {
+  for (const delayMs of RETRY_DELAYS_MS)
     try {
-      return renameSync(from, to)
+      return change()
     } catch (error) {
-      if (!['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+      if (!isRefusal(error)) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs)
     }
-  renameSync(from, to)
+  try {
+    change()
+  } catch (error) {
+    if (!isRefusal(error) || (error as NodeJS.ErrnoException).code === 'EACCES') throw error
+    throw new AppError(
+      'io_error',
+      '文件可能正被其他程序使用，请关闭该程序后重试',
+      { type: 'in_use' },
+      { cause: error },
+    )
+  }
 }
+
+const isRefusal = (error: unknown) =>
+  ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
 
 /** Shortens long names, which would exceed the file system's limit once prefix and suffix are added. */
 const temporaryPath = (file: string) =>

@@ -5,13 +5,13 @@ import {
   existsSync,
   mkdirSync,
   openSync,
-  renameSync,
   rmSync,
   statSync,
 } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { isDamage } from '../common/database-files'
+import { renameWithRetry } from '../common/files'
 import type { ServiceRecovery } from '../common/local-service'
 
 const withSideFiles = ['', '-wal', '-shm']
@@ -48,7 +48,7 @@ function openOrRecover(path: string, backup: string): { db: Database.Database; r
   setAside(path)
   if (existsSync(backup)) {
     copyFileSync(backup, `${path}.restored`)
-    renameSync(`${path}.restored`, path)
+    renameWithRetry(`${path}.restored`, path)
     const restored = openUnlessDamaged(path)
     if (restored) return { db: restored, recovery: 'restored' }
     setAside(path)
@@ -71,7 +71,7 @@ function setAside(path: string) {
   let number = 1
   while (existsSync(`${path}.damaged-${number}`)) number++
   for (const part of withSideFiles)
-    if (existsSync(path + part)) renameSync(path + part, `${path}.damaged-${number}${part}`)
+    if (existsSync(path + part)) renameWithRetry(path + part, `${path}.damaged-${number}${part}`)
 }
 
 async function writeBackup(db: Database.Database, backup: string) {
@@ -80,7 +80,7 @@ async function writeBackup(db: Database.Database, backup: string) {
   closeSync(openSync(copy, 'a', 0o600))
   await db.backup(copy)
   open(copy).close() // Throws when the copy is damaged.
-  renameSync(copy, backup)
+  renameWithRetry(copy, backup)
 }
 
 function open(path: string) {

@@ -1,5 +1,5 @@
-import { readFileSync, renameSync } from 'node:fs'
-import { replaceFile, statIfThere } from '../../common/files'
+import { readFileSync } from 'node:fs'
+import { renameWithRetry, replaceFile, statIfThere } from '../../common/files'
 import { log } from './log'
 
 /** Returns the parsed file, or `empty` if it is missing. A file with invalid JSON is renamed and treated as missing. */
@@ -10,7 +10,7 @@ export function readStoredJson(file: string, empty: unknown): unknown {
   } catch (error) {
     if (!(error instanceof SyntaxError)) throw error
     const kept = `${file}.damaged-${Date.now()}`
-    renameSync(file, kept)
+    renameWithRetry(file, kept)
     log.error(`[accounts] ${file} is no JSON and was set aside as ${kept}:`, error)
     return empty
   }

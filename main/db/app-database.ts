@@ -1,13 +1,4 @@
-import {
-  accessSync,
-  chmodSync,
-  constants,
-  existsSync,
-  mkdirSync,
-  renameSync,
-  statfsSync,
-  statSync,
-} from 'node:fs'
+import { accessSync, chmodSync, constants, existsSync, mkdirSync, statfsSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Database, Options } from 'better-sqlite3'
@@ -15,6 +6,7 @@ import { AppError } from '../../common/app-error'
 import { MS_PER_DAY } from '../../common/business-day'
 import { errorCode, isDamage } from '../../common/database-files'
 import { errorMessage } from '../../common/error-message'
+import { renameWithRetry } from '../../common/files'
 import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import { sliceText } from '../../common/slice-text'
 import type { Track } from '../../common/usage-events'
@@ -176,7 +168,7 @@ export class AppDatabase {
         this.#report('backup', `Backup integrity_check failed: ${problem}`)
         return
       }
-      renameSync(copy, this.#backupFile)
+      renameWithRetry(copy, this.#backupFile)
       this.#nextBackupTry = 0
       log.info('[AppDatabase] Backup created and verified:', this.#backupFile)
     } catch (error) {

@@ -1,5 +1,6 @@
-import { copyFileSync, existsSync, linkSync, renameSync } from 'node:fs'
+import { copyFileSync, existsSync, linkSync } from 'node:fs'
 import { sideFiles } from '../../common/database-files'
+import { renameWithRetry } from '../../common/files'
 import { copyChecked } from './integrity'
 
 /**
@@ -11,7 +12,7 @@ export async function restoreFrom(backup: string, damaged: string): Promise<stri
   const problem = await copyChecked(backup, copy)
   if (problem) return problem
   setAside(damaged)
-  renameSync(copy, damaged)
+  renameWithRetry(copy, damaged)
 }
 
 /**
@@ -39,5 +40,5 @@ function keepEarlier(aside: string) {
 }
 
 function renameAll(files: string[], newNames: string[]) {
-  for (const [index, file] of files.entries()) if (existsSync(file)) renameSync(file, newNames[index])
+  for (const [index, file] of files.entries()) if (existsSync(file)) renameWithRetry(file, newNames[index])
 }

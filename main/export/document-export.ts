@@ -109,9 +109,9 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
 
 function mapWriteFileError(error: unknown): AppError {
   if (error instanceof AppError) return error
-  const { code } = error as NodeJS.ErrnoException
+  const code = (error as NodeJS.ErrnoException).code ?? ''
   if (code === 'ENOSPC') return new AppError('disk_full', '磁盘空间不足，无法保存文件')
-  if (code === 'EACCES')
+  if (['EACCES', 'EPERM', 'EROFS'].includes(code))
     return new AppError('io_error', '文件写入权限不足，请检查保存路径权限', { type: 'permission_denied' })
   return new AppError('io_error', '文件写入失败', { error: String(error) })
 }

@@ -53,10 +53,11 @@ export function registerDialogRequests(application: Application, userDataDir: st
         await replaceByCopy(target.path, source)
       } catch (error) {
         log.error('[KB] saveFile copy failed:', error)
-        throw saveFailure(
-          target,
-          new AppError('io_error', '保存文件失败', { error: (error as Error).message }),
-        )
+        const failure =
+          error instanceof AppError
+            ? error
+            : new AppError('io_error', '保存文件失败', { error: (error as Error).message })
+        throw saveFailure(target, failure)
       }
       return { canceled: false, filePath: target.path }
     },

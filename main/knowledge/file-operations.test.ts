@@ -1,5 +1,5 @@
 import * as fs from 'node:fs'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { KnowledgeTreeNode } from '../../common/knowledge-records'
 import { OTHER_BRAND, openTestKnowledge, type TestKnowledge } from './testing'
 
@@ -110,9 +110,10 @@ test.each([
 
 test('a file that cannot be removed fails its deletion and stays searchable', async () => {
   await base.create('a.md', '正在使用的文档')
-  vi.mocked(fs.unlinkSync).mockImplementationOnce(() => {
+  vi.mocked(fs.unlinkSync).mockImplementation(() => {
     throw Object.assign(new Error('busy'), { code: 'EBUSY' })
   })
+  onTestFinished(() => void vi.mocked(fs.unlinkSync).mockReset())
   expect((await base.ask('delete', { id: 'a.md' })).error?.code).toBe('io_error')
   expect(base.indexed('正在使用')).toEqual(['a.md'])
 })

@@ -5,7 +5,7 @@ import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
 import { exclusively } from '../../common/exclusively'
 import { assertWritableFileName } from '../../common/file-names'
-import { changeFile, renameWithRetry, statIfThere } from '../../common/files'
+import { changeFile, renameWithRetry, retryWhileInUse, statIfThere } from '../../common/files'
 import type { WindowEvents } from '../../common/ipc/events'
 import { companionName, isSupportedFile, isSystemFile, isSystemFolder } from '../../common/knowledge'
 import { childPath, isBelow, type KnowledgePath, movedPath, parentPath } from '../../common/knowledge-path'
@@ -104,7 +104,9 @@ export class FileOperations {
     const folder = this.#folder
     const path = this.#unlocked(dirPath, '删除')
     try {
-      exclusively(() => rmSync(folder.absolute(path), { recursive: true, force: true }))
+      exclusively(() =>
+        retryWhileInUse(() => rmSync(folder.absolute(path), { recursive: true, force: true })),
+      )
       this.#report([{ from: path, to: null }])
     } catch (error) {
       throw undeletable(path, error)
@@ -152,13 +154,13 @@ export class FileOperations {
     if (clash && !resolution) return { conflict: true, targetPath: clash }
     await this.#moveFiles(moves, resolution)
     if (folder.has(from) && holdsNoFile(folder.absolute(from)))
-      rmSync(folder.absolute(from), { recursive: true })
+      retryWhileInUse(() => rmSync(folder.absolute(from), { recursive: true }))
     return {}
   }
 
   async #deleteFile(path: KnowledgePath) {
     try {
-      exclusively(() => unlinkSync(this.#folder.absolute(path)))
+      exclusively(() => retryWhileInUse(() => unlinkSync(this.#folder.absolute(path))))
     } catch (error) {
       if (!isMissing(error)) throw undeletable(path, error)
     }
@@ -190,7 +192,7 @@ export class FileOperations {
         const companion = folder.findCompanion(from)
         const replaced = folder.findCompanion(to)
         if (replaced) {
-          unlinkSync(folder.absolute(replaced))
+          retryWhileInUse(() => unlinkSync(folder.absolute(replaced)))
           outdated.push(replaced)
         }
         if (companion)

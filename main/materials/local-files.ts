@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { decodeText } from '../../common/decode-text'
-import { changeFile, replaceFile, statIfThere } from '../../common/files'
+import { changeFile, replaceFile, retryWhileInUse, statIfThere } from '../../common/files'
 import type { FileInformation } from '../../common/ipc/requests-files'
 import { extensionOf } from '../../common/knowledge'
 import { log } from '../base/log'
@@ -74,7 +74,7 @@ export function writeImage(path: string, dataUrl: string) {
 
 export function deleteFile(path: string) {
   if (!statIfThere(path)) throw notFound(path)
-  rmSync(path)
+  retryWhileInUse(() => rmSync(path))
 }
 
 /** Returns the path if the file may be opened with a system program, and throws otherwise. */

@@ -27,7 +27,7 @@ export class AccountIds {
 
   remember(nameKey: string, id: string) {
     if (this.#ids.get(nameKey) === id) return
+    replaceFile(this.#file, JSON.stringify([...this.#ids, [nameKey, id]]), 0o600)
     this.#ids.set(nameKey, id)
-    replaceFile(this.#file, JSON.stringify([...this.#ids]), 0o600)
   }
 }

@@ -71,11 +71,12 @@ export class Accounts {
       name: shown,
       createdAt: new Date(this.now()).toISOString(),
     }
+    // Comes first, because after a failure here the user must be able to try the same name again.
+    this.ids.remember(keyOf(name), account.id)
     const { changes } = this.db
       .prepare('INSERT OR IGNORE INTO accounts VALUES (?, ?, ?, ?, ?)')
       .run(account.id, shown, keyOf(name), await hashPassword(password), account.createdAt)
     if (!changes) throw new ServiceError(409, 'account_name', '这个账户名已经有人使用，请换一个或直接登录')
-    this.ids.remember(keyOf(name), account.id)
     await this.onCreated()
     return account
   }

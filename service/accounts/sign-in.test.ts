@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { signInProof } from '../../common/local-service'
@@ -187,4 +187,16 @@ test('the cookie alone gets no code, and signing out of the application ends it'
   expect(await dashboardStatus()).toBe(200)
   await callApi(service, 'v1/auth/logout', { token, json: {} })
   expect(await dashboardStatus()).toBe(303)
+})
+
+test('a name stays free when the disk refused to store its new account', async () => {
+  const dataFolder = temporaryFolder()
+  const service = await startTestService({ dataFolder })
+  const { submit } = newAttempt(service)
+  const obstacle = join(dataFolder, 'account-ids.json')
+  mkdirSync(obstacle)
+  expect((await submit(lin, '&create=1')).status).toBe(500)
+  rmSync(obstacle, { recursive: true })
+  await codeIn(await submit(lin, '&create=1'))
+  expect(statSync(obstacle).isFile()).toBe(true)
 })

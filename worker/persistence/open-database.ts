@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import Database from 'better-sqlite3'
 import { isDamage, sideFiles } from '../../common/database-files'
+import { renameWithRetry } from '../../common/files'
 import { log } from '../log'
 
 /**
@@ -19,7 +20,7 @@ export function openDatabase(path?: string, onReplaced?: () => void): Database.D
     log.error(`[Persistence] The database is damaged and moves to ${aside}:`, error)
     for (const file of [...sideFiles(path), path])
       if (existsSync(file))
-        renameSync(
+        renameWithRetry(
           file,
           file.replace(path, () => aside),
         )

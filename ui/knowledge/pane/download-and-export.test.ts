@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { toast } from 'sonner'
 import { expect, test, vi } from 'vitest'
+import { AppError } from '../../../common/app-error'
 import { readKnowledgePath } from '../../../common/knowledge-path'
 import { fakeMain } from '../../testing-bridge'
 import { itemOfPath } from '../item-of-path'
@@ -33,4 +34,16 @@ test('nothing is downloaded or exported when the text on show could not be saved
   await exportDocument(item, refuse, 'docx')
   expect(vi.mocked(toast.error).mock.calls.map(([title]) => title)).toEqual(['下载失败', '导出失败，请重试'])
   expect(fakeMain.calls('dialog:exportDocument')).toEqual([])
+})
+
+test('a failed export says that another program may have the file open', async () => {
+  fakeMain.handle({
+    'dialog:exportDocument': () => {
+      throw new AppError('io_error', '', { type: 'in_use' })
+    },
+  })
+  await exportDocument(item, async () => '正文', 'docx')
+  expect(toast.error).toHaveBeenLastCalledWith('导出失败，请重试', {
+    description: '文件可能正被其他程序使用，请关闭该程序后重试',
+  })
 })

@@ -1,4 +1,5 @@
 import { toast } from 'sonner'
+import { AppError } from '../../../common/app-error'
 import { errorMessage } from '../../../common/error-message'
 import { extensionOf, MAX_EXPORT_LENGTH } from '../../../common/knowledge'
 import { KNOWLEDGE_ROOT } from '../../../common/knowledge-path'
@@ -6,6 +7,7 @@ import { replaceImageSources } from '../../../common/markdown-images'
 import { desktopAPI } from '../../bridge'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
+import { describeSaveFailure } from '../../viewers/editing/save-failure'
 import { fileNameOf } from '../../viewers/file-types'
 import { isTooLongByPictures } from '../../viewers/markdown/embedded-pictures'
 import { findLocalPicture } from '../../viewers/markdown/find-local-picture'
@@ -89,7 +91,7 @@ export async function exportDocument(item: DocumentItem, read: () => Promise<str
       brandId: item.brand_id,
       title: item.title,
     })
-    if (error) throw new Error(error.message)
+    if (error) throw new AppError(error.code, error.message, error.details)
     if (!data || data.canceled) return track({ status: 'cancel', duration_ms: data?.durationMs })
     track({
       status: 'success',
@@ -107,7 +109,7 @@ export async function exportDocument(item: DocumentItem, read: () => Promise<str
       toast.error(t('knowledge.editor.exportFailed'), {
         description: isTooLongByPictures(content, MAX_EXPORT_LENGTH)
           ? '文中的图片太大。请删除后重新粘贴，图片会自动缩小'
-          : undefined,
+          : describeSaveFailure(error),
       })
   }
 }
