@@ -7,29 +7,77 @@ export interface ExtractedHtml {
 }
 
 /** Elements that surround the content, and those that automation adds to the page. */
-const furniture = `script, style, iframe, nav, footer, header, .ad, .cookie-banner, #${OVERLAY_ID}, #${BANNER_ID}`
+const furniture = `script, noscript, style, iframe, nav, footer, .ad, .cookie-banner, #${OVERLAY_ID}, #${BANNER_ID}`
+/** The header of an article holds its title, while that of the page holds the site's name and menu. */
+const pageHeader = 'header:not(article *, main *)'
+/** A part of the page that holds a smaller share of its text, such as a teaser, is not its content. */
+const leastShare = 1 / 4
 
 /** Returns the HTML of the page's main content, or of all matches of the selector, without changing the page. */
 export default function extract({ selector }: { selector?: string } = {}): ExtractedHtml {
   return {
     url: location.href,
     title: document.title,
-    html: selector ? allMatches(selector) : mainPart(),
+    html: selector ? allMatches(selector) : mainContent(),
   }
 }
 
 function allMatches(selector: string) {
   const matches = [...document.querySelectorAll(selector)]
   if (!matches.length) throw new Error(`extract: 未找到选择器 "${selector}" 匹配的元素`)
-  return matches.map(element => withoutFurniture(element).outerHTML).join('\n')
+  return matches.map(element => without(`${furniture}, header`, copyOf(element)).outerHTML).join('\n')
 }
 
-const mainPart = () =>
-  withoutFurniture(document.querySelector('article') ?? document.querySelector('main') ?? document.body)
-    .innerHTML
+/** Prefers articles to the `main` element, and that to the whole page. */
+function mainContent() {
+  const page = visibleContentOf(document.body)
+  const main = document.querySelector('main')
+  const candidates = [mainArticles(), main ? [visibleContentOf(main)] : []]
+  const parts = candidates.find(found => sum(found) > leastShare * page.length) ?? [page]
+  const html =
+    parts.length === 1 ? parts[0].copy.innerHTML : parts.map(({ copy }) => copy.outerHTML).join('\n')
+  return parts.some(({ copy }) => copy.querySelector('h1')) ? html : titleOutside() + html
+}
 
-function withoutFurniture(element: Element) {
-  const copy = element.cloneNode(true) as Element
-  for (const part of copy.querySelectorAll(furniture)) part.remove()
+/** Returns the longest article when it holds most of the articles' text, and otherwise all of them. */
+function mainArticles() {
+  const articles = [...document.querySelectorAll('article:not(article *)')]
+    .filter(article => article.checkVisibility())
+    .map(visibleContentOf)
+  const half = sum(articles) / 2
+  const longest = articles.find(({ length }) => length > half)
+  return longest ? [longest] : articles
+}
+
+/** Returns a title that stands outside the content. The name of the site would be a link. */
+function titleOutside() {
+  const title = [...document.querySelectorAll('h1')].find(
+    heading =>
+      heading.checkVisibility() &&
+      heading.textContent.trim() &&
+      !heading.querySelector('a') &&
+      !heading.closest('a'),
+  )
+  return title ? without(furniture, copyOf(title)).outerHTML : ''
+}
+
+const copyOf = (element: Element) => element.cloneNode(true) as Element
+
+function without(selector: string, copy: Element) {
+  for (const part of copy.querySelectorAll(selector)) part.remove()
   return copy
 }
+
+/** Returns a copy and the length of its text outside links, because menus and lists of other pages are links. */
+function visibleContentOf(element: Element) {
+  const copy = copyOf(element)
+  const parts = [...copy.querySelectorAll('*')]
+  for (const [i, original] of [...element.querySelectorAll('*')].entries())
+    if (getComputedStyle(original).display === 'none') parts[i].remove()
+  without(`${furniture}, ${pageHeader}`, copy)
+  const links = [...copy.querySelectorAll('a')].map(link => ({ length: textLength(link) }))
+  return { copy, length: textLength(copy) - sum(links) }
+}
+
+const textLength = (element: Element) => element.textContent.replace(/\s/g, '').length
+const sum = (parts: { length: number }[]) => parts.reduce((total, { length }) => total + length, 0)

@@ -138,7 +138,7 @@ test('the overlay blocks user input but lets automation type into a field', asyn
 test('extraction returns only the main content and does not change the page', async () => {
   await show(`<main>主体</main><article><header>眉</header><p class=answer>一<script>1</script></p><nav>导航</nav></article>
     <header class=answer>二<i class=ad>广告</i></header>`)
-  expect((await call<ExtractedHtml>(extract)).html).toBe('<p class="answer">一</p>')
+  expect((await call<ExtractedHtml>(extract)).html).toBe('<header>眉</header><p class="answer">一</p>')
   expect((await call<ExtractedHtml>(extract, { selector: '.answer' })).html).toBe(
     '<p class="answer">一</p>\n<header class="answer">二</header>',
   )
@@ -146,6 +146,29 @@ test('extraction returns only the main content and does not change the page', as
     'extract: 未找到选择器 ".none" 匹配的元素',
   )
   expect(await run('document.querySelectorAll("nav").length')).toBe(1)
+})
+
+const post = (text: string, length = 1) => `<article><p>${text.repeat(length)}</p></article>`
+const product = `<main><h1>净水器</h1><p>${'产品介绍'.repeat(50)}</p>${post('快讯')}${post('活动')}</main>`
+test.each([
+  ['a long article among teasers', post('正文', 50) + post('推荐').repeat(3), '正文'.repeat(50)],
+  ['all posts of a list', post('甲') + post('乙') + post('丙'), '甲乙丙'],
+  ['the whole page around teasers', product, `净水器${'产品介绍'.repeat(50)}快讯活动`],
+  ['an article beside a long menu', `<a href=/>${'栏目'.repeat(99)}</a>${post('正文')}`, '正文'],
+  [
+    'a title above the article',
+    `<header><h1><a href=/>本站</a></h1><h1>标题</h1></header>${post('正文')}`,
+    '标题正文',
+  ],
+  [
+    'what is visible',
+    '<main>看见<b hidden>隐藏</b><noscript>脚本</noscript><details>折叠</details></main>',
+    '看见折叠',
+  ],
+])('extraction returns %s', async (_, body, text) => {
+  await show(body)
+  const { html } = await call<ExtractedHtml>(extract)
+  expect(html.replace(/<[^>]*>|\s/g, '')).toBe(text)
 })
 
 const dialog = '<div class="my-modal" style="width: 200px; height: 200px">扫码登录</div>'

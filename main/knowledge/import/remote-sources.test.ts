@@ -32,9 +32,9 @@ test('fetches take turns, each with its own time to mount, and a waiting one can
     fetches.fetchArticle('http://a.cn', id).catch(error => error.message),
   )
   fetches.cancel('b')
-  await vi.advanceTimersByTimeAsync(4999)
+  await vi.advanceTimersByTimeAsync(29_999)
   expect([await outcomes[1], events]).toEqual(['已取消网页抓取', ['mount a']])
-  await vi.advanceTimersByTimeAsync(4999)
+  await vi.advanceTimersByTimeAsync(29_999)
   fetches.reportFailure('c', '网页容器初始化失败')
   expect(await outcomes[0]).toBe('网页抓取超时，请稍后重试')
   expect(await outcomes[2]).toBe('无法打开该网页：网页容器初始化失败')

@@ -9,7 +9,8 @@ import type { PageScripts } from '../../browser/page-scripts'
 import type { ExtractedHtml } from '../../browser-scripts/extract'
 import { cannotOpen, readPage, viewGone } from './read-page'
 
-const MOUNT_TIMEOUT_MS = 5000
+/** The first view after a start can take many seconds on a busy computer. */
+const MOUNT_TIMEOUT_MS = 30_000
 
 interface Dependencies {
   webViews: Pick<WebViewRegistry, 'get'>
