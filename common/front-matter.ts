@@ -30,13 +30,17 @@ function findHeading(body: string, lowestLevel: number) {
   return new RegExp(`^#{1,${lowestLevel}}[^\\S\\n]+(\\S.*)\\s*`, 'm').exec(withoutCode)
 }
 
+/** Removes the front matter at the beginning. A similar block inside the text stays. */
+export const withoutFrontMatter = (document: string) => splitFrontMatter(document, { onlyAtStart: true }).body
+
 /** Returns the lines of each front matter block, and the document without these blocks. */
-export function splitFrontMatter(document: string) {
+export function splitFrontMatter(document: string, { onlyAtStart = false } = {}) {
   const text = document.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
   const blocks: string[][] = []
   const body = text.replace(BLOCK, (whole, lineFeed: string, block: string, offset: number) => {
     const lines = block.split('\n').filter(line => line.trim())
-    if (!looksLikeFrontMatter(lines, !text.slice(0, offset).trim())) return whole
+    const isAtStart = !text.slice(0, offset).trim()
+    if ((onlyAtStart && !isAtStart) || !looksLikeFrontMatter(lines, isAtStart)) return whole
     blocks.push(lines)
     return lineFeed
   })

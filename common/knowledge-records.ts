@@ -105,7 +105,14 @@ export interface StartupReport {
 
 export type DocumentExportResult =
   | { canceled: true; durationMs: number }
-  | { canceled: false; filePath: string; byteSize: number; durationMs: number }
+  | {
+      canceled: false
+      filePath: string
+      byteSize: number
+      durationMs: number
+      /** How many pictures could not be loaded. */
+      missingPictures: number
+    }
 
 /** The remote parse service's own record. "completed" and "failed" are its final states. */
 export interface RemoteParseStatus {

@@ -1,4 +1,5 @@
 import { networkPermissions } from './engine/network-permissions'
+import type { PrintedPage } from './types'
 import { openOwnPage } from './view/own-page'
 import type { PageEngine } from './view/page-engine'
 
@@ -6,18 +7,20 @@ import type { PageEngine } from './view/page-engine'
 const address = 'http://print.velmora.localhost/'
 const a4 = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 }
 
-/** Resolves when all fonts and images have loaded or failed. */
-const whenComplete = `Promise.all([
-  document.fonts.ready,
-  ...Array.from(document.images, image => image.decode().catch(() => {})),
-])`
+/** After this time, the page is printed without the pictures that have not arrived. */
+const LOADING_TIMEOUT_MS = 10_000
+
+/** Waits until all fonts and pictures have loaded or failed, and returns the number of pictures that failed. */
+const countMissingPictures = `document.fonts.ready
+  .then(() => Promise.all(Array.from(document.images, image => image.decode().then(() => 0, () => 1))))
+  .then(failures => failures.reduce((sum, failure) => sum + failure, 0))`
 
 /** Prints self-contained HTML in a page that shares nothing with the web views. Its scripts do not run. */
 export async function printToPdf(
   engine: PageEngine,
   html: string,
   signal?: AbortSignal,
-): Promise<Uint8Array> {
+): Promise<PrintedPage> {
   signal?.throwIfAborted()
   const { browser } = (await engine.start()).connection
   const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true })
@@ -32,14 +35,24 @@ export async function printToPdf(
       })
       .catch(() => {})
   signal?.addEventListener('abort', end)
+  let timer: NodeJS.Timeout | undefined
   try {
     signal?.throwIfAborted()
     await Promise.all(networkPermissions.map(allow))
     const { session } = await engine.open(browserContextId)
-    await openOwnPage(session, address, html, [
+    const loaded = openOwnPage(session, address, html, [
       { name: 'Content-Security-Policy', value: "script-src 'none'" },
     ])
-    await session.send('Runtime.evaluate', { expression: whenComplete, awaitPromise: true })
+    // A page that was stopped reports no load.
+    const stopped = new Promise((resolve, reject) => {
+      timer = setTimeout(() => session.send('Page.stopLoading').then(resolve, reject), LOADING_TIMEOUT_MS)
+    })
+    await Promise.race([loaded, stopped])
+    const { result } = await session.send('Runtime.evaluate', {
+      expression: countMissingPictures,
+      awaitPromise: true,
+      returnByValue: true,
+    })
     const { data } = await session.send('Page.printToPDF', {
       ...a4,
       printBackground: true,
@@ -49,11 +62,12 @@ export async function printToPdf(
       marginBottom: 0,
       marginLeft: 0,
     })
-    return Buffer.from(data, 'base64')
+    return { pdf: Buffer.from(data, 'base64'), missingPictures: result.value }
   } catch (error) {
     signal?.throwIfAborted()
     throw error
   } finally {
+    clearTimeout(timer)
     signal?.removeEventListener('abort', end)
     await end()
   }

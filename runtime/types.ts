@@ -95,7 +95,13 @@ export interface Application {
   /** The one persistent partition, "persist:velmora". */
   readonly partition: Partition
   /** Prints self-contained HTML in a hidden page, on A4 with backgrounds and the page's own margins. */
-  printToPdf(html: string, signal?: AbortSignal): Promise<Uint8Array>
+  printToPdf(html: string, signal?: AbortSignal): Promise<PrintedPage>
+}
+
+export interface PrintedPage {
+  pdf: Uint8Array
+  /** How many pictures could not be loaded, or not within a few seconds. */
+  missingPictures: number
 }
 
 /** Handlers for the page's requests. A request on a channel without a handler rejects in the page. */

@@ -1,5 +1,5 @@
 import type { Switches } from './engine/switches'
-import type { ApplicationEvents, AppWindow, Partition, WebViewRegistry } from './types'
+import type { ApplicationEvents, AppWindow, Partition, PrintedPage, WebViewRegistry } from './types'
 import type { PageHost } from './window/private-channel'
 
 /** The dependencies of `createViewEngine`. */
@@ -23,7 +23,7 @@ export interface ViewEngineDependencies {
 export interface ViewEngine {
   readonly webViews: WebViewRegistry
   readonly partition: Partition
-  printToPdf(html: string, signal?: AbortSignal): Promise<Uint8Array>
+  printToPdf(html: string, signal?: AbortSignal): Promise<PrintedPage>
   /** Defines the `<web-view>` element in one of our pages. Must be called before the page loads. */
   equip(page: PageHost): Promise<void>
   /** Returns the HTML of a page that is filled by a web view of the address. */

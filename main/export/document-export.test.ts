@@ -1,7 +1,10 @@
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import mammoth from 'mammoth'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { Application } from '../../runtime/types'
 import { buildThreads } from '../knowledge/testing'
 import { createDocumentExport } from './document-export'
@@ -47,6 +50,7 @@ test.each([
   ],
   ['30cm*20cm*10 `2*3*4` *5*元', '30cm*20cm*10 <code>2*3*4</code> <em>5</em>元'],
   ['电话\n**地址\n邮编**', '电话<br>\n<strong>地址<br>\n邮编</strong>'],
+  ['---\ntitle: 甲\nAIGC: "x"\n---\n\n正文', '正文'],
   ['a<script>alert(1)</script><b onclick="x()">b</b>', 'a<b>b</b>'],
 ])('%s becomes safe HTML', (markdown, html) => {
   expect(markdownToHtml(markdown, knowledgeDir)).toBe(`<p>${html}</p>`)
@@ -110,12 +114,34 @@ test('a Word file is valid and complete where the converter alone would drop tex
   expect(xml).toContain('<Default Extension="gif" ContentType="image/gif"/>')
 })
 
+test('a Word file declares its language, and leaves out and counts the pictures that never arrive', async () => {
+  const site = createServer((request, reply) => {
+    if (request.url === '/logo') reply.setHeader('Content-Type', 'image/png').end(LOGO)
+    if (request.url === '/gone') reply.writeHead(404).end()
+  })
+  await once(site.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void site.close().closeAllConnections())
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  const path = join(folder, 'pictures.docx')
+  const markdown = `![](${address}/logo) ![](${address}/gone) ![](${address}/never) 正文`
+  const result = await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
+    path,
+    isEmptied: false,
+  }))
+
+  expect(result).toMatchObject({ missingPictures: 2 })
+  expect((await mammoth.convertToHtml({ path })).value.match(/<img/g)).toHaveLength(1)
+  expect(readFileSync(path, 'utf8')).toContain('w:eastAsia="zh-CN"')
+})
+
 test('PDFs print one after the other while a Word export passes them, and quitting ends them', async () => {
   const signals: AbortSignal[] = []
   let finishPrint = () => {}
   const exports = start((_, signal) => {
     signals.push(signal!)
-    return new Promise(resolve => (finishPrint = () => resolve(new Uint8Array(1))))
+    return new Promise(
+      resolve => (finishPrint = () => resolve({ pdf: new Uint8Array(1), missingPictures: 0 })),
+    )
   })
   const pdfs = [1, 2].map(() =>
     exports.executeDocumentExport(request('pdf'), cancel).catch(error => error.code),
@@ -140,7 +166,8 @@ test.each([
   writeFileSync(path, isEmptied ? '' : 'older')
   // The file system refuses this as content, after the path has been chosen.
   const unwritable = { length: 1 } as Uint8Array
-  const exporting = start(async () => unwritable).executeDocumentExport(request('pdf'), async () => ({
+  const printed = { pdf: unwritable, missingPictures: 0 }
+  const exporting = start(async () => printed).executeDocumentExport(request('pdf'), async () => ({
     path,
     isEmptied,
   }))

@@ -10,7 +10,7 @@ import { AsyncSemaphore } from '../base/async-semaphore'
 import { saveFailure } from '../base/save-target'
 import { runJob } from '../base/thread-client'
 import { getBrandDir } from '../base/user-data'
-import type { convertToDocx } from './docx-thread'
+import type { Converted, convertToDocx } from './docx-thread'
 import type { buildPrintPage } from './print-page-thread'
 
 const STEP_TIMEOUT_MS = 60_000
@@ -39,7 +39,7 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
   const printing = new AsyncSemaphore(1)
 
   /** Runs one conversion within its format's time limit, and stops it when that passes or the application quits. */
-  async function convert(format: keyof typeof FORMATS, work: (signal: AbortSignal) => Promise<Uint8Array>) {
+  async function convert(format: keyof typeof FORMATS, work: (signal: AbortSignal) => Promise<Converted>) {
     const { label, timeoutMs } = FORMATS[format]
     quit.signal.throwIfAborted()
     const stop = new AbortController()
@@ -47,9 +47,9 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
     const stopAtQuit = () => stop.abort(quit.signal.reason)
     quit.signal.addEventListener('abort', stopAtQuit)
     try {
-      const bytes = await untilAborted(work(stop.signal), stop.signal)
-      if (!bytes.length) throw new AppError('io_error', `${label} 生成结果为空`)
-      return bytes
+      const converted = await untilAborted(work(stop.signal), stop.signal)
+      if (!converted.bytes.length) throw new AppError('io_error', `${label} 生成结果为空`)
+      return converted
     } catch (error) {
       throw error instanceof AppError
         ? error
@@ -63,7 +63,10 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
   async function exportToPdf(page: string) {
     await printing.acquire(SEMAPHORE_OWNER)
     try {
-      return await convert('pdf', signal => printToPdf(page, signal))
+      return await convert('pdf', async signal => {
+        const { pdf, missingPictures } = await printToPdf(page, signal)
+        return { bytes: pdf, missingPictures }
+      })
     } finally {
       printing.release(SEMAPHORE_OWNER)
     }
@@ -82,7 +85,7 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
       const knowledgeDir = join(getBrandDir(userDataDir, brandId), 'knowledge')
       const script = join(programDir, 'print-page-thread.js')
       const page = await runJob<typeof buildPrintPage>(script, { markdown, title, knowledgeDir }, quit.signal)
-      const bytes = await (format === 'pdf' ? exportToPdf(page) : exportToDocx(page))
+      const { bytes, missingPictures } = await (format === 'pdf' ? exportToPdf(page) : exportToDocx(page))
 
       const target = await askWhereToSave({
         name: `${fileName.replace(/\.(md|markdown|txt)$/i, '')}.${format}`,
@@ -98,6 +101,7 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
         canceled: false,
         filePath: target.path,
         byteSize: bytes.length,
+        missingPictures,
         durationMs: Date.now() - startedAt,
       }
     },

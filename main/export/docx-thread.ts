@@ -8,6 +8,10 @@ const INNERMOST_CELL = /<(t[hd])\b([^>]*)>((?:(?!<t[hd]\b).)*?)<\/\1>/gs
 const BLOCK = /<(p|h\d|ul|ol|pre|blockquote|div)\b/
 /** The converter drops these elements together with their text. */
 const DROPPED_FORMATTING = /(?<=<\/?)(?:kbd|samp|tt|var|q|ruby|rt|rp)(?=>)/g
+const PICTURE = /<img\b[^>]*>/g
+const REMOTE_SOURCE = /\bsrc="(https?:[^"]*)"/
+/** All remote pictures together. Those that take longer are left out. */
+const PICTURES_TIMEOUT_MS = 10_000
 /** XML does not allow these characters, not even escaped. Text copied from a PDF or a slide often has some. */
 const INVALID_IN_XML = /[\0-\x08\v\f\x0e-\x1f\ufffe\uffff]/g
 /** Underlined spaces, because the converter can draw lines only around tables. */
@@ -77,7 +81,33 @@ function declarePictureTypes(docx: Buffer): Buffer {
   return CFB.write(archive, { type: 'buffer', fileType: 'zip' })
 }
 
-export async function convertToDocx(page: string): Promise<Uint8Array> {
+export interface Converted {
+  bytes: Uint8Array
+  missingPictures: number
+}
+
+/** The converter would load remote pictures one after the other, with several tries for each. */
+async function embedRemotePictures(page: string) {
+  const signal = AbortSignal.timeout(PICTURES_TIMEOUT_MS)
+  const sources = new Set(
+    [...page.matchAll(PICTURE)].flatMap(([picture]) => REMOTE_SOURCE.exec(picture)?.[1] ?? []),
+  )
+  const embedded = new Map<string, string>()
+  const embed = async (source: string) => {
+    const response = await fetch(source.replaceAll('&#x26;', '&'), { signal })
+    const type = response.headers.get('content-type')?.split(';')[0] ?? ''
+    const bytes = Buffer.from(await response.arrayBuffer())
+    if (response.ok && type.startsWith('image/'))
+      embedded.set(source, `data:${type};base64,${bytes.toString('base64')}`)
+  }
+  await Promise.allSettled([...sources].map(embed))
+  return page.replace(PICTURE, picture =>
+    picture.replace(REMOTE_SOURCE, (_, source) => `src="${embedded.get(source) ?? ''}"`),
+  )
+}
+
+export async function convertToDocx(printPage: string): Promise<Converted> {
+  const page = await embedRemotePictures(printPage)
   const document = await htmlToDocx(withInlineLayout(page), null, {
     // Without these, the converter advertises itself.
     creator: APP_NAME,
@@ -88,8 +118,12 @@ export async function convertToDocx(page: string): Promise<Uint8Array> {
     font: 'Times New Roman',
     fontSize: 22, // In half points.
     table: { row: { cantSplit: true } },
+    lang: 'zh-CN',
   })
-  return declarePictureTypes(document as Buffer)
+  const missingPictures = [...page.matchAll(PICTURE)].filter(
+    ([picture]) => !picture.includes('src="data:'),
+  ).length
+  return { bytes: declarePictureTypes(document as Buffer), missingPictures }
 }
 
 serveRequests(convertToDocx)

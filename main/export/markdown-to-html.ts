@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
-import type { Element, Root } from 'hast'
+import type { Element, Root, RootContent } from 'hast'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
+import { withoutFrontMatter } from '../../common/front-matter'
 import { markdownToSafeHtml } from '../../common/safe-html'
 import { assertWithinRoot } from '../../common/within-root'
 
@@ -17,25 +18,34 @@ const MIME_BY_EXT: Record<string, string> = {
   '.ico': 'image/x-icon',
 }
 
+/** A word that would make its table wider than the page. */
+const LONG_WORD = /[!-~]{30}/
+
 /** Returns sanitized HTML in which the pictures of the knowledge folder are embedded. */
 export function markdownToHtml(markdown: string, knowledgeDir: string): string {
   try {
-    return markdownToSafeHtml(markdown, tree => resolveImagePaths(tree, knowledgeDir))
+    return markdownToSafeHtml(withoutFrontMatter(markdown), tree => adjustElements(tree, knowledgeDir))
   } catch (error) {
     throw new AppError('parse_failed', 'Markdown 解析失败', { error: errorMessage(error) })
   }
 }
 
-function resolveImagePaths(parent: Root | Element, knowledgeDir: string) {
+function adjustElements(parent: Root | Element, knowledgeDir: string) {
   for (const node of parent.children) {
     if (node.type !== 'element') continue
+    // Only cells with such words may break them, so that the prices beside them stay whole.
+    if (/^t[dh]$/.test(node.tagName) && LONG_WORD.test(textOf(node)))
+      node.properties.style = 'overflow-wrap: anywhere'
     const { src } = node.properties
     // The sanitizer removes sources such as "file:", but the conversion to Word fails without the attribute.
     if (node.tagName === 'img')
       node.properties.src = typeof src === 'string' ? resolveSource(src, knowledgeDir) : ''
-    resolveImagePaths(node, knowledgeDir)
+    adjustElements(node, knowledgeDir)
   }
 }
+
+const textOf = (node: Root | RootContent): string =>
+  'value' in node ? node.value : 'children' in node ? node.children.map(textOf).join('') : ''
 
 /** A source outside the knowledge folder is emptied. One that cannot be read stays as it is. */
 function resolveSource(source: string, knowledgeDir: string): string {

@@ -16,8 +16,8 @@ const STYLE = `
   /* Half of a collapsed border lies outside the table and would be cut off at the margin. */
   table { border-collapse: collapse; width: calc(100% - 1px); margin: 1em 0; }
   tr { break-inside: avoid; }
-  th, td { border: 1px solid #ddd; padding: 6px 10px; overflow-wrap: anywhere; }
-  /* Beside a long text, prices would break into pieces. Seven such columns do not fit on the page. */
+  th, td { border: 1px solid #ddd; padding: 6px 10px; }
+  /* Beside a long text, short Chinese words would break into pieces. Seven such columns do not fit on the page. */
   table:not(:has(th:nth-child(7))) :is(th, td) { min-width: 5em; }
   th { background: #f6f8fa; }
   th:not([align]) { text-align: left; }
@@ -25,7 +25,8 @@ const STYLE = `
   pre { background: #f6f8fa; border-radius: 6px; padding: 12px; overflow: auto; white-space: pre-wrap; }
   code { font-family: "JetBrains Mono", "SFMono-Regular", monospace; }
   blockquote { border-left: 3px solid #ddd; margin: 0; padding-left: 12px; color: #666; }
-  img { max-width: 100%; }
+  /* A taller picture would be cut at the end of the page. */
+  img { max-width: 100%; max-height: 25cm; }
   a { color: #0969da; }
 `
 

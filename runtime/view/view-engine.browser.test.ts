@@ -351,12 +351,15 @@ test('cookie changes are reported, and cookies survive a restart', async () => {
   expect(await engine.partition.cookies('https://other.test/')).toEqual([])
 })
 
-test('HTML is printed on A4 with its pictures and without its scripts; an abort cancels the printing', async () => {
+test('HTML is printed on A4 without its scripts and without pictures that never arrive; an abort cancels the printing', async () => {
   await engine.close()
   engine = start({ 'host-resolver-rules': 'MAP pictures.test 127.0.0.1' })
   const html = `<style>@page { margin: 2cm } p { break-after: page }</style><p>第一页<p>第二页
-    <script>document.body.remove()</script><img src="http://pictures.test:${new URL(base).port}/picture">`
-  const pdf = Buffer.from(await engine.printToPdf(html)).toString('latin1')
+    <script>document.body.remove()</script><img src="http://pictures.test:${new URL(base).port}/picture">
+    <img src="data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs="><img src="${base}/silence">`
+  const printed = await engine.printToPdf(html)
+  const pdf = Buffer.from(printed.pdf).toString('latin1')
+  expect(printed.missingPictures).toBe(2)
   expect(pdf.match(/\/MediaBox \[0 0 59[45][.\d]* 84[12][.\d]*\]/g)).toHaveLength(2)
   expect(requested).toContain('/picture')
   const abort = new AbortController()

@@ -100,7 +100,11 @@ export async function exportDocument(item: DocumentItem, read: () => Promise<str
       file_size: data.byteSize,
       convert_duration: data.durationMs,
     })
-    toast.success(t('knowledge.editor.exportSuccess', { path: data.filePath }))
+    toast.success(t('knowledge.editor.exportSuccess', { path: data.filePath }), {
+      description: data.missingPictures
+        ? `有 ${data.missingPictures} 张图片未能载入，文件里没有它们`
+        : undefined,
+    })
   } catch (error) {
     console.error('Failed to export document:', error)
     track({ status: 'failure', error_message: errorMessage(error) })
