@@ -36,7 +36,7 @@ test('an exception in a timer is reported once, whatever was thrown, and the pro
     setTimeout(() => {
       throw thrown
     })
-  Promise.reject('reason')
+  void Promise.reject('reason')
   await later()
 
   expect(reported.map(([name]) => name).sort()).toEqual([

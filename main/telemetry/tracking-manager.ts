@@ -65,7 +65,7 @@ export class TrackingManager {
         this.#triggerSync()
       })
       this.#stops.push(() => clearInterval(timer), stopListening)
-      reportPreviousCrashes(this.application.crashDumpsPath, this.track)
+      void reportPreviousCrashes(this.application.crashDumpsPath, this.track)
       this.#triggerSync()
     } catch (error) {
       log.error('[TrackingManager] Failed to initialize TrackingManager:', error)

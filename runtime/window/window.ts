@@ -236,7 +236,7 @@ export class EngineWindow implements AppWindow {
         )
         break
       case 'dropped-file':
-        this.page
+        void this.page
           .call('takeFile', message.id)
           .then(file => this.page.pathOf(file))
           .catch(() => '')

@@ -45,7 +45,7 @@ function submit() {
   draft = ''
   document.querySelector('.welcome')?.remove()
   show(element('p', 'question', question))
-  ask(question)
+  void ask(question)
 }
 
 async function ask(question: string) {
@@ -70,7 +70,7 @@ async function ask(question: string) {
     failed.append(retry)
     retry.addEventListener('click', () => {
       failed.remove()
-      ask(question)
+      void ask(question)
     })
     show(failed)
   }
@@ -130,7 +130,7 @@ function showCaptcha(image: string, question: string) {
     const { value: again } = await post('/captcha', { answer: input.value }).next()
     form.remove()
     if (again?.type === 'captcha') showCaptcha(again.image, question)
-    else ask(question)
+    else void ask(question)
   })
   show(form)
   input.focus()

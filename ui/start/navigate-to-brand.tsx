@@ -37,7 +37,7 @@ export function NavigateToBrand() {
     let shown = true
     void decide(accountId).then(next => {
       if (!shown) return
-      if ('brandId' in next) navigate(`/brand/${next.brandId}`, { replace: true })
+      if ('brandId' in next) void navigate(`/brand/${next.brandId}`, { replace: true })
       else setOffer(next.offer)
     })
     return () => {
@@ -48,7 +48,7 @@ export function NavigateToBrand() {
   function openNewBrand({ id }: { id: string }) {
     if (accountId) clearBrandClaimDismissed(accountId)
     setOffer(undefined)
-    navigate(`/brand/${id}`)
+    void navigate(`/brand/${id}`)
   }
 
   return offer ? <NoBrandView offer={offer} onBrandCreated={openNewBrand} /> : <Waiting text={t('loading')} />

@@ -27,7 +27,7 @@ export function useRouteState(actions: WorkspaceActions, isDataLoaded: boolean) 
   useEffect(() => {
     const action = (state as RouteState)?.pendingWorkspaceAction
     if (!action || !isDataLoaded || startedActions.has(action)) return
-    navigate(pathname, { replace: true, state: {} })
+    void navigate(pathname, { replace: true, state: {} })
     startedActions.add(action)
     void run(action, actions)
   }, [actions, isDataLoaded, navigate, pathname, state])

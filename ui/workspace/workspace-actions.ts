@@ -122,7 +122,7 @@ export function createWorkspaceActions({
     },
 
     async switchBrand(id: string) {
-      if (await mayLeave('switchBrand')) navigate(`/brand/${id}`)
+      if (await mayLeave('switchBrand')) void navigate(`/brand/${id}`)
     },
 
     async createBrand() {
@@ -137,7 +137,7 @@ export function createWorkspaceActions({
         void client.invalidateQueries({ queryKey: ['brands'] })
         if (id !== brandId) return void toast.success('品牌已删除')
         const [next] = await brandsApi.list()
-        navigate(next ? `/brand/${next.id}` : '/', { replace: true })
+        void navigate(next ? `/brand/${next.id}` : '/', { replace: true })
       } catch (error) {
         console.error('Failed to delete the brand:', error)
         toast.error(t('workspaceToast.operationFailed'))
