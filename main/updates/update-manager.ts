@@ -130,9 +130,12 @@ export class UpdateManager {
     log.info(`[UpdateManager] Update check result: available=${available}, version=${feed?.version}`)
     if (available) {
       log.info(`[UpdateManager] Update available: version=${feed.version}`)
-      this.#setStatus({ status: 'available', ...describe(feed) })
-      this.track('sys_auto_update_flow', { step: 'downloading', target_version: feed.version })
-      if (this.#autoDownload) void this.#download(feed, `${server}${folder}/${feed.archive}`)
+      // A running download goes on reporting its progress.
+      if (!this.#downloading) {
+        this.#setStatus({ status: 'available', ...describe(feed) })
+        this.track('sys_auto_update_flow', { step: 'downloading', target_version: feed.version })
+        if (this.#autoDownload) this.#download(feed, `${server}${folder}/${feed.archive}`)
+      }
     } else {
       log.info('[UpdateManager] Update not available. Already up to date.')
       this.#setStatus({ status: 'up-to-date' })
@@ -143,10 +146,9 @@ export class UpdateManager {
   }
 
   #download(feed: UpdateFeed, url: string) {
-    this.#downloading ??= this.#fetchUpdate(feed, url).finally(() => {
+    this.#downloading = this.#fetchUpdate(feed, url).finally(() => {
       this.#downloading = undefined
     })
-    return this.#downloading
   }
 
   async #fetchUpdate(feed: UpdateFeed, url: string) {
