@@ -14,15 +14,13 @@ export default async function findAnswers() {
       repo.findMentionRecords({ brandId: BRAND_ID, mentionType, startIso, endIso, pageNo: 1, pageSize: 10 })
     const emotions = (emotionCategory: EmotionCategory) => (startIso: string, endIso: string) =>
       repo.findEmotionAnswers({
-        ...{
-          brandId: BRAND_ID,
-          platformCode: 'all',
-          emotionCategory,
-          startIso,
-          endIso,
-          pageNo: 1,
-          pageSize: 10,
-        },
+        brandId: BRAND_ID,
+        platformCode: 'all',
+        emotionCategory,
+        startIso,
+        endIso,
+        pageNo: 1,
+        pageSize: 10,
       })
 
     for (const [name, find] of [

@@ -21,7 +21,8 @@ export default async function queryIndices() {
     const emotions = new EmotionService(repositories)
     const sources = new PreferenceInsightService(repositories)
     const year = {
-      ...{ brandId: BRAND_ID, platformCode: 'all' },
+      brandId: BRAND_ID,
+      platformCode: 'all',
       startTime: (LAST_DAY - 364 * MS_PER_DAY) / 1000,
       endTime: LAST_DAY / 1000,
     }

@@ -15,7 +15,9 @@ export default async function storeResult() {
       indices.backfillIndices()
       const jobs = Array.from({ length: 10 }, () => {
         const { id } = repositories.searchResultRepo.create({
-          ...{ brand_id: BRAND_ID, platform_code: 'qwen', result_content: '净泉很好用。' },
+          brand_id: BRAND_ID,
+          platform_code: 'qwen',
+          result_content: '净泉很好用。',
           completed_at: new Date(LAST_DAY).toISOString(),
         })
         for (let r = 0; r < 20; r++)

@@ -23,7 +23,10 @@ async function storeAnswers() {
   const sites = Array.from({ length: 25 }, (_, index) => `site${index}.cn`)
   for (let index = 0; index < 40; index++)
     addAnswer(db, {
-      ...{ brand_id: brandId, question: `问题${index}`, question_type: 0, result_content: '回答' },
+      brand_id: brandId,
+      question: `问题${index}`,
+      question_type: 0,
+      result_content: '回答',
       platform_code: index % 2 ? 'qwen' : 'kimi',
       completed_at: new Date(Date.now() - (1 + (index % 3)) * MS_PER_DAY).toISOString(),
       ...(index < 10

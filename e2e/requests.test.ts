@@ -55,7 +55,10 @@ test("a brand's folders, tasks and copy on the service are created and deleted w
     brand!.id,
   )
   expect(renamed).toMatchObject({
-    ...{ name: '清泉', website_urls: websites, aliases: ['JQ'], workflow_status: 'analysis_completed' },
+    name: '清泉',
+    website_urls: websites,
+    aliases: ['JQ'],
+    workflow_status: 'analysis_completed',
   })
   await page.evaluate(id => electronAPI.brands.update(id, { status: 'archived' }), brand!.id)
   await expect.poll(listed).toEqual([['清泉', 'archived']])

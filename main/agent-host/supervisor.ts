@@ -110,7 +110,11 @@ export class AgentRuntimeSupervisor extends EventEmitter<{
     const replied = once(this, 'message', listening).then(() => true)
     this.sendCommand({
       type: 'CloseTransportStream',
-      ...{ requestId: 'ping', threadId: '', streamId: '', accountId, brandId },
+      requestId: 'ping',
+      threadId: '',
+      streamId: '',
+      accountId,
+      brandId,
     })
     try {
       return await within(this.#timing.replyLimitMs, replied, () => new Error('The worker does not reply'))

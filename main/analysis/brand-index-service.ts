@@ -71,7 +71,11 @@ export class BrandIndexService {
   ): MentionRecordPage {
     const { brandId, startTime, endTime, platformCode, questionType, mentionType, pageNo, pageSize } = query
     const { items, total } = this.repositories.searchResultRepo.findMentionRecords({
-      ...{ brandId, questionType, mentionType, pageNo, pageSize },
+      brandId,
+      questionType,
+      mentionType,
+      pageNo,
+      pageSize,
       platformCode: platformCode === 'all' ? undefined : platformCode,
       startIso: beijingDayStartIso(timestampToBeijingDate(startTime)),
       endIso: beijingDayStartIso(addBeijingDays(timestampToBeijingDate(endTime), 1)),

@@ -130,7 +130,11 @@ export class EmotionService {
     const [pageNo, pageSize] = pageOr(query.pageNo, query.pageSize)
     const [firstDay, dayAfter] = daysOf(query)
     const { items, total } = this.repositories.searchResultRepo.findEmotionAnswers({
-      ...{ brandId, platformCode, emotionCategory, pageNo, pageSize },
+      brandId,
+      platformCode,
+      emotionCategory,
+      pageNo,
+      pageSize,
       startIso: beijingDayStartIso(firstDay),
       endIso: beijingDayStartIso(dayAfter),
     })

@@ -50,7 +50,11 @@ test('the repair adds a ranking of the brand itself to old answers', () => {
     const id = addAnswer(repositories.db, { result_content, sentiment, keywords: [[product, 1, '好']] })
     for (const [product_id, product_name, rank, sentiment] of rankings)
       repositories.searchResultProdRepo.create({
-        ...{ search_result_id: id, product_id, product_name, rank, sentiment },
+        search_result_id: id,
+        product_id,
+        product_name,
+        rank,
+        sentiment,
         competitor_brand_id: product_id === 'rival' ? 'rival' : null,
       })
     return id
@@ -76,7 +80,10 @@ test('the repair adds a ranking of the brand itself to old answers', () => {
   expect(repositories.searchResultKeywordRepo.list()).toEqual([])
   expect(
     repositories.brandIndexRepo.findByUniqueKey({
-      ...{ brand_id: 'brand', product_id: 'brand', platform_code: 'all', question_type: 0 },
+      brand_id: 'brand',
+      product_id: 'brand',
+      platform_code: 'all',
+      question_type: 0,
       record_date: new IndexAggregationService(repositories).extractRecordDate(answerOf(silent).completed_at),
     }),
   ).toMatchObject({ conversation_total_count: 3, mention_total_count: 3 })

@@ -126,13 +126,11 @@ describe('emotions', () => {
     })
 
     addAnswer(db, {
-      ...{
-        completed_at: '2026-03-02T02:00:00.000Z',
-        rankings: [
-          ['brand', 1],
-          ['rival', 2],
-        ],
-      },
+      completed_at: '2026-03-02T02:00:00.000Z',
+      rankings: [
+        ['brand', 1],
+        ['rival', 2],
+      ],
       keywords: [
         ['brand', 1, '静音'],
         ['brand', 1, '好'],

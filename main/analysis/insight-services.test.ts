@@ -18,7 +18,8 @@ beforeEach(() => {
 
 /** Returns a range from the start of `startDay` to a time within `endDay`. */
 const range = (startDay: string, endDay: string) => ({
-  ...{ brandId: 'brand', platformCode: 'all' },
+  brandId: 'brand',
+  platformCode: 'all',
   startTime: beijingDateToTimestamp(startDay),
   endTime: beijingDateToTimestamp(endDay) + 3600,
 })
@@ -39,15 +40,23 @@ describe('mentions', () => {
     productId = 'brand',
   ) =>
     repositories.brandIndexRepo.create({
-      ...{ brand_id: productId, product_id: productId, record_date, conversation_total_count: conversations },
-      ...{ mention_total_count: mentions, top_mention_count: top, top_three_mention_count: top },
+      brand_id: productId,
+      product_id: productId,
+      record_date,
+      conversation_total_count: conversations,
+      mention_total_count: mentions,
+      top_mention_count: top,
+      top_three_mention_count: top,
     })
 
   test('nothing is counted in an empty window', () => {
     const nothing = { brand_mentions: [], brand_mention_rate: [], top_mind_rate: [], ai_recommend_rate: [] }
     expect(service.computeOverview(march)).toEqual({
-      ...{ ai_conversation_count: 0, brand_mentions: 0, brand_mention_rate: 0, top_mind_rate: 0 },
-      ...{ ai_recommend_rate: 0 },
+      ai_conversation_count: 0,
+      brand_mentions: 0,
+      brand_mention_rate: 0,
+      top_mind_rate: 0,
+      ai_recommend_rate: 0,
       items: [{ brand_or_product_name: '净泉', brand_or_product_id: 'brand', ...nothing }],
     })
   })
@@ -58,7 +67,10 @@ describe('mentions', () => {
     addDay('2026-03-20', 5, 0)
     const { items, ...totals } = service.computeOverview(march)
     expect(totals).toEqual({
-      ...{ ai_conversation_count: 88, brand_mentions: 24, brand_mention_rate: 27.3, top_mind_rate: 4.2 },
+      ai_conversation_count: 88,
+      brand_mentions: 24,
+      brand_mention_rate: 27.3,
+      top_mind_rate: 4.2,
       ai_recommend_rate: 4.2,
     })
     expect(items[0]!.brand_mention_rate).toEqual([
@@ -166,7 +178,11 @@ describe('emotions', () => {
     add('2026-03-04', 'kimi', [1, 0])
     count()
     expect(service.getOverview(march)).toEqual({
-      ...{ positive: 60, neutral: 20, negative: 20, emotional_score: 7, conversation_total_count: 2 },
+      positive: 60,
+      neutral: 20,
+      negative: 20,
+      emotional_score: 7,
+      conversation_total_count: 2,
     })
   })
 
@@ -186,7 +202,9 @@ describe('emotions', () => {
       ['qwen', 7],
     ])
     expect(platform_trends![0]!.items.at(-1)).toEqual({
-      ...{ date_time: beijingDateToTimestamp('2026-03-05'), positive_rate: 25, negative_rate: 50 },
+      date_time: beijingDateToTimestamp('2026-03-05'),
+      positive_rate: 25,
+      negative_rate: 50,
       emotional_score: 3.8,
     })
     expect(service.getExponentialTrend({ ...march, platformCode: 'qwen' })).not.toHaveProperty(
@@ -249,7 +267,10 @@ describe('emotions', () => {
     repositories.questionRepo.syncQuestions('brand', [{ question_content: '改过的问' }])
     const [{ id: question_id }] = repositories.questionRepo.list()
     const id = addAnswer(db, {
-      ...{ result_content: content, question: '问', question_id, rankings: [['brand', 1, 2]] },
+      result_content: content,
+      question: '问',
+      question_id,
+      rankings: [['brand', 1, 2]],
       ...noon('2026-03-05'),
       channels: ['a.com', 'a.com', 'b.com'],
       keywords: [
@@ -298,18 +319,26 @@ describe('sources', () => {
 
   test('are counted by references, articles and answers', () => {
     expect(service.getOverview(march)).toEqual({
-      ...{ ref_website_count: 0, ref_article_count: 0, max_ref_article_count: 0 },
-      ...{ conversation_total_count: 0, content_channel_id_count: 0 },
+      ref_website_count: 0,
+      ref_article_count: 0,
+      max_ref_article_count: 0,
+      conversation_total_count: 0,
+      content_channel_id_count: 0,
     })
     cite(0, ['a.com', '1'], ['a.com', '2'], ['b.com', '1'])
     cite(1, ['a.com', '1'])
     count()
     expect(service.getOverview(march)).toEqual({
-      ...{ ref_website_count: 4, ref_article_count: 3, max_ref_article_count: 2 },
-      ...{ conversation_total_count: 2, content_channel_id_count: 2 },
+      ref_website_count: 4,
+      ref_article_count: 3,
+      max_ref_article_count: 2,
+      conversation_total_count: 2,
+      content_channel_id_count: 2,
     })
     expect(service.getOverview({ ...march, questionType: 0 })).toMatchObject({
-      ...{ ref_website_count: 3, max_ref_article_count: 1, conversation_total_count: 1 },
+      ref_website_count: 3,
+      max_ref_article_count: 1,
+      conversation_total_count: 1,
     })
     expect(service.getWebsiteRank({ ...march, pageNo: 1, pageSize: 1 })).toMatchObject({
       items: [{ channel_name: 'a.com', reference_count: 3, citation_count: 2 }],
@@ -361,7 +390,9 @@ describe('sources', () => {
       ['https://a.com/1?x', 1, 1, false],
     ])
     expect(service.getWebsiteDetail({ ...march, channelId: 'gone', pageNo: 1, pageSize: 10 })).toEqual({
-      ...{ website_name: 'gone', items: [], page_info: { total: 0, pageNo: 1, pageSize: 10 } },
+      website_name: 'gone',
+      items: [],
+      page_info: { total: 0, pageNo: 1, pageSize: 10 },
     })
   })
 })

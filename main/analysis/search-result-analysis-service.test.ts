@@ -124,14 +124,12 @@ test('ten answers are analysed in sequence, and the indices match a full rebuild
   }
   expect(
     dependencies.searchResultRepo.findMentionRecords({
-      ...{
-        brandId: 'brand',
-        startIso: '2000',
-        endIso: '2100',
-        mentionType: 'mentioned',
-        pageNo: 1,
-        pageSize: 1,
-      },
+      brandId: 'brand',
+      startIso: '2000',
+      endIso: '2100',
+      mentionType: 'mentioned',
+      pageNo: 1,
+      pageSize: 1,
     }).total,
   ).toBe(6)
   const counted = allRows()

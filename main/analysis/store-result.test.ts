@@ -64,7 +64,10 @@ test('a result replaces the earlier one', () => {
     ['brand', 2, '贵'],
   ])
   expect(repositories.searchResultRepo.get(id)).toMatchObject({
-    ...{ result_summary: '摘要', sentiment: 2, hit_keywords: ['净水器'], hit_alias: ['JQ'] },
+    result_summary: '摘要',
+    sentiment: 2,
+    hit_keywords: ['净水器'],
+    hit_alias: ['JQ'],
   })
   const day = repositories.brandIndexRepo.list().filter(row => row.platform_code === 'all')
   expect(day.map(row => [row.product_id, row.mention_total_count]).sort()).toEqual([

@@ -72,7 +72,10 @@ export function persistAnalysisResult(
       if (!known.has(owner)) continue
       for (const { sentiment, keyword } of sentiment_kws)
         searchResultKeywordRepo.create({
-          ...{ search_result_id: searchResultId, product_id: owner, sentiment_type: sentiment, keyword },
+          search_result_id: searchResultId,
+          product_id: owner,
+          sentiment_type: sentiment,
+          keyword,
         })
     }
 

@@ -44,18 +44,26 @@ describe('pushing the brand list', () => {
   test('sends the whole list, once for all concurrent callers', async () => {
     const old = brands.create({ name: '旧', status: 'archived' })
     const recent = brands.create({
-      ...{ name: '新', website_urls: ['https://a.cn', 'https://b.cn'], workflow_status: 'analyzing' },
+      name: '新',
+      website_urls: ['https://a.cn', 'https://b.cn'],
+      workflow_status: 'analyzing',
     })
     expect(await Promise.all([sync.syncAll(), sync.syncAll(), sync.syncAll()])).toEqual([true, true, true])
     expect(pushes).toBe(1)
     expect(await listed()).toEqual([
       {
-        ...{ brand_id: recent.id, brand_name: '新', status: 'active' },
-        ...{ website_url: 'https://a.cn', analysis_status: 'analyzing' },
+        brand_id: recent.id,
+        brand_name: '新',
+        status: 'active',
+        website_url: 'https://a.cn',
+        analysis_status: 'analyzing',
       },
       {
-        ...{ brand_id: old.id, brand_name: '旧', status: 'archived' },
-        ...{ website_url: null, analysis_status: 'init' },
+        brand_id: old.id,
+        brand_name: '旧',
+        status: 'archived',
+        website_url: null,
+        analysis_status: 'init',
       },
     ])
 

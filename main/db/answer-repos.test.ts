@@ -40,8 +40,15 @@ describe('answers', () => {
   test('are stored with their defaults and changed field by field', () => {
     const stored = answers.create({ brand_id: 'brand', question: 'q' })
     expect(stored).toMatchObject({
-      ...{ question: 'q', platform_code: '', sentiment: 1, status: 'completed', question_type: 0 },
-      ...{ hit_keywords: [], hit_alias: [], product_id: null, completed_at: stored.created_at },
+      question: 'q',
+      platform_code: '',
+      sentiment: 1,
+      status: 'completed',
+      question_type: 0,
+      hit_keywords: [],
+      hit_alias: [],
+      product_id: null,
+      completed_at: stored.created_at,
     })
 
     const changed = answers.update(stored.id, { hit_alias: ['别名'], sentiment: 2, id: 'other' })
@@ -177,7 +184,10 @@ describe('references', () => {
       content_id: 'given',
     })
     expect(add({ ref_title: '！', created_at: '2024' })).toMatchObject({
-      ...{ canonical_url_hash: null, root_domain: null, normalized_title: null, created_at: '2024' },
+      canonical_url_hash: null,
+      root_domain: null,
+      normalized_title: null,
+      created_at: '2024',
     })
   })
 

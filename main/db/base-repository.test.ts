@@ -30,10 +30,15 @@ test('rejects an invalid table name and an unknown id', () => {
 test('converts between rows and records', () => {
   const any = new Anything('anything')
   expect(any.deserializeRow({ is_default: 2, enabled: null, is_favorite: 1, rank: 1 })).toEqual({
-    ...{ is_default: false, enabled: null, is_favorite: true, rank: 1 },
+    is_default: false,
+    enabled: null,
+    is_favorite: true,
+    rank: 1,
   })
   expect(any.serializeRow({ enabled: true, active: true, title: undefined })).toEqual({
-    ...{ enabled: 1, active: true, title: null },
+    enabled: 1,
+    active: true,
+    title: null,
   })
   const parsed = ['[1,2]', 'no json', 5, '5', null, [3]].map(value => any.parseJsonField({ value }, 'value'))
   expect(parsed).toEqual([[1, 2], null, null, 5, null, [3]])

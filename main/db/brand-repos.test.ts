@@ -28,9 +28,16 @@ describe('brands', () => {
     const brands = new BrandRepo(db)
     const brand = brands.create({ name: '新品牌', aliases: ['别名'], country: undefined }, { id: 'claimed' })
     expect(brand).toMatchObject({
-      ...{ id: 'claimed', status: 'active', workflow_status: 'init', country: null, aliases: ['别名'] },
-      ...{ is_favorite: false, platforms_initialized: false },
-      ...{ website_urls: [], keywords: [], enabled_platforms: [] },
+      id: 'claimed',
+      status: 'active',
+      workflow_status: 'init',
+      country: null,
+      aliases: ['别名'],
+      is_favorite: false,
+      platforms_initialized: false,
+      website_urls: [],
+      keywords: [],
+      enabled_platforms: [],
     })
     backdate('brands')
     const archived = brands.update('claimed', { status: 'archived', name: undefined })
@@ -106,7 +113,10 @@ describe('products', () => {
     const kept = products.update(first.id, { brand_id: 'other' } as object)
     expect(kept).toEqual({ ...first, updated_at: '2001-01-01T00:00:00.000Z' })
     expect(products.update(first.id, { description: null, features: ['轻'] })).toMatchObject({
-      ...{ description: null, features: ['轻'], name: '1', updated_at: expect.stringMatching(/^(?!2001)/) },
+      description: null,
+      features: ['轻'],
+      name: '1',
+      updated_at: expect.stringMatching(/^(?!2001)/),
     })
   })
 
@@ -206,7 +216,11 @@ test('opportunities keep their metadata and are dismissed by id alone', () => {
   expect(() => opportunities.create({ brand_id: '' })).toThrow('brand_id is required')
   const made = opportunities.create({ brand_id: 'b', title: 't', metadata: { priority: 'P1', chat_id: 'c' } })
   expect(made).toMatchObject({
-    ...{ type: 'opportunity', severity: 'medium', status: 'new', priority: 'P1', scene: null },
+    type: 'opportunity',
+    severity: 'medium',
+    status: 'new',
+    priority: 'P1',
+    scene: null,
     metadata: { priority: 'P1', chat_id: 'c' },
   })
   backdate('geo_opportunities')
@@ -274,11 +288,9 @@ test('known platforms take only their mode and active flag from the manifest', (
   ])
   expect(platforms.findByCode('kimi')).toEqual({
     ...kimi,
-    ...{
-      execution_mode: 'server_api',
-      is_active: 0,
-      updated_at: expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/),
-    },
+    execution_mode: 'server_api',
+    is_active: 0,
+    updated_at: expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/),
   })
   expect(platforms.findByCode('new')).toMatchObject({ name: 'new', site_url: null, is_active: 1 })
   expect(platforms.listTrackable().map(({ code, isAvailable }) => `${code} ${isAvailable}`)).toEqual([

@@ -101,7 +101,12 @@ export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
       content_channel_id: rank.content_channel_id,
       ref_website_count: rank.ref_website_count ?? 0,
       citation_count: countArticles.get({
-        ...{ channelId: rank.content_channel_id, brandId, platformCode, questionType, startIso, endIso },
+        channelId: rank.content_channel_id,
+        brandId,
+        platformCode,
+        questionType,
+        startIso,
+        endIso,
       }) as unknown as number,
     }))
     return { items, total }

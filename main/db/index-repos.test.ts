@@ -54,8 +54,11 @@ test('a counter never falls below 0', () => {
     record_date: '2026-03-01',
   }
   const delta = (count: number) => ({
-    ...{ mention_total_count: count, top_mention_count: count, top_three_mention_count: 0 },
-    ...{ conversation_total_count: 1, related_dialogues: 0 },
+    mention_total_count: count,
+    top_mention_count: count,
+    top_three_mention_count: 0,
+    conversation_total_count: 1,
+    related_dialogues: 0,
   })
   mentions.upsertWithDelta(key, delta(-1))
   expect(mentions.findByUniqueKey(key)).toMatchObject({ mention_total_count: 0, conversation_total_count: 1 })
@@ -103,7 +106,9 @@ test('rows are found by day, platform and question type', () => {
 test('channels are ranked by their references, with the articles that are cited', () => {
   const channels = new GeoContentChannelsRepo(db)
   const answer = new SearchResultRepo(db).create({
-    ...{ brand_id: 'brand', platform_code: 'qwen', completed_at: '2026-03-02T15:59:59.999Z' },
+    brand_id: 'brand',
+    platform_code: 'qwen',
+    completed_at: '2026-03-02T15:59:59.999Z',
   })
   const ids = Array.from({ length: 15 }, (_, i) => channels.resolveByDomain(`site${i}.com`, `${i}`).id)
   const key = { brand_id: 'brand', platform_code: 'all', question_type: 0 }

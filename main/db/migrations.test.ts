@@ -57,7 +57,9 @@ describe('a database of an earlier version', () => {
   /** Inserts two rows into every table, with a value in every column. */
   function fill() {
     const checked: Record<string, string> = {
-      ...{ item_type: 'text', parse_status: 'pending', index_status: 'pending' },
+      item_type: 'text',
+      parse_status: 'pending',
+      index_status: 'pending',
     }
     db.pragma('foreign_keys = OFF')
     for (const table of [

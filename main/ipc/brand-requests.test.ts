@@ -65,7 +65,11 @@ test('a brand whose folders cannot be created leaves nothing behind, and its nam
 test('a new brand tracks no platforms, and its active tasks are scheduled immediately', async () => {
   const id = NOBODY
   expect(await create({ id, name: 'Water', source: 'server_claim' })).toMatchObject({
-    ...{ id, name: 'Water', enabled_platforms: [], website_urls: [], workflow_status: 'init' },
+    id,
+    name: 'Water',
+    enabled_platforms: [],
+    website_urls: [],
+    workflow_status: 'init',
   })
   expect(started).toEqual(['30 10 * * 1,3,5', '0 14 * * 1'])
   expect((await ask('cron:seedDefaults', { brandId: id })).data).toEqual([])

@@ -58,11 +58,16 @@ test('files are written whole, read back, and opened only when they are document
   expect(await ask('localfiles:readText', { path: 'new/a.md' })).toEqual({ data: '一' })
   expect(readdirSync(join(materials, 'new'))).toEqual(['a.md'])
   expect((await ask('localfiles:readInfo', { path: 'new/a.md' })).data).toMatchObject({
-    ...{ exists: true, name: 'a.md', size: 3, isFile: true, fullPath: join(materials, 'new/a.md') },
+    exists: true,
+    name: 'a.md',
+    size: 3,
+    isFile: true,
+    fullPath: join(materials, 'new/a.md'),
   })
   await ask('localfiles:writeBinary', { path: 'a.svg', dataUrl: image('image/png', 'x') })
   expect((await ask('localfiles:readBinary', { path: 'a.svg' })).data).toEqual({
-    ...{ dataUrl: image('image/svg+xml', 'x'), mime: 'image/svg+xml' },
+    dataUrl: image('image/svg+xml', 'x'),
+    mime: 'image/svg+xml',
   })
 
   for (const name of ['run.sh', 'report.PDF', 'broken.md', 'plain']) writeFileSync(join(materials, name), '')
@@ -121,6 +126,7 @@ test('job tools are the scripts, listed by name', async () => {
   )
   await ask('tools:deleteJob', { name: 'a' })
   expect((await ask('tools:deleteJob', { name: 'a' })).error).toMatchObject({
-    ...{ code: 'not_found', message: "Tool 'a' not found" },
+    code: 'not_found',
+    message: "Tool 'a' not found",
   })
 })

@@ -71,7 +71,12 @@ async function setUp(appPath = builtApp, onRequest?: ServiceOptions['onRequest']
   }
   const { service, client } = start()
   return {
-    ...{ site, clock, service, client, jar, start },
+    site,
+    clock,
+    service,
+    client,
+    jar,
+    start,
     checkRecords: () => records.checker.checkAll(),
     storedRecords: () => db.prepare('SELECT * FROM geo_article_publishes ORDER BY publisher').all(),
     publish: (platforms: string[], coverImageNames?: string[], publisher = service) =>

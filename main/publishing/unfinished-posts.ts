@@ -33,7 +33,9 @@ export class UnfinishedPosts {
   ) {
     const posts = platforms.map(
       ({ code, name, loginUrl }): StoredPost => ({
-        ...{ brandId, docId, title },
+        brandId,
+        docId,
+        title,
         id: `${brandId}_${docId}_${code}`,
         platformCode: code,
         platformName: name,

@@ -102,7 +102,10 @@ async function openApplication(folder: string, { state, browser, settings }: Pla
   const analysis = createAnalysis({ db, userDataDir: folder })
   const stopAnalysis = analysis.start(() => {})
   return {
-    ...{ service, db, analysis, workflowSync },
+    service,
+    db,
+    analysis,
+    workflowSync,
     search(failedTasks: { questionId: string; platformCode: string }[] = []) {
       state.run++
       const questionPlatformPairs = failedTasks.map(({ questionId, platformCode }) => ({
@@ -177,7 +180,10 @@ function expectFiguresOfEveryAnswer({ db, analysis }: Application, days: string[
         praise: answersOf(2),
         blame: answersOf(0),
       }).toEqual({
-        ...{ day, platformCode, praise, blame },
+        day,
+        platformCode,
+        praise,
+        blame,
         ai_conversation_count: answers.length,
         brand_mentions: mentions,
         brand_mention_rate: percent(mentions, answers.length),
@@ -279,8 +285,12 @@ test('after a week of searches the dashboards equal a count by hand, and no ques
     expect(db.prepare('SELECT count(*) FROM search_results').pluck().get()).toBeGreaterThan(60)
     const week = { startTime: beijingDateToTimestamp(days[0]), endTime: beijingDateToTimestamp('2026-03-10') }
     const unmentioned = analysis.brandInsights.getMentionRecords({
-      ...{ ...week, brandId: BRAND_ID, platformCode: 'all', mentionType: 'unmentioned' },
-      ...{ pageNo: 1, pageSize: 100 },
+      ...week,
+      brandId: BRAND_ID,
+      platformCode: 'all',
+      mentionType: 'unmentioned',
+      pageNo: 1,
+      pageSize: 100,
     })
     expect(unmentioned.items.filter(({ analysis_status: status }) => status)).toEqual([])
   })

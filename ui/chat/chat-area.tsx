@@ -130,7 +130,14 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
       return (
         <>
           {props.isUnreadable && !isSending && <UnreadableNotice onReload={props.onReload} />}
-          <MessageList key={activeChatId} {...{ scroller, messages, toolCalls, subagents, isSending }} />
+          <MessageList
+            key={activeChatId}
+            scroller={scroller}
+            messages={messages}
+            toolCalls={toolCalls}
+            subagents={subagents}
+            isSending={isSending}
+          />
         </>
       )
     if (props.isUnreadable) return <UnreadableNotice onReload={props.onReload} />

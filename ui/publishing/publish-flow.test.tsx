@@ -212,7 +212,10 @@ describe('the own-account dialog', () => {
     const post = { brandId, docId, title: '台灯', loginUrl: 'https://a.example' }
     const [running, lost] = ['a', 'b'].map(code => ({
       ...post,
-      ...{ id: code, platformCode: code, platformName: `平台${code}`, isRunning: code === 'a' },
+      id: code,
+      platformCode: code,
+      platformName: `平台${code}`,
+      isRunning: code === 'a',
     }))
     unfinishedPosts = [running, { ...lost, docId: 'another document' }]
     await openDialog({ a: '甲', b: '乙' })

@@ -45,7 +45,9 @@ export function UnifiedFileEditor({
   const fileType = props.fileType.toLowerCase()
   const readOnly = props.readOnly || !isEditableType(fileType)
   const key = JSON.stringify([props.fileKey, props.scene, props.brandId, props.maxLength, fileType, readOnly])
-  return <OpenFile key={key} {...props} {...{ fileType, readOnly, autoSaveDelay }} />
+  return (
+    <OpenFile key={key} {...props} fileType={fileType} readOnly={readOnly} autoSaveDelay={autoSaveDelay} />
+  )
 }
 
 function OpenFile({
@@ -111,7 +113,12 @@ function OpenFile({
       <div ref={area} className="relative isolate min-h-0 flex-1" onKeyDownCapture={saveOnShortcut}>
         {shown ? (
           <FileView
-            {...{ revision, fileType, readOnly, brandId, filePath, onHeadingsChange }}
+            revision={revision}
+            fileType={fileType}
+            readOnly={readOnly}
+            brandId={brandId}
+            filePath={filePath}
+            onHeadingsChange={onHeadingsChange}
             file={shown}
             fileName={fileNameOf(filePath ?? '')}
             editorRef={markdown}
@@ -131,7 +138,9 @@ function OpenFile({
         )}
         {passage && filePath && (
           <AddToConversation
-            {...{ passage, filePath, findLines }}
+            passage={passage}
+            filePath={filePath}
+            findLines={findLines}
             track={session.track}
             onAdded={() => setPassage(undefined)}
           />

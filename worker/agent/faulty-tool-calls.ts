@@ -14,7 +14,13 @@ function withUnparsedCalls(answer: AIMessage): AIMessage {
   if (!unparsed.length) return answer
   // A streamed message would derive its calls from the raw pieces again, so a plain one takes its place.
   return new AIMessage({
-    ...{ id, name, content, additional_kwargs, response_metadata, usage_metadata, invalid_tool_calls },
+    id,
+    name,
+    content,
+    additional_kwargs,
+    response_metadata,
+    usage_metadata,
+    invalid_tool_calls,
     tool_calls: [...tool_calls, ...unparsed],
   })
 }

@@ -128,8 +128,11 @@ test("stopping or deleting a run, or its worker's death, passes the browser on",
   expect(await killed.outcome).toEqual({ status: 'failed', error: 'Worker 进程崩溃' })
   const codes = new Map(chats().map(({ title, runError }) => [title, runError?.split('::')[2]]))
   expect(Object.fromEntries(codes)).toEqual({
-    ...{ running: 'aborted', waiting: 'aborted', deleted: 'aborted' },
-    ...{ killed: 'worker_crashed', last: undefined },
+    running: 'aborted',
+    waiting: 'aborted',
+    deleted: 'aborted',
+    killed: 'worker_crashed',
+    last: undefined,
   })
   expect(phases().slice(6).join()).toBe(
     'waiting aborted,deleted aborted,running aborted,killed running,killed aborted,last running,last finished',

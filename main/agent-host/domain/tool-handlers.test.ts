@@ -30,7 +30,10 @@ async function start(settings = {}) {
     pageGate: searches.pageGate,
     pushBrands() {},
     handlers: createToolHandlers({
-      ...{ db, userDataDir, searches, track },
+      db,
+      userDataDir,
+      searches,
+      track,
       auditLogger: { log: (type, details) => audited.push({ type, ...details }) },
       insightReader: { read: async (name, query) => queries[name](query as never) as never },
       publishing: { listPlatforms: async () => [], publishFromKnowledge: async () => [] },
@@ -46,7 +49,15 @@ async function start(settings = {}) {
       signal,
     )
   return {
-    ...{ db, browser, searches, analysis, records, audited, track, services, call },
+    db,
+    browser,
+    searches,
+    analysis,
+    records,
+    audited,
+    track,
+    services,
+    call,
     read: async (domain: string, filter?: object) => (await call('queryDbData', { domain, filter })).data,
     sync: (domain: string, data: object) => call('syncDomainData', { domain, data }),
   }

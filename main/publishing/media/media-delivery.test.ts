@@ -76,13 +76,13 @@ async function setUp() {
     const platform_codes = ['news-1', 'news-6']
     const transaction = await payments.createPaymentTransaction({
       ...options,
-      ...{
-        brand_id: brandId,
-        app_article_id: 'doc',
-        article_title: '台灯',
-        article_content: preview.preview_url,
-      },
-      ...{ platform_codes, expected_total_amount, agreement_accepted: true },
+      brand_id: brandId,
+      app_article_id: 'doc',
+      article_title: '台灯',
+      article_content: preview.preview_url,
+      platform_codes,
+      expected_total_amount,
+      agreement_accepted: true,
       fulfillment: {
         article: { brand_id: brandId, app_article_id: 'doc', title: '台灯' },
         platforms: platform_codes.map(code => ({ code, name: code, resource_kind: 'news' })),
@@ -100,7 +100,16 @@ async function setUp() {
 
   const settings = new AppSettingsRepo(() => db)
   return {
-    ...{ service, clock, db, settings, brandId, userDataDir, owner, media, start, order },
+    service,
+    clock,
+    db,
+    settings,
+    brandId,
+    userDataDir,
+    owner,
+    media,
+    start,
+    order,
     requestsTo: (path: string) => paths.filter(line => line.includes(path)),
     openPayments: () => settings.keysStartingWith('media_delivery_payment_').length,
     statuses: () => db.prepare('SELECT status FROM geo_article_publishes ORDER BY publisher').pluck().all(),

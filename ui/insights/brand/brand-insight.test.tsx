@@ -25,17 +25,19 @@ const { BrandInsight } = await import('./brand-insight')
 
 const day = (rate: number) => [{ date_time: '2025/01/02', rate }]
 const overviewOf = (count: number): BrandOverview => ({
-  ...{
-    ai_conversation_count: count,
-    brand_mentions: 1200,
-    brand_mention_rate: 25,
-    top_mind_rate: 12.5,
-    ai_recommend_rate: 50,
-  },
+  ai_conversation_count: count,
+  brand_mentions: 1200,
+  brand_mention_rate: 25,
+  top_mind_rate: 12.5,
+  ai_recommend_rate: 50,
   items: [
     {
-      ...{ brand_or_product_name: '禾烛', brand_or_product_id: brandId },
-      ...{ brand_mentions: day(1200), brand_mention_rate: day(25), top_mind_rate: [], ai_recommend_rate: [] },
+      brand_or_product_name: '禾烛',
+      brand_or_product_id: brandId,
+      brand_mentions: day(1200),
+      brand_mention_rate: day(25),
+      top_mind_rate: [],
+      ai_recommend_rate: [],
     },
   ],
 })
@@ -56,25 +58,37 @@ beforeEach(() => {
     'brand-indices:overview': () => overviewOf(4800),
     'brand-indices:competitorCompar': () => ({
       competitors: {
-        ...{ competitor_mentions: ranked(1200, 1200), competitor_mention_rate: ranked(25, 40) },
-        ...{ competitor_top_mind_rate: [], competitor_ai_recommend_rate: [] },
+        competitor_mentions: ranked(1200, 1200),
+        competitor_mention_rate: ranked(25, 40),
+        competitor_top_mind_rate: [],
+        competitor_ai_recommend_rate: [],
       },
     }),
     'brand-indices:mentionRecords': ({ pageNo, pageSize }) => ({
       items: ['甲', '乙'].map(id => ({
-        ...{ result_id: id, question: `问题${id}`, question_type: null, model: 'Kimi', date_time: 0 },
-        ...{ brand: '禾烛', keyword: '', alias: '', analysis_status: id === '甲' ? status : null },
+        result_id: id,
+        question: `问题${id}`,
+        question_type: null,
+        model: 'Kimi',
+        date_time: 0,
+        brand: '禾烛',
+        keyword: '',
+        alias: '',
+        analysis_status: id === '甲' ? status : null,
       })),
       page_info: { total: 22, pageNo, pageSize },
     }),
     'brand-indices:answerDetail': ({ resultId }) => ({
-      ...{
-        question: `问题${resultId}`,
-        ai_answer: answerText,
-        platform: 'Kimi',
-        date_time: '2025-01-01T16:00:05Z',
-      },
-      ...{ product_name: '', keywords: '', alias: '', rank: 1, ref_count: 25, question_type: 0 },
+      question: `问题${resultId}`,
+      ai_answer: answerText,
+      platform: 'Kimi',
+      date_time: '2025-01-01T16:00:05Z',
+      product_name: '',
+      keywords: '',
+      alias: '',
+      rank: 1,
+      ref_count: 25,
+      question_type: 0,
     }),
     'brand-indices:relatedArticles': page => sourcePage(25, page),
   })

@@ -47,7 +47,10 @@ export const BrandTrendChart = memo(function BrandTrendChart({
     >
       {size => (
         <TrendPlot
-          {...{ size, series, rows, formatValue }}
+          size={size}
+          series={series}
+          rows={rows}
+          formatValue={formatValue}
           ticks={ticks ?? roundTicks(rates, allowDecimals)}
         />
       )}
@@ -98,10 +101,13 @@ function TrendPlot({
 
   return (
     <Plot
-      {...{ size, area, rowAt, markerOf }}
+      size={size}
+      area={area}
+      rowAt={rowAt}
+      markerOf={markerOf}
       tooltipOf={row => <ChartTooltip title={rows[row].date} entries={entriesOf(row)} />}
     >
-      <ValueAxis {...{ area, ticks, yOf }} format={formatValue} />
+      <ValueAxis area={area} ticks={ticks} yOf={yOf} format={formatValue} />
       {rows.map(
         ({ date }, row) =>
           // Counted back from the last day, so that it always has its label.

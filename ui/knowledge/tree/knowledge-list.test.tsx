@@ -243,7 +243,14 @@ test('selected nodes become chips: a document through its companion, and not at 
 
 test('the Delete key asks about one entry, and never about the last of several', async () => {
   const onRequestDelete = vi.fn()
-  renderScreen(<KnowledgeList {...{ brandId, onImport, onRequestDelete }} refreshTrigger={0} />)
+  renderScreen(
+    <KnowledgeList
+      brandId={brandId}
+      onImport={onImport}
+      onRequestDelete={onRequestDelete}
+      refreshTrigger={0}
+    />,
+  )
   fireEvent.click(await screen.findByText('top.md'))
   screen.getByRole('tree').focus()
   key('Delete')

@@ -34,7 +34,12 @@ export const buildPaymentSuccessContext = (
   paid_at: string,
 ) => ({
   ...(earlier_order ?? fulfillmentOf(payload)),
-  ...{ order_id, order_no, payment_id, payment_no, paid_amount: amount, paid_at },
+  order_id,
+  order_no,
+  payment_id,
+  payment_no,
+  paid_amount: amount,
+  paid_at,
   isEarlierOrder: !!earlier_order,
 })
 

@@ -61,14 +61,12 @@ function Flow({ newPrices }: { newPrices?: Record<string, string> }) {
   const [priceUpdates, setPriceUpdates] = useState<Record<string, string>>()
   return (
     <MediaSelectionWorkbenchModal
-      {...{
-        open: true,
-        brandId,
-        docId: 'doc',
-        filePath: 'a.md',
-        articleTitle: '台灯',
-        articleContent: '正文',
-      }}
+      open
+      brandId={brandId}
+      docId="doc"
+      filePath="a.md"
+      articleTitle="台灯"
+      articleContent="正文"
       priceUpdates={priceUpdates}
       onClose={() => {}}
       onProceedToCheckout={payload => {
