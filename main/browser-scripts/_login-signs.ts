@@ -1,3 +1,4 @@
+import { findElement } from './_components'
 import { hasAnyOf } from './_page-text'
 
 export const loginLabels = ['登录', '登陆', '立即登录', '手机号登录', '扫码登录', '登录/注册']
@@ -22,7 +23,7 @@ const hasBox = ({ width, height }: DOMRect) => width > 0 && height > 0
 export const isLoginPage = () =>
   [location.href, document.title].some(text => hasAnyOf(text.toLowerCase(), loginPageWords))
 
-export const hasPasswordField = () => document.querySelector('input[type="password" i]') !== null
+export const hasPasswordField = () => findElement('input[type="password" i]') !== null
 
 /** Returns all button-like elements with their texts. */
 export const readButtons = () =>

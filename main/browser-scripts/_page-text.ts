@@ -1,5 +1,13 @@
-/** Returns the page's visible text, which is empty until the page has a body. */
-// biome-ignore lint/performance/useDomNodeTextContent: the text of hidden parts doesn't count
-export const readPageText = () => (document.body ? document.body.innerText : '')
+import { allElements } from './_components'
+
+/** Returns the page's visible text, which is empty until the page has a body. The text inside components follows. */
+export function readPageText(): string {
+  const parts = document.body ? [document.body] : []
+  for (const { shadowRoot } of allElements())
+    for (const part of shadowRoot?.children ?? [])
+      if (part instanceof HTMLElement && part.checkVisibility({ visibilityProperty: true })) parts.push(part)
+  // biome-ignore lint/performance/useDomNodeTextContent: the text of hidden parts doesn't count
+  return parts.map(part => part.innerText).join('\n')
+}
 
 export const hasAnyOf = (text: string, words: string[]) => words.some(word => text.includes(word))

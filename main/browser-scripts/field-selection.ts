@@ -1,3 +1,5 @@
+import { focusedElement } from './_components'
+
 /** Describes the focused field and whether typing would replace all of its content. */
 export interface FieldSelection {
   /** True when an input, a text area or editable content has the focus. */
@@ -9,7 +11,7 @@ export interface FieldSelection {
 
 /** If `select` is set, an input's text is selected first. */
 export default function fieldSelection({ select }: { select: boolean }): FieldSelection {
-  const field = document.activeElement
+  const field = focusedElement()
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
     if (select) selectText(field)
     const { length } = field.value

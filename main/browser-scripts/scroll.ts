@@ -1,3 +1,5 @@
+import { allElements } from './_components'
+
 export interface ScrollResult {
   /** True when any element scrolled. */
   scrolled: boolean
@@ -34,7 +36,7 @@ export default function scroll({ direction, amount }: { direction: string; amoun
   const root = document.scrollingElement ?? document.documentElement ?? document.body
   const results: ScrolledBox[] = []
   if (root.scrollHeight > root.clientHeight) results.push(scrollBox(root, step, 'root'))
-  for (const element of document.querySelectorAll('*'))
+  for (const element of allElements())
     if (element !== root && isContainer(element)) results.push(scrollBox(element, step, 'container'))
   if (document.body && document.body !== root) results.push(scrollBox(document.body, step, 'body'))
   return {

@@ -1,5 +1,7 @@
 import { sliceText } from '../../common/slice-text'
+import { allElements, elementAt, fullText, isRenderedWithin } from './_components'
 import { BANNER_ID, OVERLAY_ID } from './_overlay'
+import { readPageText } from './_page-text'
 import { REF_ATTRIBUTE } from './_refs'
 
 export interface PageSnapshot {
@@ -42,8 +44,7 @@ const reportedAttributes = 'type name value class data-testid aria-label title a
 
 /** Numbers the usable elements at the current scroll position and returns what the page shows. */
 export default function snapshot(): PageSnapshot {
-  for (const element of document.querySelectorAll(`[${REF_ATTRIBUTE}]`))
-    element.removeAttribute(REF_ATTRIBUTE)
+  for (const element of allElements()) element.removeAttribute(REF_ATTRIBUTE)
 
   // Our overlay and banner are not part of the page, and hit tests must reach the elements beneath them.
   const ours = document.querySelectorAll<HTMLElement>(`#${OVERLAY_ID}, #${BANNER_ID}`)
@@ -54,8 +55,7 @@ export default function snapshot(): PageSnapshot {
     return {
       url: location.href,
       title: document.title,
-      // biome-ignore lint/performance/useDomNodeTextContent: only what can be seen
-      visibleText: sliceText(document.body.innerText, 0, PAGE_TEXT_LENGTH),
+      visibleText: sliceText(readPageText(), 0, PAGE_TEXT_LENGTH),
       interactiveElements: [...found.filter(isInViewport), ...found.filter(each => !isInViewport(each))]
         .slice(0, LISTED_ELEMENTS)
         .map(describe),
@@ -75,7 +75,7 @@ interface Found {
 /** Returns the usable elements in document order. It only reads the DOM, so layout is computed once. */
 function findUsableElements(): Found[] {
   const found: Found[] = []
-  for (const element of document.querySelectorAll('*')) {
+  for (const element of allElements()) {
     const box = element.getBoundingClientRect()
     if (!box.width || !box.height) continue
     // Do the cheapest test first: most elements of a long page are out of view.
@@ -112,8 +112,8 @@ function visiblePoints({ left, top, width, height }: DOMRect): [x: number, y: nu
 
 const isOnTop = (element: Element, points: [number, number][]) =>
   points.some(([x, y]) => {
-    const top = document.elementFromPoint(x, y)
-    return top !== null && (element.contains(top) || top.contains(element))
+    const top = elementAt(x, y)
+    return top !== null && (isRenderedWithin(top, element) || isRenderedWithin(element, top))
   })
 
 const isInViewport = ({ box }: Found) =>
@@ -124,7 +124,7 @@ function describe(found: Found): InteractiveElement {
   return {
     ref: element.getAttribute(REF_ATTRIBUTE)!,
     tag: element.tagName.toLowerCase(),
-    text: shorten(element.textContent.trim()),
+    text: shorten(element.textContent.trim() || fullText(element).trim()),
     role: element.getAttribute('role'),
     placeholder: element.getAttribute('placeholder'),
     href: element.getAttribute('href'),

@@ -1,3 +1,5 @@
+import { readPageText } from './_page-text'
+
 export interface WaitResult {
   success: boolean
   error?: string
@@ -44,8 +46,7 @@ const hasVisibleElement = (selector: string) =>
 /** The rendered text does not include the content of fields and hidden editors. */
 const hasText = (text: string) =>
   text !== '' &&
-  // biome-ignore lint/performance/useDomNodeTextContent: only what can be seen
-  (!!document.body?.innerText.includes(text) ||
+  (readPageText().includes(text) ||
     [...document.querySelectorAll(textHolders)].some(element => textIn(element).includes(text)))
 
 const textIn = (element: Element) =>
