@@ -55,7 +55,12 @@ export const PlatformTracking = ({
                   onCheckedChange={() => onToggle(code)}
                 />
               ) : usesKeys(platforms) ? (
-                <Button variant="link" size="sm" onClick={() => openInBrowser(webSiteUrl('/dashboard'))}>
+                <Button
+                  variant="link"
+                  size="sm"
+                  aria-label={`${t('pt.enterKey')}：${name}`}
+                  onClick={() => openInBrowser(webSiteUrl('/dashboard'))}
+                >
                   {t('pt.enterKey')}
                 </Button>
               ) : (
