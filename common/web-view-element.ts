@@ -45,7 +45,7 @@ export interface WebViewElementEvents {
   /** `code` is Chromium's network error code; -3 means that the load was aborted. */
   'did-fail-load': { code: number; description: string; url: string; isMainFrame: boolean }
   /** The page requested a new window. No window is opened. */
-  'new-window': { url: string }
+  'new-window': { kind: 'tab' | 'pop-up' | 'unasked'; url: string }
   /** The page's process has exited. */
   crashed: { reason: string; exitCode: number }
 }

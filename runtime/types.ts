@@ -251,6 +251,12 @@ export interface WebViewRegistry {
   prepare(): void
 }
 
+/**
+ * A "tab" can be shown anywhere. The page works together with a "pop-up", for example to learn that the user has
+ * signed in. An "unasked" window was not caused by the user.
+ */
+export type NewWindowKind = 'tab' | 'pop-up' | 'unasked'
+
 export interface WebViewEvents {
   domReady: undefined
   didNavigate: { url: string }
@@ -264,7 +270,7 @@ export interface WebViewEvents {
   didFinishLoad: undefined
   didFailLoad: LoadFailure
   /** The page asked for a new window or tab. It is always denied. */
-  newWindow: { url: string }
+  newWindow: { kind: NewWindowKind; url: string }
   crashed: { reason: string; exitCode: number }
   unresponsive: undefined
   responsive: undefined
@@ -295,6 +301,13 @@ export interface WebView {
   setMuted(muted: boolean): void
   /** Returns a PNG screenshot in device pixels. `area` is given in CSS pixels. */
   capture(area?: { x: number; y: number; width: number; height: number }): Promise<Uint8Array>
+  /**
+   * Evaluates an expression in every frame of the page, in a world of its own, and returns the results. Frames that do
+   * not reply in time are left out.
+   */
+  evaluateInFrames<Result>(expression: string): Promise<Result[]>
+  /** Called before a page is left that holds unsaved input. Without it, the page is left. */
+  confirmLeave?: () => Promise<boolean>
   readonly debugger: Debugger
   on<E extends keyof WebViewEvents>(event: E, listener: (e: WebViewEvents[E]) => void): Off
 }

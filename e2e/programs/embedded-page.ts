@@ -34,12 +34,29 @@ const host: any = new BrowserHost({
   converter: new HtmlConverter(join(builtProgram, 'html-thread.js')),
   track: (name, properties) => told.push(['track', name, properties]),
   onStatusChanged: status => told.push(['status', status]),
+  confirmLeave: async () => {
+    told.push(['leave?'])
+    return false
+  },
   onTakeoverRequest: reason => told.push(['takeover', reason]),
 })
 
 application.ipc.handle('host', (_, [method, ...args]: any) =>
   runInEnvelope(method, () => host[method](...args)),
 )
+/** Evaluates an expression in the page, whoever controls it. */
+application.ipc.handle('look', async (_, [id, expression]: any) => {
+  const page = application.webViews.get(id)!.debugger
+  const isOurs = !page.isAttached
+  await page.attach()
+  const { result } = await page.send('Runtime.evaluate', {
+    expression,
+    returnByValue: true,
+    awaitPromise: true,
+  })
+  if (isOurs) await page.detach()
+  return result.value
+})
 /** Returns the events emitted since the last call. */
 application.ipc.handle('told', () => told.splice(0))
 application.ipc.handle('window', ({ sender }, method) => void (sender as any)[method as string]())

@@ -19,6 +19,14 @@ export function initBrowserHost(services: Services, mainWindow: AppWindow) {
     converter: new HtmlConverter(join(program, 'html-thread.js')),
     track: tracking.track,
     onStatusChanged: status => sendToAllWindows(application, 'browser:statusChanged', status),
+    confirmLeave: async () =>
+      (await application.dialogs.message(mainWindow, {
+        kind: 'warning',
+        title: '离开这个网页？',
+        message: '您在网页中填写的内容可能还没有保存，离开后会丢失。',
+        buttons: ['留在网页', '离开'],
+        cancelButton: 0,
+      })) === 1,
     onTakeoverRequest: reason => sendToAllWindows(application, 'browser:takeoverRequested', { reason }),
   })
   // A scheduled run may outlast the window that it began in.

@@ -170,6 +170,18 @@ test('concurrent callers are served one after another', async () => {
   expect(host.state).toBe('agent_control')
 })
 
+test('an address that the user corrects replaces the one that is still loading', async () => {
+  const entered = ['http://typo.test/', A, B].map(url => outcome(host.openEntered(url)))
+  await settled()
+  view.finish()
+  expect(await Promise.all(entered)).toEqual([
+    ['browser_closed', '已改为打开另一个网址'],
+    ['browser_closed', '已改为打开另一个网址'],
+    'done',
+  ])
+  expect(host.getStatus()).toMatchObject({ state: 'agent_control', url: B })
+})
+
 test('a load that never ends gives way to the next one after 10 seconds', async () => {
   const first = outcome(host.ensureOpen(A))
   await settled()

@@ -37,6 +37,8 @@ interface BrowserHostOptions {
   track: Track
   onStatusChanged?(status: BrowserStatus): void
   onTakeoverRequest?(reason: string): void
+  /** Asks the user whether to leave a page that holds unsaved input. */
+  confirmLeave?(): Promise<boolean>
 }
 
 /** Manages the single embedded page, which is controlled by either automation or the user. */
@@ -52,6 +54,8 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   #stopWatching: Off[] = []
   #closing: Promise<void> | undefined
   #holderCount = 0
+  /** The latest address that the user entered. */
+  #entered: { controller: AbortController; opening: Promise<void> } | undefined
 
   constructor(options: BrowserHostOptions) {
     super()
@@ -109,6 +113,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.#webContentsId = id
     this.#page.view = view
     view.setMuted(true)
+    view.confirmLeave = async () => !this.#isUsersPage || (this.#options.confirmLeave?.() ?? true)
     this.#stopWatching = this.#watch(view)
     track('browser_webview_register', { web_contents_id: id, is_rebuild: isRebuild })
   }
@@ -142,6 +147,20 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   async ensureOpen(url: string, signal?: AbortSignal) {
     await this.#closing
     return this.#loads.ensureOpen(url, signal)
+  }
+
+  /** Shows an address that the user entered. It replaces the one they entered before if that is still loading. */
+  async openEntered(url: string) {
+    const before = this.#entered
+    const entered = new AbortController()
+    const opening = (async () => {
+      before?.controller.abort(new AppError('browser_closed', '已改为打开另一个网址'))
+      await before?.opening.catch(() => {})
+      entered.signal.throwIfAborted()
+      await this.ensureOpen(url, entered.signal)
+    })()
+    this.#entered = { controller: entered, opening }
+    return opening
   }
 
   stop() {
@@ -301,6 +320,11 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
       view.on('willNavigate', refuseForbidden),
       view.on('willRedirect', refuseForbidden),
       view.on('didNavigate', () => void this.#leaveStrayPage(view)),
+      // Links to a new tab open in the same view.
+      view.on('newWindow', ({ kind, url }) => {
+        const opens = kind === 'tab' && this.#isUsersPage && isBrowserNavigationAllowed(url)
+        if (opens) view.load(url).catch(error => log.debug('[BrowserHost] The link did not load:', error))
+      }),
       // The window's page was reloaded or navigated away. Its next page will register a new view.
       view.on('destroyed', () => {
         this.#dropView(browserClosed())
@@ -311,6 +335,11 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
 
   get #isInUse() {
     return this.#holderCount > 0 || this.#page.state === 'user_control' || this.#takeovers.isPending
+  }
+
+  /** True while the user works in the page or loads another one, but not once they have closed it. */
+  get #isUsersPage() {
+    return this.#loads.controlState === 'user_control' && !this.#closing
   }
 
   #viewForHistory() {

@@ -48,6 +48,12 @@ export class PageLoads {
     ]
   }
 
+  /** The state of control that does not change during a load. */
+  get controlState(): BrowserState {
+    const { state } = this.dependencies.page
+    return state === 'opening' ? this.#load!.from : state
+  }
+
   async open(url: string, signal?: AbortSignal) {
     const { page, broadcast } = this.dependencies
     const report = this.#reportsOf('open', url)

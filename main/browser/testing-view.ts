@@ -67,6 +67,7 @@ export class TestView implements WebView {
   goForward() {}
   async clearHistory() {}
   setMuted() {}
+  evaluateInFrames = async () => []
   capture = async () => new Uint8Array()
 }
 

@@ -37,7 +37,7 @@ export function registerBrowserRequests(
   }
   registerRequests(ipc, hostRequests, {
     'browser:close': options => host().close(options),
-    'browser:navigate': ({ url }) => host().ensureOpen(url),
+    'browser:navigate': ({ url }) => host().openEntered(url),
     'browser:goBack': () => host().goBack(),
     'browser:goForward': () => host().goForward(),
     'browser:takeover': () => host().takeover(),

@@ -21,6 +21,9 @@ find('close-btn').onclick = () => close()
 // A login form shows its field as focused, so the keys must go there.
 view.focus()
 
+// Every other key goes to the page.
+addEventListener('keydown', ({ key }) => key === 'F6' && address.focus())
+
 address.value = view.src
 address.onkeydown = ({ key, isComposing }) => {
   const typed = address.value.trim()
@@ -39,6 +42,9 @@ listen('did-navigate-in-page', showAddress)
 listen<{ title: string }>('title-updated', ({ title }) => {
   document.title = title
 })
-listen<{ url: string }>('new-window', ({ url }) => view.loadURL(url))
+listen<{ url: string }>('new-window', ({ url }) => {
+  // A script would fill in the address of a blank window later.
+  if (url !== 'about:blank') view.loadURL(url)
+})
 
 export {}

@@ -49,5 +49,5 @@ const BROWSER_NAV_HTML = `<!doctype html>
   <input id="url-input" aria-label="网址" spellcheck="false">
   <button id="close-btn" title="关闭">${icon('M18 6 6 18M6 6l12 12')}</button>
 </div>
-<web-view id="content" src="{{URL}}"></web-view>
+<web-view id="content" aria-label="网页" aria-description="按 F6 键从网页回到网址栏" src="{{URL}}"></web-view>
 <script>${toolbarScript}</script>`

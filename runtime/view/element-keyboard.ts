@@ -4,6 +4,9 @@ import type { Box, ClipboardContent, FromElement, KeyPress } from './messages'
 export const modifiersOf = (event: KeyboardEvent | MouseEvent) =>
   (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
 
+/** Reserved for the window, because every other key belongs to the page and could not move the focus out of it. */
+const LEAVE_KEY = 'F6'
+
 const isMac = navigator.platform.startsWith('Mac')
 
 /** Returns the text that a key types. Shortcuts type nothing, but AltGr, which also reports Ctrl and Alt, does. */
@@ -36,10 +39,19 @@ const isPaste = (event: KeyboardEvent) =>
     ? event.shiftKey && !event.ctrlKey
     : event.code === 'KeyV' && (isMac ? event.metaKey : event.ctrlKey))
 
+/**
+ * True if the key would act outside the empty field. Other keys keep their default action, because the engine drops
+ * the character that follows a prevented "keydown", and an input method's "，" can come without a "keydown" of its own.
+ */
+const leavesField = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+  ctrlKey || altKey || metaKey || /^(Tab|Escape|PageUp|PageDown|ContextMenu)$/.test(key)
+
 /** Receives keys in an invisible text field, because input methods and pasting work only in a real field. */
 export class Keyboard {
   readonly field = document.createElement('textarea')
   #paste: KeyPress | undefined
+  /** A pressed key whose character has not arrived yet. */
+  #typing: KeyPress | undefined
   #isComposing = false
   readonly #send: (message: FromElement) => void
 
@@ -48,7 +60,6 @@ export class Keyboard {
     const { field } = this
     field.autocomplete = 'off'
     field.spellcheck = false
-    field.ariaHidden = 'true'
     field.addEventListener('focus', () => {
       active = this
       send({ type: 'focus', hasFocus: true })
@@ -104,17 +115,36 @@ export class Keyboard {
   }
 
   down(event: KeyboardEvent) {
+    this.#endTyping()
     if (isWriting(event)) return
     const press = pressOf('down', event)
     if (isPaste(event)) {
       this.#paste = press
       return
     }
-    event.preventDefault()
+    if (press.text && !leavesField(event)) {
+      this.#typing = press
+      return
+    }
+    if (leavesField(event)) event.preventDefault()
     this.#send({ type: 'key', press })
   }
 
+  /** Only this "keypress" event tells what a key types: with an input method, the comma key can type "，". */
+  typed(event: KeyboardEvent) {
+    event.preventDefault()
+    const text = String.fromCharCode(event.charCode)
+    if (this.#typing) this.#endTyping(text)
+    else this.#send({ type: 'insert', text })
+  }
+
+  #endTyping(text?: string) {
+    if (this.#typing) this.#send({ type: 'key', press: { ...this.#typing, text } })
+    this.#typing = undefined
+  }
+
   up(event: KeyboardEvent) {
+    this.#endTyping()
     if (!isWriting(event)) this.#send({ type: 'key', press: pressOf('up', event) })
   }
 
@@ -136,9 +166,10 @@ for (const type of ['keydown', 'keypress', 'keyup'] as const)
   addEventListener(
     type,
     event => {
-      if (!active) return
+      if (!active || event.key === LEAVE_KEY) return
       event.stopImmediatePropagation()
       if (type === 'keydown') active.down(event)
+      if (type === 'keypress') active.typed(event)
       if (type === 'keyup') active.up(event)
     },
     true,

@@ -99,6 +99,8 @@ class WebViewElement extends HTMLElement {
       () => removeEventListener('resize', measure),
       watchVisibility(this, isSeen => this.#send({ type: 'seen', isSeen })),
     ]
+    // Screen readers read the field that has the focus.
+    Object.assign(this.#keyboard.field, { ariaLabel: this.ariaLabel, ariaDescription: this.ariaDescription })
     this.#size = this.#currentSize()
     this.#picture.resize(this.#size)
     this.#send({ type: 'open', url: this.src, size: this.#size })

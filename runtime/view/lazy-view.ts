@@ -7,7 +7,8 @@ import type { EnginePage, PageListener } from './page-engine'
 import { PictureQueue } from './picture-queue'
 import { WebViewPage, type WebViewPageDependencies } from './web-view-page'
 
-interface LazyViewDependencies extends Omit<WebViewPageDependencies, 'events' | 'debugger' | 'showPicture'> {
+interface LazyViewDependencies
+  extends Omit<WebViewPageDependencies, 'events' | 'debugger' | 'showPicture' | 'confirmLeave'> {
   /** Opens an empty page whose events go to the listener. */
   openPage(listener: PageListener): Promise<EnginePage>
   /** Returns the user agent for the page if it differs from the engine's. */
@@ -32,6 +33,7 @@ const BLANK = 'about:blank'
 /** A web view that has no page in the engine until it needs one, so that the engine runs only while it is used. */
 export class LazyWebView implements WebView, PageListener {
   isDestroyed = false
+  confirmLeave?: () => Promise<boolean>
   readonly pictures = new PictureQueue()
   readonly debugger = new PageDebugger(
     async () => (await this.#wake()).target,
@@ -119,6 +121,9 @@ export class LazyWebView implements WebView, PageListener {
     return (await this.#wake()).capture(area)
   }
 
+  evaluateInFrames = async <Result>(expression: string) =>
+    (await this.#page?.evaluateInFrames<Result>(expression)) ?? []
+
   /** Handles a message from the view's element. */
   async receive(message: FromElement) {
     if (message.type === 'load') return this.load(message.url)
@@ -171,6 +176,7 @@ export class LazyWebView implements WebView, PageListener {
       ...this.#dependencies,
       events: this.#events,
       debugger: this.debugger,
+      confirmLeave: async () => (await this.confirmLeave?.()) ?? true,
       showPicture: picture => this.pictures.add(picture),
     })
     await page.prepare(this.#size, this.#dependencies.userAgent())

@@ -111,6 +111,14 @@ function refuseForeignScheme(event: NavigateEvent) {
   send('refusedUrl', url)
 }
 
+/** The browser itself would handle this key, but a headless one does not. */
+function leaveFullScreen(event: KeyboardEvent) {
+  if (event.key !== 'Escape' || !event.isTrusted || !document.fullscreenElement) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  void document.exitFullscreen()
+}
+
 function reportHead() {
   sendIfChanged('title', document.title)
   const links = document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i]')
@@ -141,6 +149,7 @@ addEventListener(
   e => e.isTrusted && send('press', { x: e.clientX, y: e.clientY, width: innerWidth, height: innerHeight }),
   early,
 )
+addEventListener('keydown', leaveFullScreen, true)
 watchPickers(picker => send('picker', picker))
 // The cookie store exists only on secure pages.
 globalThis.cookieStore?.addEventListener('change', () => send('hasNewCookies', true))

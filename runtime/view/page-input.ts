@@ -43,7 +43,7 @@ export class PageInput {
   /** Resolves when the screenshot of the field after the last key has begun. */
   #typed: Promise<unknown> = Promise.resolve()
   readonly #moves = new Latest<MouseAction>(
-    action => this.#sendWhole(action),
+    action => this.#sendWhole(withPressure(action)),
     (_, next) => next,
   )
   readonly #turns = new Latest<WheelTurn>(
@@ -122,7 +122,7 @@ export class PageInput {
     const session = this.#session
     switch (action.type) {
       case 'mouse':
-        return session.send('Input.dispatchMouseEvent', action.action)
+        return session.send('Input.dispatchMouseEvent', withPressure(action.action))
       case 'key':
       case 'paste':
         return session.send('Input.dispatchKeyEvent', keyEvent(action.press))
@@ -138,6 +138,9 @@ export class PageInput {
     return this.#session.send('Input.imeSetComposition', { text, selectionStart: caret, selectionEnd: caret })
   }
 }
+
+/** Pages see this as the pointer's pressure, which is 0.5 for a pressed mouse. */
+const withPressure = (action: MouseAction) => ({ ...action, force: action.buttons ? 0.5 : 0 })
 
 function keyEvent(press: KeyPress): Protocol.Input.DispatchKeyEventRequest {
   const { key, code, keyCode, location, modifiers, isRepeat, text } = press

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { Emitter } from '../emitter'
 import type { Session } from '../engine/protocol'
 import { loadError, loadFailure } from '../load-failure'
-import type { LoadFailure, WebViewEvents } from '../types'
+import type { LoadFailure, NewWindowKind, WebViewEvents } from '../types'
 import { endHungScript } from './responsiveness'
 
 /** A pending call of `load`. */
@@ -17,6 +17,15 @@ interface Load {
 }
 
 const withoutFragment = (url: string) => url.replace(/#.*/, '')
+const opensWindow = (disposition: string) => disposition === 'newTab' || disposition === 'newWindow'
+
+/** Only windows with a size of their own lack a toolbar. A blank window gets its address from the page afterwards. */
+function kindOf({ url, windowFeatures, userGesture }: Protocol.Page.WindowOpenEvent): NewWindowKind {
+  if (!userGesture) return 'unasked'
+  if (windowFeatures.includes('noopener')) return 'tab'
+  return windowFeatures.includes('toolbar') && isWebUrl(url) ? 'tab' : 'pop-up'
+}
+
 const isWebUrl = (url: string) => /^https?:/.test(url)
 
 /** A page that opens a native application on every load must not be loaded again without end. */
@@ -76,9 +85,19 @@ export class PageLoads {
     session.on('Page.domContentEventFired', () => this.#showsError || events.emit('domReady'))
     session.on('Page.loadEventFired', () => void this.#finish())
     session.on('Page.frameRequestedNavigation', ofMainFrame(this.#requested))
-    session.on('Page.windowOpen', ({ url }) => events.emit('newWindow', { url }))
     session.on('Network.loadingFailed', ({ requestId, errorText, type }) => {
       if (type === 'Document') this.#errorTexts.set(requestId, errorText)
+    })
+  }
+
+  /** Reports the new windows that the session's frames ask for. */
+  watchNewWindows(session: Session) {
+    session.on('Page.windowOpen', request =>
+      this.#events.emit('newWindow', { kind: kindOf(request), url: request.url }),
+    )
+    // A click with a modifier or the middle button
+    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+      if (opensWindow(disposition)) this.#events.emit('newWindow', { kind: 'tab', url })
     })
   }
 
@@ -286,8 +305,7 @@ export class PageLoads {
    * Asks the listeners when the page starts a navigation. A cancelled one is aborted when its request is intercepted.
    */
   #requested = ({ url, disposition }: Protocol.Page.FrameRequestedNavigationEvent) => {
-    if (disposition === 'newTab' || disposition === 'newWindow')
-      return this.#events.emit('newWindow', { url })
+    if (opensWindow(disposition)) return
     this.#refusedUrl = undefined
     if (!this.#events.ask('willNavigate', { url })) this.#refusedUrl = withoutFragment(url)
   }

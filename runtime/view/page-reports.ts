@@ -1,12 +1,15 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Session } from '../engine/protocol'
 import type { Box, PageReport, Point } from './messages'
 import companion from './page-companion.ts?page-script'
 
 const worldName = 'velmora'
+const frameLimitMs = 1000
 
 /** The companion script of one document. */
 interface Companion {
   session: Session
+  frameId: string
   contextId: number
 }
 
@@ -47,11 +50,21 @@ export class PageReports {
     if (this.#picking) call(this.#picking, `pick(${JSON.stringify(value)})`).catch(() => {})
   }
 
+  async evaluateInFrames<Result>(expression: string): Promise<Result[]> {
+    const frames = [...this.#companions].filter(({ frameId }) => frameId !== this.#dependencies.mainFrameId)
+    const replies = frames.map(frame =>
+      Promise.race([evaluate(frame, expression), delay(frameLimitMs, undefined, { ref: false })]).catch(
+        () => {},
+      ),
+    )
+    return (await Promise.all(replies)).filter(reply => reply !== undefined)
+  }
+
   /** Rejects when the document is gone. */
   async #follow(session: Session, frameId: string) {
     const { mainFrameId, mainSession, lastPress, onPressInFrame, onReport } = this.#dependencies
     const world = await session.send('Page.createIsolatedWorld', { frameId, worldName })
-    const companion = { session, contextId: world.executionContextId }
+    const companion = { session, frameId, contextId: world.executionContextId }
     // A frame cannot see where it lies in the view, but a click is known in both coordinate systems.
     let origin: Point = { x: 0, y: 0 }
     this.#companions.add(companion)
@@ -80,10 +93,12 @@ export class PageReports {
   }
 }
 
-async function call({ session, contextId }: Companion, expression: string): Promise<any> {
+const call = (companion: Companion, expression: string) => evaluate(companion, `pageScript.${expression}`)
+
+async function evaluate({ session, contextId }: Companion, expression: string): Promise<any> {
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
     contextId,
-    expression: `pageScript.${expression}`,
+    expression,
     awaitPromise: true,
     returnByValue: true,
   })

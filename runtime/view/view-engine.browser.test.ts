@@ -166,7 +166,7 @@ test('listeners can cancel navigations, and pop-ups are denied', async () => {
   requested.length = 0
   const popUp = next(view, 'newWindow')
   await evaluate(view, 'document.getElementById("pop-up").click()')
-  expect(await popUp).toEqual({ url: `${base}/pop-up` })
+  expect(await popUp).toEqual({ kind: 'tab', url: `${base}/pop-up` })
   expect(await evaluate(view, 'document.visibilityState')).toBe('visible')
 
   view.on('willRedirect', e => e.preventDefault())

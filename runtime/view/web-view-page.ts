@@ -20,6 +20,8 @@ export interface WebViewPageDependencies {
   /** Sends a message to the view's element. */
   show(message: ToElement): void
   showPicture(picture: TakenPicture): void
+  /** Called before a page is left that holds unsaved input. */
+  confirmLeave(): Promise<boolean>
   openFiles(options: { many: boolean }): Promise<string[]>
   /** Writes to the engine's clipboard before a paste. */
   fillClipboard(content: ClipboardContent): Promise<void>
@@ -33,6 +35,8 @@ export interface WebViewPageDependencies {
 /** A web view's page in the engine. */
 export class WebViewPage {
   readonly #events: Emitter<WebViewEvents>
+  /** While a dialog is open, the page cannot reply. */
+  #isAsking = false
   readonly #loads: PageLoads
   readonly #stream: PageStream
   readonly #input: PageInput
@@ -64,13 +68,10 @@ export class WebViewPage {
     })
     this.#stopWatching = watchResponsiveness(
       session,
-      () => this.#loads.isAwaitingServer,
+      () => this.#loads.isAwaitingServer || this.#isAsking,
       isResponsive => this.#events.emit(isResponsive ? 'responsive' : 'unresponsive'),
     )
-    session.on('Page.javascriptDialogOpening', ({ type }) => {
-      // "Leave this page?" is accepted. Any other dialog that got past `refuseDialogs` is dismissed.
-      session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(() => {})
-    })
+    session.on('Page.javascriptDialogOpening', ({ type }) => void this.#answerDialog(type).catch(() => {}))
     session.on('Log.entryAdded', ({ entry }) => {
       const error = certificateFailureIn(entry.text)
       if (error) dependencies.onCertificateError({ url: entry.url ?? '', error })
@@ -101,6 +102,7 @@ export class WebViewPage {
       session.send('Page.enable'),
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: refuseDialogs }),
+      this.#loads.watchNewWindows(session),
       this.#loads.intercept(session),
       this.#reports.prepare(session),
     ])
@@ -134,6 +136,8 @@ export class WebViewPage {
   async capture(area?: Box): Promise<Uint8Array> {
     return this.#stream.screenshot(area && { ...area, ...(await this.#scrolledBy(area)), scale: 1 })
   }
+
+  evaluateInFrames = <Result>(expression: string) => this.#reports.evaluateInFrames<Result>(expression)
 
   close() {
     this.ended()
@@ -239,6 +243,14 @@ export class WebViewPage {
   async #scrolledBy({ x, y }: Box) {
     const { cssVisualViewport } = await this.target.session.send('Page.getLayoutMetrics')
     return { x: x + cssVisualViewport.pageX, y: y + cssVisualViewport.pageY }
+  }
+
+  /** Any dialog but "Leave this page?" got past `refuseDialogs` and is dismissed. */
+  async #answerDialog(type: string) {
+    this.#isAsking = true
+    const accept = type === 'beforeunload' && (await this.#dependencies.confirmLeave())
+    this.#isAsking = false
+    await this.target.session.send('Page.handleJavaScriptDialog', { accept })
   }
 
   async #chooseFiles(session: Session, { mode, backendNodeId }: { mode: string; backendNodeId?: number }) {

@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, RotateCw, X } from 'lucide-react'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
 import { Button, type ButtonProps } from '../kit/button'
 import { cn } from '../kit/cn'
 import { Input } from '../kit/field'
@@ -20,12 +20,13 @@ const t = text('workspace')
 export function BrowserTab({ brandId }: { brandId: string }) {
   useTrackScreen('workspace_tab_browser')
   const browser = useEmbeddedBrowser(brandId)
-  useBrowserKeys(browser.state, browser.release)
+  const addressField = useRef<HTMLInputElement>(null)
+  useBrowserKeys(browser.state, browser.release, () => addressField.current?.focus())
   const area = useRef<HTMLDivElement>(null)
   usePageArea(area)
   return (
     <div className="flex h-full flex-col">
-      <Toolbar {...browser} />
+      <Toolbar {...browser} addressField={addressField} />
       {browser.state !== 'idle' && browser.occupyingBrand && (
         <p
           role="status"
@@ -46,14 +47,13 @@ export function BrowserTab({ brandId }: { brandId: string }) {
 
 type Browser = ReturnType<typeof useEmbeddedBrowser>
 
-function Toolbar(browser: Browser) {
-  const { state, address, error, pending } = browser
+function Toolbar(browser: Browser & { addressField: RefObject<HTMLInputElement | null> }) {
+  const { state, address, error, pending, addressField: field } = browser
   const isIdle = state === 'idle'
   const step = { disabled: isIdle || !!pending }
-  const field = useRef<HTMLInputElement>(null)
   useEffect(() => {
     if (error && document.activeElement === document.body) field.current?.focus()
-  }, [error])
+  }, [error, field])
   return (
     <div role="toolbar" className="@container shrink-0 border-b border-border">
       <div className="flex h-12 items-center gap-2 px-3">
@@ -194,7 +194,13 @@ function Footer(browser: Browser) {
       </>,
     ],
     awaiting_takeover: ['text-warning', t('browser.takeoverPrompt', { reason: browser.reason ?? '' })],
-    taken_over: ['text-warning', t('browser.releasePrompt')],
+    taken_over: [
+      'text-warning',
+      <>
+        {t('browser.releasePrompt')}
+        <span className="block text-caption text-muted-foreground">{t('browser.leavePage')}</span>
+      </>,
+    ],
   }
   const message = messages[browser.state]
   if (!message) return null

@@ -11,13 +11,14 @@ const isWithin = (target: EventTarget | null, selector: string) =>
   target instanceof Element && target.closest(selector) !== null
 
 /**
- * Keeps the window's shortcuts quiet while automation drives the page, and lets Escape hand a page back. Keys typed
- * into the embedded page never arrive here.
+ * Keeps the window's shortcuts quiet while automation drives the page, and lets Escape hand a page back. Of the
+ * keys typed into the embedded page only F6 arrives here.
  */
-export function useBrowserKeys(state: WindowBrowserState, release: () => void) {
+export function useBrowserKeys(state: WindowBrowserState, release: () => void, leavePage: () => void) {
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (state === 'idle') return
-    if (state !== 'taken_over') {
+    if (event.key === 'F6' && isWithin(event.target, 'web-view')) leavePage()
+    else if (state !== 'taken_over') {
       if (!isWithin(event.target, KEYBOARD_CONTROLS)) event.stopPropagation()
     } else if (event.key === 'Escape') {
       if (isWithin(event.target, `${TEXT_FIELDS}, ${LAYERS}`)) return

@@ -20,6 +20,7 @@ export function useEmbeddedBrowser(brandId: string) {
   const [address, setAddress] = useState(url)
   const [error, setError] = useState<string>()
   const isTyping = useRef(false)
+  const lastEntered = useRef(0)
   const [pending, setPending] = useState<PendingAction>()
   // The main process announces no state until the first page has loaded.
   const state = announcedState === 'idle' && pending === 'navigate' ? 'navigating' : announcedState
@@ -62,10 +63,13 @@ export function useEmbeddedBrowser(brandId: string) {
       : { source: 'manual_input' }
     tracker.track('browser_navigate', { brand_id: brandId, url, ...source })
     setPending('navigate')
+    const entered = ++lastEntered.current
     const failure = await browserAPI.navigate({ url }).then(
       ({ error }) => error,
       error => error,
     )
+    // The user has corrected the address in the meantime.
+    if (entered !== lastEntered.current) return
     end('navigate')
     if (failure && failure.code !== 'browser_closed') showFailure(url, failure)
   }

@@ -1,11 +1,15 @@
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { toast } from 'sonner'
 import type { WebViewElement, WebViewElementEvents } from '../../common/web-view-element'
 import { browserAPI } from '../bridge'
 import { cn } from '../kit/cn'
 import { ErrorState } from '../kit/placeholders'
+import { text } from '../texts'
 import { useWorkspaceStore } from '../workspace-store'
 import { useBrowserViewportStore } from './viewport-store'
+
+const t = text('workspace')
 
 const FALLBACK_WIDTH = 1280
 const FALLBACK_HEIGHT = 800
@@ -91,19 +95,33 @@ function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void 
       if (isPageFailure(detail))
         onLoadError({ url: detail.url, errorDescription: detail.description || '未知错误' })
     }
+    const explainRefusal = ({ detail }: CustomEvent<WebViewElementEvents['new-window']>) => {
+      const isUsersPage = useWorkspaceStore.getState().browserState === 'taken_over'
+      if (isUsersPage && detail.kind === 'pop-up') toast.warning(t('browser.popUpRefused'))
+    }
     const hideFailure = () => onLoadError(null)
 
     element.addEventListener('dom-ready', register)
     element.addEventListener('did-fail-load', showFailure)
     element.addEventListener('did-navigate', hideFailure)
+    element.addEventListener('new-window', explainRefusal)
     void register()
     return () => {
       element.removeEventListener('dom-ready', register)
       element.removeEventListener('did-fail-load', showFailure)
       element.removeEventListener('did-navigate', hideFailure)
+      element.removeEventListener('new-window', explainRefusal)
     }
   }, [onLoadError])
-  return <web-view ref={view} src="about:blank" className="size-full" />
+  return (
+    <web-view
+      ref={view}
+      src="about:blank"
+      aria-label={t('browser.page')}
+      aria-description={t('browser.leavePage')}
+      className="size-full"
+    />
+  )
 }
 
 const ABORTED = -3

@@ -45,7 +45,7 @@ const navigate = browserTool('browserNavigate', {
 const snapshot = browserTool('browserSnapshot', {
   name: 'browser_snapshot',
   description:
-    '获取当前页面的结构化快照（PageSnapshot）：可见文本、带编号（ref）和坐标的可交互元素列表、滚动位置。用于理解页面并规划下一步操作。每次快照都会重新编号，请只使用最新一次的编号。',
+    '获取当前页面的结构化快照（PageSnapshot）：可见文本、带编号（ref）和坐标的可交互元素列表、滚动位置、内嵌框架（frames）。框架里的元素不在列表中；框架含密码框（hasPasswordField）说明需要登录，请用 browser_takeover 请用户接管。用于理解页面并规划下一步操作。每次快照都会重新编号，请只使用最新一次的编号。',
   schema: noArguments,
 })
 

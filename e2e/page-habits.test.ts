@@ -1,0 +1,283 @@
+import { rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { WebViewElement } from '../common/web-view-element'
+import type { BrowserHost } from '../main/browser/browser-host'
+import { buildProgram } from './support/build-program'
+import { hasPinyin, startPinyin } from './support/input-method'
+import { useDesktop } from './support/use-desktop'
+
+/** Works with a page by the ids of its elements. */
+interface Visitor {
+  click(id: string): Promise<unknown>
+  type(id: string, text: string): Promise<unknown>
+  press(key: string): Promise<unknown>
+}
+
+/** Chat and content sites behave in these ways. Each page tells its outcome as `result`. */
+const habits: Record<string, { page: string; visit(visitor: Visitor): Promise<unknown>; result: string }> = {
+  'a text area that sends on Enter': {
+    page: `<textarea id=ask></textarea><script>
+      ask.onkeydown = e => { if (e.key === 'Enter' && !e.shiftKey) { e.preventDefault(); result = ask.value; ask.value = '' } }
+    </script>`,
+    visit: async ({ type, press }) => [await type('ask', 'which filter?'), await press('Enter')],
+    result: 'which filter?',
+  },
+  'an editor that draws its own text': {
+    page: `<div id=ask contenteditable=true></div><script>
+      result = ''
+      ask.onbeforeinput = e => { e.preventDefault(); ask.textContent = result += e.data ?? '' }
+    </script>`,
+    visit: ({ type }) => type('ask', 'filter'),
+    result: 'filter',
+  },
+  'a composer in an open component': {
+    page: `<chat-box></chat-box><script>
+      customElements.define('chat-box', class extends HTMLElement {
+        constructor() {
+          super()
+          const root = this.attachShadow({ mode: 'open' })
+          root.innerHTML = '<input id=ask placeholder=问题><button id=send>发送</button>'
+          root.querySelector('#send').onclick = () => { window.result = root.querySelector('#ask').value }
+        }
+      })
+    </script>`,
+    visit: async ({ type, click }) => [await type('ask', 'in here'), await click('send')],
+    result: 'in here',
+  },
+  'a login form that waits for the agreement': {
+    page: `<form onsubmit="result = user.value + password.value; return false">
+      <input id=user><input id=password type=password>
+      <input id=agree type=checkbox onchange="enter.disabled = !agree.checked"><button id=enter disabled>登录</button>
+    </form>`,
+    visit: async ({ type, click }) => {
+      await type('user', 'wang')
+      await type('password', '-8')
+      await click('agree')
+      await click('enter')
+    },
+    result: 'wang-8',
+  },
+  'a code with one field for each digit': {
+    page: `<div oninput="event.target.nextElementSibling?.focus(); result = [...this.children].map(e => e.value).join('')">
+      <input id=first maxlength=1><input id=second maxlength=1></div>`,
+    visit: async ({ type }) => [await type('first', '4'), await type('second', '2')],
+    result: '42',
+  },
+  'a menu without a single button': {
+    page: `<div id=model style="cursor: pointer" onmousedown="list.hidden = false">模型</div>
+      <div id=list hidden><div id=deep style="cursor: pointer" onmousedown="result = '深度思考'">深度思考</div></div>`,
+    visit: async ({ click }) => [await click('model'), await click('deep')],
+    result: '深度思考',
+  },
+  'a dialog that Escape closes': {
+    page: `<dialog id=notice onclose="result = 'closed'"><button>知道了</button></dialog><button id=open onclick="notice.showModal()">公告</button>`,
+    visit: async ({ click, press }) => [await click('open'), await press('Escape')],
+    result: 'closed',
+  },
+  'a button that copies the answer': {
+    page: `<button id=copy onclick="navigator.clipboard.writeText('答').then(() => { result = 'copied' })">复制</button>`,
+    visit: ({ click }) => click('copy'),
+    result: 'copied',
+  },
+  'an answer that arrives piece by piece': {
+    page: `<button id=send onclick="new EventSource('/answer').onmessage = e => { result = (window.result ?? '') + e.data }">发送</button>`,
+    visit: ({ click }) => click('send'),
+    result: '滤芯寿命',
+  },
+}
+
+const style = `<!doctype html><style>
+  body { margin: 0 }
+  body *:not(script, style, [hidden], dialog) { box-sizing: border-box; min-width: 60px; min-height: 30px }
+</style><body>`
+const pages: Record<string, string> = {
+  '/results': `<a id=link target=_blank href=/tab>结果一</a> <button id=script onclick="window.open('/script')">结果二</button>
+    <a id=plain href=/plain>结果三</a> <button id=login onclick="window.open('/login', 'login', 'width=400,height=300')">登录</button>`,
+  '/draft': `<input id=draft oninput="onbeforeunload = event => event.preventDefault()"> <a id=away href=/away>离开</a>`,
+  '/film': `<div id=film onclick="film.requestFullscreen()">全屏</div>
+    <script>onkeydown = () => { result = 'key' }</script>`,
+  '/slider': `<div id=slider>拖动</div><script>
+    result = []
+    slider.onpointerdown = slider.onpointermove = slider.onpointerup = ({ type, pressure }) => { result.push(type + pressure) }
+  </script>`,
+  '/framed':
+    '<iframe src="http://login.localhost:PORT/form?state=1" width=300 height=200></iframe><iframe hidden></iframe>',
+  '/form': '<input type=password>',
+  '/composer': '<textarea id=ask></textarea>',
+}
+const site = createServer(({ url = '' }, response) => {
+  if (url === '/answer') {
+    response.setHeader('content-type', 'text/event-stream')
+    response.write('data: 滤芯\n\n')
+    return setTimeout(() => response.write('data: 寿命\n\n'), 100)
+  }
+  response.setHeader('content-type', 'text/html; charset=utf-8')
+  const page = pages[url.split('?')[0]] ?? habits[decodeURIComponent(url.slice(1))]?.page ?? ''
+  response.end(style + page.replace('PORT', String((site.address() as AddressInfo).port)))
+})
+const origin = () => `http://localhost:${(site.address() as AddressInfo).port}`
+
+const program = await buildProgram('embedded-page')
+const desktop = useDesktop(program)
+let application: Awaited<ReturnType<typeof desktop.open>>
+let pinyin: Awaited<ReturnType<typeof startPinyin>> | undefined
+
+beforeAll(async () => {
+  await new Promise<void>(done => site.listen(0, '127.0.0.1', done))
+  if (hasPinyin) pinyin = await startPinyin(desktop)
+  application = await desktop.open({
+    BUILT_PROGRAM: join(import.meta.dirname, '../out/main'),
+    ...pinyin?.env,
+  })
+})
+afterAll(() => {
+  pinyin?.stop()
+  site.closeAllConnections()
+  site.close()
+  rmSync(dirname(program), { recursive: true })
+})
+
+const ask = (channel: string, value?: unknown) =>
+  application.page.evaluate((channel, value) => host.invoke(channel, value), channel, value) as Promise<any>
+const browser = new Proxy({} as BrowserHost, {
+  get:
+    (_, method) =>
+    async (...args: unknown[]) => {
+      const { data, error } = await ask('host', [method, ...args])
+      if (error) throw Object.assign(new Error(error.message), error)
+      return data
+    },
+})
+/** Evaluates an expression in the page, whoever controls it. */
+const look = async (expression: string) =>
+  ask('look', [await application.page.$eval('web-view', view => (view as WebViewElement).viewId), expression])
+const seen = (expression: string) => expect.poll(() => look(`globalThis.${expression}`))
+
+const refOf = async (id: string) => {
+  const { interactiveElements } = await browser.agentSnapshot()
+  return interactiveElements.find(element => element.id === id)?.ref ?? `no ${id}`
+}
+const automation: Visitor = {
+  click: async id => browser.agentClick(await refOf(id)),
+  type: async (id, text) => browser.agentType(await refOf(id), text),
+  press: key => browser.agentPressKey(key),
+}
+
+const centreOf = (id: string) =>
+  look(`(async () => {
+    // After a key, the page is briefly as small as its field.
+    while (innerWidth < 1000) await new Promise(done => setTimeout(done, 10))
+    const roots = [document, ...[...document.querySelectorAll('*')].flatMap(e => e.shadowRoot ?? [])]
+    const { x, y, width, height } = roots.map(root => root.getElementById('${id}')).find(Boolean).getBoundingClientRect()
+    return [x + width / 2, y + height / 2]
+  })()`) as Promise<[number, number]>
+const person: Visitor = {
+  click: async id => application.page.mouse.click(...(await centreOf(id))),
+  async type(id, text) {
+    await person.click(id)
+    await application.page.keyboard.type(text)
+  },
+  press: key => application.page.keyboard.press(key as 'Enter'),
+}
+async function openForPerson(path: string) {
+  await browser.ensureOpen(origin() + path)
+  if ((await browser.getState()) === 'agent_control') await browser.takeover()
+}
+
+test.each(Object.entries(habits))('%s works for automation and by hand', async (name, { visit, result }) => {
+  const path = `/${encodeURIComponent(name)}`
+  if ((await browser.getState()) === 'user_control') await browser.release()
+  await browser.ensureOpen(origin() + path)
+  await visit(automation)
+  await seen('result').toBe(result)
+  await openForPerson(path)
+  await visit(person)
+  await seen('result').toBe(result)
+})
+
+test.each([
+  ['link', '/tab'],
+  ['script', '/script'],
+])('a %s to a new tab opens in the same view', async (id, path) => {
+  await openForPerson('/results')
+  await person.click(id)
+  await expect.poll(() => look('location.pathname')).toBe(path)
+  expect(await browser.getState()).toBe('user_control')
+})
+
+test('a pop-up that works with its page is refused, and the window learns of it', async () => {
+  await openForPerson('/results')
+  const refused = application.page.$eval(
+    'web-view',
+    view => new Promise(done => view.addEventListener('new-window', e => done((e as CustomEvent).detail))),
+  )
+  await person.click('login')
+  expect(await refused).toEqual({ kind: 'pop-up', url: `${origin()}/login` })
+  await person.click('plain')
+  await expect.poll(() => look('location.pathname')).toBe('/plain')
+})
+
+test('a person is asked before a draft is lost, but automation is not', async () => {
+  await openForPerson('/draft')
+  await person.type('draft', 'abc')
+  await seen('draft.value').toBe('abc')
+  await ask('told')
+  await person.click('away')
+  await expect.poll(() => ask('told')).toContainEqual(['leave?'])
+  await seen('draft.value').toBe('abc')
+  await browser.release()
+  await browser.ensureOpen(`${origin()}/plain`)
+  expect(await look('location.pathname')).toBe('/plain')
+  expect(await ask('told')).not.toContainEqual(['leave?'])
+})
+
+test('Escape leaves the full screen', async () => {
+  await openForPerson('/film')
+  await person.click('film')
+  await seen('document.fullscreenElement?.id').toBe('film')
+  await person.press('Escape')
+  await seen('document.fullscreenElement').toBe(null)
+  expect(await look('globalThis.result')).toBeUndefined()
+})
+
+test('a dragged slider feels the pressure of a mouse', async () => {
+  await openForPerson('/slider')
+  const [x, y] = await centreOf('slider')
+  const { mouse } = application.page
+  await mouse.move(x, y)
+  await mouse.down()
+  await mouse.move(x + 5, y)
+  await mouse.up()
+  await seen('result').toEqual(['pointermove0', 'pointerdown0.5', 'pointermove0.5', 'pointerup0'])
+})
+
+test('a snapshot names the frames that can be seen, and whether they ask for a password', async () => {
+  if ((await browser.getState()) === 'user_control') await browser.release()
+  await browser.ensureOpen(`${origin()}/framed`)
+  const frames = async () => ((await browser.agentSnapshot()) as any).frames
+  await expect
+    .poll(frames)
+    .toEqual([
+      { url: expect.stringMatching(/^http:\/\/login\.localhost:\d+\/form$/), hasPasswordField: true },
+    ])
+})
+
+test.runIf(hasPinyin)('a question is typed with a real input method', async () => {
+  await openForPerson('/composer')
+  await person.click('ask')
+  // The space takes the first suggestion.
+  desktop.xdotool('type', '--delay', '50', 'nihao ,shijie !(ceshi )')
+  await seen('ask.value').toBe('你好，世界！（测试）')
+  // In quick typing the next key is pressed before the last one is released.
+  desktop.xdotool('key', 'ctrl+a')
+  const marks = [',!?.', '(!,)'].join('')
+  for (let i = 0; i < 3; i++) desktop.xdotool('type', '--delay', '15', marks)
+  await seen('ask.value').toBe('，！？。（！，）'.repeat(3))
+})
+
+declare global {
+  var host: import('../runtime/types').BridgeHost
+}
