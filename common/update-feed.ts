@@ -11,6 +11,10 @@ const systemWords: Record<string, string> = { darwin: 'mac', win32: 'win' }
 export const updateFeedFolder = (platform: string, arch: string) =>
   `${systemWords[platform] ?? platform}-${arch}`
 
+/** Packs and unpacks releases. On Windows the PATH may name another tar first, which takes "C:" for a computer's name. */
+export const tarProgram =
+  process.platform === 'win32' ? `${process.env.SystemRoot}\\System32\\tar.exe` : 'tar'
+
 const versionPattern = /^\d+\.\d+\.\d+(-[0-9A-Za-z.-]+)?(\+[0-9A-Za-z.-]+)?$/
 
 /** Describes a release. It is written during packaging and read by the installed applications. */

@@ -26,7 +26,7 @@ export async function packRelease({ out, version = source.version, notes, compre
     const application = join(staging, source.displayName)
     await assembleRelease(application, version)
     const archive = `${source.displayName.toLowerCase()}-${version}-${system}.tar.gz`
-    const packed = await pack(application, join(staging, archive), compression)
+    const packed = await pack(feeds.tarProgram, application, join(staging, archive), compression)
     const feed = feeds.updateFeedSchema.parse({ version, notes, archive, ...packed })
     const key = process.env.VELMORA_UPDATE_PRIVATE_KEY
     if (key) {
@@ -86,8 +86,9 @@ async function copyNativeModule(name, modules) {
   await cp(folder, join(modules, name), { recursive: true, filter: isWanted })
 }
 
-async function pack(folder, archive, level) {
-  const tar = spawn('tar', ['-cf', '-', '-C', dirname(folder), basename(folder)], {
+async function pack(program, folder, archive, level) {
+  const tar = spawn(program, ['-cf', '-', basename(folder)], {
+    cwd: dirname(folder),
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   const ended = new Promise((done, failed) => tar.on('error', failed).on('close', done))

@@ -1,13 +1,15 @@
-import { execFile } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { copyFile, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
+import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
-import { promisify } from 'node:util'
 import { AppError } from '../../common/app-error'
-import type { UpdateFeed } from '../../common/update-feed'
+import { renameWithRetry } from '../../common/files'
+import { tarProgram, type UpdateFeed } from '../../common/update-feed'
 
 const STALL_TIMEOUT_MS = 60_000
 
@@ -35,7 +37,7 @@ export async function downloadArchive(
     await rm(partial, { force: true })
     throw new AppError('update_error', '更新包已损坏，已删除，请重新检查更新')
   }
-  await rename(partial, archive)
+  renameWithRetry(partial, archive)
   return archive
 }
 
@@ -92,12 +94,28 @@ export async function unpackArchive(archive: string, folder: string, version: st
   await rm(folder, { recursive: true, force: true })
   await mkdir(folder)
   try {
-    await promisify(execFile)('tar', ['-xzf', archive, '-C', folder, '--strip-components=1'])
+    await extract(archive, folder)
     const unpacked = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8')).version
     if (unpacked !== version) throw new Error(`更新包的版本是 ${unpacked}，而不是 ${version}`)
   } catch (error) {
     await rm(folder, { recursive: true, force: true })
     throw error
+  }
+}
+
+/** No path is an argument, because on Windows tar reads its arguments in the system's code page. */
+async function extract(archive: string, folder: string) {
+  const input = await open(archive)
+  try {
+    const tar = spawn(tarProgram, ['-xzf', '-', '--strip-components=1'], {
+      cwd: folder,
+      stdio: [input.fd, 'ignore', 'pipe'],
+      windowsHide: true,
+    })
+    const [[code], complaint] = await Promise.all([once(tar, 'close'), text(tar.stderr!)])
+    if (code !== 0) throw new Error(complaint.trim() || `tar: ${code}`)
+  } finally {
+    await input.close()
   }
 }
 
