@@ -18,5 +18,7 @@ test.runIf(process.platform === 'linux').each([
     rmSync(tools, { recursive: true })
   })
   const parent = { on: () => () => {} } as unknown as AppWindow
-  expect(await chooseSavePath(parent, 'b.pdf')).toBe(outcome)
+  const first = chooseSavePath(parent, 'b.pdf')
+  expect(await chooseSavePath(parent, 'a second click')).toBe(null)
+  expect(await first).toBe(outcome)
 })

@@ -131,8 +131,16 @@ export async function chooseFiles(parent: AppWindow, many: boolean, filters: Fil
   return lines === undefined ? undefined : (lines ?? '').split('\n').filter(line => isAbsolute(line))
 }
 
-/** Runs the first program that works. Returns null if the user cancels, and undefined if none works. */
+/** A dialog can take a second to appear, during which the user may click again. */
+const windowsWithDialog = new WeakSet<AppWindow>()
+
+/**
+ * Runs the first program that works. Returns null if the user cancels or the window has a dialog already, and undefined
+ * if none works.
+ */
 async function runChooser(parent: AppWindow, choosers: Chooser[] = []) {
+  if (windowsWithDialog.has(parent)) return null
+  windowsWithDialog.add(parent)
   // The dialog is another program's window, so it would outlive its parent.
   const dialog = new AbortController()
   const close = () => dialog.abort()
@@ -148,6 +156,7 @@ async function runChooser(parent: AppWindow, choosers: Chooser[] = []) {
       }
     return undefined
   } finally {
+    windowsWithDialog.delete(parent)
     stopListening()
     process.off('exit', close)
   }
