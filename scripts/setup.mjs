@@ -2,7 +2,16 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
 
@@ -53,15 +62,12 @@ export function giveUp(line) {
   process.exit(1)
 }
 
-/** Runs a program silently. `output` explains a failure. */
-function run(program, args, env = {}) {
-  const { status, stdout, stderr, error } = spawnSync(program, args, {
-    cwd: root,
-    env: { ...process.env, ...env },
-    encoding: 'utf8',
-    maxBuffer: 64 << 20,
-    shell: process.platform === 'win32',
-  })
+/** Runs a program silently, or a line of the shell if there are no arguments. `output` explains a failure. */
+function run(program, args) {
+  const options = { cwd: root, encoding: 'utf8', maxBuffer: 64 << 20 }
+  const { status, stdout, stderr, error } = args
+    ? spawnSync(program, args, options)
+    : spawnSync(program, { ...options, shell: true })
   return { hasWorked: status === 0, output: `${stdout ?? ''}${stderr ?? ''}${error ?? ''}`.trim() }
 }
 
@@ -96,15 +102,41 @@ function arePackagesInstalled() {
   return Object.entries(readJson('package-lock.json').packages).every(isInstalledOrOptional)
 }
 
+/** Returns whether anything had to be installed. */
 function installPackages() {
-  if (arePackagesInstalled()) return
+  if (arePackagesInstalled()) return false
   console.log('Installing the packages of package-lock.json …')
   // `npm install` keeps the packages that are there already.
   const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
-  const { hasWorked, output } = run('npm', [command, '--no-audit', '--no-fund', '--include=optional'])
-  if (hasWorked) return
+  const putBack = moveRunningNodeAside()
+  // On Windows npm is a batch file, which only the shell runs.
+  const { hasWorked, output } = run(`npm ${command} --no-audit --no-fund --include=optional`)
+  putBack()
+  if (hasWorked) return true
   console.error(output)
   giveUp('The npm packages could not be installed. Check the network connection and try again.')
+}
+
+const modules = join(root, 'node_modules')
+const replacedNode = join(modules, '.replaced-node.exe')
+
+/**
+ * From the second start on, `npm start` runs this script in the packaged Node.js. Windows does not let npm replace a
+ * running program, but a running program can be moved. Returns a function that moves it back if npm brought no other.
+ */
+function moveRunningNodeAside() {
+  const program = process.execPath
+  if (process.platform !== 'win32' || !program.startsWith(modules)) return () => {}
+  renameSync(program, replacedNode)
+  return () => existsSync(program) || renameSync(replacedNode, program)
+}
+
+function deleteReplacedNode() {
+  try {
+    rmSync(replacedNode, { force: true })
+  } catch {
+    // It is still running and will be deleted at a later start.
+  }
 }
 
 /**
@@ -129,9 +161,12 @@ function findOwnNode() {
 
 /** Installs the packages. A script that was started by another Node.js continues in the application's own one. */
 export async function preparePackages() {
-  installPackages()
+  deleteReplacedNode()
+  const hasInstalled = installPackages()
   const program = findOwnNode()
-  if (realpathSync(program) === realpathSync(process.execPath)) return
+  // The installation may have replaced the program that runs this script.
+  const isOutdated = hasInstalled && run(program, ['--version']).output !== process.version
+  if (realpathSync(program) === realpathSync(process.execPath) && !isOutdated) return
   const script = spawn(program, [...process.execArgv, ...process.argv.slice(1)], { stdio: 'inherit' })
   forwardSignals(() => script)
   const [code] = await once(script, 'exit')

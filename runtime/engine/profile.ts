@@ -1,4 +1,4 @@
-import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, readlink, rm, unlink, writeFile } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -17,7 +17,13 @@ const isListening = (socketPath: string) =>
     socket.on('connect', () => socket.destroy())
   })
 
+/** On Windows the engine holds a lock file, which cannot be deleted as long as it runs. Elsewhere it has a socket. */
 async function isInUse(folder: string) {
+  const isLocked = await unlink(join(folder, 'lockfile')).then(
+    () => false,
+    error => ['EBUSY', 'EPERM'].includes(error.code),
+  )
+  if (isLocked) return true
   const socket = await readlink(join(folder, 'SingletonSocket')).catch(() => undefined)
   return socket !== undefined && (await isListening(socket))
 }
