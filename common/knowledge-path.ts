@@ -16,7 +16,8 @@ export const isKnowledgePath = (path: string): path is KnowledgePath =>
 
 /** Reads a path whose writer may have left out "knowledge/", such as a model or an old link. */
 export function readKnowledgePath(written: string): KnowledgePath {
-  const path = written.replace(/^\/+|\/+$/g, '')
+  // On Windows a writer may use backslashes. The ones further on are replaced when the file is looked up.
+  const path = written.replace(/^[\\/]+|\/+$/g, '').replace(/^knowledge\\/, PREFIX)
   if (isKnowledgePath(path)) return path
   return path ? childPath(KNOWLEDGE_ROOT, path) : KNOWLEDGE_ROOT
 }

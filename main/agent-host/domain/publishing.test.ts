@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { DomainContext } from './handlers'
 import { createPublishHandlers } from './publishing'
 
-test.each(['content/a.md', 'knowledge/content/a.md', '/knowledge/content/a.md'])(
+test.each(['content/a.md', 'knowledge/content/a.md', '/knowledge/content/a.md', '\\knowledge\\content/a.md'])(
   'the agent can name an article %s',
   async filePath => {
     const publishFromKnowledge = vi.fn(async () => [])
