@@ -112,6 +112,17 @@ test('a Word document becomes Markdown with its tables and without its pictures'
   )
 })
 
+test('a Word document keeps the text of its fields and below its phonetic guides', async () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+  const guide = `<w:ruby><w:rt>${run('hé')}</w:rt><w:rubyBase>${run('禾')}</w:rubyBase></w:ruby>`
+  const archive = CFB.read(await wordDocument('<p>烛</p>'), { type: 'buffer' })
+  const part = CFB.find(archive, 'document.xml')!
+  const field = `<w:fldSimple w:instr="MERGEFIELD a">${run('张晓燕，')}</w:fldSimple>`
+  part.content = Buffer.from(String(part.content).replace('<w:r>', `${field}<w:r>${guide}</w:r><w:r>`))
+  await importFile(choose('信.docx', CFB.write(archive, { type: 'buffer', fileType: 'zip' }) as Uint8Array))
+  expect(base.read('materials/_parsed_信.docx.md')).toBe('张晓燕，禾烛')
+})
+
 test.each([
   ['UTF-8', Buffer.from('\ufeff净水器')],
   ['GBK', Buffer.from('bebbcbaec6f7', 'hex')],

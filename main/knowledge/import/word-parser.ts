@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { CFB } from '@e965/xlsx'
 import mammoth from 'mammoth'
 import { htmlToMarkdown } from '../../browser/html-to-markdown'
 import type { ParseResult } from './parsers'
@@ -10,6 +11,23 @@ const withoutPictures = { convertImage: mammoth.images.imgElement(async () => ({
 const CONTAINER_SIGNATURE = Buffer.from('d0cf11e0', 'hex')
 const ENCRYPTED_STREAM = Buffer.from('EncryptedPackage', 'utf16le')
 
+/** The converter drops simple fields and phonetic guides together with their text, but reads smart tags. */
+const DROPPED_ELEMENTS = /(?<=<\/?w:)(?:fldSimple|ruby|rubyBase)(?=[\s>])/g
+
+function withReadableElements(docx: Buffer): Buffer {
+  const archive = CFB.read(docx, { type: 'buffer' })
+  let isChanged = false
+  for (const part of archive.FileIndex) {
+    if (!part.name.endsWith('.xml')) continue
+    const xml = Buffer.from(part.content).toString()
+    const readable = xml.replace(DROPPED_ELEMENTS, 'smartTag')
+    if (readable === xml) continue
+    part.content = Buffer.from(readable)
+    isChanged = true
+  }
+  return isChanged ? CFB.write(archive, { type: 'buffer', fileType: 'zip' }) : docx
+}
+
 export async function parseWord(path: string): Promise<ParseResult> {
   const buffer = await readFile(path)
   if (buffer.subarray(0, 4).equals(CONTAINER_SIGNATURE)) {
@@ -18,7 +36,8 @@ export async function parseWord(path: string): Promise<ParseResult> {
     const { default: WordExtractor } = await import('word-extractor')
     return { content: (await new WordExtractor().extract(buffer)).getBody().trim() }
   }
-  const { value: html } = await mammoth.convertToHtml({ buffer }, withoutPictures)
-  if (!html.trim()) return { content: (await mammoth.extractRawText({ buffer })).value.trim() }
+  const document = { buffer: withReadableElements(buffer) }
+  const { value: html } = await mammoth.convertToHtml(document, withoutPictures)
+  if (!html.trim()) return { content: (await mammoth.extractRawText(document)).value.trim() }
   return { content: htmlToMarkdown(html).trim() }
 }
