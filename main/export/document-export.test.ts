@@ -114,7 +114,7 @@ test('a Word file is valid and complete where the converter alone would drop tex
   expect(xml).toContain('<Default Extension="gif" ContentType="image/gif"/>')
 })
 
-test('a Word file declares its language, and leaves out and counts the pictures that never arrive', async () => {
+test('a Word file declares its language, fits a tall picture on a page, and leaves out and counts the pictures that never arrive', async () => {
   const site = createServer((request, reply) => {
     if (request.url === '/logo') reply.setHeader('Content-Type', 'image/png').end(LOGO)
     if (request.url === '/gone') reply.writeHead(404).end()
@@ -123,15 +123,19 @@ test('a Word file declares its language, and leaves out and counts the pictures 
   onTestFinished(() => void site.close().closeAllConnections())
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
   const path = join(folder, 'pictures.docx')
-  const markdown = `![](${address}/logo) ![](${address}/gone) ![](${address}/never) 正文`
+  const tall = '<svg xmlns="http://www.w3.org/2000/svg" width="100" height="3000"/>'
+  writeFileSync(join(knowledgeDir, 'tall.svg'), tall)
+  const markdown = `![](${address}/logo) ![](${address}/gone) ![](${address}/never) ![](tall.svg) 正文`
   const result = await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
     path,
     isEmptied: false,
   }))
 
   expect(result).toMatchObject({ missingPictures: 2 })
-  expect((await mammoth.convertToHtml({ path })).value.match(/<img/g)).toHaveLength(1)
-  expect(readFileSync(path, 'utf8')).toContain('w:eastAsia="zh-CN"')
+  expect((await mammoth.convertToHtml({ path })).value.match(/<img/g)).toHaveLength(2)
+  const xml = readFileSync(path, 'utf8')
+  expect(xml).toContain('w:eastAsia="zh-CN"')
+  expect(xml).toContain('<wp:extent cx="259080" cy="7772400"/>')
 })
 
 test('PDFs print one after the other while a Word export passes them, and quitting ends them', async () => {

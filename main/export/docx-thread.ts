@@ -71,13 +71,25 @@ const withInlineLayout = (page: string) =>
 /** The converter stores these pictures without declaring their types, and Word then takes the file for damaged. */
 const UNDECLARED_PICTURES = ['gif', 'bmp', 'webp']
 
-function declarePictureTypes(docx: Buffer): Buffer {
+/** The text area of a page is 9 inches high. The unit is 1/914400 inch. */
+const MAX_PICTURE_HEIGHT = 8.5 * 914_400
+
+/** The converter fits pictures to the width of the page only, so that the end of a tall one would be cut off. */
+const fitPictures = (xml: string) =>
+  xml.replace(/(?<=<(?:wp:extent|a:ext) )cx="(\d+)" cy="(\d+)"/g, (size, width, height) => {
+    const scale = MAX_PICTURE_HEIGHT / height
+    return scale < 1 ? `cx="${Math.round(width * scale)}" cy="${MAX_PICTURE_HEIGHT}"` : size
+  })
+
+function correctPictures(docx: Buffer): Buffer {
   const archive = CFB.read(docx, { type: 'buffer' })
   const types = CFB.find(archive, '[Content_Types].xml')
   const missing = UNDECLARED_PICTURES.map(
     type => `<Default Extension="${type}" ContentType="image/${type}"/>`,
   )
   types.content = Buffer.from(String(types.content).replace('<Default', `${missing.join('')}$&`))
+  const document = CFB.find(archive, 'document.xml')
+  document.content = Buffer.from(fitPictures(String(document.content)))
   return CFB.write(archive, { type: 'buffer', fileType: 'zip' })
 }
 
@@ -123,7 +135,7 @@ export async function convertToDocx(printPage: string): Promise<Converted> {
   const missingPictures = [...page.matchAll(PICTURE)].filter(
     ([picture]) => !picture.includes('src="data:'),
   ).length
-  return { bytes: declarePictureTypes(document as Buffer), missingPictures }
+  return { bytes: correctPictures(document as Buffer), missingPictures }
 }
 
 serveRequests(convertToDocx)

@@ -47,3 +47,18 @@ test('a failed export says that another program may have the file open', async (
     description: '文件可能正被其他程序使用，请关闭该程序后重试',
   })
 })
+
+test('an export tells how many pictures are missing', async () => {
+  const saved = {
+    canceled: false,
+    filePath: '/a.pdf',
+    byteSize: 1,
+    durationMs: 1,
+    missingPictures: 2,
+  } as const
+  fakeMain.handle({ 'dialog:exportDocument': () => saved })
+  await exportDocument(item, async () => '正文', 'pdf')
+  expect(toast.success).toHaveBeenCalledWith('已导出到 /a.pdf', {
+    description: '有 2 张图片未能载入，文件里没有它们',
+  })
+})
