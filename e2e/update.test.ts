@@ -1,4 +1,4 @@
-import { createReadStream, existsSync, readdirSync, statSync } from 'node:fs'
+import { createReadStream, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -20,6 +20,11 @@ beforeAll(async () => {
     packRelease({ out: join(desktop.folder, 'new'), version: '1.10.0', notes: '更快了', compression: 1 }),
   ])
   desktop.command = [join(installed, 'sorvent')]
+  const files = readdirSync(installed, { recursive: true, encoding: 'utf8' })
+  expect(files.filter(file => file.endsWith('.map'))).toEqual([])
+  const notices = readFileSync(join(installed, 'LICENSES.txt'), 'utf8')
+  expect(notices).toMatch(/^react [\d.]+ \(MIT\)\n\nMIT License\n\nCopyright/m)
+  expect(notices).toMatch(/^Node\.js is licensed for use as follows/m)
 
   updateServer = createServer(async (request, response) => {
     await mayServe

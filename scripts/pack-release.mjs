@@ -8,6 +8,7 @@ import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
 import { runnerImport } from 'vite'
 import { nativeModules } from './build.mjs'
+import { collectLicenseNotices } from './license-notices.mjs'
 import { root } from './page-scripts.mjs'
 
 const source = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'))
@@ -47,7 +48,11 @@ export async function packRelease({ out, version = source.version, notes, compre
 /** Creates the application folder as it is installed on a user's computer. */
 export async function assembleRelease(folder, version) {
   const { name, productName, displayName, type, main } = source
-  for (const part of ['out', 'dist']) await cp(join(root, part), join(folder, part), { recursive: true })
+  // Source maps are only read by `npm start`, and are larger than the programs.
+  const filter = path => !path.endsWith('.map')
+  for (const part of ['out', 'dist'])
+    await cp(join(root, part), join(folder, part), { recursive: true, filter })
+  await writeFile(join(folder, 'LICENSES.txt'), await collectLicenseNotices())
   if (existsSync(join(root, '.env.production')))
     await cp(join(root, '.env.production'), join(folder, '.env.production'))
   for (const module of nativeModules) await copyNativeModule(module, join(folder, 'node_modules'))
