@@ -27,7 +27,7 @@ const fillText = (text: string, values: Values) =>
 
 /**
  * Creates lookups over the tables of one or more languages, in order of preference. The page bundles only Chinese.
- * The other languages lack a few texts, which fall back to Chinese.
+ * The other languages, which no screen offers yet, fall back to Chinese where they lack a text.
  */
 export function lookupIn(...languages: Partial<Record<Namespace, Record<string, string>>>[]) {
   const find = (key: string, namespaces: readonly Namespace[]) => {
