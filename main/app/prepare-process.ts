@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { LOCK_FILE_VARIABLE } from '../../common/exclusively'
 import { setting } from '../../common/settings'
 import { type Application, PAGE_ORIGIN } from '../../runtime/types'
 import { initializeLogger, log } from '../base/log'
@@ -21,6 +22,7 @@ export function prepareProcess(application: Application): Services {
   const state = newProcessState()
   loadEnvFiles(application.appPath, 'production')
   const userDataDir = chooseUserDataDir(application)
+  process.env[LOCK_FILE_VARIABLE] = join(userDataDir, 'files.lock')
 
   const tracking = new TrackingManager(application, new AppSettingsRepo(db), userDataDir, state)
   application.startCrashReporter()
