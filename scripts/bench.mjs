@@ -19,9 +19,9 @@ if (unknown) giveUp(`No benchmark is called "${unknown}".`)
 const files = wanted.length ? all.filter(file => wanted.some(name => file.includes(name))) : all
 
 await preparePackages()
-installBrowser()
+await installBrowser()
 // "xrdb" sets the scale of a virtual display.
-if (process.platform === 'linux') installVirtualDisplay('xrdb')
+if (process.platform === 'linux') await installVirtualDisplay('xrdb')
 await buildIfChanged()
 
 const { createServer, createServerModuleRunner } = await import('vite')

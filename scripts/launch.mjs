@@ -21,9 +21,9 @@ export async function prepareLaunch() {
     )
 
   await preparePackages()
-  installBrowser()
-  installChineseFonts()
-  installFileDialogs()
+  await installBrowser()
+  await installChineseFonts()
+  await installFileDialogs()
   await buildIfChanged()
 
   const env = { ...process.env }

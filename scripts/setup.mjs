@@ -62,31 +62,64 @@ export function giveUp(line) {
   process.exit(1)
 }
 
-/** Runs a program silently, or a line of the shell if there are no arguments. `output` explains a failure. */
+/** Runs a program that ends at once. */
 function run(program, args) {
-  const options = { cwd: root, encoding: 'utf8', maxBuffer: 64 << 20 }
-  const { status, stdout, stderr, error } = args
-    ? spawnSync(program, args, options)
-    : spawnSync(program, { ...options, shell: true })
-  return { hasWorked: status === 0, output: `${stdout ?? ''}${stderr ?? ''}${error ?? ''}`.trim() }
+  const { status, stdout } = spawnSync(program, args, { cwd: root, encoding: 'utf8' })
+  return { hasWorked: status === 0, output: stdout?.trim() }
+}
+
+/** Counts the minutes and seconds in a terminal, as a sign that the work goes on. Returns the function that stops it. */
+function showElapsedTime() {
+  if (!process.stdout.isTTY) return () => {}
+  const start = Date.now()
+  const timer = setInterval(() => {
+    const seconds = Math.round((Date.now() - start) / 1000)
+    process.stdout.write(`\r  ${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`)
+  }, 1000)
+  return () => {
+    clearInterval(timer)
+    process.stdout.write('\r\x1b[K')
+  }
+}
+
+/**
+ * Runs a program that may take minutes, or a line of the shell if there are no arguments. It shows no output, which
+ * explains a failure.
+ */
+async function runLong(program, args) {
+  const options = { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] }
+  const child = args ? spawn(program, args, options) : spawn(program, { ...options, shell: true })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr])
+    stream.setEncoding('utf8').on('data', text => (output += text))
+  const stopTime = showElapsedTime()
+  try {
+    const [code] = await once(child, 'close')
+    return { hasWorked: code === 0, output: output.trim() }
+  } catch (error) {
+    return { hasWorked: false, output: String(error) }
+  } finally {
+    stopTime()
+  }
 }
 
 /** Installs with the system's package manager. Needs root or `sudo`. */
-function installFromSystem(thing) {
+async function installFromSystem(thing) {
   const manager = process.platform === 'linux' && managers.find(({ program }) => isInstalled(program))
   if (!manager) return false
   const isRoot = process.getuid() === 0
-  const maySudo =
-    !isRoot && isInstalled('sudo') && (process.stdin.isTTY || run('sudo', ['-n', 'true']).hasWorked)
-  if (!isRoot && !maySudo) return false
+  const mustAsk = !isRoot && process.stdin.isTTY
+  if (!isRoot && !(isInstalled('sudo') && (mustAsk || run('sudo', ['-n', 'true']).hasWorked))) return false
   const names = manager.packages[thing]
-  console.log(`Installing ${names.join(', ')} …`)
+  console.log(`Installing ${names.join(', ')}. This takes about a minute …`)
+  // The password is asked for first, because the elapsed time would write over the question.
+  if (mustAsk) spawnSync('sudo', ['--validate'], { stdio: 'inherit' })
   const asRoot = args => {
     const command = [...(isRoot ? [] : ['sudo']), 'env', ...(manager.env ?? []), manager.program, ...args]
-    return run(command[0], command.slice(1))
+    return runLong(command[0], command.slice(1))
   }
-  if (manager.refresh) asRoot(manager.refresh)
-  const { hasWorked, output } = asRoot([...manager.install, ...names])
+  if (manager.refresh) await asRoot(manager.refresh)
+  const { hasWorked, output } = await asRoot([...manager.install, ...names])
   if (!hasWorked) console.error(output)
   return hasWorked
 }
@@ -103,14 +136,16 @@ function arePackagesInstalled() {
 }
 
 /** Returns whether anything had to be installed. */
-function installPackages() {
+async function installPackages() {
   if (arePackagesInstalled()) return false
-  console.log('Installing the packages of package-lock.json …')
+  console.log(
+    'Installing the packages of package-lock.json. The first time, this takes two to five minutes …',
+  )
   // `npm install` keeps the packages that are there already.
   const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
   const putBack = moveRunningNodeAside()
   // On Windows npm is a batch file, which only the shell runs.
-  const { hasWorked, output } = run(`npm ${command} --no-audit --no-fund --include=optional`)
+  const { hasWorked, output } = await runLong(`npm ${command} --no-audit --no-fund --include=optional`)
   putBack()
   if (hasWorked) return true
   console.error(output)
@@ -162,7 +197,7 @@ function findOwnNode() {
 /** Installs the packages. A script that was started by another Node.js continues in the application's own one. */
 export async function preparePackages() {
   deleteReplacedNode()
-  const hasInstalled = installPackages()
+  const hasInstalled = await installPackages()
   const program = findOwnNode()
   // The installation may have replaced the program that runs this script.
   const isOutdated = hasInstalled && run(program, ['--version']).output !== process.version
@@ -179,33 +214,33 @@ export function forwardSignals(getChild) {
     process.on(signal, () => process.stdin.isTTY || getChild().kill(signal))
 }
 
-export function installBrowser() {
+export async function installBrowser() {
   if (findBrowser()) return
   const { VELMORA_BROWSER } = process.env
   if (VELMORA_BROWSER) giveUp(`VELMORA_BROWSER names no program: ${VELMORA_BROWSER}`)
-  if (installFromSystem('browser') && findBrowser()) return
+  if ((await installFromSystem('browser')) && findBrowser()) return
   giveUp(
     'No browser found. Install Chrome, Edge or Chromium, or name one in the environment variable VELMORA_BROWSER.',
   )
 }
 
 /** Without these fonts Chinese text shows as empty boxes. A failure only prints a warning. */
-export function installChineseFonts() {
+export async function installChineseFonts() {
   if (process.platform !== 'linux') return
   const { stdout } = spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' })
-  if (!stdout?.trim() && !installFromSystem('fonts'))
+  if (!stdout?.trim() && !(await installFromSystem('fonts')))
     console.warn('No font with Chinese characters found; install one, such as "Noto Sans CJK".')
 }
 
 /** Without such a program the engine's file dialogs are used, which ignore Enter and empty a file when saving over it. */
-export function installFileDialogs() {
+export async function installFileDialogs() {
   const isLinuxDesktop = process.platform === 'linux' && process.env.XDG_CURRENT_DESKTOP
-  if (isLinuxDesktop && !['zenity', 'kdialog'].some(isInstalled) && !installFromSystem('dialogs'))
+  if (isLinuxDesktop && !['zenity', 'kdialog'].some(isInstalled) && !(await installFromSystem('dialogs')))
     console.warn('File dialogs work better with "zenity" or "kdialog" installed.')
 }
 
 /** Installs what the tests need: a virtual display, a window manager and a tool that sends keys and clicks. */
-export const installVirtualDisplay = (...more) =>
+export const installVirtualDisplay = async (...more) =>
   ['Xvfb', 'openbox', 'xdotool', ...more].every(isInstalled) || installFromSystem('display')
 
 export const sourceFolders = [

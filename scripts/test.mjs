@@ -14,13 +14,13 @@ import { skippedTests } from './skipped-tests.mjs'
 import { startVirtualDisplay } from './virtual-display.mjs'
 
 await preparePackages()
-installBrowser()
-installChineseFonts()
+await installBrowser()
+await installChineseFonts()
 
 const { env } = process
 if (process.platform === 'linux') {
   // A virtual display is used even if there is a real one, where the test windows would steal the focus.
-  if (!installVirtualDisplay())
+  if (!(await installVirtualDisplay()))
     giveUp('The tests need a virtual display: install "xvfb", "openbox" and "xdotool".')
   env.DISPLAY = (await startVirtualDisplay()).display
   delete env.WAYLAND_DISPLAY
