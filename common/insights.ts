@@ -23,7 +23,12 @@ export interface PageNumbers {
   pageSize: number
 }
 
-interface TrendPoint<Time> {
+interface AddedDay {
+  /** Marks a day that only fills up a short series. Its values are 0, although nothing was asked. */
+  no_answers?: true
+}
+
+interface TrendPoint<Time> extends AddedDay {
   date_time: Time
   rate: number
 }
@@ -170,7 +175,12 @@ export interface EmotionTrend {
   platform_trends?: {
     /** The platform's code. */
     platform: string
-    items: { date_time: number; positive_rate: number; negative_rate: number; emotional_score: number }[]
+    items: (AddedDay & {
+      date_time: number
+      positive_rate: number
+      negative_rate: number
+      emotional_score: number
+    })[]
   }[]
 }
 

@@ -228,15 +228,15 @@ test('a message that finds the agent hung is answered after a retry', async () =
   await runEnds()
 })
 
-test('a missing model and a killed agent end in errors that a retry gets past', async () => {
+test('a question goes on once there is a key, and again after its agent was killed', async () => {
   chat.setModel(false)
   await chat.say('你好')
-  await shows('还没有为 Agent 设置模型')
+  await shows('填写密钥后即可开始')
   await runEnds()
-  chat.setModel(true)
   chat.model.add({ text: '说到一半', holdUntil: never })
-  await pressEnterOn('[role=alert] ::-p-text(重试)')
+  chat.setModel(true)
   await shows('说到一半')
+  expect((await textOf(CONVERSATION)).split('你好')).toHaveLength(2)
 
   signalAgent('SIGKILL')
   await shows('连接已断开')

@@ -107,7 +107,7 @@ async function askQuestions({ page, press, textOf }: User) {
   await press('交还 Agent', `${PANEL} footer`)
 
   await textOf(NOTICE).toMatch(/正在向 AI 平台提问，已完成 [12]\/3/)
-  await textOf(CONVERSATION).toMatch(/成功: 3.*正在后台分析/s)
+  await textOf(CONVERSATION).toMatch(/成功: 3.*在后台自动分析/s)
   await page.waitForSelector(NOTICE, { hidden: true })
 }
 

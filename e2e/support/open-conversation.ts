@@ -41,7 +41,8 @@ export async function openConversation(
   const model = await startScriptedModel(script, { withoutTools: '标题', seesImages: true })
   const serviceFolder = join(desktop.folder, 'service')
   const service = await startService({ dataFolder: serviceFolder, pageOrigins: [PAGE_ORIGIN] })
-  const setModel = (isSet: boolean) => writeServiceSettings(serviceFolder, isSet ? model.settings : {})
+  const setModel = (isSet: boolean) =>
+    writeServiceSettings(serviceFolder, isSet ? { ...model.settings, YUANBAO_KEY: 'key' } : {})
   setModel(true)
   const application = await openWorkspace(desktop, service)
   const { page } = application

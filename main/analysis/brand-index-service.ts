@@ -181,7 +181,11 @@ function buildTrend(days: ReadonlyMap<string, Mentions>): Omit<BrandTrend, `bran
   const series = (rateOf: (day: Mentions) => number, says: (day: Mentions) => boolean) =>
     points
       .filter(([, day]) => isShort || says(day))
-      .map(([date, day]) => ({ date_time: date.replaceAll('-', '/'), rate: rateOf(day) }))
+      .map(([date, day]) => ({
+        date_time: date.replaceAll('-', '/'),
+        rate: rateOf(day),
+        ...(day === noMentions && { no_answers: true as const }),
+      }))
   const isMentioned = (day: Mentions) => day.mentions > 0
   return {
     brand_mentions: series(day => day.mentions, isMentioned),

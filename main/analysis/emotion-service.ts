@@ -70,7 +70,11 @@ export class EmotionService {
       rate: percentage(total[feeling], total.feelings),
       items: dates.map(date => {
         const day = days.get(date) ?? noEmotions
-        return { date_time: beijingDateToTimestamp(date), rate: percentage(day[feeling], day.feelings) }
+        return {
+          date_time: beijingDateToTimestamp(date),
+          rate: percentage(day[feeling], day.feelings),
+          ...(day === noEmotions && { no_answers: true as const }),
+        }
       }),
     })
     const trend = { positive: series('positive'), negative: series('negative') }

@@ -72,6 +72,7 @@ export const buildPlatformTrend = (
         positive_rate: percentage(positive, feelings),
         negative_rate: percentage(negative, feelings),
         emotional_score: emotionalScore(positive, negative, feelings),
+        ...(!ownDays.has(date) && { no_answers: true as const }),
       }
     })
 

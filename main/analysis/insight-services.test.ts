@@ -74,8 +74,8 @@ describe('mentions', () => {
       ai_recommend_rate: 4.2,
     })
     expect(items[0]!.brand_mention_rate).toEqual([
-      ...['26', '27', '28'].map(day => ({ date_time: `2026/02/${day}`, rate: 0 })),
-      ...['01', '02'].map(day => ({ date_time: `2026/03/${day}`, rate: 0 })),
+      ...['26', '27', '28'].map(day => ({ date_time: `2026/02/${day}`, rate: 0, no_answers: true })),
+      ...['01', '02'].map(day => ({ date_time: `2026/03/${day}`, rate: 0, no_answers: true })),
       { date_time: '2026/03/03', rate: 33.3 },
       { date_time: '2026/03/10', rate: 28.8 },
       { date_time: '2026/03/20', rate: 0 },
@@ -192,6 +192,8 @@ describe('emotions', () => {
     count()
     const { positive, negative, platform_trends } = service.getExponentialTrend(march)
     expect(positive.items).toHaveLength(8)
+    expect(positive.items[5]).toMatchObject({ rate: 0, no_answers: true })
+    expect(platform_trends![0].items[5]).toMatchObject({ emotional_score: 0, no_answers: true })
     expect(positive.items.slice(-2)).toEqual([
       { date_time: beijingDateToTimestamp('2026-03-03'), rate: 100 },
       { date_time: beijingDateToTimestamp('2026-03-05'), rate: 25 },

@@ -42,7 +42,7 @@ test('the first message stores competitors and three questions, unless the brand
   ])
   expect(text).toMatch(/保存了.*开始跟踪/s)
   expect((await first('同步失败: 磁盘已满')).text).toMatch(/^练习数据没有保存成功.*磁盘已满/)
-  expect((await first({ success: true }, [{ question_content: '台灯？' }])).calls).toHaveLength(1)
+  expect((await first({ success: true }, [{ question_content: '台灯？' }])).calls).toHaveLength(3)
 })
 
 test.each([
@@ -58,12 +58,16 @@ test.each([
   })
 })
 
-test('anything else gets what it can do; other brands, or practice turned off, get no answer', async () => {
+test('anything else gets the figures, or else what it can do; other brands, or practice turned off, get no answer', async () => {
   const { ask, converse } = await openPractice()
   expect(await converse(['你好', defaultCronTasks[3].prompt])).toMatchObject({
-    calls: [],
     text: expect.stringMatching(/^我只会做两件事/),
   })
+  const figures = { ai_conversation_count: 1, brand_mention_rate: 100, top_mind_rate: 50 }
+  const query_db_data = { ...figures, emotional_score: 10, conversation_total_count: 3 }
+  const { text } = await converse(['你好', '分析品牌的表现'], { query_db_data })
+  expect(text).toMatch(/3 条.*推荐类 1 条.*100%.*50%.*10 \/ 10/s)
+
   const hello = [{ role: 'user', content: '禾烛怎么样？' }]
   const off = await openPractice({ PRACTICE: 'off' })
   for (const reply of [await ask(hello, 'real'), await ask(hello, 'unknown'), await off.ask(hello)])

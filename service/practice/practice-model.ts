@@ -24,7 +24,7 @@ const STORED = `已为练习品牌「${PRACTICE_BRAND}」保存了竞品${compet
 
 ${questions.map(({ question_content }) => `- ${question_content}`).join('\n')}
 
-接下来：
+您可以在「品牌配置」中查看和修改它们。首次追踪不用等定时任务，现在就可以开始：
 
 ${NEXT_STEPS}`
 
@@ -33,7 +33,9 @@ const ABILITIES = `我只会做两件事：为「${PRACTICE_BRAND}」准备竞�
 ${NEXT_STEPS}`
 
 const WHERE_FIGURES =
-  '回答正在后台分析，每条约 1 分钟。右侧的「AI 洞察」「AI 信源」和「AI 情感」会显示进度和数据。\n\n等待时可以到「知识库」导入一份文档，或者新建文档写一篇文章，再点击「发布」。'
+  '提问后，回答会在后台自动分析，通常不到一分钟。分析的进度和数据都在右侧的「AI 洞察」「AI 信源」和「AI 情感」中。\n\n接下来可以到「知识库」导入一份文档，或者新建文档写一篇文章，再点击「发布」。'
+
+const FIGURES = ['brand_index_overview', 'emotion_overview']
 
 const SEARCH_TOOL = 'execute_platform_question_search'
 /** Prompts that mention "跟踪数据" ask for a report, not for the tracking. */
@@ -70,8 +72,9 @@ function nextStep(messages: Message[]): Step {
   const results = messages.slice(lastTurn + 1).map(message => textOf(message))
   switch (messages[lastTurn]?.tool_calls?.[0]?.function.name) {
     case 'query_db_data':
+      if (results.length === FIGURES.length) return figuresReport(results)
       // A later conversation must not add the questions a second time.
-      if (results[0]?.includes('question_content')) return ABILITIES
+      if (results[0]?.includes('question_content')) return askForFigures()
       return [
         { name: 'sync_domain_data', args: { domain: 'brand_competitors', data: { competitors } } },
         // The newest question is asked first, and the first dashboard needs the answer to the recommendation.
@@ -89,7 +92,9 @@ function nextStep(messages: Message[]): Step {
   }
   const asked = messages.filter(({ role }) => role === 'user').map(message => textOf(message))
   if (asksForTracking.test(asked.at(-1) ?? '')) return [{ name: SEARCH_TOOL, args: {} }]
-  return asked.length === 1 ? [{ name: 'query_db_data', args: { domain: 'brand_questions' } }] : ABILITIES
+  return asked.length === 1
+    ? [{ name: 'query_db_data', args: { domain: 'brand_questions' } }]
+    : askForFigures()
 }
 
 const resultSchema = z
@@ -102,6 +107,28 @@ const resultSchema = z
   })
   .partial()
 const readResult = (text: string) => resultSchema.safeParse(parseJson(text)).data ?? {}
+
+const askForFigures = () => FIGURES.map(domain => ({ name: 'query_db_data', args: { domain } }))
+
+const figuresSchema = z.object({
+  ai_conversation_count: z.number(),
+  brand_mention_rate: z.number(),
+  top_mind_rate: z.number(),
+  emotional_score: z.number(),
+  conversation_total_count: z.number(),
+})
+
+function figuresReport(results: string[]) {
+  const { data } = figuresSchema.safeParse(Object.assign({}, ...results.map(result => parseJson(result))))
+  if (!data?.conversation_total_count) return ABILITIES
+  return `「${PRACTICE_BRAND}」最近 30 天的数据：
+
+- AI 平台的回答：${data.conversation_total_count} 条，其中推荐类 ${data.ai_conversation_count} 条
+- 推荐类回答的品牌提及率：${data.brand_mention_rate}%，首位推荐率：${data.top_mind_rate}%
+- 情感评分：${data.emotional_score} / 10
+
+右侧的「AI 洞察」「AI 情感」和「AI 信源」有全部数据和每条回答的原文。要再提问一次，请发送「开始跟踪」。`
+}
 
 function searchReport(result: string) {
   const {

@@ -6,13 +6,19 @@ import type { ChatEndpoint } from '../providers/access'
 import type { ModelError } from '../providers/model-request'
 
 export function notConfigured(keysUrl: string, problem: string | undefined, canPractise: boolean) {
+  const detail = { keys_url: keysUrl }
+  if (problem)
+    return new ServiceError(
+      400,
+      'LLM_SETTINGS_INVALID',
+      `Agent 的模型设置有误：${problem}。设置文件的位置见 ${keysUrl}`,
+      { detail },
+    )
   const practice = canPractise
     ? `想先试一试，可以点击左上角的品牌名，新建一个名为「${PRACTICE_BRAND}」的练习品牌，它不需要密钥。`
     : ''
-  const message = problem
-    ? `Agent 的模型设置有误：${problem}。设置文件的位置见 ${keysUrl}`
-    : `还没有为 Agent 设置模型。请在 ${keysUrl} 填入任意一个 AI 平台的密钥。${practice}`
-  return new ServiceError(400, 'LLM_NOT_CONFIGURED', message, { detail: { keys_url: keysUrl } })
+  const message = `还没有为 Agent 设置模型。请在 ${keysUrl} 填入任意一个 AI 平台的密钥。${practice}`
+  return new ServiceError(400, 'LLM_NOT_CONFIGURED', message, { detail })
 }
 
 export function modelFailure(error: ModelError, { provider }: ChatEndpoint, keysUrl: string): Reply {

@@ -6,6 +6,13 @@ import { browserAPI, desktopAPI, isDesktopMode } from '../bridge'
 export const usesKeys = (platforms: { code: string }[]) =>
   platforms.some(({ code }) => code === PRACTICE_PLATFORM)
 
+/** Returns whether any real platform can be asked. With the local service, that takes a key. */
+export async function hasPlatformKey() {
+  await browserAPI.syncWorkflowsNow()
+  const { data = [] } = await desktopAPI.platforms.listTrackable()
+  return data.some(({ code, isAvailable }) => isAvailable && code !== PRACTICE_PLATFORM)
+}
+
 /** Keys are entered in another window, so the platforms are synced whenever the user returns to this one. */
 export function watchKeyChanges(client: QueryClient) {
   if (!isDesktopMode()) return

@@ -38,6 +38,9 @@ export function isNoAccessTokenError(error: unknown): boolean {
   return codeWord === 'no_access_token' || messageOf(error).includes('no_access_token')
 }
 
+/** The service refuses every question until a key for one of its providers has been entered. */
+export const isMissingKeyError = (error: unknown) => codeOf(error) === 'LLM_NOT_CONFIGURED'
+
 const NOT_STARTED = 'Agent 没能启动。请重试；如果仍然失败，请确认磁盘还有空间，然后重启应用。'
 
 const textsByCode = new Map([

@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, screen } from '@testing-library/react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Brand } from '../../common/schemas/brands'
+import type { AiPlatform } from '../../common/schemas/platforms'
 import { fakeMain } from '../testing-bridge'
 import { renderScreen } from '../testing-screen'
 import type { ChatAreaProps } from './chat-area'
@@ -91,7 +92,7 @@ test('a generated title that arrives while the field is open stays when nothing 
 test('an error can be retried, and stays dismissed until another one comes', () => {
   const { onSend, update } = show({ messages: [question], error: { code: 'ENOTFOUND', message: '' } })
   press('重试')
-  expect(onSend).toHaveBeenCalledWith('问题')
+  expect(onSend).toHaveBeenCalledWith('问题', 'q')
   press('取消')
   update({ title: '别的' })
   expect(screen.queryByRole('alert')).toBeNull()
@@ -135,18 +136,46 @@ test('a scheduled run that did not complete says why, until the user goes on', a
   expect(screen.queryByRole('status')).toBeNull()
 })
 
+const steps = [step('1', 'ls', {}), resultOf('1')]
 test.each([
-  ['a model that says nothing', [question, answer(' ')]],
-  ['a failure after a tool call', [question, step('1', 'ls', {}), resultOf('1'), answer('')]],
-  ['a crash', [question]],
-])('%s leaves a notice from which the question is sent again', (_, messages) => {
+  ['a model that says nothing', [question, answer(' ')], '没有得到回答', '重试', ['问题', 'q']],
+  ['a failure after a tool call', [question, ...steps, answer('')], '没有得到回答', '重试', ['继续']],
+  ['a stop before the answer', [question], '回答已停止', '重新生成', ['问题', 'q']],
+  ['a stop at a step', [question, ...steps], '回答已停止', '重新生成', ['问题']],
+  [
+    'a stop within the answer',
+    [question, { ...answer('写到'), finish_reason: 'stopped' }],
+    '回答已停止',
+    undefined,
+    [],
+  ],
+])('%s leaves a notice with a way on that never doubles the question', (_, messages, words, name, sent) => {
   const { onSend, update } = show({ messages, isSending: true })
-  expect(screen.queryByText('这次没有得到回答')).toBeNull()
+  expect(screen.queryByText(new RegExp(words))).toBeNull()
   update({ isSending: false, messages: [question, answer('好')] })
-  expect(screen.queryByText('这次没有得到回答')).toBeNull()
+  expect(screen.queryByText(new RegExp(words))).toBeNull()
   update({ isSending: false })
-  press('重试')
-  expect(onSend).toHaveBeenCalledWith('问题')
+  expect(screen.getByText(new RegExp(words))).toBeTruthy()
+  if (name) press(name)
+  expect(onSend.mock.calls.flat()).toEqual(sent)
+})
+
+test('a question that lacks a key goes on by itself once there is one', async () => {
+  let isAvailable = false
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  fakeMain.handle({
+    'workflow:syncNow': () => ({ ok: true, synced: 0, skipped: 0 }),
+    'platforms:listTrackable': () => [{ ...({ code: 'deepseek' } as AiPlatform), isAvailable }],
+  })
+  const { onSend } = show({ messages: [question], error: { code: 'LLM_NOT_CONFIGURED', message: '' } })
+  expect([screen.queryByRole('alert'), screen.queryByText('重试')]).toEqual([null, null])
+  expect(button('填写密钥')).toBeTruthy()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(onSend).not.toHaveBeenCalled()
+  isAvailable = true
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(onSend.mock.calls).toEqual([['问题', 'q']])
 })
 
 test.each([
@@ -226,7 +255,7 @@ test('a sub-agent keeps its output when the stream loses it, and is not shown as
   press(/子代理.*竞品对照/)
   update({ subagents: new Map() })
   expect(screen.getByText('一半').tagName).toBe('STRONG')
-  expect(screen.getByLabelText('等待中')).toBeTruthy()
+  expect(screen.getByLabelText('已停止')).toBeTruthy()
 })
 
 test('an answer can be rated and asked for again', () => {
@@ -238,13 +267,12 @@ test('an answer can be rated and asked for again', () => {
   expect(onSend).toHaveBeenCalledWith('问题')
 })
 
-test('a run that was stopped at a step can be asked for again there', () => {
-  const { onSend, update } = show({ messages: [question, step('1', 'ls', {})], isSending: true })
+test('a step that was still running when its run was stopped says so', () => {
+  const { update } = show({ messages: [question, step('1', 'ls', {})], isSending: true })
   press('已调用工具 1 次')
-  expect(screen.queryByLabelText('重新生成')).toBeNull()
+  expect(screen.getByLabelText('执行中')).toBeTruthy()
   update({ isSending: false })
-  press('重新生成')
-  expect(onSend).toHaveBeenCalledWith('问题')
+  expect(screen.getByLabelText('已停止')).toBeTruthy()
 })
 
 test('deleting a message first tells what goes with it', () => {

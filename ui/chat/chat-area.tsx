@@ -1,8 +1,10 @@
 import { memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { STOPPED } from '../../common/finish-reasons'
 import { Waiting } from '../kit/placeholders'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
+import { isMissingKeyError } from './agent-errors'
 import { ChatActionsContext } from './chat-context'
 import { ChatHeader } from './chat-header'
 import {
@@ -19,6 +21,7 @@ import { Composer } from './composer/composer'
 import { HumanApprovalDialog } from './human-approval-dialog'
 import { type ChatMessage, extractTextContent } from './message'
 import { MessageList } from './messages/message-list'
+import { MissingKeyNotice } from './missing-key-notice'
 import type { Interrupt, SubagentEntry, ToolCallRecord } from './stream/thread-state'
 import type { ThreadStream } from './stream/thread-stream'
 import { extractToolCalls } from './tools/tool-calls'
@@ -34,7 +37,8 @@ export interface ChatAreaProps {
   title: string
   /** Absent when the conversation cannot be renamed. */
   onUpdateTitle?(title: string): void
-  onSend(text: string): void
+  /** Sends a message. A question without an answer is replaced, so that it does not stand there twice. */
+  onSend(text: string, replacedId?: string): void
   onStop?(): void
   /** A run of this conversation is in flight, wherever it was started. */
   isSending: boolean
@@ -68,11 +72,18 @@ const noSubagents = new Map<string, SubagentEntry>()
 /** Messages and composer share this column. */
 const column = 'mx-auto w-full max-w-208'
 
-/** True when the last run got no answer. A failure leaves an empty one behind, and a crash only the question. */
-function endsWithoutAnswer(messages: ChatMessage[]) {
-  const last = messages.at(-1)
-  if (last?.type !== 'ai') return last?.type === 'human'
-  return !extractTextContent(last.content).trim() && extractToolCalls(last).length === 0
+const isEmptyAnswer = (message: ChatMessage) =>
+  message.type === 'ai' &&
+  !extractTextContent(message.content).trim() &&
+  extractToolCalls(message).length === 0
+
+/** Returns how the last run ended if it did not complete its answer. A failure leaves an empty answer behind. */
+function findBreak(messages: ChatMessage[]): 'stopped' | 'unanswered' | undefined {
+  const last = messages.findLast(message => message.type !== 'system')
+  if (!last) return
+  if (last.type !== 'ai' || last.finish_reason === STOPPED || extractToolCalls(last).length > 0)
+    return 'stopped'
+  if (isEmptyAnswer(last)) return 'unanswered'
 }
 
 /** The middle pane of the workspace: the conversation with the brand's agent. Each brand needs its own key. */
@@ -105,9 +116,9 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     () => ({
       activeChatId,
       getMessages: () => latest.current.messages,
-      onSend(text: string) {
+      onSend(...message: Parameters<ChatAreaProps['onSend']>) {
         setDismissedError(undefined)
-        latest.current.onSend(text)
+        latest.current.onSend(...message)
       },
       onStop: () => latest.current.onStop?.(),
       onScrollToBottom: scrollToBottom,
@@ -116,12 +127,22 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     [activeChatId, canDelete, scrollToBottom],
   )
 
+  // The run itself has only one question. A second one is the user's, who has gone on.
+  const runError = messages.filter(({ type }) => type === 'human').length === 1 ? props.runError : undefined
+  const lastBreak = findBreak(messages)
+  const wasStopped = lastBreak === 'stopped' && !error && !runError
+
+  const hasAnswerBar = messages.at(-1)?.finish_reason === STOPPED
+
   function retry() {
     if (activeChatId)
       tracker.track('workspace_chat_retry_click', { ...threadProperties(activeChatId), reason: 'error' })
-    const question = messages.findLast(message => message.type === 'human')
-    const text = question ? extractTextContent(question.content) : '继续'
-    if (text) actions.onSend(text)
+    const position = messages.findLastIndex(message => message.type === 'human')
+    const question = messages[position]
+    const text = question && extractTextContent(question.content)
+    // Steps and text that a failed run has left behind stay, and the agent goes on from there.
+    if (text && messages.slice(position + 1).every(isEmptyAnswer)) actions.onSend(text, question.id)
+    else actions.onSend((wasStopped && text) || '继续')
   }
 
   function renderBody() {
@@ -146,8 +167,6 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     return <WelcomeGreeting onSend={isCreatingChat ? undefined : actions.onSend} />
   }
 
-  // The run itself has only one question. A second one is the user's, who has gone on.
-  const runError = messages.filter(({ type }) => type === 'human').length === 1 ? props.runError : undefined
   const placeholder = activeChatId ? t('composer.placeholderActive') : t('composer.placeholder')
   return (
     <section aria-label="对话" className="@container flex h-full min-w-0 flex-1 flex-col">
@@ -168,10 +187,15 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
         <div className={`${column} flex min-h-full flex-col gap-1.5 px-0.5 pt-5 pb-4 @sm:px-3.5`}>
           <ChatActionsContext value={actions}>{renderBody()}</ChatActionsContext>
           {props.isUnresponsive && <UnresponsiveNotice onReload={props.onReload} />}
-          {!isSending && !error && !interrupt && (runError || endsWithoutAnswer(messages)) && (
-            <NoAnswerNotice runError={runError} onRetry={retry} />
+          {!isSending && !error && !interrupt && (runError || lastBreak) && (
+            <NoAnswerNotice
+              runError={runError}
+              isStopped={wasStopped}
+              onRetry={wasStopped && hasAnswerBar ? undefined : retry}
+            />
           )}
-          {!!error && error !== dismissedError && (
+          {isMissingKeyError(error) && <MissingKeyNotice onKeyEntered={retry} />}
+          {!!error && !isMissingKeyError(error) && error !== dismissedError && (
             <ErrorBar error={error} onRetry={retry} onDismiss={() => setDismissedError(error)} />
           )}
           {interrupt && stream && (

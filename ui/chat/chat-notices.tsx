@@ -65,15 +65,30 @@ export const UnresponsiveNotice = ({ onReload }: { onReload?(): void }) => (
 )
 
 /** Ends a conversation whose last run got no answer, or whose scheduled run did not complete. */
-export const NoAnswerNotice = ({ runError, onRetry }: { runError?: string; onRetry(): void }) => (
+export const NoAnswerNotice = ({
+  runError,
+  isStopped,
+  onRetry,
+}: {
+  runError?: string
+  isStopped: boolean
+  /** Absent where the answer's own bar offers it. */
+  onRetry?(): void
+}) => (
   <div role="status" className="flex flex-wrap items-center gap-2 px-1 text-body-sm text-muted-foreground">
-    <span>{runError ? `这次定时任务没有完成：${getScheduledRunError(runError)}` : '这次没有得到回答'}</span>
-    <RetryButton onClick={onRetry} />
+    <span>
+      {runError
+        ? `这次定时任务没有完成：${getScheduledRunError(runError)}`
+        : isStopped
+          ? '回答已停止'
+          : '这次没有得到回答'}
+    </span>
+    {onRetry && <RetryButton label={isStopped ? t('messageActions.retry') : undefined} onClick={onRetry} />}
   </div>
 )
 
 /** Shows that it is at work until its action has finished. */
-function RetryButton({ onClick }: { onClick?(): unknown }) {
+function RetryButton({ label = t('agent.retry'), onClick }: { label?: string; onClick?(): unknown }) {
   const [isBusy, setIsBusy] = useState(false)
   async function retry() {
     setIsBusy(true)
@@ -83,7 +98,7 @@ function RetryButton({ onClick }: { onClick?(): unknown }) {
   return (
     <Button variant="outline" size="xs" busy={isBusy} onClick={retry}>
       <RotateCw />
-      {t('agent.retry')}
+      {label}
     </Button>
   )
 }

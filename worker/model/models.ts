@@ -26,7 +26,8 @@ const FORBIDDEN_CONTENT = /\brisk|inappropriate|sensitive|敏感|违规|不合�
  */
 function isTooLong(messages: BaseMessage[], error: unknown) {
   const { status, code, message } = fieldsOf(error)
-  if (code === 'LLM_NOT_CONFIGURED' || FORBIDDEN_CONTENT.test(message)) return false
+  if (['LLM_NOT_CONFIGURED', 'LLM_SETTINGS_INVALID'].includes(code) || FORBIDDEN_CONTENT.test(message))
+    return false
   const isRefused = [400, 413, 422].includes(status)
   return isRefused && countTokensApproximately(messages) > LONG_HISTORY_TOKENS
 }

@@ -1,7 +1,7 @@
 import { AIMessage, type BaseMessage, RemoveMessage, ToolMessage } from '@langchain/core/messages'
 import type { StateSnapshot as GraphState } from '@langchain/langgraph'
 import type { StateSnapshot } from '../../common/agent/protocol'
-import { BROKEN_OFF } from '../../common/finish-reasons'
+import { BROKEN_OFF, STOPPED } from '../../common/finish-reasons'
 import { fieldsOf } from '../../common/unknown-values'
 import type { AgentGraph } from '../agent/create-agent'
 import { log } from '../log'
@@ -44,6 +44,12 @@ function selectPartialMessages(streamed: StreamedMessage[], stored: BaseMessage[
     if (role !== 'assistant' || !(content || (reasoning_content && toolCallCount === 0))) return []
     return [new AIMessage({ id, content, additional_kwargs: { timestamp, reasoning_content } })]
   })
+}
+
+function withStoppedAnswer(partial: BaseMessage[]): BaseMessage[] {
+  const answer = partial.find(AIMessage.isInstance)
+  if (answer) answer.response_metadata = { finish_reason: STOPPED }
+  return partial
 }
 
 /** Marks the answer that a failure has cut short. Where there was none yet, an empty one tells of the failure. */
@@ -126,7 +132,7 @@ export class Threads {
       const stored = await this.#messages(threadId)
       const prompt = input.messages.filter(({ id }) => !stored.some(message => message.id === id))
       const partial = selectPartialMessages(streamed, stored)
-      const messages = [...prompt, ...(hasFailed ? withBrokenAnswer(partial) : partial)]
+      const messages = [...prompt, ...(hasFailed ? withBrokenAnswer(partial) : withStoppedAnswer(partial))]
       this.#unsaved.set(threadId, [...(this.#unsaved.get(threadId) ?? []), ...messages])
       await this.saveRemaining(threadId)
     } catch (error) {

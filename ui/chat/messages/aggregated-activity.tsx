@@ -10,19 +10,10 @@ interface Props {
   isLoading: boolean
   /** The group's last message is the one being written. */
   isStreaming: boolean
-  /** The run ended with this group, for example because the user stopped it. */
-  endsTurn: boolean
-  hasLastAnswer: boolean
 }
 
 /** Folds the agent's steps into one line with a running summary. */
-export const AggregatedActivity = memo(function AggregatedActivity({
-  group,
-  isLoading,
-  isStreaming,
-  endsTurn,
-  hasLastAnswer,
-}: Props) {
+export const AggregatedActivity = memo(function AggregatedActivity({ group, isLoading, isStreaming }: Props) {
   const [expanded, setExpanded] = useState(false)
   const counts = useLargestCounts(group)
   return (
@@ -46,8 +37,6 @@ export const AggregatedActivity = memo(function AggregatedActivity({
                 message={message}
                 isLoading={isLast && isStreaming}
                 isStep
-                showsActions={isLast && endsTurn}
-                isLastAnswer={isLast && hasLastAnswer}
               />
             )
           })}
@@ -73,8 +62,6 @@ function haveSameContent(before: Props, after: Props) {
   return (
     before.isLoading === after.isLoading &&
     before.isStreaming === after.isStreaming &&
-    before.endsTurn === after.endsTurn &&
-    before.hasLastAnswer === after.hasLastAnswer &&
     before.group.messages.length === after.group.messages.length &&
     before.group.messages.every((message, index) => message === after.group.messages[index])
   )

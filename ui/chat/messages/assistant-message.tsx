@@ -63,7 +63,7 @@ export const AssistantMessage = memo(function AssistantMessage({
         />
       )}
       {cut && <p className="text-body-sm text-warning">{cut}</p>}
-      {hasTools && <MessageTools message={message} isLoading={isLoading} />}
+      {hasTools && <MessageTools message={message} />}
       {showsActions && activeChatId && (
         <div className="mb-2 flex flex-wrap items-center gap-x-2 text-caption text-muted-foreground select-none">
           <MessageActions message={message} />

@@ -49,8 +49,6 @@ export function MessageList({
           group={item}
           isLoading={isSending && item === items.at(-1)}
           isStreaming={isStreaming(lastStep)}
-          endsTurn={turnEnds.has(lastStep)}
-          hasLastAnswer={lastStep === lastAnswer}
         />
       )
     }

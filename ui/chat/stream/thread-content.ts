@@ -1,4 +1,5 @@
 import type { ProtocolEvent, StateSnapshot } from '../../../common/agent/protocol'
+import { STOPPED } from '../../../common/finish-reasons'
 import { asList, asText, isRecord } from '../../../common/unknown-values'
 import type { ChatMessage } from '../message'
 import { messageTimeCache } from '../message-time-cache'
@@ -39,6 +40,13 @@ export class ThreadContent {
     else if (method === 'tools') this.tools.apply(params.data as ToolEvent, namespace)
     else if (method === 'input.requested')
       this.#addInterrupt({ id: asText(data.interrupt_id), value: data.payload, namespace })
+  }
+
+  /** Marks the answers that are being written. */
+  stopAnswers() {
+    for (const message of this.#streaming.values())
+      if (message.type === 'ai' && this.messages.list.includes(message))
+        this.messages.put({ ...message, finish_reason: STOPPED })
   }
 
   endRun() {

@@ -103,7 +103,9 @@ export class ThreadStream {
 
   /** Ends the loading state at once. Cancelling the run in the worker is a request of its own. */
   stop() {
-    if (this.#run || this.#isStreaming) this.#endRun()
+    if (!this.#run && !this.#isStreaming) return
+    this.#content.stopAnswers()
+    this.#endRun()
   }
 
   /** Removes messages from the saved state. Returns whether they are gone. */

@@ -9,11 +9,11 @@ import { extractToolCalls, isOutward, resolveToolCall } from './tool-calls'
 import { useToolContext } from './tool-context'
 
 /** What the agent did in one step: tool lines, then to-do cards, then sub-agents. */
-export function MessageTools({ message, isLoading }: { message: ChatMessage; isLoading: boolean }) {
+export function MessageTools({ message }: { message: ChatMessage }) {
   const { records, results, subagents, latestTodoMessage, runningTurn } = useToolContext()
   const isRunInFlight = runningTurn.has(message)
   const calls = extractToolCalls(message).map(call =>
-    resolveToolCall(call, { record: records.get(call.id), result: results.get(call.id), isLoading }),
+    resolveToolCall(call, { record: records.get(call.id), result: results.get(call.id), isRunInFlight }),
   )
   const todoCalls = calls.filter(isTodoCall)
   const isLatestTodo = message === latestTodoMessage

@@ -1,9 +1,9 @@
-import { CircleAlert, CircleCheck, Clock } from 'lucide-react'
+import { CircleAlert, CircleCheck, CircleStop } from 'lucide-react'
 import { Spinner } from '../../kit/spinner'
 import type { ToolState } from './tool-calls'
 
 const icons = {
-  pending: { Icon: Clock, className: 'text-warning' },
+  stopped: { Icon: CircleStop, className: 'text-muted-foreground' },
   running: { Icon: Spinner, className: 'text-primary' },
   completed: { Icon: CircleCheck, className: 'text-success' },
   error: { Icon: CircleAlert, className: 'text-destructive' },

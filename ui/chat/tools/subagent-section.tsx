@@ -23,7 +23,7 @@ const statusIcons = {
   running: { state: 'running', label: '执行中' },
   complete: { state: 'completed', label: '已完成' },
   error: { state: 'error', label: '出错' },
-  pending: { state: 'pending', label: '等待中' },
+  stopped: { state: 'stopped', label: '已停止' },
 } as const
 
 /** The sub-agent that a "task" call started, with its output folded away. */

@@ -8,8 +8,8 @@ import { argumentOf, type ToolCall } from './tool-calls'
 export interface SubagentSection {
   id: string
   name: string
-  /** "pending" is a task whose run ended before the task did. */
-  status: SubagentEntry['status'] | 'pending'
+  /** "stopped" is a task whose run ended before the task did. */
+  status: SubagentEntry['status'] | 'stopped'
   /** A short title of the task. */
   taskInput: string
   output: unknown
@@ -50,7 +50,7 @@ export function buildSubagentSection(
     error: output !== undefined && output === resultOutput ? undefined : entry?.error,
   }
   if (result?.status === 'error') return { ...section, status: 'error' }
-  const inferred = result ? 'complete' : isRunInFlight ? 'running' : 'pending'
+  const inferred = result ? 'complete' : isRunInFlight ? 'running' : 'stopped'
   return { ...section, status: entry?.status ?? inferred }
 }
 

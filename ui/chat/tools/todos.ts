@@ -1,10 +1,12 @@
 import { asList, asText, isRecord } from '../../../common/unknown-values'
 import type { ChatMessage } from '../message'
-import { argumentOf, type ToolCall, type ToolState } from './tool-calls'
+import { argumentOf, type ToolCall } from './tool-calls'
+
+type TodoState = 'pending' | 'running' | 'completed' | 'error'
 
 export interface Todo {
   content: string
-  state: ToolState
+  state: TodoState
 }
 
 export const isTodoCall = ({ name }: ToolCall) => name === 'write_todos' || name === 'TodoWrite'
@@ -26,7 +28,7 @@ function extractTodosFromToolMessage(result: string) {
   return [...list.matchAll(TODO_RECORD)].map(match => ({ content: match[3], status: match[6] }))
 }
 
-const statesByStatus = new Map<string, ToolState>([
+const statesByStatus = new Map<string, TodoState>([
   ['in_progress', 'running'],
   ['in progress', 'running'],
   ['completed', 'completed'],

@@ -48,7 +48,7 @@ export function ToolCallBlock({ toolCall, messageId }: { toolCall: ResolvedToolC
       <StateIcon state={state} label={t(`toolStatus.${state}`)} />
     </>
   )
-  if (!filePath || state === 'running' || state === 'pending' || !isUnderKnowledge(filePath))
+  if (!filePath || state === 'running' || state === 'stopped' || !isUnderKnowledge(filePath))
     return <div className={`${stepStyles} text-secondary-foreground`}>{content}</div>
 
   const open = () =>

@@ -11,7 +11,8 @@ export interface ToolCall {
   args: unknown
 }
 
-export type ToolState = 'pending' | 'running' | 'completed' | 'error'
+/** "stopped" is a call whose run ended before it had a result. */
+export type ToolState = 'stopped' | 'running' | 'completed' | 'error'
 
 export interface ResolvedToolCall extends ToolCall {
   state: ToolState
@@ -60,12 +61,16 @@ const statesByStatus: Record<ToolCallRecord['status'], ToolState> = {
 /** Gives a call its state from what the stream reported, or else from its result in the conversation. */
 export function resolveToolCall(
   call: ToolCall,
-  { record, result, isLoading }: { record?: ToolCallRecord; result?: ChatMessage; isLoading: boolean },
+  {
+    record,
+    result,
+    isRunInFlight,
+  }: { record?: ToolCallRecord; result?: ChatMessage; isRunInFlight: boolean },
 ): ResolvedToolCall {
   const args = Object.keys(Object(call.args)).length > 0 ? call.args : (record?.args ?? call.args)
   if (result?.status === 'error') return { ...call, args, state: 'error' }
   if (record) return { ...call, args, state: statesByStatus[record.status] }
-  return { ...call, args, state: result ? 'completed' : isLoading ? 'running' : 'pending' }
+  return { ...call, args, state: result ? 'completed' : isRunInFlight ? 'running' : 'stopped' }
 }
 
 export const argumentOf = ({ args }: ToolCall, name: string): unknown =>

@@ -48,10 +48,10 @@ test.each([
   ['running', { record: { id: 'a', status: 'running' }, result: result('') }],
   ['completed', { result: result('') }],
   ['error', { result: result('', 'error') }],
-  ['running', { isLoading: true }],
-  ['pending', {}],
+  ['running', { isRunInFlight: true }],
+  ['stopped', {}],
 ] as const)('a call is %s with %j', (state, known) => {
-  expect(resolveToolCall(call, { isLoading: false, ...known }).state).toBe(state)
+  expect(resolveToolCall(call, { isRunInFlight: false, ...known }).state).toBe(state)
 })
 
 test.each(['"', "'"])('reads a to-do list quoted with %s from the result', quote => {

@@ -2,7 +2,7 @@ import { ChartColumn } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import type { BrandOverview, CompetitorComparison } from '../../../common/insights'
 import { cn } from '../../kit/cn'
-import { formatWithDefault } from '../../kit/format'
+import { DEFAULT_CONTENT, formatWithDefault } from '../../kit/format'
 import { MetricCard } from '../../kit/metric-card'
 import { SkeletonRows } from '../../kit/placeholders'
 import { text } from '../../texts'
@@ -36,6 +36,7 @@ export function BrandIndexDashboard({
   // The pressed card lights up before the chart is drawn again.
   const shown = useDeferredValue(selected)
   const isFirstLoad = overview.loading && !overview.data
+  const hasAnswers = !!overview.data?.ai_conversation_count
 
   function select(metric: Metric) {
     setSelected(metric)
@@ -54,7 +55,7 @@ export function BrandIndexDashboard({
             key={metric.type}
             label={t(`bi.${metric.type}`)}
             explanation={metric.explanation}
-            value={formatWithDefault(overview.data?.[metric.field], metric.format)}
+            value={formatWithDefault(hasAnswers ? overview.data?.[metric.field] : undefined, metric.format)}
             loading={isFirstLoad}
             selected={metric === selected}
             onSelect={() => select(metric)}
@@ -63,7 +64,7 @@ export function BrandIndexDashboard({
       </OverviewSection>
       <div className="grid gap-4 @2xl:grid-cols-[2fr_minmax(15rem,1fr)]">
         <Trend metric={shown} {...overview} />
-        <BrandCompare metric={shown} {...comparison} />
+        <BrandCompare metric={shown} hasAnswers={hasAnswers} {...comparison} />
       </div>
     </>
   )
@@ -93,7 +94,12 @@ function Trend({ metric, data, loading }: Section<BrandOverview> & { metric: Met
   )
 }
 
-function BrandCompare({ metric, data, loading }: Section<CompetitorComparison> & { metric: Metric }) {
+function BrandCompare({
+  metric,
+  hasAnswers,
+  data,
+  loading,
+}: Section<CompetitorComparison> & { metric: Metric; hasAnswers: boolean }) {
   if (loading)
     return (
       <DataCard>
@@ -113,7 +119,7 @@ function BrandCompare({ metric, data, loading }: Section<CompetitorComparison> &
                 <span title={name} className="flex-1 truncate">
                   {name}
                 </span>
-                {metric.format(rate)}
+                {hasAnswers ? metric.format(rate) : DEFAULT_CONTENT}
               </div>
               <div className="mt-1.5 ml-7.5 h-1 rounded-full bg-elevated">
                 <div

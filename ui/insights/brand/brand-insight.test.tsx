@@ -2,7 +2,7 @@
 import { fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import { AppError } from '../../../common/app-error'
-import type { BrandOverview, MentionRecord } from '../../../common/insights'
+import type { BrandOverview, DayPoint, MentionRecord } from '../../../common/insights'
 import {
   after,
   brandId,
@@ -23,7 +23,10 @@ import {
 
 const { BrandInsight } = await import('./brand-insight')
 
-const day = (rate: number) => [{ date_time: '2025/01/02', rate }]
+const day = (rate: number): DayPoint[] => [
+  { date_time: '2025/01/01', rate: 0, no_answers: true },
+  { date_time: '2025/01/02', rate },
+]
 const overviewOf = (count: number): BrandOverview => ({
   ai_conversation_count: count,
   brand_mentions: 1200,
@@ -105,13 +108,20 @@ const requestCounts = () =>
 test('a card chooses the trend and the comparison without a request, and only rates have a percent sign', async () => {
   await open()
   expect(figures()).toContain('推荐类对话次数 4,800 次1,200品牌提及数25%品牌提及率12.5%')
-  expect(tableOf('品牌指标趋势图')).toEqual(['日期|禾烛', '1月 2|25%'])
+  expect(tableOf('品牌指标趋势图')).toEqual(['日期|禾烛', '1月 1|--', '1月 2|25%'])
   expect(itemsOf(section('行业竞品对比'))).toEqual(['1砚光40%', '2禾烛25%'])
 
   await press('button', '品牌提及数')
-  expect(tableOf('品牌指标趋势图')).toEqual(['日期|禾烛', '1月 2|1,200'])
+  expect(tableOf('品牌指标趋势图')).toEqual(['日期|禾烛', '1月 1|--', '1月 2|1,200'])
   expect(itemsOf(section('行业竞品对比'))).toEqual(['1禾烛1,200', '2砚光1,200'])
   expect(requestCounts()).toEqual([1, 1, 1])
+})
+
+test('a brand without answers has no figures', async () => {
+  fakeMain.handle({ 'brand-indices:overview': () => overviewOf(0) })
+  await open()
+  expect(figures()).toContain('推荐类对话次数 0 次--品牌提及数--品牌提及率--首位推荐率')
+  expect(itemsOf(section('行业竞品对比'))).toEqual(['1砚光--', '2禾烛--'])
 })
 
 test('a new filter returns to page 1, and neither a late reply nor a failure replaces the figures', async () => {

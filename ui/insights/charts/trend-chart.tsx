@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { ChartTooltip } from '../../kit/chart-notes'
+import { formatWithDefault } from '../../kit/format'
 import { text } from '../../texts'
 import { ChartFrame } from './chart-parts'
 import { linearScale, monotonePath, type Point, roundTicks, type Size } from './geometry'
@@ -34,7 +35,7 @@ export const BrandTrendChart = memo(function BrandTrendChart({
     columns: [t('bi.tableHeader.date'), ...series.map(({ name }) => name)],
     rows: rows.map(({ date, values }) => [
       date,
-      ...values.map(value => (value === undefined ? '-' : formatValue(value))),
+      ...values.map(value => formatWithDefault(value, formatValue)),
     ]),
   }
   const rates = series.flatMap(({ points }) => points.map(({ rate }) => rate))

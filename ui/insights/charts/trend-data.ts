@@ -16,7 +16,10 @@ export interface TrendRow {
 
 /** Returns one row for each date on which any series has a point, oldest first. */
 export function pivotChartData(series: readonly TrendSeries[]): TrendRow[] {
-  const valuesByDate = series.map(({ points }) => new Map(points.map(point => [point.date_time, point.rate])))
+  const valuesByDate = series.map(
+    ({ points }) =>
+      new Map(points.map(point => [point.date_time, point.no_answers ? undefined : point.rate])),
+  )
   const dates = new Set(valuesByDate.flatMap(values => [...values.keys()]))
   return [...dates].sort().map(date => ({ date, values: valuesByDate.map(values => values.get(date)) }))
 }

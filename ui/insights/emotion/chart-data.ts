@@ -9,9 +9,9 @@ import { EMOTIONS, type KeywordEmotion, NEGATIVE, POSITIVE } from './emotions'
 
 const t = text('workspace')
 
-const toDayPoint = ({ date_time, rate }: TimePoint) => ({
+const toDayPoint = ({ date_time, ...point }: TimePoint) => ({
+  ...point,
   date_time: formatBeijingTimestamp(date_time, 'YYYY/MM/DD'),
-  rate,
 })
 
 /** Returns each platform's score when the reply covers all platforms, and otherwise the two shares in percent. */
@@ -23,7 +23,9 @@ export function toTrendSeries(trend: EmotionTrend | undefined): {
     const series = trend.platform_trends.map(({ platform, items }, index) => ({
       name: getPlatformName(platform),
       color: chartColor(index),
-      points: items.map(({ date_time, emotional_score }) => toDayPoint({ date_time, rate: emotional_score })),
+      points: items.map(({ date_time, emotional_score, no_answers }) =>
+        toDayPoint({ date_time, no_answers, rate: emotional_score }),
+      ),
     }))
     return { series, isPercent: false }
   }

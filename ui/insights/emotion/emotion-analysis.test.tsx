@@ -93,7 +93,7 @@ const firstAnswer = () => itemsOf(section('情感回答'))[0]
 
 test('the trend shows scores for all platforms and shares for one, and a failing section keeps what it had', async () => {
   await open()
-  expect(tableOf('品牌指标趋势图')).toEqual(['日期|Kimi|文心一言', '1月 1|-|6.5', '1月 2|8|7'])
+  expect(tableOf('品牌指标趋势图')).toEqual(['日期|Kimi|文心一言', '1月 1|--|6.5', '1月 2|8|7'])
   expect(tableOf('各平台情感分布对比')).toEqual(['平台|正面|中性|负面', '文心一言|60%|30%|10%'])
 
   fakeMain.handle({ 'emotion:overview': () => Promise.reject(new AppError('timeout', 'late')) })

@@ -24,22 +24,26 @@ const METRIC_CARDS = [
   { key: 'emotionScore', field: 'emotional_score', unit: ' / 10' },
 ] as const
 
-export const EmotionOverview = ({ data, loading }: Section<Insight.EmotionOverview>) => (
-  <OverviewSection
-    title={t('AIEmotionAnalysis.dashboardTitle')}
-    countLabel={t('bi.aiConversationCount')}
-    count={loading && !data ? undefined : formatWithDefault(data?.conversation_total_count)}
-  >
-    {METRIC_CARDS.map(({ key, field, unit }) => (
-      <MetricCard
-        key={key}
-        label={t(`AIEmotionAnalysis.dashboard.${key}`)}
-        value={formatWithDefault(data?.[field], unit)}
-        loading={loading}
-      />
-    ))}
-  </OverviewSection>
-)
+export function EmotionOverview({ data, loading }: Section<Insight.EmotionOverview>) {
+  // Without an answer that speaks of the brand, the score is 0, which would be the worst.
+  const hasAnswers = !!data && data.positive + data.neutral + data.negative > 0
+  return (
+    <OverviewSection
+      title={t('AIEmotionAnalysis.dashboardTitle')}
+      countLabel={t('bi.aiConversationCount')}
+      count={loading && !data ? undefined : formatWithDefault(data?.conversation_total_count)}
+    >
+      {METRIC_CARDS.map(({ key, field, unit }) => (
+        <MetricCard
+          key={key}
+          label={t(`AIEmotionAnalysis.dashboard.${key}`)}
+          value={formatWithDefault(hasAnswers ? data[field] : undefined, unit)}
+          loading={loading}
+        />
+      ))}
+    </OverviewSection>
+  )
+}
 
 export function EmotionTrend({ data, loading }: Section<Insight.EmotionTrend>) {
   const { series, isPercent } = useMemo(() => toTrendSeries(data), [data])

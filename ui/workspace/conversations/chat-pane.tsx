@@ -69,6 +69,15 @@ function Chat({
   const shownError = useShownError(error)
   const closeDialog = useAppCloseGuard(conversations, isLoading)
 
+  async function send(content: string, replacedId?: string) {
+    if (replacedId)
+      await deleteMessagesFrom(replacedId, messages).catch(error =>
+        console.error('Failed to replace the question:', error),
+      )
+    const isFirst = !messages.some(({ type, id }) => type === 'human' && id !== replacedId)
+    await conversations.send({ content, isTyped: true }, isFirst)
+  }
+
   async function deleteFrom(messageId: string) {
     const isDeleted = await deleteMessagesFrom(messageId, messages).catch(error =>
       console.error('Failed to delete the message:', error),
@@ -89,7 +98,7 @@ function Chat({
         interrupt={interrupt}
         stream={rawStream}
         error={shownError}
-        onSend={content => conversations.send({ content, isTyped: true }, messages.length === 0)}
+        onSend={send}
         onStop={() => conversations.stop()}
         onDeleteHumanMessage={deleteFrom}
         initialMessage={initialMessage}
