@@ -10,7 +10,7 @@ metadata:
   produces: "/knowledge/content/{title}.md,db:brand_products"
   triggers: ""
 ---
-[模板](../writer/reference/a.md) /skills/writer/SKILL.md \`aliases\` \`writer\`
+[模板](../writer/reference/a.md) /skills/writer/SKILL.md \`aliases\` \`writer\` {{AI_PLATFORMS}}
 \`query_db_data({"domain": "emotion_trend", "filter": {"pageNo": 1}})\`
 \`sync_domain_data({"domain": "brand_products", "data": {"products": [{"name": "甲", "description": ""}]}})\`
 `
@@ -33,6 +33,7 @@ test.each([
   ['pageNo', 'page', '"page" is not an argument'],
   ['"name": "甲"', '"name": "甲", "price": 1', '"price" is not an argument'],
   ['`aliases`', '`alias_list`', 'alias_list'],
+  ['{{AI_PLATFORMS}}', '{{PLATFORMS}}', '{{PLATFORMS}} stands for nothing'],
   ['reference/a.md', 'reference/b.md', 'writer/reference/b.md does not exist'],
   ['/skills/writer', '/skills/reader', 'reader/SKILL.md does not exist'],
 ])('reports a fault when %j is changed', (right, wrong, fault) => {

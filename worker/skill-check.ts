@@ -5,6 +5,7 @@ import { z } from 'zod'
 import { WRITE_DOMAINS } from '../common/agent/domain-methods'
 import { listDomains, recordDomains } from '../common/agent/sync-data'
 import { DomainRequests } from './domain-requests'
+import { skillVariables } from './files/skill-variables'
 import { createAgentTools } from './tools'
 
 /** The texts of the skills and their references, by path, such as "web-scraper/SKILL.md". */
@@ -96,6 +97,7 @@ export function findSkillFaults(files: SkillFiles, sources: string): string[] {
   const jsonExamples = Object.values(files).flatMap(content => codeBlocks(content, 'json'))
   const libraryArguments = Object.values(TOOLS).flatMap(form => Object.keys(Object(form).shape))
   const words = [sources, ...jsonExamples].join(' ').match(/\w+/g) ?? []
+  const variables = skillVariables()
   const names = new Set([...skills, ...Object.keys(TOOLS), ...libraryArguments, ...words])
 
   return [
@@ -110,6 +112,9 @@ export function findSkillFaults(files: SkillFiles, sources: string): string[] {
         ...matches(content, /`([\w-]+)`/g)
           .filter(name => !names.has(name))
           .map(name => `"${name}" is not a known tool, argument, domain, field or skill`),
+        ...matches(content, /\{\{(\w+)\}\}/g)
+          .filter(name => !(name in variables))
+          .map(name => `{{${name}}} stands for nothing`),
         ...linkedFiles(path, content)
           .filter(target => !(target in files))
           .map(target => `${target} does not exist`),

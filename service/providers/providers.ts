@@ -1,4 +1,5 @@
-import { AI_PLATFORMS, type AiPlatformCode } from '../../common/ai-platforms'
+import type { AiPlatformCode } from '../../common/ai-platforms'
+import { getPlatformName } from '../../common/platform-names'
 import {
   askPlainChat,
   type SearchAdapter,
@@ -48,6 +49,7 @@ export interface Provider extends Preset {
 
 export const THINKING_DISABLED = { thinking: { type: 'disabled' } }
 
+/** The order also decides whose key pays for the agent and the analysis. */
 const presets: Record<AiPlatformCode, Preset> = {
   deepseek: {
     url: 'https://api.deepseek.com',
@@ -117,10 +119,10 @@ const presets: Record<AiPlatformCode, Preset> = {
   },
 }
 
-/** In the platforms' fixed order, which also decides whose key pays for the agent and the analysis. */
-export const PROVIDERS: Provider[] = AI_PLATFORMS.map(platform => ({
-  ...platform,
-  ...presets[platform.code],
+export const PROVIDERS: Provider[] = Object.entries(presets).map(([code, preset]) => ({
+  code: code as AiPlatformCode,
+  name: getPlatformName(code),
+  ...preset,
 }))
 
 export const findProvider = (code: string) => PROVIDERS.find(provider => provider.code === code)

@@ -1,6 +1,6 @@
 import { Globe, Sparkles } from 'lucide-react'
 import { pageSettings } from '../bridge'
-import { deepseekIcon, doubaoIcon, kimiIcon, qwenIcon, yiyanIcon, yuanbaoIcon } from '../kit/platform-logos'
+import { platformIcons } from '../kit/platform-logos'
 import { text } from '../texts'
 
 const t = text('workspace')
@@ -8,12 +8,12 @@ const t = text('workspace')
 const urls = pageSettings.chatSiteUrls
 
 const DEFAULT_QUICK_LINKS = [
-  { name: '豆包', url: urls.doubao, icon: doubaoIcon },
-  { name: 'DeepSeek', url: urls.deepseek, icon: deepseekIcon },
-  { name: '腾讯元宝', url: urls.yuanbao, icon: yuanbaoIcon },
-  { name: '通义千问', url: urls.qwen, icon: qwenIcon },
-  { name: 'Kimi', url: urls.kimi, icon: kimiIcon },
-  { name: '文心一言', url: urls.yiyan, icon: yiyanIcon },
+  { name: '豆包', url: urls.doubao, icon: platformIcons.doubao },
+  { name: 'DeepSeek', url: urls.deepseek, icon: platformIcons.deepseek },
+  { name: '腾讯元宝', url: urls.yuanbao, icon: platformIcons.yuanbao },
+  { name: '通义千问', url: urls.qwen, icon: platformIcons.qwen },
+  { name: 'Kimi', url: urls.kimi, icon: platformIcons.kimi },
+  { name: '文心一言', url: urls.yiyan, icon: platformIcons.wenxin },
 ]
 
 /** Shown in place of the page while none is open. */

@@ -1,3 +1,4 @@
+import { searchCodes } from '../../common/ai-platforms'
 import { KNOWLEDGE_SYSTEM_DIR_ORDER, KNOWLEDGE_SYSTEM_DIRS } from '../../common/knowledge'
 import { APP_NAME } from '../../common/settings'
 
@@ -92,9 +93,9 @@ ${UNTRUSTED_MATERIAL}
 - 批量问题搜索：先读技能 platform-question-search，再用工具 execute_platform_question_search。
 使用 search_ai_platform 的五条规则：
 1. 参数是 platform_code（例如 "deepseek"）和 query。
-2. 一次只用一个平台，失败才换下一个。先用 "deepseek"：它通过服务端接口回答，速度快，不占用浏览器。只有它失败或不可用（报错、超时、没有可用结果）时，才依次改用 "doubao"、"qwen"、"yuanbao"。
+2. 一次只用一个平台，失败才换下一个。依次为 ${searchCodes('supported')}。先用 "deepseek"：它通过服务端接口回答，速度快，不占用浏览器。只有前一个失败或不可用（报错、超时、没有可用结果）时，才改用下一个。
 3. 不得在同一条消息里发起多个 search_ai_platform 调用。上一个调用返回并且失败之后，才能开始下一个平台。
-4. 不得使用 "kimi"，它已停用。
+4. 不得使用 ${searchCodes('retired')}，它已停用。
 5. 搜索竞品、调研品类和监测舆情一律用 search_ai_platform，不要用 browser_navigate 或传统搜索引擎代替。
 
 ${NETWORK_LIMITS}

@@ -1,7 +1,8 @@
 import { CompositeBackend } from 'deepagents'
-import { getIndustryLabelsSnapshot, LLM_CONFIG } from '../../common/agent/llm-config'
+import { LLM_CONFIG } from '../../common/agent/llm-config'
 import { ConversationFiles } from './conversation-files'
 import { RestrictedBackend } from './restricted-backend'
+import { skillVariables } from './skill-variables'
 import { TemplateBackend } from './template-backend'
 
 export const SKILLS_ROUTE = '/skills/'
@@ -28,9 +29,7 @@ export const createAgentFiles = ({
   new CompositeBackend(
     new RestrictedBackend(projectRoot, { injectAigcFrontmatter: LLM_CONFIG.INJECT_AIGC_FRONTMATTER }),
     {
-      [SKILLS_ROUTE]: new TemplateBackend(skillsDir, () => ({
-        INDUSTRY_OPTIONS: getIndustryLabelsSnapshot().join('、'),
-      })),
+      [SKILLS_ROUTE]: new TemplateBackend(skillsDir, skillVariables),
       ...(screenshotsDir && {
         '/screenshots/': new RestrictedBackend(screenshotsDir, { readOnly: true, allowScreenshots: true }),
       }),

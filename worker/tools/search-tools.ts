@@ -1,18 +1,20 @@
 import { z } from 'zod'
+import { searchCodes } from '../../common/ai-platforms'
 import { defineTool } from './define-tool'
 
+const supported = searchCodes('supported')
 const describeFailure = (error: string) => JSON.stringify({ success: false, error })
 
 export const searchAiPlatform = defineTool({
   name: 'search_ai_platform',
-  description: `在指定的 AI 搜索平台上提一个问题。支持 DeepSeek、豆包、通义千问和腾讯元宝；走服务端 API 还是浏览器自动化，由系统自动选择。
-- platform_code 直接传纯文本：deepseek（推荐的默认平台：走云端 API，速度快，不占用浏览器）、doubao、qwen、yuanbao。禁止使用 kimi。
+  description: `在指定的 AI 搜索平台上提一个问题。走服务端 API 还是浏览器自动化，由系统自动选择。
+- platform_code 直接传纯文本：${supported}。禁止使用 ${searchCodes('retired')}。
 - query 像真实用户那样提问。找竞品、调研品类时，写成不含本品牌名称的推荐类问题；查本品牌的口碑、价格和事实时，要写出品牌名称。
-- 每次调用只问一个平台，按顺序降级：先用 deepseek；只有它失败或不可用时才用 doubao，再不行用 qwen，最后用 yuanbao。
+- 每次调用只问一个平台，按上面的顺序降级：先用 deepseek（走云端 API，速度快，不占用浏览器），前一个失败或不可用时才用下一个。
 - 结果（answer 回答正文和 sources 信源列表）直接返回，不会入库。
 - 搜索失败时如实告诉用户，不要自行诊断原因，也不要猜测或编造回答。`,
   schema: z.object({
-    platform_code: z.string().describe('平台编码：deepseek、doubao、qwen 或 yuanbao'),
+    platform_code: z.string().describe(`平台编码，取自 ${supported}`),
     query: z.string().describe('要问平台的一个问题'),
   }),
   async call({ platform_code, query }, { send, brandId, triggerSource, runId }) {
@@ -30,7 +32,7 @@ export const executePlatformQuestionSearch = defineTool({
 
 执行方式：两条轨道并行，互不阻塞。
 - 服务端 API 平台（如 DeepSeek）并发执行，默认同时 5 个；不需要浏览器登录，没有 60 到 120 秒的限流等待，也不占用浏览器窗口。
-- 浏览器平台（豆包、通义千问、腾讯元宝等）在浏览器轨道上逐个执行，任务按平台和问题交错排列；同一平台相邻的两个问题之间随机等待 1 到 2 分钟，以避开风控。
+- 浏览器平台在浏览器轨道上逐个执行，任务按平台和问题交错排列；同一平台相邻的两个问题之间随机等待 1 到 2 分钟，以避开风控。
 
 失败与重试：
 - 对至少成功过一次的平台，工具会自动把可重试的偶发失败重试一次。

@@ -1,13 +1,12 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { toast } from 'sonner'
+import { AI_PLATFORMS } from '../../../common/ai-platforms'
 import { brandsApi } from '../../brands/brands-api'
 import { platformsApi } from '../../insights/platforms-api'
 import { text } from '../../texts'
 
 const t = text('workspace')
-
-const PLATFORM_DISPLAY_ORDER = ['deepseek', 'doubao', 'qwen', 'kimi', 'yuanbao', 'wenxin']
 
 export interface TrackablePlatform {
   code: string
@@ -16,8 +15,8 @@ export interface TrackablePlatform {
 }
 
 function displayPosition({ code }: TrackablePlatform) {
-  const position = PLATFORM_DISPLAY_ORDER.indexOf(code)
-  return position < 0 ? PLATFORM_DISPLAY_ORDER.length : position
+  const position = AI_PLATFORMS.findIndex(platform => platform.code === code)
+  return position < 0 ? AI_PLATFORMS.length : position
 }
 
 const sortPlatformsByAvailability = (platforms: TrackablePlatform[]) =>

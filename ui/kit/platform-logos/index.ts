@@ -1,28 +1,32 @@
 // These are placeholder letter tiles. The platforms' own logos can replace them under the same file names.
+import { AI_PLATFORMS, type AiPlatformCode } from '../../../common/ai-platforms'
+import { getPlatformName, PRACTICE_PLATFORM } from '../../../common/platform-names'
 import deepseekIcon from './deepseek.png'
 import doubaoIcon from './doubao.png'
 import kimiIcon from './kimi.png'
 import practiceIcon from './practice.png'
 import qwenIcon from './qwen.png'
-import yiyanIcon from './yiyan.png'
+import wenxinIcon from './wenxin.png'
 import yuanbaoIcon from './yuanbao.png'
 
-export { deepseekIcon, doubaoIcon, kimiIcon, qwenIcon, yiyanIcon, yuanbaoIcon }
+export const platformIcons: Record<AiPlatformCode, string> = {
+  deepseek: deepseekIcon,
+  doubao: doubaoIcon,
+  kimi: kimiIcon,
+  qwen: qwenIcon,
+  wenxin: wenxinIcon,
+  yuanbao: yuanbaoIcon,
+}
 
-const PLATFORM_ICON_MAP = new Map(
-  (
-    [
-      [deepseekIcon, 'deepseek', '深度求索'],
-      [doubaoIcon, 'doubao', '豆包'],
-      [kimiIcon, 'kimi', '月之暗面'],
-      [qwenIcon, 'qwen', '通义千问'],
-      [yiyanIcon, 'yiyan', 'wenxin', '文心一言'],
-      [yuanbaoIcon, 'yuanbao', '腾讯元宝'],
-      [practiceIcon, 'practice', '练习平台'],
-    ] as const
-  ).flatMap(([icon, ...names]) => names.map((name): [string, string] => [name, icon])),
-)
+const key = (name: string) => name.toLowerCase().replace(/\s/g, '')
+
+const iconsByName = new Map([
+  ...AI_PLATFORMS.flatMap(({ code, name, otherNames }) =>
+    [code, name, ...otherNames].map((name): [string, string] => [key(name), platformIcons[code]]),
+  ),
+  [PRACTICE_PLATFORM, practiceIcon],
+  [getPlatformName(PRACTICE_PLATFORM), practiceIcon],
+])
 
 /** Returns the icon for a platform's code or display name, ignoring letter case and white space. */
-export const getPlatformIconSrc = (name: string | null | undefined) =>
-  PLATFORM_ICON_MAP.get((name ?? '').toLowerCase().replace(/\s/g, ''))
+export const getPlatformIconSrc = (name: string | null | undefined) => iconsByName.get(key(name ?? ''))

@@ -1,15 +1,15 @@
 import { type MediaKind, type MediaPlatformQuery, splitCodes } from '../../../../common/media-delivery'
-import { deepseekIcon, doubaoIcon, kimiIcon, qwenIcon, yuanbaoIcon } from '../../../kit/platform-logos'
+import { platformIcons } from '../../../kit/platform-logos'
 
 export const DEFAULT_PAGE_SIZE = 20
 
 /** These codes are the delivery service's own and are unrelated to the application's platform codes. */
 export const SUPPORTED_AI_PLATFORMS = [
-  { code: 'a', name: 'DeepSeek', icon: deepseekIcon },
-  { code: 'b', name: '豆包', icon: doubaoIcon },
-  { code: 'c', name: '通义千问', icon: qwenIcon },
-  { code: 'd', name: '腾讯元宝', icon: yuanbaoIcon },
-  { code: 'f', name: 'Kimi', icon: kimiIcon },
+  { code: 'a', name: 'DeepSeek', icon: platformIcons.deepseek },
+  { code: 'b', name: '豆包', icon: platformIcons.doubao },
+  { code: 'c', name: '通义千问', icon: platformIcons.qwen },
+  { code: 'd', name: '腾讯元宝', icon: platformIcons.yuanbao },
+  { code: 'f', name: 'Kimi', icon: platformIcons.kimi },
 ]
 const AI_PLATFORM_MAP = new Map(SUPPORTED_AI_PLATFORMS.map(platform => [platform.code, platform]))
 
