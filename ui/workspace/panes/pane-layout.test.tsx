@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { renderScreen } from '../../testing-screen'
+import { useWorkspaceStore } from '../../workspace-store'
 import { PaneLayout } from './pane-layout'
 
 afterEach(cleanup)
@@ -33,4 +34,12 @@ test('a narrow window does not replace the width that was chosen for the right p
   act(() => void dispatchEvent(new Event('resize')))
   expect([left.ariaValueNow, right.ariaValueNow]).toEqual(['284', '900'])
   expect(localStorage.getItem('velmora_right_panel_width')).toBe('900')
+})
+
+test('a window too narrow for three panes shows the right panel over the others', () => {
+  vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(768)
+  renderScreen(<PaneLayout left="" chat="对话" right="" isLeftOpen onCollapseLeft={() => {}} />)
+  expect(screen.getByText('对话').closest('[inert]')).not.toBeNull()
+  act(() => useWorkspaceStore.setState({ isRightPanelOpen: false }))
+  expect(screen.getByText('对话').closest('[inert]')).toBeNull()
 })

@@ -13,7 +13,8 @@ const t = text('workspace')
 /**
  * Lays out the left navigation, the chat and the right panel. The panes arrive as elements, so a drag does not render
  * them again. They stay mounted beneath a maximised panel, which preserves drafts and scroll positions.
- * In a window narrower than 1024 px, the right panel is capped to leave room for the chat; its stored width stays.
+ * In a window narrower than 1024 px, the right panel is capped to leave room for the chat; its stored width stays. In
+ * a still narrower one it covers the other panes.
  */
 export function PaneLayout({
   left,
@@ -30,14 +31,15 @@ export function PaneLayout({
 }) {
   const isMaximized = useWorkspaceStore(store => store.isRightPanelMaximized)
   const isRightOpen = useWorkspaceStore(store => store.isRightPanelOpen) || isMaximized
-  const { container, widths, beginResize } = usePaneWidths(isLeftOpen, onCollapseLeft)
+  const { container, widths, beginResize, hasRoomForAll } = usePaneWidths(isLeftOpen, onCollapseLeft)
+  const isCovering = isMaximized || (isRightOpen && !hasRoomForAll)
   return (
     <div
       id="workspace-container"
       ref={container}
       className="window-drag relative z-1 flex h-full gap-0.5 overflow-clip p-1.5"
     >
-      <div inert={isMaximized} className={cn('flex min-w-0 flex-1 gap-0.5', isMaximized && 'opacity-0')}>
+      <div inert={isCovering} className={cn('flex min-w-0 flex-1 gap-0.5', isCovering && 'opacity-0')}>
         {isLeftOpen && (
           <>
             <div className="shrink-0" style={{ width: widths.left }}>
@@ -63,7 +65,7 @@ export function PaneLayout({
       </div>
       {isRightOpen ? (
         <div className={cn('shrink-0', isLeftOpen && 'max-lg:max-w-110')} style={{ width: widths.right }}>
-          <div className={isMaximized ? 'absolute inset-1.5' : 'h-full'}>{right}</div>
+          <div className={isCovering ? 'absolute inset-1.5' : 'h-full'}>{right}</div>
         </div>
       ) : (
         <IconButton

@@ -8,6 +8,9 @@ const LAYOUT = {
   MAX_LEFT: 320,
   MIN_MIDDLE: 400,
   MIN_RIGHT: 500,
+  /** In a window narrower than its usual minimum. */
+  NARROW_MIDDLE: 300,
+  NARROW_RIGHT: 440,
   /** Dragging the left navigation below this width closes it. */
   COLLAPSE_THRESHOLD: 140,
 } as const
@@ -33,6 +36,11 @@ const roomForSides = (containerWidth: number, isLeftOpen: boolean) =>
 
 export const getMaxRightWidth = (containerWidth: number, isLeftOpen: boolean) =>
   Math.max(MIN_RIGHT, roomForSides(containerWidth, isLeftOpen) - (isLeftOpen ? MAX_LEFT : 0))
+
+/** False in a window that the system has made narrower than its minimum, as tiling does. */
+export const hasRoomForAll = (containerWidth: number, isLeftOpen: boolean) =>
+  getContentBoxWidth(containerWidth) - fixedWidth(isLeftOpen) >=
+  (isLeftOpen ? MIN_LEFT : 0) + LAYOUT.NARROW_MIDDLE + LAYOUT.NARROW_RIGHT
 
 export const limitWidths = ({ left, right }: PaneWidths, containerWidth: number, isLeftOpen: boolean) => ({
   left: clamp(left, MIN_LEFT, MAX_LEFT),

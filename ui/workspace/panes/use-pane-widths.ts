@@ -4,6 +4,7 @@ import { useWorkspaceStore } from '../../workspace-store'
 import {
   calculateLeftDrag,
   calculateRightDrag,
+  hasRoomForAll,
   limitWidths,
   loadWidths,
   type PaneWidths,
@@ -64,5 +65,5 @@ export function usePaneWidths(isLeftOpen: boolean, onCollapseLeft: () => void) {
     }
   }
 
-  return { container, widths, beginResize }
+  return { container, widths, beginResize, hasRoomForAll: hasRoomForAll(containerWidth, isLeftOpen) }
 }
