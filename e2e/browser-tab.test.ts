@@ -9,7 +9,9 @@ const desktop = useDesktop()
 
 test('the page opens in its tab, explains a failed load, and recovers after a crash', async () => {
   const site = createServer((_, response) =>
-    response.setHeader('content-type', 'text/html').end('<title>site</title><input autofocus>'),
+    response
+      .setHeader('content-type', 'text/html')
+      .end('<title>site</title><input autofocus oninput="onbeforeunload = event => event.preventDefault()">'),
   )
   await new Promise<void>(done => site.listen(0, '127.0.0.1', done))
   const { port } = site.address() as AddressInfo
@@ -79,6 +81,25 @@ test('the page opens in its tab, explains a failed load, and recovers after a cr
   await page.keyboard.press('ArrowRight')
   await expect.poll(place).toBe('in its tab')
   expect([await viewWidth(), await inPage('window.mark')]).toEqual([498, 1])
+
+  // Escape answers the question about a draft; it doesn't hand the page back.
+  const state = async () => (await page.evaluate(() => electronBrowserAPI.getStatus())).data!.state
+  await page.click('::-p-text(接管控制)')
+  await expect.poll(state).toBe('user_control')
+  await page.click('web-view', { offset: { x: 30, y: 18 } })
+  await page.keyboard.type('a draft')
+  await page.click('[aria-label=刷新]')
+  await page.waitForSelector('::-p-aria(留在网页)')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.$('::-p-aria(留在网页)')).toBeNull()
+  await expect.poll(state).toBe('user_control')
+
+  await page.click('web-view')
+  await page.keyboard.press('F6')
+  expect(await page.evaluate(() => document.activeElement!.ariaLabel)).toBe('网址输入')
+  await page.click('::-p-text(交还 Agent)')
+  await expect.poll(state).toBe('agent_control')
+  expect(await inPage('document.querySelector("input").value')).toBe('a draft')
 
   process.kill('SIGTERM')
   expect(await exited).toBe(0)

@@ -39,6 +39,11 @@ const styles = `
 const channel = runtimePage.channel('message-dialog')
 channel.on((options: MessageDialog) => show(options, button => channel.send({ id: options.id, button })))
 
+let openCount = 0
+
+// The page must not receive keys while a dialog is open. This listener is registered before the page's own.
+addEventListener('keydown', event => openCount && event.stopImmediatePropagation(), true)
+
 function show(options: MessageDialog, reply: (button: number) => void) {
   const host = document.createElement('div')
   const root = host.attachShadow({ mode: 'closed' })
@@ -55,6 +60,7 @@ function show(options: MessageDialog, reply: (button: number) => void) {
 
   const finish = (button: number) => {
     host.remove()
+    openCount--
     reply(button)
   }
   const footer = element('footer')
@@ -69,11 +75,10 @@ function show(options: MessageDialog, reply: (button: number) => void) {
     event.preventDefault()
     finish(options.cancelButton)
   })
-  // The page must not receive keys while the dialog is open.
-  dialog.addEventListener('keydown', event => event.stopPropagation())
 
   root.append(dialog)
   document.documentElement.append(host)
+  openCount++
   dialog.showModal()
   buttons[options.defaultButton]?.focus()
 }
