@@ -37,10 +37,15 @@ const ADDRESS_END = '\u1680'
 const ADDRESS_BEFORE_PUNCTUATION =
   /(?=[，。；：！？、（）【】《》「」“”‘’…])(?<=(?:https?:\/\/|www\.)[\w.~:/?#@!$&'()*+,;=%-]+)/gi
 
+/** Prepares Markdown for the parser, so that bold text and web addresses end next to Chinese punctuation. */
+export const guardMarkdown = (markdown: string) =>
+  guardBold(markdown).replace(ADDRESS_BEFORE_PUNCTUATION, ADDRESS_END)
+
+export const removeMarkdownGuards = (text: string) => removeBoldGuards(text).replaceAll(ADDRESS_END, '')
+
 function removeGuards(node: MarkdownNode) {
   for (const [key, value] of Object.entries(node))
-    if (typeof value === 'string')
-      Object.assign(node, { [key]: removeBoldGuards(value).replaceAll(ADDRESS_END, '') })
+    if (typeof value === 'string') Object.assign(node, { [key]: removeMarkdownGuards(value) })
   node.children?.forEach(removeGuards)
 }
 
@@ -51,7 +56,7 @@ function removeGuards(node: MarkdownNode) {
 export function remarkChineseBold(this: Processor) {
   const parse = this.parser!
   this.parser = (markdown, file) => {
-    const guarded = guardBold(markdown).replace(ADDRESS_BEFORE_PUNCTUATION, ADDRESS_END)
+    const guarded = guardMarkdown(markdown)
     const tree = parse(guarded, file)
     if (guarded !== markdown) removeGuards(tree)
     // Models also leave a space before the closing marker.
