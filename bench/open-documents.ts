@@ -6,7 +6,7 @@ import { report } from './support/report'
 
 type Files = Awaited<ReturnType<typeof openDocuments>>
 
-const SURFACE = '.vditor-wysiwyg > pre'
+const SURFACE = '.markdown-editor:not([inert]) .ProseMirror'
 const SENTENCE = '孩子每天要在书桌前坐一两个小时，灯选得好不好，**晚上**揉眼睛的次数会告诉你。'
 
 function markdownOf(bytes: number) {

@@ -3,7 +3,7 @@
 // character that does not count as punctuation is therefore put on the inner side of such markers.
 
 /** A Unicode noncharacter, which no real text contains. */
-export const BOLD_GUARD = '\ufdd0'
+const BOLD_GUARD = '\ufdd0'
 
 /** Stands for the asterisks of sizes such as "30cm*20cm*10cm" during parsing, where they would mark emphasis. */
 const TIMES_SIGN = '\ufdd3'
@@ -13,24 +13,11 @@ const LETTER = String.raw`[\p{L}\p{N}]`
 /** Other emphasis markers and the escape character must stay next to their neighbours. */
 const PUNCTUATION = String.raw`(?![*_~\\])[\p{P}\p{S}]`
 
-const placesToGuard = (opening: string, closing: string) =>
-  new RegExp(`(${PUNCTUATION}(?=(?:${closing})${LETTER})|${LETTER}(?:${opening})(?=${PUNCTUATION}))`, 'gu')
-
-const ASTERISKS = String.raw`\*{2,3}`
-const IN_MARKDOWN = placesToGuard(ASTERISKS, ASTERISKS)
-const IN_HTML = placesToGuard(`${ASTERISKS}|<strong[^>]*>\u200b?`, `${ASTERISKS}|</strong>`)
-/** The editor marks the caret with <wbr>, and puts a zero-width space into a new element. */
-const EMPTY_ELEMENT = new RegExp(`<strong[^>]*>(?:<wbr>|\u200b|${BOLD_GUARD})*</strong>`, 'g')
+const MARKER = String.raw`\*{2,3}`
+const PLACES = new RegExp(`(${PUNCTUATION}(?=${MARKER}${LETTER})|${LETTER}${MARKER}(?=${PUNCTUATION}))`, 'gu')
 
 export const guardBold = (markdown: string) =>
-  markdown.replace(IN_MARKDOWN, `$1${BOLD_GUARD}`).replace(MULTIPLICATION, TIMES_SIGN)
-
-/** The same for HTML that is about to be converted to Markdown and parsed again. Empty elements must stay empty. */
-export const guardBoldInHtml = (html: string) =>
-  html
-    .replace(IN_HTML, `$1${BOLD_GUARD}`)
-    .replace(EMPTY_ELEMENT, removeBoldGuards)
-    .replace(MULTIPLICATION, TIMES_SIGN)
+  markdown.replace(PLACES, `$1${BOLD_GUARD}`).replace(MULTIPLICATION, TIMES_SIGN)
 
 export const removeBoldGuards = (text: string) =>
   text

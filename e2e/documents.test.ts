@@ -13,7 +13,7 @@ let files: Awaited<ReturnType<typeof openDocuments>>
 let page: Page
 const problems: string[] = []
 
-const SURFACE = '.vditor-wysiwyg > pre'
+const SURFACE = '.markdown-editor:not([inert]) .ProseMirror'
 const PICTURE =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=='
 
@@ -26,7 +26,7 @@ async function openMarkdown(name: string, content: string) {
   files.write(name, content)
   await files.open(name)
   await page.waitForSelector(`header [title="${name.replace('.md', '')}"]`)
-  await page.waitForSelector(`.markdown-editor:not([inert]) ${SURFACE} > *`)
+  await page.waitForSelector(`${SURFACE} > *`)
 }
 
 async function typeAtEndOf(selector: string, text: string) {
@@ -75,8 +75,7 @@ beforeAll(async () => {
   page.on('response', response => {
     const url = response.url()
     const isLocal = url.startsWith(PAGE_ORIGIN) || /^(data:|blob:|http:\/\/(localhost|127))/.test(url)
-    // A picture with a relative address is requested from the pages until its file has been read.
-    if (!isLocal || (response.status() === 404 && !url.endsWith('/logo.png'))) problems.push(url)
+    if (!isLocal || response.status() === 404) problems.push(url)
   })
 })
 afterAll(() => files?.stop())
@@ -97,17 +96,17 @@ test('typing saves the changed block and leaves the rest of the file as it was',
 test('a toolbar button that is pressed before a click into the text changes one block only', async () => {
   const rest = '\n\n段二\n'
   await openMarkdown('工具栏.md', `---\ntitle: 题\n---\n\n段一${rest}`)
-  await page.click('.vditor-toolbar [data-type=list]')
-  await eventually(() => files.read('工具栏.md')).toBe(`---\ntitle: 题\n---\n\n* 段一${rest}`)
+  await page.click('[role=toolbar] [data-type=list]')
+  await eventually(() => files.read('工具栏.md')).toBe(`---\ntitle: 题\n---\n\n- 段一${rest}`)
 })
 
 test('no toolbar button takes a table apart or deletes a selected word', async () => {
   const table = '|甲|\n|-|\n|乙|\n\n'
   await openMarkdown('表格.md', `${table}前 **粗体** 后\n`)
   await page.click(`${SURFACE} td`)
-  for (const name of ['list', 'code']) await page.click(`.vditor-toolbar [data-type=${name}]`)
+  for (const name of ['list', 'code']) await page.click(`[role=toolbar] [data-type=${name}]`)
   await page.$eval(`${SURFACE} strong`, word => getSelection()!.selectAllChildren(word))
-  await page.click('.vditor-toolbar [data-type=code]')
+  await page.click('[role=toolbar] [data-type=code]')
   await eventually(() => files.read('表格.md')).toBe(`${table}前\n\n\`\`\`\n粗体\n\`\`\`\n\n后\n`)
 })
 
@@ -122,7 +121,7 @@ test('replacing the whole document includes its front matter, and formatting it 
   await desktop.press('ctrl+a', 'ctrl+b')
   await eventually(() => files.read('全选.md')).toBe(article.replace('正文', '**正文**'))
   await desktop.press('ctrl+a')
-  await page.click('.vditor-toolbar [data-type=bold]')
+  await page.click('[role=toolbar] [data-type=bold]')
   await eventually(() => files.read('全选.md')).toBe(article)
   await desktop.press('ctrl+a')
   await page.keyboard.type('new')
@@ -155,9 +154,7 @@ test('line breaks stay line breaks in paragraphs and in table cells', async () =
   await page.keyboard.up('Shift')
   await page.keyboard.type('one')
   await typeAtEndOf('td', '\ntwo')
-  await eventually(() => files.read('breaks.md')).toMatch(
-    /^电话 {2}\n地址 {2}\none\n\n.*\| b<br \/>c<br \/>two \|\n$/s,
-  )
+  await eventually(() => files.read('breaks.md')).toBe('电话  \n地址  \none\n\n|a|\n|-|\n|b<br>c<br>two|\n')
 })
 
 test('a selection becomes a chip with the lines of the file, and a link marks its lines', async () => {
@@ -207,7 +204,7 @@ test('Markdown from outside is drawn with code and formulas, but without active 
     '```plantuml\na -> b\n```',
   ]
   await openMarkdown('e.md', ['```js\nconst a = 1\n```', '$$\nE = mc^2\n$$', ...hostile].join('\n\n'))
-  await page.waitForSelector('.hljs-keyword')
+  await page.waitForFunction(() => CSS.highlights.get('code-keyword')?.size)
   await page.waitForSelector('.katex')
   const active = 'iframe, form, input, link, embed, object, .fixed, [style*=fixed], [href^=javascript]'
   expect(await textsOf(`${SURFACE} :is(${active})`)).toEqual([])
@@ -226,9 +223,9 @@ test('pictures beside the document are shown and exported, and their addresses s
   await page.keyboard.press('Home')
   await page.keyboard.type('a')
   await eventually(() => files.read('f.md')).toBe(`a文字 ${pictures}`)
-  await eventually(() => page.$$eval(`${SURFACE} img`, all => all.map(img => img.naturalWidth))).toEqual([
-    1, 1,
-  ])
+  await eventually(() =>
+    page.$$eval(`${SURFACE} img:not(.ProseMirror-separator)`, all => all.map(img => img.naturalWidth)),
+  ).toEqual([1, 1])
 
   files.write('g.md', '![](图/logo.png)')
   await files.open('g.md')
@@ -250,7 +247,7 @@ test('a pasted table keeps the text of its merged cells in place', async () => {
     page.$$eval(`${SURFACE} tr`, all =>
       all.map(row => [...row.cells].map(cell => cell.textContent.trim()).join()),
     ),
-  ).toEqual(['2026 春季价目表,,', '台灯,小,99', ',大\\|特大,199'])
+  ).toEqual(['2026 春季价目表,,', '台灯,小,99', ',大|特大,199'])
   await eventually(() => files.read('table.md')).toMatch(/^价格\n\n\| 2026 春季价目表 \|/)
 })
 
@@ -284,7 +281,7 @@ test.each([
   await openMarkdown(name, '图片\n')
   await paste('image/png', opacity)
   const picture = () =>
-    page.$$eval(`${SURFACE} img`, all =>
+    page.$$eval(`${SURFACE} img:not(.ProseMirror-separator)`, all =>
       all.map(({ naturalWidth, naturalHeight }) => [naturalWidth, naturalHeight]),
     )
   await eventually(picture).toEqual([[1600, 800]])

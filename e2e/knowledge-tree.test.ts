@@ -110,7 +110,7 @@ test('a double click opens a document without pressing its toolbar, whose button
   await page.click(listButton)
   await desktop.press('ctrl+End')
   await page.click('[data-type=quote]')
-  await expect.poll(() => files.read('a.md')).toBe('* 正文\n\n> ![图](a.png)\n')
+  await expect.poll(() => files.read('a.md')).toBe('- 正文\n\n> ![图](a.png)\n')
   await press('返回')
 })
 

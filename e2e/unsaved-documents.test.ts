@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Desktop } from './support/desktop'
 import { openDocuments } from './support/open-documents'
 
-const SURFACE = '.vditor-wysiwyg > pre'
+const SURFACE = '.markdown-editor:not([inert]) .ProseMirror'
 /** Longer than what the page's storage takes as a draft. */
 const LONG_TEXT = `开头\n\n![](data:image/png;base64,${'A'.repeat(6_000_000)})\n`
 
@@ -23,7 +23,7 @@ async function typeInto(name: string, text: string) {
   const { page, write, open } = documents
   write(name, text)
   await open(name)
-  await page.waitForSelector(`.markdown-editor:not([inert]) ${SURFACE} > *`)
+  await page.waitForSelector(`${SURFACE} > *`)
   await page.click(`${SURFACE} > p`)
   await page.keyboard.press('Home')
   await page.keyboard.type('刚写的')

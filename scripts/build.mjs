@@ -4,7 +4,7 @@ import { basename, join, resolve } from 'node:path'
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { build } from 'vite'
-import { editorAssets } from './editor-assets.mjs'
+import { editorAssets, formulaFonts } from './editor-assets.mjs'
 import { callableScript, pageScripts, root } from './page-scripts.mjs'
 
 /** Native modules cannot be bundled. They stay in node_modules and are copied into a release. */
@@ -26,12 +26,14 @@ export const uiConfig = {
   ...quiet,
   root: join(root, 'ui'),
   base: './',
-  plugins: [react(), tailwind(), editorAssets()],
+  plugins: [react(), tailwind(), formulaFonts(), editorAssets()],
   build: {
     outDir: join(root, 'dist'),
     emptyOutDir: true,
     target: 'chrome120',
     chunkSizeWarningLimit: 4000,
+    // The content policy refuses fonts that are part of a style sheet.
+    assetsInlineLimit: file => (file.endsWith('.woff2') ? false : undefined),
     rollupOptions: { output: { codeSplitting: { groups: pageFiles } } },
   },
 }

@@ -8,17 +8,6 @@ import { root } from './page-scripts.mjs'
 
 const packages = join(root, 'node_modules')
 
-const markdownFiles = [
-  'lute/lute.min.js',
-  'i18n/zh_CN.js',
-  'icons/ant.js',
-  'katex',
-  'highlight.js/highlight.min.js',
-  'highlight.js/third-languages.js',
-  'highlight.js/styles/github.min.css',
-  'highlight.js/styles/github-dark.min.css',
-]
-
 /** The package ships its worker ready-built, under a name that ends in a hash. */
 function findCodeWorker() {
   const folder = 'monaco-editor/min/vs/assets'
@@ -67,7 +56,6 @@ async function buildCodeEditor() {
 /** Each entry is a path beside the pages and the file or folder of a package that it comes from. */
 const listAssets = () =>
   [
-    ...markdownFiles.map(file => [`markdown/dist/js/${file}`, `vditor/dist/js/${file}`]),
     ['code', codeEditorFolder()],
     ['code-worker.js', findCodeWorker()],
     ['pdf/worker.js', 'pdfjs-dist/build/pdf.worker.min.mjs'],
@@ -75,9 +63,6 @@ const listAssets = () =>
     ['pdf/fonts', 'pdfjs-dist/standard_fonts'],
     ['pdf/decoders/openjpeg_nowasm_fallback.js', 'pdfjs-dist/wasm/openjpeg_nowasm_fallback.js'],
   ].map(([path, source]) => ({ path: `/editors/${path}`, source: join(packages, source) }))
-
-/** KaTeX has each font in three formats, and the browser takes the WOFF2 one. */
-const isNeeded = file => !/KaTeX_.*\.(ttf|woff)$/.test(file)
 
 function findAsset(urlPath) {
   const asset = listAssets().find(({ path }) => `${urlPath}/`.startsWith(`${path}/`))
@@ -87,15 +72,23 @@ function findAsset(urlPath) {
 
 const mediaTypes = { '.js': 'text/javascript; charset=utf-8', '.css': 'text/css' }
 
+/** A Vite plugin that leaves out the formats in which no browser of ours needs the fonts for formulas. */
+export const formulaFonts = () => ({
+  name: 'formula-fonts',
+  enforce: 'pre',
+  transform: {
+    filter: { id: /katex.*\.css$/ },
+    handler: code => ({ code: code.replace(/,\s*url\([^)]*\.(woff|ttf)\) format\("\w+"\)/g, ''), map: null }),
+  },
+})
+
 /** A Vite plugin that copies the assets in a build and serves them from their packages during development. */
 export const editorAssets = () => ({
   name: 'editor-assets',
   async writeBundle({ dir }) {
     await buildCodeEditor()
     await Promise.all(
-      listAssets().map(({ path, source }) =>
-        cp(source, join(dir, path), { recursive: true, filter: isNeeded }),
-      ),
+      listAssets().map(({ path, source }) => cp(source, join(dir, path), { recursive: true })),
     )
   },
   async configureServer(server) {

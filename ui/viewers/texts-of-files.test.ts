@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
 import { indentJson } from './code/indent-json'
 import { chooseView } from './file-types'
-import { bypassPictures } from './markdown/embedded-pictures'
-import { buildMarkdownLineMap } from './markdown/line-map'
+import { EmbeddedPictures } from './markdown/embedded-pictures'
 import { parseCsv } from './parse-csv'
 import { findTextLineRange, parseLineRange } from './selection/line-range'
 
@@ -19,11 +18,11 @@ test.each([
   expect(chooseView(fileType, { content, contentType })).toBe(view)
 })
 
-test('embedded pictures come through a conversion that never sees them', () => {
-  const seen: string[] = []
-  const convert = bypassPictures(text => `<${seen.push(text) && text}>`)
+test('embedded pictures are hidden while their document is edited', () => {
+  const pictures = new EmbeddedPictures()
   const text = '![](data:image/png;base64,iVBO+/==) ![](data:image/svg+xml;base64,PHN2)'
-  expect([convert(text), seen[0].match(/iVBO|PHN2/)]).toEqual([`<${text}>`, null])
+  const hidden = pictures.hide(text)
+  expect([pictures.restore(hidden), hidden.match(/iVBO|PHN2/)]).toEqual([text, null])
 })
 
 test('line targets', () => {
@@ -40,16 +39,6 @@ test.each([
 ])('rendered text is found $rule', ({ selected, offset, lines }) => {
   const text = '# 标题\n\n- **粗体** [链接](a)\n重复\n中间\n重复'
   expect(Object.values(findTextLineRange(text, selected, offset, true) ?? {})).toEqual(lines)
-})
-
-test.each([
-  ['```\n\n# a\n````\nb', [1, 5]],
-  ['a\n```\nb\n\nc', [1, 2]],
-  ['- a | b\n\n- c\n  d\n# e', [1, 5]],
-  ['a\n===\nb\n- c', [1, 3, 4]],
-  ['<div>\na\n# b\n\n| c |\n|---|\n***', [1, 5, 7]],
-])('the blocks of %j start on lines %j', (markdown, lines) => {
-  expect(buildMarkdownLineMap(markdown)).toEqual(lines)
 })
 
 test('CSV keeps quoted commas and empty cells, and drops blank lines', () => {

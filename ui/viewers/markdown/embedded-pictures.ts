@@ -1,25 +1,25 @@
 const PICTURE = /data:image\/[\w.+-]+;base64,[\w+/=]+/g
-const PLACEHOLDER = /data:image\/png;base64,embedded-picture-(\d+)-/g
 
-/** Keeps a pasted picture's text, which has millions of characters, away from a conversion that takes minutes for it. */
-export const bypassPictures = (convert: (text: string) => string) => (text: string) => {
-  const pictures: string[] = []
-  const short = text.replace(
-    PICTURE,
-    picture => `data:image/png;base64,embedded-picture-${pictures.push(picture) - 1}-`,
-  )
-  return convert(short).replace(PLACEHOLDER, (match, index) => pictures[index] ?? match)
+/** Word joiners, which nobody sees, tell the label from real text. */
+const LABEL = /\u2060嵌入图片(\d+)\u2060/g
+
+/**
+ * Keeps the content of embedded pictures, which has millions of characters, out of the document's text. A short label
+ * stands for it while the document is edited.
+ */
+export class EmbeddedPictures {
+  readonly #contents: string[] = []
+  readonly #labels = new Map<string, string>()
+
+  hide = (text: string) =>
+    text.replace(PICTURE, content => {
+      const label = this.#labels.get(content) ?? `\u2060嵌入图片${this.#contents.push(content)}\u2060`
+      this.#labels.set(content, label)
+      return label
+    })
+
+  restore = (text: string) => text.replace(LABEL, (label, number) => this.#contents[number - 1] ?? label)
 }
-
-/** A Unicode noncharacter, which neither real text nor the guards of bold text contain. */
-const MARK = '\ufdd1'
-
-/** The caret, a `wbr` element, may stand in front of the picture. */
-const FIRST_PICTURE = /(?<=<(?!img|br|wbr)[a-z][^>]*>(?:<wbr>)?)<img/g
-
-/** The editor's converter drops quotes, headings and emphasis without text, so a picture at their start gets a mark. */
-export const keepLonePictures = (convert: (html: string) => string) => (html: string) =>
-  convert(html.replace(FIRST_PICTURE, `${MARK}<img`)).replaceAll(MARK, '')
 
 /** Tells whether the text would fit without its embedded pictures. */
 export function isTooLongByPictures(markdown: string, maxLength: number) {

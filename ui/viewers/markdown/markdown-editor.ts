@@ -1,200 +1,217 @@
-import Vditor from 'vditor'
-import { guardBold, guardBoldInHtml, removeBoldGuards } from '../../../common/chinese-bold'
-import { editorAssetUrl } from '../asset-url'
-import { bypassPictures, keepLonePictures } from './embedded-pictures'
-import { keepLineBreaks, showLastLineBreak } from './line-breaks'
-import { MarkdownSource } from './markdown-source'
-import { preparePastedHtml } from './pasted-html'
-import { shrinkPastedPictures } from './pasted-pictures'
-import { clearBeforeReplacement } from './replace-all'
-import { parseSafely } from './sanitize'
-import { getSelectionLineRangeFromEditor } from './selection-lines'
-import { toolbarItems } from './toolbar'
-import { prepareSelection } from './toolbar-selection'
+import { dropCursor } from '@tiptap/pm/dropcursor'
+import { gapCursor } from '@tiptap/pm/gapcursor'
+import { history } from '@tiptap/pm/history'
+import { EditorState, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
+import { tableEditing } from '@tiptap/pm/tables'
+import { EditorView } from '@tiptap/pm/view'
+import type { LineRange } from '../selection/line-range'
+import { BlockSources } from './block-sources'
+import { createClipboard } from './clipboard'
+import { safeReplacement } from './delete-selection'
+import { EmbeddedPictures } from './embedded-pictures'
+import { keyboard } from './keyboard'
+import { createNodeViews } from './node-views'
+import { findOrStartLink, type PanelTarget } from './panel-target'
+import { pastePictures } from './pasted-pictures'
+import { Pictures } from './pictures'
+import { bareAddresses, corrections, highlight, setHighlight } from './plugins'
+import { schema } from './schema'
+import { findSelectedLines } from './selected-lines'
 
-/** The editor's declarations lack these methods of its converter. */
-type Lute = Vditor['vditor']['lute'] &
-  Record<'SetLinkRef' | 'SetGFMStrikethrough1' | 'SetEmoji', (isEnabled: boolean) => void>
-
-const assets = editorAssetUrl('markdown')
-
-/** The editor skips a script whose id is in the page. It would not report a failure to load one. */
-async function loadScript(id: string, path: string) {
-  if (document.getElementById(id)) return
-  const script = Object.assign(document.createElement('script'), { src: `${assets}/dist/js/${path}` })
-  await new Promise((resolve, reject) => {
-    script.onload = resolve
-    script.onerror = () => reject(new Error(`Could not load ${path}`))
-    document.head.append(script)
-  })
-  script.id = id
-}
-
-let scripts: Promise<unknown> | undefined
-
-function loadScripts() {
-  scripts ??= Promise.all([
-    loadScript('vditorLuteScript', 'lute/lute.min.js'),
-    loadScript('markdown-editor-texts', 'i18n/zh_CN.js'),
-    loadScript('markdown-editor-icons', 'icons/ant.js'),
-  ]).catch(error => {
-    scripts = undefined
-    throw error
-  })
-  return scripts
-}
+const { nodes } = schema
 
 /** In a longer text, only the blocks in view are laid out. */
 const LONG_TEXT_LENGTH = 50_000
 
-/** The conversions whose result the editor puts into the page, each with the preparation of its input. */
-const HTML_PRODUCERS = [
-  ['Md2VditorDOM', guardBold],
-  ['SpinVditorDOM', guardBoldInHtml],
-  ['HTML2VditorDOM', (html: string) => guardBoldInHtml(preparePastedHtml(html))],
-] as const
-
 /** Links open in the system browser. Only web addresses are opened. */
-function openLink(link: Element) {
-  const href = link.getAttribute('href') ?? ''
-  if (/^https?:/i.test(href) && getSelection()?.isCollapsed)
-    window.open(href, '_blank', 'noopener,noreferrer')
+function openLink(event: Event) {
+  const href = (event.target as Element).closest('a')?.getAttribute('href') ?? ''
+  if (!/^https?:/i.test(href) || !getSelection()?.isCollapsed) return false
+  window.open(href, '_blank', 'noopener,noreferrer')
+  return true
 }
 
-export type MarkdownEditor = Awaited<ReturnType<typeof createMarkdownEditor>>
+/** Ticks a task off, or opens it again. */
+function toggleTask(view: EditorView, event: Event) {
+  const box = event.target as Element
+  if (!box.matches('input[type=checkbox]') || !view.editable) return false
+  const place = view.posAtDOM(box.parentElement!.lastElementChild!, 0) - 1
+  const item = view.state.doc.nodeAt(place)
+  if (item?.type === nodes.listItem)
+    view.dispatch(view.state.tr.setNodeAttribute(place, 'isDone', !item.attrs.isDone))
+  return true
+}
 
-/** Creates an empty WYSIWYG editor in a detached element. */
-export async function createMarkdownEditor({
-  readOnly,
-  placeholder,
-  onChange,
-}: {
-  readOnly: boolean
-  placeholder: string
-  onChange(text: string): void
-}) {
-  await loadScripts()
-  const element = document.createElement('div')
-  const vditor = await new Promise<Vditor>(resolve => {
-    const created: Vditor = new Vditor(element, {
-      cdn: assets,
-      i18n: window.VditorI18n,
-      // Its way of loading icons needs an inline script.
-      icon: '' as never,
-      mode: 'wysiwyg',
-      height: '100%',
-      cache: { enable: false },
-      toolbar: readOnly ? [] : toolbarItems,
-      placeholder: readOnly ? '' : placeholder,
-      hint: { emoji: {} },
-      link: { click: openLink },
-      image: { isPreview: false },
-      preview: {
-        theme: { current: '' },
-        math: { engine: 'KaTeX' },
-        markdown: { sanitize: true, callout: false },
+/** A click below the last block begins a paragraph there. */
+function addLastParagraph(view: EditorView, event: MouseEvent) {
+  const last = view.dom.lastElementChild
+  if (event.target !== view.dom || !last || !view.editable) return false
+  if (
+    event.clientY < last.getBoundingClientRect().bottom ||
+    view.state.doc.lastChild!.type === nodes.paragraph
+  )
+    return false
+  event.preventDefault()
+  const { tr, doc } = view.state
+  tr.insert(doc.content.size, nodes.paragraph.create())
+  view.dispatch(tr.setSelection(Selection.atEnd(tr.doc)))
+  view.focus()
+  return true
+}
+
+export class MarkdownEditor {
+  readonly view: EditorView
+  readonly #sources = new BlockSources()
+  readonly #embedded = new EmbeddedPictures()
+  readonly pictures = new Pictures(this.#embedded)
+  readonly #onChange: (text: string) => void
+  readonly #onLink: (link: PanelTarget | undefined) => void
+  readonly #onUpdate: (view: EditorView) => void
+  #reported = ''
+  /** Set until the user has put the caret somewhere. */
+  #hasNoCaret = true
+
+  constructor(
+    host: HTMLElement,
+    {
+      readOnly,
+      placeholder,
+      onChange,
+      onLink,
+      onUpdate,
+    }: {
+      readOnly: boolean
+      placeholder: string
+      onChange(text: string): void
+      /** Called when the user wants to make the selected text a link. */
+      onLink(link: PanelTarget | undefined): void
+      /** Called after every change of the text or the selection. */
+      onUpdate(view: EditorView): void
+    },
+  ) {
+    this.#onChange = onChange
+    this.#onLink = onLink
+    this.#onUpdate = onUpdate
+    const events = new Plugin({
+      props: {
+        handleKeyDown: (_, { key, ctrlKey, metaKey }) => {
+          const isLink = !readOnly && key === 'k' && (ctrlKey || metaKey)
+          if (isLink) this.startLink()
+          return isLink
+        },
+        handleDOMEvents: {
+          click: (view, event) => toggleTask(view, event) || openLink(event),
+          mousedown: addLastParagraph,
+          focus: () => {
+            this.#hasNoCaret = false
+          },
+          // The last letters of an input method reach the document after this event.
+          compositionend: () => void setTimeout(() => this.#report()),
+        },
       },
-      customWysiwygToolbar() {},
-      after: () => resolve(created),
     })
-  })
-  const lute = vditor.vditor.lute as Lute
-  const surface = vditor.vditor.wysiwyg!.element
-  if (readOnly) vditor.disabled()
-  shrinkPastedPictures(surface)
-  if (!readOnly) clearBeforeReplacement(surface)
-  // The listener runs before those of the buttons.
-  const { element: toolbar } = vditor.vditor.toolbar!
-  toolbar!.addEventListener(
-    'click',
-    event => prepareSelection(event, surface, vditor.vditor.wysiwyg!.range),
-    true,
-  )
-  // Definitions of links and footnotes stay plain text. The editor would drop their titles, and move them to
-  // another place at every key press.
-  lute.SetLinkRef(false)
-  lute.SetFootnotes(false)
-  // Ranges such as "3~5天或7~9天" and ratios such as "1:100:1" are not markup.
-  lute.SetGFMStrikethrough1(false)
-  lute.SetEmoji(false)
-
-  // The editor's own input callback comes 800 ms late, so the last keys before leaving would be lost.
-  let reported = ''
-  let isComposing = false
-  function report() {
-    if (readOnly || isComposing) return
-    const text = source.read()
-    if (text === reported) return
-    reported = text
-    onChange(text)
+    const editing = readOnly
+      ? []
+      : [
+          createClipboard(this.#embedded),
+          pastePictures(this.#embedded),
+          safeReplacement,
+          ...keyboard,
+          history(),
+          dropCursor(),
+          gapCursor(),
+        ]
+    this.view = new EditorView(host, {
+      state: EditorState.create({
+        schema,
+        plugins: [events, ...editing, tableEditing(), ...corrections, bareAddresses, highlight],
+      }),
+      nodeViews: createNodeViews(this.pictures),
+      editable: () => !readOnly,
+      attributes: ({ doc }): Record<string, string> => ({
+        role: 'textbox',
+        'aria-multiline': 'true',
+        'aria-label': '文档内容',
+        ...(readOnly && { 'data-select-all': '', 'aria-readonly': 'true' }),
+        ...(doc.childCount === 1 && doc.firstChild!.type === nodes.paragraph && !doc.firstChild!.childCount
+          ? { 'data-placeholder': readOnly ? '' : placeholder }
+          : {}),
+        ...(doc.content.size > LONG_TEXT_LENGTH && { 'data-long': '' }),
+      }),
+      dispatchTransaction: transaction => {
+        const { doc } = this.view.state
+        const state = this.view.state.apply(transaction)
+        if (state.doc !== doc) this.#sources.follow(doc, state.doc)
+        this.view.updateState(state)
+        this.#report()
+        this.#onUpdate(this.view)
+      },
+    })
   }
-  surface.addEventListener('compositionstart', () => (isComposing = true))
-  surface.addEventListener('compositionend', () => {
-    isComposing = false
-    report()
-  })
 
-  // In a table cell, the editor breaks the line but moves only the selection's range. The engine would then put the
-  // next letter on the line before.
-  surface.addEventListener('keydown', ({ key }) => {
-    const selection = getSelection()!
-    const { anchorNode, anchorOffset } = selection
-    if (key !== 'Enter' || !['TD', 'TH'].includes(anchorNode?.nodeName ?? '')) return
-    selection.removeAllRanges()
-    selection.collapse(anchorNode, anchorOffset)
-  })
-
-  const { Md2VditorDOM: toHtml, VditorDOM2Md, SpinVditorDOM } = lute
-  const toMarkdown = bypassPictures(keepLonePictures(html => VditorDOM2Md(keepLineBreaks(html))))
-  lute.SpinVditorDOM = keepLonePictures(html => showLastLineBreak(SpinVditorDOM(keepLineBreaks(html))))
-  const source = new MarkdownSource(
-    surface,
-    { toHtml: bypassPictures(markdown => removeBoldGuards(toHtml(guardBold(markdown)))), toMarkdown },
-    report,
-  )
-  for (const [name, guard] of HTML_PRODUCERS) {
-    const convert = lute[name]
-    lute[name] = bypassPictures(text => parseSafely(removeBoldGuards(convert(guard(text)))).innerHTML)
+  /**
+   * Replaces the document and forgets the undo history. A long text is read in slices, between which `onProgress` gets
+   * a share from 0 to 1. The caller must keep the user from editing meanwhile.
+   */
+  async setText(markdown: string, signal: AbortSignal, onProgress: (progress: number) => void) {
+    const doc = await this.#sources.read(this.#embedded.hide(markdown), async progress => {
+      onProgress(progress)
+      await new Promise(resolve => setTimeout(resolve))
+      signal.throwIfAborted()
+    })
+    signal.throwIfAborted()
+    this.#reported = markdown
+    this.#hasNoCaret = true
+    this.view.updateState(EditorState.create({ doc, plugins: this.view.state.plugins }))
+    this.#onUpdate(this.view)
   }
-  // The outline is never shown, but the editor would convert all headings for it at every key press.
-  vditor.vditor.outline.render = () => ''
-  // The editor converts the whole document after every pause in typing.
-  lute.VditorDOM2Md = html => (html === surface.innerHTML ? source.read() : toMarkdown(html))
 
-  return {
-    element,
-    surface,
-    /**
-     * Replaces the document and forgets the undo history. A long text is converted in slices, between which
-     * `onProgress` gets a share from 0 to 1. The caller must keep the user from editing meanwhile.
-     */
-    setText(markdown: string, signal: AbortSignal, onProgress: (progress: number) => void) {
-      async function pause(progress: number) {
-        onProgress(progress)
-        await new Promise(resolve => setTimeout(resolve))
-        signal.throwIfAborted()
-      }
-      return source.load(markdown, pause, html => {
-        surface.toggleAttribute('data-long', markdown.length > LONG_TEXT_LENGTH)
-        const { Md2VditorDOM } = lute
-        lute.Md2VditorDOM = () => html
-        try {
-          vditor.setValue(markdown, true)
-        } finally {
-          lute.Md2VditorDOM = Md2VditorDOM
-        }
-        reported = source.read()
-      })
-    },
-    setTheme: (isDark: boolean) =>
-      vditor.setTheme(isDark ? 'dark' : 'classic', undefined, isDark ? 'github-dark' : 'github'),
-    findBlocks: source.findBlocks.bind(source),
-    getSelectionLineRange: () => getSelectionLineRangeFromEditor(surface, () => source.read()),
-    destroy() {
-      source.stop()
-      clearTimeout(vditor.vditor.wysiwyg!.afterRenderTimeoutId)
-      vditor.destroy()
-      element.remove()
-    },
+  /** Tells the host about a change, but not about the half-written words of an input method. */
+  #report() {
+    const { state, composing, editable, isDestroyed } = this.view
+    if (composing || !editable || isDestroyed) return
+    const text = this.#embedded.restore(this.#sources.write(state.doc))
+    if (text === this.#reported) return
+    this.#reported = text
+    this.#onChange(text)
+  }
+
+  /** Puts the caret into the first text in view, so that a button does not change a place that nobody sees. */
+  ensureCaret() {
+    if (!this.#hasNoCaret) return
+    const { top, left, width } = this.view.dom.parentElement!.getBoundingClientRect()
+    const place = this.view.posAtCoords({ left: left + width / 2, top: top + 40 })?.pos ?? 0
+    const { state } = this.view
+    const first = state.doc.firstChild!
+    const start = Math.max(place, first.type === nodes.frontMatter ? first.nodeSize : 0)
+    const selection = TextSelection.near(state.doc.resolve(start))
+    this.view.dispatch(state.tr.setSelection(selection))
+  }
+
+  startLink = () => {
+    this.ensureCaret()
+    this.#onLink(findOrStartLink(this.view.state))
+  }
+
+  getSelectionLineRange = () => findSelectedLines(this.view, this.#sources)
+
+  /** Marks the blocks on these lines and shows the first. Returns the function that removes the mark, if there are any. */
+  highlightLines({ startLine, endLine }: LineRange) {
+    const { state } = this.view
+    const blocks = this.#sources
+      .lines(state.doc)
+      .filter(({ firstLine, lastLine }) => firstLine <= endLine && lastLine >= startLine)
+    if (!blocks.length) return undefined
+    this.view.dispatch(setHighlight(state.tr, blocks))
+    const first = this.view.nodeDOM(blocks[0].place)
+    if (first instanceof Element) first.scrollIntoView({ block: 'center' })
+    return () => {
+      if (!this.view.isDestroyed) this.view.dispatch(setHighlight(this.view.state.tr, []))
+    }
+  }
+
+  destroy() {
+    this.view.destroy()
+    this.pictures.stop()
   }
 }

@@ -1,5 +1,7 @@
+import type { Command } from '@tiptap/pm/state'
 import {
   memo,
+  useCallback,
   useEffect,
   useEffectEvent,
   useImperativeHandle,
@@ -7,19 +9,19 @@ import {
   useRef,
   useState,
 } from 'react'
-import { createPortal } from 'react-dom'
-import 'vditor/dist/index.css'
-import { useTheme } from '../../app/theme'
 import { Waiting } from '../../kit/placeholders'
 import { tracker } from '../../usage/tracker'
-import { HIGHLIGHT_CLS, useScrollTarget } from '../selection/use-scroll-target'
+import { useScrollTarget } from '../selection/use-scroll-target'
 import { ViewFailure } from '../view-failure'
 import type { MarkdownViewProps } from '../view-props'
 import { findHeadings } from './line-map'
-import { createMarkdownEditor, type MarkdownEditor } from './markdown-editor'
+import { MarkdownEditor } from './markdown-editor'
 import './markdown-editor.css'
-import { showLocalPictures } from './show-local-pictures'
-import { toolbarIcons } from './toolbar'
+import { findPanelTarget, type PanelTarget } from './panel-target'
+import { EditorPanel } from './panels'
+import { describeFormats, Toolbar } from './toolbar'
+
+const isSamePanel = (one?: PanelTarget, other?: PanelTarget) => JSON.stringify(one) === JSON.stringify(other)
 
 /** Shows Markdown as formatted text that is edited in place. */
 export const MarkdownRenderer = memo(function MarkdownRenderer({
@@ -36,12 +38,16 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   onBlur,
   onHeadingsChange,
 }: MarkdownViewProps) {
-  const { resolvedTheme } = useTheme()
+  const root = useRef<HTMLDivElement>(null)
   const host = useRef<HTMLDivElement>(null)
   const [editor, setEditor] = useState<MarkdownEditor>()
   /** Set until the editor shows the text. */
   const [progress, setProgress] = useState<number | undefined>(0)
   const [hasFailed, setHasFailed] = useState(false)
+  const [formats, setFormats] = useState('')
+  const [panel, setPanel] = useState<PanelTarget>()
+  const [hasFocus, setHasFocus] = useState(false)
+  const [newLink, setNewLink] = useState<PanelTarget>()
   useImperativeHandle(editorRef, () => ({ getSelectionLineRange: () => editor?.getSelectionLineRange() }))
 
   const handleChange = useEffectEvent((text: string) => {
@@ -49,30 +55,27 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
     onHeadingsChange?.(findHeadings(text))
   })
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (hasFailed) return
-    let isPresent = true
-    const creation = createMarkdownEditor({ readOnly, placeholder, onChange: handleChange }).then(
-      created => {
-        if (isPresent) {
-          created.surface.toggleAttribute('data-select-all', readOnly)
-          host.current!.append(created.element)
-          setEditor(created)
-        }
-        return created
+    const created = new MarkdownEditor(host.current!, {
+      readOnly,
+      placeholder,
+      onChange: handleChange,
+      onLink: setNewLink,
+      onUpdate({ state }) {
+        if (readOnly) return
+        setFormats(describeFormats(state))
+        const target = findPanelTarget(state)
+        setPanel(known => (isSamePanel(known, target) ? known : target))
       },
-      error => {
-        console.error('Failed to create the Markdown editor:', error)
-        setHasFailed(true)
-      },
-    )
-    return () => {
-      isPresent = false
-      void creation.then(created => created?.destroy())
-    }
+    })
+    setEditor(created)
+    return () => created.destroy()
   }, [readOnly, placeholder, hasFailed])
 
-  useLayoutEffect(() => editor?.setTheme(resolvedTheme === 'dark'), [editor, resolvedTheme])
+  useLayoutEffect(() => {
+    if (editor) editor.pictures.documentPath = filePath
+  }, [editor, filePath])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision can bring back the same text
   useLayoutEffect(() => {
@@ -89,37 +92,42 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
     return () => loading.abort()
   }, [editor, content, revision])
 
-  useLayoutEffect(
-    () => (editor && filePath ? showLocalPictures(editor.surface, filePath) : undefined),
-    [editor, filePath],
-  )
-
   useEffect(() => {
-    if (!editor || readOnly) return
-    // The panels for links and tables have fields of their own.
+    if (readOnly) return
+    // The toolbar and the panels have buttons and fields of their own.
+    const element = root.current!
     const listeners = new AbortController()
-    editor.element.addEventListener('focusin', onFocus, listeners)
-    editor.element.addEventListener(
+    element.addEventListener(
+      'focusin',
+      () => {
+        setHasFocus(true)
+        onFocus()
+      },
+      listeners,
+    )
+    element.addEventListener(
       'focusout',
-      ({ relatedTarget }) => editor.element.contains(relatedTarget as Node) || onBlur(),
+      ({ relatedTarget }) => {
+        if (element.contains(relatedTarget as Node)) return
+        setHasFocus(false)
+        onBlur()
+      },
       listeners,
     )
     return () => listeners.abort()
-  }, [editor, readOnly, onFocus, onBlur])
+  }, [readOnly, onFocus, onBlur])
 
   const isReady = progress === undefined
   // A new document is there to be written in, unless the user is already busy elsewhere.
   const isBlank = isReady && !readOnly && content === ''
   useEffect(() => {
     if (isBlank && !document.activeElement?.matches(':read-write, [role=dialog], [role=dialog] *'))
-      editor?.surface.focus()
+      editor?.view.focus()
   }, [editor, isBlank])
 
   useScrollTarget(isReady, range => {
-    const blocks = editor?.findBlocks(range) ?? []
-    for (const block of blocks) block.classList.add(HIGHLIGHT_CLS)
-    if (blocks.length) {
-      blocks[0].scrollIntoView({ block: 'center' })
+    const removeMark = editor?.highlightLines(range)
+    if (removeMark)
       tracker.track('editor_ref_highlight', {
         brand_id: brandId,
         file_type: fileType,
@@ -128,26 +136,45 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
         start_line: range.startLine,
         end_line: range.endLine,
       })
-    }
-    return () => {
-      for (const block of blocks) block.classList.remove(HIGHLIGHT_CLS)
-    }
+    return () => removeMark?.()
   })
 
+  const run = useCallback(
+    (command: Command) => {
+      if (!editor) return
+      editor.ensureCaret()
+      command(editor.view.state, editor.view.dispatch, editor.view)
+      editor.view.focus()
+    },
+    [editor],
+  )
   if (hasFailed) return <ViewFailure title="编辑器加载失败" onRetry={() => setHasFailed(false)} />
+  // Without a caret, only undoing and redoing depend on the text.
+  const shownFormats = hasFocus ? formats : formats.replace(/\b(?!undo|redo)[\w-]+/g, '')
+  const shownPanel = newLink ?? (hasFocus ? panel : undefined)
   return (
     <>
-      <div ref={host} inert={!isReady} className="markdown-editor absolute inset-0 inert:opacity-0" />
+      <div
+        ref={root}
+        inert={!isReady}
+        className="markdown-editor absolute inset-0 flex flex-col inert:opacity-0"
+      >
+        {!readOnly && <Toolbar formats={shownFormats} run={run} onLink={editor?.startLink} />}
+        <div ref={host} className="relative min-h-0 flex-1 overflow-y-auto">
+          {editor && shownPanel && (
+            <EditorPanel
+              view={editor.view}
+              target={shownPanel}
+              isNew={!!newLink}
+              onChange={target => newLink && setNewLink(target)}
+              onClose={() => setNewLink(undefined)}
+            />
+          )}
+        </div>
+      </div>
       {!isReady && (
-        <Waiting
-          className="tabular-nums"
-          text={editor ? `正在打开文档... ${Math.floor(progress * 100)}%` : '正在加载编辑器...'}
-        />
+        <Waiting className="tabular-nums" text={`正在打开文档... ${Math.floor(progress * 100)}%`} />
       )}
-      {toolbarIcons.map(([name, Icon]) => {
-        const button = editor?.element.querySelector(`.vditor-toolbar button[data-type=${name}]`)
-        return button && createPortal(<Icon />, button, name)
-      })}
     </>
   )
 })

@@ -1,40 +1,42 @@
-import { BOLD_GUARD } from '../../../common/chinese-bold'
+/** Markdown has only lines in table cells. */
+const BLOCKS_IN_CELLS =
+  ':is(td, th) :is(p, div, h1, h2, h3, h4, h5, h6, ul, ol, li, blockquote, pre, table, tbody, tr, td)'
 
-/** Prepares HTML from another program for the editor's converter. */
+/** Prepares HTML from another program for the editor. */
 export function preparePastedHtml(html: string) {
   const template = Object.assign(document.createElement('template'), { innerHTML: html })
   const { content } = template
-  showListMarkers(content)
-  for (const table of content.querySelectorAll('table')) {
-    splitCellsOf(table)
-    // The converter escapes a "|" in a cell only outside these elements. Unescaped, it breaks up the table.
-    for (const wrapper of table.querySelectorAll('span, font')) wrapper.replaceWith(...wrapper.childNodes)
+  collectListItems(content)
+  for (const table of content.querySelectorAll('table')) splitCellsOf(table)
+  for (const block of content.querySelectorAll(BLOCKS_IN_CELLS)) {
+    if (block.previousSibling) block.before(document.createElement('br'))
+    block.replaceWith(...block.childNodes)
   }
-  guardEmphasis(content)
+  // Some programs wrap everything that is copied in such an element.
+  for (const element of content.querySelectorAll('b, strong, i, em'))
+    if (element.querySelector('p, div, h1, h2, h3, h4, h5, h6, ul, ol, table'))
+      element.replaceWith(...element.childNodes)
   return template.innerHTML
 }
 
 /** Word writes list items as paragraphs. Their bullet is a letter of a symbol font, followed by hard spaces. */
-function showListMarkers(content: DocumentFragment) {
+function collectListItems(content: DocumentFragment) {
   for (const marker of content.querySelectorAll('p > span:first-child')) {
     const [, sign] = /^(\d+\.|[^\d\s])\xa0+\s*$/.exec(marker.textContent) ?? []
-    if (sign) marker.textContent = sign.length > 1 ? `${sign} ` : '- '
-  }
-}
-
-/**
- * The converter puts an invisible character between emphasis and a punctuation mark, which needs the same guard.
- * Emphasis around whole paragraphs would become plain asterisks. Some programs wrap everything in such an element.
- */
-function guardEmphasis(content: DocumentFragment) {
-  for (const element of content.querySelectorAll('b, strong, i, em')) {
-    if (element.querySelector('p, div, h1, h2, h3, h4, h5, h6, ul, ol, table')) {
-      element.replaceWith(...element.childNodes)
-      continue
+    if (!sign) continue
+    const paragraph = marker.parentElement!
+    const name = sign.length > 1 ? 'ol' : 'ul'
+    const before = paragraph.previousElementSibling
+    const isNext = before?.localName === name && before.hasAttribute('data-collected')
+    const list = isNext ? before : document.createElement(name)
+    if (!isNext) {
+      list.setAttribute('data-collected', '')
+      paragraph.before(list)
     }
-    const text = element.textContent
-    if (/^[\p{P}\p{S}]/u.test(text)) element.prepend(BOLD_GUARD)
-    if (/[\p{P}\p{S}]$/u.test(text)) element.append(BOLD_GUARD)
+    marker.remove()
+    const item = document.createElement('li')
+    item.append(paragraph)
+    list.append(item)
   }
 }
 

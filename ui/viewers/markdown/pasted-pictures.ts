@@ -1,5 +1,12 @@
+import { closeHistory } from '@tiptap/pm/history'
+import type { Node } from '@tiptap/pm/model'
+import { Plugin, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { toast } from 'sonner'
 import { noteUnfinishedPaste } from '../editing/unsaved-files'
+import { deleteSelection } from './delete-selection'
+import type { EmbeddedPictures } from './embedded-pictures'
+import { schema } from './schema'
 
 // A pasted picture becomes part of the document's text. At the size that a camera gives it, typing would be slow, and
 // exporting or publishing would refuse the document.
@@ -67,57 +74,77 @@ const readDataUrl = (blob: Blob) =>
     reader.readAsDataURL(blob)
   })
 
-/** Inserts pasted and dropped pictures, which the editor would take at their full size. */
-export function shrinkPastedPictures(surface: HTMLElement) {
-  const selection = getSelection()!
+interface Waiting {
+  picture: File
+  place: number
+}
 
-  async function insert(pictures: File[]) {
-    const place = selection.getRangeAt(0)
+/** Inserts pasted and dropped pictures in the size of a web picture. Until then, their places are remembered. */
+export function pastePictures(embedded: EmbeddedPictures) {
+  async function insert(view: EditorView, pictures: File[], place: number) {
+    view.dispatch(view.state.tr.setMeta(plugin, { added: pictures.map(picture => ({ picture, place })) }))
     for (const picture of pictures) {
-      const src = await readDataUrl(await shrink(picture))
-      if (!surface.isConnected)
+      const src = embedded.hide(await readDataUrl(await shrink(picture)))
+      if (view.isDestroyed)
         return void toast.error('图片没有插入', {
           description: '文档在图片处理完之前关闭了，请重新打开文档并粘贴图片',
         })
-      // The user may have gone elsewhere in the meantime.
-      if (!surface.contains(selection.anchorNode)) {
-        selection.removeAllRanges()
-        selection.addRange(place)
-      }
-      const image = Object.assign(document.createElement('img'), { alt: picture.name, src })
-      document.execCommand('insertHTML', false, image.outerHTML)
+      const { state } = view
+      const place = plugin.getState(state)!.find(waiting => waiting.picture === picture)?.place
+      const image = schema.nodes.image.create({ src, alt: picture.name })
+      const tr =
+        place === undefined ? state.tr.replaceSelectionWith(image) : insertNear(state.tr, place, image)
+      view.dispatch(closeHistory(tr).setMeta(plugin, { inserted: picture }))
     }
   }
 
   /** Returns the pictures that the event brings, unless the editor is to handle it. */
-  function takePictures(event: Event, transfer: DataTransfer | null) {
+  function takePictures(transfer: DataTransfer | null) {
     const pictures = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'))
     // Pictures copied from a web page or an office program come with HTML, which the editor handles.
-    if (!pictures.length || transfer!.getData('text/html') || !surface.isContentEditable) return undefined
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    return pictures
+    return transfer?.getData('text/html') ? [] : pictures
   }
 
-  const options = { capture: true }
-  surface.addEventListener(
-    'paste',
-    event => {
-      const pictures = takePictures(event, event.clipboardData)
-      if (pictures) noteUnfinishedPaste(insert(pictures))
+  const plugin: Plugin<Waiting[]> = new Plugin<Waiting[]>({
+    state: {
+      init: () => [],
+      apply(tr, waiting) {
+        const { added = [], inserted }: { added?: Waiting[]; inserted?: File } = tr.getMeta(plugin) ?? {}
+        return [
+          ...waiting
+            .filter(({ picture }) => picture !== inserted)
+            .map(({ picture, place }) => ({ picture, place: tr.mapping.map(place) })),
+          ...added,
+        ]
+      },
     },
-    options,
-  )
-  surface.addEventListener(
-    'drop',
-    event => {
-      const pictures = takePictures(event, event.dataTransfer)
-      const place = document.caretRangeFromPoint(event.clientX, event.clientY)
-      if (!pictures || !place) return
-      selection.removeAllRanges()
-      selection.addRange(place)
-      noteUnfinishedPaste(insert(pictures))
+    props: {
+      handlePaste(view, { clipboardData }) {
+        const pictures = takePictures(clipboardData)
+        if (!pictures.length) return false
+        const { tr } = view.state
+        if (!tr.selection.empty) view.dispatch(deleteSelection(tr))
+        noteUnfinishedPaste(insert(view, pictures, view.state.selection.from))
+        return true
+      },
+      handleDrop(view, event) {
+        const pictures = takePictures(event.dataTransfer)
+        const place = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
+        if (!pictures.length || place === undefined) return false
+        event.preventDefault()
+        noteUnfinishedPaste(insert(view, pictures, place))
+        return true
+      },
     },
-    options,
-  )
+  })
+  return plugin
+}
+
+/** Inserts a picture at a place, or in a paragraph of its own if the place takes none. */
+function insertNear(tr: Transaction, place: number, image: Node) {
+  const $place = tr.doc.resolve(place)
+  if ($place.parent.inlineContent && $place.parent.canReplaceWith($place.index(), $place.index(), image.type))
+    return tr.insert(place, image)
+  const after = $place.depth ? $place.after() : place
+  return tr.insert(after, schema.nodes.paragraph.create(null, image))
 }

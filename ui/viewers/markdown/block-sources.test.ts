@@ -1,0 +1,59 @@
+// @vitest-environment jsdom
+import { EditorState } from '@tiptap/pm/state'
+import { expect, test } from 'vitest'
+import { BlockSources } from './block-sources'
+import { schema } from './schema'
+
+async function open(text: string) {
+  const sources = new BlockSources()
+  const state = EditorState.create({ doc: await sources.read(text, async () => {}) })
+  return {
+    doc: state.doc,
+    /** Returns the file after a change of the document. */
+    write(change: (tr: EditorState['tr']) => unknown) {
+      const { tr } = state
+      change(tr)
+      sources.follow(state.doc, tr.doc)
+      return sources.write(tr.doc)
+    },
+    find(text: string) {
+      let found = -1
+      state.doc.descendants((node, place) => {
+        const index = node.text?.indexOf(text) ?? -1
+        if (index >= 0) found = place + index
+      })
+      return found
+    },
+  }
+}
+
+test.each([
+  ['a table with wide columns', '| 甲   | 乙 |\n|------|:--:|\n| 字@ | 2  |\n'],
+  ['a list with other signs', '+   甲\n+   字@\n\n    第二段\n\n1) 丙\n'],
+  ['a heading with a line below it', '字@\n===\n正文\n'],
+  ['text with escapes and references', '1\\*2 &amp; __粗__ 字@[链接][a]\n\n[a]: <https://a.cn> "提示"'],
+  ['a quote with Windows line ends', '# 标题\r\n\r\n> 甲\r\n> 字@\r\n'],
+  ['prices and sizes', '$5 和 $10，30*20*10，3~5天或7~9天，{A} 字@\n'],
+  ['a document without a last line end', '甲\n\n\n\n字@'],
+])('one letter typed into %s changes one letter of the file', async (_, text) => {
+  const { write, find } = await open(text)
+  expect(write(tr => tr.insertText('新', find('@')))).toBe(text.replace('@', '新@'))
+})
+
+test.each([
+  ['bold text that ends inside a word', '中（文）字', 1, 4, 'italic', '中<em>（文）</em>字\n'],
+  ['bold text next to Chinese punctuation', '中（文）字', 1, 4, 'bold', '中**（文）**字\n'],
+  ['text with signs of Markdown', '*a* # 1. [b]', 0, 0, 'bold', '\\*a\\* # 1. [b]\n'],
+] as const)('%s reads as it was shown', async (_, text, from, to, mark, written) => {
+  const { write } = await open('')
+  const file = write(tr => tr.insertText(text).addMark(1 + from, 1 + to, schema.marks[mark].create()))
+  expect(file).toBe(written)
+  expect((await open(file)).doc.textContent).toBe(text)
+})
+
+test('lists that become neighbours stay two lists', async () => {
+  const { write, find, doc } = await open('- 甲\n\n中间\n\n- 乙\n')
+  const start = doc.resolve(find('中间')).before()
+  const file = write(tr => tr.delete(start, start + 4))
+  expect(file).toBe('- 甲\n\n* 乙\n')
+})

@@ -1,0 +1,379 @@
+import type { Node } from '@tiptap/pm/model'
+import type { Options } from 'mdast-util-to-markdown'
+import { splitBetweenBlocks } from '../../kit/markdown-parsing'
+import { findChangedBlocks } from './changed-blocks'
+import { type Definitions, findDefinitions, selectDefinitions } from './definitions'
+import { type ReadBlock, readMarkdown } from './read-markdown'
+import { isList, isSourceText, schema } from './schema'
+import { describe, isBlank, toTree, writeTree } from './write-markdown'
+
+const { nodes } = schema
+
+/** A block's Markdown, and the blank lines that follow it. */
+interface Source {
+  readonly text: string
+  readonly gap: string
+  /** The block for which the gap was written. */
+  readonly next?: Source | 'end'
+}
+
+/** How a block is kept apart from one that it did not stand next to before. */
+interface Border {
+  readonly next: Source
+  readonly gap: string
+  /** The next block in another form, if its own would continue this block. */
+  readonly rewritten: Source
+}
+
+interface Piece {
+  readonly node: Node
+  readonly source: Source
+  /** The source and the gap after it. */
+  readonly text: string
+}
+
+const SLICE_MS = 40
+const CHUNK_LENGTH = 2000
+/** The total length of the replaced blocks that are kept for undoing. */
+const MAX_REPLACED_LENGTH = 20_000_000
+
+const FRONT_MATTER = /^---[ \t]*\r?\n([\w-]+:[\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/
+const BLANK_LINE = /\n[ \t]*\r?\n/
+
+/** Returns what ends a block that would otherwise go on after the next blank line. */
+export function findMissingEnd(node: Node, text: string) {
+  const [, fence] = /^ {0,3}(`{3,}|~{3,}|\$\$)/.exec(text) ?? []
+  if (fence && isSourceText(node))
+    return new RegExp(`\\n[ \\t]*\\${fence[0]}{${fence.length},}\\s*$`).test(text) ? '' : `\n${fence}`
+  if (node.type !== nodes.sourceBlock) return ''
+  if (/^ {0,3}<!--/.test(text)) return text.includes('-->') ? '' : ' -->'
+  const [, element] = /^ {0,3}<(pre|script|style|textarea)\b/i.exec(text) ?? []
+  return element && !text.toLowerCase().includes(`</${element.toLowerCase()}>`) ? `</${element}>` : ''
+}
+
+/**
+ * Knows the Markdown of every top-level block. What the user has not touched is written back letter by letter, and an
+ * edited block gets the same small change in its source.
+ */
+export class BlockSources {
+  readonly #known = new WeakMap<Node, Source>()
+  readonly #borders = new WeakMap<Source, Border>()
+  /** The known blocks that unknown ones were made from. */
+  readonly #origins = new WeakMap<Node, Node>()
+  readonly #written = new WeakMap<Node, string>()
+  /** Blocks that are no longer in the document, by their Markdown. Undoing brings back equal ones. */
+  readonly #replaced = new Map<string, Node[]>()
+  #replacedLength = 0
+  /** The result of the last call, most of which stays true after an edit. */
+  #pieces: readonly Piece[] = []
+  #head = ''
+  #lineEnd = '\n'
+
+  /** Reads a whole document. `pause` runs between slices of the work, and ends it by rejecting. */
+  async read(markdown: string, pause: (progress: number) => Promise<void>): Promise<Node> {
+    const blocks: ReadBlock[] = []
+    let offset = markdown.startsWith('\ufeff') ? 1 : 0
+    const [frontMatter, properties] = FRONT_MATTER.exec(markdown.slice(offset)) ?? []
+    if (frontMatter) {
+      const text = schema.text(properties.replaceAll('\r\n', '\n'))
+      const end = offset + frontMatter.length
+      blocks.push({ node: nodes.frontMatter.create({ isFirst: true }, text), start: offset, end })
+      offset = end
+    }
+
+    const definitions = findDefinitions(markdown)
+    const chunks = splitBetweenBlocks(markdown.slice(offset), CHUNK_LENGTH)
+    let text = ''
+    let sliceStart = performance.now()
+    for (const [index, chunk] of chunks.entries()) {
+      if (performance.now() - sliceStart > SLICE_MS) {
+        await pause(offset / markdown.length)
+        sliceStart = performance.now()
+      }
+      // The function that splits ends the last line, even if the text does not.
+      text = markdown.slice(offset, offset + text.length + chunk.length)
+      const read = readMarkdown(text, selectDefinitions(definitions, text))
+      const last = read.at(-1)
+      if (last && index < chunks.length - 1 && findMissingEnd(last.node, text.slice(last.start, last.end)))
+        continue
+      for (const { node, start, end } of read) {
+        const indent = /[ \t]*$/.exec(text.slice(0, start))![0].length
+        blocks.push({ node, start: offset + start - indent, end: offset + end })
+      }
+      offset += text.length
+      text = ''
+    }
+
+    this.#pieces = []
+    this.#replaced.clear()
+    this.#replacedLength = 0
+    this.#lineEnd = /\r?\n/.exec(markdown)?.[0] ?? '\n'
+    this.#head = markdown.slice(0, blocks[0]?.start ?? 0)
+    let next: Source | 'end' = 'end'
+    for (const [index, { node, start, end }] of [...blocks.entries()].reverse()) {
+      next = { text: markdown.slice(start, end), gap: markdown.slice(end, blocks[index + 1]?.start), next }
+      this.#known.set(node, next)
+    }
+    const content = blocks.map(({ node }) => node)
+    if (!content.some(({ type }) => type !== nodes.frontMatter)) content.push(nodes.paragraph.create())
+    return nodes.doc.create(null, content)
+  }
+
+  /** Notes which blocks came from which. This has to be called for every change. */
+  follow(before: Node, after: Node) {
+    const change = findChangedBlocks(before, after)
+    const origins = change.before.flatMap(node =>
+      this.#known.has(node) ? node : (this.#origins.get(node) ?? []),
+    )
+    for (const origin of origins) this.#remember(origin)
+    for (const [index, node] of change.after.entries()) {
+      const isLast = index === change.after.length - 1
+      const origin = (isLast ? undefined : origins[index]) ?? origins.at(-1)
+      if (origin && !this.#known.has(node)) this.#origins.set(node, origin)
+    }
+  }
+
+  /** Returns the document's text. */
+  write(doc: Node) {
+    return (
+      this.#head +
+      this.pieces(doc)
+        .map(({ text }) => text)
+        .join('')
+    )
+  }
+
+  /** Returns each block's place in the document, and the lines of the text that it takes, counted from 1. */
+  lines(doc: Node) {
+    const places = new Map<Node, number>()
+    doc.forEach((node, place) => places.set(node, place))
+    let nextLine = this.#head.split('\n').length
+    return this.pieces(doc).map(({ node, text }) => {
+      const firstLine = nextLine
+      nextLine += text.split('\n').length - 1
+      const lastLine = firstLine + text.trimEnd().split('\n').length - 1
+      return { node, place: places.get(node)!, text, firstLine, lastLine }
+    })
+  }
+
+  /** Returns the blocks that have a source, with the text that each adds to the document. */
+  pieces(doc: Node): readonly Piece[] {
+    const blocks = doc.children.filter(node => this.#known.has(node) || !isBlank(node))
+    const old = this.#pieces
+    const most = Math.min(old.length, blocks.length)
+    let start = 0
+    while (start < most && old[start].node === blocks[start]) start++
+    let end = 0
+    while (end < most - start && old.at(-1 - end)!.node === blocks.at(-1 - end)) end++
+    if (start === old.length && start === blocks.length) return old
+
+    // The text after a block depends on the next one.
+    const pieces = old.slice(0, Math.max(0, start - 1))
+    let source = pieces.length < start ? old[pieces.length].source : undefined
+    for (let index = pieces.length; index < blocks.length; index++) {
+      const known = old[index + old.length - blocks.length]
+      source ??= this.#sourceOf(blocks[index], doc)
+      if (index >= blocks.length - end && known.source === source) {
+        pieces.push(...old.slice(index + old.length - blocks.length))
+        break
+      }
+      const { text, gap, next }: Source = source
+      const nextBlock = blocks[index + 1]
+      const following = nextBlock && this.#sourceOf(nextBlock, doc)
+      const border =
+        following && next !== following
+          ? this.#borderOf(blocks[index], source, nextBlock, following, doc)
+          : undefined
+      const space = following || next === 'end' ? (border?.gap ?? gap) : this.#lineEnd
+      pieces.push({ node: blocks[index], source, text: text + space })
+      source = border?.rewritten ?? following
+    }
+    this.#pieces = pieces
+    return pieces
+  }
+
+  #sourceOf(node: Node, doc: Node): Source {
+    const known = this.#known.get(node)
+    if (known) return known
+    const restored = this.#replaced.get(this.#write(node))?.find(other => other.eq(node))
+    const source = restored ? this.#known.get(restored)! : this.#derive(node, doc)
+    this.#known.set(node, source)
+    return source
+  }
+
+  #derive(node: Node, doc: Node): Source {
+    const origin = this.#origins.get(node)
+    const old = origin && this.#known.get(origin)
+    const isSource = node.type === nodes.sourceBlock || node.type === nodes.frontMatter
+    const markdown = isSource ? this.#write(node) : this.#express(node, doc)
+    return {
+      text: markdown.replaceAll('\n', this.#lineEnd),
+      gap: old?.gap ?? this.#lineEnd.repeat(2),
+      next: old?.next === 'end' ? 'end' : undefined,
+    }
+  }
+
+  /** Finds Markdown that reads as the block. */
+  #express(node: Node, doc: Node) {
+    const definitions = definitionsOf(doc)
+    const isRight = (markdown: string) => readsAs(markdown, definitions, [node])
+    const tree = toTree(node)
+    const marker = isList(node) ? this.#chooseMarker(node, doc) : undefined
+    const style = marker ? styleOfList(marker) : {}
+
+    const origin = this.#origins.get(node)
+    if (origin) {
+      const source = this.#known.get(origin)!.text.replaceAll('\r\n', '\n')
+      for (const patched of patch(source, this.#write(origin), this.#write(node)))
+        if ((!marker || markerOf(patched) === marker) && isRight(patched)) return patched
+    }
+    const written = writeTree(tree, 'plain', style)
+    if (!isRight(written)) {
+      // Right after a line of text, an empty list item would turn that line into a heading.
+      const loose = { ...style, join: [() => 1] }
+      const others = [
+        writeTree(tree, 'plain', loose),
+        writeTree(tree, 'exact', style),
+        writeTree(tree, 'exact', loose),
+      ]
+      return others.find(isRight) ?? others[1]
+    }
+    // The library escapes more than is needed.
+    let shortest = written
+    for (const sign of new Set(written.match(/\\[^\w\s|]/g))) {
+      const shorter = shortest.replaceAll(sign, sign[1])
+      if (isRight(shorter)) shortest = shorter
+    }
+    return shortest
+  }
+
+  /** Keeps a list's own marker, unless a list next to it has the same. */
+  #chooseMarker(list: Node, doc: Node) {
+    const index = doc.children.indexOf(list)
+    const markers = [this.#origins.get(list), doc.maybeChild(index - 1), doc.maybeChild(index + 1)].map(
+      node => node && isList(node) && markerOf(this.#known.get(node)?.text ?? ''),
+    )
+    const [own, ...others] = markers
+    const possible = list.type === nodes.orderedList ? ['.', ')'] : ['-', '*', '+']
+    const free = possible.filter(marker => !others.includes(marker))
+    return own && free.includes(own) ? own : free[0]
+  }
+
+  #borderOf(node: Node, source: Source, nextNode: Node, next: Source, doc: Node): Border {
+    const known = this.#borders.get(source)
+    if (known?.next === next) return known
+    const border = { next, gap: this.#gapBetween(node, source, nextNode, next, doc), rewritten: next }
+    // After a list, an indented block would belong to the last item, and another list of its kind would continue it.
+    const marker = markerOf(source.text)
+    const isTwin = nextNode.type === node.type && markerOf(next.text) === marker
+    if ((isList(node) || node.type === nodes.sourceBlock) && (isTwin || /^[ \t]/.test(next.text))) {
+      const other = { '-': '*', '*': '-', '+': '-', '.': ')', ')': '.' }[marker ?? '*']!
+      // Only the first markers of the lines change, unless that changes the list.
+      const swapped = next.text.replace(/^( {0,3}(?:\d+)?)[-*+.)](?=\s)/gm, `$1${other}`)
+      const isSame = isTwin && readsAs(swapped, definitionsOf(doc), [nextNode])
+      const text = isSame ? swapped : writeTree(toTree(nextNode), 'plain', styleOfList(other))
+      border.rewritten = { ...next, text: text.replaceAll('\n', this.#lineEnd) }
+    }
+    this.#borders.set(source, border)
+    return border
+  }
+
+  #gapBetween(node: Node, { text, gap, next: oldNext }: Source, nextNode: Node, next: Source, doc: Node) {
+    const end = findMissingEnd(node, text)
+    if (end) return end.replace('\n', this.#lineEnd) + this.#lineEnd.repeat(2)
+    const isEnough =
+      BLANK_LINE.test(gap) ||
+      (gap.includes('\n') &&
+        oldNext !== 'end' &&
+        (node.type === nodes.frontMatter ||
+          readsAs(text + gap + next.text, definitionsOf(doc), [node, nextNode])))
+    return isEnough ? gap : this.#lineEnd.repeat(2)
+  }
+
+  #remember(node: Node) {
+    const markdown = this.#write(node)
+    const alike = this.#replaced.get(markdown) ?? []
+    if (alike.some(other => other.eq(node))) return
+    this.#replaced.set(markdown, [...alike, node])
+    this.#replacedLength += markdown.length
+    for (const [oldest, { length }] of this.#replaced) {
+      if (this.#replacedLength < MAX_REPLACED_LENGTH) break
+      this.#replaced.delete(oldest)
+      this.#replacedLength -= oldest.length * length
+    }
+  }
+
+  #write(node: Node) {
+    const written = this.#written.get(node) ?? writeTree(toTree(node))
+    this.#written.set(node, written)
+    return written
+  }
+}
+
+function readsAs(markdown: string, definitions: Definitions, blocks: Node[]) {
+  const read = readMarkdown(markdown, selectDefinitions(definitions, markdown))
+  return (
+    read.length === blocks.length &&
+    read.every(({ node }, index) => describe(node) === describe(blocks[index]))
+  )
+}
+
+/** Returns the definitions of an edited document. */
+export const definitionsOf = (doc: Node) =>
+  findDefinitions(
+    doc.children.map(node => (node.type === nodes.sourceBlock ? `${node.textContent}\n` : '')).join(''),
+  )
+
+/** A rule in a list must not look like its marker. */
+const styleOfList = (marker: string): Options =>
+  /[.)]/.test(marker)
+    ? { bulletOrdered: marker as '.' }
+    : { bullet: marker as '-', rule: marker === '-' ? '*' : '-' }
+
+const markerOf = (list: string) => /^\s*(?:\d+)?([-+*.)])/.exec(list)?.[1]
+
+/** Repeats on a source the change that leads from one text to another, in the places where it seems to belong. */
+function* patch(source: string, before: string, after: string) {
+  let start = 0
+  while (start < before.length && before[start] === after[start]) start++
+  let end = 0
+  while (end < Math.min(before.length, after.length) - start && before.at(-1 - end) === after.at(-1 - end))
+    end++
+  const stop = before.length - end
+  const removed = before.slice(start, stop)
+  const added = after.slice(start, after.length - end)
+  const additions = new Set([added.replace(/\\([^\w\s|])/g, '$1'), added])
+  const expected = findSamePlace(source, before, start)
+  const tried = new Set<number>()
+  for (const width of [30, 8, 2])
+    for (const [left, right] of [
+      [width, width],
+      [width, 0],
+      [0, width],
+    ]) {
+      const context = before.slice(Math.max(0, start - left), start)
+      const place =
+        findNearest(source, context + removed + before.slice(stop, stop + right), expected) + context.length
+      if (place < context.length || tried.has(place)) continue
+      tried.add(place)
+      for (const addition of additions)
+        yield source.slice(0, place) + addition + source.slice(place + removed.length)
+    }
+}
+
+/** Estimates where a place of the written text lies in the source, which mostly has the same lines. */
+function findSamePlace(source: string, written: string, place: number) {
+  const [lines, sourceLines] = [written.split('\n'), source.split('\n')]
+  if (lines.length !== sourceLines.length) return (place / written.length) * source.length
+  const index = written.slice(0, place).split('\n').length - 1
+  const startOf = (all: string[]) => all.slice(0, index).join('\n').length
+  const share = (place - startOf(lines)) / (lines[index].length + 1)
+  return startOf(sourceLines) + share * sourceLines[index].length
+}
+
+/** Returns the place of a part of the text that is closest to an index, or -1. */
+function findNearest(text: string, part: string, index: number) {
+  const before = text.lastIndexOf(part, index)
+  const after = text.indexOf(part, index)
+  return after < 0 || (before >= 0 && index - before < after - index) ? before : after
+}

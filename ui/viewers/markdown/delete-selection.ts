@@ -1,0 +1,66 @@
+import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { isSourceText } from './schema'
+
+/**
+ * Tells whether the selection begins or ends in code or in a table, and reaches beyond it. ProseMirror would delete the
+ * rest of the last block, if that does not fit into the first.
+ */
+function reachesOut({ selection }: Pick<Transaction, 'selection'>) {
+  const { $from, $to, empty } = selection
+  if (empty || !(selection instanceof TextSelection) || $from.sameParent($to)) return false
+  return [$from, $to].some(({ parent }) => isSourceText(parent) || parent.type.spec.tableRole)
+}
+
+/** Deletes the selected text and nothing else. */
+export function deleteSelection(tr: Transaction) {
+  if (!reachesOut(tr)) return tr.selection.empty ? tr : tr.deleteSelection()
+  const { from, to } = tr.selection
+  const parts: [start: number, end: number][] = []
+  tr.doc.nodesBetween(from, to, (node, place) => {
+    const end = place + node.nodeSize
+    const isCell = node.isTextblock && node.type.spec.tableRole
+    if (from <= place && end <= to && !isCell) parts.push([place, end])
+    else if (node.isTextblock) parts.push([Math.max(from, place + 1), Math.min(to, end - 1)])
+    else return true
+    return false
+  })
+  for (const [start, end] of parts.reverse()) tr.delete(start, end)
+  return tr.setSelection(TextSelection.near(tr.doc.resolve(from)))
+}
+
+function deleteFirst(view: EditorView) {
+  if (!reachesOut(view.state)) return false
+  view.dispatch(deleteSelection(view.state.tr))
+  return true
+}
+
+/** An input method replaces the selection by itself. The deletion becomes part of the same step of the undo history. */
+function deleteBeforeComposition(view: EditorView) {
+  if (!reachesOut(view.state)) return
+  const { compositionID } = (view as unknown as { input: { compositionID: number } }).input
+  view.dispatch(deleteSelection(view.state.tr).setMeta('composition', compositionID))
+}
+
+/** Deletes such selections before anything replaces them. */
+export const safeReplacement = new Plugin({
+  props: {
+    handleTextInput(view, _from, _to, text) {
+      if (!reachesOut(view.state)) return false
+      view.dispatch(deleteSelection(view.state.tr).insertText(text))
+      return true
+    },
+    handleKeyDown: (view, { key }) => ['Backspace', 'Delete', 'Enter'].includes(key) && deleteFirst(view),
+    handleDOMEvents: {
+      // Input methods also enter signs without a key press.
+      beforeinput(view, event) {
+        if (event.inputType !== 'insertText' || !event.data || !reachesOut(view.state)) return false
+        event.preventDefault()
+        view.dispatch(deleteSelection(view.state.tr).insertText(event.data))
+        return true
+      },
+      compositionstart: deleteBeforeComposition,
+      cut: view => void setTimeout(() => deleteFirst(view)),
+    },
+  },
+})

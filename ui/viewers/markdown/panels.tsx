@@ -1,0 +1,190 @@
+import type { Command } from '@tiptap/pm/state'
+import {
+  addColumnAfter,
+  addColumnBefore,
+  addRowAfter,
+  addRowBefore,
+  deleteColumn,
+  deleteRow,
+  deleteTable,
+  selectedRect,
+} from '@tiptap/pm/tables'
+import type { EditorView } from '@tiptap/pm/view'
+import {
+  AlignCenter,
+  AlignLeft,
+  AlignRight,
+  BetweenHorizontalEnd,
+  BetweenHorizontalStart,
+  BetweenVerticalEnd,
+  BetweenVerticalStart,
+  type LucideIcon,
+  TableColumnsSplit,
+  TableRowsSplit,
+  Trash2,
+  Unlink,
+} from 'lucide-react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react'
+import { IconButton } from '../../kit/icon-button'
+import type { PanelTarget } from './panel-target'
+import { schema } from './schema'
+
+const { marks } = schema
+
+const PANELS: Record<PanelTarget['kind'], { label: string; fields: Record<string, string> }> = {
+  link: { label: '链接', fields: { href: '链接地址', title: '提示文本' } },
+  image: { label: '图片', fields: { src: '图片地址', alt: '替代文本', title: '提示文本' } },
+  formula: { label: '公式', fields: { source: '公式' } },
+  codeBlock: { label: '代码块', fields: { language: '语言' } },
+  table: { label: '表格', fields: {} },
+}
+
+/** Aligns the column of the caret. In Markdown, a whole column has one alignment. */
+const alignColumn =
+  (align: string): Command =>
+  (state, dispatch) => {
+    const { map, left, tableStart } = selectedRect(state)
+    const { tr } = state
+    for (let row = 0; row < map.height; row++)
+      tr.setNodeAttribute(tableStart + map.map[row * map.width + left], 'align', align)
+    dispatch?.(tr)
+    return true
+  }
+
+const deleteRowOrTable: Command = (state, dispatch) =>
+  (selectedRect(state).map.height === 1 ? deleteTable : deleteRow)(state, dispatch)
+const deleteColumnOrTable: Command = (state, dispatch) =>
+  (selectedRect(state).map.width === 1 ? deleteTable : deleteColumn)(state, dispatch)
+
+const TABLE_BUTTONS: { label: string; icon: LucideIcon; command: Command }[] = [
+  { label: '居左', icon: AlignLeft, command: alignColumn('left') },
+  { label: '居中', icon: AlignCenter, command: alignColumn('center') },
+  { label: '居右', icon: AlignRight, command: alignColumn('right') },
+  { label: '在上方插入一行', icon: BetweenHorizontalEnd, command: addRowBefore },
+  { label: '在下方插入一行', icon: BetweenHorizontalStart, command: addRowAfter },
+  { label: '在左边插入一列', icon: BetweenVerticalEnd, command: addColumnBefore },
+  { label: '在右边插入一列', icon: BetweenVerticalStart, command: addColumnAfter },
+  { label: '删除行', icon: TableRowsSplit, command: deleteRowOrTable },
+  { label: '删除列', icon: TableColumnsSplit, command: deleteColumnOrTable },
+  { label: '删除表格', icon: Trash2, command: deleteTable },
+]
+
+/** The dollar signs belong to the Markdown text, not to the formula. */
+const FORMULA = /^(\$*)([\s\S]*?)\$*$/
+
+/** The settings of the link, picture, formula, program or table at the caret. */
+export function EditorPanel({
+  view,
+  target,
+  isNew,
+  onChange,
+  onClose,
+}: {
+  view: EditorView
+  target: PanelTarget
+  /** A link that the toolbar is adding. Its first field gets the focus. */
+  isNew: boolean
+  onChange(target: PanelTarget): void
+  onClose(): void
+}) {
+  const { kind, from, to, attrs } = target
+  const panel = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isNew) panel.current!.querySelector('input')!.focus()
+  }, [isNew])
+
+  useLayoutEffect(() => {
+    const { style, offsetWidth, offsetHeight } = panel.current!
+    const scroller = view.dom.parentElement!
+    const frame = scroller.getBoundingClientRect()
+    const start = view.coordsAtPos(from)
+    const isBelow = kind === 'link' || kind === 'image' || kind === 'formula'
+    const top = isBelow ? view.coordsAtPos(to, -1).bottom + 6 : start.top - offsetHeight - 14
+    style.top = `${Math.max(4, top - frame.top + scroller.scrollTop)}px`
+    style.left = `${Math.max(8, Math.min(start.left - frame.left, scroller.clientWidth - offsetWidth - 8))}px`
+  })
+
+  function change(name: string, value: string) {
+    const { tr } = view.state
+    const isRequired = name === 'href' || name === 'src' || name === 'source'
+    if (isRequired && !value.trim()) return
+    if (kind !== 'link') return view.dispatch(tr.setNodeAttribute(from, name, value || null))
+    const changed = { ...attrs, reference: null, [name]: value || null }
+    if (from === to) tr.insertText(value, from)
+    const end = tr.mapping.map(to)
+    tr.removeMark(from, end, marks.link).addMark(from, end, marks.link.create(changed))
+    view.dispatch(tr)
+    onChange({ kind, from, to: end, attrs: changed })
+  }
+
+  function run(command: Command) {
+    command(view.state, view.dispatch)
+    view.focus()
+  }
+
+  function close(event: KeyboardEvent) {
+    if ((event.key !== 'Enter' && event.key !== 'Escape') || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    event.stopPropagation()
+    onClose()
+    view.focus()
+  }
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset does not shrink to its content
+    <div
+      ref={panel}
+      role="group"
+      aria-label={PANELS[kind].label}
+      className="absolute z-10 flex max-w-[calc(100%-16px)] flex-wrap items-center gap-1 rounded-card border border-border bg-popover p-1 shadow-menu"
+      onKeyDown={close}
+      onBlur={({ relatedTarget }) => panel.current!.contains(relatedTarget) || onClose()}
+    >
+      {Object.entries(PANELS[kind].fields).map(([name, label]) => {
+        const [, border, formula] = FORMULA.exec(attrs[name] ?? '')!
+        const isEmbedded = name === 'src' && attrs.src!.startsWith('\u2060')
+        return (
+          <input
+            key={`${kind} ${name} ${isNew || from}`}
+            aria-label={label}
+            placeholder={label}
+            title={label}
+            defaultValue={kind === 'formula' ? formula : (attrs[name] ?? '')}
+            readOnly={isEmbedded}
+            spellCheck={false}
+            className="h-7 w-40 min-w-0 rounded-chip bg-surface px-2 text-body-sm outline-none placeholder:text-muted-foreground focus:ring-2 focus:ring-primary/40"
+            onChange={({ target: { value } }) =>
+              change(name, kind === 'formula' && value ? border + value + border : value)
+            }
+          />
+        )
+      })}
+      {kind === 'link' && !isNew && (
+        <IconButton
+          label="取消链接"
+          size="icon-xs"
+          side="bottom"
+          onClick={() => {
+            view.dispatch(view.state.tr.removeMark(from, to, marks.link))
+            view.focus()
+          }}
+        >
+          <Unlink />
+        </IconButton>
+      )}
+      {kind === 'table' &&
+        TABLE_BUTTONS.map(({ label, icon: Icon, command }) => (
+          <IconButton
+            key={label}
+            label={label}
+            size="icon-xs"
+            side="top"
+            onMouseDown={event => event.preventDefault()}
+            onClick={() => run(command)}
+          >
+            <Icon />
+          </IconButton>
+        ))}
+    </div>
+  )
+}
