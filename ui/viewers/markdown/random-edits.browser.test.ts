@@ -1,0 +1,264 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { CDPSession, Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { root } from '../../../scripts/page-scripts.mjs'
+import { BlockSources } from './block-sources'
+import type { EditorPage } from './testing-editor'
+import { openEditorPage } from './testing-editor-page'
+import { describe as describeBlock, isBlank } from './write-markdown'
+
+declare global {
+  var editorPage: EditorPage
+}
+
+/** Set EDITS to a large number to look for rare losses, and SEED to repeat a run. */
+const EDITS = Number(process.env.EDITS ?? 60)
+let seed = Number(process.env.SEED ?? Date.now() % 100_000)
+
+/** Returns a whole number below the limit. The same seed gives the same numbers. */
+function random(limit: number) {
+  seed = (seed * 1_103_515_245 + 12_345) % 2 ** 31
+  return Math.floor((seed / 2 ** 31) * limit)
+}
+const choose = <T>(values: readonly T[]) => values[random(values.length)]
+
+const EVERYTHING = `---
+title: 小学生台灯怎么选
+---
+标题
+===
+第一段有**粗体：**与*斜体*，~~旧价~~ \`lux\`、[链接](https://a.cn "提示")和公式 $E = mc^2$。H<sub>2</sub>O[^1]
+第二行，30cm*20cm，[引用][a]
+
+*   甲
+*   乙
+    1. 丙
+    2. 丁
+
+- [ ] 待办
+- [x] 已办
+
+> 引用的话
+>
+> - 其中的列表
+
+| 时间 | 色温 |
+| :-: | --- |
+| 下午 | **4000** K<br>左右 |
+
+\`\`\`js
+const lamp = 500
+\`\`\`
+
+$$
+\\frac{1}{3}
+$$
+
+<div align="center">居中</div>
+
+![图](https://a.cn/b.png)
+
+[a]: https://a.cn/a
+
+[^1]: 脚注
+`
+
+const documents = [
+  EVERYTHING,
+  EVERYTHING.replaceAll('\n', '\r\n'),
+  ...['README.zh-CN.md', 'README.md', 'main/skills/product-guide/SKILL.md'].map(file =>
+    readFileSync(join(root, file), 'utf8').slice(0, 6000),
+  ),
+]
+
+let page: Page
+let protocol: CDPSession
+let stop: () => Promise<void>
+beforeAll(async () => {
+  ;({ page, stop } = await openEditorPage())
+  protocol = await page.createCDPSession()
+})
+afterAll(() => stop())
+
+/** Counts the letters of a text, without those of Markdown's own signs, the numbers of lists and the names of languages. */
+function countLetters(text: string) {
+  const counts = new Map<string, number>()
+  for (const letter of text.replace(
+    /<\/?(br|b|i|s|em|strong|del)\s*\/?>|^[\s>*+-]*\d+[.)]|\[x\]|^[\s>]*```\w+|[^\p{L}\p{N}]/gmu,
+    '',
+  ))
+    counts.set(letter, (counts.get(letter) ?? 0) + 1)
+  return counts
+}
+
+function findLost(before: string, after: string, deleted: string) {
+  const [left, allowed] = [after, deleted].map(countLetters)
+  return [...countLetters(before)]
+    .filter(([letter, count]) => count > (left.get(letter) ?? 0) + (allowed.get(letter) ?? 0))
+    .map(([letter]) => letter)
+}
+
+async function describeFile(text: string) {
+  const document = await new BlockSources().read(text, async () => {})
+  return document.children.filter(node => !isBlank(node)).map(describeBlock)
+}
+
+/** HTML that the user has broken is text, and the other way round. */
+const normalize = (blocks: string[]) =>
+  blocks
+    .join('\n')
+    .replaceAll('"type":"asWritten"', '"type":"text"')
+    .replaceAll('"},{"type":"text","value":"', '')
+
+/** Returns the text at both ends of a file that belongs to blocks which look the same after an edit. */
+async function findUntouched(file: string, shownBefore: string[], shownAfter: string[]) {
+  const sources = new BlockSources()
+  const texts = sources.pieces(await sources.read(file, async () => {})).map(({ text }) => text)
+  const most = Math.min(shownBefore.length, shownAfter.length)
+  let start = 0
+  while (start < most && shownBefore[start] === shownAfter[start]) start++
+  let end = 0
+  while (end < most - start && shownBefore.at(-1 - end) === shownAfter.at(-1 - end)) end++
+  // The blank lines next to a changed block may change with it.
+  return {
+    head: texts.slice(0, start).join('').trimEnd(),
+    tail: texts.slice(texts.length - end).join(''),
+  }
+}
+
+const read = () => page.evaluate(() => editorPage.text)
+
+/** Selects a random piece of text, or puts the caret somewhere. Returns the selected text. */
+const select = (start: number, length: number) =>
+  page.evaluate(
+    (start, length) => {
+      const surface = document.querySelector<HTMLElement>('.ProseMirror')!
+      surface.focus()
+      const texts: Text[] = []
+      const walker = document.createTreeWalker(surface, NodeFilter.SHOW_TEXT)
+      while (walker.nextNode())
+        if (!walker.currentNode.parentElement!.closest('[contenteditable=false]'))
+          texts.push(walker.currentNode as Text)
+      const first = Math.floor(start * texts.length)
+      const last = Math.min(texts.length - 1, first + Math.floor(length / 10))
+      const from = Math.floor(start * 7919) % (texts[first].length + 1)
+      const to =
+        first === last ? Math.min(texts[last].length, from + length) : length % (texts[last].length + 1)
+      getSelection()!.setBaseAndExtent(texts[first], from, texts[last], to)
+      return new Promise<void>(done => setTimeout(done, 30))
+    },
+    start,
+    length,
+  )
+
+async function press(...keys: Parameters<Page['keyboard']['press']>[0][]) {
+  for (const key of keys.slice(0, -1)) await page.keyboard.down(key)
+  await page.keyboard.press(keys.at(-1)!)
+  for (const key of keys.slice(0, -1).reverse()) await page.keyboard.up(key)
+}
+
+/** Returns what copying the selection would put on the clipboard. */
+const copy = () =>
+  page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true })
+    document.querySelector('.ProseMirror')!.dispatchEvent(event)
+    return clipboardData.getData('text/plain')
+  })
+
+const paste = (type: string, content: string) =>
+  page.evaluate(
+    (type, content) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData(type, content)
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+      document.querySelector('.ProseMirror')!.dispatchEvent(event)
+    },
+    type,
+    content,
+  )
+
+/** Writes a word as an input method does, which first shows the typed letters. */
+async function compose() {
+  for (const text of ['n', 'ni', 'ni h', 'ni hao'])
+    await protocol.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    })
+  await protocol.send('Input.insertText', { text: '你好' })
+}
+
+const formats = [
+  'bold',
+  'italic',
+  'strike',
+  'list',
+  'ordered-list',
+  'check',
+  'quote',
+  'line',
+  'code',
+  'inline-code',
+]
+
+/** The edits that keep all letters, and those that may replace the selected ones. */
+const edits = {
+  format: (name = choose(formats)) =>
+    page.$eval(`[role=toolbar] [data-type=${name}]`, button => (button as HTMLElement).click()),
+  heading: () => press('Control', 'Alt', choose(['1', '2', '3'])),
+  indent: () => press('Tab'),
+} as const
+const replacements = {
+  type: () => page.keyboard.type('字'),
+  split: () => press('Enter'),
+  breakLine: () => press('Shift', 'Enter'),
+  deleteBefore: () => press('Backspace'),
+  deleteAfter: () => press('Delete'),
+  compose,
+  pasteText: () =>
+    paste('text/plain', choose(['一行', '段落\n\n- 项目\n- **粗**项', '| 甲 |\n| - |\n| 乙 |'])),
+  pasteHtml: () =>
+    paste('text/html', choose(['<b>粗</b>体', '<ul><li>项</li></ul><p>段</p>', '<table><tr><td>格</table>'])),
+} as const
+
+test('no edit loses a letter, and one undo brings back the exact file', async () => {
+  const history: string[] = [`SEED=${seed}`]
+  for (let count = 0; count < EDITS; count++) {
+    if (count % 15 === 0) {
+      await page.evaluate(text => editorPage.open(text), choose(documents))
+      await page.waitForFunction(() => !document.querySelector('.markdown-editor[inert]'))
+      history.length = 1
+    }
+    await select(random(10_000) / 10_000, random(3) ? random(60) : 0)
+    const before = await read()
+    const shownBefore = await page.evaluate(() => editorPage.describeAll())
+    const selected = await copy()
+    const mayReplace = random(2) === 0
+    const name = choose(Object.keys(mayReplace ? replacements : edits))
+    history.push(`${name} on "${selected.slice(0, 60)}"`)
+    await { ...edits, ...replacements }[name as 'type']()
+    await new Promise(done => setTimeout(done, 60))
+
+    const after = await read()
+    const shown = await page.evaluate(() => editorPage.describeAll())
+    // A key press without a selection deletes at most one letter.
+    const deleted = !mayReplace ? '' : selected || (name.startsWith('delete') ? 'any' : '')
+    const lost = findLost(before, after, deleted)
+    expect(deleted === 'any' ? lost.slice(1) : lost, history.join('\n')).toEqual([])
+    const { head, tail } = await findUntouched(before, shownBefore, shown)
+    // A list that gets next to another one needs another marker.
+    const withoutMarkers = (text: string) => text.replace(/^[*+-](?= )/gm, '-')
+    const ends = [after.slice(0, head.length), after.slice(after.length - tail.length)]
+    expect(ends.map(withoutMarkers), history.join('\n')).toEqual([head, tail].map(withoutMarkers))
+    // A source is read anew when the caret leaves it.
+    if (!(await page.$('.is-open')))
+      expect(normalize(await describeFile(after)), history.join('\n')).toBe(normalize(shown))
+
+    if (after === before) continue
+    await press('Control', 'z')
+    expect(await read(), history.join('\n')).toBe(before)
+    if (random(2)) await press('Control', 'y')
+  }
+}, 1e9)
