@@ -13,6 +13,8 @@ const allowed = {
   service: ['common'],
   'publish-server': ['common'],
 }
+/** The other folders of the main process build on these. */
+const bottomLayers = ['main/base/', 'main/browser-scripts/']
 const importOf = /(?:from|import)\s*\(?\s*'(\.[^']*)'/g
 
 /** Returns the rule that the import breaks, if any. Both paths are relative to the repository. */
@@ -21,8 +23,9 @@ function brokenRule(file, target) {
   const [targetFolder] = target.split('/')
   if (targetFolder !== folder && !allowed[folder].includes(targetFolder))
     return `${folder}/ may import only ${allowed[folder].join(', ') || 'its own files'}`
-  if (file.startsWith('main/base/') && targetFolder === 'main' && !target.startsWith('main/base/'))
-    return 'main/base/ imports no other folder of main/'
+  const layer = bottomLayers.find(layer => file.startsWith(layer))
+  if (layer && targetFolder === 'main' && !target.startsWith(layer))
+    return `${layer} imports no other folder of main/`
   if (target.startsWith('main/app/') && !file.startsWith('main/app/') && file !== 'main/start.ts')
     return 'only main/start.ts imports main/app/'
 }

@@ -1,10 +1,11 @@
 import { create } from 'zustand'
 import type { BrowserOccupancyInfo } from '../common/browser-status'
 import type { KnowledgePath } from '../common/knowledge-path'
-import type { FileMatches } from '../common/knowledge-records'
 import type { Brand } from '../common/schemas/brands'
 import { desktopAPI, isDesktopMode } from './bridge'
 import type { WindowBrowserState } from './browser/browser-state'
+import { type FilterFields, initialFilterFields } from './insights/filter-fields'
+import { initialSearchFields, type SearchFields } from './knowledge/search/search-fields'
 import { readBrandLink } from './workspace/brand-link'
 import { loadTabOrder, saveTabOrder, type TabId } from './workspace/tab-order'
 
@@ -28,12 +29,6 @@ export interface ComposerChip {
   extension?: string
 }
 
-export interface SearchRules {
-  caseSensitive: boolean
-  wholeWord: boolean
-  useRegex: boolean
-}
-
 /** A request to navigate to the list of published articles. */
 export interface PublishTrackingNav {
   searchKeyword: string
@@ -41,11 +36,8 @@ export interface PublishTrackingNav {
   source: string
 }
 
-/** Start and end in Unix seconds. */
-export type TimeRange = [from: number, to: number]
-
 /** Each field has a setter that only replaces its value: `activeTab` has `setActiveTab`. */
-interface Fields {
+interface Fields extends FilterFields, SearchFields {
   /** The tag that is currently shown in a dialog. */
   viewingTag: AttachedTag | null
   /** The lines that the editor should scroll to, such as "L12-20". The editor clears this after scrolling. */
@@ -67,27 +59,12 @@ interface Fields {
   /** The open file or folder of the knowledge base. */
   knowledgeItemId: KnowledgePath | null
   knowledgeViewMode: 'list' | 'editor' | 'search'
-  globalSearchQuery: string
-  globalSearchRules: SearchRules
-  globalSearchResults: FileMatches[]
-  /** True when the open file was reached from the search, so that going back returns there. */
-  searchHistoryActive: boolean
   /** The local file that is currently shown in a dialog. */
   viewingLocalFilePath: string | null
 
   currentBrand: Brand | null
   /** The scheduled task that a link in the conversation leads to. */
   highlightedTaskId: string | null
-
-  brandInsightTimeRange: TimeRange
-  brandInsightPlatformCode: string
-  /** 0 recommendation, 1 comparison, 2 evaluation, -1 all. */
-  brandInsightQuestionType: number
-  preferenceInsightTimeRange: TimeRange
-  preferenceInsightPlatformCode: string
-  preferenceInsightQuestionType: number
-  emotionTimeRange: TimeRange
-  emotionPlatformCode: string
 
   /** Text to put back into the composer because its conversation could not be created. */
   composerInitialMessage: string | null
@@ -117,14 +94,9 @@ interface WorkspaceStore extends Fields, Setters {
   consumePublishTrackingNav(): void
 }
 
-const WEEK_S = 7 * 86_400
-
-function lastSevenDays(): TimeRange {
-  const now = Math.floor(Date.now() / 1000)
-  return [now - WEEK_S, now]
-}
-
 const initialFields = (): Fields => ({
+  ...initialFilterFields(),
+  ...initialSearchFields(),
   viewingTag: null,
   editorScrollTarget: null,
   activeTab: 'knowledge',
@@ -139,21 +111,9 @@ const initialFields = (): Fields => ({
   browserOccupancy: null,
   knowledgeItemId: null,
   knowledgeViewMode: 'list',
-  globalSearchQuery: '',
-  globalSearchRules: { caseSensitive: false, wholeWord: false, useRegex: false },
-  globalSearchResults: [],
-  searchHistoryActive: false,
   viewingLocalFilePath: null,
   currentBrand: null,
   highlightedTaskId: null,
-  brandInsightTimeRange: lastSevenDays(),
-  brandInsightPlatformCode: 'all',
-  brandInsightQuestionType: 0,
-  preferenceInsightTimeRange: lastSevenDays(),
-  preferenceInsightPlatformCode: 'all',
-  preferenceInsightQuestionType: -1,
-  emotionTimeRange: lastSevenDays(),
-  emotionPlatformCode: 'all',
   composerInitialMessage: null,
   insertChipToComposer: null,
 })

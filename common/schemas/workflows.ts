@@ -35,6 +35,10 @@ export interface WorkflowStep extends z.infer<typeof workflowStepSchema> {
 }
 export type StepType = WorkflowStep['type']
 
+/** What can block a page. */
+export type AnomalyKind =
+  'login_page' | 'login_iframe' | 'login_overlay' | 'captcha' | 'rate_limit' | 'account_banned'
+
 /** Patterns for detecting pages that block a workflow. Each list given here replaces the built-in one. */
 export interface AnomalyConfig {
   login?: {

@@ -1,5 +1,4 @@
-import type { AnomalyConfig } from '../../common/schemas/workflows'
-import type { AnomalyKind } from '../search/anomalies'
+import type { AnomalyConfig, AnomalyKind } from '../../common/schemas/workflows'
 import { type Conversation, PageAroundConversation } from './_conversation'
 import { DIALOG, dialogSelectors, hasPasswordField, loginFrameAddresses } from './_login-signs'
 

@@ -1,5 +1,5 @@
 import { AppError } from '../../common/app-error'
-import type { WorkflowDefinition } from '../../common/schemas/workflows'
+import type { AnomalyKind, WorkflowDefinition } from '../../common/schemas/workflows'
 import type { BlockingCategory } from './blocking-failures'
 import type { SearchBrowser } from './search-browser'
 import type { RunState } from './workflows/run-state'
@@ -31,9 +31,7 @@ export const ANOMALIES = {
     category: 'account_banned',
     text: '检测到账号已被平台封禁或禁言（违反使用规范/受限）。请前往右侧「浏览器」切换正常账号后再试',
   },
-} as const satisfies Record<string, { category: BlockingCategory; text: string }>
-
-export type AnomalyKind = keyof typeof ANOMALIES
+} as const satisfies Record<AnomalyKind, { category: BlockingCategory; text: string }>
 
 export const isAnomalyKind = (value: unknown): value is AnomalyKind =>
   typeof value === 'string' && Object.hasOwn(ANOMALIES, value)

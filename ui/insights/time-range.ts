@@ -1,5 +1,5 @@
 import { timestampToBeijingDate } from '../../common/business-day'
-import type { TimeRange } from '../workspace-store'
+import type { TimeRange } from './filter-fields'
 
 const SECONDS_PER_DAY = 86_400
 const PRESET_TOLERANCE_DAYS = 2

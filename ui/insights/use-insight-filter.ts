@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { tracker } from '../usage/tracker'
-import { type TimeRange, useWorkspaceStore } from '../workspace-store'
+import { useWorkspaceStore } from '../workspace-store'
+import type { TimeRange } from './filter-fields'
 import { getDaysFromRange, getNow, moveToDayOf } from './time-range'
 
 export const ALL_PLATFORMS = 'all'

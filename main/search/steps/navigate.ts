@@ -1,6 +1,6 @@
 import { AppError } from '../../../common/app-error'
+import type { AnomalyKind } from '../../../common/schemas/workflows'
 import { log } from '../../base/log'
-import type { AnomalyKind } from '../anomalies'
 import type { RunState, StepHandler } from '../workflows/run-state'
 import type { StepBrowser } from '../workflows/step-attempt'
 import { throwIfAnomalous } from './step-checks'

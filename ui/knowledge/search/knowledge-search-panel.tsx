@@ -20,8 +20,9 @@ import { IconButton } from '../../kit/icon-button'
 import { PanelHeader } from '../../kit/panel-header'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
-import { type SearchRules, useWorkspaceStore } from '../../workspace-store'
+import { useWorkspaceStore } from '../../workspace-store'
 import { FileGroup } from './file-group'
+import type { SearchRules } from './search-fields'
 import { useKnowledgeSearch } from './use-knowledge-search'
 
 const t = text('workspace')

@@ -1,8 +1,9 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { text } from '../../texts'
-import { type SearchRules, useWorkspaceStore } from '../../workspace-store'
+import { useWorkspaceStore } from '../../workspace-store'
 import { knowledgeApi } from '../knowledge-api'
+import type { SearchRules } from './search-fields'
 
 const t = text('workspace')
 
