@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { build } from 'vite'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
@@ -27,7 +28,7 @@ function writeProgram(folder: string, name: string, call: string) {
   writeFileSync(
     join(folder, 'main.mjs'),
     `import { appendFileSync } from 'node:fs'
-     import { relaunchAfterExit } from '${join(dir, 'relaunch.mjs')}'
+     import { relaunchAfterExit } from '${pathToFileURL(join(dir, 'relaunch.mjs'))}'
      const [, , notes, ...rest] = process.argv
      appendFileSync(notes, ['${name}', process.env.ADDED, ...rest].join(' ') + '\\n')
      process.env.ADDED = 'by start-up'
@@ -43,7 +44,7 @@ test.each([
   async ({ replacement, next }) => {
     const root = join(dir, next)
     const [app, staged, notes] = ['app', 'staged', 'notes'].map(name => join(root, name))
-    const call = `if (rest.length === 2) relaunchAfterExit('${app}'${replacement ? `, '${staged}'` : ''})`
+    const call = `if (rest.length === 2) relaunchAfterExit(...${JSON.stringify(replacement ? [app, staged] : [app])})`
     writeProgram(app, 'old', call)
     if (replacement) writeProgram(staged, 'new', '')
 

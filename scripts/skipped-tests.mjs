@@ -10,9 +10,9 @@ const needs = [
     pattern: /support\/(use-)?desktop'|\/proc\/\$\{|'pgrep'/,
   },
   {
-    reason: 'they need POSIX file modes, symbolic links or sockets',
+    reason: 'they need POSIX file modes, symbolic links, sockets or process lists',
     runsOn: ['linux', 'darwin'],
-    pattern: /\.mode & 0o|symlinkSync\((?!.*'junction')|instance\.sock/,
+    pattern: /\.mode & 0o|symlinkSync\((?!.*'junction')|instance\.sock|'ps'/,
   },
 ]
 
