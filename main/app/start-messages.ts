@@ -13,10 +13,29 @@ import { isDiskFull } from '../base/disk-full'
 import { getDatabasePath } from '../base/user-data'
 import type { Services } from './services'
 
+/** The first pattern that matches the code of the error, or of one of its causes, counts. */
+const adviceByCode = [
+  [
+    /^(EACCES|EPERM|EROFS|SQLITE_(READONLY|CANTOPEN|PERM))/,
+    '没有权限读写数据文件。请在数据文件夹的属性中允许您的用户读取和写入，然后重新启动。',
+  ],
+  [/^SQLITE_(BUSY|LOCKED)/, '数据文件正被另一个程序占用。请关闭备份或同步软件，然后重新启动。'],
+  [/^SQLITE_IOERR|^EIO/, '磁盘读写出错。请检查磁盘是否正常连接，然后重新启动。'],
+] as const
+
+function findAdvice(failure: unknown): string | undefined {
+  if (!(failure instanceof Error)) return
+  const { code = '' } = failure as NodeJS.ErrnoException
+  return adviceByCode.find(([codes]) => codes.test(code))?.[1] ?? findAdvice(failure.cause)
+}
+
 function describe(failure: unknown) {
   if (isDiskFull(failure)) return '磁盘空间不足。请清理磁盘后重新启动，已保存的数据不受影响。'
   const damagedFiles = failure instanceof AppError && failure.details?.damagedFiles
-  if (!Array.isArray(damagedFiles)) return errorMessage(failure)
+  if (!Array.isArray(damagedFiles))
+    return (
+      findAdvice(failure) ?? `请重新启动。如果仍然失败，请向技术支持提供这条信息：\n${errorMessage(failure)}`
+    )
   const advice =
     '数据库已损坏，且没有可用的备份。请退出应用，把下面的文件移到别处保存。重新启动后会新建一个空的数据库。'
   return [advice, ...damagedFiles].join('\n')

@@ -8,7 +8,9 @@ import { inspectFailuresWith, runInEnvelope } from './ipc-envelope'
 const error = vi.spyOn(log, 'error')
 afterEach(() => error.mockClear())
 
-const schema = z.object({ fields: z.array(z.object({ name: z.string('名称无效') })) })
+const schema = z.object({
+  fields: z.array(z.object({ name: z.string('名称无效'), title: z.string().max(3).optional() })),
+})
 const item = { name: 'a' }
 
 test.each<[string, () => unknown, unknown]>([
@@ -45,6 +47,17 @@ test.each<[string, () => unknown, unknown]>([
         code: 'validation',
         message: '名称无效',
         details: { issues: [{ path: 'fields.2.name', message: '名称无效' }] },
+      },
+    },
+  ],
+  [
+    'a text that is too long',
+    () => schema.parse({ fields: [{ ...item, title: '很长的标题' }] }),
+    {
+      error: {
+        code: 'validation',
+        message: '标题太长，最多 3 个字',
+        details: { issues: [{ path: 'fields.0.title', message: '标题太长，最多 3 个字' }] },
       },
     },
   ],

@@ -32,11 +32,40 @@ function describeFailure(channel: string, failure: unknown): IpcError {
     return { code: failure.code, message: failure.message, details: failure.details }
   if (isSchemaFailure(failure)) {
     log.warn(`[ipc-wrapper] Validation error on channel "${channel}":`, failure.issues)
-    const issues = failure.issues.map(({ path, message }) => ({ path: path.join('.'), message }))
+    const issues = failure.issues.map(issue => ({
+      path: issue.path.join('.'),
+      message: describeIssue(issue),
+    }))
     return { code: 'validation', message: issues[0]?.message ?? '参数验证失败', details: { issues } }
   }
   log.error(`[ipc-wrapper] Unhandled error on channel "${channel}":`, failure)
   return { code: 'internal', message: 'Internal error' }
+}
+
+const fieldNames = new Map<unknown, string>([
+  ['name', '名称'],
+  ['title', '标题'],
+  ['description', '描述'],
+  ['prompt', '提示词'],
+  ['industry', '行业'],
+  ['website_urls', '网址'],
+  ['website_url', '网址'],
+  ['question_content', '问题'],
+  ['aliases', '别名'],
+  ['keywords', '关键词'],
+])
+
+/** The window shows this text. Issues for which the schema has no words of its own are worded here. */
+function describeIssue(issue: z.core.$ZodIssue) {
+  const field = issue.path.findLast(part => typeof part === 'string')
+  const name = fieldNames.get(field) ?? `「${String(field)}」`
+  if (issue.code === 'too_big' && issue.message.startsWith('Too big'))
+    return issue.origin === 'string'
+      ? `${name}太长，最多 ${issue.maximum} 个字`
+      : `${name}不能超过 ${issue.maximum}${issue.origin === 'array' ? ' 项' : ''}`
+  if (issue.code === 'too_small' && issue.message.startsWith('Too small'))
+    return issue.origin === 'string' ? `请填写${name}` : `${name}不能小于 ${issue.minimum}`
+  return issue.message
 }
 
 /** Checks the name instead of the class, because other packages bundle their own copies of the schema library. */

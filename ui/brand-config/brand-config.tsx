@@ -36,7 +36,7 @@ function Sections({ brandId }: { brandId: string }) {
   useOutsideChanges(brandId)
 
   return (
-    <div className="mx-auto flex max-w-240 flex-col gap-6 px-4 pt-4.5 pb-8 @lg:px-6">
+    <div className="flex flex-col gap-6 px-(--page-inset,--spacing(4)) pt-4.5 pb-8">
       {config.state || config.loading ? (
         <>
           <BasicInfoSection brandId={brandId} config={config} matrix={matrix} />

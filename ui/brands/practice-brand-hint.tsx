@@ -13,7 +13,7 @@ export function PracticeBrandHint({ onChoose }: { onChoose(name: string): void }
   const { data: isAvailable } = useQuery({ queryKey: ['practice-available'], queryFn: isPracticeAvailable })
   if (!isAvailable) return null
   return (
-    <p className="flex flex-wrap items-center rounded-control bg-surface px-3 py-1 text-body-sm text-secondary-foreground">
+    <p className="flex flex-wrap items-center rounded-control bg-surface px-3 py-1 text-body-sm text-secondary-foreground dark:bg-elevated">
       {t('brand.add.practice.hint')}
       <Button variant="link" size="sm" onClick={() => onChoose(PRACTICE_BRAND)}>
         {t('brand.add.practice.use', { name: PRACTICE_BRAND })}

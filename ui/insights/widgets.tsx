@@ -11,7 +11,9 @@ const t = text('workspace')
 export const InsightPage = ({ brandId, children }: { brandId: string; children: ReactNode }) =>
   brandId ? (
     <div key={brandId} className="@container relative size-full overflow-y-auto [scrollbar-gutter:stable]">
-      <div className="mx-auto flex max-w-324 flex-col gap-4 p-4 @lg:p-6">{children}</div>
+      <div className="flex flex-col gap-4 px-(--page-inset,--spacing(4)) py-4 @lg:px-(--page-inset,--spacing(6)) @lg:py-6">
+        {children}
+      </div>
     </div>
   ) : (
     <InsightEmptyState className="h-full" title={t('bi.noBrandData')} hint={t('bi.noBrandHint')} />

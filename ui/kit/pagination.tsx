@@ -22,7 +22,7 @@ export function generatePaginationItems(
 }
 
 const PaginationBar = ({ className, ...props }: ComponentProps<'nav'>) => (
-  <nav aria-label="pagination" className={cn('flex items-center', className)} {...props} />
+  <nav aria-label="分页" className={cn('flex items-center', className)} {...props} />
 )
 
 const PaginationList = ({ className, ...props }: ComponentProps<'ul'>) => (

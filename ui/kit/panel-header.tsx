@@ -17,7 +17,12 @@ export const PanelHeader = ({
   className?: string
   children?: ReactNode
 }) => (
-  <header className={cn('flex h-10.5 shrink-0 items-center gap-2 border-b border-border px-4', className)}>
+  <header
+    className={cn(
+      'flex h-10.5 shrink-0 items-center gap-2 border-b border-border px-(--page-inset,--spacing(4))',
+      className,
+    )}
+  >
     {leading}
     {icon && <span className="shrink-0 text-muted-foreground [&_svg]:size-4">{icon}</span>}
     {title !== undefined && <h2 className="min-w-0 truncate text-body font-semibold">{title}</h2>}

@@ -8,7 +8,10 @@ import { Spinner } from './spinner'
 export const Toaster = (props: ToasterProps) => (
   <Base
     position="top-center"
+    // Below the tabs and the title bars.
+    offset={{ top: 92 }}
     expand
+    containerAriaLabel="通知"
     gap={8}
     style={{ '--width': '384px' } as CSSProperties}
     icons={{
@@ -19,6 +22,7 @@ export const Toaster = (props: ToasterProps) => (
       loading: <Spinner className="size-4 text-primary" />,
     }}
     toastOptions={{
+      closeButtonAriaLabel: '关闭通知',
       unstyled: true,
       classNames: {
         toast:

@@ -40,38 +40,36 @@ export function CronPanel({ brandId, onCreateTaskClick }: { brandId: string; onC
           </Button>
         }
       />
-      <div className="min-h-0 flex-1 overflow-y-auto p-4">
-        <div className="mx-auto max-w-200">
-          <GuardCard />
-          {!tasks && !error && <SkeletonRows className="mt-5" />}
-          {!tasks && error && (
-            <ErrorState className="mt-16" title="定时任务加载失败" hint={error.message} onRetry={reload} />
-          )}
-          {tasks?.length === 0 && (
-            <EmptyState
-              className="mt-16"
-              icon={<Clock />}
-              title={t('cron.emptyTitle')}
-              hint={t('cron.emptyHint')}
-              action={
-                <Button size="sm" onClick={onCreateTaskClick}>
-                  <Plus />
-                  {t('cron.createFirstTask')}
-                </Button>
-              }
+      <div className="min-h-0 flex-1 overflow-y-auto px-(--page-inset,--spacing(4)) py-4">
+        <GuardCard />
+        {!tasks && !error && <SkeletonRows className="mt-5" />}
+        {!tasks && error && (
+          <ErrorState className="mt-16" title="定时任务加载失败" hint={error.message} onRetry={reload} />
+        )}
+        {tasks?.length === 0 && (
+          <EmptyState
+            className="mt-16"
+            icon={<Clock />}
+            title={t('cron.emptyTitle')}
+            hint={t('cron.emptyHint')}
+            action={
+              <Button size="sm" onClick={onCreateTaskClick}>
+                <Plus />
+                {t('cron.createFirstTask')}
+              </Button>
+            }
+          />
+        )}
+        <ul className="mt-2">
+          {tasks?.map(task => (
+            <TaskItem
+              key={task.id}
+              task={task}
+              onUpdate={changes => updateTask(task, changes)}
+              onDelete={() => askToDelete(task)}
             />
-          )}
-          <ul className="mt-2">
-            {tasks?.map(task => (
-              <TaskItem
-                key={task.id}
-                task={task}
-                onUpdate={changes => updateTask(task, changes)}
-                onDelete={() => askToDelete(task)}
-              />
-            ))}
-          </ul>
-        </div>
+          ))}
+        </ul>
       </div>
       <ConfirmDialog {...dialogProps} />
     </div>

@@ -151,7 +151,7 @@ function TimePicker({ value, onChange }: { value: string; onChange(time: string)
         {t('cron.schedule.executionTime')}
       </span>
       <Select
-        aria-label="Hour"
+        aria-label="小时"
         className="w-20"
         options={HOURS}
         value={hour}
@@ -159,7 +159,7 @@ function TimePicker({ value, onChange }: { value: string; onChange(time: string)
       />
       :
       <Select
-        aria-label="Minute"
+        aria-label="分钟"
         className="w-20"
         options={MINUTES}
         value={minute}

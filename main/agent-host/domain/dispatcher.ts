@@ -47,7 +47,7 @@ function readOwnBrandId({ brandId, brand_id, accountId }: Record<string, unknown
   const isForeign = (named: unknown, own: string) =>
     typeof named === 'string' && named !== '' && named !== own
   if (isForeign(accountId, worker.accountId) || [brandId, brand_id].some(id => isForeign(id, worker.brandId)))
-    throw new AppError('validation', '不能访问其他账号或品牌的数据')
+    throw new AppError('validation', '不能访问其他账户或品牌的数据')
   return [brandId, brand_id].find(id => typeof id === 'string') ?? worker.brandId
 }
 

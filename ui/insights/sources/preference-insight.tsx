@@ -68,7 +68,7 @@ const PreferenceInsightOverview = ({
       <MetricCard
         key={key}
         label={t(`pi.overview.${key}`)}
-        value={formatWithDefault(data?.[field])}
+        value={formatWithDefault(data?.conversation_total_count ? data[field] : undefined)}
         loading={loading}
         onSelect={() =>
           tracker.track('workspace_preference_insight_card_click', { brand_id: brandId, card_type: key })
@@ -78,7 +78,10 @@ const PreferenceInsightOverview = ({
   </OverviewSection>
 )
 
-const CLOUD_COLORS = [0, 2, 4, 3, 1].map(chartColor)
+// The chart colours alone are too pale for text.
+const CLOUD_COLORS = [0, 2, 4, 3, 1].map(
+  index => `color-mix(in srgb, ${chartColor(index)} 55%, var(--color-foreground))`,
+)
 
 function PreferenceInsightCompare({ data, loading }: Section<SourceDistribution>) {
   const title = t('pi.sourceDistribution.title')

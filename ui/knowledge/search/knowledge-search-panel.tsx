@@ -113,7 +113,7 @@ export function KnowledgeSearchPanel({ brandId, onBack }: { brandId: string; onB
       {...secondClickGuard}
     >
       <PanelHeader
-        className="px-2"
+        className="px-(--page-inset,--spacing(2))"
         leading={
           <IconButton label={t('knowledge.editor.back')} {...headerButton} onClick={back}>
             <ArrowLeft />
@@ -140,7 +140,7 @@ export function KnowledgeSearchPanel({ brandId, onBack }: { brandId: string; onB
         }
       />
 
-      <div className="relative mx-3 mt-3 flex items-center">
+      <div className="relative mx-(--page-inset,--spacing(3)) mt-3 flex items-center">
         <Search aria-hidden className="pointer-events-none absolute left-3 size-4 text-muted-foreground" />
         <Input
           ref={input}
@@ -167,7 +167,7 @@ export function KnowledgeSearchPanel({ brandId, onBack }: { brandId: string; onB
           ))}
         </div>
       </div>
-      <div className="mx-4 mt-1 h-0.5 shrink-0">
+      <div className="mx-(--page-inset,--spacing(4)) mt-1 h-0.5 shrink-0">
         {search.isLoading && (
           <div role="progressbar" aria-label={t('knowledge.search.searching')} className="late h-full">
             <div className="h-full animate-pulse rounded-full bg-primary" />
@@ -176,17 +176,23 @@ export function KnowledgeSearchPanel({ brandId, onBack }: { brandId: string; onB
       </div>
 
       {search.errorText ? (
-        <p role="alert" className="flex items-center gap-1.5 px-5 py-1 text-caption text-destructive">
+        <p
+          role="alert"
+          className="flex items-center gap-1.5 px-(--page-inset,--spacing(5)) py-1 text-caption text-destructive"
+        >
           <CircleAlert className="size-3.5 shrink-0" />
           <span className="truncate">{search.errorText}</span>
         </p>
       ) : (
         query.trim() && (
           <>
-            <p role="status" className="px-5 py-1 text-caption text-muted-foreground">
+            <p
+              role="status"
+              className="px-(--page-inset,--spacing(5)) py-1 text-caption text-muted-foreground"
+            >
               {summary()}
             </p>
-            <ul className="min-h-0 flex-1 overflow-y-auto px-3 pb-3">
+            <ul className="min-h-0 flex-1 overflow-y-auto px-(--page-inset,--spacing(3)) pb-3">
               {results.map(file => (
                 <FileGroup
                   key={file.itemId}

@@ -159,7 +159,7 @@ export const KnowledgeList = memo(function KnowledgeList({
   return (
     <div className="flex h-full flex-col">
       <PanelHeader
-        className="pr-2"
+        className="pr-(--page-inset,--spacing(2))"
         icon={<FileText />}
         title="文档目录"
         actions={buttons.map(({ Icon, ...button }) => (

@@ -151,7 +151,7 @@ function ThemeToggle() {
     <MenuItem onSelect={keepingMenuOpen(toggleTheme)}>
       <Palette />
       {t('theme')}
-      <Icon role="img" aria-label="Toggle theme" className="ml-auto" />
+      <Icon role="img" aria-label="切换主题" className="ml-auto" />
     </MenuItem>
   )
 }

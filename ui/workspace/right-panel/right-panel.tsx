@@ -19,6 +19,7 @@ const removePanel = () =>
 /** The tab strip and the page of the active tab. */
 export const RightPanel = memo(function RightPanel(props: TabPageProps) {
   const activeTab = useWorkspaceStore(store => store.activeTab)
+  const isMaximized = useWorkspaceStore(store => store.isRightPanelMaximized)
   const { isClosing, close } = useClosing('right', removePanel)
   useTrackScreen(`right_panel_${activeTab}`)
 
@@ -43,7 +44,11 @@ export const RightPanel = memo(function RightPanel(props: TabPageProps) {
         id={TAB_PANEL_ID}
         role="tabpanel"
         aria-labelledby={tabElementId(activeTab)}
-        className="@container relative min-h-0 flex-1 overflow-x-hidden overflow-y-auto"
+        className={cn(
+          '@container relative min-h-0 flex-1 overflow-x-hidden overflow-y-auto',
+          // Titles, bars and cards begin below the first tab.
+          isMaximized && '[--page-inset:--spacing(22.5)]',
+        )}
       >
         <TabPage tab={activeTab} {...props} />
       </div>
