@@ -303,6 +303,12 @@ test('PDF, DOCX, CSV and code are drawn from the release alone', async () => {
   await waitForText('第一页的文字')
   await page.click('[aria-label=下一页]')
   await waitForText('第二页的文字')
+  files.write('a.pdf', chinesePdf([['改过的文字']]))
+  await waitForText('改过的文字')
+
+  files.write('a.png', Buffer.from(PICTURE.split(',')[1], 'base64'))
+  await files.open('a.png')
+  await page.waitForFunction(() => document.querySelector<HTMLImageElement>('img[alt="a.png"]')?.naturalWidth)
 
   files.write('scan.pdf', scannedPdf)
   await files.open('scan.pdf')

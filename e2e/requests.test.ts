@@ -86,12 +86,13 @@ test("a brand's folders, tasks and copy on the service are created and deleted w
       path =>
         Promise.all([
           electronAPI.localfiles.readText(path),
+          electronAPI.localfiles.getUrl(path),
           electronAPI.localfiles.writeText(path, ''),
           electronAPI.dialogs.saveFile({ sourcePath: path, defaultName: 'a' }),
         ]),
       path,
     )
-    expect(replies.map(({ error }) => error?.code)).toEqual(Array(3).fill('validation'))
+    expect(replies.map(({ error }) => error?.code)).toEqual(Array(4).fill('validation'))
   }
 
   const agentFolders = ['a', 'b'].map(account => inUserData('accounts', account, 'brands', brand!.id))

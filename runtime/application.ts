@@ -24,7 +24,7 @@ import { createViewEngine } from './view'
 import type { ViewEngine } from './view-engine'
 import { onWakeUp } from './wake-up'
 import { windowEngineSettings, windowEngineSwitches } from './window/engine-settings'
-import { contentOf } from './window/file-contents'
+import { addressOf, contentOf } from './window/file-contents'
 import { StartPage } from './window/start-page'
 import type { RequestHandler } from './window/window'
 import { WindowEngine } from './window/window-engine'
@@ -74,6 +74,7 @@ class DesktopApplication implements Application {
     handle: (channel, handler) => this.#handlers.set(channel, handler),
     isHandled: channel => this.#handlers.has(channel),
     contentOf,
+    addressOf,
   }
   readonly windows = new Windows({
     engine: this.#windowEngine,

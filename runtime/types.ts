@@ -113,6 +113,11 @@ export interface IpcRegistry {
    * faster for large files, because the page reads them from disk itself.
    */
   contentOf(path: string, type: string): string
+  /**
+   * Returns a placeholder for a reply, which the page receives as a URL of its own origin. It can fetch the file from
+   * there as a whole or in parts, until the file changes.
+   */
+  addressOf(path: string, type: string): string
 }
 
 export interface IpcEvent {

@@ -51,7 +51,7 @@ export const electronAPI = {
   fs: area('fs', 'listDirChildren', 'createDirectory', 'deleteDirectory', 'renameDirectory'),
   localfiles: {
     ...area('localfiles', 'exists', 'readInfo', 'readText', 'readBinary', 'writeText', 'writeBinary'),
-    ...area('localfiles', 'delete', 'open', 'showInFolder'),
+    ...area('localfiles', 'getUrl', 'delete', 'open', 'showInFolder'),
   },
   knowledge: {
     ...area('knowledge', 'get', 'getTree', 'getByPath', 'create', 'delete', 'renameItem', 'moveItem'),

@@ -38,6 +38,8 @@ export const fileRequests = {
   'localfiles:readInfo': request(path, { args: ['path'] }).returns<FileInformation>(),
   'localfiles:readText': request(path, { args: ['path'] }).returns<string>(),
   'localfiles:readBinary': request(path, { args: ['path'] }).returns<{ dataUrl: string; mime: string }>(),
+  /** Returns a URL from which the page can fetch parts of the file. */
+  'localfiles:getUrl': request(path, { args: ['path'] }).returns<string>(),
   /**
    * With `expected`, the file is replaced only while it holds that text. Otherwise the request fails with the code
    * "conflict", and `details.type` says whether the file is "changed" or "missing".

@@ -24,6 +24,10 @@ export function registerFileRequests({ ipc, shell }: Application, userDataDir: s
       const { path, mime } = localFiles.findContent(resolve(request.path))
       return { dataUrl: ipc.contentOf(path, mime), mime }
     },
+    'localfiles:getUrl': request => {
+      const { path, mime } = localFiles.findContent(resolve(request.path))
+      return ipc.addressOf(path, mime)
+    },
     'localfiles:writeText': ({ path, content, expected }) => {
       localFiles.writeText(resolve(path), content, expected)
       return done

@@ -9,7 +9,7 @@ export function contentPolicy(usesDevServer: boolean): string {
     'script-src': ["'self'", ...(usesDevServer ? ["'unsafe-eval'", "'unsafe-inline'"] : [])],
     'style-src': ["'self'", "'unsafe-inline'", setting('webFontStyleOrigin')],
     'img-src': ["'self'", 'data:', 'https:', 'blob:'],
-    'connect-src': ["'self'", ...(service ? [service] : [])],
+    'connect-src': ["'self'", 'blob:', ...(service ? [service] : [])],
     'font-src': ["'self'", setting('webFontFileOrigin')],
     'media-src': ["'self'", 'blob:'],
     'worker-src': ["'self'", 'blob:'],

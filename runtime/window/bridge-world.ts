@@ -12,6 +12,10 @@ export interface BridgeWorld {
   openFileInput(name: string): HTMLInputElement
   /** Reads the file of the named input and passes its content to the page. */
   giveContentToPage(name: string, type: string): Promise<void>
+  /** Returns a URL from which the page can fetch the file of the named input. */
+  createFileUrl(name: string, type: string): string
+  /** The same for the content of a data URL. */
+  createUrl(dataUrl: string, type: string): string
   /** Downloads an empty file, which opens the engine's save dialog. Returns the download's address. */
   askWhereToSave(name: string): string
 }
@@ -24,6 +28,12 @@ const files = new Map<number, File>()
 port.addEventListener('file', event => files.set((event as CustomEvent).detail, port.files![0]))
 
 const inputs = new Map<string, HTMLInputElement>()
+
+function takeInputFile(name: string, type: string) {
+  const file = inputs.get(name)!.files![0]
+  inputs.delete(name)
+  return file.slice(0, file.size, type)
+}
 
 const world: BridgeWorld = {
   toPage: detail => port.dispatchEvent(new CustomEvent('in', { detail })),
@@ -49,15 +59,20 @@ const world: BridgeWorld = {
   },
 
   async giveContentToPage(name, type) {
-    const file = inputs.get(name)!.files![0]
-    inputs.delete(name)
     const reader = new FileReader()
     await new Promise((resolve, reject) => {
       reader.onload = resolve
       reader.onerror = reject
-      reader.readAsDataURL(file.slice(0, file.size, type))
+      reader.readAsDataURL(takeInputFile(name, type))
     })
     port.dispatchEvent(new CustomEvent('file-content', { detail: [name, reader.result] }))
+  },
+
+  createFileUrl: (name, type) => URL.createObjectURL(takeInputFile(name, type)),
+
+  createUrl(dataUrl, type) {
+    const bytes = Uint8Array.from(atob(dataUrl.split(',')[1]), character => character.charCodeAt(0))
+    return URL.createObjectURL(new Blob([bytes], { type }))
   },
 
   askWhereToSave(name) {

@@ -6,13 +6,18 @@ export interface NamedFile {
   name: string
   path: string
   type: string
+  /** Whether the page receives the content itself or only its URL. */
+  isAddress: boolean
 }
 
 const files = new Map<string, NamedFile>()
 
-export function contentOf(path: string, type: string): string {
+export const contentOf = (path: string, type: string) => nameFile({ path, type, isAddress: false })
+export const addressOf = (path: string, type: string) => nameFile({ path, type, isAddress: true })
+
+function nameFile(file: Omit<NamedFile, 'name'>): string {
   const name = `file-content-${randomUUID()}`
-  files.set(name, { name, path, type })
+  files.set(name, { name, ...file })
   return name
 }
 

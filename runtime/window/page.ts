@@ -177,19 +177,22 @@ export class OwnPage implements PageHost {
     let text = JSON.stringify(reply)
     for (const file of takeFilesNamedIn(text))
       try {
-        await this.#lend(file)
+        const url = await this.#lend(file)
+        if (url) text = text.replace(file.name, url)
       } catch {
         // In some locales the engine can't read every file name.
         const content = await readDataUrl(file)
-        text = text.replace(file.name, () => content)
+        const url = file.isAddress ? (await this.call('createUrl', content, file.type)).value : content
+        text = text.replace(file.name, () => url)
       }
     this.#sendText(contextId, text)
   }
 
-  /** Lets the page read the file from disk itself. */
-  async #lend({ name, path, type }: NamedFile) {
+  /** Lets the page read the file from disk itself. Returns the file's URL if the reply contains that. */
+  async #lend({ name, path, type, isAddress }: NamedFile): Promise<string | undefined> {
     const { objectId } = await this.call('openFileInput', name)
     await this.session.send('DOM.setFileInputFiles', { files: [path], objectId })
+    if (isAddress) return (await this.call('createFileUrl', name, type)).value
     await this.call('giveContentToPage', name, type)
   }
 

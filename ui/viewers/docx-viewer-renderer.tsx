@@ -4,7 +4,6 @@ import { errorMessage } from '../../common/error-message'
 import { Waiting } from '../kit/placeholders'
 import { useElementSize } from '../kit/use-element-size'
 import { tracker } from '../usage/tracker'
-import { decodeDataUrl } from './data-url'
 import pageStyles from './docx-pages.css?inline'
 import { ViewFailure } from './view-failure'
 
@@ -22,14 +21,19 @@ const BULLETS: Record<string, string> = {
 /** Renders into a detached element, so that an outdated render cannot disturb a newer one. */
 async function renderPages(source: Source) {
   const pages = document.createElement('div')
-  await renderAsync(typeof source === 'string' ? decodeDataUrl(source).bytes : source, pages, undefined, {
-    className: 'docx-viewer',
-    ignoreFonts: true,
-    ignoreLastRenderedPageBreak: true,
-    useBase64URL: true,
-    // HTML parts of a file would run in a frame that can reach the bridge.
-    renderAltChunks: false,
-  })
+  await renderAsync(
+    typeof source === 'string' ? await (await fetch(source)).blob() : source,
+    pages,
+    undefined,
+    {
+      className: 'docx-viewer',
+      ignoreFonts: true,
+      ignoreLastRenderedPageBreak: true,
+      useBase64URL: true,
+      // HTML parts of a file would run in a frame that can reach the bridge.
+      renderAltChunks: false,
+    },
+  )
   for (const link of pages.querySelectorAll('a[href]')) {
     if (/^https?:/i.test(link.getAttribute('href')!)) link.setAttribute('target', '_blank')
     else link.removeAttribute('href')

@@ -1,6 +1,6 @@
 /** What a host's load operation returns. */
 export interface FileLoadResult {
-  /** The text, or the bytes as a data URL or a buffer. */
+  /** The text, or the URL of the bytes or a buffer. */
   content: string | ArrayBuffer
   contentType: 'text' | 'binary'
   /** Milliseconds since the epoch. */
@@ -39,7 +39,7 @@ export function chooseView(fileType: string, { content, contentType }: FileLoadR
     return renderer === 'markdown' || renderer === 'csv_sheet' ? renderer : 'code_text'
   if (typeof content !== 'string') return renderer === 'docx_viewer' ? renderer : 'fallback_binary'
   const hasView = ['image_viewer', 'pdf_viewer', 'docx_viewer'].includes(renderer)
-  return hasView && content.startsWith('data:') ? renderer : 'fallback_binary'
+  return hasView && content.startsWith('blob:') ? renderer : 'fallback_binary'
 }
 
 export const fileNameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)

@@ -38,13 +38,10 @@ function formatSize(bytes: number) {
 }
 
 async function readFile(path: string, fileType: string): Promise<FileLoadResult> {
-  const { readText, readBinary } = desktopAPI.localfiles
+  const { readText, getUrl } = desktopAPI.localfiles
   return textExtensions.includes(fileType)
     ? { content: unwrapIpcResult(await readText(path), 'localfiles:readText'), contentType: 'text' }
-    : {
-        content: unwrapIpcResult(await readBinary(path), 'localfiles:readBinary').dataUrl,
-        contentType: 'binary',
-      }
+    : { content: unwrapIpcResult(await getUrl(path), 'localfiles:getUrl'), contentType: 'binary' }
 }
 
 const close = () => useWorkspaceStore.getState().setViewingLocalFilePath(null)

@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
-import { memo, useMemo, useRef, useState } from 'react'
+import { memo, useRef, useState } from 'react'
 import { Document, Page, pdfjs } from 'react-pdf'
 import 'react-pdf/dist/Page/AnnotationLayer.css'
 import 'react-pdf/dist/Page/TextLayer.css'
@@ -9,7 +9,6 @@ import { useElementSize } from '../kit/use-element-size'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { editorAssetUrl } from './asset-url'
-import { decodeDataUrl } from './data-url'
 import { PdfErrorBoundary } from './pdf-error-boundary'
 import { ViewFailure } from './view-failure'
 
@@ -49,7 +48,6 @@ export const PdfViewerRenderer = memo(function PdfViewerRenderer({
 })
 
 function PdfPages({ url, brandId }: PdfProps) {
-  const file = useMemo(() => new Blob([decodeDataUrl(url).bytes]), [url])
   const [sizeRef, { width }] = useElementSize()
   const [numPages, setNumPages] = useState(0)
   const [currentPage, setCurrentPage] = useState(1)
@@ -92,7 +90,7 @@ function PdfPages({ url, brandId }: PdfProps) {
     <div className="flex size-full flex-col">
       <div ref={sizeRef} data-select-all className="min-h-0 flex-1 overflow-y-scroll bg-ground p-4">
         <Document
-          file={file}
+          file={url}
           options={PDF_OPTIONS}
           loading={null}
           error={null}

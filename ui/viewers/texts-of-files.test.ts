@@ -9,9 +9,9 @@ test.each([
   ['md', '# a', 'text', 'markdown'],
   ['markdown', '# a', 'text', 'code_text'],
   ['csv', 'a,b', 'text', 'csv_sheet'],
-  ['md', 'data:,a', 'binary', 'fallback_binary'],
-  ['xlsx', 'data:,a', 'binary', 'fallback_binary'],
-  ['png', 'data:,a', 'binary', 'image_viewer'],
+  ['md', 'blob:a', 'binary', 'fallback_binary'],
+  ['xlsx', 'blob:a', 'binary', 'fallback_binary'],
+  ['png', 'blob:a', 'binary', 'image_viewer'],
   ['pdf', new ArrayBuffer(1), 'binary', 'fallback_binary'],
   ['docx', new ArrayBuffer(1), 'binary', 'docx_viewer'],
 ] as const)('a %s file with %o as %s opens in %s', (fileType, content, contentType, view) => {

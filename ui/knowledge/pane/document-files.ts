@@ -18,17 +18,17 @@ export const isTextItem = (item: DocumentItem) =>
 
 /** Reads the stored file. It never rejects: a failure is marked in the result. */
 export async function loadContent(item: DocumentItem): Promise<DocumentContent> {
-  const { readText, readBinary, readInfo } = desktopAPI.localfiles
+  const { readText, getUrl, readInfo } = desktopAPI.localfiles
   const path = bridgePathOf(item)
   const contentType = isTextItem(item) ? 'text' : 'binary'
   const [{ data, error }, info] = await Promise.all([
-    contentType === 'text' ? readText(path) : readBinary(path),
+    contentType === 'text' ? readText(path) : getUrl(path),
     readInfo(path),
   ])
   if (data === undefined)
     return { content: '', contentType, failure: error?.code === 'not_found' ? 'missing' : 'unreadable' }
   return {
-    content: typeof data === 'string' ? data : data.dataUrl,
+    content: data,
     contentType,
     lastModified: info.data && Date.parse(info.data.mtime),
   }

@@ -116,7 +116,10 @@ export class FileSession {
       if (!this.#isOpen) return
       const result = await this.#read()
       if (result.failure) return console.error('Failed to hot-reload file:', result.failure)
-      const isChanged = result.content !== this.#known
+      const isChanged =
+        result.contentType === 'text'
+          ? result.content !== this.#known
+          : result.lastModified !== this.#state.shown?.lastModified
       this.#hasSkippedReload = isChanged && (this.#pending !== undefined || this.#state.isFocused)
       if (isChanged && !this.#hasSkippedReload) this.#takeIn(result)
     })
