@@ -2,7 +2,7 @@ import { createApplication } from '../runtime'
 import type { Application } from '../runtime/types'
 import { EMPTY_MAIN_WINDOW, openMainWindow, reopenOnActivation } from './app/main-window'
 import { prepareProcess, startServiceIfNoneIsSet } from './app/prepare-process'
-import { startScheduledWork } from './app/scheduled-work'
+import { startAfterFirstScreen, startScheduledWork } from './app/scheduled-work'
 import type { Services } from './app/services'
 import { shutDownOnQuit } from './app/shutdown'
 import { tellOfFailedStart, tellOfStartProblems } from './app/start-messages'
@@ -28,13 +28,18 @@ async function start(application: Application) {
 
   await openDebuggingPort(application, tracking)
   // Show the main window immediately, unless a large database means that a progress window comes first.
-  const firstWindow = isDatabaseLarge(userDataDir) ? undefined : EMPTY_MAIN_WINDOW
-  await Promise.all([application.whenReady(firstWindow), startServiceIfNoneIsSet(services)])
+  const isLarge = isDatabaseLarge(userDataDir)
+  const opening = isLarge ? undefined : services.database.initialize()
+  opening?.catch(() => {}) // `openDatabase` handles the failure.
+  await Promise.all([
+    application.whenReady(isLarge ? undefined : EMPTY_MAIN_WINDOW),
+    startServiceIfNoneIsSet(services),
+  ])
   wireSystemServices(services)
   wireShellServices(services)
 
   const endNotice = showStartingWhileSlow(application)
-  const databaseFailure = await openDatabase(services)
+  const { startBackgroundWork, failure } = await openDatabase(services, opening)
   const unhandled = unhandledChannels(application.ipc)
   if (unhandled.length) log.warn(`[velmora] Channels without a handler: ${unhandled.join(', ')}`)
 
@@ -42,26 +47,32 @@ async function start(application: Application) {
   await openMainWindow(services)
   endNotice()
   signIns.deliverPending()
-  void tellOfStartProblems(services, databaseFailure)
-  startScheduledWork(services)
+  void tellOfStartProblems(services, failure)
+  startAfterFirstScreen(services, () => {
+    startBackgroundWork?.()
+    startScheduledWork(services)
+  })
   reopenOnActivation(services)
   return services
 }
 
-/** Opens the database and starts the services that need it. Returns the error on failure. */
-async function openDatabase(services: Services): Promise<unknown> {
+/** Opens the database and creates the services that need it. Returns the error on failure. */
+async function openDatabase(
+  services: Services,
+  opening?: Promise<void>,
+): Promise<{ startBackgroundWork?: () => void; failure?: unknown }> {
   const { database, state, tracking } = services
   try {
-    await database.initialize()
+    await (opening ?? database.initialize())
     state.mainInitMs = Date.now() - state.mainProcessStartTime
     log.info('[velmora] Database initialized')
     const startBackgroundWork = wireDataServices(services)
     await tracking.initialize()
-    startBackgroundWork()
+    return { startBackgroundWork }
   } catch (error) {
     log.error('[velmora] Database initialization failed:', error)
     reportDatabaseFailure(tracking, error)
-    return error
+    return { failure: error }
   }
 }
 

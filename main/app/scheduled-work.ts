@@ -6,6 +6,14 @@ import { tellOfMissingBackup } from './start-messages'
 const WORKFLOW_SYNC_INTERVAL_MS = 30 * 60_000
 const BACKUP_CHECK_INTERVAL_MS = 10 * 60_000
 
+/** Background work would delay the first screen, which takes about this long. */
+const FIRST_SCREEN_MS = 2000
+
+export function startAfterFirstScreen(services: Services, start: () => void) {
+  const timer = setTimeout(start, FIRST_SCREEN_MS)
+  services.cancelDelayedStart = () => clearTimeout(timer)
+}
+
 /** Starts the scheduled background work. It may open web pages, so it must start after the main window. */
 export function startScheduledWork(services: Services) {
   const { searches, publishStatusChecker, scheduledRuns } = services

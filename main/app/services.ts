@@ -36,6 +36,7 @@ export interface Services {
   /** The most recently opened main window. It may already be closed. */
   mainWindow?: AppWindow
 
+  cancelDelayedStart?: Off
   workerPool?: AgentWorkerPool
   /** The windows that receive the agents' streams and events. */
   agentWindows?: Pick<AgentHost, 'addWindow'>

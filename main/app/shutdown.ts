@@ -5,6 +5,7 @@ const QUIT_TIMEOUT_MS = 15_000
 
 /** Shutdown steps, in order. Services that were never created are skipped. */
 const stops: Record<string, (services: Services) => unknown> = {
+  'delayed start': s => s.cancelDelayedStart?.(),
   'quit report': reportQuit,
   'knowledge watcher': s => s.knowledgeWatcher?.close(),
   'embedded browser': s =>
