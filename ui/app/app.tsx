@@ -16,13 +16,16 @@ import { watchUpdates } from './update-checks'
 const t = text('common')
 
 const LoginPage = lazy(async () => ({ default: (await import('../sign-in/login-page')).LoginPage }))
-const BrandWorkspace = lazy(async () => ({
+const loadWorkspace = async () => ({
   default: (await import('../workspace/brand-workspace')).BrandWorkspace,
-}))
+})
+const BrandWorkspace = lazy(loadWorkspace)
 
 export function App() {
   const client = useQueryClient()
   useEffect(() => tracker.track('sys_app_startup'), [])
+  // Nearly every start leads there, so its code loads while the service is asked for the user.
+  useEffect(() => void loadWorkspace().catch(() => {}), [])
   useEffect(watchDiskSpace, [])
   useEffect(watchUpdates, [])
   useEffect(() => watchKeyChanges(client), [client])
