@@ -38,14 +38,15 @@ export function relaunchAfterExit(appPath: string, replacement?: string) {
  * makes its own copy, because an earlier one may still be running.
  */
 function copyNode() {
-  const folder = mkdtempSync(join(tmpdir(), 'velmora-relaunch-'))
-  const program = join(folder, 'node.exe')
+  let folder: string | undefined
   try {
+    folder = mkdtempSync(join(tmpdir(), 'velmora-relaunch-'))
+    const program = join(folder, 'node.exe')
     copyFileSync(process.execPath, program)
     return { folder, program }
   } catch {
     // Without the copy the old version starts, which is better than none.
-    rmSync(folder, { recursive: true, force: true })
+    if (folder) rmSync(folder, { recursive: true, force: true })
   }
 }
 
