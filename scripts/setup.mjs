@@ -3,6 +3,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import {
+  copyFileSync,
   existsSync,
   readdirSync,
   readFileSync,
@@ -143,10 +144,9 @@ async function installPackages() {
   )
   // `npm install` keeps the packages that are there already.
   const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
-  const putBack = moveRunningNodeAside()
+  releasePackagedNode()
   // On Windows npm is a batch file, which only the shell runs.
   const { hasWorked, output } = await runLong(`npm ${command} --no-audit --no-fund --include=optional`)
-  putBack()
   if (hasWorked) return true
   console.error(output)
   giveUp('The npm packages could not be installed. Check the network connection and try again.')
@@ -157,13 +157,13 @@ const replacedNode = join(modules, '.replaced-node.exe')
 
 /**
  * From the second start on, `npm start` runs this script in the packaged Node.js. Windows does not let npm replace a
- * running program, but a running program can be moved. Returns a function that moves it back if npm brought no other.
+ * running program, but a running program can be moved. A copy takes its place, in case npm fails or is interrupted.
  */
-function moveRunningNodeAside() {
+function releasePackagedNode() {
   const program = process.execPath
-  if (process.platform !== 'win32' || !program.startsWith(modules)) return () => {}
+  if (process.platform !== 'win32' || !program.startsWith(modules)) return
   renameSync(program, replacedNode)
-  return () => existsSync(program) || renameSync(replacedNode, program)
+  copyFileSync(replacedNode, program)
 }
 
 function deleteReplacedNode() {
