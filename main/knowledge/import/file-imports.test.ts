@@ -38,7 +38,7 @@ function choose(name: string, content: string | Uint8Array) {
 }
 const importFile = (filePath: string) => base.ask('importFile', { filePath })
 const stored = () => readdirSync(base.pathOf('materials')).sort()
-const report = chinesePdf([['第一页介绍公司的历史和团队。'], ['第二页讲净⽔器的⻓效滤芯。']])
+const report = chinesePdf([['第一页介绍公司的历史和团队。'], ['第二页讲净⽔器的⻓效滤芯59\u301c99元。']])
 
 test('a PDF is kept beside its text, once per choice and under a free name', async () => {
   const path = choose('report.pdf', report)
@@ -52,7 +52,7 @@ test('a PDF is kept beside its text, once per choice and under a free name', asy
   const companions = ['_parsed_report.pdf.md', '_parsed_report_1.pdf.md', '_parsed_report_2.pdf.md']
   expect(stored()).toEqual([...companions, 'report.pdf', 'report_2.pdf'])
   expect(readFileSync(base.pathOf('materials/report.pdf'))).toEqual(report)
-  expect(base.indexed('净水器的长效滤芯')).toEqual(companions.map(name => `materials/${name}`))
+  expect(base.indexed('净水器的长效滤芯59～99元')).toEqual(companions.map(name => `materials/${name}`))
 })
 
 const heading = '家用反渗透净水器的安装说明'

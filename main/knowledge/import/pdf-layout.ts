@@ -115,7 +115,7 @@ function continues(line: Line, next: Line) {
   const seam = text.slice(-1) + next.text[0]
   if (!paragraph || !isWrapped(line, next, paragraph.edge)) return false
   if (next.paragraph === paragraph)
-    // Chinese lines wrap in the middle of words, Latin ones after a dash or a slash, and prices where a cell is too narrow.
+    // Chinese lines wrap in the middle of words, Latin ones after a dash, and prices where a cell is too narrow.
     return CHINESE.test(seam) || /\w[-–/]$/.test(text) || (/\d[.,]\d?$/.test(text) && /^\d+$/.test(next.text))
   const isNextColumn = next.start > line.end && next.baseline > line.baseline + line.size
   return (

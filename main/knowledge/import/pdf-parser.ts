@@ -4,7 +4,7 @@ import { joinTextItems, type TypedText } from './pdf-layout'
 import {
   cleanPdfTextForScannerDetection,
   NeedsRemoteParseError,
-  replaceRadicals,
+  replaceLookalikes,
   replaceSymbols,
 } from './pdf-text'
 
@@ -34,7 +34,7 @@ export async function parsePdf({ filePath, cMapsDir }: ParseRequest): Promise<Pa
     )
     pages.push(text)
   }
-  const content = replaceSymbols(replaceRadicals(pages.join('\n\n').trim()))
+  const content = replaceSymbols(replaceLookalikes(pages.join('\n\n').trim()))
 
   const { length } = cleanPdfTextForScannerDetection(content)
   if (length < LEAST_CHARACTERS_PER_PAGE * pageCount) {

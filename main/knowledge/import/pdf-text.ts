@@ -37,19 +37,19 @@ const STAMPS = [
 export const cleanPdfTextForScannerDetection = (text: string) =>
   STAMPS.reduce((rest, stamp) => rest.replace(stamp, ''), text)
 
-/** Unicode does not normalize these radicals. Each is followed by the character that it looks like. */
-const SUPPLEMENT_RADICALS = new Map(
-  '⺠民 ⻄西 ⻅见 ⻆角 ⻉贝 ⻋车 ⻓长 ⻔门 ⻘青 ⻙韦 ⻚页 ⻛风 ⻜飞 ⻝食 ⻢马 ⻣骨 ⻤鬼 ⻥鱼 ⻦鸟 ⻧卤 ⻨麦 ⻩黄 ⻬齐 ⻮齿 ⻰龙 ⻳龟 ⼾户'
+/** Unicode does not normalize these. Each is followed by the usual character that it looks like. */
+const LOOKALIKES = new Map(
+  '\u2012– \u301c～ ⺠民 ⻄西 ⻅见 ⻆角 ⻉贝 ⻋车 ⻓长 ⻔门 ⻘青 ⻙韦 ⻚页 ⻛风 ⻜飞 ⻝食 ⻢马 ⻣骨 ⻤鬼 ⻥鱼 ⻦鸟 ⻧卤 ⻨麦 ⻩黄 ⻬齐 ⻮齿 ⻰龙 ⻳龟 ⼾户'
     .split(' ')
-    .map(([radical, character]) => [radical, character]),
+    .map(([lookalike, character]) => [lookalike, character]),
 )
 
 /**
- * Fonts use one glyph for a radical and for the character that looks the same, and many PDF writers then record the
- * radical. No search would find such words.
+ * Fonts use one glyph for characters that look the same, such as a radical and a word, and many PDF writers then record
+ * the rarer one. No search would find such words.
  */
-export const replaceRadicals = (text: string) =>
-  text.replace(/[\u2e80-\u2fd5]/g, radical => SUPPLEMENT_RADICALS.get(radical) ?? radical.normalize('NFKC'))
+export const replaceLookalikes = (text: string) =>
+  text.replace(/[\u2012\u301c\u2e80-\u2fd5]/g, found => LOOKALIKES.get(found) ?? found.normalize('NFKC'))
 
 /** Symbol fonts keep their characters where Unicode has none. These are the usual list markers and check boxes. */
 const SYMBOLS = new Map(
