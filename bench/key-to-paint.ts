@@ -50,7 +50,7 @@ async function measureAt(scale: number) {
     await Promise.all([new Promise(done => child.on('exit', done)), browser.close()])
     report(
       `key press to paint in a web view of ${VIEW.width} × ${VIEW.height} at scale ${scale}`,
-      `${inView} ms`,
+      `${inView} ms in ${await page.browser().version()}`,
     )
     report('the same page in a plain browser window', `${inWindow} ms`)
   })

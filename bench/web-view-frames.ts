@@ -50,7 +50,7 @@ async function measureAt(scale: number) {
     )
     report(
       `frames of a moving web view of ${VIEW.width} × ${VIEW.height} at scale ${scale}`,
-      `${(drawn / SECONDS).toFixed(0)}/s`,
+      `${(drawn / SECONDS).toFixed(0)}/s in ${await page.browser().version()}`,
     )
     report('frames of the window itself', `${(own / SECONDS).toFixed(0)}/s`)
   })
