@@ -14,6 +14,8 @@ import { createLineMatcher, type LineQuery } from './line-matcher'
 
 const SIGN_INTERVAL_MS = 25
 const BATCH_BYTES = 4_000_000
+/** Small enough to give a sign in time on a busy computer. */
+const PIECE_BYTES = 250_000
 
 export interface LineSearchOptions extends LineQuery {
   brandId: string
@@ -79,7 +81,8 @@ async function search(
     let lineNumber = 1
     let countedUpTo = 0
     for (let start = 0; start < text.length && remaining > 0; ) {
-      const pieceEnd = endOfLine(text, start + BATCH_BYTES)
+      await sign()
+      const pieceEnd = endOfLine(text, start + PIECE_BYTES)
       const piece = text.toString('latin1', start, pieceEnd)
       matcher.hint.lastIndex = 0
       for (let hint = matcher.hint.exec(piece); hint && remaining > 0; hint = matcher.hint.exec(piece)) {
