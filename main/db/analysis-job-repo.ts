@@ -66,10 +66,10 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
   }
 
   countOpenByBrand(): AnalysisQueue {
-    const rows = this.prepare(
+    const rows = this.prepare<{ brand_id: string; count: number }>(
       `SELECT brand_id, count(*) AS count FROM search_result_analysis_jobs
       WHERE status IN ('pending', 'processing') GROUP BY brand_id`,
-    ).all() as { brand_id: string; count: number }[]
+    ).all()
     return Object.fromEntries(rows.map(({ brand_id, count }) => [brand_id, count]))
   }
 

@@ -9,13 +9,13 @@ export class AppSettingsRepo {
   get(key: string): string | undefined {
     return prepared<[string], string>(this.db(), 'SELECT value FROM app_settings WHERE key = ?')
       .pluck()
-      .get(key) as string | undefined
+      .get(key)
   }
 
   keysStartingWith(prefix: string) {
     return prepared<[string], string>(this.db(), 'SELECT key FROM app_settings WHERE instr(key, ?) = 1')
       .pluck()
-      .all(prefix) as string[]
+      .all(prefix)
   }
 
   set(key: string, value: string) {

@@ -96,8 +96,9 @@ export abstract class BaseRepository<Item extends object = Row> {
     return new AppError('not_found', `${this.safeTableName} with id "${id}" not found`)
   }
 
-  protected prepare(sql: string) {
-    return prepared<unknown[], Row>(this.db, sql)
+  /** `Result` is what the query returns: a row, or the value of its only column after `pluck()`. */
+  protected prepare<Result = Row>(sql: string) {
+    return prepared<unknown[], Result>(this.db, sql)
   }
 
   /** Runs a query on this table and returns the converted rows. */

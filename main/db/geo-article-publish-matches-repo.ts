@@ -73,9 +73,9 @@ export class GeoArticlePublishMatchesRepo extends BaseRepository<ArticlePublishM
   }
 
   countByPublishId(publishId: string) {
-    return this.prepare(
+    return this.prepare<{ count: number }>(
       'SELECT count(*) AS count FROM geo_article_publish_matches WHERE article_publish_id = ?',
-    ).get(publishId)!.count as number
+    ).get(publishId)!.count
   }
 
   #deleteBy(owner: Owner, id: string) {

@@ -102,14 +102,14 @@ export class GeoArticlePublishesRepo extends BaseRepository<StoredPublishRecord>
     const deadline = `coalesce(
       datetime(expected_publish_at, '+${TOUMEI_POLL_CIRCUIT_BREAKER_BUFFER_DAYS} days'),
       datetime(created_at, '+${POLL_DAYS_WITHOUT_EXPECTED_TIME} days'))`
-    return this.prepare(
+    return this.prepare<{ order_id: string }>(
       `SELECT DISTINCT order_id FROM geo_article_publishes
       WHERE source = 'toumei' AND status IN ('pending', 'processing') AND order_id IS NOT NULL
         AND brand_id != '__system__' AND brand_id = coalesce(?, brand_id)
         AND (last_checked_at IS NULL OR min(datetime(?), datetime(last_checked_at)) <= ${deadline})`,
     )
       .all(brandId ?? null, this.now())
-      .map(row => row.order_id as string)
+      .map(row => row.order_id)
   }
 
   listByBrandIdAndStatus(brandId: string, status: PublishStatus, maxChecks: number) {
@@ -134,12 +134,12 @@ export class GeoArticlePublishesRepo extends BaseRepository<StoredPublishRecord>
 
   /** Returns the brand's records that new references can be matched to. */
   listMatchable(brandId: string): MatchableRecord[] {
-    return this.prepare(
+    return this.prepare<MatchableRecord>(
       `SELECT id, brand_id, publish_url, title, publish_date, created_at,
         canonical_url_hash, content_id, normalized_title, root_domain
       FROM geo_article_publishes
       WHERE brand_id = ? AND publish_url IS NOT NULL AND status NOT IN ('failed', 'rejected')`,
-    ).all(brandId) as unknown as MatchableRecord[]
+    ).all(brandId)
   }
 
   countByPublisherAndDoc({ brandId, publisher, docId }: DocumentOnPublisher): number {
@@ -153,16 +153,11 @@ export class GeoArticlePublishesRepo extends BaseRepository<StoredPublishRecord>
     publishers: readonly string[],
     ignoredStatuses: readonly PublishStatus[] = [],
   ) {
-    return this.prepare(
+    return this.prepare<PublisherCount>(
       `SELECT publisher, count(*) AS count, max(created_at) AS lastCreatedAt FROM geo_article_publishes
       WHERE brand_id = ? AND doc_id = ? AND publisher IN (SELECT value FROM json_each(?))
         AND status NOT IN (SELECT value FROM json_each(?))
       GROUP BY publisher`,
-    ).all(
-      brandId,
-      docId,
-      JSON.stringify(publishers),
-      JSON.stringify(ignoredStatuses),
-    ) as unknown as PublisherCount[]
+    ).all(brandId, docId, JSON.stringify(publishers), JSON.stringify(ignoredStatuses))
   }
 }

@@ -40,7 +40,7 @@ export class GeoContentChannelsRepo extends BaseRepository<ContentChannel> {
 
   /** Inserts or updates channels by domain and returns their ids. Fields that an item omits keep their values. */
   batchUpsert(items: readonly NewChannel[]): Map<string, string> {
-    const upsert = this.prepare(
+    const upsert = this.prepare<{ id: string }>(
       `${insertChannel} ON CONFLICT (domain) DO UPDATE SET
         name = excluded.name,
         url = coalesce(excluded.url, url),
@@ -48,7 +48,7 @@ export class GeoContentChannelsRepo extends BaseRepository<ContentChannel> {
         updated_at = excluded.updated_at
       RETURNING id`,
     )
-    return new Map(items.map(item => [item.domain, upsert.get(this.#newRow(item))!.id as string]))
+    return new Map(items.map(item => [item.domain, upsert.get(this.#newRow(item))!.id]))
   }
 
   #newRow({ domain, name, url = null, alias = null }: NewChannel) {

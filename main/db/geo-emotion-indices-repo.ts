@@ -46,7 +46,7 @@ export class GeoEmotionIndicesRepo extends DailyIndexRepo<EmotionIndex> {
     startDate: string,
     endDate: string,
   ): EmotionCounters[] {
-    return this.prepare(
+    return this.prepare<EmotionCounters>(
       `SELECT product_id, sum(positive_count) AS positive_count, sum(neutral_count) AS neutral_count,
         sum(negative_count) AS negative_count, sum(related_dialogues) AS related_dialogues
       FROM geo_emotion_indices
@@ -59,7 +59,7 @@ export class GeoEmotionIndicesRepo extends DailyIndexRepo<EmotionIndex> {
       platformCode,
       startDate,
       endDate,
-    }) as object[] as EmotionCounters[]
+    })
   }
 
   listByDate(productIds: readonly string[], date: string): EmotionIndex[] {

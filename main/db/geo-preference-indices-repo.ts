@@ -59,11 +59,11 @@ export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
     endDate: string,
     questionType?: number,
   ): Pick<PreferenceIndex, 'content_channel_id' | 'ref_website_count'>[] {
-    return this.prepare(
+    return this.prepare<Pick<PreferenceIndex, 'content_channel_id' | 'ref_website_count'>>(
       `SELECT content_channel_id, sum(ref_website_count) AS ref_website_count FROM geo_preference_indices
       WHERE ${inRange(questionType)}
       GROUP BY content_channel_id ORDER BY min(record_date), min(rowid)`,
-    ).all({ brandId, platformCode, startDate, endDate, questionType }) as object[] as PreferenceIndex[]
+    ).all({ brandId, platformCode, startDate, endDate, questionType })
   }
 
   /** Returns the channels with their statistics, the most cited first. */
@@ -77,17 +77,17 @@ export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
     questionType?: number,
   ): Page<ChannelRank> {
     const range = { brandId, platformCode, startDate, endDate, questionType }
-    const total = this.prepare(
+    const total = this.prepare<number>(
       `SELECT count(DISTINCT content_channel_id) FROM geo_preference_indices WHERE ${inRange(questionType)}`,
     )
       .pluck()
-      .get(range) as unknown as number
-    const ranks = this.prepare(
+      .get(range)!
+    const ranks = this.prepare<ChannelRank>(
       `SELECT content_channel_id, sum(ref_website_count) AS ref_website_count
       FROM geo_preference_indices WHERE ${inRange(questionType)}
       GROUP BY content_channel_id ORDER BY 2 DESC LIMIT @pageSize OFFSET @offset`,
-    ).all({ ...range, pageSize, offset: (page - 1) * pageSize }) as unknown as ChannelRank[]
-    const countArticles = this.prepare(
+    ).all({ ...range, pageSize, offset: (page - 1) * pageSize })
+    const countArticles = this.prepare<number>(
       `SELECT count(DISTINCT url_hash) FROM search_result_refs
       JOIN search_results ON search_results.id = search_result_id
       WHERE content_channel_id = @channelId AND brand_id = @brandId
@@ -107,7 +107,7 @@ export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
         questionType,
         startIso,
         endIso,
-      }) as unknown as number,
+      })!,
     }))
     return { items, total }
   }

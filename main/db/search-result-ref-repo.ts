@@ -64,13 +64,13 @@ export class SearchResultRefRepo extends BaseRepository<SearchResultRef> {
     page: number,
     pageSize: number,
   ): Page<CitedPage> {
-    const total = this.prepare(
+    const total = this.prepare<number>(
       'SELECT count(DISTINCT ref_url) FROM search_result_refs WHERE search_result_id = ?',
     )
       .pluck()
-      .get(searchResultId) as unknown as number
+      .get(searchResultId)!
     if (total === 0) return { items: [], total }
-    const items = this.prepare(
+    const items = this.prepare<CitedPage>(
       `SELECT max(ref.id) AS id, search_result_id, max(ref_title) AS ref_title, max(ref_summary) AS ref_summary,
         max(ref_published_at) AS ref_published_at, max(url_hash) AS url_hash, ref_url,
         max(channel.name) AS source, max(ref.created_at) AS completed_at,
@@ -79,7 +79,7 @@ export class SearchResultRefRepo extends BaseRepository<SearchResultRef> {
       FROM search_result_refs AS ref LEFT JOIN geo_content_channels AS channel ON channel.id = content_channel_id
       WHERE search_result_id = ? AND ref_url IS NOT NULL
       GROUP BY ref_url ORDER BY max(ref.created_at) DESC LIMIT ? OFFSET ?`,
-    ).all(brandId, searchResultId, pageSize, (page - 1) * pageSize) as unknown as CitedPage[]
+    ).all(brandId, searchResultId, pageSize, (page - 1) * pageSize)
     return { total, items: items.map(item => ({ ...item, is_match: Boolean(item.is_match) })) }
   }
 }

@@ -141,11 +141,11 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
 
   /** Returns the name under which the answer ranks the brand. */
   getFirstProductName(id: string): string | null {
-    const row = this.prepare(
+    const row = this.prepare<{ product_name: string | null }>(
       `SELECT product_name FROM search_result_prods JOIN search_results ON search_results.id = search_result_id
       WHERE search_result_id = ? AND +search_result_prods.product_id = brand_id`,
     ).get(id)
-    return (row?.product_name ?? null) as string | null
+    return row?.product_name ?? null
   }
 
   /** Finds the answers that mention the brand with the given sentiment. */
@@ -173,15 +173,11 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
 
   /** Returns the answers that count toward the indices of one business day of a brand. */
   listCompletedByBrandAndDate(brandId: string, recordDate: string): CountedAnswer[] {
-    return this.prepare(
+    return this.prepare<CountedAnswer>(
       `SELECT id, product_id, platform_code, question_type, sentiment FROM search_results
       WHERE brand_id = ? AND completed_at >= ? AND completed_at < ? AND ${isAnalysed}
       ORDER BY completed_at`,
-    ).all(
-      brandId,
-      beijingDayStartIso(recordDate),
-      beijingDayStartIso(addBeijingDays(recordDate, 1)),
-    ) as object[] as CountedAnswer[]
+    ).all(brandId, beijingDayStartIso(recordDate), beijingDayStartIso(addBeijingDays(recordDate, 1)))
   }
 
   /**
