@@ -16,7 +16,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { UpdateStatus } from '../../common/ipc/requests-system'
-import { signedText, type UpdateFeed, updateFeedFolder } from '../../common/update-feed'
+import { signedText, tarProgram, type UpdateFeed, updateFeedFolder } from '../../common/update-feed'
 import type { Application, AppWindow } from '../../runtime/types'
 import { newProcessState } from '../base/process-state'
 import { UpdateManager } from './update-manager'
@@ -90,7 +90,7 @@ function release(version: string, changes: Partial<UpdateFeed> = {}) {
     Buffer.from(Array.from({ length: 200_000 }, () => Math.random() * 256)),
   )
   const archive = `app-${version}.tar.gz`
-  execFileSync('tar', ['-czf', join(offered, archive), '-C', dir, 'content'])
+  writeFileSync(join(offered, archive), execFileSync(tarProgram, ['-czf', '-', 'content'], { cwd: dir }))
   const bytes = readFileSync(join(offered, archive))
   const sha256 = createHash('sha256').update(bytes).digest('hex')
   const feed: UpdateFeed = {
