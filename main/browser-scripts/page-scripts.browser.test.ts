@@ -43,6 +43,20 @@ test('a snapshot lists the usable elements at the current scroll position', asyn
   expect(await call(clickGetCoords, { ref: '8' })).toEqual({ found: false })
 })
 
+test('open components belong to the page, and their elements can be found again', async () => {
+  await show(`<p>外面</p><x-card>发送</x-card><x-card hidden>藏</x-card><script>
+    for (const card of document.querySelectorAll('x-card'))
+      card.attachShadow({ mode: 'open' }).innerHTML =
+        '<style>b { color: red }</style><b>卡片</b><button id=send><slot></slot></button><input id=secret type=password>'
+  </script>`)
+  const shown = await look()
+  expect(ids(shown)).toEqual(['send', 'secret'])
+  expect(shown.interactiveElements[0].text).toBe('发送')
+  expect(shown.visibleText.match(/外面|卡片/g)).toEqual(['外面', '卡片'])
+  expect(await call(clickGetCoords, { ref: '2' })).toMatchObject({ found: true })
+  expect(await call<LoginState>(loginState)).toMatchObject({ indicators: { hasPasswordField: true } })
+})
+
 test('150 buttons get 150 refs, of which 100 are listed; the next snapshot renumbers them', async () => {
   const face = '😀'
   await show(
