@@ -141,7 +141,8 @@ test.each([
   ['a model that says nothing', [question, answer(' ')], '没有得到回答', '重试', ['问题', 'q']],
   ['a failure after a tool call', [question, ...steps, answer('')], '没有得到回答', '重试', ['继续']],
   ['a stop before the answer', [question], '回答已停止', '重新生成', ['问题', 'q']],
-  ['a stop at a step', [question, ...steps], '回答已停止', '重新生成', ['问题']],
+  ['a stop within a step', [question, steps[0]], '回答已停止', '重新生成', ['问题', 'q']],
+  ['a stop after a step', [question, ...steps], '回答已停止', '重新生成', ['问题']],
   [
     'a stop within the answer',
     [question, { ...answer('写到'), finish_reason: 'stopped' }],

@@ -72,10 +72,8 @@ const noSubagents = new Map<string, SubagentEntry>()
 /** Messages and composer share this column. */
 const column = 'mx-auto w-full max-w-208'
 
-const isEmptyAnswer = (message: ChatMessage) =>
-  message.type === 'ai' &&
-  !extractTextContent(message.content).trim() &&
-  extractToolCalls(message).length === 0
+/** A tool call says nothing by itself. The agent forgets it, too, if its result never came. */
+const saysNothing = ({ type, content }: ChatMessage) => type === 'ai' && !extractTextContent(content).trim()
 
 /** Returns how the last run ended if it did not complete its answer. A failure leaves an empty answer behind. */
 function findBreak(messages: ChatMessage[]): 'stopped' | 'unanswered' | undefined {
@@ -83,7 +81,7 @@ function findBreak(messages: ChatMessage[]): 'stopped' | 'unanswered' | undefine
   if (!last) return
   if (last.type !== 'ai' || last.finish_reason === STOPPED || extractToolCalls(last).length > 0)
     return 'stopped'
-  if (isEmptyAnswer(last)) return 'unanswered'
+  if (saysNothing(last)) return 'unanswered'
 }
 
 /** The middle pane of the workspace: the conversation with the brand's agent. Each brand needs its own key. */
@@ -140,8 +138,8 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     const position = messages.findLastIndex(message => message.type === 'human')
     const question = messages[position]
     const text = question && extractTextContent(question.content)
-    // Steps and text that a failed run has left behind stay, and the agent goes on from there.
-    if (text && messages.slice(position + 1).every(isEmptyAnswer)) actions.onSend(text, question.id)
+    // Results and text that a failed run has left behind stay, and the agent goes on from there.
+    if (text && messages.slice(position + 1).every(saysNothing)) actions.onSend(text, question.id)
     else actions.onSend((wasStopped && text) || '继续')
   }
 
