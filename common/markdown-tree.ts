@@ -32,14 +32,19 @@ function keepLines(node: MarkdownNode) {
   })
 }
 
-/** A rare space. Without one, a web address would go on after the Chinese punctuation mark that follows it. */
+/** A rare space. Without one, a web address would go on in the Chinese text that follows it. */
 const ADDRESS_END = '\u1680'
-const ADDRESS_BEFORE_PUNCTUATION =
-  /(?=[，。；：！？、（）【】《》「」“”‘’…])(?<=(?:https?:\/\/|www\.)[\w.~:/?#@!$&'()*+,;=%-]+)/gi
+const PUNCTUATION = '，。；：！？、（）【】《》「」“”‘’…'
+const BEFORE_PUNCTUATION = new RegExp(
+  `(?=[${PUNCTUATION}])(?<=(?:https?://|www\\.)[^\\s${PUNCTUATION}]+)`,
+  'gi',
+)
+/** Chinese names in an address begin after one of its marks, as in "/item/咖啡". */
+const BEFORE_CHINESE_TEXT = /(?=\p{sc=Han})(?<=(?:https?:\/\/|www\.)[\w.~:/?#@!$&'()*+,;=%-]*[a-z\d])/giu
 
-/** Prepares Markdown for the parser, so that bold text and web addresses end next to Chinese punctuation. */
+/** Prepares Markdown for the parser, so that bold text and web addresses end next to Chinese text. */
 export const guardMarkdown = (markdown: string) =>
-  guardBold(markdown).replace(ADDRESS_BEFORE_PUNCTUATION, ADDRESS_END)
+  guardBold(markdown).replace(BEFORE_PUNCTUATION, ADDRESS_END).replace(BEFORE_CHINESE_TEXT, ADDRESS_END)
 
 export const removeMarkdownGuards = (text: string) => removeBoldGuards(text).replaceAll(ADDRESS_END, '')
 
@@ -50,7 +55,7 @@ function removeGuards(node: MarkdownNode) {
 }
 
 /**
- * A remark plugin for bold text and web addresses next to punctuation, as in "**优点：**光线". It must come after the
+ * A remark plugin for bold text and web addresses next to Chinese text, as in "**优点：**光线". It must come after the
  * parser.
  */
 export function remarkChineseBold(this: Processor) {

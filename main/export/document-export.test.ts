@@ -44,6 +44,8 @@ test.each([
   ['`**优点：**光线`', '<code>**优点：**光线</code>'],
   ['3~5天或7~9天', '3~5天或7~9天'],
   ['见https://a.cn/x，**好**。', '见<a href="https://a.cn/x">https://a.cn/x</a>，<strong>好</strong>。'],
+  ['官网https://a.cn/x是新的', '官网<a href="https://a.cn/x">https://a.cn/x</a>是新的'],
+  ['https://a.cn/咖啡，好', '<a href="https://a.cn/%E5%92%96%E5%95%A1">https://a.cn/咖啡</a>，好'],
   [
     '[甲](https://www.a.cn/b，c) `www.a.cn，`',
     '<a href="https://www.a.cn/b%EF%BC%8Cc">甲</a> <code>www.a.cn，</code>',
