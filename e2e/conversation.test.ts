@@ -220,7 +220,9 @@ test('a message that finds the agent hung is answered after a retry', async () =
 
   signalAgent('SIGSTOP')
   await chat.say('第二句')
+  await page.click(CONVERSATION)
   await shows('智能体没有回应')
+  expect(await distanceFromEnd()).toBeLessThan(2)
   await pressEnterOn('[role=status] button::-p-text(重试)')
   await expect.poll(() => textOf(EDITOR), { timeout: 30_000 }).toBe('第二句')
   await pressEnterOn(EDITOR)

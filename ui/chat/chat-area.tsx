@@ -101,7 +101,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     activeChatId,
     messages,
     isSending,
-    notice: error ?? interrupt,
+    notice: error ?? interrupt ?? props.isUnresponsive,
   })
 
   // The rows get functions that stay the same, even when the page passes new ones for every streamed word.
