@@ -1,4 +1,5 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
+import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
@@ -144,7 +145,8 @@ describe('a step that fails', () => {
       failedStep: { id: 'go' },
       stepResult: { status: 'failed', error: '点不到', screenshot_path: '/screenshots/run_1_go.png' },
     })
-    expect(browser.calls).toContain('capture /data/accounts/account/brands/___brand/screenshots/run_1_go.png')
+    const screenshot = join('/data/accounts/account/brands/___brand/screenshots', 'run_1_go.png')
+    expect(browser.calls).toContain(`capture ${screenshot}`)
     expect(run.finalState.logs.map(({ message }) => message)).toEqual([
       '步骤完成: snapshot',
       '步骤失败: 点不到',
