@@ -209,6 +209,7 @@ function signalAgent(signal: NodeJS.Signals) {
 }
 
 test('a message that finds the agent hung is answered after a retry', async () => {
+  reply = () => '好的\n\n'.repeat(40)
   signalAgent('SIGSTOP')
   await chat.say('还在吗')
   await shows('智能体没有回应')
