@@ -1,5 +1,6 @@
 // The records that the window, the main process and the publishing server exchange.
 import { z } from 'zod'
+import type { KnowledgePath } from './knowledge-path'
 
 export interface PublishPlatformMeta {
   code: string
@@ -38,7 +39,7 @@ export interface PublishPlatformResult {
 export interface UnfinishedPost {
   id: string
   brandId: string
-  docId: string
+  filePath: KnowledgePath
   title: string
   platformCode: string
   platformName: string

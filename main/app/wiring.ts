@@ -162,6 +162,10 @@ export function wireDataServices(services: Services) {
     userDataDir,
     programDir,
     broadcast,
+    onMoved(change) {
+      publishing.unfinishedPosts.follow(change)
+      broadcast('knowledge:moved', change)
+    },
     trackSslAnomaly: (error, domain) => tracking.trackSslAnomalyIfAny(error, domain),
   })
   services.knowledgeWatcher = knowledge

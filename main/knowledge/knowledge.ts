@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
+import type { WindowEvents } from '../../common/ipc/events'
 import { validateBrandId } from '../../common/ipc/guards'
 import { type KnowledgePath, readKnowledgePath } from '../../common/knowledge-path'
 import { log } from '../base/log'
@@ -26,13 +27,15 @@ interface KnowledgeDependencies extends SemanticDependencies {
   /** The folder of the built threads; `out/main` in the application. */
   programDir: string
   broadcast: Broadcast
+  /** Called when documents got another path or were deleted. */
+  onMoved(change: WindowEvents['knowledge:moved']): void
 }
 
 export type Knowledge = ReturnType<typeof createKnowledge>
 
 /** The brands' knowledge bases: their files, the index over them, both searches, and the watch of the open brand. */
 export function createKnowledge(dependencies: KnowledgeDependencies) {
-  const { db, userDataDir, programDir, broadcast } = dependencies
+  const { db, userDataDir, programDir, broadcast, onMoved } = dependencies
   const shutdown = new AbortController()
   const { signal } = shutdown
   const repo = new KnowledgeRepo(db)
@@ -80,9 +83,7 @@ export function createKnowledge(dependencies: KnowledgeDependencies) {
     indexer,
     getTree: (brandId: string) => getTree(folderOf(brandId)),
     filesOf: (brandId: string) =>
-      new FileOperations(folderOf(brandId), repo, indexer, moves =>
-        broadcast('knowledge:moved', { brandId, moves }),
-      ),
+      new FileOperations(folderOf(brandId), repo, indexer, moves => onMoved({ brandId, moves })),
 
     get: (id: KnowledgePath, brandId?: string) => toItem(findRow(id, brandId)),
     getByPath(brandId: string, path: KnowledgePath) {

@@ -31,11 +31,14 @@ export function openTestKnowledge({ programDir = '', db = openTestDatabase() as 
   for (const brandId of [BRAND, OTHER_BRAND]) insertBrand(db, brandId)
   const events: WindowEvents['brand-files:changed'][] = []
   const moves: WindowEvents['knowledge:moved']['moves'] = []
-  const broadcast = ((event, value: any) => {
-    if (event === 'knowledge:moved') moves.push(...value.moves)
-    else events.push(value)
-  }) as Broadcast
-  const knowledge = createKnowledge({ db, userDataDir, programDir, broadcast, trackSslAnomaly() {} })
+  const knowledge = createKnowledge({
+    db,
+    userDataDir,
+    programDir,
+    broadcast: ((_, value: any) => void events.push(value)) as Broadcast,
+    onMoved: change => void moves.push(...change.moves),
+    trackSslAnomaly() {},
+  })
   const { application, ask } = createTestApplication()
   registerKnowledgeRequests(application.ipc, knowledge)
   const pathOf = (path: string, brandId = BRAND) => knowledge.folderOf(brandId).absolute(inKnowledge(path))

@@ -74,11 +74,10 @@ export class PlatformPublishService {
     const { brandId, filePath } = publication
     const { context, unfinishedPosts } = this.#dependencies
     const article = parseArticleFrontMatter(await context.readKnowledgeFile(brandId, filePath))
-    const docId = await computeDocId(filePath)
-    const document = { brandId, docPath: pathInKnowledge(filePath), docId, title: article.title }
+    const { title } = article
     const targets = await this.#findTargets(publication.platforms)
-    const posts = unfinishedPosts.begin(document, targets)
-    const request = await this.#prepare(publication, article, docId, targets).catch(error => {
+    const posts = unfinishedPosts.begin({ brandId, filePath, title }, targets)
+    const request = await this.#prepare(publication, article, targets).catch(error => {
       for (const { code } of targets) posts.settle(code)
       posts.end()
       throw error
@@ -86,6 +85,8 @@ export class PlatformPublishService {
 
     const needsReview = (code: string) => targets.some(target => target.code === code && target.needsReview)
     const record = async (result: PublishPlatformResult) => {
+      const path = posts.findDocument()
+      const document = { brandId, docPath: pathInKnowledge(path), docId: await computeDocId(path), title }
       const { platformCode, success, publishUrl, mayBePosted } = result
       const publishRecordId =
         success && publishUrl ? await this.#record(result, document, needsReview(platformCode)) : undefined
@@ -103,13 +104,12 @@ export class PlatformPublishService {
   async #prepare(
     { brandId, filePath, coverImageNames, signal, options = { publishDirectly: true } }: Publication,
     { title, tags, body }: ReturnType<typeof parseArticleFrontMatter>,
-    docId: string,
     targets: SyncArticleArguments['platforms'],
   ): Promise<SyncArticleArguments> {
     const { context } = this.#dependencies
     const root = context.getKnowledgeRoot(brandId)
     const content = await convertLocalImagesToDataUri(body, context.getKnowledgeDir(brandId, filePath), root)
-    const coverImages = await loadCachedCoverImages(root, docId, coverImageNames)
+    const coverImages = await loadCachedCoverImages(root, await computeDocId(filePath), coverImageNames)
     signal?.throwIfAborted()
     const platforms = targets.map(({ code, cookies }) => ({ code, cookies }))
     return { content, title, tags, coverImages, platforms, options }

@@ -69,9 +69,11 @@ async function setUp(appPath = builtApp, onRequest?: ServiceOptions['onRequest']
     onTestFinished(() => publishing.client.stop())
     return publishing
   }
-  const { service, client } = start()
+  const { service, client, unfinishedPosts } = start()
   return {
     site,
+    unfinishedPosts,
+    brandId,
     clock,
     service,
     client,
@@ -249,6 +251,26 @@ test('over lost replies, crashes and restarts, no article is posted twice or for
   }
   expect(storedRecords().length).toBeGreaterThan(0)
   expect(postsKnownToUser).toBeGreaterThan(0)
+})
+
+test('a document that is renamed while it is posted is neither posted again nor loses its record', async () => {
+  const { site, write, logIn, publish, storedRecords, service, unfinishedPosts, brandId } = await setUp()
+  write('content/a.md', '# 标题\n正文')
+  write('moved/a.md', '# 标题\n正文')
+  await logIn(PLAIN)
+  site.misbehave('POST /api/articles', { delayMs: 1500 })
+  const posting = publish([PLAIN])
+  await expect.poll(() => unfinishedPosts.list()).toHaveLength(1)
+
+  const filePath = readKnowledgePath('moved/a.md')
+  const [from, to] = ['content', 'moved'].map(readKnowledgePath)
+  unfinishedPosts.follow({ brandId, moves: [{ from, to }] })
+  await expect(service.publishFromKnowledge({ brandId, filePath, platforms: [PLAIN] })).rejects.toMatchObject(
+    { code: 'post_running' },
+  )
+  await posting
+  expect(storedRecords()).toMatchObject([{ doc_path: 'moved/a.md', doc_id: await computeDocId(filePath) }])
+  expect(unfinishedPosts.list()).toEqual([])
 })
 
 test('calls share one child, which is started again after it dies and ends with stop', async () => {

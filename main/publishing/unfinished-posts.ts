@@ -1,11 +1,15 @@
+import { randomUUID } from 'node:crypto'
 import { AppError } from '../../common/app-error'
+import type { WindowEvents } from '../../common/ipc/events'
+import { isBelow, movedPath } from '../../common/knowledge-path'
 import type { PublishPlatformMeta, UnfinishedPost } from '../../common/platform-publish'
+import { log } from '../base/log'
 import type { AppSettingsRepo } from '../db/app-settings-repo'
 
 const KEY_PREFIX = 'platform_publish_post_'
 
 type StoredPost = Omit<UnfinishedPost, 'isRunning'>
-type Article = Pick<UnfinishedPost, 'brandId' | 'docId' | 'title'>
+type Article = Pick<UnfinishedPost, 'brandId' | 'filePath' | 'title'>
 
 /**
  * Articles on their way to a platform. Each one is stored before it is sent and until its outcome is known, so that
@@ -28,29 +32,37 @@ export class UnfinishedPosts {
 
   /** Throws if one of the platforms is already getting the article or may already have it. */
   begin(
-    { brandId, docId, title }: Article,
+    { brandId, filePath, title }: Article,
     platforms: Pick<PublishPlatformMeta, 'code' | 'name' | 'loginUrl'>[],
   ) {
     const posts = platforms.map(
       ({ code, name, loginUrl }): StoredPost => ({
         brandId,
-        docId,
+        filePath,
         title,
-        id: `${brandId}_${docId}_${code}`,
+        id: randomUUID(),
         platformCode: code,
         platformName: name,
         loginUrl,
       }),
     )
-    const earlier = this.list().find(({ id }) => posts.some(post => post.id === id))
+    const earlier = this.list().find(
+      post =>
+        post.brandId === brandId &&
+        post.filePath === filePath &&
+        platforms.some(({ code }) => code === post.platformCode),
+    )
     if (earlier) throw alreadySent(earlier)
 
     for (const post of posts) {
       this.#running.add(post.id)
-      this.settings.set(KEY_PREFIX + post.id, JSON.stringify(post))
+      this.#store(post)
     }
     this.#announce()
     return {
+      /** Returns where the document is now. It may have been renamed since. */
+      findDocument: () =>
+        this.list().find(({ id }) => posts.some(post => post.id === id))?.filePath ?? filePath,
       /** Forgets the post to this platform, because its outcome is known. */
       settle: (platformCode: string) => {
         for (const post of posts) if (post.platformCode === platformCode) this.forget([post.id])
@@ -63,9 +75,26 @@ export class UnfinishedPosts {
     }
   }
 
+  /** Lets posts follow their documents, so that a renamed one is not posted again. Never throws. */
+  follow({ brandId, moves }: WindowEvents['knowledge:moved']) {
+    try {
+      for (const { from, to } of moves)
+        for (const { isRunning: _, ...post } of this.list())
+          if (to && post.brandId === brandId && (post.filePath === from || isBelow(post.filePath, from)))
+            this.#store({ ...post, filePath: movedPath(post.filePath, from, to) })
+      this.#announce()
+    } catch (error) {
+      log.error('[UnfinishedPosts] The posts of moved documents keep their old paths:', error)
+    }
+  }
+
   forget(ids: readonly string[]) {
     for (const id of ids) this.settings.delete(KEY_PREFIX + id)
     this.#announce()
+  }
+
+  #store(post: StoredPost) {
+    this.settings.set(KEY_PREFIX + post.id, JSON.stringify(post))
   }
 
   #announce() {

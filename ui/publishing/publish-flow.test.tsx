@@ -5,7 +5,6 @@ import { act, fireEvent, renderHook, screen, within } from '@testing-library/rea
 import { toast } from 'sonner'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
-import { computeDocId } from '../../common/doc-id'
 import { readKnowledgePath } from '../../common/knowledge-path'
 import type { UnfinishedPost } from '../../common/platform-publish'
 import { after, brandId, changeFilter, elapse, fakeMain, show } from '../insights/testing'
@@ -208,8 +207,7 @@ describe('the own-account dialog', () => {
   })
 
   test('a post goes on when its dialog closes, and one whose outcome was lost is repeated only knowingly', async () => {
-    const docId = await computeDocId(knowledgeFile.filePath)
-    const post = { brandId, docId, title: '台灯', loginUrl: 'https://a.example' }
+    const post = { brandId, filePath: knowledgeFile.filePath, title: '台灯', loginUrl: 'https://a.example' }
     const [running, lost] = ['a', 'b'].map(code => ({
       ...post,
       id: code,
@@ -217,7 +215,7 @@ describe('the own-account dialog', () => {
       platformName: `平台${code}`,
       isRunning: code === 'a',
     }))
-    unfinishedPosts = [running, { ...lost, docId: 'another document' }]
+    unfinishedPosts = [running, { ...lost, filePath: readKnowledgePath('another document.md') }]
     await openDialog({ a: '甲', b: '乙' })
     expect(within(card('a')).queryByRole('button', { name: '发布' })).toBeNull()
     expect(within(card('b')).getByRole('button', { name: '发布' })).toHaveProperty('disabled', true)

@@ -38,7 +38,9 @@ export function PublishDialog({
   const { rows, isLoading, docId, recount } = usePlatformRows(file)
   const logins = usePlatformLogins(rows)
   const images = useCoverImages(file)
-  const posts = useUnfinishedPosts().filter(post => post.brandId === file.brandId && post.docId === docId)
+  const posts = useUnfinishedPosts().filter(
+    post => post.brandId === file.brandId && post.filePath === file.filePath,
+  )
   const running = posts.filter(post => post.isRunning).map(post => post.platformCode)
   const { targets, isPublishing, progress, publish } = usePublishExecution(file, running)
   const visibility = useHiddenPlatforms(
