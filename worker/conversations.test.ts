@@ -343,15 +343,18 @@ describe('stopping', () => {
     expect((await transcript()).at(-1)).toBe('ai: 好')
   })
 
-  test('removes a tool call that never got a result before the next run', async () => {
-    const turns: Turn[] = [{ toolCalls: [task('# 调研')] }, '好']
+  test.each([
+    { text: undefined, kept: [] },
+    { text: '先调研一下', kept: ['ai: 先调研一下'] },
+  ])('removes unanswered tool calls before the next run, but no text: $text', async ({ text, kept }) => {
+    const turns: Turn[] = [{ text, toolCalls: [task('# 调研')] }, '好']
     const { agent, transcript, model } = await start(request =>
       isSubAgent(request) ? { holdUntil: forever } : turns.shift()!,
     )
     agent.prompt('做')
     await expect.poll(() => model.requests.length).toBe(2)
     await agent.prompt('换一个').completion
-    expect(await transcript()).toEqual(['human: 做', 'human: 换一个', 'ai: 好'])
+    expect(await transcript()).toEqual(['human: 做', ...kept, 'human: 换一个', 'ai: 好'])
   })
 
   test('by a new prompt keeps every prompt and the partial answer, and the stream hears one end', async () => {

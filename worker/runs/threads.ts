@@ -18,14 +18,22 @@ const answeredCallIds = (messages: BaseMessage[]) =>
   new Set(messages.filter(ToolMessage.isInstance).map(message => message.tool_call_id))
 
 /** Returns the model's messages that called tools and got no result at all. */
-function findOrphans(messages: BaseMessage[]): BaseMessage[] {
+function findOrphans(messages: BaseMessage[]): AIMessage[] {
   const answered = answeredCallIds(messages)
-  return messages.filter(message => {
-    if (message.type !== 'ai' || !message.id) return false
-    const { tool_calls = [], invalid_tool_calls = [] } = message as AIMessage
+  return messages.filter(AIMessage.isInstance).filter(message => {
+    if (!message.id) return false
+    const { tool_calls = [], invalid_tool_calls = [] } = message
     const calls = [...tool_calls, ...invalid_tool_calls]
     return calls.length > 0 && !calls.some(call => answered.has(call.id ?? ''))
   })
+}
+
+/** Leaves what the user has read of a message whose tool calls got no result. Without text, nothing remains. */
+function withoutCalls({ id, content, text, additional_kwargs }: AIMessage): BaseMessage {
+  if (!text) return new RemoveMessage({ id: id! })
+  const { tool_calls: _, ...kwargs } = additional_kwargs
+  const response_metadata = { finish_reason: STOPPED }
+  return new AIMessage({ id, content, additional_kwargs: kwargs, response_metadata })
 }
 
 /** Returns the streamed messages of an unfinished run that belong in the thread and are not there yet. */
@@ -109,10 +117,10 @@ export class Threads {
   async removeOrphanToolCalls(threadId: string) {
     try {
       const { values, next } = await this.read(threadId)
-      const ids = findOrphans(values.messages ?? []).map(message => message.id!)
-      if (ids.length === 0 && next.length === 0) return
-      await this.update(threadId, { messages: ids.map(id => new RemoveMessage({ id })) }, MODEL_NODE)
-      log.debug(`[Threads] Removed ${ids.length} messages with unanswered tool calls: ${ids.join(', ')}`)
+      const orphans = findOrphans(values.messages ?? [])
+      if (orphans.length === 0 && next.length === 0) return
+      await this.update(threadId, { messages: orphans.map(withoutCalls) }, MODEL_NODE)
+      log.debug(`[Threads] Removed the unanswered tool calls of ${orphans.length} messages`)
     } catch (error) {
       log.warn('[Threads] Removing unanswered tool calls failed:', error)
     }
