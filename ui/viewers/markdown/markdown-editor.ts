@@ -22,6 +22,8 @@ const { nodes } = schema
 
 /** In a longer text, only the blocks in view are laid out. */
 const LONG_TEXT_LENGTH = 50_000
+/** With more blocks, Chromium takes longer to skip them than to lay them all out. */
+const MAX_SKIPPED_BLOCKS = 3000
 
 /** Links open in the system browser. Only web addresses are opened. */
 function openLink(event: Event) {
@@ -136,7 +138,8 @@ export class MarkdownEditor {
         ...(doc.childCount === 1 && doc.firstChild!.type === nodes.paragraph && !doc.firstChild!.childCount
           ? { 'data-placeholder': readOnly ? '' : placeholder }
           : {}),
-        ...(doc.content.size > LONG_TEXT_LENGTH && { 'data-long': '' }),
+        ...(doc.content.size > LONG_TEXT_LENGTH &&
+          doc.childCount <= MAX_SKIPPED_BLOCKS && { 'data-long': '' }),
       }),
       dispatchTransaction: transaction => {
         const { doc } = this.view.state

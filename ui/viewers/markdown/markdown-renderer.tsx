@@ -157,7 +157,7 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
       <div
         ref={root}
         inert={!isReady}
-        className="markdown-editor absolute inset-0 flex flex-col inert:opacity-0"
+        className="markdown-editor absolute inset-0 flex flex-col inert:hidden"
       >
         {!readOnly && <Toolbar formats={shownFormats} run={run} onLink={editor?.startLink} />}
         <div ref={host} className="relative min-h-0 flex-1 overflow-y-auto">

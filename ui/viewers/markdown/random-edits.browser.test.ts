@@ -18,7 +18,7 @@ let seed = Number(process.env.SEED ?? Date.now() % 100_000)
 
 /** Returns a whole number below the limit. The same seed gives the same numbers. */
 function random(limit: number) {
-  seed = (seed * 1_103_515_245 + 12_345) % 2 ** 31
+  seed = (Math.imul(seed, 1_103_515_245) + 12_345) & 0x7fffffff
   return Math.floor((seed / 2 ** 31) * limit)
 }
 const choose = <T>(values: readonly T[]) => values[random(values.length)]
@@ -224,12 +224,12 @@ const replacements = {
 } as const
 
 test('no edit loses a letter, and one undo brings back the exact file', async () => {
-  const history: string[] = [`SEED=${seed}`]
+  let history: string[] = []
   for (let count = 0; count < EDITS; count++) {
     if (count % 15 === 0) {
+      history = [`SEED=${seed}`]
       await page.evaluate(text => editorPage.open(text), choose(documents))
       await page.waitForFunction(() => !document.querySelector('.markdown-editor[inert]'))
-      history.length = 1
     }
     await select(random(10_000) / 10_000, random(3) ? random(60) : 0)
     const before = await read()
