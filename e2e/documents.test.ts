@@ -110,6 +110,23 @@ test('no toolbar button takes a table apart or deletes a selected word', async (
   await eventually(() => files.read('表格.md')).toBe(`${table}前\n\n\`\`\`\n粗体\n\`\`\`\n\n后\n`)
 })
 
+test('text typed after adding a link follows the linked text', async () => {
+  await openMarkdown('链接.md', '官网\n')
+  await typeAtEndOf('> p', '')
+  await desktop.press('ctrl+a')
+  await page.click('[role=toolbar] [data-type=link]')
+  await page.keyboard.type('https://a.cn\n。')
+  await eventually(() => files.read('链接.md')).toBe('[官网](https://a.cn)。\n')
+})
+
+test('selected cells are copied as one table', async () => {
+  await openMarkdown('价格.md', '|型号|价格|\n|-|-|\n|甲|1|\n|乙|2|\n')
+  await page.click(`${SURFACE} td`)
+  await desktop.press('shift+Right', 'shift+Right', 'shift+Down', 'ctrl+c')
+  const copied = () => page.evaluate(() => navigator.clipboard.readText())
+  await eventually(copied).toBe('| 甲 | 1 |\n| - | - |\n| 乙 | 2 |')
+})
+
 test('replacing the whole document includes its front matter, and formatting it does not', async () => {
   const article = '---\ntitle: 题\n---\n\n正文\n'
   await openMarkdown('全选.md', article)

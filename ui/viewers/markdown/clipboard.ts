@@ -13,12 +13,8 @@ const { nodes } = schema
 
 /** Writes whatever was copied as Markdown. A part of a single line is copied as it is shown. */
 function toText({ content, openStart }: Slice, hide: (text: string) => string) {
-  const blocks: Node[] = []
-  content.forEach(node => {
-    if (node.type === nodes.listItem) blocks.push(nodes.bulletList.create(null, node))
-    else if (node.type === nodes.tableRow) blocks.push(nodes.table.create(null, node))
-    else blocks.push(node)
-  })
+  const whole = { listItem: nodes.bulletList, tableRow: nodes.table }[content.firstChild?.type.name ?? '']
+  const blocks = whole ? [whole.create(null, content)] : content.content
   const [first] = blocks
   if (blocks.length === 1 && openStart && isSourceText(first)) return first.textContent
   return hide(blocks.map(node => (node.isInline ? node.textContent : writeMarkdown(node))).join('\n\n'))

@@ -167,7 +167,10 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
               target={shownPanel}
               isNew={!!newLink}
               onChange={target => newLink && setNewLink(target)}
-              onClose={() => setNewLink(undefined)}
+              onClose={() => {
+                setNewLink(undefined)
+                setPanel(undefined)
+              }}
             />
           )}
         </div>

@@ -1,5 +1,5 @@
 import type { Mark, Node } from '@tiptap/pm/model'
-import { type EditorState, NodeSelection } from '@tiptap/pm/state'
+import { type EditorState, NodeSelection, TextSelection } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 import { schema } from './schema'
 
@@ -51,7 +51,10 @@ export function findPanelTarget(state: EditorState): PanelTarget | undefined {
 
 /** Returns the link at the caret, or a new one for the selected text. */
 export function findOrStartLink(state: EditorState): PanelTarget | undefined {
-  const { $from, from, to } = state.selection
+  const { selection } = state
+  // "Select all" begins outside the first block.
+  const isOutside = !selection.$from.parent.inlineContent
+  const { $from, from, to } = isOutside ? TextSelection.between(selection.$from, selection.$to) : selection
   if (!$from.parent.type.allowsMarkType(marks.link)) return undefined
   const target = findPanelTarget(state)
   return target?.kind === 'link' ? target : { kind: 'link', from, to, attrs: { href: '', title: null } }

@@ -1,4 +1,4 @@
-import type { Command } from '@tiptap/pm/state'
+import { type Command, TextSelection } from '@tiptap/pm/state'
 import {
   addColumnAfter,
   addColumnBefore,
@@ -94,14 +94,21 @@ export function EditorPanel({
   }, [isNew])
 
   useLayoutEffect(() => {
-    const { style, offsetWidth, offsetHeight } = panel.current!
     const scroller = view.dom.parentElement!
-    const frame = scroller.getBoundingClientRect()
-    const start = view.coordsAtPos(from)
-    const isBelow = kind === 'link' || kind === 'image' || kind === 'formula'
-    const top = isBelow ? view.coordsAtPos(to, -1).bottom + 6 : start.top - offsetHeight - 14
-    style.top = `${Math.max(4, top - frame.top + scroller.scrollTop)}px`
-    style.left = `${Math.max(8, Math.min(start.left - frame.left, scroller.clientWidth - offsetWidth - 8))}px`
+    function place() {
+      const { style, offsetWidth, offsetHeight } = panel.current!
+      const frame = scroller.getBoundingClientRect()
+      const start = view.coordsAtPos(from)
+      const { bottom } = view.coordsAtPos(to, -1)
+      const isBelow = kind === 'link' || kind === 'image' || kind === 'formula'
+      // Above a long table, the panel stays in view.
+      const top = isBelow ? bottom + 6 : Math.min(bottom, Math.max(frame.top, start.top - offsetHeight - 14))
+      style.top = `${Math.max(4, top - frame.top + scroller.scrollTop)}px`
+      style.left = `${Math.max(8, Math.min(start.left - frame.left, scroller.clientWidth - offsetWidth - 8))}px`
+    }
+    place()
+    scroller.addEventListener('scroll', place)
+    return () => scroller.removeEventListener('scroll', place)
   })
 
   function change(name: string, value: string) {
@@ -126,6 +133,11 @@ export function EditorPanel({
     if ((event.key !== 'Enter' && event.key !== 'Escape') || event.nativeEvent.isComposing) return
     event.preventDefault()
     event.stopPropagation()
+    // While the new link stays selected, the next letter would replace it.
+    if (isNew && attrs.href && event.key === 'Enter') {
+      const { tr } = view.state
+      view.dispatch(tr.setSelection(TextSelection.create(tr.doc, to)))
+    }
     onClose()
     view.focus()
   }
