@@ -9,12 +9,18 @@ async function open(text: string) {
   const state = EditorState.create({ doc: await sources.read(text, async () => {}) })
   return {
     doc: state.doc,
-    /** Returns the file after a change of the document. */
-    write(change: (tr: EditorState['tr']) => unknown) {
-      const { tr } = state
-      change(tr)
-      sources.follow(state.doc, tr.doc)
-      return sources.write(tr.doc)
+    /** Returns the file after changes of the document, each of which is saved. */
+    write(...changes: ((tr: EditorState['tr']) => unknown)[]) {
+      let { doc } = state
+      let file = ''
+      for (const change of changes) {
+        const { tr } = EditorState.create({ doc })
+        change(tr)
+        sources.follow(doc, tr.doc)
+        doc = tr.doc
+        file = sources.write(doc)
+      }
+      return file
     },
     find(text: string) {
       let found = -1
@@ -56,4 +62,14 @@ test('lists that become neighbours stay two lists', async () => {
   const start = doc.resolve(find('中间')).before()
   const file = write(tr => tr.delete(start, start + 4))
   expect(file).toBe('- 甲\n\n* 乙\n')
+})
+
+test('text below a heading stays on the next line after an undo, even if its link has no target any more', async () => {
+  const { write, find } = await open('# 甲\n乙[链接][a]\n\n[a]: https://a.cn\n')
+  const place = find('乙')
+  const type = (text: string, place: number) => (tr: EditorState['tr']) => tr.insertText(text, place)
+  const file = write(type('1', place), type('x', find('[a]:') + 1), type('2', place), tr =>
+    tr.delete(place, place + 1),
+  )
+  expect(file).toBe('# 甲\n1乙[链接][a]\n\nx[a]: https://a.cn\n')
 })

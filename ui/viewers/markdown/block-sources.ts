@@ -262,7 +262,7 @@ export class BlockSources {
   #borderOf(node: Node, source: Source, nextNode: Node, next: Source, doc: Node): Border {
     const known = this.#borders.get(source)
     if (known?.next === next) return known
-    const border = { next, gap: this.#gapBetween(node, source, nextNode, next, doc), rewritten: next }
+    const border = { next, gap: this.#gapBetween(node, source, next, doc), rewritten: next }
     // After a list, an indented block would belong to the last item, and another list of its kind would continue it.
     const marker = markerOf(source.text)
     const isTwin = nextNode.type === node.type && markerOf(next.text) === marker
@@ -278,15 +278,18 @@ export class BlockSources {
     return border
   }
 
-  #gapBetween(node: Node, { text, gap, next: oldNext }: Source, nextNode: Node, next: Source, doc: Node) {
+  #gapBetween(node: Node, { text, gap, next: oldNext }: Source, next: Source, doc: Node) {
     const end = findMissingEnd(node, text)
     if (end) return end.replace('\n', this.#lineEnd) + this.#lineEnd.repeat(2)
+    const staysApart = () => {
+      const definitions = definitionsOf(doc)
+      // Compared with what the sources say by themselves, because the definition of a link may have changed since.
+      const alone = [text, next.text].flatMap(source => readBlocks(source, definitions))
+      return readsAs(text + gap + next.text, definitions, alone)
+    }
     const isEnough =
       BLANK_LINE.test(gap) ||
-      (gap.includes('\n') &&
-        oldNext !== 'end' &&
-        (node.type === nodes.frontMatter ||
-          readsAs(text + gap + next.text, definitionsOf(doc), [node, nextNode])))
+      (gap.includes('\n') && oldNext !== 'end' && (node.type === nodes.frontMatter || staysApart()))
     return isEnough ? gap : this.#lineEnd.repeat(2)
   }
 
@@ -310,11 +313,13 @@ export class BlockSources {
   }
 }
 
+const readBlocks = (markdown: string, definitions: Definitions) =>
+  readMarkdown(markdown, selectDefinitions(definitions, markdown)).map(({ node }) => node)
+
 function readsAs(markdown: string, definitions: Definitions, blocks: Node[]) {
-  const read = readMarkdown(markdown, selectDefinitions(definitions, markdown))
+  const read = readBlocks(markdown, definitions)
   return (
-    read.length === blocks.length &&
-    read.every(({ node }, index) => describe(node) === describe(blocks[index]))
+    read.length === blocks.length && read.every((node, index) => describe(node) === describe(blocks[index]))
   )
 }
 
