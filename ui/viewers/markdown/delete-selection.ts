@@ -35,9 +35,13 @@ function deleteFirst(view: EditorView) {
   return true
 }
 
-/** An input method replaces the selection by itself. The deletion becomes part of the same step of the undo history. */
+/**
+ * An input method replaces the selection by itself, and the browser takes several steps for more than one block. The
+ * deletion becomes part of the same step of the undo history.
+ */
 function deleteBeforeComposition(view: EditorView) {
-  if (!reachesOut(view.state)) return
+  const { selection } = view.state
+  if (!(selection instanceof TextSelection) || selection.$from.sameParent(selection.$to)) return
   const { compositionID } = (view as unknown as { input: { compositionID: number } }).input
   view.dispatch(deleteSelection(view.state.tr).setMeta('composition', compositionID))
 }
