@@ -119,6 +119,14 @@ test('text typed after adding a link follows the linked text', async () => {
   await eventually(() => files.read('链接.md')).toBe('[官网](https://a.cn)。\n')
 })
 
+test('selected cells are copied as one table', async () => {
+  await openMarkdown('价格.md', '|型号|价格|\n|-|-|\n|甲|1|\n|乙|2|\n')
+  await page.click(`${SURFACE} td`)
+  await desktop.press('shift+Right', 'shift+Down', 'ctrl+c')
+  const copied = () => page.evaluate(() => navigator.clipboard.readText())
+  await eventually(copied).toBe('| 甲 | 1 |\n| - | - |\n| 乙 | 2 |')
+})
+
 test('replacing the whole document includes its front matter, and formatting it does not', async () => {
   const article = '---\ntitle: 题\n---\n\n正文\n'
   await openMarkdown('全选.md', article)

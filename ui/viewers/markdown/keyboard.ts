@@ -10,7 +10,7 @@ import { keymap } from '@tiptap/pm/keymap'
 import type { MarkType, Node } from '@tiptap/pm/model'
 import { liftListItem, sinkListItem, splitListItem } from '@tiptap/pm/schema-list'
 import { type Command, Selection, TextSelection } from '@tiptap/pm/state'
-import { addRowAfter, goToNextCell, isInTable } from '@tiptap/pm/tables'
+import { addRowAfter, CellSelection, goToNextCell, isInTable, selectedRect } from '@tiptap/pm/tables'
 import { isSourceText, schema } from './schema'
 import { toolbarShortcuts } from './toolbar-items'
 
@@ -152,6 +152,22 @@ const addLastParagraph: Command = (state, dispatch, view) => {
   return true
 }
 
+/** Selects cells. The table package's own command for this expects blocks in cells. */
+const selectNextCell =
+  (side: 'left' | 'right' | 'up' | 'down'): Command =>
+  (state, dispatch, view) => {
+    const { selection, doc, tr } = state
+    if (!(selection instanceof TextSelection) || !isInTable(state) || !view?.endOfTextblock(side))
+      return false
+    const { map, tableStart } = selectedRect(state)
+    const cell = selection.$head.before()
+    const axis = side === 'left' || side === 'right' ? 'horiz' : 'vert'
+    const next = map.nextCell(cell - tableStart, axis, side === 'left' || side === 'up' ? -1 : 1)
+    if (next === null) return false
+    dispatch?.(tr.setSelection(CellSelection.create(doc, cell, tableStart + next)))
+    return true
+  }
+
 /** After the last cell, Tab adds a row. */
 const nextCell: Command = (state, dispatch, view) => {
   if (!isInTable(state)) return false
@@ -183,6 +199,10 @@ const editingKeys: Record<string, Command> = {
   Tab: chainCommands(nextCell, sinkListItem(nodes.listItem), indentCode),
   'Shift-Tab': chainCommands(goToNextCell(-1), liftListItem(nodes.listItem)),
   ArrowDown: addLastParagraph,
+  'Shift-ArrowLeft': selectNextCell('left'),
+  'Shift-ArrowRight': selectNextCell('right'),
+  'Shift-ArrowUp': selectNextCell('up'),
+  'Shift-ArrowDown': selectNextCell('down'),
   Home: moveToLineEnd(-1, false),
   End: moveToLineEnd(1, false),
   'Shift-Home': moveToLineEnd(-1, true),
