@@ -57,7 +57,7 @@ test('the three dashboards show stored answers and can be used with the keyboard
     expect.stringContaining('40 次10品牌提及数25%品牌提及率'),
   ])
   await pressEnterOn('::-p-aria([name="品牌提及数"][role="button"])')
-  await shows('table td').toEqual(['0', '0', '0', '0', '0', '3', '3', '4'])
+  await shows('table td').toEqual(['--', '--', '--', '--', '--', '3', '3', '4'])
   expect(await page.$('::-p-aria([name="品牌指标趋势图"][role="table"])')).not.toBeNull()
 
   const lineColors = () =>

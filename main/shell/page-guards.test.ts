@@ -30,7 +30,7 @@ test('only pages of the development server may use eval; the service is allowed 
   expect(contentPolicy(false)).toMatch(
     /^default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline' https:/,
   )
-  expect(contentPolicy(false)).toContain("connect-src 'self' https://service.test; ")
+  expect(contentPolicy(false)).toContain("connect-src 'self' blob: https://service.test; ")
   expect(contentPolicy(true)).toContain("script-src 'self' 'unsafe-eval' 'unsafe-inline'; ")
 })
 

@@ -89,7 +89,7 @@ test('addresses are completed, rejected when they are not web addresses, and kep
   fakeMain.handle({ 'browser:navigate': refuse })
   enter('desk lamp')
   await screen.findByText('网页无法打开，请检查网址和网络后重试')
-  expect(document.activeElement).toBe(field())
+  await waitFor(() => expect(document.activeElement).toBe(field()))
 })
 
 test('a page that opens while the user is typing does not replace the typed address', async () => {

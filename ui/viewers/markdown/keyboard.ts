@@ -9,7 +9,7 @@ import {
 import { keymap } from '@tiptap/pm/keymap'
 import type { MarkType, Node } from '@tiptap/pm/model'
 import { liftListItem, sinkListItem, splitListItem } from '@tiptap/pm/schema-list'
-import { type Command, Selection, TextSelection } from '@tiptap/pm/state'
+import { type Command, NodeSelection, Selection, TextSelection } from '@tiptap/pm/state'
 import { addRowAfter, CellSelection, goToNextCell, isInTable, selectedRect } from '@tiptap/pm/tables'
 import { isSourceText, schema } from './schema'
 import { toolbarShortcuts } from './toolbar-items'
@@ -190,12 +190,30 @@ const indentCode: Command = ({ selection: { $from, $to, empty }, tr }, dispatch)
   return true
 }
 
+/** Next to a formula, the first press only selects it, because one key must not delete it all. */
+const selectFormula =
+  (side: -1 | 1): Command =>
+  ({ selection, tr }, dispatch) => {
+    const $caret = caretOf(selection)
+    const neighbour = side < 0 ? $caret?.nodeBefore : $caret?.nodeAfter
+    if (!$caret || neighbour?.type !== nodes.formula) return false
+    const start = side < 0 ? $caret.pos - neighbour.nodeSize : $caret.pos
+    dispatch?.(tr.setSelection(NodeSelection.create(tr.doc, start)))
+    return true
+  }
+
 const editingKeys: Record<string, Command> = {
   Enter: chainCommands(breakLineInCell, leaveCode, newlineInCode, convertLine, splitItem, baseKeymap.Enter),
   'Shift-Enter': breakLine,
   'Mod-Enter': exitCode,
-  Backspace: chainCommands(undoInputRule, removeBlockFormat, stayApart(-1), baseKeymap.Backspace),
-  Delete: chainCommands(stayApart(1), baseKeymap.Delete),
+  Backspace: chainCommands(
+    undoInputRule,
+    removeBlockFormat,
+    stayApart(-1),
+    selectFormula(-1),
+    baseKeymap.Backspace,
+  ),
+  Delete: chainCommands(stayApart(1), selectFormula(1), baseKeymap.Delete),
   Tab: chainCommands(nextCell, sinkListItem(nodes.listItem), indentCode),
   'Shift-Tab': chainCommands(goToNextCell(-1), liftListItem(nodes.listItem)),
   ArrowDown: addLastParagraph,
