@@ -3,8 +3,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { BrowserHost } from '../main/browser/browser-host'
 import { buildProgram } from './support/build-program'
+import { remoteBrowserHost } from './support/remote-browser-host'
 import { useDesktop } from './support/use-desktop'
 
 const pages: Record<string, string> = {
@@ -66,16 +66,7 @@ afterAll(() => {
 const ask = (channel: string, value?: unknown) =>
   application.page.evaluate((channel, value) => host.invoke(channel, value), channel, value) as Promise<any>
 
-/** A proxy that calls the test program's browser host through its page. */
-const browser = new Proxy({} as BrowserHost, {
-  get:
-    (_, method) =>
-    async (...args: unknown[]) => {
-      const { data, error } = await ask('host', [method, ...args])
-      if (error) throw Object.assign(new Error(error.message), error)
-      return data
-    },
-})
+const browser = remoteBrowserHost(ask)
 const told = async (kind: string) => ((await ask('told')) as unknown[][]).filter(([first]) => first === kind)
 const states = async () => (await told('status')).map(([, status]: any[]) => status.state)
 const refOf = async (id: string) =>

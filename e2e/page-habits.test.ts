@@ -4,9 +4,9 @@ import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { WebViewElement } from '../common/web-view-element'
-import type { BrowserHost } from '../main/browser/browser-host'
 import { buildProgram } from './support/build-program'
 import { hasPinyin, startPinyin } from './support/input-method'
+import { remoteBrowserHost } from './support/remote-browser-host'
 import { useDesktop } from './support/use-desktop'
 
 /** Works with a page by the ids of its elements. */
@@ -142,15 +142,7 @@ afterAll(() => {
 
 const ask = (channel: string, value?: unknown) =>
   application.page.evaluate((channel, value) => host.invoke(channel, value), channel, value) as Promise<any>
-const browser = new Proxy({} as BrowserHost, {
-  get:
-    (_, method) =>
-    async (...args: unknown[]) => {
-      const { data, error } = await ask('host', [method, ...args])
-      if (error) throw Object.assign(new Error(error.message), error)
-      return data
-    },
-})
+const browser = remoteBrowserHost(ask)
 /** Evaluates an expression in the page, whoever controls it. */
 const look = async (expression: string) =>
   ask('look', [await application.page.$eval('web-view', view => (view as WebViewElement).viewId), expression])
