@@ -52,6 +52,11 @@ export abstract class BaseRepository<Item extends object = Row> {
   }
 
   deserializeRow(row: Row): Item {
+    return this.convert<Item>(row)
+  }
+
+  /** Converts the columns that need it. `Result` is what the query selects. */
+  protected convert<Result extends object>(row: Row): Result {
     const record = { ...row }
     for (const field of this.booleanFields)
       if (typeof record[field] === 'number') record[field] = record[field] === 1
@@ -60,7 +65,7 @@ export abstract class BaseRepository<Item extends object = Row> {
         const value = this.parseJsonField(record, field)
         record[field] = Array.isArray(value) ? value : []
       }
-    return record as Item
+    return record as Result
   }
 
   serializeRow(record: object): Row {

@@ -136,7 +136,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
         (SELECT count(*) FROM search_result_refs WHERE search_result_id = search_results.id) AS ref_count
       FROM search_results WHERE id = ?`,
     ).get(id)
-    return row ? (this.deserializeRow(row) as unknown as AnswerDetail) : null
+    return row ? this.convert<AnswerDetail>(row) : null
   }
 
   /** Returns the name under which the answer ranks the brand. */
@@ -198,7 +198,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
     const read = this.prepare(`SELECT ${columns} FROM search_results WHERE rowid = ?`)
     const items = found
       .slice((pageNo - 1) * pageSize, pageNo * pageSize)
-      .map(rowid => this.deserializeRow(read.get(rowid)!) as object as Item)
+      .map(rowid => this.convert<Item>(read.get(rowid)!))
     return { items, total: found.length }
   }
 }
