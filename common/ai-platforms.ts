@@ -1,10 +1,20 @@
-interface Platform {
+export interface Platform {
   code: string
   name: string
   /** What users and records also call it. */
   otherNames: string[]
   /** Whether the agent may ask it single questions. It is told not to use a retired platform. */
   agentSearch: 'supported' | 'retired' | 'none'
+  /** What an answer has that the platform gives through its own interface instead of its web page. */
+  gives: keyof typeof GIVEN_ANSWERS
+  /** What else the user should know about that interface. */
+  note?: string
+}
+
+export const GIVEN_ANSWERS = {
+  sources: '联网搜索，提供信源',
+  search_only: '联网搜索，不提供信源',
+  no_search: '不联网搜索，没有信源',
 }
 
 /**
@@ -12,12 +22,51 @@ interface Platform {
  * ones in the same order.
  */
 export const AI_PLATFORMS = [
-  { code: 'deepseek', name: 'DeepSeek', otherNames: ['深度求索'], agentSearch: 'supported' },
-  { code: 'doubao', name: '豆包', otherNames: ['字节豆包'], agentSearch: 'supported' },
-  { code: 'qwen', name: '通义千问', otherNames: ['千问', '阿里千问'], agentSearch: 'supported' },
-  { code: 'kimi', name: 'Kimi', otherNames: ['月之暗面', 'Moonshot'], agentSearch: 'retired' },
-  { code: 'yuanbao', name: '腾讯元宝', otherNames: ['元宝'], agentSearch: 'supported' },
-  { code: 'wenxin', name: '文心一言', otherNames: ['文心', 'yiyan'], agentSearch: 'none' },
+  {
+    code: 'deepseek',
+    name: 'DeepSeek',
+    otherNames: ['深度求索'],
+    agentSearch: 'supported',
+    gives: 'sources',
+  },
+  {
+    code: 'doubao',
+    name: '豆包',
+    otherNames: ['字节豆包'],
+    agentSearch: 'supported',
+    gives: 'sources',
+    note: '需要先在火山方舟控制台开通模型和联网搜索',
+  },
+  {
+    code: 'qwen',
+    name: '通义千问',
+    otherNames: ['千问', '阿里千问'],
+    agentSearch: 'supported',
+    gives: 'sources',
+  },
+  {
+    code: 'kimi',
+    name: 'Kimi',
+    otherNames: ['月之暗面', 'Moonshot'],
+    agentSearch: 'retired',
+    gives: 'search_only',
+  },
+  {
+    code: 'yuanbao',
+    name: '腾讯元宝',
+    otherNames: ['元宝'],
+    agentSearch: 'supported',
+    gives: 'no_search',
+    note: '回答只来自模型的记忆，可能和元宝应用里的不同。需要 TokenHub 的密钥，旧的混元密钥不能用',
+  },
+  {
+    code: 'wenxin',
+    name: '文心一言',
+    otherNames: ['文心', 'yiyan'],
+    agentSearch: 'none',
+    gives: 'sources',
+    note: '是否搜索由模型自己决定，没有搜索的回答不带信源',
+  },
 ] as const satisfies Platform[]
 
 export type AiPlatformCode = (typeof AI_PLATFORMS)[number]['code']

@@ -1,12 +1,7 @@
+import { GIVEN_ANSWERS } from '../../common/ai-platforms'
 import { html } from '../pages/html'
 import type { Provider } from '../providers/providers'
 import type { KeyCheck, KeyStatus } from './keys'
-
-const gives: Record<Provider['gives'], string> = {
-  sources: '联网搜索，提供信源',
-  search_only: '联网搜索，不提供信源',
-  no_search: '不联网搜索，没有信源',
-}
 
 interface State {
   label: string
@@ -33,14 +28,14 @@ function stateOf({ hasKey, problem, check }: KeyStatus): State {
 
 /** One provider's row on the account page. `error` says why the key that was just entered wasn't stored. */
 export function keyRow(provider: Provider, status: KeyStatus, error?: string) {
-  const { code, name, keyPage, note } = provider
+  const { code, name, keyPage, gives, note } = provider
   const { hasKey, hasOwnAddress } = status
   const { label, tone, text } = stateOf(status)
   const action = `/dashboard/keys/${code}`
   return html`<li class="key-row" id="${code}">
   <div>
     <label for="key-${code}">${name}</label> <span class="chip ${tone}">${label}</span>
-    <p class="secondary">${gives[provider.gives]}</p>
+    <p class="secondary">${GIVEN_ANSWERS[gives]}</p>
     ${note && html`<p class="muted">${note}</p>`}
     ${hasOwnAddress && html`<p class="muted">使用设置文件里的地址。它不支持平台的搜索接口时，回答不经联网搜索</p>`}
   </div>

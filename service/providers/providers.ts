@@ -1,5 +1,4 @@
-import type { AiPlatformCode } from '../../common/ai-platforms'
-import { getPlatformName } from '../../common/platform-names'
+import { AI_PLATFORMS, type AiPlatformCode, type Platform } from '../../common/ai-platforms'
 import {
   askPlainChat,
   type SearchAdapter,
@@ -32,9 +31,6 @@ interface Preset {
   keyPage: string
   searchModel: string
   search: SearchAdapter
-  gives: 'sources' | 'search_only' | 'no_search'
-  /** What else the user should know before entering a key. */
-  note?: string
   chatModel: string
   chatOptions?: Record<string, unknown>
   chatTraits: ChatTraits
@@ -42,9 +38,8 @@ interface Preset {
   retired?: string[]
 }
 
-export interface Provider extends Preset {
+export interface Provider extends Platform, Preset {
   code: AiPlatformCode
-  name: string
 }
 
 export const THINKING_DISABLED = { thinking: { type: 'disabled' } }
@@ -56,7 +51,6 @@ const presets: Record<AiPlatformCode, Preset> = {
     keyPage: 'https://platform.deepseek.com/api_keys',
     searchModel: 'deepseek-flash',
     search: searchDeepSeek,
-    gives: 'sources',
     chatModel: 'deepseek-flash',
     chatTraits: { thinkingOff: THINKING_DISABLED, reasoning: 'required', hasJsonMode: true },
     retired: ['deepseek-chat'],
@@ -66,8 +60,6 @@ const presets: Record<AiPlatformCode, Preset> = {
     keyPage: 'https://console.bce.baidu.com/iam/#/iam/apikey/list',
     searchModel: 'ernie-4.5-turbo-128k',
     search: searchErnie,
-    gives: 'sources',
-    note: '是否搜索由模型自己决定，没有搜索的回答不带信源',
     chatModel: 'ernie-4.5-turbo-128k',
     chatTraits: { reasoning: 'unwanted', lowestTemperature: 0.01, hasJsonMode: true },
   },
@@ -76,7 +68,6 @@ const presets: Record<AiPlatformCode, Preset> = {
     keyPage: 'https://bailian.console.aliyun.com/?tab=model#/api-key',
     searchModel: 'qwen-plus',
     search: searchQwen,
-    gives: 'sources',
     chatModel: 'qwen-plus',
     chatOptions: { enable_thinking: false },
     chatTraits: { thinkingOff: { enable_thinking: false }, reasoning: 'unwanted', hasJsonMode: true },
@@ -86,8 +77,6 @@ const presets: Record<AiPlatformCode, Preset> = {
     keyPage: 'https://console.volcengine.com/ark/region:ark+cn-beijing/apiKey',
     searchModel: 'doubao-seed-2-0-pro-260215',
     search: searchDoubao,
-    gives: 'sources',
-    note: '需要先在火山方舟控制台开通模型和联网搜索',
     chatModel: 'doubao-seed-2-0-pro-260215',
     chatTraits: { thinkingOff: THINKING_DISABLED, hasJsonMode: true },
   },
@@ -96,7 +85,6 @@ const presets: Record<AiPlatformCode, Preset> = {
     keyPage: 'https://platform.moonshot.cn/console/api-keys',
     searchModel: 'kimi-k2.6',
     search: searchKimi,
-    gives: 'search_only',
     chatModel: 'kimi-k2.6',
     chatTraits: {
       thinkingOff: THINKING_DISABLED,
@@ -111,8 +99,6 @@ const presets: Record<AiPlatformCode, Preset> = {
     keyPage: 'https://console.cloud.tencent.com/tokenhub',
     searchModel: 'hy3',
     search: askPlainChat,
-    gives: 'no_search',
-    note: '回答只来自模型的记忆，可能和元宝应用里的不同。需要 TokenHub 的密钥，旧的混元密钥不能用',
     chatModel: 'hy3',
     chatTraits: { thinkingOff: THINKING_DISABLED, reasoning: 'required' },
     retired: ['https://api.hunyuan.cloud.tencent.com/v1', 'hunyuan-turbos-latest'],
@@ -120,8 +106,7 @@ const presets: Record<AiPlatformCode, Preset> = {
 }
 
 export const PROVIDERS: Provider[] = Object.entries(presets).map(([code, preset]) => ({
-  code: code as AiPlatformCode,
-  name: getPlatformName(code),
+  ...AI_PLATFORMS.find(platform => platform.code === code)!,
   ...preset,
 }))
 

@@ -1,5 +1,5 @@
 import { getIndustryLabelsSnapshot } from '../../common/agent/llm-config'
-import { AI_PLATFORMS, searchCodes } from '../../common/ai-platforms'
+import { AI_PLATFORMS, GIVEN_ANSWERS, type Platform, searchCodes } from '../../common/ai-platforms'
 
 /** Returns what the skill files' "{{NAME}}" placeholders stand for. */
 export const skillVariables = () => ({
@@ -7,6 +7,11 @@ export const skillVariables = () => ({
   /** The rows of a table: code, name, other names. */
   AI_PLATFORMS: AI_PLATFORMS.map(
     ({ code, name, otherNames }) => `| "${code}" | ${name} | ${otherNames.join('、')} |`,
+  ).join('\n'),
+  /** The rows of a table: name, how it is asked, what its answers have. */
+  PLATFORM_ANSWERS: AI_PLATFORMS.map(
+    ({ name, gives, note }: Platform) =>
+      `| ${name} | 服务端接口 | ${[GIVEN_ANSWERS[gives], note ?? []].flat().join('。')} |`,
   ).join('\n'),
   SEARCH_PLATFORMS: searchCodes('supported'),
   RETIRED_SEARCH_PLATFORMS: searchCodes('retired'),
