@@ -38,6 +38,10 @@ export const geoEmotionIndicesUpsertSchema = z.object({
   record_time: z.string().min(1, '记录时间不能为空'),
 })
 
+/**
+ * What all index rows have. The migration that adds a counter must also empty the table, so that start-up recounts the
+ * past days.
+ */
 interface IndexRow {
   id: string
   /** A platform's code, or "all" for the total over all platforms. */

@@ -6,14 +6,7 @@ type BrandIndexKey = Pick<
   BrandIndex,
   'brand_id' | 'product_id' | 'platform_code' | 'question_type' | 'record_date'
 >
-export type BrandIndexCounters = Pick<
-  BrandIndex,
-  | 'mention_total_count'
-  | 'top_mention_count'
-  | 'conversation_total_count'
-  | 'top_three_mention_count'
-  | 'related_dialogues'
->
+export type BrandIndexCounters = Omit<BrandIndex, keyof BrandIndexKey | 'id' | 'created_at' | 'updated_at'>
 
 /** Stores how often a brand, its products and its competitors are mentioned. */
 export class GeoBrandIndicesRepo extends DailyIndexRepo<BrandIndex> {
@@ -33,7 +26,7 @@ export class GeoBrandIndicesRepo extends DailyIndexRepo<BrandIndex> {
     related_dialogues: 0,
     platform_code: 'all',
     question_type: 0,
-  }
+  } satisfies BrandIndexCounters & Partial<BrandIndexKey>
 
   upsertWithDelta(key: BrandIndexKey, delta: BrandIndexCounters) {
     this.addDelta(key, delta, (counter, stored, change) =>

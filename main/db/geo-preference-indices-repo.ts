@@ -8,7 +8,10 @@ type PreferenceIndexKey = Pick<
   PreferenceIndex,
   'brand_id' | 'platform_code' | 'content_channel_id' | 'question_type' | 'record_date'
 >
-export type PreferenceIndexCounters = Pick<PreferenceIndex, 'ref_website_count' | 'conversation_total_count'>
+export type PreferenceIndexCounters = Omit<
+  PreferenceIndex,
+  keyof PreferenceIndexKey | 'id' | 'created_at' | 'updated_at'
+>
 
 interface ChannelRank {
   content_channel_id: string
@@ -32,7 +35,7 @@ export class GeoPreferenceIndicesRepo extends DailyIndexRepo<PreferenceIndex> {
     question_type: 0,
     ref_website_count: 0,
     conversation_total_count: 0,
-  }
+  } satisfies PreferenceIndexCounters & Partial<PreferenceIndexKey>
 
   upsertWithDelta(key: PreferenceIndexKey, delta: PreferenceIndexCounters) {
     this.addDelta(key, delta)
