@@ -1,3 +1,5 @@
+import type { AiPlatformCode } from './ai-platforms'
+
 /**
  * The values that the maker supplies. Each can be overridden by the named environment variable. They are read on
  * every use, so that values found during start-up (environment files, the local service's URL) apply.
@@ -57,11 +59,12 @@ export function setting(name: Setting, env: Record<string, string | undefined> =
   return env[variable] || (canBeEmpty && env[variable] === '' ? '' : value)
 }
 
-export const chatSiteUrls = (env: Record<string, string | undefined>) => ({
+/** In the order in which the browser tab offers them. */
+export const chatSiteUrls = (env: Record<string, string | undefined>): Record<AiPlatformCode, string> => ({
   doubao: setting('doubaoUrl', env),
   deepseek: setting('deepseekUrl', env),
   yuanbao: setting('yuanbaoUrl', env),
   qwen: setting('qwenUrl', env),
   kimi: setting('kimiUrl', env),
-  yiyan: setting('yiyanUrl', env),
+  wenxin: setting('yiyanUrl', env),
 })

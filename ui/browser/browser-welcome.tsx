@@ -1,20 +1,16 @@
 import { Globe, Sparkles } from 'lucide-react'
+import { getPlatformName } from '../../common/platform-names'
 import { pageSettings } from '../bridge'
-import { platformIcons } from '../kit/platform-logos'
+import { getPlatformIconSrc } from '../kit/platform-logos'
 import { text } from '../texts'
 
 const t = text('workspace')
 
-const urls = pageSettings.chatSiteUrls
-
-const DEFAULT_QUICK_LINKS = [
-  { name: '豆包', url: urls.doubao, icon: platformIcons.doubao },
-  { name: 'DeepSeek', url: urls.deepseek, icon: platformIcons.deepseek },
-  { name: '腾讯元宝', url: urls.yuanbao, icon: platformIcons.yuanbao },
-  { name: '通义千问', url: urls.qwen, icon: platformIcons.qwen },
-  { name: 'Kimi', url: urls.kimi, icon: platformIcons.kimi },
-  { name: '文心一言', url: urls.yiyan, icon: platformIcons.wenxin },
-]
+const DEFAULT_QUICK_LINKS = Object.entries(pageSettings.chatSiteUrls).map(([code, url]) => ({
+  name: getPlatformName(code),
+  url,
+  icon: getPlatformIconSrc(code),
+}))
 
 /** Shown in place of the page while none is open. */
 export const BrowserWelcome = ({ onNavigate }: { onNavigate: (url: string, quickLink: string) => void }) => (
