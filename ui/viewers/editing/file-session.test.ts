@@ -125,8 +125,7 @@ test('text stays pending when neither the file nor the storage takes it', async 
   await pass(2000)
   expect(state()).toMatchObject({ isSaving: false, unsaved: { reason: 'failed', hasDraft: false } })
   disk.beforeWrite = undefined
-  session.blur()
-  await pass()
+  await pass(10_000)
   expect([disk.text, state().unsaved]).toEqual(['mine', undefined])
 })
 

@@ -47,6 +47,8 @@ export interface SessionState {
 
 type SaveType = 'auto' | 'unmount_flush'
 
+const RETRY_DELAY_MS = 10_000
+
 /** One opened file: loading, autosave, drafts, and changes that others make on disk. */
 export class FileSession {
   readonly store = createStore<SessionState>(() => ({
@@ -146,7 +148,7 @@ export class FileSession {
 
   readonly blur = () => {
     this.#set({ isFocused: false })
-    if (this.#pending !== undefined && !this.#timer) void this.#save('auto')
+    if (this.#pending !== undefined && (this.#state.unsaved || !this.#timer)) void this.#save('auto')
     if (this.#hasSkippedReload) void this.reload()
   }
 
@@ -233,6 +235,8 @@ export class FileSession {
         if (isConflict(error)) return this.#keepUnsaved(error.details.type)
         console.error(`Failed to save document ${this.#settings.fileKey}:`, error)
         this.#keepUnsaved('failed', error)
+        // The cause may pass, as when the user has made room on the disk.
+        if (this.#isOpen) this.#timer ??= setTimeout(() => this.#save('auto'), RETRY_DELAY_MS)
         this.track('editor_content_save', { ...event, status: 'failure', error_message: errorMessage(error) })
       } finally {
         this.#set({ isSaving: false })
