@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { Database } from 'better-sqlite3'
@@ -19,6 +19,7 @@ export const OTHER_BRAND = '22222222-2222-4222-8222-222222222222'
 export async function buildThreads(...entries: string[]) {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-threads-'))
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
+  symlinkSync(join(import.meta.dirname, '../../node_modules'), join(folder, 'node_modules'), 'junction')
   await Promise.all(entries.map(entry => build(nodeProcess(entry, folder, `${basename(entry, '.ts')}.js`))))
   return folder
 }

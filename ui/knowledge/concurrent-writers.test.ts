@@ -235,6 +235,8 @@ test('every text that was reported as stored is there, whoever else works on the
         ),
       )
       .join()
+  const stored = documents.flatMap(({ inFile }) => inFile).join()
+  for (const writer of ['用户', '助手', '程序']) expect(stored).toContain(writer)
   const live = documents.filter(({ isDeleted }) => !isDeleted)
   for (const { title, path, names, inFile, typed } of live) {
     const text = disk.readFileSync(placeOf(path), 'utf8')
