@@ -41,9 +41,22 @@ test.each([
   ['a quote with Windows line ends', '# 标题\r\n\r\n> 甲\r\n> 字@\r\n'],
   ['prices and sizes', '$5 和 $10，30*20*10，3~5天或7~9天，{A} 字@\n'],
   ['a document without a last line end', '甲\n\n\n\n字@'],
+  ['front matter with Chinese names', '---\n标题: 台灯\n---\n\n字@\n'],
+  ['a footnote that does not exist', '*甲*[^1]，**粗**字@　\n'],
+  ['one of the definitions in a file with Windows line ends', '[a]: https://a.cn/@\r\n[b]: b\r\n'],
 ])('one letter typed into %s changes one letter of the file', async (_, text) => {
   const { write, find } = await open(text)
   expect(write(tr => tr.insertText('新', find('@')))).toBe(text.replace('@', '新@'))
+})
+
+test('a deleted table row leaves the other rows as they were written', async () => {
+  const { write, find, doc } = await open(
+    '|甲   |  乙|\n|-----|---|\n|a    |  1|\n|b@   |  2|\n|c    |  3|\n',
+  )
+  const row = doc.resolve(find('b@')).before(-1)
+  expect(write(tr => tr.delete(row, row + doc.nodeAt(row)!.nodeSize))).toBe(
+    '|甲   |  乙|\n|-----|---|\n|a    |  1|\n|c    |  3|\n',
+  )
 })
 
 test.each([
@@ -57,11 +70,13 @@ test.each([
   expect((await open(file)).doc.textContent).toBe(text)
 })
 
-test('lists that become neighbours stay two lists', async () => {
-  const { write, find, doc } = await open('- 甲\n\n中间\n\n- 乙\n')
+test.each([
+  ['lists stay two lists', '- 甲\r\n\r\n中间\r\n\r\n  -   乙\r\n', '- 甲\r\n\r\n*   乙\r\n'],
+  ['a list and an indented paragraph stay as they are', '- 甲\n\n中间\n\n 乙\n', '- 甲\n\n 乙\n'],
+])('when a paragraph between them is deleted, %s', async (_, text, expected) => {
+  const { write, find, doc } = await open(text)
   const start = doc.resolve(find('中间')).before()
-  const file = write(tr => tr.delete(start, start + 4))
-  expect(file).toBe('- 甲\n\n* 乙\n')
+  expect(write(tr => tr.delete(start, start + 4))).toBe(expected)
 })
 
 test('text below a heading stays on the next line after an undo, even if its link has no target any more', async () => {

@@ -1,7 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import type { Options } from 'mdast-util-to-markdown'
 import { splitBetweenBlocks } from '../../kit/markdown-parsing'
-import { findChangedBlocks } from './changed-blocks'
+import { findChangedBlocks, findCommonEnds } from './changed-blocks'
 import { type Definitions, findDefinitions, selectDefinitions } from './definitions'
 import { type ReadBlock, readMarkdown } from './read-markdown'
 import { isList, isSourceText, schema } from './schema'
@@ -37,14 +37,16 @@ const CHUNK_LENGTH = 2000
 /** The total length of the replaced blocks that are kept for undoing. */
 const MAX_REPLACED_LENGTH = 20_000_000
 
-const FRONT_MATTER = /^---[ \t]*\r?\n([\w-]+:[\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/
+const FRONT_MATTER = /^---[ \t]*\r?\n([\p{L}\p{N}_-]+:\s[\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/u
 const BLANK_LINE = /\n[ \t]*\r?\n/
 
 /** Returns what ends a block that would otherwise go on after the next blank line. */
 export function findMissingEnd(node: Node, text: string) {
   const [, fence] = /^ {0,3}(`{3,}|~{3,}|\$\$)/.exec(text) ?? []
   if (fence && isSourceText(node))
-    return new RegExp(`\\n[ \\t]*\\${fence[0]}{${fence.length},}\\s*$`).test(text) ? '' : `\n${fence}`
+    return new RegExp(`\\n[ \\t]*\\${fence[0]}{${fence.length},}\\s*$`).test(text)
+      ? ''
+      : `${text.endsWith('\n') ? '' : '\n'}${fence}`
   if (node.type !== nodes.sourceBlock) return ''
   if (/^ {0,3}<!--/.test(text)) return text.includes('-->') ? '' : ' -->'
   const [, element] = /^ {0,3}<(pre|script|style|textarea)\b/i.exec(text) ?? []
@@ -233,10 +235,12 @@ export class BlockSources {
       const loose = { ...style, join: [() => 1] }
       const others = [
         writeTree(tree, 'plain', loose),
+        writeTree(tree, 'html', style),
+        writeTree(tree, 'html', loose),
         writeTree(tree, 'exact', style),
         writeTree(tree, 'exact', loose),
       ]
-      return others.find(isRight) ?? others[1]
+      return others.find(isRight) ?? others[3]
     }
     // The library escapes more than is needed.
     let shortest = written
@@ -262,16 +266,23 @@ export class BlockSources {
   #borderOf(node: Node, source: Source, nextNode: Node, next: Source, doc: Node): Border {
     const known = this.#borders.get(source)
     if (known?.next === next) return known
-    const border = { next, gap: this.#gapBetween(node, source, next, doc), rewritten: next }
+    const gap = this.#gapBetween(node, source, next, doc)
+    const border = { next, gap, rewritten: next }
     // After a list, an indented block would belong to the last item, and another list of its kind would continue it.
     const marker = markerOf(source.text)
     const isTwin = nextNode.type === node.type && markerOf(next.text) === marker
-    if ((isList(node) || node.type === nodes.sourceBlock) && (isTwin || /^[ \t]/.test(next.text))) {
+    const mayContinue =
+      (isList(node) || node.type === nodes.sourceBlock) && (isTwin || /^[ \t]/.test(next.text))
+    if (mayContinue && !staysApart(source.text + gap, next.text, doc)) {
       const other = { '-': '*', '*': '-', '+': '-', '.': ')', ')': '.' }[marker ?? '*']!
+      const [indent] = /^[ \t]*/.exec(next.text)!
+      let changed = next.text
+        .replaceAll('\r\n', '\n')
+        .replace(new RegExp(`^[ \t]{0,${indent.length}}`, 'gm'), '')
       // Only the first markers of the lines change, unless that changes the list.
-      const swapped = next.text.replace(/^( {0,3}(?:\d+)?)[-*+.)](?=\s)/gm, `$1${other}`)
-      const isSame = isTwin && readsAs(swapped, definitionsOf(doc), [nextNode])
-      const text = isSame ? swapped : writeTree(toTree(nextNode), 'plain', styleOfList(other))
+      if (isTwin) changed = changed.replace(/^( {0,3}(?:\d+)?)[-*+.)](?=\s)/gm, `$1${other}`)
+      const isSame = readsAs(changed, definitionsOf(doc), [nextNode])
+      const text = isSame ? changed : writeTree(toTree(nextNode), 'plain', styleOfList(other))
       border.rewritten = { ...next, text: text.replaceAll('\n', this.#lineEnd) }
     }
     this.#borders.set(source, border)
@@ -281,15 +292,11 @@ export class BlockSources {
   #gapBetween(node: Node, { text, gap, next: oldNext }: Source, next: Source, doc: Node) {
     const end = findMissingEnd(node, text)
     if (end) return end.replace('\n', this.#lineEnd) + this.#lineEnd.repeat(2)
-    const staysApart = () => {
-      const definitions = definitionsOf(doc)
-      // Compared with what the sources say by themselves, because the definition of a link may have changed since.
-      const alone = [text, next.text].flatMap(source => readBlocks(source, definitions))
-      return readsAs(text + gap + next.text, definitions, alone)
-    }
     const isEnough =
       BLANK_LINE.test(gap) ||
-      (gap.includes('\n') && oldNext !== 'end' && (node.type === nodes.frontMatter || staysApart()))
+      (gap.includes('\n') &&
+        oldNext !== 'end' &&
+        (node.type === nodes.frontMatter || staysApart(text + gap, next.text, doc)))
     return isEnough ? gap : this.#lineEnd.repeat(2)
   }
 
@@ -323,10 +330,18 @@ function readsAs(markdown: string, definitions: Definitions, blocks: Node[]) {
   )
 }
 
+/** Tells whether two texts read the same side by side as alone. */
+function staysApart(text: string, next: string, doc: Node) {
+  const definitions = definitionsOf(doc)
+  // The nodes may tell something else, because the definition of a link may have changed since.
+  const alone = [text, next].flatMap(source => readBlocks(source, definitions))
+  return readsAs(text + next, definitions, alone)
+}
+
 /** Returns the definitions of an edited document. */
 export const definitionsOf = (doc: Node) =>
   findDefinitions(
-    doc.children.map(node => (node.type === nodes.sourceBlock ? `${node.textContent}\n` : '')).join(''),
+    doc.children.map(node => (node.type === nodes.sourceBlock ? `${node.textContent}\n\n` : '')).join(''),
   )
 
 /** A rule in a list must not look like its marker. */
@@ -339,15 +354,17 @@ const markerOf = (list: string) => /^\s*(?:\d+)?([-+*.)])/.exec(list)?.[1]
 
 /** Repeats on a source the change that leads from one text to another, in the places where it seems to belong. */
 function* patch(source: string, before: string, after: string) {
-  let start = 0
-  while (start < before.length && before[start] === after[start]) start++
-  let end = 0
-  while (end < Math.min(before.length, after.length) - start && before.at(-1 - end) === after.at(-1 - end))
-    end++
+  const { start, end } = findCommonEnds(before, after)
   const stop = before.length - end
   const removed = before.slice(start, stop)
   const added = after.slice(start, after.length - end)
-  const additions = new Set([added.replace(/\\([^\w\s|])/g, '$1'), added])
+  const [itemStart = '- '] = /^[-*+] +/m.exec(source) ?? []
+  const additions = new Set([
+    added.replace(/\\([^\w\s|])/g, '$1'),
+    added,
+    // New items of a list look like the old ones.
+    added.replace(/^- /gm, itemStart),
+  ])
   const expected = findSamePlace(source, before, start)
   const tried = new Set<number>()
   for (const width of [30, 8, 2])
@@ -364,6 +381,18 @@ function* patch(source: string, before: string, after: string) {
       for (const addition of additions)
         yield source.slice(0, place) + addition + source.slice(place + removed.length)
     }
+  yield* patchLines(source.split('\n'), before.split('\n'), after.split('\n'))
+}
+
+/** Replaces only the changed lines, such as the rows of a table. */
+function* patchLines(source: string[], before: string[], after: string[]) {
+  if (source.length !== before.length) return
+  const { start, end } = findCommonEnds(before, after)
+  yield [
+    ...source.slice(0, start),
+    ...after.slice(start, after.length - end),
+    ...source.slice(source.length - end),
+  ].join('\n')
 }
 
 /** Estimates where a place of the written text lies in the source, which mostly has the same lines. */

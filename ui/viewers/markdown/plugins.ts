@@ -98,7 +98,7 @@ function findOpenSource({ selection: { $from, $to } }: EditorState) {
 function readSource(node: Node) {
   const { type, textContent: text } = node
   if (type === nodes.frontMatter)
-    return /^[\w-]+:/.test(text) && !/^---\s*$/m.test(text)
+    return /^[\p{L}\p{N}_-]+:\s/u.test(text) && !/^---\s*$/m.test(text)
       ? [node]
       : [nodes.codeBlock.create({ language: 'yaml' }, node.content)]
   const read = readMarkdown(text).map(block => block.node)

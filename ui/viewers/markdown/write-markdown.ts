@@ -53,7 +53,7 @@ export function toTree(node: Node): Nodes {
         })),
       }
   }
-  const source = node.textContent.trimEnd()
+  const source = node.textContent.replace(/[ \t\n]+$/, '')
   return { type: 'html', value: node.type === nodes.frontMatter ? `---\n${source}\n---` : source }
 }
 
@@ -109,8 +109,10 @@ function toLine(node: Node, isOneLine: boolean) {
 
 const isSoftBreak = ({ content }: Piece) => content.type === 'text' && content.value === '\n'
 
+const ATTRIBUTE = String.raw`\s+[a-z_:][\w.:-]*(?:\s*=\s*(?:[^\s"'=<>\x60]+|'[^']*'|"[^"]*"))?`
+const TAG = String.raw`<(?:[a-z][a-z\d-]*(?:${ATTRIBUTE})*\s*/?|/[a-z][a-z\d-]*\s*|!--[\s\S]*?--|\?[\s\S]*?\?|![a-z][^>]*)>`
 /** HTML tags and footnote references. The user may have turned some of them into something else. */
-const INLINE_SOURCE = /(<[a-z/!?](?:"[^"]*"|'[^']*'|[^<>"'])*>|\[\^[^\]\s]+\])/i
+const INLINE_SOURCE = new RegExp(String.raw`(${TAG}|\[\^[^\]\s]+\])`, 'i')
 
 /** The library would put a space in place of a line end before inline HTML. */
 const asWritten = (value: string) => ({ type: 'asWritten', value }) as unknown as PhrasingContent
@@ -124,7 +126,9 @@ function toPhrasing({ type, text, marks: formats, attrs }: Node): PhrasingConten
   if (text) return [{ type: 'text', value: text }]
   if (type === nodes.hardBreak) return [{ type: 'text', value: '\n' }]
   if (type === nodes.formula) return [asWritten(attrs.source)]
-  const { src: url, alt, title, reference } = attrs
+  const { src: url, reference } = attrs
+  const alt = attrs.alt ?? ''
+  const title = attrs.title || null
   return [reference ? { type: 'imageReference', alt, ...reference } : { type: 'image', url, alt, title }]
 }
 
@@ -160,7 +164,8 @@ function nest(pieces: Piece[]): PhrasingContent[] {
 
 function wrap(mark: Mark, children: PhrasingContent[]): PhrasingContent {
   if (mark.type !== marks.link) return { type: EMPHASIS[mark.type.name as keyof typeof EMPHASIS], children }
-  const { href: url, title, reference } = mark.attrs
+  const { href: url, reference } = mark.attrs
+  const title = mark.attrs.title || null
   return (
     reference ? { type: 'linkReference', ...reference, children } : { type: 'link', url, title, children }
   ) as PhrasingContent
@@ -230,39 +235,72 @@ const options: Options = {
   unsafe: ['~', '$'].map(character => ({ character, inConstruct: 'phrasing' })),
 }
 
+/** At the beginning of a further line, some HTML would end the paragraph if it were not indented. */
+const indentedHtml: Handle = (node, parent, _, { before }) =>
+  before === '\n' && parent?.children[0] !== node ? `    ${node.value}` : node.value
+
 const common = { break: lineBreak, asWritten: ({ value }: { value: string }) => value }
+const asIndented = { asWritten: indentedHtml }
+
+const asHtml = {
+  strong: htmlEmphasis('strong'),
+  emphasis: htmlEmphasis('em'),
+  delete: htmlEmphasis('del'),
+}
 
 const styles = {
   /** The form that people write. Next to some characters, it reads as something else. */
   plain: { strong: emphasis('**'), emphasis: emphasis('*'), delete: emphasis('~~'), text, ...common },
-  exact: {
-    strong: htmlEmphasis('strong'),
-    emphasis: htmlEmphasis('em'),
-    delete: htmlEmphasis('del'),
-    text: defaultHandlers.text,
-    ...common,
-  },
+  html: { ...asHtml, text, ...common },
+  exact: { ...asHtml, text: defaultHandlers.text, ...common, ...asIndented },
 } satisfies Record<string, Options['handlers']>
+
+const unsafeNeighbours: Options['unsafe'] = [
+  /** A web address would take in what follows it. */
+  { character: ':', before: '[ps]', after: '/', inConstruct: 'phrasing' },
+  /** Before a digit, a dollar sign belongs to a price instead of a formula. */
+  ...[...'0123456789'].map(character => ({ character, before: '\\$', inConstruct: 'phrasing' as const })),
+]
 
 /** Writes one block as Markdown. */
 export const writeTree = (tree: Nodes, style: keyof typeof styles = 'plain', more: Options = {}) =>
   toMarkdown(
     { type: 'root', children: [tree as RootContent] },
-    { ...options, ...more, handlers: styles[style] },
-  ).trimEnd()
+    {
+      ...options,
+      ...more,
+      unsafe: style === 'exact' ? [...options.unsafe!, ...unsafeNeighbours] : options.unsafe,
+      handlers: styles[style],
+    },
+  ).replace(/[ \t\n]+$/, '')
 
 export const writeMarkdown = (node: Node) => writeTree(toTree(node))
 
 /** Describes what a block shows. Markdown that reads as the same block has the same description. */
 export const describe = (node: Node) => JSON.stringify(flatten(toTree(node)))
 
+type Described = [shown: { type?: unknown; value?: unknown }, ...formatsOrContent: unknown[]]
+
 /** Lists the formats of each piece of text, because it does not matter which of them is outside. */
-function flatten(tree: Nodes, formats: string[] = []): unknown[] {
+function flatten(tree: Nodes, formats: string[] = []): Described[] {
   // These fields change how the Markdown looks, but not what it shows.
   const { spread, referenceType, label, ...shown } = tree as unknown as Record<string, unknown>
-  if (!('children' in tree)) return [shown, ...formats.toSorted()]
+  // A footnote reference is text wherever its footnote is missing.
+  if (shown.type === 'asWritten' && String(shown.value).startsWith('[^')) shown.type = 'text'
+  if (!('children' in tree)) return [[shown, ...formats.toSorted()]]
   const { children, ...own } = shown
   if (!['strong', 'emphasis', 'delete', 'link', 'linkReference'].includes(tree.type))
-    return [own, tree.children.flatMap(child => flatten(child))]
+    return [[own, joinTexts(tree.children.flatMap(child => flatten(child)))]]
   return tree.children.flatMap(child => flatten(child, [...formats, JSON.stringify(own)]))
+}
+
+function joinTexts(pieces: Described[]) {
+  const joined: Described[] = []
+  for (const [shown, ...formats] of pieces) {
+    const [last, ...lastFormats] = joined.at(-1) ?? [{}]
+    if (shown.type === 'text' && last.type === 'text' && String(formats) === String(lastFormats))
+      joined[joined.length - 1] = [{ ...last, value: `${last.value}${shown.value}` }, ...formats]
+    else joined.push([shown, ...formats])
+  }
+  return joined
 }
