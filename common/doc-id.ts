@@ -6,6 +6,6 @@ import { type KnowledgePath, pathInKnowledge } from './knowledge-path'
 export const PUBLISH_IMAGES_CACHE_DIR = '.publish-images'
 
 /** Returns the id that identifies a knowledge document in publishing. */
-export async function computeDocId(path: KnowledgePath): Promise<string> {
+export function computeDocId(path: KnowledgePath): string {
   return bytesToHex(sha256(utf8ToBytes(pathInKnowledge(path))))
 }

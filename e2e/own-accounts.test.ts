@@ -78,9 +78,7 @@ test('a packed release crops covers, signs up on the practice platform and publi
     await page.locator('button:enabled::-p-text(确认上传)').click({ count: 2 })
     await page.waitForSelector(`img[alt="封面 ${number}"]`)
   }
-  const cache = files.pathOf(
-    `../.publish-images/${await computeDocId(readKnowledgePath('materials/台灯.md'))}`,
-  )
+  const cache = files.pathOf(`../.publish-images/${computeDocId(readKnowledgePath('materials/台灯.md'))}`)
   const covers = readdirSync(cache).map(name => readFileSync(join(cache, name)))
   expect(covers.map(png => `${png.readUInt32BE(16)}x${png.readUInt32BE(20)}`)).toEqual([
     '1000x666',

@@ -163,7 +163,7 @@ export function wireDataServices(services: Services) {
     programDir,
     broadcast,
     onMoved(change) {
-      publishing.unfinishedPosts.follow(change)
+      publishing.follow(change)
       broadcast('knowledge:moved', change)
     },
     trackSslAnomaly: (error, domain) => tracking.trackSslAnomalyIfAny(error, domain),

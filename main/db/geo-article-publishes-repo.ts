@@ -142,6 +142,14 @@ export class GeoArticlePublishesRepo extends BaseRepository<StoredPublishRecord>
     ).all(brandId)
   }
 
+  changeDocId(brandId: string, docId: string, newDocId: string) {
+    this.prepare('UPDATE geo_article_publishes SET doc_id = ? WHERE brand_id = ? AND doc_id = ?').run(
+      newDocId,
+      brandId,
+      docId,
+    )
+  }
+
   countByPublisherAndDoc({ brandId, publisher, docId }: DocumentOnPublisher): number {
     return this.countByPublishers(brandId, docId, [publisher])[0]?.count ?? 0
   }

@@ -86,7 +86,7 @@ export class PlatformPublishService {
     const needsReview = (code: string) => targets.some(target => target.code === code && target.needsReview)
     const record = async (result: PublishPlatformResult) => {
       const path = posts.findDocument()
-      const document = { brandId, docPath: pathInKnowledge(path), docId: await computeDocId(path), title }
+      const document = { brandId, docPath: pathInKnowledge(path), docId: computeDocId(path), title }
       const { platformCode, success, publishUrl, mayBePosted } = result
       const publishRecordId =
         success && publishUrl ? await this.#record(result, document, needsReview(platformCode)) : undefined
@@ -109,7 +109,7 @@ export class PlatformPublishService {
     const { context } = this.#dependencies
     const root = context.getKnowledgeRoot(brandId)
     const content = await convertLocalImagesToDataUri(body, context.getKnowledgeDir(brandId, filePath), root)
-    const coverImages = await loadCachedCoverImages(root, await computeDocId(filePath), coverImageNames)
+    const coverImages = await loadCachedCoverImages(root, computeDocId(filePath), coverImageNames)
     signal?.throwIfAborted()
     const platforms = targets.map(({ code, cookies }) => ({ code, cookies }))
     return { content, title, tags, coverImages, platforms, options }

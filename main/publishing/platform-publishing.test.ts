@@ -1,7 +1,7 @@
 // Runs the real publishing server as a child process, against the local service's practice content platforms.
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -14,6 +14,7 @@ import type { Fault } from '../../service/http/misbehaviour'
 import { startPlatform, startTestService, temporaryFolder } from '../../service/testing'
 import { getBrandDir } from '../base/user-data'
 import { insertBrand, openTestDatabase } from '../db/testing'
+import { createKnowledge } from '../knowledge/knowledge'
 import { createPlatformPublishing } from './platform-publishing'
 import { createPublishRecords } from './records/publish-records'
 import { buildPublishServer, signUpOnPlatform } from './testing'
@@ -69,10 +70,20 @@ async function setUp(appPath = builtApp, onRequest?: ServiceOptions['onRequest']
     onTestFinished(() => publishing.client.stop())
     return publishing
   }
-  const { service, client, unfinishedPosts } = start()
+  const { service, client, unfinishedPosts, follow } = start()
+  const pathOf = (path: string) => join(getBrandDir(userDataDir, brandId), 'knowledge', path)
+  const knowledge = createKnowledge({
+    db,
+    userDataDir,
+    programDir: '',
+    broadcast() {},
+    onMoved: follow,
+    trackSslAnomaly() {},
+  })
   return {
     site,
     unfinishedPosts,
+    files: knowledge.filesOf(brandId),
     brandId,
     clock,
     service,
@@ -83,8 +94,9 @@ async function setUp(appPath = builtApp, onRequest?: ServiceOptions['onRequest']
     storedRecords: () => db.prepare('SELECT * FROM geo_article_publishes ORDER BY publisher').all(),
     publish: (platforms: string[], coverImageNames?: string[], publisher = service) =>
       publisher.publishFromKnowledge({ brandId, filePath: ARTICLE, platforms, coverImageNames }),
+    pathOf,
     write(path: string, content: string | Uint8Array) {
-      const file = join(getBrandDir(userDataDir, brandId), 'knowledge', path)
+      const file = pathOf(path)
       mkdirSync(dirname(file), { recursive: true })
       writeFileSync(file, content)
     },
@@ -109,7 +121,7 @@ test('posts text, tags, pictures and covers, and follows the review', async () =
   const remote = await startPlatform((_, response) =>
     response.setHeader('Content-Type', 'image/gif').end('remote'),
   )
-  const docId = await computeDocId(ARTICLE)
+  const docId = computeDocId(ARTICLE)
   // More than the 10 MB that the protocol's transport accepts by default.
   const large = 'x'.repeat(9 * 1024 * 1024)
   write('content/灯 1.png', 'lamp')
@@ -254,23 +266,35 @@ test('over lost replies, crashes and restarts, no article is posted twice or for
 })
 
 test('a document that is renamed while it is posted is neither posted again nor loses its record', async () => {
-  const { site, write, logIn, publish, storedRecords, service, unfinishedPosts, brandId } = await setUp()
+  const { site, write, logIn, publish, storedRecords, service, unfinishedPosts, brandId, files } =
+    await setUp()
   write('content/a.md', '# 标题\n正文')
-  write('moved/a.md', '# 标题\n正文')
   await logIn(PLAIN)
   site.misbehave('POST /api/articles', { delayMs: 1500 })
   const posting = publish([PLAIN])
   await expect.poll(() => unfinishedPosts.list()).toHaveLength(1)
 
-  const filePath = readKnowledgePath('moved/a.md')
-  const [from, to] = ['content', 'moved'].map(readKnowledgePath)
-  unfinishedPosts.follow({ brandId, moves: [{ from, to }] })
+  const filePath = readKnowledgePath('content/b.md')
+  await files.renameItem(ARTICLE, 'b', 'b.md')
   await expect(service.publishFromKnowledge({ brandId, filePath, platforms: [PLAIN] })).rejects.toMatchObject(
     { code: 'post_running' },
   )
   await posting
-  expect(storedRecords()).toMatchObject([{ doc_path: 'moved/a.md', doc_id: await computeDocId(filePath) }])
+  expect(storedRecords()).toMatchObject([{ doc_path: 'content/b.md', doc_id: computeDocId(filePath) }])
   expect(unfinishedPosts.list()).toEqual([])
+})
+
+test('records and covers follow a document when its folder is renamed', async () => {
+  const { logIn, service, write, pathOf, storedRecords, files, brandId } = await setUp()
+  const [folder, newFolder, filePath, newPath] = ['旧', '新', '旧/a.md', '新/a.md'].map(readKnowledgePath)
+  await files.create({ file_path: filePath, item_type: 'file', title: 'a' }, '# 标题\n正文')
+  await logIn(PLAIN)
+  await service.publishFromKnowledge({ brandId, filePath, platforms: [PLAIN] })
+  write(`.publish-images/${computeDocId(filePath)}/image-1.png`, 'cover')
+
+  await files.renameDirectory(folder, newFolder)
+  expect(storedRecords()).toMatchObject([{ doc_id: computeDocId(newPath) }])
+  expect(existsSync(pathOf(`.publish-images/${computeDocId(newPath)}/image-1.png`))).toBe(true)
 })
 
 test('calls share one child, which is started again after it dies and ends with stop', async () => {

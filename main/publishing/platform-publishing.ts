@@ -1,9 +1,11 @@
 import { join } from 'node:path'
 import type { Database } from 'better-sqlite3'
+import type { WindowEvents } from '../../common/ipc/events'
 import type { UnfinishedPost } from '../../common/platform-publish'
 import type { Partition } from '../../runtime/types'
 import { log } from '../base/log'
 import { AppSettingsRepo } from '../db/app-settings-repo'
+import { followMovedDocuments } from './moved-documents'
 import { PlatformPublishService, type Dependencies as ServiceDependencies } from './platform-publish-service'
 import { PublishContextProvider } from './publish-context-provider'
 import { PublishMcpClient } from './publish-mcp-client'
@@ -45,5 +47,15 @@ export function createPlatformPublishing({
       .catch(error => log.error('[index] Failed to load initial platform domains:', error))
   }
 
-  return { client, service, unfinishedPosts, start }
+  /** Lets posts, records and covers follow renamed documents. Never throws. */
+  function follow(change: WindowEvents['knowledge:moved']) {
+    try {
+      unfinishedPosts.follow(change)
+      followMovedDocuments(db, context.getKnowledgeRoot(change.brandId), change)
+    } catch (error) {
+      log.error('[PlatformPublishing] Publications of moved documents keep their old paths:', error)
+    }
+  }
+
+  return { client, service, unfinishedPosts, start, follow }
 }

@@ -16,7 +16,7 @@ test.each([
 
 test('a document id is the digest of the path below the knowledge folder', async () => {
   for (const path of ['产品/净水器.md', 'knowledge/净水器.md'])
-    expect(await computeDocId(childPath(KNOWLEDGE_ROOT, path))).toBe(
+    expect(computeDocId(childPath(KNOWLEDGE_ROOT, path))).toBe(
       createHash('sha256').update(path).digest('hex'),
     )
 })

@@ -3,7 +3,6 @@ import { AppError } from '../../common/app-error'
 import type { WindowEvents } from '../../common/ipc/events'
 import { isBelow, movedPath } from '../../common/knowledge-path'
 import type { PublishPlatformMeta, UnfinishedPost } from '../../common/platform-publish'
-import { log } from '../base/log'
 import type { AppSettingsRepo } from '../db/app-settings-repo'
 
 const KEY_PREFIX = 'platform_publish_post_'
@@ -75,17 +74,13 @@ export class UnfinishedPosts {
     }
   }
 
-  /** Lets posts follow their documents, so that a renamed one is not posted again. Never throws. */
+  /** Lets posts follow their documents, so that a renamed one is not posted again. */
   follow({ brandId, moves }: WindowEvents['knowledge:moved']) {
-    try {
-      for (const { from, to } of moves)
-        for (const { isRunning: _, ...post } of this.list())
-          if (to && post.brandId === brandId && (post.filePath === from || isBelow(post.filePath, from)))
-            this.#store({ ...post, filePath: movedPath(post.filePath, from, to) })
-      this.#announce()
-    } catch (error) {
-      log.error('[UnfinishedPosts] The posts of moved documents keep their old paths:', error)
-    }
+    for (const { from, to } of moves)
+      for (const { isRunning: _, ...post } of this.list())
+        if (to && post.brandId === brandId && (post.filePath === from || isBelow(post.filePath, from)))
+          this.#store({ ...post, filePath: movedPath(post.filePath, from, to) })
+    this.#announce()
   }
 
   forget(ids: readonly string[]) {

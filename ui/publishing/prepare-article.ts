@@ -60,7 +60,7 @@ export async function prepareArticle(source: ArticleSource): Promise<PreparedArt
           : undefined,
       })
     warnOfLocalImages(articleContent)
-    return { brandId, filePath, docId: await computeDocId(filePath), articleTitle, articleContent }
+    return { brandId, filePath, docId: computeDocId(filePath), articleTitle, articleContent }
   } catch (error) {
     console.error('[PublishFlow] Failed to prepare the article:', error)
     toast.error(t('mediaDelivery.error.prepareFailed'))

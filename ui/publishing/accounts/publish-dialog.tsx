@@ -178,7 +178,7 @@ export function PublishDialog({
           onCancel={() => setCodesToConfirm(undefined)}
         />
       )}
-      {recordsOf && docId && (
+      {recordsOf && (
         <PublishRecordsDialog
           open
           onOpenChange={() => setRecordsOf(undefined)}

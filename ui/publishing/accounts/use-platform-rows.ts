@@ -35,7 +35,7 @@ export function usePlatformRows({ brandId, filePath }: PublishKnowledgeFile) {
   const queryClient = useQueryClient()
   const countKey = (code: string) => ['platform-publish-count', brandId, filePath, code]
 
-  const { data: docId } = useQuery({ queryKey: ['doc-id', filePath], queryFn: () => computeDocId(filePath) })
+  const docId = computeDocId(filePath)
   const { data: platforms = [], isPending: isLoading } = useQuery({
     queryKey: ['publish-platforms'],
     queryFn: listSupportedPlatforms,
@@ -46,12 +46,7 @@ export function usePlatformRows({ brandId, filePath }: PublishKnowledgeFile) {
   const counts = useQueries({
     queries: platforms.map(({ code }) => ({
       queryKey: countKey(code),
-      queryFn: async () =>
-        articlePublishesApi.countByPublisherAndDoc({
-          brandId,
-          publisher: code,
-          docId: await computeDocId(filePath),
-        }),
+      queryFn: () => articlePublishesApi.countByPublisherAndDoc({ brandId, publisher: code, docId }),
     })),
   })
   useQuery({

@@ -25,7 +25,7 @@ export function useCoverImages(file: PublishKnowledgeFile) {
   const queryKey = ['publish-covers', brandId, filePath]
   const { data: covers = [], isPending } = useQuery({
     queryKey,
-    queryFn: async () => loadCachedImages(brandId, await computeDocId(filePath)),
+    queryFn: () => loadCachedImages(brandId, computeDocId(filePath)),
     staleTime: Infinity,
   })
   const changeCovers = (change: (covers: Cover[]) => Cover[]) =>
@@ -67,7 +67,7 @@ export function useCoverImages(file: PublishKnowledgeFile) {
     setIsSaving(true)
     try {
       const dataUri = await cropImage(cropping.dataUri, rectangle)
-      const id = await saveCachedImage(brandId, await computeDocId(filePath), covers.length, dataUri)
+      const id = await saveCachedImage(brandId, computeDocId(filePath), covers.length, dataUri)
       changeCovers(current => [...current, { id, dataUri }])
     } catch (error) {
       console.error('[PublishDialog] Failed to save a cover:', error)
@@ -86,7 +86,7 @@ export function useCoverImages(file: PublishKnowledgeFile) {
   async function remove({ id }: Cover) {
     track('delete', -1)
     try {
-      await deleteCachedImage(brandId, await computeDocId(filePath), id)
+      await deleteCachedImage(brandId, computeDocId(filePath), id)
       changeCovers(current => current.filter(cover => cover.id !== id))
     } catch (error) {
       console.error('[PublishDialog] Failed to delete a cover:', error)
