@@ -143,6 +143,18 @@ describe('worker processes', () => {
     await expect.poll(() => exits.mock.calls.length).toBe(1)
   })
 
+  test('a first start that hangs is begun anew on request, and whoever waits for it goes on', async () => {
+    vi.stubEnv('TEST_WORKER_START', 'hang')
+    const logged = vi.spyOn(log, 'info')
+    const { addBrand, window } = start()
+    const brand = addBrand('A')
+    const waiting = processOf(brand)
+    await expect.poll(() => logged.mock.calls.flat().join()).toContain('[Worker] [RuntimeWorker] Starting')
+    vi.unstubAllEnvs()
+    await window.ask('agent-transport:restart-if-broken', brand.worker)
+    expect(isAlive(await waiting)).toBe(true)
+  })
+
   test('a deleted or archived brand gets no worker and no folder', async () => {
     const { addBrand, db, userDataDir } = start()
     const [deleted, archived] = [addBrand('A'), addBrand('B')]

@@ -26,6 +26,8 @@ interface Slot {
   lastUsedAt: number
   /** Present during the first start; every caller waits for the same one. */
   starting?: Promise<WorkerEntry>
+  /** The user did not want to wait for the first process, so a second one is starting in its place. */
+  isSecondStart?: boolean
 }
 
 const log = createScopedLogger('AgentWorkerPool')
@@ -91,10 +93,15 @@ export class AgentWorkerPool extends EventEmitter<{
       this.sendCommand(worker, command)
   }
 
-  /** Leaves a worker's first start alone, which has a time limit of its own. */
+  /** Also replaces a process that is still starting, but only once, because the computer may just be slow. */
   async restartIfBroken(worker: WorkerIdentity) {
     const slot = this.#slots.get(workerKey(worker))
-    if (slot && !slot.starting) await slot.entry.supervisor.restartIfBroken()
+    if (!slot?.starting) return slot?.entry.supervisor.restartIfBroken()
+    if (slot.isSecondStart) return
+    slot.isSecondStart = true
+    const { supervisor } = slot.entry
+    slot.entry = this.#createEntry(worker)
+    supervisor.kill()
   }
 
   async stopWorkersForBrand(brandId: string) {
@@ -159,7 +166,7 @@ export class AgentWorkerPool extends EventEmitter<{
     return { ...worker, supervisor }
   }
 
-  async #start(slot: Slot) {
+  async #start(slot: Slot): Promise<WorkerEntry> {
     const { entry } = slot
     const { accountId, brandId } = entry
     try {
@@ -167,6 +174,7 @@ export class AgentWorkerPool extends EventEmitter<{
       mkdirSync(paths.getBrandAgentDir(this.#options.userDataDir, accountId, brandId), { recursive: true })
       await entry.supervisor.start()
     } catch (error) {
+      if (entry !== slot.entry) return this.#start(slot)
       this.#remove(slot)
       throw new AppError(
         'runtime_error',
