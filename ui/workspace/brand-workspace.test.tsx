@@ -17,7 +17,10 @@ let chat: ChatAreaProps
 let accountId = 'a'
 vi.mock('../chat/chat-area', () => ({ ChatArea: (props: ChatAreaProps) => void (chat = props) }))
 vi.mock('./right-panel/right-panel', () => ({ RightPanel: () => null }))
-vi.mock('../sign-in/auth-provider', () => ({ useAuth: () => ({ user: { id: accountId, name: '林晚舟' } }) }))
+const logout = vi.fn(async () => {})
+vi.mock('../sign-in/auth-provider', () => ({
+  useAuth: () => ({ user: { id: accountId, name: '林晚舟' }, logout }),
+}))
 vi.stubGlobal('matchMedia', () => ({ addEventListener() {}, removeEventListener() {} }))
 
 const { BrandWorkspace } = await import('./brand-workspace')
@@ -228,10 +231,12 @@ describe('a first message', () => {
     ['the agent cannot start', () => fakeMain.handle({ 'agent-transport:open-stream': fail }), undefined],
     ['another conversation is opened first', holdLoading, '旧对话'],
   ])('goes back into the composer when %s', async (_, prepare, other) => {
+    const { length } = rows
     prepare()
     await send('别丢了')
     if (other) await click(other)
     expect([chat.initialMessage, sent()]).toEqual(['别丢了', []])
+    if (other) expect([chat.title, rows.length]).toEqual([other, length])
   })
 
   test.each([
@@ -399,6 +404,18 @@ describe('the navigation', () => {
     await openAccountMenu()
     await click('重启完成更新')
     expect(fakeMain.calls('updates:restartAndInstall')).toHaveLength(1)
+  })
+
+  test('signing out during a run asks first and stops it', async () => {
+    await open()
+    await send('你好')
+    for (const answer of ['取消退出', '终止任务并退出']) {
+      expect([logout.mock.calls.length, chat.isSending]).toEqual([0, true])
+      await openAccountMenu()
+      await click('退出登录')
+      await click(answer)
+    }
+    expect([logout.mock.calls.length, chat.isSending]).toEqual([1, false])
   })
 
   test('the settings report a failed sync, and the keep-awake switch follows the main process', async () => {

@@ -41,7 +41,7 @@ export function createWorkspaceActions({
     confirm({ title, description, confirmLabel, variant: 'destructive' })
 
   /** Resolves to whether the user may leave the active conversation. A streaming run is stopped first, if they agree. */
-  async function mayLeave(key: 'selectChat' | 'switchBrand' | 'createBrand' | 'goToSettings') {
+  async function mayLeave(key: 'selectChat' | 'switchBrand' | 'createBrand' | 'goToSettings' | 'signOut') {
     if (!conversations.state.isSending) return true
     const isConfirmed = await confirm({
       title: t(`switchConfirm.title.${key}`),
@@ -120,6 +120,8 @@ export function createWorkspaceActions({
     async openSettings(section: SettingsSection) {
       if (await mayLeave('goToSettings')) openDialog({ type: 'settings', section })
     },
+
+    maySignOut: () => mayLeave('signOut'),
 
     async switchBrand(id: string) {
       if (await mayLeave('switchBrand')) void navigate(`/brand/${id}`)

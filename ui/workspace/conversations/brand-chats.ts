@@ -80,6 +80,11 @@ export class BrandChats {
     if (source === 'cron')
       await cronTasksApi.stopCronRun(threadId).catch(error => console.warn('Failed to stop the run:', error))
     await new IpcAgentClient(this.#agent).threads.delete(threadId)
+    return this.discard(threadId)
+  }
+
+  /** Removes the row only. Returns whether it is gone. */
+  discard(threadId: string) {
     return this.#change(rows => rows.filter(row => row.threadId !== threadId))
   }
 

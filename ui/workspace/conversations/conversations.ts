@@ -21,6 +21,8 @@ interface OutgoingMessage {
   /** The user wrote it, so it goes back into the composer when it cannot be sent. */
   isTyped?: boolean
   sourceContext?: { source_type: 'opportunity' | 'risk'; source_id: string }
+  /** The conversation was created for this message, and goes if it is never sent. */
+  isOpening?: boolean
   /** Called once the agent has accepted the message. */
   onAccepted?(threadId: string): void
 }
@@ -124,7 +126,7 @@ export class Conversations {
     const threadId = await this.chats.create(title)
     if (threadId) {
       if (message.isTyped) this.#trackSend(threadId, message)
-      this.show(threadId, message)
+      this.show(threadId, { ...message, isOpening: true })
     } else {
       toast.error(t('workspaceToast.createChatFailed'))
       this.#giveBack(message)
@@ -160,8 +162,14 @@ export class Conversations {
   }
 
   dropPendingMessage() {
+    const { activeChatId } = this.state
     const message = this.#takePendingMessage()
-    if (message) this.#giveBack(message)
+    if (!message) return
+    if (message.isOpening && activeChatId) {
+      this.store.setState({ activeChatId: null })
+      void this.chats.discard(activeChatId)
+    }
+    this.#giveBack(message)
   }
 
   stop() {

@@ -41,16 +41,21 @@ const keepingMenuOpen = (action: () => unknown) => (event: Event) => {
 export function AccountMenu({
   disabled,
   onSettingsClick,
+  maySignOut,
 }: {
   disabled: boolean
   onSettingsClick(section: SettingsSection): void
+  /** Asks the user first if signing out would end a run. */
+  maySignOut(): Promise<boolean>
 }) {
   const { user, logout } = useAuth()
   const update = useAppUpdate()
   const name = user?.name || user?.phone
   const hasUpdateMark = update.status === 'downloading' || update.status === 'downloaded'
-  const signOut = () =>
-    logout().catch(error => console.error('[Auth] The service could not end the sign-in:', error))
+  async function signOut() {
+    if (!(await maySignOut())) return
+    await logout().catch(error => console.error('[Auth] The service could not end the sign-in:', error))
+  }
 
   return (
     <div className="relative mt-1 flex shrink-0 items-center">

@@ -73,7 +73,11 @@ export const LeftNav = memo(function LeftNav({
         <OpportunitySection type="opportunity" {...content} />
         <OpportunitySection type="risk" {...content} />
         <ChatList key={content.chats[0]?.brandId} {...content} />
-        <AccountMenu disabled={isInitializing && !isImporting} onSettingsClick={actions.openSettings} />
+        <AccountMenu
+          disabled={isInitializing && !isImporting}
+          onSettingsClick={actions.openSettings}
+          maySignOut={actions.maySignOut}
+        />
       </div>
     </nav>
   )
