@@ -147,8 +147,8 @@ test.each([
     'a stop within the answer',
     [question, { ...answer('写到'), finish_reason: 'stopped' }],
     '回答已停止',
-    undefined,
-    [],
+    '重新生成',
+    ['问题', 'q'],
   ],
 ])('%s leaves a notice with a way on that never doubles the question', (_, messages, words, name, sent) => {
   const { onSend, update } = show({ messages, isSending: true })
@@ -157,7 +157,7 @@ test.each([
   expect(screen.queryByText(new RegExp(words))).toBeNull()
   update({ isSending: false })
   expect(screen.getByText(new RegExp(words))).toBeTruthy()
-  if (name) press(name)
+  press(name)
   expect(onSend.mock.calls.flat()).toEqual(sent)
 })
 
@@ -249,6 +249,18 @@ test('only the newest to-do list is open, and the counts of a row never shrink',
   expect(button('已调用工具 2 次')).toBeTruthy()
 })
 
+test('a running conversation tells the step of the plan, also while a newer list is being written', () => {
+  const todos = [
+    { content: '读资料', status: 'completed' },
+    { content: '写画像', status: 'in_progress' },
+  ]
+  const messages = [question, step('1', 'write_todos', { todos }), step('2', 'write_todos', {})]
+  const { update } = show({ messages, isSending: true })
+  expect(screen.getByText('正在进行第 2/2 步：写画像')).toBeTruthy()
+  update({ messages: [...messages, { ...question, id: 'next' }] })
+  expect(screen.queryByText(/^正在进行/)).toBeNull()
+})
+
 test('a sub-agent keeps its output when the stream loses it, and is not shown as done', () => {
   const subagents = new Map([['call-1', { status: 'running' as const, output: '写到**一半**' }]])
   const { update } = show({ messages: [step('1', 'task', { description: '# 竞品对照 详细' })], subagents })
@@ -265,7 +277,7 @@ test('an answer can be rated and asked for again', () => {
   const actions = tracked('message_feedback').map(event => event?.action)
   expect(actions).toEqual(['like', 'cancel_like', 'like', 'cancel_like', 'dislike'])
   expect(localStorage.getItem('message-feedback:a')).toBe('dislike')
-  expect(onSend).toHaveBeenCalledWith('问题')
+  expect(onSend).toHaveBeenCalledWith('问题', undefined)
 })
 
 test('a step that was still running when its run was stopped says so', () => {

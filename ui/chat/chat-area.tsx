@@ -19,11 +19,12 @@ import {
 import { threadProperties } from './chat-usage'
 import { Composer } from './composer/composer'
 import { HumanApprovalDialog } from './human-approval-dialog'
-import { type ChatMessage, extractTextContent } from './message'
+import { type ChatMessage, extractTextContent, isReplaceable, saysNothing } from './message'
 import { MessageList } from './messages/message-list'
 import { MissingKeyNotice } from './missing-key-notice'
 import type { Interrupt, SubagentEntry, ToolCallRecord } from './stream/thread-state'
 import type { ThreadStream } from './stream/thread-stream'
+import { describeProgress } from './tools/todos'
 import { extractToolCalls } from './tools/tool-calls'
 import { useAutoScroll } from './use-auto-scroll'
 import { WaitNotice } from './wait-notice'
@@ -71,9 +72,6 @@ const noToolCalls: ToolCallRecord[] = []
 const noSubagents = new Map<string, SubagentEntry>()
 /** Messages and composer share this column. */
 const column = 'mx-auto w-full max-w-208'
-
-/** A tool call says nothing by itself. The agent forgets it, too, if its result never came. */
-const saysNothing = ({ type, content }: ChatMessage) => type === 'ai' && !extractTextContent(content).trim()
 
 /** Returns how the last run ended if it did not complete its answer. A failure leaves an empty answer behind. */
 function findBreak(messages: ChatMessage[]): 'stopped' | 'unanswered' | undefined {
@@ -135,11 +133,10 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
   function retry() {
     if (activeChatId)
       tracker.track('workspace_chat_retry_click', { ...threadProperties(activeChatId), reason: 'error' })
-    const position = messages.findLastIndex(message => message.type === 'human')
-    const question = messages[position]
+    const question = messages.findLast(message => message.type === 'human')
     const text = question && extractTextContent(question.content)
     // Results and text that a failed run has left behind stay, and the agent goes on from there.
-    if (text && messages.slice(position + 1).every(saysNothing)) actions.onSend(text, question.id)
+    if (text && isReplaceable(question, messages)) actions.onSend(text, question.id)
     else actions.onSend((wasStopped && text) || '继续')
   }
 
@@ -202,7 +199,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
         </div>
       </div>
       <div className={`${column} shrink-0 px-3 @sm:px-5 @4xl:px-2.5`}>
-        {isSending && <WaitNotice />}
+        {isSending && <WaitNotice step={describeProgress(messages)} />}
         <Composer
           onSend={actions.onSend}
           onStop={props.onStop && actions.onStop}

@@ -6,7 +6,7 @@ interface ChatActions {
   activeChatId?: string | null
   /** Returns the whole conversation as it is at the moment. */
   getMessages(): ChatMessage[]
-  onSend(text: string): void
+  onSend(text: string, replacedId?: string): void
   onScrollToBottom(): void
   onDeleteHumanMessage?(messageId: string): unknown
 }

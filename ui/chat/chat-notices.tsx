@@ -58,7 +58,7 @@ export const UnreadableNotice = ({ onReload }: { onReload?(): void }) => (
 
 /** Shows when the agent does not reply to the window. What the user has written is kept meanwhile. */
 export const UnresponsiveNotice = ({ onReload }: { onReload?(): void }) => (
-  <div role="status" className="flex flex-wrap items-center gap-2 px-1 text-body-sm text-muted-foreground">
+  <div role="status" className="flex flex-wrap items-center gap-2 text-body-sm text-muted-foreground">
     <span>智能体没有回应，您的消息不会丢失</span>
     <RetryButton onClick={onReload} />
   </div>
@@ -75,7 +75,7 @@ export const NoAnswerNotice = ({
   /** Absent where the answer's own bar offers it. */
   onRetry?(): void
 }) => (
-  <div role="status" className="flex flex-wrap items-center gap-2 px-1 text-body-sm text-muted-foreground">
+  <div role="status" className="flex flex-wrap items-center gap-2 text-body-sm text-muted-foreground">
     <span>
       {runError
         ? `这次定时任务没有完成：${getScheduledRunError(runError)}`

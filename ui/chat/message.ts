@@ -1,3 +1,4 @@
+import { STOPPED } from '../../common/finish-reasons'
 import { asList, asText, isRecord } from '../../common/unknown-values'
 
 /** A message of a conversation. Its content comes from a model, so readers check what they find in it. */
@@ -39,6 +40,16 @@ export function extractReasoningContent({ additional_kwargs }: ChatMessage): str
   if (!reasoning) return ''
   return typeof reasoning === 'string' ? reasoning : JSON.stringify(reasoning)
 }
+
+/** An answer without text says nothing. Its tool calls don't count: the agent forgets them if their results never came. */
+export const saysNothing = ({ type, content }: ChatMessage) =>
+  type === 'ai' && !extractTextContent(content).trim()
+
+/** Whether the question has no answer but one that the user stopped, so that asking again may replace both. */
+export const isReplaceable = (question: ChatMessage, messages: ChatMessage[]) =>
+  messages
+    .slice(messages.indexOf(question) + 1)
+    .every(message => saysNothing(message) || message.finish_reason === STOPPED)
 
 /** Returns the user's message with this id and everything that follows it up to the user's next message. */
 export function deletionRange(messageId: string | undefined, messages: ChatMessage[]): ChatMessage[] {

@@ -42,7 +42,7 @@ export function MissingKeyNotice({ onKeyEntered }: { onKeyEntered(): void }) {
           {t('pt.enterKey')}
         </Button>
         <p className="mt-2.5 text-caption text-muted-foreground">
-          还没有密钥？点击左上角的品牌名，新建练习品牌「{PRACTICE_BRAND}」，可以先免费体验。
+          还没有密钥？点击左上角的品牌名，可以先用练习品牌「{PRACTICE_BRAND}」免费体验。
         </p>
       </div>
     </div>

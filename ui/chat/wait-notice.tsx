@@ -33,8 +33,11 @@ function useSearchProgress() {
 
 const showBrowser = () => useWorkspaceStore.setState({ activeTab: 'browser', isRightPanelOpen: true })
 
-/** Says what a running conversation is waiting for: the user's help in the browser, or the platforms' answers. */
-export function WaitNotice() {
+/**
+ * Says what a running conversation is waiting for: the user's help in the browser, the platforms' answers, or the step
+ * of the agent's plan.
+ */
+export function WaitNotice({ step }: { step?: string }) {
   const browserState = useWorkspaceStore(store => store.browserState)
   const reason = useWorkspaceStore(store => store.browserTakeoverReason)
   const isBrowserShown = useWorkspaceStore(store => store.isRightPanelOpen && store.activeTab === 'browser')
@@ -48,7 +51,7 @@ export function WaitNotice() {
         </Button>
       </Notice>
     )
-  if (!progress) return null
+  if (!progress) return step && <Notice message={`正在进行${step}`} />
   const isWithUser = browserState === 'taken_over'
   return (
     <Notice
@@ -70,8 +73,8 @@ const Notice = ({
   children,
 }: {
   message: string
-  needsUser: boolean
-  children: ReactNode
+  needsUser?: boolean
+  children?: ReactNode
 }) => (
   <div
     data-slot="wait-notice"

@@ -4,7 +4,7 @@ import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useChatActions } from '../chat-context'
 import { threadProperties } from '../chat-usage'
-import { type ChatMessage, extractTextContent } from '../message'
+import { type ChatMessage, extractTextContent, isReplaceable } from '../message'
 import { type Feedback, useMessageFeedback } from './message-feedback'
 import { ActionButton, CopyButton } from './row-footer'
 
@@ -34,10 +34,12 @@ export function MessageActions({ message }: { message: ChatMessage }) {
   }
 
   function regenerate() {
-    const question = findPreviousHumanMessage(message, getMessages())
+    const messages = getMessages()
+    const question = findPreviousHumanMessage(message, messages)
     if (!question) return void toast.error(t('messageActions.retryFailed'))
     tracker.track('workspace_chat_retry_click', { ...threadProperties(activeChatId), reason: 'manual' })
-    onSend(extractTextContent(question.content))
+    // A complete answer stays, and the question is asked again below it.
+    onSend(extractTextContent(question.content), isReplaceable(question, messages) ? question.id : undefined)
     onScrollToBottom()
   }
 

@@ -1,6 +1,6 @@
 import { asList, asText, isRecord } from '../../../common/unknown-values'
 import type { ChatMessage } from '../message'
-import { argumentOf, type ToolCall } from './tool-calls'
+import { argumentOf, extractToolCalls, type ToolCall } from './tool-calls'
 
 type TodoState = 'pending' | 'running' | 'completed' | 'error'
 
@@ -18,6 +18,19 @@ export function getTodosFromToolCall(call: ToolCall, result?: ChatMessage): Todo
     const { content, status } = isRecord(item) ? item : ({} as Record<string, unknown>)
     return { content: String(content ?? ''), state: mapTodoStatus(asText(status)) }
   })
+}
+
+/** Returns where the agent stands in the plan of its present answer, such as "第 2/6 步：品牌画像". */
+export function describeProgress(messages: ChatMessage[]): string | undefined {
+  const answer = messages.slice(messages.findLastIndex(({ type }) => type === 'human') + 1)
+  // The arguments of the newest call may still be streaming.
+  const plan = answer
+    .flatMap(extractToolCalls)
+    .filter(isTodoCall)
+    .map(call => getTodosFromToolCall(call))
+    .findLast(todos => todos.length > 0)
+  const index = plan?.findIndex(({ state }) => state === 'running') ?? -1
+  if (plan && index >= 0) return `第 ${index + 1}/${plan.length} 步：${plan[index].content}`
 }
 
 /** The list may be written with single quotes, so it is not read as JSON. */
