@@ -54,7 +54,12 @@ function layOutBackdrop(columns: number, rows: number, space: BackdropHole): Bac
   }
 
   const characters = Array.from({ length: rows * columns }, () => GAP)
-  for (const [offset, cell] of cells.entries()) characters[cell] = characterAt(offset)
+  for (const [offset, cell] of cells.entries()) {
+    const beginsLine = cell % columns === 0 || cell - 1 !== cells[offset - 1]
+    const character = characterAt(offset)
+    // No Chinese line begins with a comma or full stop.
+    if (!(beginsLine && /[，。]/.test(character))) characters[cell] = character
+  }
   return Array.from({ length: rows }, (_, row) => ({
     text: characters.slice(row * columns, (row + 1) * columns).join(''),
     ...(row === accentRow &&

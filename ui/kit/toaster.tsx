@@ -8,8 +8,7 @@ import { Spinner } from './spinner'
 export const Toaster = (props: ToasterProps) => (
   <Base
     position="top-center"
-    // Below the tabs and the title bars.
-    offset={{ top: 92 }}
+    offset={{ top: 'var(--toast-top)' }}
     expand
     containerAriaLabel="通知"
     gap={8}
@@ -26,7 +25,7 @@ export const Toaster = (props: ToasterProps) => (
       unstyled: true,
       classNames: {
         toast:
-          'pointer-events-auto flex w-full font-sans items-center gap-2.5 rounded-card border border-border bg-popover px-3 py-2.5 text-foreground shadow-menu',
+          'pointer-events-auto inset-x-0 mx-auto flex w-fit max-w-full font-sans items-center gap-2.5 rounded-card border border-border bg-popover px-3 py-2.5 text-foreground shadow-menu',
         icon: 'relative size-4 shrink-0',
         content: 'min-w-0 flex-1',
         title: 'text-body wrap-anywhere',
