@@ -91,6 +91,7 @@ class DesktopApplication implements Application {
   })
   readonly dialogs = createDialogs({
     pageOf: window => this.windows.pageOf(window),
+    browserId: () => this.#windowEngine.processId,
     openMessageWindow: title =>
       this.windows.open({
         width: 480,

@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { Session } from './engine/protocol'
-import { chooseFiles, chooseFolder, chooseSavePath } from './system-dialogs'
-import type { AppWindow, Dialogs, FileFilter } from './types'
+import { chooseFiles, chooseFolder, chooseSavePath, type Occasion } from './system-dialogs'
+import type { AppWindow, Dialogs, FileFilter, SaveTarget } from './types'
 import type { MessageDialog } from './window/message-dialog'
 import type { OwnPage } from './window/page'
 
@@ -10,31 +10,81 @@ interface DialogDependencies {
   pageOf(window: AppWindow): OwnPage
   /** Opens a small window for a message that has no parent window. */
   openMessageWindow(title: string): Promise<AppWindow>
+  /** Returns the id of the process that draws the windows. */
+  browserId(): number | undefined
 }
 
 let lastMessageId = 0
 
-export function createDialogs({ pageOf, openMessageWindow }: DialogDependencies): Dialogs {
+export function createDialogs({ pageOf, openMessageWindow, browserId }: DialogDependencies): Dialogs {
+  /** Each window's open file dialog, which can take a second to appear. */
+  const openDialogs = new Map<AppWindow, Promise<void>>()
+
+  /** Waits until the window has no file dialog. Returns the function that ends the new dialog's turn. */
+  async function takeTurn(parent: AppWindow) {
+    while (openDialogs.has(parent)) await openDialogs.get(parent)
+    const { promise, resolve } = Promise.withResolvers<void>()
+    openDialogs.set(parent, promise)
+    return () => {
+      openDialogs.delete(parent)
+      resolve()
+    }
+  }
+
+  /** Asks by the system's dialog, or by the engine's where there is none, once `content` has resolved. */
+  async function ask<Choice>(
+    parent: AppWindow,
+    bySystem: (occasion: Occasion) => Promise<Choice | undefined>,
+    byEngine: () => Promise<Choice>,
+    content?: Promise<unknown>,
+  ): Promise<Choice> {
+    const turn = content ? content.then(() => takeTurn(parent)) : takeTurn(parent)
+    try {
+      const chosen = await bySystem({ parent, browserId: browserId(), turn })
+      await turn
+      return chosen === undefined ? await byEngine() : chosen
+    } finally {
+      turn.then(
+        end => end(),
+        () => {},
+      )
+    }
+  }
+
   return {
     async openFiles(parent, { many = false, filters = [] }) {
-      return (await chooseFiles(parent, many, filters)) ?? askEngineForFiles(pageOf(parent), many, filters)
+      if (openDialogs.has(parent)) return []
+      return ask(
+        parent,
+        occasion => chooseFiles(occasion, many, filters),
+        () => askEngineForFiles(pageOf(parent), many, filters),
+      )
     },
 
     async openFolder(parent) {
-      const folder = await chooseFolder(parent)
-      if (folder !== undefined) return folder
-      // As a last resort, the user saves a placeholder file, whose path names the folder.
-      const file = await askWhereToSave(pageOf(parent), '选择此文件夹')
-      if (!file) return null
-      await rm(file, { force: true })
-      return dirname(file)
+      if (openDialogs.has(parent)) return null
+      return ask(parent, chooseFolder, async () => {
+        // As a last resort, the user saves a placeholder file, whose path names the folder.
+        const file = await askWhereToSave(pageOf(parent), '选择此文件夹')
+        if (!file) return null
+        await rm(file, { force: true })
+        return dirname(file)
+      })
     },
 
-    async saveFile(parent, { name, filters }) {
-      const chosen = await chooseSavePath(parent, name, filters)
-      const isEmptied = chosen === undefined
-      const path = isEmptied ? await askWhereToSave(pageOf(parent), name) : chosen
-      return path ? { path, isEmptied } : null
+    saveFile(parent, { name, filters, content }) {
+      return ask<SaveTarget | null>(
+        parent,
+        async occasion => {
+          const path = await chooseSavePath(occasion, name, filters)
+          return path ? { path, isEmptied: false } : (path as null | undefined)
+        },
+        async () => {
+          const path = await askWhereToSave(pageOf(parent), name)
+          return path ? { path, isEmptied: true } : null
+        },
+        content,
+      )
     },
 
     async message(parent, options) {

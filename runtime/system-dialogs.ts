@@ -27,29 +27,49 @@ const kdialogFilters = (filters: FileFilter[]) =>
 const APPLE_SAVE_SCRIPT = `on run argv
   POSIX path of (choose file name with prompt "${SAVE_TITLE}" default name (item 2 of argv) default location (POSIX file (item 1 of argv)))
 end run`
-const POWERSHELL_SAVE_SCRIPT = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
-  Add-Type -AssemblyName System.Windows.Forms
-  $dialog = New-Object System.Windows.Forms.SaveFileDialog
-  $dialog.InitialDirectory = $env:SAVE_FOLDER
-  $dialog.FileName = $env:SAVE_NAME
-  $dialog.Filter = $env:SAVE_FILTER
-  $top = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
-  if ($dialog.ShowDialog($top) -eq 'OK') { $dialog.FileName }`
 
-type Chooser = Command & { env?: Record<string, string> }
+type Chooser = Command & {
+  env?: Record<string, string>
+  /** The program opens its dialog when its input ends. It reports a cancellation by no output, not by an exit code. */
+  waitsForInput?: true
+}
+
+/**
+ * PowerShell takes about a second to start, so it starts early. Its dialogs would be blurred on a scaled display, and
+ * could open behind the browser's window if they did not belong to it.
+ */
+const powershell = (dialog: string, chosen: string, env?: Record<string, string>): Chooser => ({
+  program: 'powershell',
+  args: [
+    ...['-NoProfile', '-STA', '-Command'],
+    `$ErrorActionPreference = 'Stop'
+    [Console]::OutputEncoding = [Text.Encoding]::UTF8
+    Add-Type -AssemblyName System.Windows.Forms
+    Add-Type -ReferencedAssemblies System.Windows.Forms -TypeDefinition '
+      public class BrowserWindow : System.Windows.Forms.IWin32Window {
+        public System.IntPtr Handle { get; set; }
+        [System.Runtime.InteropServices.DllImport("user32.dll")] public static extern bool SetProcessDPIAware();
+      }'
+    $null = [BrowserWindow]::SetProcessDPIAware()
+    $dialog = New-Object System.Windows.Forms.${dialog}
+    $null = [Console]::In.ReadToEnd()
+    $owner = New-Object BrowserWindow -Property @{ Handle = (Get-Process -Id $env:BROWSER_ID).MainWindowHandle }
+    if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.${chosen} }`,
+  ],
+  env,
+  waitsForInput: true,
+})
+const SAVE_PROPERTIES =
+  '@{ InitialDirectory = $env:SAVE_FOLDER; FileName = $env:SAVE_NAME; Filter = $env:SAVE_FILTER }'
 
 const saveChoosers: Partial<Record<NodeJS.Platform, (proposal: Proposal) => Chooser[]>> = {
   darwin: ({ folder, name }) => [{ program: 'osascript', args: ['-e', APPLE_SAVE_SCRIPT, folder, name] }],
   win32: ({ folder, name, filters }) => [
-    {
-      program: 'powershell',
-      args: ['-NoProfile', '-STA', '-Command', POWERSHELL_SAVE_SCRIPT],
-      env: {
-        SAVE_FOLDER: folder,
-        SAVE_NAME: name,
-        SAVE_FILTER: filters.map(filter => `${filter.name}|${patterns(filter, ';')}`).join('|'),
-      },
-    },
+    powershell(`SaveFileDialog -Property ${SAVE_PROPERTIES}`, 'FileName', {
+      SAVE_FOLDER: folder,
+      SAVE_NAME: name,
+      SAVE_FILTER: filters.map(filter => `${filter.name}|${patterns(filter, ';')}`).join('|'),
+    }),
   ],
   linux: ({ folder, name, filters }) => [
     {
@@ -71,22 +91,7 @@ const folderChoosers: Partial<Record<NodeJS.Platform, Chooser[]>> = {
   darwin: [
     { program: 'osascript', args: ['-e', `POSIX path of (choose folder with prompt "${FOLDER_TITLE}")`] },
   ],
-  win32: [
-    {
-      program: 'powershell',
-      args: [
-        '-NoProfile',
-        '-STA',
-        '-Command',
-        `[Console]::OutputEncoding = [Text.Encoding]::UTF8
-        Add-Type -AssemblyName System.Windows.Forms
-        $dialog = New-Object System.Windows.Forms.FolderBrowserDialog
-        $dialog.Description = '${FOLDER_TITLE}'
-        $top = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
-        if ($dialog.ShowDialog($top) -eq 'OK') { $dialog.SelectedPath }`,
-      ],
-    },
-  ],
+  win32: [powershell(`FolderBrowserDialog -Property @{ Description = '${FOLDER_TITLE}' }`, 'SelectedPath')],
   linux: [
     { program: 'zenity', args: ['--file-selection', '--directory', '--modal', `--title=${FOLDER_TITLE}`] },
     { program: 'kdialog', args: ['--title', FOLDER_TITLE, '--getexistingdirectory', homedir()] },
@@ -110,53 +115,57 @@ const linuxOpenChoosers = (many: boolean, filters: FileFilter[]): Chooser[] => [
   },
 ]
 
+export interface Occasion {
+  parent: AppWindow
+  /** The process that draws the window. */
+  browserId: number | undefined
+  /** Resolves when the dialog may open. Rejects if it is not needed after all. */
+  turn: Promise<unknown>
+}
+
 /** The engine's own dialog would empty an existing file. */
-export function chooseSavePath(parent: AppWindow, name: string, filters: FileFilter[] = []) {
+export function chooseSavePath(occasion: Occasion, name: string, filters: FileFilter[] = []) {
   const downloads = join(homedir(), 'Downloads')
   const proposal = { folder: existsSync(downloads) ? downloads : homedir(), name, filters }
-  return runChooser(parent, saveChoosers[process.platform]?.(proposal))
+  return runChooser(occasion, saveChoosers[process.platform]?.(proposal))
 }
 
 /** The engine has no dialog for folders. */
-export async function chooseFolder(parent: AppWindow) {
-  const path = await runChooser(parent, folderChoosers[process.platform])
+export async function chooseFolder(occasion: Occasion) {
+  const path = await runChooser(occasion, folderChoosers[process.platform])
   return path ? path.replace(/([^:])[/\\]$/, '$1') : path
 }
 
 /** On Linux without a desktop portal, the engine's own dialog takes Enter and a double click for "cancel". */
-export async function chooseFiles(parent: AppWindow, many: boolean, filters: FileFilter[]) {
+export async function chooseFiles(occasion: Occasion, many: boolean, filters: FileFilter[]) {
   if (process.platform !== 'linux') return undefined
-  const lines = await runChooser(parent, linuxOpenChoosers(many, filters))
+  const lines = await runChooser(occasion, linuxOpenChoosers(many, filters))
   // A file name may contain a line break; its second half is no absolute path.
   return lines === undefined ? undefined : (lines ?? '').split('\n').filter(line => isAbsolute(line))
 }
 
-/** A dialog can take a second to appear, during which the user may click again. */
-const windowsWithDialog = new WeakSet<AppWindow>()
-
-/**
- * Runs the first program that works. Returns null if the user cancels or the window has a dialog already, and undefined
- * if none works.
- */
-async function runChooser(parent: AppWindow, choosers: Chooser[] = []) {
-  if (windowsWithDialog.has(parent)) return null
-  windowsWithDialog.add(parent)
+/** Runs the first program that works. Returns null if the user cancels and undefined if none works. */
+async function runChooser({ parent, browserId, turn }: Occasion, choosers: Chooser[] = []) {
   // The dialog is another program's window, so it would outlive its parent.
   const dialog = new AbortController()
+  const { signal } = dialog
   const close = () => dialog.abort()
   const stopListening = parent.on('closed', close)
   process.once('exit', close)
+  turn.catch(close)
   try {
-    for (const chooser of choosers)
+    for (const { waitsForInput, env, ...command } of choosers)
       try {
-        return (await run(chooser, { ...process.env, ...chooser.env }, dialog.signal)) || null
+        if (!waitsForInput) await turn
+        const surroundings = { env: { ...process.env, BROWSER_ID: String(browserId), ...env }, signal }
+        return (await run(command, { ...surroundings, inputEnds: waitsForInput && turn })) || null
       } catch (error) {
-        // Exit code 1 means that the user cancelled. After any other failure the next program gets its turn.
-        if (dialog.signal.aborted || (error as { exitCode?: number }).exitCode === 1) return null
+        const isCancelled = (error as { exitCode?: number }).exitCode === 1 && !waitsForInput
+        // After any other failure the next program gets its turn.
+        if (signal.aborted || isCancelled) return null
       }
     return undefined
   } finally {
-    windowsWithDialog.delete(parent)
     stopListening()
     process.off('exit', close)
   }

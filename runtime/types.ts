@@ -358,12 +358,18 @@ export interface FileFilter {
   extensions: string[]
 }
 
-/** Dialogs that belong to a window. Cancelling returns an empty list, null or the cancel button's index. */
+/** Dialogs that belong to a window, which has one file dialog at a time. Cancelling returns an empty list, null or the cancel button's index. */
 export interface Dialogs {
   openFiles(parent: AppWindow, options: { many?: boolean; filters?: FileFilter[] }): Promise<string[]>
   openFolder(parent: AppWindow): Promise<string | null>
-  /** Asks where to save; the caller writes the file. */
-  saveFile(parent: AppWindow, options: { name: string; filters?: FileFilter[] }): Promise<SaveTarget | null>
+  /**
+   * Asks where to save; the caller writes the file. The dialog opens when `content` is ready, and is prepared until
+   * then. If `content` rejects, so does this.
+   */
+  saveFile(
+    parent: AppWindow,
+    options: { name: string; filters?: FileFilter[]; content?: Promise<unknown> },
+  ): Promise<SaveTarget | null>
   message(
     parent: AppWindow | undefined,
     options: {

@@ -66,7 +66,8 @@ test('a Word file holds the text, the table and the pictures that can be read', 
   const markdown = `# 净水器\n\n|型号|\n|-|\n|A1|\n\n${tasks}\n\n${pictures}\n\n    a\n    b\n\n> 甲\n>\n> 乙\n\n*结尾\n末行*`
   const result = await start(vi.fn()).executeDocumentExport(request('docx', markdown), ask)
 
-  expect(ask).toHaveBeenCalledWith({ name: 'a.b.docx', filters: [{ name: 'Word', extensions: ['docx'] }] })
+  const filters = [{ name: 'Word', extensions: ['docx'] }]
+  expect(ask).toHaveBeenCalledWith({ name: 'a.b.docx', filters, content: expect.any(Promise) })
   expect(result).toMatchObject({ canceled: false, filePath: path, byteSize: readFileSync(path).length })
   const { value: html } = await mammoth.convertToHtml({ path })
   expect(html).toMatch(

@@ -76,7 +76,7 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
     convert('docx', signal => runJob<typeof convertToDocx>(join(programDir, 'docx-thread.js'), page, signal))
 
   return {
-    /** Converts first and asks afterwards, so that the file can be written as soon as a path is chosen. */
+    /** Converts before the dialog opens, so that the file can be written as soon as a path is chosen. */
     async executeDocumentExport(
       { markdown, format, fileName, brandId, title }: z.output<typeof exportSchema>,
       askWhereToSave: AskWhereToSave,
@@ -84,13 +84,17 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
       const startedAt = Date.now()
       const knowledgeDir = join(getBrandDir(userDataDir, brandId), 'knowledge')
       const script = join(programDir, 'print-page-thread.js')
-      const page = await runJob<typeof buildPrintPage>(script, { markdown, title, knowledgeDir }, quit.signal)
-      const { bytes, missingPictures } = await (format === 'pdf' ? exportToPdf(page) : exportToDocx(page))
-
-      const target = await askWhereToSave({
-        name: `${fileName.replace(/\.(md|markdown|txt)$/i, '')}.${format}`,
-        filters: [{ name: FORMATS[format].filterName, extensions: [format] }],
-      })
+      const content = runJob<typeof buildPrintPage>(
+        script,
+        { markdown, title, knowledgeDir },
+        quit.signal,
+      ).then(format === 'pdf' ? exportToPdf : exportToDocx)
+      const name = `${fileName.replace(/\.(md|markdown|txt)$/i, '')}.${format}`
+      const filters = [{ name: FORMATS[format].filterName, extensions: [format] }]
+      const [{ bytes, missingPictures }, target] = await Promise.all([
+        content,
+        askWhereToSave({ name, filters, content }),
+      ])
       if (!target) return { canceled: true, durationMs: Date.now() - startedAt }
       try {
         replaceFile(target.path, bytes)

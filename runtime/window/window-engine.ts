@@ -35,6 +35,7 @@ export class WindowEngine {
   #engine: Promise<Engine> | undefined
   #isClosing = false
   #lastFailure = Number.NEGATIVE_INFINITY
+  processId: number | undefined
   /** True if the engine died with open windows and may be restarted. */
   hasLostWindows = false
   #opening: Promise<unknown> = Promise.resolve()
@@ -92,6 +93,7 @@ export class WindowEngine {
         firstWindow ? this.#newWindow : { 'no-startup-window': true },
         firstWindow,
       )
+      this.processId = engine.process.pid
       const { browser } = engine.connection
       browser.on('Target.targetCreated', ({ targetInfo }) => this.#created(engine, targetInfo))
       browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>

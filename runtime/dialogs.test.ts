@@ -1,0 +1,77 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createDialogs } from './dialogs'
+import type { AppWindow } from './types'
+
+const parent = { on: () => () => {} } as unknown as AppWindow
+const engine = new Error('The engine asks')
+
+/** Returns the dialogs of a system whose only program is this shell script. */
+function start(platform: NodeJS.Platform, program: string, script: string) {
+  const tools = mkdtempSync(join(tmpdir(), 'velmora-tools-'))
+  writeFileSync(join(tools, program), `#!/bin/sh\n${script}`, { mode: 0o755 })
+  const own = Object.getOwnPropertyDescriptor(process, 'platform')!
+  Object.defineProperty(process, 'platform', { ...own, value: platform })
+  vi.stubEnv('PATH', tools)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    Object.defineProperty(process, 'platform', own)
+    rmSync(tools, { recursive: true })
+  })
+  const dialogs = createDialogs({
+    pageOf: () => {
+      throw engine
+    },
+    openMessageWindow: async () => parent,
+    browserId: () => 7,
+  })
+  return { dialogs, tools }
+}
+
+const chosen = { path: '/a/b.pdf', isEmptied: false }
+
+test.runIf(process.platform === 'linux').each([
+  ['linux', 'zenity', 'echo /a/b.pdf', 'chooses a path', chosen],
+  ['linux', 'zenity', 'exit 1', 'is cancelled', null],
+  ['linux', 'zenity', 'exit 255', 'cannot start', engine],
+  [
+    'win32',
+    'powershell',
+    'read _; [ $BROWSER_ID$SAVE_NAME = 7b.pdf ] && echo /a/b.pdf',
+    'chooses a path',
+    chosen,
+  ],
+  ['win32', 'powershell', 'read _; exit 0', 'is cancelled', null],
+  ['win32', 'powershell', 'exit 1', 'is forbidden', engine],
+] as const)("%s: %s's save dialog (%s) %s", async (platform, program, script, _, outcome) => {
+  const { dialogs } = start(platform, program, script)
+  const saved = dialogs.saveFile(parent, { name: 'b.pdf' }).catch(error => error)
+  expect(await saved).toEqual(outcome)
+})
+
+test.runIf(process.platform === 'linux')(
+  'PowerShell starts while the content is prepared, and a window has one dialog at a time',
+  async () => {
+    const onlyOne = '/bin/mkdir $0.open && /bin/sleep 0.2 && /bin/rmdir $0.open'
+    const { dialogs, tools } = start(
+      'win32',
+      'powershell',
+      `: >$0.$SAVE_NAME; read _; ${onlyOne} && echo /$SAVE_NAME`,
+    )
+    const { promise: content, resolve } = Promise.withResolvers<void>()
+    const saved = dialogs.saveFile(parent, { name: 'b.pdf', content })
+    await expect.poll(() => existsSync(join(tools, 'powershell.b.pdf'))).toBe(true)
+
+    const folder = dialogs.openFolder(parent)
+    expect(await dialogs.openFolder(parent)).toBe(null)
+    resolve()
+    expect(await folder).toBe('/')
+    expect(await saved).toEqual({ path: '/b.pdf', isEmptied: false })
+
+    const failure = new Error('The conversion failed')
+    const lost = dialogs.saveFile(parent, { name: 'b.pdf', content: Promise.reject(failure) })
+    await expect(lost).rejects.toBe(failure)
+  },
+)
