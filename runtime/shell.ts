@@ -31,6 +31,10 @@ const revealers: Partial<Record<NodeJS.Platform, (path: string) => Command[]>> =
   ],
 }
 
+/** Explorer exits with an error code even on success, and it understands quotes only around the path. */
+const explore = (argument: string) =>
+  run({ program: 'explorer', args: [argument], windowsVerbatimArguments: true }).catch(() => {})
+
 export const shell: Shell = {
   async openExternal(url) {
     // Parsing first ensures that the system's programs cannot mistake the text for an option or a file.
@@ -41,16 +45,13 @@ export const shell: Shell = {
 
   async openPath(path) {
     await access(path)
-    await open(path)
+    // The program that opens links reads its argument in the system's code page, which lacks many characters.
+    await (process.platform === 'win32' ? explore(`"${path}"`) : open(path))
   },
 
   async showInFolder(path) {
     await access(path)
-    // Explorer exits with an error code even on success, and it understands quotes only around the path.
-    if (process.platform === 'win32')
-      await run({ program: 'explorer', args: [`/select,"${path}"`], windowsVerbatimArguments: true }).catch(
-        () => {},
-      )
+    if (process.platform === 'win32') await explore(`/select,"${path}"`)
     else await runFirstThatWorks((revealers[process.platform] ?? revealers.linux!)(path))
   },
 }
