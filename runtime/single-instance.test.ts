@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -46,7 +46,16 @@ test.each([
   },
 )
 
-test('a lock whose process was killed is free', async () => {
+test('the lock is found through every path to the folder', async () => {
+  const folder = join(root, 'real'.repeat(30))
+  const other = join(root, 'other'.repeat(30))
+  const lock = await takeInstanceLock(folder, 'a', () => {})
+  symlinkSync(folder, other, 'junction')
+  expect(await takeInstanceLock(other, 'b', () => {})).toBeUndefined()
+  lock!.close()
+})
+
+test.skipIf(process.platform === 'win32')('a lock whose process was killed is free', async () => {
   const folder = join(root, 'killed')
   const program = `require('fs').mkdirSync('${folder}'); require('net').createServer().listen('${folder}/instance.sock', () => process.kill(process.pid, 'SIGKILL'))`
   spawnSync(process.execPath, ['-e', program])

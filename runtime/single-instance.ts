@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, rm, stat } from 'node:fs/promises'
+import { mkdir, realpath, rm, stat } from 'node:fs/promises'
 import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -59,7 +59,11 @@ export async function takeInstanceLock(
 }
 
 async function socketAddress(folder: string): Promise<string> {
-  const hash = createHash('sha256').update(folder).digest('hex').slice(0, 16)
+  // On Windows the real path also has the case in which the folder was created.
+  const hash = createHash('sha256')
+    .update(await realpath(folder))
+    .digest('hex')
+    .slice(0, 16)
   if (process.platform === 'win32') return `\\\\.\\pipe\\velmora-${hash}`
   const beside = join(folder, 'instance.sock')
   if (beside.length <= longestSocketPath) return beside
