@@ -103,7 +103,7 @@ test.each([
   ['moveDirectory', { dirPath: 'a', targetDirPath: 'a/b' }, '不能把文件夹移动到它自己的子文件夹中'],
 ])('%s refuses %j', async (action, input, message) => {
   for (const path of ['profile/overview.md', '../logo.png', 'a/b/c.md']) base.write(path, 'kept')
-  fs.symlinkSync('..', base.pathOf('link'))
+  fs.symlinkSync('..', base.pathOf('link'), 'junction')
   expect((await base.ask(action, input)).error).toMatchObject({ code: 'validation', message })
   expect(['profile/overview.md', '../logo.png', 'a/b/c.md'].every(exists)).toBe(true)
 })
@@ -139,6 +139,18 @@ test('renaming keeps the extension and refuses a name that is taken', async () =
   expect((await rename('taken')).error?.message).toBe('目标文件已存在')
   expect((await rename('summary')).data).toMatchObject({ id: 'knowledge/summary.md', title: '摘要' })
   expect(base.indexed('报告的')).toEqual(['summary.md'])
+})
+
+test('a rename can change only the case of a name', async () => {
+  base.write('docs/report.pdf', '%PDF')
+  await base.create('docs/_parsed_report.pdf.md', '报告的文字')
+  const renamed = { id: 'docs/report.pdf', newTitle: 'x', newFileName: 'Report' }
+  expect((await base.ask('renameItem', renamed)).data).toMatchObject({ id: 'knowledge/docs/Report.pdf' })
+  await base.ask('renameDirectory', { oldDirPath: 'docs', newDirPath: 'Docs' })
+  expect(fs.readdirSync(base.pathOf('')).filter(name => /docs/i.test(name))).toEqual(['Docs'])
+  expect(fs.readdirSync(base.pathOf('Docs'))).toEqual(['_parsed_Report.pdf.md', 'Report.pdf'].sort())
+  expect(base.indexed('报告的')).toEqual(['Docs/_parsed_Report.pdf.md'])
+  expect(base.moves.filter(({ to }) => to === null)).toEqual([])
 })
 
 describe.each([

@@ -66,7 +66,7 @@ export class FileOperations {
     const extension = posix.extname(from)
     const name = newFileName.endsWith(extension) ? newFileName : newFileName + extension
     const to = this.#folder.resolve(childPath(parentPath(from), name))
-    if (to !== from && this.#occupantsOf(to).length) throw taken()
+    if (!this.#folder.isSame(from, to) && this.#occupantsOf(to).length) throw taken()
     await this.#moveFiles([{ from, to }])
     const item = summarize(this.#folder.brandId, to, { item_type: itemTypeOf(to), title: newTitle })
     return { ...complete(item), content_hash: '', file_mtime: Date.now(), file_size: 0, confidence: 1 }
@@ -190,7 +190,7 @@ export class FileOperations {
         if (!isMoving) continue
 
         const companion = folder.findCompanion(from)
-        const replaced = folder.findCompanion(to)
+        const replaced = folder.isSame(from, to) ? undefined : folder.findCompanion(to)
         if (replaced) {
           retryWhileInUse(() => unlinkSync(folder.absolute(replaced)))
           outdated.push(replaced)
@@ -241,7 +241,7 @@ export class FileOperations {
     mkdirSync(dirname(folder.absolute(to)), { recursive: true })
     const isReplacing = exclusively(() => {
       // The agent may have written a file there since the names were compared.
-      const isTaken = folder.has(to)
+      const isTaken = folder.has(to) && !folder.isSame(from, to)
       if (isTaken && !mayReplace) throw taken()
       renameWithRetry(folder.absolute(from), folder.absolute(to))
       return isTaken

@@ -37,6 +37,15 @@ export class KnowledgeFolder {
     }
   }
 
+  /** Windows and macOS find an entry by any case of its name, so different paths can lead to the same one. */
+  isSame(first: KnowledgePath, second: KnowledgePath) {
+    if (first.toLowerCase() !== second.toLowerCase()) return false
+    const [one, other] = [first, second].map(path =>
+      statSync(this.absolute(path), { bigint: true, throwIfNoEntry: false }),
+    )
+    return one !== undefined && one.ino === other?.ino && one.dev === other.dev
+  }
+
   /** Returns the path of the file that holds an imported document's text, if there is one. */
   findCompanion(path: KnowledgePath) {
     const base = posix.basename(path)
