@@ -5,13 +5,7 @@ import { skippedTests } from './scripts/skipped-tests.mjs'
 
 // Tests that open a browser take several processors each: few at a time, and after the others.
 const withBrowser = ['e2e/**/*.test.ts', '**/*.browser.test.ts']
-const exclude = [
-  'node_modules/**',
-  'out/**',
-  'dist/**',
-  'release/**',
-  ...skippedTests().flatMap(({ files }) => files),
-]
+const exclude = ['node_modules/**', 'out/**', 'dist/**', 'release/**', ...skippedTests()]
 
 export default defineConfig({
   plugins: [react(), pageScripts()],

@@ -31,6 +31,9 @@ const isChecked = spawnSync(process.execPath, ['scripts/check.mjs'], { stdio: 'i
 await buildIfChanged()
 const { runTests } = await import('./run-tests.mjs') // It needs the packages installed above.
 const hasPassed = await runTests(process.argv.slice(2), env.CI ? 2 : 0)
-for (const { reason, files } of skippedTests())
-  console.warn(`Skipped ${files.length} test files because ${reason}:\n  ${files.join('\n  ')}`)
+const skipped = skippedTests()
+if (skipped.length)
+  console.warn(
+    `Skipped ${skipped.length} test files, which need an X display or the process list of Linux:\n  ${skipped.join('\n  ')}`,
+  )
 process.exit(isChecked && hasPassed ? 0 : 1)

@@ -1,18 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { isPrivate } from '../../common/testing'
 import {
   clearActiveAccountId,
   getActiveAccountId,
@@ -49,7 +41,7 @@ test('a token file is private and carries an expiry only when one was given', ()
   store.setAccessToken('t', 90)
   const { updatedAt, expiresAt } = readFile()
   expect(Date.parse(expiresAt) - Date.parse(updatedAt)).toBe(90_000)
-  expect(statSync(store.getAccessTokenFilePath('a')).mode & 0o777).toBe(0o600)
+  expect(isPrivate(store.getAccessTokenFilePath('a'))).toBe(true)
 
   function readFile() {
     return JSON.parse(readFileSync(store.getAccessTokenFilePath('a'), 'utf8'))

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { KnowledgePath } from '../../common/knowledge-path'
 import { resolveAccountPath, resolveLocalPath, validateBrandKnowledgePath } from './path-guards'
@@ -23,9 +23,9 @@ for (const [name, target] of [
   ['loop', 'loop'],
   ['inner', 'knowledge'],
 ])
-  symlinkSync(target, join(brand, name))
+  symlinkSync(target, join(brand, name), 'junction')
 // A brand's folder may be a link to another disk.
-symlinkSync(brand, join(materials, 'brands', BRAND.toUpperCase()))
+symlinkSync(brand, join(materials, 'brands', BRAND.toUpperCase()), 'junction')
 
 const traversal = 'Path traversal not allowed'
 const absolute = 'Absolute paths are not allowed'
@@ -54,7 +54,7 @@ test.each([
   ['/tmp/a.md', absolute],
   ['file:///tmp/a.md', absolute],
 ])('resolves a path sent by the page: %s', (path, result) => {
-  expect(outcome(() => resolveLocalPath(userData, path))).toBe(result)
+  expect(outcome(() => resolveLocalPath(userData, path))).toBe(local(result))
 })
 
 test.each([
@@ -66,7 +66,7 @@ test.each([
   ['accounts/a/../../velmora.db', traversal],
   ['/etc/passwd', absolute],
 ])("resolves the path of an account's file: %s", (path, result) => {
-  expect(outcome(() => resolveAccountPath(userData, path, 'a'))).toBe(result)
+  expect(outcome(() => resolveAccountPath(userData, path, 'a'))).toBe(local(result))
 })
 
 test.each([
@@ -77,6 +77,8 @@ test.each([
 ])("resolves a path in a brand's knowledge base: %s", (path, result) => {
   expect(outcome(() => validateBrandKnowledgePath(userData, BRAND, path as KnowledgePath))).toBe(result)
 })
+
+const local = (path: string) => path.replaceAll('/', sep)
 
 function outcome(run: () => unknown) {
   try {

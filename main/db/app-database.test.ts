@@ -19,6 +19,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { isPrivate } from '../../common/testing'
 import { AppDatabase } from './app-database'
 import { insertBrand, silentLog } from './testing'
 
@@ -60,8 +61,7 @@ describe('an intact database', () => {
     const applied = () => database.getInstance().prepare('SELECT * FROM _migrations ORDER BY name').all()
     const first = applied()
     expect(first).toHaveLength(11)
-    expect(statSync(file()).mode & 0o777).toBe(0o600)
-    expect(statSync(dir).mode & 0o777).toBe(0o700)
+    expect([file(), dir].every(isPrivate)).toBe(true)
     insertBrand(database.getInstance(), 'a')
 
     await database.close()

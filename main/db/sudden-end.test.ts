@@ -15,7 +15,7 @@ const main = dirname(import.meta.dirname)
 const dir = mkdtempSync(join(tmpdir(), 'db-sudden-end-'))
 
 beforeAll(async () => {
-  symlinkSync(join(dirname(main), 'node_modules'), join(dir, 'node_modules'))
+  symlinkSync(join(dirname(main), 'node_modules'), join(dir, 'node_modules'), 'junction')
   await build({
     configFile: false,
     logLevel: 'error',

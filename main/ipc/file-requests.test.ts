@@ -46,7 +46,7 @@ test('a brand has one logo, in the format that was saved last', async () => {
   await save('')
   expect(readdirSync(brandFolder)).toEqual([])
 
-  symlinkSync(import.meta.filename, join(brandFolder, 'logo.png'))
+  symlinkSync(import.meta.dirname, join(brandFolder, 'logo.png'), 'junction')
   expect((await ask('brands:getLogo', { brandId: BRAND })).error?.message).toBe('Path traversal not allowed')
 })
 

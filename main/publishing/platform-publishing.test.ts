@@ -30,6 +30,8 @@ afterEach(() => {
   vi.unstubAllEnvs()
 })
 
+/** The tests that look at processes need the commands and signals of Linux or macOS. */
+const testWithProcesses = test.skipIf(process.platform === 'win32')
 const childIds = () =>
   execFileSync('ps', ['-ww', '-eo', 'pid,args'], { encoding: 'utf8' })
     .split('\n')
@@ -190,7 +192,7 @@ test('an article in GBK is posted as readable text', async () => {
   expect(await read(publishUrl!)).toMatch(/<h1>标题<\/h1>.*正文/s)
 })
 
-test('a hanging server causes timeouts, and its late success is still recorded', async () => {
+testWithProcesses('a hanging server causes timeouts, and its late success is still recorded', async () => {
   const { write, logIn, publish, storedRecords, service, client } = await setUp()
   write('content/a.md', '# 标题\n正文')
   await logIn(PLAIN)
@@ -297,22 +299,25 @@ test('records and covers follow a document when its folder is renamed', async ()
   expect(existsSync(pathOf(`.publish-images/${computeDocId(newPath)}/image-1.png`))).toBe(true)
 })
 
-test('calls share one child, which is started again after it dies and ends with stop', async () => {
-  const { service, client } = await setUp()
-  await Promise.all([service.listPlatforms(), service.listPlatforms()])
-  expect(childIds()).toHaveLength(1)
+testWithProcesses(
+  'calls share one child, which is started again after it dies and ends with stop',
+  async () => {
+    const { service, client } = await setUp()
+    await Promise.all([service.listPlatforms(), service.listPlatforms()])
+    expect(childIds()).toHaveLength(1)
 
-  process.kill(childIds()[0], 'SIGKILL')
-  await expect(service.listPlatforms()).rejects.toMatchObject({ code: 'service_unavailable' })
-  expect(await service.listPlatforms()).toContainEqual(
-    expect.objectContaining({ code: PLAIN, supported: true }),
-  )
-  await client.stop()
-  expect(childIds()).toEqual([])
+    process.kill(childIds()[0], 'SIGKILL')
+    await expect(service.listPlatforms()).rejects.toMatchObject({ code: 'service_unavailable' })
+    expect(await service.listPlatforms()).toContainEqual(
+      expect.objectContaining({ code: PLAIN, supported: true }),
+    )
+    await client.stop()
+    expect(childIds()).toEqual([])
 
-  vi.stubEnv('VELMORA_SERVICE_URL', 'https://service.example')
-  expect((await service.listPlatforms()).filter(({ supported }) => supported)).toEqual([])
-})
+    vi.stubEnv('VELMORA_SERVICE_URL', 'https://service.example')
+    expect((await service.listPlatforms()).filter(({ supported }) => supported)).toEqual([])
+  },
+)
 
 test('a missing entry script is reported', async () => {
   const { service } = await setUp(temporaryFolder())

@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { isPrivate } from '../../common/testing'
 import { log } from '../base/log'
 import { SecurityAuditLogger } from './audit-log'
 
@@ -36,5 +37,5 @@ test('records reach the file within 30 seconds; a failed write loses only its ow
       record('browser_status', '00:30', { brandId: 'b' }) +
       record('browser_status', '01:00', { brandId: 'last' }),
   )
-  expect(statSync(path).mode & 0o777).toBe(0o600)
+  expect(isPrivate(path)).toBe(true)
 })

@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -15,11 +15,19 @@ const entry = join(folder, 'start.mjs')
 const options = { entry, dataFolder: join(folder, 'data'), pageOrigins: ['https://app.velmora.localhost'] }
 
 beforeAll(async () => {
-  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'))
+  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'), 'junction')
   await build(nodeProcess('service/start.ts', folder, 'start.mjs'))
   await build(nodeProcess('main/shell/local-service.ts', folder, 'starter.mjs'))
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+function isRunning(processId: number) {
+  try {
+    return process.kill(processId, 0)
+  } catch {
+    return false
+  }
+}
 
 const isUp = (url: string) =>
   fetch(`${url}/terms`).then(
@@ -38,10 +46,12 @@ test('the service uses another port when its own is taken, outlives signals, res
     expect(await isUp(service.url)).toBe(true)
 
     const crashed = service.processId
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.kill(crashed, signal)
+    // Windows knows no signals and would end the process at the first.
+    if (process.platform !== 'win32')
+      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.kill(crashed, signal)
     expect([await isUp(service.url), service.processId]).toEqual([true, crashed])
     process.kill(crashed, 'SIGKILL')
-    await expect.poll(() => existsSync(`/proc/${crashed}`), { interval: 5 }).toBe(false)
+    await expect.poll(() => isRunning(crashed), { interval: 5 }).toBe(false)
     // No other program can take the port meanwhile, on either loopback address.
     for (const host of ['127.0.0.1', '::1'])
       await expect(
@@ -92,7 +102,7 @@ test('it ends when the application is killed', async () => {
 })
 
 test('a service that cannot start reports the reason', async () => {
-  await expect(startLocalService({ ...options, dataFolder: '/dev/null/data' })).rejects.toThrow(
+  await expect(startLocalService({ ...options, dataFolder: join(entry, 'data') })).rejects.toThrow(
     '本地服务未能启动',
   )
 })

@@ -13,7 +13,10 @@ afterEach(() => {
   for (const made of [folder, `${folder}-2`]) rmSync(made, { recursive: true, force: true })
 })
 
-test.each([
+/** On Windows the engine holds a lock file instead. */
+const testLinks = test.skipIf(process.platform === 'win32')
+
+testLinks.each([
   { of: 'a renamed computer is removed', host: 'old-name', left: [] },
   { of: 'this computer is left to the engine', host: hostname(), left: ['SingletonLock'] },
 ])('the lock of $of', async ({ host, left }) => {
@@ -22,18 +25,21 @@ test.each([
   expect(readdirSync(folder)).toEqual(left)
 })
 
-test('uses another folder while an engine runs, and merges settings into the existing ones', async () => {
-  const socket = join(folder, 'socket')
-  const engine = createServer().listen(socket)
-  symlinkSync(socket, join(folder, 'SingletonSocket'))
-  expect(await openProfile(folder, { download: { ask: true } })).toBe(`${folder}-2`)
-  engine.close()
+testLinks(
+  'uses another folder while an engine runs, and merges settings into the existing ones',
+  async () => {
+    const socket = join(folder, 'socket')
+    const engine = createServer().listen(socket)
+    symlinkSync(socket, join(folder, 'SingletonSocket'))
+    expect(await openProfile(folder, { download: { ask: true } })).toBe(`${folder}-2`)
+    engine.close()
 
-  const preferences = join(`${folder}-2`, 'Default/Preferences')
-  writeFileSync(preferences, '{"download":{"folder":"/a"},"list":[1]}')
-  await openProfile(`${folder}-2`, { download: { ask: true }, list: [2] })
-  expect(JSON.parse(readFileSync(preferences, 'utf8'))).toEqual({
-    download: { folder: '/a', ask: true },
-    list: [2],
-  })
-})
+    const preferences = join(`${folder}-2`, 'Default/Preferences')
+    writeFileSync(preferences, '{"download":{"folder":"/a"},"list":[1]}')
+    await openProfile(`${folder}-2`, { download: { ask: true }, list: [2] })
+    expect(JSON.parse(readFileSync(preferences, 'utf8'))).toEqual({
+      download: { folder: '/a', ask: true },
+      list: [2],
+    })
+  },
+)

@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { signInProof } from '../../common/local-service'
+import { isPrivate } from '../../common/testing'
 import { type RunningService, startService } from '../index'
 import { callApi, startTestService, temporaryFolder } from '../testing'
 
@@ -127,8 +128,7 @@ test('accounts, brands and tokens survive a restart, in files that only the user
   const { access_token: token, refresh_token, accountId } = await before.signUp('lin')
   const brand = { brand_id: 'b1', brand_name: '禾烛', status: 'active', website_url: null }
   await callApi(before, 'v1/brands/sync', { token, json: { brands: [brand] } })
-  for (const name of readdirSync(dataFolder))
-    expect(statSync(join(dataFolder, name)).mode & 0o777).toBe(0o600)
+  expect(readdirSync(dataFolder).filter(name => !isPrivate(join(dataFolder, name)))).toEqual([])
   await before.stop()
 
   const after = await startTestService({ dataFolder })

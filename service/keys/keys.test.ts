@@ -1,7 +1,8 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseHTML } from 'linkedom'
 import { expect, test } from 'vitest'
+import { isPrivate } from '../../common/testing'
 import { CITED, PROVIDER_KEY, startProvider } from '../providers/testing-providers'
 import { callApi, startPlatform, startTestService, temporaryFolder, writeServiceSettings } from '../testing'
 
@@ -43,7 +44,7 @@ test('a key is tried, stored, used at once and never shown again; a refused one 
   expect(saved.textOf('#qwen .chip')).toBe('已验证')
   expect(saved.textOf('.uses')?.match(/使用「通义千问」的密钥付费/g)).toHaveLength(2)
   expect(saved.source).not.toContain(PROVIDER_KEY)
-  expect(statSync(file).mode & 0o777).toBe(0o600)
+  expect(isPrivate(file)).toBe(true)
   expect(await active()).toEqual(['qwen'])
 
   await visit('/keys/qwen', { key: 'sk-wrong' })
