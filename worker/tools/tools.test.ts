@@ -50,6 +50,24 @@ describe('a tool', () => {
       },
     ],
     [
+      'execute_platform_question_search',
+      { platform_codes: ['qwen'], question_ids: ['q'] },
+      {
+        brand_id: 'brand',
+        platform_codes: ['qwen'],
+        question_ids: ['q'],
+        question_platform_pairs: null,
+        origin_run_id: null,
+        triggerSource: 'cron_job',
+      },
+    ],
+    [
+      'search_ai_platform',
+      { platform_code: 'qwen', query: '灯' },
+      { brand_id: 'brand', platform_code: 'qwen', query: '灯', triggerSource: 'cron_job' },
+    ],
+    ['browser_press_key', { key: 'Enter', ref: '1' }, { key: 'Enter', ref: '1', ...scheduled }],
+    [
       'sync_domain_data',
       { domain: 'brand_analysis_status', data: '{"workflow_status":"analyzing","analysis_summary":"好"}' },
       { brandId: 'brand', domain: 'brand_analysis_status', data: { workflow_status: 'analyzing' } },
