@@ -66,6 +66,12 @@ test.each<[string, z.ZodType, payload: object, result: object]>([
     { resource_kind: 'news' },
     { resource_kind: 'news', page_num: 1, page_size: 20 },
   ],
+  [
+    'any number of media can be checked for duplicates',
+    publishing.checkMediaDuplicateSchema,
+    { brandId: 'b', docId: 'd', mediaItems: Array(100).fill({ code: 'x', name: 'X' }) },
+    { brandId: 'b', docId: 'd', mediaItems: Array(100).fill({ code: 'x', name: 'X' }) },
+  ],
   ['a payment passes whole', delivery.createPaymentTransactionSchema, payment, payment],
   ['a fulfilment passes whole', delivery.initFulfillmentSchema, fulfilment, fulfilment],
   ['every pending order is synced', delivery.syncOrdersSchema, {}, {}],

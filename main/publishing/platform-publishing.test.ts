@@ -170,7 +170,7 @@ test('posts text, tags, pictures and covers, and follows the review', async () =
 }, 60_000)
 
 test('each platform gets one result, and only successes are recorded', async () => {
-  const { write, logIn, publish, storedRecords } = await setUp()
+  const { write, logIn, publish, storedRecords, service, brandId } = await setUp()
   write('content/a.md', '# 标题\n练习拒稿')
   await logIn(REVIEWED)
   expect(await publish([PLAIN])).toMatchObject([{ success: false, error: { code: 'not_logged_in' } }])
@@ -182,6 +182,10 @@ test('each platform gets one result, and only successes are recorded', async () 
     { platformCode: PLAIN, success: true },
   ])
   expect(storedRecords()).toMatchObject([{ publisher: PLAIN }])
+  const draft = { brandId, filePath: ARTICLE, platforms: [PLAIN], options: { publishDirectly: false } }
+  expect(await service.publishFromKnowledge(draft)).toMatchObject([
+    { success: false, error: { code: 'unsupported' } },
+  ])
 })
 
 test('an article in GBK is posted as readable text', async () => {

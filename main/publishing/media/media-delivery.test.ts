@@ -199,8 +199,8 @@ test('refusals of the catalogue get their codes and messages', async () => {
   }
 })
 
-test('a preview is public and shows the text without its scripts and front matter', async () => {
-  const { media } = await setUp()
+test('a preview is public for a week and shows the text without its scripts and front matter', async () => {
+  const { media, clock } = await setUp()
   const content = '---\ngenerated_at: today\n---\n正文<script>alert(1)</script><img src=x onerror="alert(2)">'
   const { preview_url } = await media.catalogue.createArticlePreview({ title: '<b>台灯', content })
   const reply = await fetch(preview_url)
@@ -208,6 +208,13 @@ test('a preview is public and shows the text without its scripts and front matte
   const page = await reply.text()
   expect(page).toContain('正文')
   expect(page).not.toMatch(/alert|<b>|generated_at/)
+  for (const [days, status] of [
+    [6, 200],
+    [8, 404],
+  ]) {
+    clock.aheadMs = days * 86_400_000
+    expect((await fetch(preview_url)).status).toBe(status)
+  }
 })
 
 test('an outdated total is refused with the current prices', async () => {
