@@ -270,6 +270,7 @@ describe('emotions', () => {
     const [{ id: question_id }] = repositories.questionRepo.list()
     const id = addAnswer(db, {
       result_content: content,
+      result_summary: '摘要',
       question: '问',
       question_id,
       rankings: [['brand', 1, 2]],
@@ -285,7 +286,18 @@ describe('emotions', () => {
     const sameDay = { ...march, startTime: day, endTime: day }
     const evidence = { quote_articles: 2, positive_keywords: ['静音'], negative_keywords: [] }
     expect(service.getAnswers({ ...sameDay, pageNo: 0 })).toMatchObject({
-      item: [{ id, url: '', summary: `${content.slice(0, 120)}...`, platform: 'qwen', ...evidence }],
+      item: [
+        {
+          id,
+          title: '摘要',
+          url: '',
+          date_time: day + 12 * 3600,
+          question: '问',
+          summary: `${content.slice(0, 120)}...`,
+          platform: 'qwen',
+          ...evidence,
+        },
+      ],
       page_info: { page_no: 1, page_size: 10, total_item_count: 1 },
     })
     expect(service.getAnswers({ ...sameDay, emotionCategory: 0 }).item).toEqual([])

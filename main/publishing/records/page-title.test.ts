@@ -46,6 +46,11 @@ test.each([
   expect(await fetchPageTitle({ url })).toBe(title)
 })
 
+test('a title is found in a page that never ends', async () => {
+  const url = await startSite((_, response) => response.write(`<title>台灯</title>${'灯'.repeat(2_000_000)}`))
+  expect(await fetchPageTitle({ url })).toBe('台灯')
+})
+
 test('a page that never ends times out, and one that cannot be reached fails', async () => {
   const url = await startSite((_, response) => response.write('<html>'))
   await expect(fetchPageTitle({ url }, 200)).rejects.toMatchObject({ code: 'timeout' })
