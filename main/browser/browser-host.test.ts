@@ -326,12 +326,15 @@ test('a page that is unresponsive for 30 seconds is abandoned, and the window cr
 
   const opening = host.ensureOpen(B)
   await settled()
+  const abandoned = view
   view = new TestView(2)
   views.set(2, view)
   host.registerWebview(2)
   await settled()
   view.finish()
   await opening
+  abandoned.emit('destroyed')
+  expect(host.getStatus()).toMatchObject({ state: 'agent_control', url: B })
   expect(events.filter(event => event.includes('webview'))).toEqual([
     'browser_webview_register',
     'browser_webview_rebuild',
