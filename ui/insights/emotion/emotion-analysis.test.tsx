@@ -145,12 +145,15 @@ test('an answer shows the badge of its list and all references, and says so when
   expect(dialog().textContent).toMatch(
     /文心一言 · 2025-01-01 00:00:00 · 中性.*护眼哪个好台灯推荐禾烛.*共 30 条/,
   )
+  expect(dialog().querySelector('img')!.src).toContain('wenxin')
   expect(itemsOf(dialog())).toHaveLength(30)
   expect(itemsOf(dialog()).slice(0, 2)).toEqual(['知乎 · 2024/05/01文章1', '知乎 · 2025/01/01文章2'])
 
   await closeDialog()
   await press('button', /^问题1-2/)
   expect(dialog().textContent).toBe('AI 回答详情暂无内容回答加载失败重新加载')
+  await closeDialog()
+  expect(screen.queryByRole('dialog')).toBeNull()
 })
 
 test.each([

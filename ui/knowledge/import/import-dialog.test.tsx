@@ -31,6 +31,7 @@ afterEach(cleanup)
 async function startBatch(...names: string[]) {
   fakeMain.handle({ 'dialog:openFiles': () => names.map(name => ({ path: `/${name}`, name, size: 1 })) })
   fireEvent.click(screen.getByText('选择多个文件'))
+  await screen.findByText(`已选择 ${names.length} 个文件`)
   fireEvent.click(await screen.findByText('开始导入'))
 }
 
@@ -59,6 +60,7 @@ test.each([
   fakeMain.handle({ 'knowledge:importBatch': () => new Promise(resolve => (reply = resolve)) })
   await startBatch('a.pdf')
   await screen.findByText('导入中...')
+  expect(screen.getByLabelText<HTMLButtonElement>('关闭').disabled).toBe(true)
   leave()
   expect(screen.queryByText('a.pdf')).toBeNull()
   const results = [
