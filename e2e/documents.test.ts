@@ -277,7 +277,7 @@ test('text pasted from a word processor keeps its list items and emphasis', asyn
     item('l', '省电<b><span>50%</span></b>，<i>（实测）</i>。') +
       item('l', '护眼') +
       item('1.', '下单') +
-      '<b><p>完</p></b>',
+      '<b><p>完</p></b><ol><li>收货</li></ol>',
   )
   await eventually(() => textsOf(`${SURFACE} :is(li, strong, em), ${SURFACE} > p`)).toEqual([
     '卖点',
@@ -287,7 +287,9 @@ test('text pasted from a word processor keeps its list items and emphasis', asyn
     '护眼',
     '下单',
     '完',
+    '收货',
   ])
+  await eventually(() => files.read('word.md')).toMatch(/^1\. 收货$/m)
 })
 
 test.each([

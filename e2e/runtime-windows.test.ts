@@ -118,12 +118,18 @@ test('dialogs: a message, chosen and dropped files, a place to save', async () =
   const { page } = await start({ PATH: desktop.pathWithout('zenity', 'kdialog') })
   const [typed, file] = ['report.md', '报告.md'].map(name => join(desktop.folder, name))
   for (const path of [typed, file]) writeFileSync(path, '# 报告')
+  await page.evaluate(() => {
+    seen = []
+    addEventListener('keydown', e => seen.push(e.key))
+  })
   const message = ask('dialog', [
     'message',
     { kind: 'warning', message: '关闭吗？', buttons: ['取消', '关闭'] },
   ])
   await desktop.press('Tab', 'Return')
   expect(await message).toBe(1)
+  await desktop.press('k')
+  await expect.poll(() => page.evaluate(() => seen)).toEqual(['k'])
 
   const files = ask('dialog', ['openFiles', { many: true, filters: [{ name: '文档', extensions: ['md'] }] }])
   await shownWindow().toMatch(/Open/)

@@ -82,6 +82,15 @@ test('an answer on the subject is written piece by piece and cites pages of othe
   expect(await page.$eval('.answer-text', text => text.textContent)).toContain('岚篷')
 })
 
+test('a question can be typed with blanks and after a correction', async () => {
+  await page.goto(service.practiceUrl)
+  await page.type('textarea#question', 'which lampp')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.sources, .answer-text')
+  expect(await page.$eval('.question', question => question.textContent)).toBe('which lamp')
+})
+
 test('the message box discards a value that is set without an input event', async () => {
   await page.goto(service.practiceUrl)
   await page.$eval('textarea#question', box => (box.value = '没有输入事件'))
