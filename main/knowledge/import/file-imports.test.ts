@@ -66,8 +66,12 @@ test.each([
   ['words and prices in a narrow column', narrowColumn, narrowColumn.join('')],
   ['table rows apart', rows, rows.join(' ').replace(/ +/g, ' ')],
   ['titles with wide letter spacing', ['净 水 器 手 册 2026'], '净水器手册 2026'],
-])('a PDF keeps %s', async (_, lines, text) => {
-  await importFile(choose('a.pdf', chinesePdf([[heading, ...lines]])))
+  ['justified lines', ['滤 芯 “ 以 换 代 修 ” ， 热线： 400-820'], '滤芯“以换代修”，热线：400-820'],
+  ['divided words', ['Our filters are in-', 'creasingly popular'], 'Our filters are increasingly popular'],
+  ['the punctuation of vertical text', ['﹃禾烛﹄︐二〇一六年︒'], '“禾烛”，二〇一六年。'],
+  ['phrases that Word shows with gaps', ['于 2026 年推出 L3 Pro 净水器'], '于2026年推出L3 Pro净水器', 'Word'],
+])('a PDF keeps %s', async (_, lines, text, program?: string) => {
+  await importFile(choose('a.pdf', chinesePdf([[heading, ...lines]], { program })))
   expect(base.read('materials/_parsed_a.pdf.md')).toBe(`${heading} ${text}`)
 })
 
@@ -79,7 +83,9 @@ test.each(['见https://a.cn/a?b=1，这里介绍净水器。', '下载手册.pdf
 )
 
 test('the values of a form follow their labels', async () => {
-  const form = chinesePdf([['请填写以下信息并发回市场部', '公司名称：', '联系人：']], '禾烛科技')
+  const form = chinesePdf([['请填写以下信息并发回市场部', '公司名称：', '联系人：']], {
+    fieldValue: '禾烛科技',
+  })
   await importFile(choose('a.pdf', form))
   expect(base.read('materials/_parsed_a.pdf.md')).toContain('公司名称： 禾烛科技 联系人：')
 })
@@ -140,7 +146,7 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
   const stamps = ['Page 1 of 3 2024-05-06 12:30 file:///C:/scan.png', '扫描件_0001.jpg (1200x800) 1 / 3']
   const filePaths = [
     choose('scan.pdf', chinesePdf([stamps, stamps, stamps])),
-    choose('unmapped.pdf', chinesePdf([['\x01\x02\x03\x04'.repeat(9)]])),
+    choose('unmapped.pdf', chinesePdf([['\x01天地玄黄'.repeat(9)]])),
     choose('large.txt', Buffer.alloc(LIMITS.MAX_FILE_SIZE + 1)),
     choose('broken.pdf', 'no PDF'),
     choose('secret.docx', encrypted as Uint8Array),

@@ -1,3 +1,5 @@
+import { replaceLookalikes } from './pdf-text'
+
 interface TextItem {
   str: string
   /** The direction, size and position of the text. */
@@ -15,7 +17,7 @@ export interface TypedText {
 }
 
 /** One line of a paragraph or of a table cell. Positions are measured along the text and across it. */
-interface Line {
+export interface Line {
   text: string
   start: number
   end: number
@@ -41,15 +43,45 @@ const CHINESE = /[\p{Script=Han}\u3001-\u303f\uff01-\uff5e]/u
 /** Wide letter spacing, as in titles and justified lines, looks like a space after every character. */
 const SPACED_LETTERS = /(?<!C)C(?: C(?!C))+/.source.replaceAll('C', CHINESE.source)
 
-/** Joins the text items of a page. Every change of font starts a new item, in some PDFs at every character. */
-export function joinTextItems(items: TextItem[], typedTexts: TypedText[]): string {
-  const lines = findLines(items)
-  for (const typed of typedTexts) insertBehindLabel(lines, typed)
-  findParagraphs(lines)
-  return lines.map((line, i) => (i && !continues(lines[i - 1], line) ? ' ' : '') + line.text).join('')
+/** Nobody types a space between these, but justified lines have gaps there. */
+const GAP_AT_PUNCTUATION =
+  /[\u3001-\u303f\uff01-\uff0f\uff1a-\uff1f]|\p{Script=Han}[“”‘’]|[“”‘’]\p{Script=Han}/u
+
+/** Word processors leave a gap between Chinese and Latin characters where nobody typed a space. */
+const LEAVES_GAPS = /Microsoft|Word|Office|WPS|InDesign/
+const GAP = /(?<=\p{Script=Han}) (?=[\w%¥])|(?<=[\w%¥]) (?=\p{Script=Han})/gu
+const NO_GAP = /\p{Script=Han}(?=[\w%¥])|[\w%¥](?=\p{Script=Han})/gu
+
+/** Returns the text of all pages. The program that made the document tells how to understand gaps. */
+export function joinPages(pages: Line[][], program: string): string {
+  const lines = pages.flat()
+  const count = (pattern: RegExp) =>
+    lines.reduce((sum, { text }) => sum + (text.match(pattern)?.length ?? 0), 0)
+  if (LEAVES_GAPS.test(program) && count(GAP) > count(NO_GAP))
+    for (const line of lines) line.text = line.text.replace(GAP, '')
+  return pages.map(joinLines).join('\n\n')
 }
 
-function findLines(items: TextItem[]) {
+function joinLines(lines: Line[]) {
+  let text = ''
+  for (const [i, line] of lines.entries()) {
+    const previous = lines[i - 1]
+    if (previous && isDividedWord(previous, line)) text = text.slice(0, -1)
+    else if (previous && !continues(previous, line)) text += ' '
+    text += line.text
+  }
+  return text
+}
+
+/** Joins the text items of a page. Every change of font starts a new item, in some PDFs at every character. */
+export function findLines(items: TextItem[], typedTexts: TypedText[]): Line[] {
+  const lines = joinTextItems(items)
+  for (const typed of typedTexts) insertBehindLabel(lines, typed)
+  findParagraphs(lines)
+  return lines
+}
+
+function joinTextItems(items: TextItem[]) {
   const lines: Line[] = []
   let isNewLine = true
   for (const item of items) {
@@ -72,14 +104,24 @@ function findLines(items: TextItem[]) {
   }
   const spacedLetters = new RegExp(SPACED_LETTERS, 'gu')
   for (const line of lines)
-    line.text = line.text.replace(spacedLetters, letters => letters.replaceAll(' ', ''))
+    line.text = line.text
+      .replace(spacedLetters, letters => letters.replaceAll(' ', ''))
+      .replace(/(?<=(.)) (?=(.))/gu, (space, before, after) =>
+        GAP_AT_PUNCTUATION.test(before + after) ? '' : space,
+      )
   return lines
 }
 
 function locate({ str, transform: [a, b, , , x, y], width, height }: TextItem): Line {
   const scale = Math.hypot(a, b) || 1
   const start = (x * a + y * b) / scale
-  return { text: str, start, end: start + width, baseline: (y * a - x * b) / scale, size: height }
+  return {
+    text: replaceLookalikes(str),
+    start,
+    end: start + width,
+    baseline: (y * a - x * b) / scale,
+    size: height,
+  }
 }
 
 /** The label is the last line that begins to the left of the text or above it. */
@@ -108,6 +150,9 @@ function distanceBetween(line: Line, next: Line) {
 }
 
 const areEqualInSize = (a: Line, b: Line) => Math.abs(a.size - b.size) < a.size / 10
+
+const isDividedWord = (line: Line, next: Line) =>
+  line.paragraph === next.paragraph && /[a-z][-‐]$/.test(line.text) && /^[a-z]/.test(next.text)
 
 /** Tells whether the text goes on in the next line without a space. */
 function continues(line: Line, next: Line) {

@@ -1,12 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { ParseRequest, ParseResult } from './parsers'
-import { joinTextItems, type TypedText } from './pdf-layout'
-import {
-  cleanPdfTextForScannerDetection,
-  NeedsRemoteParseError,
-  replaceLookalikes,
-  replaceSymbols,
-} from './pdf-text'
+import { findLines, joinPages, type Line, type TypedText } from './pdf-layout'
+import { cleanPdfTextForScannerDetection, isGarbled, NeedsRemoteParseError, replaceSymbols } from './pdf-text'
 
 const LEAST_CHARACTERS_PER_PAGE = 10
 
@@ -23,21 +18,23 @@ export async function parsePdf({ filePath, cMapsDir }: ParseRequest): Promise<Pa
   }).promise
 
   const pageCount = pdf.numPages
-  const pages: string[] = []
+  const pages: Line[][] = []
   for (let number = 1; number <= pageCount; number++) {
     const page = await pdf.getPage(number)
     const { items } = await page.getTextContent()
     const typedTexts = (await page.getAnnotations()).map(typedTextOf).filter(({ text }) => text)
-    const text = joinTextItems(
-      items.filter(item => 'str' in item),
-      typedTexts,
+    pages.push(
+      findLines(
+        items.filter(item => 'str' in item),
+        typedTexts,
+      ),
     )
-    pages.push(text)
   }
-  const content = replaceSymbols(replaceLookalikes(pages.join('\n\n').trim()))
+  const { Creator = '', Producer = '' } = (await pdf.getMetadata()).info as Record<string, string>
+  const content = replaceSymbols(joinPages(pages, `${Creator} ${Producer}`).trim())
 
   const { length } = cleanPdfTextForScannerDetection(content)
-  if (length < LEAST_CHARACTERS_PER_PAGE * pageCount) {
+  if (length < LEAST_CHARACTERS_PER_PAGE * pageCount || isGarbled(content)) {
     const message = `PDF 可能为扫描版（共 ${pageCount} 页，有效提取 ${length} 字符），需要远程 OCR 解析。`
     throw new NeedsRemoteParseError(filePath, 'pdf_ocr', pageCount, message)
   }

@@ -29,27 +29,34 @@ const STAMPS = [
   /\bpage\s*\d+/gi,
   /\b\d+\s*\/\s*\d+\b/g,
   /\s/g,
-  // All that is left of text whose font does not tell its characters.
-  /[\p{C}\ufffd]/gu,
 ]
 
 /** Returns the text that counts when deciding whether a PDF is a scan. */
 export const cleanPdfTextForScannerDetection = (text: string) =>
   STAMPS.reduce((rest, stamp) => rest.replace(stamp, ''), text)
 
+const LARGEST_GARBLED_SHARE = 1 / 10
+
+/** Text whose font does not tell its characters is a mixture of wrong letters and of characters that no text has. */
+export const isGarbled = (text: string) =>
+  (text.match(/(?!\s)[\p{C}\ufffd]/gu)?.length ?? 0) > LARGEST_GARBLED_SHARE * text.length
+
 /** Unicode does not normalize these. Each is followed by the usual character that it looks like. */
 const LOOKALIKES = new Map(
-  '\u2012– \u301c～ ⺠民 ⻄西 ⻅见 ⻆角 ⻉贝 ⻋车 ⻓长 ⻔门 ⻘青 ⻙韦 ⻚页 ⻛风 ⻜飞 ⻝食 ⻢马 ⻣骨 ⻤鬼 ⻥鱼 ⻦鸟 ⻧卤 ⻨麦 ⻩黄 ⻬齐 ⻮齿 ⻰龙 ⻳龟 ⼾户'
+  '\u2012– \u2015— \u301c～ ⺠民 ⻄西 ⻅见 ⻆角 ⻉贝 ⻋车 ⻓长 ⻔门 ⻘青 ⻙韦 ⻚页 ⻛风 ⻜飞 ⻝食 ⻢马 ⻣骨 ⻤鬼 ⻥鱼 ⻦鸟 ⻧卤 ⻨麦 ⻩黄 ⻬齐 ⻮齿 ⻰龙 ⻳龟 ⼾户 ︐， ︓： ︔； ︕！ ︖？ ︵（ ︶） ﹁‘ ﹂’ ﹃“ ﹄”'
     .split(' ')
     .map(([lookalike, character]) => [lookalike, character]),
 )
 
 /**
  * Fonts use one glyph for characters that look the same, such as a radical and a word, and many PDF writers then record
- * the rarer one. No search would find such words.
+ * the rarer one. Vertical text has punctuation of its own. No search would find such words.
  */
 export const replaceLookalikes = (text: string) =>
-  text.replace(/[\u2012\u301c\u2e80-\u2fd5]/g, found => LOOKALIKES.get(found) ?? found.normalize('NFKC'))
+  text.replace(
+    /[\u2012\u2015\u301c\u2e80-\u2fd5\ufe10-\ufe19\ufe35-\ufe44]/g,
+    found => LOOKALIKES.get(found) ?? found.normalize('NFKC'),
+  )
 
 /** Symbol fonts keep their characters where Unicode has none. These are the usual list markers and check boxes. */
 const SYMBOLS = new Map(

@@ -2,9 +2,9 @@ import htmlToDocx from '@turbodocx/html-to-docx'
 
 /**
  * Returns a PDF with the given lines on each page, the first one larger. "¦" in a line changes the font. The Chinese
- * font is not embedded, so reading needs the CMaps. The optional value stands in a form field on the first page.
+ * font is not embedded, so reading needs the CMaps. The field value stands in a form on the first page.
  */
-export function chinesePdf(pages: string[][], fieldValue = ''): Buffer {
+export function chinesePdf(pages: string[][], { fieldValue = '', program = '' } = {}): Buffer {
   const hex = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex')
   const field = `<< /Type /Annot /Subtype /Widget /FT /Tx /T (a) /V <feff${hex(fieldValue)}> /Rect [200 768 300 782] >>`
   const font = `/Type /Font /BaseFont /STSong-Light`
@@ -34,7 +34,7 @@ export function chinesePdf(pages: string[][], fieldValue = ''): Buffer {
     table += `${String(body.length).padStart(10, '0')} 00000 n \n`
     body += `${i + 1} 0 obj\n${object}\nendobj\n`
   }
-  const trailer = `trailer\n<< /Size ${objects.length + 1} /Root 1 0 R >>\nstartxref\n${body.length}\n%%EOF`
+  const trailer = `trailer\n<< /Size ${objects.length + 1} /Root 1 0 R /Info << /Creator (${program}) >> >>\nstartxref\n${body.length}\n%%EOF`
   return Buffer.from(body + table + trailer)
 }
 
