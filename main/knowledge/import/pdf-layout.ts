@@ -91,7 +91,8 @@ function joinTextItems(items: TextItem[]) {
       const gap = line ? Math.abs(next.start - line.end) / Math.max(line.size, next.size) : 0
       if (!line || isNewLine) lines.push(next)
       else if (gap > LEAST_CELL_GAP) {
-        line.hasNextCell = true
+        // A cell with several lines ends higher or lower than the centred cell beside it.
+        line.hasNextCell = Math.abs(next.baseline - line.baseline) < next.size / 4
         lines.push(next)
       } else {
         line.text += (gap > LEAST_SPACE ? ' ' : '') + next.text

@@ -1,7 +1,7 @@
 import htmlToDocx from '@turbodocx/html-to-docx'
 
 /**
- * Returns a PDF with the given lines on each page, the first one larger. "¦" in a line changes the font. The Chinese
+ * Returns a PDF with the given lines on each page, the first one larger. "¦" in a line changes the font, and "↑" raises the rest of the line by half a line. The Chinese
  * font is not embedded, so reading needs the CMaps. The field value stands in a form on the first page.
  */
 export function chinesePdf(pages: string[][], { fieldValue = '', program = '' } = {}): Buffer {
@@ -16,9 +16,11 @@ export function chinesePdf(pages: string[][], { fieldValue = '', program = '' } 
       /FontDescriptor << /Type /FontDescriptor /FontName /STSong-Light /Flags 6 >> >>] >>`,
     ...pages.flatMap((lines, i) => {
       const shown = lines.flatMap((line, row) =>
-        line
-          .split('¦')
-          .map((part, j) => `/F${1 + (j % 2)} ${row ? 10 : 14} Tf <${hex(part)}> ${j ? 'Tj' : "'"}`),
+        line.split(/¦|(?=↑)/).map((part, j) => {
+          const rise = part.startsWith('↑') ? 7 : 0
+          const string = hex(part.replace('↑', ''))
+          return `/F${1 + (j % 2)} ${row ? 10 : 14} Tf ${rise} Ts <${string}> ${j ? 'Tj' : "'"}`
+        }),
       )
       const text = `BT 14 TL 40 800 Td ${shown.join(' ')} ET`
       return [
