@@ -99,9 +99,9 @@ export class ThreadClient<Request, Reply> {
 export async function runJob<Job extends (input: any) => Promise<unknown>>(
   script: string,
   input: Parameters<Job>[0],
-  signal?: AbortSignal,
+  { signal, ...limits }: { signal?: AbortSignal; timeoutMs?: number } = {},
 ): Promise<Awaited<ReturnType<Job>>> {
-  const thread = new ThreadClient<Parameters<Job>[0], Awaited<ReturnType<Job>>>(script)
+  const thread = new ThreadClient<Parameters<Job>[0], Awaited<ReturnType<Job>>>(script, limits)
   try {
     return await thread.send(input, signal)
   } finally {

@@ -73,7 +73,9 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
   }
 
   const exportToDocx = (page: string) =>
-    convert('docx', signal => runJob<typeof convertToDocx>(join(programDir, 'docx-thread.js'), page, signal))
+    convert('docx', signal =>
+      runJob<typeof convertToDocx>(join(programDir, 'docx-thread.js'), page, { signal }),
+    )
 
   return {
     /** Converts before the dialog opens, so that the file can be written as soon as a path is chosen. */
@@ -87,7 +89,7 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
       const content = runJob<typeof buildPrintPage>(
         script,
         { markdown, title, knowledgeDir },
-        quit.signal,
+        { signal: quit.signal },
       ).then(format === 'pdf' ? exportToPdf : exportToDocx)
       const name = `${fileName.replace(/\.(md|markdown|txt)$/i, '')}.${format}`
       const filters = [{ name: FORMATS[format].filterName, extensions: [format] }]

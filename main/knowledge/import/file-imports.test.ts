@@ -2,12 +2,12 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { CFB, utils, write } from '@e965/xlsx'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { companionName } from '../../../common/knowledge'
 import { LIMITS } from '../../../common/limits'
 import { registerDialogSelectedPath } from '../../ipc/dialog-files'
 import { registerImportRequests } from '../../ipc/import-requests'
-import { buildThreads, openTestKnowledge, type TestKnowledge } from '../testing'
+import { BRAND, buildThreads, openTestKnowledge, type TestKnowledge } from '../testing'
 import { createImports } from './imports'
 import { parseDocument } from './parsers'
 import { chinesePdf, wordDocument } from './testing-documents'
@@ -16,6 +16,7 @@ vi.mock('node:fs/promises', { spy: true })
 
 let programDir: string
 let base: TestKnowledge
+const withoutWindow = { webViews: { get: () => undefined }, broadcast() {} }
 beforeAll(async () => {
   programDir = await buildThreads('main/knowledge/import/parse-thread.ts')
   symlinkSync(resolve('node_modules/pdfjs-dist/cmaps'), join(programDir, 'cmaps'), 'junction')
@@ -23,8 +24,8 @@ beforeAll(async () => {
 afterAll(() => rmSync(programDir, { recursive: true }))
 beforeEach(() => {
   base = openTestKnowledge({ programDir })
-  const outside = { programDir, webViews: { get: () => undefined }, broadcast() {} }
-  registerImportRequests(base.application.ipc, createImports({ knowledge: base.knowledge, ...outside }))
+  const imports = createImports({ knowledge: base.knowledge, programDir, ...withoutWindow })
+  registerImportRequests(base.application.ipc, imports)
   mkdirSync(base.pathOf('materials'), { recursive: true })
 })
 afterEach(() => base.close())
@@ -64,6 +65,7 @@ const rows = [
 test.each([
   ['words in several fonts', ['净水¦器 L¦3¦ Pro¦ 只要 ¥¦2,¦309¦.¦30'], '净水器 L3 Pro 只要 ¥2,309.30'],
   ['words and prices in a narrow column', narrowColumn, narrowColumn.join('')],
+  ['words in a table cell', ['L系列厨下', '净水器↑     ¥3,299'], 'L系列厨下净水器 ¥3,299'],
   ['table rows apart', rows, rows.join(' ').replace(/ +/g, ' ')],
   ['titles with wide letter spacing', ['净 水 器 手 册 2026'], '净水器手册 2026'],
   ['justified lines', ['滤 芯 “ 以 换 代 修 ” ， 热线： 400-820'], '滤芯“以换代修”，热线：400-820'],
@@ -170,6 +172,20 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
   expect(stored()).toEqual(['a.md'])
   const outside = await base.ask('importBatch', { filePaths, targetDirPath: '../x' })
   expect(outside.error?.message).toBe('Path traversal not allowed')
+})
+
+test('a small file whose parser never ends holds up its batch for half a minute at most', async () => {
+  const stuckDir = join(base.userDataDir, 'program')
+  mkdirSync(stuckDir)
+  writeFileSync(join(stuckDir, 'parse-thread.js'), 'for (;;);')
+  const imports = createImports({ knowledge: base.knowledge, programDir: stuckDir, ...withoutWindow })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const importing = imports.queueFor(BRAND).importFile(choose('a.pdf', report))
+  const failure = expect(importing).rejects.toMatchObject({ code: 'too_complex' })
+  while (!vi.getTimerCount()) await new Promise(setImmediate)
+  await vi.advanceTimersByTimeAsync(31_000)
+  await failure
 })
 
 test.each([

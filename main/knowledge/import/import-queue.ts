@@ -39,7 +39,7 @@ interface Dependencies {
   /** Where the files go. */
   directory: KnowledgePath
   indexer: DocumentIndexer
-  parse(filePath: string): Promise<ParseResult>
+  parse(filePath: string, size: number): Promise<ParseResult>
 }
 
 /** Imports files into one folder of a knowledge base, one after another. */
@@ -105,7 +105,7 @@ export class ImportQueue {
         `文件超过大小限制（${LIMITS.MAX_FILE_SIZE / MIB}MB），当前为 ${(size / MIB).toFixed(1)}MB`,
       )
     report(50)
-    const { content, error, errorType } = await parse(originalPath)
+    const { content, error, errorType } = await parse(originalPath, size)
     if (error && errorType) throw new AppError('parse_failed', error, { type: errorType })
     if (error) throw new AppError('internal', error)
     report(80)

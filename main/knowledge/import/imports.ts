@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { AppError } from '../../../common/app-error'
 import { childPath, KNOWLEDGE_ROOT, type KnowledgePath } from '../../../common/knowledge-path'
+import { LIMITS } from '../../../common/limits'
 import type { KnowledgeItem } from '../../../common/schemas/knowledge-items'
 import type { WebViewRegistry } from '../../../runtime/types'
 import { runJob } from '../../base/thread-client'
@@ -14,6 +15,9 @@ import { generateUrlFilename, normalizeUrl, validateUrl } from './page-address'
 import type { parseDocument } from './parsers'
 import { storeUnderFreeName } from './store-files'
 import { UrlFetchBrowser } from './url-fetch-browser'
+
+/** A small file that keeps its parser busy must not hold up the rest of its batch for long. */
+const parseTimeoutMs = (size: number) => 30_000 + (size / LIMITS.MAX_FILE_SIZE) * 5 * 60_000
 
 const DEFAULT_FOLDER = childPath(KNOWLEDGE_ROOT, 'materials')
 
@@ -46,8 +50,12 @@ export function createImports({
   const fetches = new UrlFetchBrowser({ webViews, scripts, broadcast })
   const converter = new HtmlConverter(join(programDir, 'html-thread.js'))
   const cMapsDir = join(programDir, 'cmaps')
-  const parse = (filePath: string) =>
-    runJob<typeof parseDocument>(join(programDir, 'parse-thread.js'), { filePath, cMapsDir })
+  const parse = (filePath: string, size: number) =>
+    runJob<typeof parseDocument>(
+      join(programDir, 'parse-thread.js'),
+      { filePath, cMapsDir },
+      { timeoutMs: parseTimeoutMs(size) },
+    )
 
   return {
     fetches,
