@@ -20,14 +20,14 @@ export function splitBetweenBlocks(markdown: string, minLength: number): string[
   let followsBlankLine = false
   let isInList = false
   for (const line of markdown.split('\n')) {
-    const isListItem = /^\s*([-*+]|\d+[.)])\s/.test(line)
+    const isListItem = /^\s*([-*+]|\d+[.)])(\s|$)/.test(line)
     const startsBlock: boolean =
       followsBlankLine && !openFence && /^\S/.test(line) && !(isListItem && isInList)
     isInList = isListItem || (isInList && !startsBlock)
     if (startsBlock && chunks.at(-1)!.length > minLength) chunks.push('')
     chunks[chunks.length - 1] += `${line}\n`
 
-    if (!openFence) openFence = /^\s*(`{3,}(?!.*`)|~{3,})/.exec(line)?.[1]
+    if (!openFence) openFence = /^\s*(?:(?:[-*+>]|\d+[.)])\s+)*(`{3,}(?!.*`)|~{3,})/.exec(line)?.[1]
     else if (line.trim().startsWith(openFence) && /^[`~]+$/.test(line.trim())) openFence = undefined
     followsBlankLine = !line.trim()
   }

@@ -2,7 +2,13 @@ import type { Node } from '@tiptap/pm/model'
 import type { Options } from 'mdast-util-to-markdown'
 import { splitBetweenBlocks } from '../../kit/markdown-parsing'
 import { findChangedBlocks, findCommonEnds } from './changed-blocks'
-import { type Definitions, findDefinitions, selectDefinitions } from './definitions'
+import {
+  type Definitions,
+  findDefinitions,
+  guessDefinitions,
+  isRightGuess,
+  selectDefinitions,
+} from './definitions'
 import { type ReadBlock, readMarkdown } from './read-markdown'
 import { isList, isSourceText, schema } from './schema'
 import { describe, isBlank, toTree, writeTree } from './write-markdown'
@@ -12,9 +18,9 @@ const { nodes } = schema
 /** A block's Markdown, and the blank lines that follow it. */
 interface Source {
   readonly text: string
-  readonly gap: string
+  gap: string
   /** The block for which the gap was written. */
-  readonly next?: Source | 'end'
+  next?: Source | 'end'
 }
 
 /** How a block is kept apart from one that it did not stand next to before. */
@@ -37,14 +43,14 @@ const CHUNK_LENGTH = 2000
 /** The total length of the replaced blocks that are kept for undoing. */
 const MAX_REPLACED_LENGTH = 20_000_000
 
-const FRONT_MATTER = /^---[ \t]*\r?\n([\p{L}\p{N}_-]+:\s[\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/u
+const FRONT_MATTER = /^---[ \t]*\r?\n([\p{L}\p{N}_-]+:(?=\s)[\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/u
 const BLANK_LINE = /\n[ \t]*\r?\n/
 
 /** Returns what ends a block that would otherwise go on after the next blank line. */
 export function findMissingEnd(node: Node, text: string) {
   const [, fence] = /^ {0,3}(`{3,}|~{3,}|\$\$)/.exec(text) ?? []
   if (fence && isSourceText(node))
-    return new RegExp(`\\n[ \\t]*\\${fence[0]}{${fence.length},}\\s*$`).test(text)
+    return new RegExp(`\\n[ \\t]*\\${fence[0]}{${fence.length},}[ \\t]*\\r?\\n?$`).test(text)
       ? ''
       : `${text.endsWith('\n') ? '' : '\n'}${fence}`
   if (node.type !== nodes.sourceBlock) return ''
@@ -73,38 +79,10 @@ export class BlockSources {
 
   /** Reads a whole document. `pause` runs between slices of the work, and ends it by rejecting. */
   async read(markdown: string, pause: (progress: number) => Promise<void>): Promise<Node> {
-    const blocks: ReadBlock[] = []
-    let offset = markdown.startsWith('\ufeff') ? 1 : 0
-    const [frontMatter, properties] = FRONT_MATTER.exec(markdown.slice(offset)) ?? []
-    if (frontMatter) {
-      const text = schema.text(properties.replaceAll('\r\n', '\n'))
-      const end = offset + frontMatter.length
-      blocks.push({ node: nodes.frontMatter.create({ isFirst: true }, text), start: offset, end })
-      offset = end
-    }
-
-    const definitions = findDefinitions(markdown)
-    const chunks = splitBetweenBlocks(markdown.slice(offset), CHUNK_LENGTH)
-    let text = ''
-    let sliceStart = performance.now()
-    for (const [index, chunk] of chunks.entries()) {
-      if (performance.now() - sliceStart > SLICE_MS) {
-        await pause(offset / markdown.length)
-        sliceStart = performance.now()
-      }
-      // The function that splits ends the last line, even if the text does not.
-      text = markdown.slice(offset, offset + text.length + chunk.length)
-      const read = readMarkdown(text, selectDefinitions(definitions, text))
-      const last = read.at(-1)
-      if (last && index < chunks.length - 1 && findMissingEnd(last.node, text.slice(last.start, last.end)))
-        continue
-      for (const { node, start, end } of read) {
-        const indent = /[ \t]*$/.exec(text.slice(0, start))![0].length
-        blocks.push({ node, start: offset + start - indent, end: offset + end })
-      }
-      offset += text.length
-      text = ''
-    }
+    const guessed = guessDefinitions(markdown)
+    let blocks = await readDocument(markdown, guessed, pause)
+    const definitions = findDefinitions(blocks.map(({ node }) => node))
+    if (!isRightGuess(guessed, definitions)) blocks = await readDocument(markdown, definitions, pause)
 
     this.#pieces = []
     this.#replaced.clear()
@@ -174,18 +152,21 @@ export class BlockSources {
     let source = pieces.length < start ? old[pieces.length].source : undefined
     for (let index = pieces.length; index < blocks.length; index++) {
       const known = old[index + old.length - blocks.length]
-      source ??= this.#sourceOf(blocks[index], doc)
+      source ??= this.#sourceOf(blocks, index, doc, pieces.at(-1)?.source)
       if (index >= blocks.length - end && known.source === source) {
         pieces.push(...old.slice(index + old.length - blocks.length))
         break
       }
       const { text, gap, next }: Source = source
       const nextBlock = blocks[index + 1]
-      const following = nextBlock && this.#sourceOf(nextBlock, doc)
+      const following = nextBlock && this.#sourceOf(blocks, index + 1, doc, source)
       const border =
         following && next !== following
           ? this.#borderOf(blocks[index], source, nextBlock, following, doc)
           : undefined
+      // Otherwise, equal blocks could not be told apart after an undo.
+      if (border && !next && border.rewritten === following && !border.gap.trim())
+        Object.assign(source, { gap: border.gap, next: following })
       const space = following || next === 'end' ? (border?.gap ?? gap) : this.#lineEnd
       pieces.push({ node: blocks[index], source, text: text + space })
       source = border?.rewritten ?? following
@@ -194,13 +175,26 @@ export class BlockSources {
     return pieces
   }
 
-  #sourceOf(node: Node, doc: Node): Source {
-    const known = this.#known.get(node)
-    if (known) return known
-    const restored = this.#replaced.get(this.#write(node))?.find(other => other.eq(node))
-    const source = restored ? this.#known.get(restored)! : this.#derive(node, doc)
+  #sourceOf(blocks: readonly Node[], index: number, doc: Node, previous?: Source): Source {
+    const node = blocks[index]
+    const source =
+      this.#known.get(node) ??
+      this.#restore(node, previous, this.#known.get(blocks[index + 1])) ??
+      this.#derive(node, doc)
     this.#known.set(node, source)
     return source
+  }
+
+  /** Finds the source of an equal block that was replaced, if possible of one with the same neighbours. */
+  #restore(node: Node, previous?: Source, following: Source | 'end' = 'end') {
+    const alike = this.#replaced.get(this.#write(node))?.filter(other => other.eq(node)) ?? []
+    const sources = alike.map(other => this.#known.get(other)!)
+    if (sources.length < 2) return sources[0]
+    return (
+      sources.find(source => source === previous?.next) ??
+      sources.find(({ next }) => next === following) ??
+      sources.at(-1)
+    )
   }
 
   #derive(node: Node, doc: Node): Source {
@@ -217,13 +211,17 @@ export class BlockSources {
 
   /** Finds Markdown that reads as the block. */
   #express(node: Node, doc: Node) {
-    const definitions = definitionsOf(doc)
-    const isRight = (markdown: string) => readsAs(markdown, definitions, [node])
+    const definitions = findDefinitions(doc.children)
+    const origin = this.#origins.get(node)
+    // Code without an end would take in the next block.
+    const isRight = (markdown: string) =>
+      node === doc.lastChild
+        ? readsAs(markdown, definitions, [node])
+        : readsAs(`${markdown}\n\n***`, definitions, [node, nodes.horizontalRule.create()])
     const tree = toTree(node)
     const marker = isList(node) ? this.#chooseMarker(node, doc) : undefined
     const style = marker ? styleOfList(marker) : {}
 
-    const origin = this.#origins.get(node)
     if (origin) {
       const source = this.#known.get(origin)!.text.replaceAll('\r\n', '\n')
       for (const patched of patch(source, this.#write(origin), this.#write(node)))
@@ -281,7 +279,7 @@ export class BlockSources {
         .replace(new RegExp(`^[ \t]{0,${indent.length}}`, 'gm'), '')
       // Only the first markers of the lines change, unless that changes the list.
       if (isTwin) changed = changed.replace(/^( {0,3}(?:\d+)?)[-*+.)](?=\s)/gm, `$1${other}`)
-      const isSame = readsAs(changed, definitionsOf(doc), [nextNode])
+      const isSame = readsAs(changed, findDefinitions(doc.children), [nextNode])
       const text = isSame ? changed : writeTree(toTree(nextNode), 'plain', styleOfList(other))
       border.rewritten = { ...next, text: text.replaceAll('\n', this.#lineEnd) }
     }
@@ -303,7 +301,7 @@ export class BlockSources {
   #remember(node: Node) {
     const markdown = this.#write(node)
     const alike = this.#replaced.get(markdown) ?? []
-    if (alike.some(other => other.eq(node))) return
+    if (alike.some(other => this.#known.get(other) === this.#known.get(node))) return
     this.#replaced.set(markdown, [...alike, node])
     this.#replacedLength += markdown.length
     for (const [oldest, { length }] of this.#replaced) {
@@ -320,6 +318,45 @@ export class BlockSources {
   }
 }
 
+async function readDocument(
+  markdown: string,
+  definitions: Definitions,
+  pause: (progress: number) => Promise<void>,
+) {
+  const blocks: ReadBlock[] = []
+  let offset = markdown.startsWith('\ufeff') ? 1 : 0
+  const [frontMatter, properties] = FRONT_MATTER.exec(markdown.slice(offset)) ?? []
+  if (frontMatter) {
+    const text = schema.text(properties.replaceAll('\r\n', '\n'))
+    const end = offset + frontMatter.length
+    blocks.push({ node: nodes.frontMatter.create({ isFirst: true }, text), start: offset, end })
+    offset = end
+  }
+
+  const chunks = splitBetweenBlocks(markdown.slice(offset), CHUNK_LENGTH)
+  let text = ''
+  let sliceStart = performance.now()
+  for (const [index, chunk] of chunks.entries()) {
+    if (performance.now() - sliceStart > SLICE_MS) {
+      await pause(offset / markdown.length)
+      sliceStart = performance.now()
+    }
+    // The function that splits ends the last line, even if the text does not.
+    text = markdown.slice(offset, offset + text.length + chunk.length)
+    const read = readMarkdown(text, selectDefinitions(definitions, text))
+    const last = read.at(-1)
+    if (last && index < chunks.length - 1 && findMissingEnd(last.node, text.slice(last.start, last.end)))
+      continue
+    for (const { node, start, end } of read) {
+      const indent = /[ \t]*$/.exec(text.slice(0, start))![0].length
+      blocks.push({ node, start: offset + start - indent, end: offset + end })
+    }
+    offset += text.length
+    text = ''
+  }
+  return blocks
+}
+
 const readBlocks = (markdown: string, definitions: Definitions) =>
   readMarkdown(markdown, selectDefinitions(definitions, markdown)).map(({ node }) => node)
 
@@ -332,17 +369,11 @@ function readsAs(markdown: string, definitions: Definitions, blocks: Node[]) {
 
 /** Tells whether two texts read the same side by side as alone. */
 function staysApart(text: string, next: string, doc: Node) {
-  const definitions = definitionsOf(doc)
+  const definitions = findDefinitions(doc.children)
   // The nodes may tell something else, because the definition of a link may have changed since.
   const alone = [text, next].flatMap(source => readBlocks(source, definitions))
   return readsAs(text + next, definitions, alone)
 }
-
-/** Returns the definitions of an edited document. */
-export const definitionsOf = (doc: Node) =>
-  findDefinitions(
-    doc.children.map(node => (node.type === nodes.sourceBlock ? `${node.textContent}\n\n` : '')).join(''),
-  )
 
 /** A rule in a list must not look like its marker. */
 const styleOfList = (marker: string): Options =>

@@ -1,4 +1,4 @@
-import { readMarkdown } from './read-markdown'
+import type { Node } from '@tiptap/pm/model'
 import { schema } from './schema'
 
 const DEFINITION = /^ {0,3}\[([^\]\n]+)\]:.*$/gm
@@ -9,27 +9,29 @@ const toIdentifier = (label: string) => label.trim().replace(/\s+/g, ' ').toLowe
 /** The lines that define the targets of links and footnotes, by identifier. They apply to the whole document. */
 export type Definitions = ReadonlyMap<string, string>
 
-/** Of several definitions with the same label, the first one counts. */
-export function findDefinitions(markdown: string): Definitions {
-  const found = new Map<string, string>()
-  let lastEnd = 0
-  for (const { index, 0: line, 1: label } of markdown.matchAll(DEFINITION)) {
-    const isBelowAnother = lastEnd && !markdown.slice(lastEnd, index).trim()
-    const end = index + line.length
-    if (!isBelowAnother && !isDefinition(markdown, index, end)) continue
-    lastEnd = end
-    const identifier = toIdentifier(label)
-    if (!found.has(identifier)) found.set(identifier, line.trim())
-  }
-  return found
-}
+/** Finds everything that looks like a definition, also in code. Of several with the same label, the first one counts. */
+export const guessDefinitions = (markdown: string): Definitions =>
+  new Map(
+    [...markdown.matchAll(DEFINITION)].reverse().map(([line, label]) => [toIdentifier(label), line.trim()]),
+  )
 
-/** Below a line of text, a definition would be part of the paragraph. */
-function isDefinition(markdown: string, start: number, end: number) {
-  if (!start || /\n[ \t]*\r?\n$/.test(markdown.slice(Math.max(0, start - 20), start))) return true
-  const blankLine = Math.max(...['\n\n', '\n\r\n'].map(line => markdown.lastIndexOf(line, start)))
-  return readMarkdown(markdown.slice(blankLine + 1, end)).at(-1)?.node.type === schema.nodes.sourceBlock
-}
+/** Returns the definitions among the blocks of a document. */
+export const findDefinitions = (blocks: readonly Node[]): Definitions =>
+  new Map(
+    blocks.toReversed().flatMap(node => {
+      const text = node.type === schema.nodes.sourceBlock ? node.textContent.trim() : ''
+      const [, label] = /^\[([^\]]+)\]:/.exec(text) ?? []
+      return label ? [[toIdentifier(label), text]] : []
+    }),
+  )
+
+/** Tells whether the guess was good enough. Only footnotes may go on below their first line. */
+export const isRightGuess = (guessed: Definitions, definitions: Definitions) =>
+  guessed.size === definitions.size &&
+  [...definitions].every(([identifier, text]) => {
+    const line = guessed.get(identifier)
+    return text === line || (line && identifier.startsWith('^') && text.startsWith(line))
+  })
 
 /** Returns the definitions that a part of the document needs in order to be read like the whole. */
 export function selectDefinitions(definitions: Definitions, part: string) {

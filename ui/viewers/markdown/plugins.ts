@@ -2,8 +2,9 @@ import type { Attrs, Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { HIGHLIGHT_CLS } from '../selection/use-scroll-target'
-import { definitionsOf, findMissingEnd } from './block-sources'
+import { findMissingEnd } from './block-sources'
 import { findChangedBlocks } from './changed-blocks'
+import { type Definitions, findDefinitions } from './definitions'
 import { readMarkdown } from './read-markdown'
 import { isSourceText, schema } from './schema'
 
@@ -98,7 +99,7 @@ function findOpenSource({ selection: { $from, $to } }: EditorState) {
 function readSource(node: Node) {
   const { type, textContent: text } = node
   if (type === nodes.frontMatter)
-    return /^[\p{L}\p{N}_-]+:\s/u.test(text) && !/^---\s*$/m.test(text)
+    return /^[\p{L}\p{N}_-]+:(\s|$)/u.test(text) && !/^---\s*$/m.test(text)
       ? [node]
       : [nodes.codeBlock.create({ language: 'yaml' }, node.content)]
   const read = readMarkdown(text).map(block => block.node)
@@ -152,15 +153,19 @@ const sources = new Plugin({
   },
 })
 
-/** Keeps the address of a link or a picture whose definition is deleted. */
+/** Keeps the address of a link or a picture whose definition is deleted, or was not pasted with it. */
 const references = new Plugin({
   appendTransaction(transactions, before, { doc, tr }) {
     if (before.doc === doc || transactions.some(transaction => transaction.getMeta('history$'))) return null
-    if (!findChangedBlocks(before.doc, doc).before.some(({ type }) => type === nodes.sourceBlock)) return null
-    const defined = definitionsOf(doc)
-    if ([...definitionsOf(before.doc).keys()].every(identifier => defined.has(identifier))) return null
-    const isLost = ({ reference }: Attrs) => reference && !defined.has(reference.identifier)
-    doc.descendants((node, place) => {
+    const change = findChange(before.doc, doc)
+    let defined: Definitions | undefined
+    const isDefined = (identifier: string) => (defined ??= findDefinitions(doc.children)).has(identifier)
+    const isLost = ({ reference }: Attrs) => reference && !isDefined(reference.identifier)
+    const hasLostDefinition =
+      change.before.some(({ type }) => type === nodes.sourceBlock) &&
+      ![...findDefinitions(before.doc.children).keys()].every(isDefined)
+    const [from, to] = hasLostDefinition ? [0, doc.content.size] : [change.start, change.end]
+    doc.nodesBetween(from, to, (node, place) => {
       if (node.type === nodes.image && isLost(node.attrs)) tr.setNodeAttribute(place, 'reference', null)
       const link = schema.marks.link.isInSet(node.marks)
       if (link && isLost(link.attrs))

@@ -209,6 +209,12 @@ const lineBreak: Handle = (_, __, { stack }, { before }) => {
   return isOneLine || before === '\n' ? '<br>' : '  \n'
 }
 
+/** The library would underline a heading with a line break, which other programs do not take for a title. */
+const heading: Handle = (node, parent, state, info) =>
+  defaultHandlers
+    .heading({ ...node, depth: 6 }, parent, state, info)
+    .replace('######', '#'.repeat(node.depth))
+
 const ADDRESS = /((?:https?:\/\/|www\.)[\w.~:/?#@!$&'()*+,;=%-]+)/i
 
 /** The library would escape the underscores of a web address, and so break it. */
@@ -239,7 +245,7 @@ const options: Options = {
 const indentedHtml: Handle = (node, parent, _, { before }) =>
   before === '\n' && parent?.children[0] !== node ? `    ${node.value}` : node.value
 
-const common = { break: lineBreak, asWritten: ({ value }: { value: string }) => value }
+const common = { heading, break: lineBreak, asWritten: ({ value }: { value: string }) => value }
 const asIndented = { asWritten: indentedHtml }
 
 const asHtml = {
@@ -258,6 +264,7 @@ const styles = {
 const unsafeNeighbours: Options['unsafe'] = [
   /** A web address would take in what follows it. */
   { character: ':', before: '[ps]', after: '/', inConstruct: 'phrasing' },
+  { character: '.', before: '[Ww]', after: '\\w', inConstruct: 'phrasing' },
   /** Before a digit, a dollar sign belongs to a price instead of a formula. */
   ...[...'0123456789'].map(character => ({ character, before: '\\$', inConstruct: 'phrasing' as const })),
 ]
