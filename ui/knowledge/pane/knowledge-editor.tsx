@@ -105,7 +105,7 @@ export function KnowledgeEditor({
   return (
     <div className="relative flex h-full flex-col" {...secondClickGuard}>
       <PanelHeader
-        className="gap-1.5 px-2"
+        className="gap-1.5 pr-(--page-inset,--spacing(2)) pl-[calc(var(--page-inset,--spacing(4))_-_--spacing(2))]"
         leading={
           <IconButton label={t('knowledge.editor.back')} onClick={onBack}>
             <ArrowLeft className="size-4" />

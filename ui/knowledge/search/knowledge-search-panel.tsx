@@ -113,7 +113,7 @@ export function KnowledgeSearchPanel({ brandId, onBack }: { brandId: string; onB
       {...secondClickGuard}
     >
       <PanelHeader
-        className="px-(--page-inset,--spacing(2))"
+        className="pr-(--page-inset,--spacing(2)) pl-[calc(var(--page-inset,--spacing(4))_-_--spacing(2))]"
         leading={
           <IconButton label={t('knowledge.editor.back')} {...headerButton} onClick={back}>
             <ArrowLeft />

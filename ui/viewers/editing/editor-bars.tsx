@@ -56,7 +56,7 @@ export function QuestionBar({ session }: { session: FileSession }) {
 const Bar = ({ title, detail, children }: { title: string; detail: string; children: ReactNode }) => (
   <div
     role="alert"
-    className="flex shrink-0 flex-wrap items-center gap-x-4 gap-y-2 border-b border-border bg-warning-soft px-4 py-2"
+    className="flex shrink-0 flex-wrap items-center gap-x-4 gap-y-2 border-b border-border bg-warning-soft px-(--page-inset,--spacing(4)) py-2"
   >
     <div className="flex min-w-0 grow gap-2">
       <TriangleAlert className="mt-0.5 size-4 shrink-0 text-warning" />
@@ -101,7 +101,7 @@ export function EditorFooter({
   return (
     <footer
       className={cn(
-        'flex h-8 shrink-0 items-center gap-3 border-t border-border px-4 text-caption text-muted-foreground',
+        'flex h-8 shrink-0 items-center gap-3 border-t border-border px-(--page-inset,--spacing(4)) text-caption text-muted-foreground',
         (isOver || state.unsaved) && 'bg-warning-soft text-warning',
       )}
     >
