@@ -21,7 +21,7 @@ export function notConfigured(keysUrl: string, problem: string | undefined, canP
   return new ServiceError(400, 'LLM_NOT_CONFIGURED', message, { detail })
 }
 
-export function modelFailure(error: ModelError, { provider }: ChatEndpoint, keysUrl: string): Reply {
+export function modelFailure(error: ModelError, { provider }: ChatEndpoint): Reply {
   const { reason, status, message, headers = new Headers() } = error
   const name = provider ? `${provider.name} ` : '模型服务'
   const detail = { upstream_status: status ?? null, upstream_message: message }
@@ -33,7 +33,7 @@ export function modelFailure(error: ModelError, { provider }: ChatEndpoint, keys
   if (reason === 'unfinished') return fail(502, 'LLM_UNREACHABLE', message)
   // A 401 would tell the application that the user is signed out of this service.
   if (error.isKeyRefused) {
-    const remedy = provider ? `请打开 ${keysUrl} 重新填写` : '请检查设置文件里的 AGENT_KEY'
+    const remedy = provider ? '请重新填写' : '请检查设置文件里的 AGENT_KEY'
     return fail(502, 'LLM_KEY_REFUSED', `${name}拒绝了密钥（${message}）。${remedy}`)
   }
   if (status === 429) {

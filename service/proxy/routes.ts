@@ -66,7 +66,7 @@ export function proxyRoutes({ authenticate, settings, brands, manifest, keysUrl 
         return await forward(request, endpoint, call.signal)
       } catch (error) {
         if (!(error instanceof ModelError)) throw error
-        return modelFailure(error, endpoint, keysUrl())
+        return modelFailure(error, endpoint)
       }
     }),
   }

@@ -41,6 +41,9 @@ export function isNoAccessTokenError(error: unknown): boolean {
 /** The service refuses every question until a key for one of its providers has been entered. */
 export const isMissingKeyError = (error: unknown) => codeOf(error) === 'LLM_NOT_CONFIGURED'
 
+/** The provider does not accept the key that was entered. */
+export const isRefusedKeyError = (error: unknown) => codeOf(error) === 'LLM_KEY_REFUSED'
+
 const NOT_STARTED = 'Agent 没能启动。请重试；如果仍然失败，请确认磁盘还有空间，然后重启应用。'
 
 const textsByCode = new Map([

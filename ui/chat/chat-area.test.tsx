@@ -98,6 +98,9 @@ test('an error can be retried, and stays dismissed until another one comes', () 
   expect(screen.queryByRole('alert')).toBeNull()
   update({ error: new Error('timeout') })
   expect(screen.getByRole('alert').textContent).toContain('Agent 运行出错')
+  expect(screen.queryByText('填写密钥')).toBeNull()
+  update({ error: { code: 'LLM_KEY_REFUSED', message: 'DeepSeek 拒绝了密钥' } })
+  expect(button('填写密钥')).toBeTruthy()
 })
 
 test('a conversation that cannot be read is not taken for an empty one', () => {

@@ -6,8 +6,9 @@ import { EmptyState, ErrorState, Waiting } from '../kit/placeholders'
 import { Spinner } from '../kit/spinner'
 import { useCronRunQueuing } from '../scheduled-tasks/use-cron-run-queuing'
 import { text } from '../texts'
-import { getFriendlyAgentError, getScheduledRunError } from './agent-errors'
+import { getFriendlyAgentError, getScheduledRunError, isRefusedKeyError } from './agent-errors'
 import { TextWithLinks } from './files/link-renderer'
+import { EnterKeyButton } from './missing-key-notice'
 
 const t = text('workspace', 'common')
 
@@ -119,10 +120,13 @@ export const ErrorBar = ({
       <p className="mt-0.5 text-body-sm text-secondary-foreground wrap-anywhere">
         <TextWithLinks text={getFriendlyAgentError(error)} />
       </p>
-      <Button variant="outline" size="sm" className="mt-2.5 bg-card" onClick={onRetry}>
-        <RotateCw />
-        {t('agent.retry')}
-      </Button>
+      <div className="mt-2.5 flex flex-wrap gap-2">
+        {isRefusedKeyError(error) && <EnterKeyButton />}
+        <Button variant="outline" size="sm" className="bg-card" onClick={onRetry}>
+          <RotateCw />
+          {t('agent.retry')}
+        </Button>
+      </div>
     </div>
     <IconButton
       label={t('common:cancel')}

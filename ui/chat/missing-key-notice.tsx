@@ -12,6 +12,13 @@ const t = text('workspace')
 
 const CHECK_INTERVAL_MS = 3000
 
+/** Opens the service's page with the keys. */
+export const EnterKeyButton = () => (
+  <Button size="sm" onClick={() => openInBrowser(webSiteUrl('/dashboard'))}>
+    {t('pt.enterKey')}
+  </Button>
+)
+
 /** Shows while the agent cannot answer for want of a key. `onKeyEntered` is called as soon as there is one. */
 export function MissingKeyNotice({ onKeyEntered }: { onKeyEntered(): void }) {
   const { data: hasKey } = useQuery({
@@ -38,9 +45,9 @@ export function MissingKeyNotice({ onKeyEntered }: { onKeyEntered(): void }) {
         <p className="mt-0.5 text-body-sm text-secondary-foreground">
           品牌助手需要任意一个 AI 平台的密钥。填好后会自动继续，不用重新提问。
         </p>
-        <Button size="sm" className="mt-2.5" onClick={() => openInBrowser(webSiteUrl('/dashboard'))}>
-          {t('pt.enterKey')}
-        </Button>
+        <div className="mt-2.5">
+          <EnterKeyButton />
+        </div>
         <p className="mt-2.5 text-caption text-muted-foreground">
           还没有密钥？点击左上角的品牌名，可以先用练习品牌「{PRACTICE_BRAND}」免费体验。
         </p>
