@@ -2,8 +2,9 @@ import { existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Database } from 'better-sqlite3'
 import { computeDocId, PUBLISH_IMAGES_CACHE_DIR } from '../../common/doc-id'
+import { statIfThere } from '../../common/files'
 import type { WindowEvents } from '../../common/ipc/events'
-import { movedPath } from '../../common/knowledge-path'
+import { movedPath, pathInKnowledge } from '../../common/knowledge-path'
 import { GeoArticlePublishesRepo } from '../db/geo-article-publishes-repo'
 import { KnowledgeRepo } from '../db/knowledge-repo'
 
@@ -21,7 +22,9 @@ export function followMovedDocuments(
   const coversOf = (docId: string) => join(knowledgeRoot, PUBLISH_IMAGES_CACHE_DIR, docId)
   for (const { from, to } of moves) {
     if (!to) continue
-    for (const path of [from, ...index.listBelow(brandId, from).map(row => row.file_path)]) {
+    const isFolder = statIfThere(join(knowledgeRoot, pathInKnowledge(to)))?.isDirectory()
+    const documents = isFolder ? index.listBelow(brandId, from).map(row => row.file_path) : [from]
+    for (const path of documents) {
       const docId = computeDocId(path)
       const newDocId = computeDocId(movedPath(path, from, to))
       records.changeDocId(brandId, docId, newDocId)
