@@ -58,7 +58,7 @@ const fieldNames = new Map<unknown, string>([
 /** The window shows this text. Issues for which the schema has no words of its own are worded here. */
 function describeIssue(issue: z.core.$ZodIssue) {
   const field = issue.path.findLast(part => typeof part === 'string')
-  const name = fieldNames.get(field) ?? `「${String(field)}」`
+  const name = fieldNames.get(field) ?? '内容'
   if (issue.code === 'too_big' && issue.message.startsWith('Too big'))
     return issue.origin === 'string'
       ? `${name}太长，最多 ${issue.maximum} 个字`
