@@ -66,15 +66,17 @@ test('the three dashboards show stored answers and can be used with the keyboard
   await page.evaluate(() => document.documentElement.classList.add('dark'))
   expect(await lineColors()).toEqual(['rgb(77, 139, 255)'])
 
-  const line = (await page.$('[data-slot=trend-line]'))!
-  await line.scrollIntoView()
-  await expect
-    .poll(async () => {
-      const { x, y, width, height } = (await line.boundingBox())!
+  /** Points at the right end of the last mark in a chart. */
+  const tooltipAt = async (marks: string) => {
+    const mark = (await page.$$(marks)).at(-1)!
+    await mark.scrollIntoView()
+    return expect.poll(async () => {
+      const { x, y, width, height } = (await mark.boundingBox())!
       await page.mouse.move(x + width - 2, y + height / 2, { steps: 2 })
       return textsOf('[role=img] [role=tooltip]')
     })
-    .toEqual([expect.stringMatching(/^\d+月 \d+禾烛4$/)])
+  }
+  await (await tooltipAt('[data-slot=trend-line]')).toEqual([expect.stringMatching(/^\d+月 \d+禾烛4$/)])
 
   await pressEnterOn('[aria-label^=查看问题详情]')
   for (const count of [10, 20, 25]) {
@@ -86,6 +88,9 @@ test('the three dashboards show stored answers and can be used with the keyboard
 
   await page.locator('[data-tab=emotion]').click()
   await expect.poll(lineColors).toHaveLength(2)
+  await (await tooltipAt('[aria-label=各平台情感分布对比] [data-slot=share-bar]')).toEqual([
+    '通义千问正面100%中性0%负面0%',
+  ])
   await shows('[aria-label=情感关键词云] [role=img] span').toEqual(['护眼'])
   await shows('[aria-label=情感回答] [aria-busy] li').toHaveLength(5)
   await pressEnterOn('::-p-aria([name="负面 ↕"])')

@@ -101,7 +101,7 @@ const pages: Record<string, string> = {
     <script>onkeydown = () => { result = 'key' }</script>`,
   '/slider': `<div id=slider>拖动</div><script>
     result = []
-    slider.onpointerdown = slider.onpointermove = slider.onpointerup = ({ type, pressure }) => { result.push(type + pressure) }
+    slider.onpointerdown = slider.onpointermove = slider.onpointerup = e => { result.push([e.type, e.pressure, e.button, e.buttons].join(' ')) }
   </script>`,
   '/framed':
     '<iframe src="http://login.localhost:PORT/form?state=1" width=300 height=200></iframe><iframe hidden></iframe>',
@@ -235,7 +235,7 @@ test('Escape leaves the full screen', async () => {
   expect(await look('globalThis.result')).toBeUndefined()
 })
 
-test('a dragged slider feels the pressure of a mouse', async () => {
+test('a slider feels the pressure and the buttons of a mouse', async () => {
   await openForPerson('/slider')
   const [x, y] = await centreOf('slider')
   const { mouse } = application.page
@@ -243,7 +243,20 @@ test('a dragged slider feels the pressure of a mouse', async () => {
   await mouse.down()
   await mouse.move(x + 5, y)
   await mouse.up()
-  await seen('result').toEqual(['pointermove0', 'pointerdown0.5', 'pointermove0.5', 'pointerup0'])
+  for (const button of ['middle', 'right'] as const) {
+    await mouse.down({ button })
+    await mouse.up({ button })
+  }
+  await seen('result').toEqual([
+    'pointermove 0 -1 0',
+    'pointerdown 0.5 0 1',
+    'pointermove 0.5 -1 1',
+    'pointerup 0 0 0',
+    'pointerdown 0.5 1 4',
+    'pointerup 0 1 0',
+    'pointerdown 0.5 2 2',
+    'pointerup 0 2 0',
+  ])
 })
 
 test('a snapshot names the frames that can be seen, and whether they ask for a password', async () => {

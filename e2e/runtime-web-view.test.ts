@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { WebViewElement } from '../common/web-view-element'
 import { buildProgram } from './support/build-program'
@@ -71,6 +72,17 @@ test('a page in a window can be shown, clicked, scrolled, typed into in Chinese,
   await page.mouse.wheel({ deltaY: 500 })
   await seenInView('scrollY').toBe(500)
   await inView('scrollTo(0, 0)')
+})
+
+test('a view that was hidden is drawn again when only a part of it stays covered', async () => {
+  const { page } = application
+  const cover = await page.evaluateHandle(() => document.body.appendChild(document.createElement('div')))
+  await cover.evaluate(div => (div.style.cssText = 'position: fixed; inset: 0; background: white'))
+  await delay(500)
+  await inView('document.body.style.background = "rgb(200, 0, 0)"')
+  await cover.evaluate(div => (div.style.inset = '0 90% 90% 0'))
+  await expect.poll(() => colourAt(650, 200), patient).toMatch(/^(19[7-9]|20[0-3]),[0-3],[0-3]$/)
+  await cover.evaluate(div => div.remove())
 })
 
 test('a denied pop-up is reported, and the page keeps running, even while its window is minimised', async () => {

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -318,12 +318,23 @@ test('the engine runs only while a page needs it, and sign-ins outlast its end',
       { name: 'once', value: 'wang', httpOnly: true, domain: '127.0.0.1' },
     ])
   }
+  await expect(other.load('http://127.0.0.1:9999/')).rejects.toThrow()
   await Promise.all([view.load('about:blank'), other.load('about:blank')])
   await expect.poll(isRunning, { timeout: 20_000 }).toBe(false)
   await view.load(`${base}/end`)
   expect(await evaluate(view, '[innerWidth, innerHeight].join()')).toBe('900,600')
   expect(signedIn.at(-1)).toBe('once=wang')
 })
+
+test.runIf(process.platform === 'linux')(
+  'the engine does not find the private keys of the user',
+  async () => {
+    await (await openView()).load(`${base}/end`)
+    const processId = execFileSync('pgrep', ['-of', `user-data-dir=${profileFolder}`], { encoding: 'utf8' })
+    const variables = readFileSync(`/proc/${processId.trim()}/environ`, 'utf8').split('\0')
+    expect(variables).toContainEqual(expect.stringContaining(`HOME=${profileFolder}`))
+  },
+)
 
 test('an engine that no longer responds is replaced when a view is opened', async () => {
   const stuck = await openView()
