@@ -237,6 +237,16 @@ describe('a browser call', () => {
     expect(click.mock.calls.map(([ref]: unknown[]) => ref)).toEqual(['3'])
   })
 
+  test.each([
+    [undefined, { value: 'null', truncated: false }],
+    [{ a: ['灯'] }, { value: '{"a":["灯"]}', truncated: false }],
+    ['长'.repeat(30_000), { value: `"${'长'.repeat(20_479)}`, truncated: true }],
+  ])('returns what an expression gives as JSON (%#)', async (value, data) => {
+    const { browser, call } = await startWithPage()
+    Object.assign(browser, { evaluateInPage: async () => value })
+    expect(await call('browserEvaluate', { expression: '() => value' })).toEqual({ data })
+  })
+
   test('frees the page as soon as it is aborted', async () => {
     const { browser, call, click } = await startWithPage()
     browser.capturePage = () => new Promise(() => {})
