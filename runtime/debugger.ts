@@ -13,6 +13,7 @@ export class PageDebugger implements Debugger {
   /** Set while attached. */
   session: Session | undefined
   #attaching: Promise<void> | undefined
+  #detachingCount = 0
   /** Opens the page if necessary. */
   readonly #page: () => Promise<{ connection: Connection; targetId: string }>
   /** Called after a detach, because the engine then also drops the overrides of other sessions. */
@@ -31,7 +32,7 @@ export class PageDebugger implements Debugger {
   }
 
   get isInUse() {
-    return this.isAttached || this.#attaching !== undefined
+    return this.isAttached || this.#attaching !== undefined || this.#detachingCount > 0
   }
 
   attach(): Promise<void> {
@@ -45,8 +46,13 @@ export class PageDebugger implements Debugger {
     const session = this.session
     if (!session) return
     this.#ended('detached')
-    await session.detach()
-    await this.#restore()
+    this.#detachingCount++
+    try {
+      await session.detach()
+      await this.#restore()
+    } finally {
+      this.#detachingCount--
+    }
   }
 
   async send<R = any>(method: string, params?: object): Promise<R> {

@@ -36,7 +36,11 @@ export class LazyWebView implements WebView, PageListener {
   confirmLeave?: () => Promise<boolean>
   readonly pictures = new PictureQueue()
   readonly debugger = new PageDebugger(
-    async () => (await this.#wake()).target,
+    async () => {
+      const page = await this.#wake()
+      await page.isWhole()
+      return page.target
+    },
     async () => this.#page?.emulateRatio().catch(() => {}),
   )
   readonly #events = new Emitter<WebViewEvents>()

@@ -26,7 +26,7 @@ test('a patch that a busy engine completes late is never shown as the whole page
   const shown: TakenPicture[] = []
   const stream = new PageStream(
     session,
-    () => session,
+    { session: undefined, isInUse: false },
     picture => shown.push(picture),
     async () => {},
   )

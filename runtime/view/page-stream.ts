@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
+import type { PageDebugger } from '../debugger'
 import type { Session } from '../engine/protocol'
 import type { Box, Field } from './messages'
 import type { TakenPicture } from './picture-queue'
@@ -46,24 +47,20 @@ export class PageStream {
   #screenshots = 0
   #frameSize = { width: 0, height: 0 }
   readonly #session: Session
-  /**
-   * Returns the session for screenshots. It must be the one that overrides the page's size, or the override is
-   * lost.
-   */
-  readonly #camera: () => Session
+  readonly #debugger: Pick<PageDebugger, 'session' | 'isInUse'>
   readonly #show: (picture: TakenPicture) => void
   /** Undoes the shrinking of the page after a patch that was not completed. */
   readonly #restoreSize: () => Promise<void>
 
   constructor(
     session: Session,
-    camera: () => Session,
+    pageDebugger: Pick<PageDebugger, 'session' | 'isInUse'>,
     show: (picture: TakenPicture) => void,
     restoreSize: () => Promise<void>,
   ) {
     this.#restoreSize = restoreSize
     this.#session = session
-    this.#camera = camera
+    this.#debugger = pageDebugger
     this.#show = show
     session.on('Page.screencastFrame', frame => this.#receive(frame))
   }
@@ -148,10 +145,16 @@ export class PageStream {
   #fieldBox() {
     // A patch would disturb the scroll position, because the engine briefly shrinks the page to capture it.
     if (!this.#isOn || !this.field || this.field.isOnScrollingPage || this.#screenshots) return
-    if (this.#camera() !== this.#session) return
+    // When a debugger detaches meanwhile, the page itself becomes as small as the patch.
+    if (this.#debugger.isInUse) return
     const box = whole(this.field.box)
     const area = box.width * box.height
     return area && area <= maxPatchArea && !hasSize(box, this.#frameSize) ? box : undefined
+  }
+
+  /** The session for screenshots: the one that overrides the page's size, or the override is lost. */
+  get #camera() {
+    return this.#debugger.session ?? this.#session
   }
 
   /** True while the page is shrunk to a patch. Mouse events would miss their target then. */
@@ -170,7 +173,7 @@ export class PageStream {
       await this.whole()
       for (let attempt = 0; attempt < 2; attempt++) {
         const picture = await Promise.race([
-          this.#camera().send('Page.captureScreenshot', { format: 'png', clip }),
+          this.#camera.send('Page.captureScreenshot', { format: 'png', clip }),
           delay(screenshotTimeoutMs, undefined, { ref: false }),
         ])
         if (picture) return Buffer.from(picture.data, 'base64')
@@ -226,9 +229,7 @@ export class PageStream {
     const startedAt = Date.now() / 1000
     const picture = this.#patch
       ? undefined
-      : await this.#camera()
-          .send('Page.captureScreenshot', { format: 'png' })
-          .catch(() => undefined)
+      : await this.#camera.send('Page.captureScreenshot', { format: 'png' }).catch(() => undefined)
     if (!this.#isOn || frame !== this.#lastFrame) return
     // If a patch was captured meanwhile or is still being captured after it was given up, the screenshot may show only
     // the field and is taken again.

@@ -48,6 +48,12 @@ const pages: Record<string, string> = {
   '/form':
     '<form method="post" style="margin: 200px"><input autofocus oninput="value[1] && form.submit()"></form>',
   '/never': '<img src="/silence">',
+  '/sizes': `<body style="margin: 0; height: 100vh; overflow: hidden"><textarea autofocus></textarea><script>
+    const sizes = new Set()
+    const look = () => sizes.add([innerWidth, innerHeight].join())
+    onresize = look
+    setInterval(look)
+  </script>`,
 }
 
 beforeAll(async () => {
@@ -236,6 +242,20 @@ test('a page stays usable when typing submits its form', async () => {
     view.tell({ type: 'insert', text: '。' })
     await loaded
   }
+})
+
+test('a page keeps its size while its user types and a debugger comes and goes', async () => {
+  const view = await openView()
+  view.tell({ type: 'seen', isSeen: true })
+  await view.load(`${base}/sizes`)
+  await expect.poll(() => evaluate(view, 'document.activeElement.localName')).toBe('textarea')
+  await evaluate(view, 'sizes.clear()')
+  for (let i = 0; i < 20; i++) {
+    view.tell({ type: 'insert', text: '灯' })
+    await delay(i * 10)
+    if (i % 2) await evaluate(view, '')
+  }
+  expect(await evaluate(view, '[document.activeElement.value.length, ...sizes].join(" ")')).toBe('20 900,600')
 })
 
 test('a debugger changes the page only while it is attached', async () => {

@@ -52,11 +52,8 @@ export class WebViewPage {
     this.#events = dependencies.events
     const { session, targetId } = target
     this.#loads = new PageLoads(session, targetId, this.#events, () => this.#showState())
-    this.#stream = new PageStream(
-      session,
-      () => dependencies.debugger.session ?? session,
-      dependencies.showPicture,
-      () => this.#restoreSize(),
+    this.#stream = new PageStream(session, dependencies.debugger, dependencies.showPicture, () =>
+      this.#restoreSize(),
     )
     this.#input = new PageInput(session, this.#stream, dependencies.fillClipboard)
     this.#reports = new PageReports({
@@ -132,6 +129,9 @@ export class WebViewPage {
   goBack = () => void this.#loads.step(-1)
   goForward = () => void this.#loads.step(1)
   clearHistory = () => this.#loads.clearHistory()
+
+  /** Resolves when no picture of a part of the page is being taken. */
+  isWhole = () => this.#stream.whole()
 
   async capture(area?: Box): Promise<Uint8Array> {
     return this.#stream.screenshot(area && { ...area, ...(await this.#scrolledBy(area)), scale: 1 })
