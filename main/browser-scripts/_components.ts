@@ -1,21 +1,34 @@
-/** Yields all elements in document order, including those inside open web components. */
+/** Yields all elements below the root in document order, including those inside open web components. */
 export function* allElements(root: ParentNode = document): Generator<Element> {
+  if (root instanceof Element && root.shadowRoot) yield* allElements(root.shadowRoot)
   for (const element of root.querySelectorAll('*')) {
     yield element
     if (element.shadowRoot) yield* allElements(element.shadowRoot)
   }
 }
 
-/** Returns the first match in the document or inside an open component. */
-export function findElement<Match extends Element = HTMLElement>(selector: string): Match | null {
-  const match = document.querySelector<Match>(selector)
-  if (match) return match
-  for (const element of allElements()) {
-    const inside = element.shadowRoot?.querySelector<Match>(selector)
-    if (inside) return inside
+/** Yields the root and then the roots of all open components below it. */
+export function* allRoots(root: ParentNode = document): Generator<ParentNode> {
+  yield root
+  if (root instanceof Element && root.shadowRoot) yield* allRoots(root.shadowRoot)
+  for (const { shadowRoot } of root.querySelectorAll('*')) if (shadowRoot) yield* allRoots(shadowRoot)
+}
+
+/** Returns the first match below the root, or else inside an open component there. */
+export function findElement<Match extends Element = HTMLElement>(
+  selector: string,
+  root?: ParentNode,
+): Match | null {
+  for (const each of allRoots(root)) {
+    const match = each.querySelector<Match>(selector)
+    if (match) return match
   }
   return null
 }
+
+/** Returns all matches below the root, followed by those inside open components. */
+export const findAll = <Match extends Element = HTMLElement>(selector: string, root?: ParentNode) =>
+  [...allRoots(root)].flatMap(each => [...each.querySelectorAll<Match>(selector)])
 
 /** Returns the focused element, also if it is inside a component. */
 export function focusedElement() {
@@ -36,7 +49,7 @@ export function elementAt(x: number, y: number) {
 }
 
 /** The parent as rendered: a component puts the elements between its tags into its slots. */
-function renderedParent(element: Element): Element | null {
+export function renderedParent(element: Element): Element | null {
   const root = element.getRootNode()
   return element.assignedSlot ?? element.parentElement ?? (root instanceof ShadowRoot ? root.host : null)
 }
@@ -46,11 +59,22 @@ export function isRenderedWithin(element: Element, ancestor: Element) {
   return false
 }
 
+/** The children as rendered, with the elements that a component shows in place of its slots. */
+export function renderedChildren(node: Node): Node[] {
+  const children = [...((node as Element).shadowRoot ?? node).childNodes]
+  return children.flatMap(child => {
+    if (!(child instanceof HTMLSlotElement)) return child
+    const inserted = child.assignedNodes({ flatten: true })
+    return inserted.length ? inserted : renderedChildren(child)
+  })
+}
+
 /** Returns the text of an element, including what its components show. */
 export function fullText(node: Node): string {
   if (node instanceof Text) return node.data
   if (node instanceof HTMLStyleElement || node instanceof HTMLScriptElement) return ''
-  const inserted = node instanceof HTMLSlotElement ? node.assignedNodes() : []
-  const children = inserted.length ? inserted : ((node as Element).shadowRoot ?? node).childNodes
-  return [...children].map(fullText).join('')
+  return renderedChildren(node).map(fullText).join('')
 }
+
+/** Returns the text of an element. The components in it are read only if there is no other text. */
+export const quickText = (element: Element) => element.textContent.trim() || fullText(element).trim()

@@ -1,3 +1,5 @@
+import { allRoots, findAll, findElement, isRenderedWithin } from './_components'
+
 /** Tells which parts of a chat page are the conversation. */
 export interface Conversation {
   question?: string
@@ -13,29 +15,27 @@ export class PageAroundConversation {
   readonly #parts: Element[]
 
   constructor({ question = '', answerSelectors = [] }: Conversation) {
-    const answers = answerSelectors.flatMap(findAll).filter(answer => !answer.querySelector(fields))
-    const parts = [...answers, ...findSmallest(document.body, withoutSpaces(question))]
-    this.#parts = parts.filter(part => !parts.some(other => other !== part && other.contains(part)))
+    const answers = answerSelectors.flatMap(findValid).filter(answer => !findElement(fields, answer))
+    const parts = [...answers, ...findText(withoutSpaces(question))]
+    this.#parts = parts.filter(part => !parts.some(other => other !== part && isRenderedWithin(part, other)))
   }
 
   findAll(selector: string) {
-    return [...document.querySelectorAll(selector)].filter(
-      element => !this.#parts.some(part => part.contains(element)),
-    )
+    return findAll(selector).filter(element => !this.#parts.some(part => isRenderedWithin(element, part)))
   }
 
   /** `read` returns the text of an element with everything in it. */
   textOf<Found extends Element>(element: Found, read: (element: Found) => string) {
     return this.#parts
-      .filter(part => element.contains(part))
+      .filter(part => isRenderedWithin(part, element))
       .reduce((text, part) => text.replace(read(part as Element as Found), ''), read(element))
   }
 }
 
 /** One invalid selector of a workflow must not hide the others. */
-function findAll(selector: string): Element[] {
+function findValid(selector: string): Element[] {
   try {
-    return [...document.querySelectorAll(selector)]
+    return findAll(selector)
   } catch {
     return []
   }
@@ -43,9 +43,12 @@ function findAll(selector: string): Element[] {
 
 const withoutSpaces = (text: string) => text.replace(/\s+/g, '')
 
-/** Returns the smallest elements that contain the whole text. */
-function findSmallest(root: Element | null, text: string): Element[] {
-  if (!text || !root || !withoutSpaces(root.textContent).includes(text)) return []
+/** Returns the smallest elements that contain the whole text, in the page or in one of its components. */
+const findText = (text: string) =>
+  [...allRoots()].flatMap(root => [...root.children].flatMap(child => findSmallest(child, text)))
+
+function findSmallest(root: Element, text: string): Element[] {
+  if (!text || !withoutSpaces(root.textContent).includes(text)) return []
   const inner = [...root.children].flatMap(child => findSmallest(child, text))
   return inner.length ? inner : [root]
 }

@@ -1,4 +1,4 @@
-import { findElement } from './_components'
+import { findAll, findElement, fullText, quickText } from './_components'
 import { hasAnyOf } from './_page-text'
 
 export const loginLabels = ['登录', '登陆', '立即登录', '手机号登录', '扫码登录', '登录/注册']
@@ -27,13 +27,13 @@ export const hasPasswordField = () => findElement('input[type="password" i]') !=
 
 /** Returns all button-like elements with their texts. */
 export const readButtons = () =>
-  [...document.querySelectorAll<HTMLElement>('button, a, div, span, li, [role="button"]')]
+  findAll('button, a, div, span, li, [role="button"]')
     .filter(
       element => element.getAttribute('aria-hidden') !== 'true' && hasBox(element.getBoundingClientRect()),
     )
     .map(element => ({
       element,
-      label: `${element.textContent.trim()} ${element.getAttribute('aria-label')?.trim() ?? ''}`.trim(),
+      label: `${quickText(element)} ${element.getAttribute('aria-label')?.trim() ?? ''}`.trim(),
     }))
 
 export function findButtons() {
@@ -45,18 +45,18 @@ export function findButtons() {
 }
 
 export const hasLoginIframe = () =>
-  [...document.querySelectorAll('iframe')].some(
+  findAll<HTMLIFrameElement>('iframe').some(
     frame => hasBox(frame.getBoundingClientRect()) && hasAnyOf(frame.src.toLowerCase(), loginFrameAddresses),
   )
 
 export const hasLoginDialog = () =>
   dialogSelectors.some(selector =>
-    [...document.querySelectorAll(selector)].some(element => {
+    findAll(selector).some(element => {
       const { width, height } = element.getBoundingClientRect()
       return (
         width >= DIALOG_SIZE &&
         height >= DIALOG_SIZE &&
-        hasAnyOf(element.textContent.trim().toLowerCase(), dialogWords)
+        hasAnyOf(fullText(element).toLowerCase(), dialogWords)
       )
     }),
   )

@@ -1,40 +1,30 @@
+import { findElement, fullText } from './_components'
+
 interface Options {
   selector: string
   stableMs: number
   maxWaitMs: number
 }
 
+const POLL_MS = 100
+
 /**
  * Waits until the element's text has stopped changing, as when an answer is complete. Returns false if it is still
  * changing at the timeout. An element that never appeared is an error.
  */
-export default function contentStable({ selector, stableMs, maxWaitMs }: Options): Promise<boolean> {
-  return new Promise((resolve, reject) => {
-    let text: string | undefined
-    let quiet: number | undefined
-    const finish = (isStable: boolean) => {
-      observer.disconnect()
-      clearTimeout(quiet)
-      clearTimeout(limit)
-      if (text === undefined) reject(new Error(`Element not found: ${selector}`))
-      else resolve(isStable)
-    }
-    const check = () => {
-      const element = document.querySelector(selector)
-      if (!element || element.textContent === text) return
-      text = element.textContent
-      clearTimeout(quiet)
-      quiet = window.setTimeout(finish, stableMs, true)
-    }
-    const observer = new MutationObserver(check)
-    const limit = window.setTimeout(finish, maxWaitMs, false)
-    try {
-      observer.observe(document.body, { childList: true, characterData: true, subtree: true })
-      check()
-    } catch (error) {
-      observer.disconnect()
-      clearTimeout(limit)
-      reject(error)
-    }
-  })
+export default async function contentStable({ selector, stableMs, maxWaitMs }: Options): Promise<boolean> {
+  const deadline = Date.now() + maxWaitMs
+  let text: string | undefined
+  let changedAt = 0
+  while (true) {
+    const element = findElement(selector)
+    const now = element ? fullText(element) : text
+    if (now !== text) changedAt = Date.now()
+    text = now
+    if (text !== undefined && Date.now() - changedAt >= stableMs) return true
+    if (Date.now() >= deadline) break
+    await new Promise(resolve => setTimeout(resolve, POLL_MS))
+  }
+  if (text === undefined) throw new Error(`Element not found: ${selector}`)
+  return false
 }

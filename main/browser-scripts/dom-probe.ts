@@ -1,3 +1,4 @@
+import { findAll } from './_components'
 import { readPageText } from './_page-text'
 
 const editors =
@@ -55,7 +56,7 @@ function first<Shown>(
   isWanted: (element: Element) => boolean = () => true,
 ): Shown[] {
   try {
-    return [...document.querySelectorAll(selector)].filter(isWanted).slice(0, count).map(show)
+    return findAll<Element>(selector).filter(isWanted).slice(0, count).map(show)
   } catch {
     return []
   }
@@ -63,7 +64,7 @@ function first<Shown>(
 
 function queryTarget(selector: string) {
   try {
-    const found = [...document.querySelectorAll(selector)]
+    const found = findAll(selector)
     return { selector, matchedCount: found.length, matched: found.slice(0, 3).map(describeTarget) }
   } catch (error) {
     return { selector, error: String(error) }

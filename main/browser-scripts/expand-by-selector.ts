@@ -1,8 +1,9 @@
 import { click, isClickable } from './_clickable'
+import { allElements, findAll } from './_components'
 
 /** Clicks each element that the selectors match once, on its clickable part. */
 export default function expandBySelector({ selectors }: { selectors: readonly string[] }) {
   for (const selector of selectors)
-    for (const element of document.querySelectorAll(selector))
-      click([element, ...element.querySelectorAll('*')].find(isClickable) ?? element)
+    for (const element of findAll(selector))
+      click([element, ...allElements(element)].find(isClickable) ?? element)
 }

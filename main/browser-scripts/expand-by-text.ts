@@ -1,4 +1,5 @@
 import { click, isClickable } from './_clickable'
+import { allElements, renderedParent } from './_components'
 
 const LEVELS = 5
 
@@ -6,7 +7,7 @@ const LEVELS = 5
 export default function expandByText({ texts }: { texts: readonly string[] }): number {
   let clicks = 0
   for (const text of texts)
-    for (const element of document.querySelectorAll('*')) {
+    for (const element of [...allElements()]) {
       if (element.childElementCount || element.textContent.trim() !== text) continue
       if (click(withAncestors(element).find(isClickable) ?? element)) clicks++
     }
@@ -14,7 +15,7 @@ export default function expandByText({ texts }: { texts: readonly string[] }): n
 }
 
 function withAncestors(element: Element) {
-  const found = [element]
-  while (found.length < LEVELS && found.at(-1)!.parentElement) found.push(found.at(-1)!.parentElement!)
+  const found = []
+  for (let at: Element | null = element; at && found.length < LEVELS; at = renderedParent(at)) found.push(at)
   return found
 }

@@ -1,3 +1,4 @@
+import { findAll, findElement, quickText, renderedChildren, renderedParent } from './_components'
 import { BANNER_ID, OVERLAY_ID } from './_overlay'
 
 export interface ExtractedHtml {
@@ -23,7 +24,7 @@ export default function extract({ selector }: { selector?: string } = {}): Extra
 }
 
 function allMatches(selector: string) {
-  const matches = [...document.querySelectorAll(selector)]
+  const matches = findAll(selector)
   if (!matches.length) throw new Error(`extract: 未找到选择器 "${selector}" 匹配的元素`)
   return matches.map(element => without(`${furniture}, header`, copyOf(element)).outerHTML).join('\n')
 }
@@ -31,7 +32,7 @@ function allMatches(selector: string) {
 /** Prefers articles to the `main` element, and that to the whole page. */
 function mainContent() {
   const page = visibleContentOf(document.body)
-  const main = document.querySelector('main')
+  const main = findElement('main')
   const candidates = [mainArticles(), main ? [visibleContentOf(main)] : []]
   const parts = candidates.find(found => sum(found) > leastShare * page.length) ?? [page]
   const html =
@@ -41,8 +42,8 @@ function mainContent() {
 
 /** Returns the longest article when it holds most of the articles' text, and otherwise all of them. */
 function mainArticles() {
-  const articles = [...document.querySelectorAll('article:not(article *)')]
-    .filter(article => article.checkVisibility())
+  const articles = findAll('article')
+    .filter(article => article.checkVisibility() && !isInside(article, 'article'))
     .map(visibleContentOf)
   const half = sum(articles) / 2
   const longest = articles.find(({ length }) => length > half)
@@ -51,17 +52,32 @@ function mainArticles() {
 
 /** Returns a title that stands outside the content. The name of the site would be a link. */
 function titleOutside() {
-  const title = [...document.querySelectorAll('h1')].find(
+  const title = findAll('h1').find(
     heading =>
       heading.checkVisibility() &&
-      heading.textContent.trim() &&
-      !heading.querySelector('a') &&
-      !heading.closest('a'),
+      quickText(heading) &&
+      !findElement('a', heading) &&
+      !isInside(heading, 'a'),
   )
   return title ? without(furniture, copyOf(title)).outerHTML : ''
 }
 
-const copyOf = (element: Element) => element.cloneNode(true) as Element
+function isInside(element: Element, tag: string) {
+  for (let at = renderedParent(element); at; at = renderedParent(at)) if (at.localName === tag) return true
+  return false
+}
+
+/** Elements of this document are inert, so copies of components do not run. */
+const desk = document.implementation.createHTMLDocument()
+
+/** Copies an element as rendered: a component contains what it shows. */
+function copyOf(element: Element, isCopied = (_: Element) => true): Element {
+  const copy = desk.importNode(element, false)
+  for (const child of renderedChildren(element))
+    if (!(child instanceof Element)) copy.append(desk.importNode(child))
+    else if (isCopied(child)) copy.append(copyOf(child, isCopied))
+  return copy
+}
 
 function without(selector: string, copy: Element) {
   for (const part of copy.querySelectorAll(selector)) part.remove()
@@ -70,10 +86,7 @@ function without(selector: string, copy: Element) {
 
 /** Returns a copy and the length of its text outside links, because menus and lists of other pages are links. */
 function visibleContentOf(element: Element) {
-  const copy = copyOf(element)
-  const parts = [...copy.querySelectorAll('*')]
-  for (const [i, original] of [...element.querySelectorAll('*')].entries())
-    if (getComputedStyle(original).display === 'none') parts[i].remove()
+  const copy = copyOf(element, part => getComputedStyle(part).display !== 'none')
   without(`${furniture}, ${pageHeader}`, copy)
   const links = [...copy.querySelectorAll('a')].map(link => ({ length: textLength(link) }))
   return { copy, length: textLength(copy) - sum(links) }

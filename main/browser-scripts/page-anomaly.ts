@@ -1,6 +1,8 @@
 import type { AnomalyConfig, AnomalyKind } from '../../common/schemas/workflows'
+import { fullText } from './_components'
 import { type Conversation, PageAroundConversation } from './_conversation'
 import { DIALOG, dialogSelectors, hasPasswordField, loginFrameAddresses } from './_login-signs'
+import { readPageText } from './_page-text'
 
 const loginDefaults = {
   titleKeywords: ['login', 'signin', 'sign-in', '登录', '登陆'],
@@ -54,7 +56,8 @@ export default function pageAnomaly({
   const page = new PageAroundConversation(conversation)
   const { body } = document
   // biome-ignore lint/performance/useDomNodeTextContent: the text of hidden parts doesn't count
-  const pageText = (body ? page.textOf(body, ({ innerText }) => innerText) : '').slice(0, PAGE_TEXT_LENGTH)
+  const visibleText = (element: HTMLElement) => (element === body ? readPageText() : element.innerText)
+  const pageText = (body ? page.textOf(body, visibleText) : '').slice(0, PAGE_TEXT_LENGTH)
 
   const title = document.title.replace(conversation.question ?? '', '')
   if (hasPasswordField() && mentions(`${location.href}\n${title}`, login.titleKeywords)) return 'login_page'
@@ -74,7 +77,7 @@ export default function pageAnomaly({
       page.findAll(selector).some(element => {
         const box = element.getBoundingClientRect()
         if (box.width < width || box.height < height || box.top > innerHeight || box.bottom < 0) return false
-        const text = page.textOf(element, ({ textContent }) => textContent)
+        const text = page.textOf(element, fullText)
         return mentions(text.slice(0, ELEMENT_TEXT_LENGTH), keywords)
       }),
     )

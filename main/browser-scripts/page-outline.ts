@@ -1,4 +1,5 @@
 import { sliceText } from '../../common/slice-text'
+import { findAll } from './_components'
 import { readPageText } from './_page-text'
 
 const sourceMarkers = ['篇来源', '篇网页', 'sources', '参考来源', '引用']
@@ -10,7 +11,7 @@ export default function pageOutline() {
     url: location.href,
     title: document.title,
     text: sliceText(text, 0, 300),
-    largestParts: [...document.querySelectorAll('div, section, article, main')]
+    largestParts: findAll('div, section, article, main')
       .map(element => ({ element, length: element.textContent.trim().length }))
       .filter(({ element, length }) => length > 200 && element.childElementCount < 20 && isLarge(element))
       .sort((a, b) => b.length - a.length)

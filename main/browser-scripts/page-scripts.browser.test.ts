@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import { openTestPage } from './_testing'
 import clickGetCoords from './click-get-coords.ts?page-script'
+import contentStable from './content-stable.ts?page-script'
 import type { ExtractedHtml } from './extract'
 import extract from './extract.ts?page-script'
 import type { LoginState } from './login-state'
 import loginState from './login-state.ts?page-script'
 import overlayInject from './overlay-inject.ts?page-script'
 import overlayRemove from './overlay-remove.ts?page-script'
+import references from './references.ts?page-script'
 import type { ScrollResult } from './scroll'
 import scroll from './scroll.ts?page-script'
 import type { PageSnapshot } from './snapshot'
@@ -55,6 +57,25 @@ test('open components belong to the page, and their elements can be found again'
   expect(shown.visibleText.match(/外面|卡片/g)).toEqual(['外面', '卡片'])
   expect(await call(clickGetCoords, { ref: '2' })).toMatchObject({ found: true })
   expect(await call<LoginState>(loginState)).toMatchObject({ indicators: { hasPasswordField: true } })
+})
+
+test('an answer inside an open component is awaited, extracted and searched for its sources', async () => {
+  await show(`<x-chat><p>滤芯寿命</p></x-chat><script>
+    document.querySelector('x-chat').attachShadow({ mode: 'open' }).innerHTML =
+      '<style>p { color: red }</style><div class=answer><slot></slot><a href="https://a.cn/"><b class=title>来源</b></a></div>'
+  </script>`)
+  const selector = '.answer'
+  for (const [condition, value] of Object.entries({ selector, text: '来源' }))
+    expect(await call<WaitResult>(wait, { condition, value, timeout: 150 })).toEqual({ success: true })
+  expect(await call(contentStable, { selector, stableMs: 50, maxWaitMs: 500 })).toBe(true)
+  const content = '<p>滤芯寿命</p><a href="https://a.cn/"><b class="title">来源</b></a>'
+  expect(await call<ExtractedHtml>(extract)).toMatchObject({
+    html: `<x-chat><div class="answer">${content}</div></x-chat>`,
+  })
+  expect(await call<ExtractedHtml>(extract, { selector })).toMatchObject({
+    html: `<div class="answer">${content}</div>`,
+  })
+  expect(await call(references, { selector })).toMatchObject([{ link: 'https://a.cn/', title: '来源' }])
 })
 
 test('150 buttons get 150 refs, of which 100 are listed; the next snapshot renumbers them', async () => {

@@ -1,3 +1,5 @@
+import { findAll, findElement, fullText } from './_components'
+
 /** A page that an answer cites, as shown on the chat page. */
 export interface PageReference {
   link: string
@@ -44,7 +46,7 @@ export default function references({
     throw new Error(
       `extractReferences: 选择器 "${selector}" 是 CSS module 哈希值，每次构建都会变化。请使用语义化选择器（如 .search-view-card__title、[class*="source"] 等）`,
     )
-  const containers = [...document.querySelectorAll(selector)]
+  const containers = findAll(selector)
   if (!containers.length) throw new Error(`extractReferences: 未找到匹配元素 "${selector}"`)
 
   const found = new Map<string, PageReference>()
@@ -62,11 +64,7 @@ export default function references({
     for (const container of containers)
       for (const element of dataCarriers(container)) {
         const { link, title } = readData(element)
-        add(
-          element,
-          link,
-          () => title || titleIn(element) || element.textContent.trim().split('\n')[0].trim(),
-        )
+        add(element, link, () => title || titleIn(element) || fullText(element).trim().split('\n')[0].trim())
       }
 
   const entries = [...found.values()]
@@ -76,7 +74,7 @@ export default function references({
 
 const within = (container: Element, selector: string) => [
   ...(container.matches(selector) ? [container] : []),
-  ...container.querySelectorAll(selector),
+  ...findAll(selector, container),
 ]
 
 /** Bare links, or links that all stay on the same site, mean that the selector matched the wrong element. */
@@ -98,7 +96,7 @@ const dataAttributes = ['data-click-extra', 'data-url', 'data-ref-url']
 
 const dataCarriers = (container: Element) =>
   new Set([
-    ...dataAttributes.flatMap(name => [...container.querySelectorAll(`[${name}]`)]),
+    ...dataAttributes.flatMap(name => findAll(`[${name}]`, container)),
     ...(dataAttributes.some(name => container.getAttribute(name)) ? [container] : []),
   ])
 
@@ -132,8 +130,8 @@ function parseExtra(text: string | null): Record<string, unknown> | undefined {
 
 const firstInside = (element: Element, selectors: string | readonly string[] = []) => {
   for (const selector of [selectors].flat()) {
-    const found = element.querySelector(selector)
-    if (found) return found.textContent.trim()
+    const found = findElement(selector, element)
+    if (found) return fullText(found).trim()
   }
 }
 
@@ -151,8 +149,8 @@ function dateIn(element: Element, rule: ReferenceFields['date'] = {}) {
   const pattern = rule.datePattern ? new RegExp(rule.datePattern) : isoDate
   const text =
     firstInside(element, rule.selector) ||
-    [...element.querySelectorAll('span, time')]
-      .map(({ textContent }) => textContent.trim())
+    findAll('span, time', element)
+      .map(found => fullText(found).trim())
       .find(text => pattern.test(text)) ||
     ''
   const date = cut(text, rule.regex)

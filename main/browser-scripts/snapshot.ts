@@ -1,5 +1,5 @@
 import { sliceText } from '../../common/slice-text'
-import { allElements, elementAt, fullText, isRenderedWithin } from './_components'
+import { allElements, elementAt, isRenderedWithin, quickText } from './_components'
 import { BANNER_ID, OVERLAY_ID } from './_overlay'
 import { readPageText } from './_page-text'
 import { REF_ATTRIBUTE } from './_refs'
@@ -124,7 +124,7 @@ function describe(found: Found): InteractiveElement {
   return {
     ref: element.getAttribute(REF_ATTRIBUTE)!,
     tag: element.tagName.toLowerCase(),
-    text: shorten(element.textContent.trim() || fullText(element).trim()),
+    text: shorten(quickText(element)),
     role: element.getAttribute('role'),
     placeholder: element.getAttribute('placeholder'),
     href: element.getAttribute('href'),

@@ -1,3 +1,4 @@
+import { findAll, findElement, fullText } from './_components'
 import { readPageText } from './_page-text'
 
 export interface WaitResult {
@@ -39,18 +40,15 @@ function attempt(isMet: () => boolean) {
 
 /** Pages often have a hidden copy of an element before the visible one. */
 const hasVisibleElement = (selector: string) =>
-  [...document.querySelectorAll(selector)].some(element =>
-    element.checkVisibility({ visibilityProperty: true }),
-  )
+  findAll(selector).some(element => element.checkVisibility({ visibilityProperty: true }))
 
 /** The rendered text does not include the content of fields and hidden editors. */
 const hasText = (text: string) =>
   text !== '' &&
-  (readPageText().includes(text) ||
-    [...document.querySelectorAll(textHolders)].some(element => textIn(element).includes(text)))
+  (readPageText().includes(text) || findAll(textHolders).some(element => textIn(element).includes(text)))
 
 const textIn = (element: Element) =>
-  'value' in element && typeof element.value === 'string' ? element.value : element.textContent
+  'value' in element && typeof element.value === 'string' ? element.value : fullText(element)
 
 function explain(condition: string, target: string): string | undefined {
   const visibility = document.visibilityState
@@ -58,7 +56,7 @@ function explain(condition: string, target: string): string | undefined {
   if (condition === 'text') return `页面已渲染文本中未找到目标文本 "${target}"${suffix}`
   if (condition !== 'selector') return undefined
   try {
-    return document.querySelector(target)
+    return findElement(target)
       ? `元素 "${target}" 在 DOM 树中存在，但处于不可见/隐藏状态（自身或祖先 display: none、visibility: hidden 或尺寸为 0）${suffix}`
       : `DOM 树中未找到匹配选择器 "${target}" 的元素${suffix}`
   } catch (error) {

@@ -150,6 +150,12 @@ export class EmbeddedPage {
   ): Promise<Awaited<ReturnType<PageFunctions[Name]>>> {
     return this.evaluate(this.scripts.load(name), { ...args }, { awaitPromise: true })
   }
+
+  /** Calls one of the page scripts in every frame of the page. */
+  runInFrames<Name extends keyof PageFunctions>(name: Name) {
+    const call = callExpression(this.scripts.load(name), {})
+    return this.requireView().evaluateInFrames<ReturnType<PageFunctions[Name]>>(call)
+  }
 }
 
 // The line breaks terminate any line comment at the end of the source.

@@ -17,19 +17,6 @@ const SLEEP_BOUNDS_MS = { least: 100, most: 60_000 }
 /** Matches the errors raised when a navigation interrupts a script that is waiting in the page. */
 const leftPage = /Execution context was destroyed|Cannot find context|Inspected target navigated or closed/
 
-/** A frame inside the page. The snapshot does not include its elements. */
-interface PageFrame {
-  /** The address without its parameters. */
-  url: string
-  hasPasswordField: boolean
-}
-
-/** Tracking frames are too small to be seen. */
-const DESCRIBE_FRAME = `innerWidth < 50 || innerHeight < 20 ? null : {
-  url: location.href.replace(/[?#].*/, ''),
-  hasPasswordField: !!document.querySelector('input[type="password" i]'),
-}`
-
 interface ExtractResult {
   url: string
   title: string
@@ -59,7 +46,7 @@ export class PageActions {
       'browser_cdp_snapshot',
       async () => {
         const snapshot = await this.page.run('snapshot')
-        const frames = await this.page.requireView().evaluateInFrames<PageFrame | null>(DESCRIBE_FRAME)
+        const frames = await this.page.runInFrames('describe-frame')
         return { ...snapshot, frames: frames.filter(frame => frame !== null) }
       },
       result => ({ element_count: result?.interactiveElements.length }),

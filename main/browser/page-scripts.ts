@@ -5,6 +5,7 @@ import type clickGetCoords from '../browser-scripts/click-get-coords'
 import type clickReadiness from '../browser-scripts/click-readiness'
 import type clickScroll from '../browser-scripts/click-scroll'
 import type contentStable from '../browser-scripts/content-stable'
+import type describeFrame from '../browser-scripts/describe-frame'
 import type domProbe from '../browser-scripts/dom-probe'
 import type expandBySelector from '../browser-scripts/expand-by-selector'
 import type expandByText from '../browser-scripts/expand-by-text'
@@ -28,6 +29,7 @@ export interface PageFunctions {
   'click-readiness': typeof clickReadiness
   'click-scroll': typeof clickScroll
   'content-stable': typeof contentStable
+  'describe-frame': typeof describeFrame
   'dom-probe': typeof domProbe
   'expand-by-selector': typeof expandBySelector
   'expand-by-text': typeof expandByText
