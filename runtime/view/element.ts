@@ -1,6 +1,7 @@
 // Defines the `<web-view>` element, which shows pictures of a page in the view engine and forwards input to it.
 import { PAGE_ORIGIN } from '../types'
 import type { RuntimePage } from '../window/private-channel'
+import { forwardDroppedFiles } from './element-drop'
 import { Keyboard } from './element-keyboard'
 import { Mouse } from './element-mouse'
 import { Pickers, pickerStyle } from './element-pickers'
@@ -55,6 +56,7 @@ class WebViewElement extends HTMLElement {
     sheet.replaceSync(style)
     root.adoptedStyleSheets = [sheet]
     root.append(this.#picture.canvas, this.#keyboard.field, ...this.#pickers.elements)
+    forwardDroppedFiles(this.#picture.canvas, runtimePage.pathOfDroppedFile, message => this.#send(message))
     this.#mouse.onPress = () => this.#keyboard.focus()
   }
 

@@ -50,6 +50,12 @@ export interface WheelTurn {
   modifiers: number
 }
 
+/** A step of dragging files from another program. Their paths are known only once they are dropped. */
+export interface FileDrag extends Point {
+  type: 'dragEnter' | 'dragOver' | 'dragCancel' | 'drop'
+  files: string[]
+}
+
 export interface ClipboardContent {
   text?: string
   html?: string
@@ -61,6 +67,7 @@ export interface ClipboardContent {
 export type UserAction =
   | { type: 'mouse'; action: MouseAction }
   | { type: 'wheel'; turn: WheelTurn }
+  | { type: 'drag'; drag: FileDrag }
   | { type: 'key'; press: KeyPress }
   /** Text that an input method is still composing. */
   | { type: 'compose'; text: string; caret: number }

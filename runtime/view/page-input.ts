@@ -9,6 +9,7 @@ const control = 2
 const meta = 4
 const shift = 8
 const numberPad = 3
+const COPY = 1
 const commandKey = process.platform === 'darwin' ? meta : control
 
 /** A headless engine has no menu to handle these shortcuts, so the editing commands are sent explicitly. */
@@ -104,7 +105,7 @@ export class PageInput {
     if (action.type === 'paste') await this.#fillClipboard(action.content)
     this.#moves.flush()
     this.#turns.flush()
-    const types = action.type === 'key' ? editsField(action.press) : action.type !== 'mouse'
+    const types = action.type === 'key' ? editsField(action.press) : !['mouse', 'drag'].includes(action.type)
     if (types) this.#stream.holdFrames()
     this.#dispatch(action).catch(() => {})
     // The screenshot does not wait for the page's reply, so that one frame serves both. Keys that are already queued
@@ -123,6 +124,12 @@ export class PageInput {
     switch (action.type) {
       case 'mouse':
         return session.send('Input.dispatchMouseEvent', withPressure(action.action))
+      case 'drag': {
+        const { files, ...drag } = action.drag
+        // Before the drop, the page is to learn only that there are files.
+        const data = { items: [], files: files.length ? files : ['/'], dragOperationsMask: COPY }
+        return session.send('Input.dispatchDragEvent', { ...drag, data })
+      }
       case 'key':
       case 'paste':
         return session.send('Input.dispatchKeyEvent', keyEvent(action.press))

@@ -88,6 +88,7 @@ export function startPage(ownOrigins: string[]) {
       send: value => send({ type: 'private', channel: name, value }),
       on: listener => channels.add(name, listener),
     }),
+    pathOfDroppedFile: runtimeHost.pathOfDroppedFile,
   }
   runtimePage.channel('swallowed-keys').on(patterns => {
     swallowedKeys = patterns

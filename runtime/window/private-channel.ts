@@ -33,6 +33,7 @@ export interface PageResponse {
 /** Available to the runtime's own page scripts as `runtimePage`. */
 export interface RuntimePage {
   channel(name: string): PageChannel
+  pathOfDroppedFile(file: File): Promise<string>
 }
 
 export interface PageChannel {
