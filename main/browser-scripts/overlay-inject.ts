@@ -3,7 +3,9 @@ import { BANNER_ID, FOCUS_EVENTS, KEY_EVENTS, OVERLAY_ID } from './_overlay'
 
 const TOP = '2147483647'
 const blockedPointerEvents =
-  'click mousedown mouseup dblclick contextmenu wheel touchstart touchmove touchend'.split(' ')
+  'click mousedown mouseup dblclick contextmenu wheel touchstart touchmove touchend dragenter dragover drop'.split(
+    ' ',
+  )
 
 function block(event: Event) {
   event.preventDefault()
@@ -41,10 +43,16 @@ function createOverlay() {
     pointerEvents: 'auto',
     cursor: 'not-allowed',
     background: 'rgba(0, 0, 0, 0.05)',
+    clipPath: exceptAt(globalThis.__velmora_pointer),
   })
   for (const type of blockedPointerEvents)
     overlay.addEventListener(type, block, { capture: true, passive: false })
   return overlay
+}
+
+/** Leaves one pixel free, so that a menu that opens under the pointer stays open. */
+function exceptAt({ x, y } = { x: 0, y: 0 }) {
+  return `path(evenodd, "M 0 0 H 99999 V 99999 H 0 Z M ${Math.floor(x)} ${Math.floor(y)} h 1 v 1 h -1 Z")`
 }
 
 function showBanner(brand: unknown) {

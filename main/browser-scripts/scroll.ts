@@ -26,12 +26,19 @@ interface ScrolledBox {
 const REPORTED_BOXES = 10
 /** Because of rounding, some elements appear to be scrollable by a few pixels. */
 const TOLERANCE = 5
+const FRAME_LIMIT_MS = 1000
 
 /**
  * Scrolls every scrollable element. Pages with inner lists or hidden duplicate containers reveal more content only
  * that way.
  */
-export default function scroll({ direction, amount }: { direction: string; amount: number }): ScrollResult {
+export default async function scroll({
+  direction,
+  amount,
+}: {
+  direction: string
+  amount: number
+}): Promise<ScrollResult> {
   const step = direction === 'down' ? amount : -amount
   const root = document.scrollingElement ?? document.documentElement ?? document.body
   const results: ScrolledBox[] = []
@@ -39,6 +46,7 @@ export default function scroll({ direction, amount }: { direction: string; amoun
   for (const element of allElements())
     if (element !== root && isContainer(element)) results.push(scrollBox(element, step, 'container'))
   if (document.body && document.body !== root) results.push(scrollBox(document.body, step, 'body'))
+  await nextFrame()
   return {
     scrolled: results.some(({ details }) => details.afterY !== details.beforeY),
     direction,
@@ -46,6 +54,13 @@ export default function scroll({ direction, amount }: { direction: string; amoun
     results: results.slice(0, REPORTED_BOXES),
   }
 }
+
+/** Pages that draw only what is in view do so in this frame. Hidden pages get none. */
+const nextFrame = () =>
+  new Promise(resolve => {
+    requestAnimationFrame(resolve)
+    setTimeout(resolve, FRAME_LIMIT_MS)
+  })
 
 function isContainer(element: Element) {
   const { scrollHeight, clientHeight, scrollWidth, clientWidth } = element

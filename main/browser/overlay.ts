@@ -12,6 +12,9 @@ export class Overlay {
   /** Set only while a scheduled run has exclusive use of the browser. */
   brand: string | null = null
 
+  /** Where automation has left the mouse pointer. */
+  pointer = { x: 0, y: 0 }
+
   constructor(
     private readonly page: EmbeddedPage,
     private readonly scripts: PageScripts,
@@ -19,9 +22,9 @@ export class Overlay {
 
   /** Injects the overlay. This is harmless if it is already there. */
   async inject() {
-    const brandName = JSON.stringify(this.brand)
+    const known = { __velmora_brandName: this.brand, __velmora_pointer: this.pointer }
     await this.page.sendCdpCommand('Runtime.evaluate', {
-      expression: `globalThis.__velmora_brandName = ${brandName}; ${this.scripts.load('overlay-inject')}`,
+      expression: `Object.assign(globalThis, ${JSON.stringify(known)}); ${this.scripts.load('overlay-inject')}`,
     })
   }
 

@@ -108,6 +108,7 @@ export class PageInput {
   }
 
   #mouse(type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', point: { x: number; y: number }) {
+    this.overlay.pointer = point
     const button = type === 'mouseMoved' ? {} : { button: 'left', clickCount: 1 }
     return this.page.sendCdpCommand('Input.dispatchMouseEvent', { type, ...point, ...button })
   }
