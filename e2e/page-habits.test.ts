@@ -1,7 +1,8 @@
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { WebViewElement } from '../common/web-view-element'
 import { buildProgram } from './support/build-program'
@@ -14,10 +15,11 @@ interface Visitor {
   click(id: string): Promise<unknown>
   type(id: string, text: string): Promise<unknown>
   press(key: string): Promise<unknown>
+  scroll(pixels: number): Promise<unknown>
 }
 
 /** Chat and content sites behave in these ways. Each page tells its outcome as `result`. */
-const habits: Record<string, { page: string; visit(visitor: Visitor): Promise<unknown>; result: string }> = {
+const habits: Record<string, { page: string; visit(visitor: Visitor): Promise<unknown>; result: unknown }> = {
   'a text area that sends on Enter': {
     page: `<textarea id=ask></textarea><script>
       ask.onkeydown = e => { if (e.key === 'Enter' && !e.shiftKey) { e.preventDefault(); result = ask.value; ask.value = '' } }
@@ -87,6 +89,143 @@ const habits: Record<string, { page: string; visit(visitor: Visitor): Promise<un
     visit: ({ click }) => click('send'),
     result: '滤芯寿命',
   },
+  'a send button that waits for input events': {
+    page: `<textarea id=ask oninput="send.disabled = !ask.value"></textarea><button id=send disabled onclick="result = ask.value">发送</button>`,
+    visit: async ({ type, click }) => [await type('ask', 'now'), await click('send')],
+    result: 'now',
+  },
+  'an editor that tidies its paragraphs after each change': {
+    page: `<div id=ask contenteditable=true><p><br></p></div><script>
+      new MutationObserver(() => {
+        result = ask.innerText.trim()
+        if (ask.children.length === 1 && ask.firstChild.localName === 'p') return
+        ask.innerHTML = '<p>' + result + '</p>'
+        getSelection().selectAllChildren(ask.firstChild)
+        getSelection().collapseToEnd()
+      }).observe(ask, { childList: true, characterData: true, subtree: true })
+    </script>`,
+    visit: ({ type }) => type('ask', 'two words'),
+    result: 'two words',
+  },
+  'a menu that opens under the pointer': {
+    page: `<style>nav:not(:hover) a { display: none }</style>
+      <nav><b id=more style="cursor: pointer">更多</b><a id=history onclick="result = 'history'">历史</a></nav>`,
+    visit: async ({ click }) => [await click('more'), await click('history')],
+    result: 'history',
+  },
+  'a notice that covers the page': {
+    page: `<button id=ask onclick="result = 'asked'">提问</button>
+      <div id=notice style="position: fixed; inset: 0; background: #0008"><button id=accept onclick="notice.remove()">同意</button></div>`,
+    visit: async ({ click }) => [await click('accept'), await click('ask')],
+    result: 'asked',
+  },
+  'a header that stays above the content': {
+    page: `<header style="position: sticky; top: 0; height: 80px; background: white">导航</header>
+      <div style="height: 3000px"></div><button id=last onclick="result = 'last'">末尾</button><div style="height: 300px"></div>`,
+    visit: async ({ scroll, click }) => [await scroll(2600), await click('last')],
+    result: 'last',
+  },
+  'a list of 20,000 that draws only what is in view': {
+    page: `<div id=list style="height: 300px; overflow: auto" onscroll="draw()"><div id=all style="position: relative; height: 600000px"></div></div>
+      <script>
+        function draw() {
+          const first = Math.floor(list.scrollTop / 30)
+          const wanted = Array.from({ length: 12 }, (_, i) => 'row' + (first + i))
+          for (const row of [...all.children]) if (!wanted.includes(row.id)) row.remove()
+          for (const id of wanted) if (!document.getElementById(id))
+            all.insertAdjacentHTML('beforeend', \`<a id=\${id} onclick="result = id"
+              style="position: absolute; top: \${id.slice(3) * 30}px">\${id}</a>\`)
+        }
+        draw()
+      </script>`,
+    visit: async ({ scroll, click }) => [await scroll(900), await click('row33')],
+    result: 'row33',
+  },
+  'a page that loads more at its end': {
+    page: `<main></main><p id=end>加载中</p><script>
+      let count = 0
+      new IntersectionObserver(([{ isIntersecting }]) => isIntersecting && setTimeout(() => {
+        document.querySelector('main').insertAdjacentHTML('beforeend', '<div style="height: 900px">' + ++count + '</div>')
+        result = Math.min(count, 3)
+      })).observe(end)
+    </script>`,
+    visit: async ({ scroll }) => {
+      // A scroll may come before the page has loaded more.
+      for (let i = 0; i < 6; i++) await scroll(900)
+    },
+    result: 3,
+  },
+  'a shortcut that leads to the search': {
+    page: `<input id=search oninput="result = value"><script>
+      onkeydown = event => {
+        if (event.key !== '/' || event.target === search) return
+        event.preventDefault()
+        search.focus()
+      }
+    </script>`,
+    visit: async ({ press, type }) => [await press('/'), await type('search', '/a')],
+    result: '/a',
+  },
+  'a page that loads itself again after a sign-in': {
+    page: `<button id=scan onclick="sessionStorage.user = 'wang'; setTimeout(() => location.reload(), 100)">扫码</button><script>
+      if (sessionStorage.user) result = sessionStorage.user
+      delete sessionStorage.user
+    </script>`,
+    visit: ({ click }) => click('scan'),
+    result: 'wang',
+  },
+  'a form with a list and a date': {
+    page: `<form oninput="result = [area.value, day.value].join()"><select id=area><option>北京<option>上海</select><input id=day type=date></form>`,
+    visit: async ({ click, press }) => [await click('area'), await press('ArrowDown')],
+    result: '上海,',
+  },
+}
+
+/** What only a person does. `file` is a text file that contains "报告". */
+const gestures: Record<string, { page: string; use(file: string): Promise<unknown>; result: string }> = {
+  'a double click': {
+    page: `<p id=name ondblclick="result = 'rename'">对话</p>`,
+    use: async () => application.page.mouse.click(...(await centreOf('name')), { count: 2 }),
+    result: 'rename',
+  },
+  "the page's own context menu": {
+    page: `<p id=name oncontextmenu="event.preventDefault(); result = 'menu'">对话</p>`,
+    use: async () => application.page.mouse.click(...(await centreOf('name')), { button: 'right' }),
+    result: 'menu',
+  },
+  'choosing a file': {
+    page: `<input id=file type=file onchange="file.files[0].text().then(text => { result = text })">`,
+    use: () => person.click('file'),
+    result: '报告',
+  },
+  'dropping a file from another program': {
+    page: `<p id=place>上传</p><script>
+      place.ondragover = event => event.preventDefault()
+      place.ondrop = ({ dataTransfer }) => dataTransfer.files[0].text().then(text => { result = text })
+    </script>`,
+    async use(file) {
+      const [x, y] = await centreOf('place')
+      const session = await application.page.createCDPSession()
+      const data = { items: [], files: [file], dragOperationsMask: 1 }
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+        await session.send('Input.dispatchDragEvent', { type, x, y, data })
+    },
+    result: '报告',
+  },
+  'pasting a picture': {
+    page: `<textarea id=ask onpaste="result = event.clipboardData.files[0]?.type"></textarea>`,
+    async use() {
+      await application.page.evaluate(async () => {
+        const canvas = new OffscreenCanvas(9, 9)
+        canvas.getContext('2d')
+        const picture = await canvas.convertToBlob()
+        await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })])
+      })
+      await person.click('ask')
+      await desktop.press('ctrl+v')
+    },
+    result: 'image/png',
+  },
 }
 
 const style = `<!doctype html><style>
@@ -115,20 +254,26 @@ const site = createServer(({ url = '' }, response) => {
     return setTimeout(() => response.write('data: 寿命\n\n'), 100)
   }
   response.setHeader('content-type', 'text/html; charset=utf-8')
-  const page = pages[url.split('?')[0]] ?? habits[decodeURIComponent(url.slice(1))]?.page ?? ''
+  const page =
+    pages[url.split('?')[0]] ?? { ...habits, ...gestures }[decodeURIComponent(url.slice(1))]?.page ?? ''
   response.end(style + page.replace('PORT', String((site.address() as AddressInfo).port)))
 })
 const origin = () => `http://localhost:${(site.address() as AddressInfo).port}`
 
 const program = await buildProgram('embedded-page')
 const desktop = useDesktop(program)
+const file = join(desktop.folder, '报告.txt')
 let application: Awaited<ReturnType<typeof desktop.open>>
 let pinyin: Awaited<ReturnType<typeof startPinyin>> | undefined
 
 beforeAll(async () => {
   await new Promise<void>(done => site.listen(0, '127.0.0.1', done))
   if (hasPinyin) pinyin = await startPinyin(desktop)
+  writeFileSync(file, '报告')
+  const tools = desktop.pathWithout('zenity')
+  writeFileSync(join(tools, 'zenity'), `#!/bin/sh\necho '${file}'`, { mode: 0o755 })
   application = await desktop.open({
+    PATH: tools,
     BUILT_PROGRAM: join(import.meta.dirname, '../out/main'),
     ...pinyin?.env,
   })
@@ -156,12 +301,11 @@ const automation: Visitor = {
   click: async id => browser.agentClick(await refOf(id)),
   type: async (id, text) => browser.agentType(await refOf(id), text),
   press: key => browser.agentPressKey(key),
+  scroll: pixels => browser.agentScroll('down', pixels),
 }
 
 const centreOf = (id: string) =>
   look(`(async () => {
-    // After a key, the page is briefly as small as its field.
-    while (innerWidth < 1000) await new Promise(done => setTimeout(done, 10))
     const roots = [document, ...[...document.querySelectorAll('*')].flatMap(e => e.shadowRoot ?? [])]
     const { x, y, width, height } = roots.map(root => root.getElementById('${id}')).find(Boolean).getBoundingClientRect()
     return [x + width / 2, y + height / 2]
@@ -173,6 +317,18 @@ const person: Visitor = {
     await application.page.keyboard.type(text)
   },
   press: key => application.page.keyboard.press(key as 'Enter'),
+  async scroll(pixels) {
+    await application.page.mouse.move(100, 200)
+    await application.page.mouse.wheel({ deltaY: pixels })
+    // The wheel scrolls smoothly.
+    const position = () =>
+      look('[scrollY, ...[...document.querySelectorAll("*")].map(e => e.scrollTop)].join()')
+    let before: string
+    do {
+      before = await position()
+      await delay(300)
+    } while (before !== (await position()))
+  },
 }
 async function openForPerson(path: string) {
   await browser.ensureOpen(origin() + path)
@@ -187,6 +343,12 @@ test.each(Object.entries(habits))('%s works for automation and by hand', async (
   await seen('result').toBe(result)
   await openForPerson(path)
   await visit(person)
+  await seen('result').toBe(result)
+})
+
+test.each(Object.entries(gestures))('%s works by hand', async (name, { use, result }) => {
+  await openForPerson(`/${encodeURIComponent(name)}`)
+  await use(file)
   await seen('result').toBe(result)
 })
 
