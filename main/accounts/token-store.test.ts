@@ -99,7 +99,7 @@ test('a reader in another process never sees half a file', async () => {
     '-e',
     `let reads = 0
      const seen = new Set()
-     process.on('SIGTERM', () => { console.log(seen.size, reads); process.exit() })
+     process.stdin.resume().on('end', () => { console.log(seen.size, reads); process.exit() })
      const read = () => {
        for (let i = 0; i < 20; i++) {
          const { token } = JSON.parse(require('fs').readFileSync(process.argv[1], 'utf8'))
@@ -116,7 +116,7 @@ test('a reader in another process never sees half a file', async () => {
   reader.stdout.on('data', data => (output += data))
   await once(reader.stdout, 'data')
   for (let i = 0; i < 300; i++) store.setAccessToken(`${i % 10}${long}`)
-  reader.kill()
+  reader.stdin.end()
   const [code] = await once(reader, 'exit')
   expect(code).toBe(0)
   expect(Number(output.split('\n')[1].split(' ')[0])).toBeGreaterThan(1)

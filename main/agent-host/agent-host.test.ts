@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import { startTestService } from '../../service/testing'
@@ -106,7 +107,8 @@ describe('worker processes', () => {
     const { addBrand, window } = start({ timing: { replyLimitMs: 1000, restartDelaysMs: [0] } })
     const [hung, healthy] = [addBrand('A'), addBrand('B')]
     const processes = [await processOf(hung), await processOf(healthy)]
-    process.kill(processes[0], 'SIGSTOP')
+    await hung.call('freeze')
+    await delay(100)
     const waiting = failureOf(hung.call('describe'))
     for (const { worker } of [hung, healthy]) await window.ask('agent-transport:restart-if-broken', worker)
     expect(await waiting).toMatchObject({ code: 'worker_crashed' })

@@ -100,9 +100,12 @@ test('a reloaded page loses its streams, in the worker too', async () => {
 
 test('a stopped or terminated worker saves the answer so far, and signals of the terminal do not end it', async () => {
   const { addBrand, model, pool, window } = await startHostWithModel({ workerPath })
+  const hasSignals = process.platform !== 'win32'
   const ends = {
     stopped: (brandId: string) => pool.stopWorkersForBrand(brandId),
-    terminated: (_: string, processId: number) => process.kill(processId, 'SIGTERM'),
+    ...(hasSignals && {
+      terminated: (_: string, processId: number) => process.kill(processId, 'SIGTERM'),
+    }),
   }
   for (const [name, end] of Object.entries(ends)) {
     const brand = addBrand(name)
@@ -110,7 +113,7 @@ test('a stopped or terminated worker saves the answer so far, and signals of the
     const { streamId } = await window.ask('agent-transport:open-stream', thread)
     await brand.call('subscription.subscribe', { channels: ['messages'] }, { streamId })
     const processId = (await pool.getOrCreateWorker(brand)).supervisor.processId!
-    for (const signal of ['SIGINT', 'SIGHUP']) process.kill(processId, signal)
+    if (hasSignals) for (const signal of ['SIGINT', 'SIGHUP']) process.kill(processId, signal)
     model.add({ text: `${name}一半`, holdUntil: new Promise(() => {}) })
     await brand.call('run.start', prompt)
     await expect.poll(() => JSON.stringify(window.events)).toContain(`${name}一半`)

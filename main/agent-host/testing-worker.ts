@@ -15,6 +15,8 @@ await main(async ({ sendMessage, accountId }) => {
   const methods: Record<string, (params: any) => unknown> = {
     describe: () => ({ pid: process.pid, env: process.env }),
     hang: never,
+    /** Replies and then blocks the whole process. */
+    freeze: () => void setTimeout(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0), 50),
     crash: () => {
       for (const text of ['first', 'second']) void Promise.reject(new Error(text))
     },

@@ -20,7 +20,7 @@ import { type AgentHost, createAgentHost, type Dependencies } from './agent-host
 export async function buildWorker(entry: 'worker/start.ts' | 'main/agent-host/testing-worker.ts') {
   const folder = temporaryFolder(afterAll)
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
-  symlinkSync(join(import.meta.dirname, '../../node_modules'), join(folder, 'node_modules'))
+  symlinkSync(join(import.meta.dirname, '../../node_modules'), join(folder, 'node_modules'), 'junction')
   await build(nodeProcess(entry, folder, 'worker.js'))
   return join(folder, 'worker.js')
 }

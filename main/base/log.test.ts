@@ -8,7 +8,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { EOL, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createScopedLogger, initializeLogger, log } from './log'
@@ -16,7 +16,7 @@ import { createScopedLogger, initializeLogger, log } from './log'
 const userData = mkdtempSync(join(tmpdir(), 'log-'))
 const logs = join(userData, 'logs')
 const original = { ...console }
-const read = (name: string) => readFileSync(join(logs, name), 'utf8')
+const read = (name: string) => readFileSync(join(logs, name), 'utf8').replaceAll(EOL, '\n')
 
 beforeAll(() => {
   mkdirSync(logs)

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { formatAnomalyError } from './anomalies'
 import { classifyBlockingAnomaly, formatCircuitBreakerSkipReason, quotingError } from './blocking-failures'
@@ -80,8 +81,8 @@ test('reports of the same failure are merged, regardless of the question', () =>
 
 test('failure screenshots stay inside their folder', () => {
   const names = { executionId: '../运行', stepId: 'a/b' }
-  expect(generateScreenshotPath('/p', names)).toBe('/p/______a_b.png')
-  expect(generateScreenshotPath('/p', { stepId: 'a' })).toMatch(/^\/p\/screenshot_\d+_\w{8}\.png$/)
+  expect(generateScreenshotPath('/p', names)).toBe(join('/p', '______a_b.png'))
+  expect(generateScreenshotPath('/p', { stepId: 'a' })).toMatch(/^[/\\]p[/\\]screenshot_\d+_\w{8}\.png$/)
   expect(toVirtualPath('C:\\p\\sub\\a.png', 'C:\\p')).toBe('/screenshots/sub/a.png')
   expect(() => toVirtualPath('/other/a.png', '/p')).toThrow(
     'Screenshot path is outside screenshot directory: /other/a.png',

@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadEnvFiles, resolveUserDataPath } from './environment'
 
@@ -29,7 +29,7 @@ test('".env" only sets missing variables, and each later file overrides the earl
 })
 
 test.each([
-  [{ VELMORA_USER_DATA_DIR: '/data', VELMORA_INSTANCE_NAME: 'Two' }, true, '/data'],
+  [{ VELMORA_USER_DATA_DIR: '/data', VELMORA_INSTANCE_NAME: 'Two' }, true, resolve('/data')],
   [{ VELMORA_USER_DATA_DIR: 'data' }, true, join(process.cwd(), 'data')],
   [{ VELMORA_USER_DATA_DIR: '', VELMORA_INSTANCE_NAME: 'Two' }, true, join('/config', 'Two')],
   [{}, false, join('/config', 'VelMora Dev')],

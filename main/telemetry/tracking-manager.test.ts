@@ -111,8 +111,11 @@ test('an event arrives with its context, without home folders, under a hashed id
   manager.track('auth_logout')
   resume()
   await arrived(4)
-  const [, identified, failed, out] = received.map(({ type, payload }) => ({ type, ...payload }))
-  expect(identified).toMatchObject({ type: 'identify', properties: { plan: 'pro' } })
+  // Several requests are in flight at once, so they can arrive in any order.
+  const payloads = received.map(({ payload }) => payload)
+  const identified = received.find(({ type }) => type === 'identify')!.payload
+  const [failed, out] = ['login_failed', 'auth_logout'].map(name => payloads.find(p => p.name === name)!)
+  expect(identified.properties).toMatchObject({ plan: 'pro' })
   expect(identified).not.toHaveProperty('name')
   expect(failed.properties.error_stack).toContain('tracking-manager.test')
   expect(failed.profileId).toBe(identified.profileId)
