@@ -48,7 +48,10 @@ export async function changeFilter(fields: Parameters<typeof useWorkspaceStore.s
   await elapse()
 }
 
-export const closeDialog = () => press('button', '关闭', dialog())
+export async function closeDialog() {
+  fireEvent.keyDown(dialog(), { key: 'Escape' })
+  await elapse()
+}
 
 export const section = (name: string) => screen.getByRole('region', { name, hidden: true })
 export const dialog = () => screen.getByRole('dialog')

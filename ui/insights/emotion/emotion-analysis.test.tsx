@@ -5,7 +5,6 @@ import { AppError } from '../../../common/app-error'
 import {
   brandId,
   changeFilter,
-  closeDialog,
   dialog,
   elapse,
   eventsNamed,
@@ -149,10 +148,10 @@ test('an answer shows the badge of its list and all references, and says so when
   expect(itemsOf(dialog())).toHaveLength(30)
   expect(itemsOf(dialog()).slice(0, 2)).toEqual(['知乎 · 2024/05/01文章1', '知乎 · 2025/01/01文章2'])
 
-  await closeDialog()
+  await press('button', '关闭', dialog())
   await press('button', /^问题1-2/)
   expect(dialog().textContent).toBe('AI 回答详情暂无内容回答加载失败重新加载')
-  await closeDialog()
+  await press('button', '关闭', dialog())
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
