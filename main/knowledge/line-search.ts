@@ -5,6 +5,8 @@ import { log } from '../base/log'
 import type { FromThread, LineSearchOptions, ToThread } from './line-search-thread'
 
 const LONGEST_SILENCE_MS = 300
+/** On a busy computer the thread may be silent because it gets no processor time, and on a slow drive because it reads. */
+const LONGEST_IDLE_SILENCE_MS = 10_000
 
 interface PendingSearch {
   searchId: number
@@ -87,13 +89,20 @@ export class LineSearch {
     this.#guard = undefined
   }
 
-  #restartGuard() {
+  #restartGuard(silentSince = Date.now()) {
     clearTimeout(this.#guard)
-    const guard = setTimeout(
+    const thread = this.#thread!
+    const cpuBefore = cpuMsOf(thread)
+    const guard = setTimeout(async () => {
+      const cpuMs = (await cpuMsOf(thread)) - (await cpuBefore)
       // When the main process itself was busy, messages may be queued. They are delivered before this callback runs.
-      () => setImmediate(() => this.#guard === guard && this.#endBlockedThread()),
-      LONGEST_SILENCE_MS,
-    )
+      setImmediate(() => {
+        if (this.#guard !== guard) return
+        const isWorking = cpuMs > LONGEST_SILENCE_MS / 2
+        if (isWorking || Date.now() - silentSince > LONGEST_IDLE_SILENCE_MS) this.#endBlockedThread()
+        else this.#restartGuard(silentSince)
+      })
+    }, LONGEST_SILENCE_MS)
     this.#guard = guard
   }
 
@@ -125,3 +134,10 @@ export class LineSearch {
     this.#thread?.postMessage(message)
   }
 }
+
+/** The thread answers this even while it is busy. */
+const cpuMsOf = (thread: Worker) =>
+  thread.cpuUsage().then(
+    ({ user, system }) => (user + system) / 1000,
+    () => 0, // It has ended.
+  )
