@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
+import { startVariables } from '../runtime/start-variables.mjs'
 import {
   buildIfChanged,
   giveUp,
@@ -26,7 +27,7 @@ export async function prepareLaunch() {
   await installFileDialogs()
   await buildIfChanged()
 
-  const env = { ...process.env }
+  const env = { ...process.env, ...startVariables }
   if (needsDisplay) {
     env.DISPLAY = (await startVirtualDisplay()).display
     console.log(`There is no screen: the window opens on the virtual display ${env.DISPLAY}`)

@@ -7,6 +7,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
 import { runnerImport } from 'vite'
+import { startVariables } from '../runtime/start-variables.mjs'
 import { nativeModules } from './build.mjs'
 import { collectLicenseNotices } from './license-notices.mjs'
 import { root } from './page-scripts.mjs'
@@ -64,12 +65,19 @@ export async function assembleRelease(folder, version) {
   const node = isWindows ? 'node.exe' : 'node'
   await cp(process.execPath, join(folder, node), { dereference: true })
   const launcher = join(folder, isWindows ? `${displayName}.cmd` : displayName.toLowerCase())
-  const script = isWindows
-    ? windowsLauncher(node, main)
-    : `#!/bin/sh\nfolder=$(dirname "$(readlink -f "$0")")\nexec "$folder/${node}" "$folder/${main}" "$@"\n`
+  const script = isWindows ? windowsLauncher(node, main) : unixLauncher(node, main)
   await writeFile(launcher, script)
   await chmod(launcher, 0o755)
 }
+
+const unixLauncher = (node, main) =>
+  [
+    '#!/bin/sh',
+    ...Object.entries(startVariables).map(([variable, value]) => `export ${variable}=${value}`),
+    'folder=$(dirname "$(readlink -f "$0")")',
+    `exec "$folder/${node}" "$folder/${main}" "$@"`,
+    '',
+  ].join('\n')
 
 /** Starts Node.js with a hidden console. The paths travel as variables, so that PowerShell never parses them. */
 const windowsLauncher = (node, main) =>

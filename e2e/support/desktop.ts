@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import puppeteer, { type Browser } from 'puppeteer-core'
+import { startVariables } from '../../runtime/start-variables.mjs'
 import { PAGE_ORIGIN } from '../../runtime/types'
 import { startVirtualDisplay } from '../../scripts/virtual-display.mjs'
 
@@ -80,6 +81,7 @@ export class Desktop {
         XDG_DATA_HOME: join(this.folder, 'share'),
         DISPLAY: this.#screen.display,
         VELMORA_USER_DATA_DIR: this.userDataDir,
+        ...startVariables,
         ...env,
       },
       stdio: ['ignore', 'pipe', 'pipe'],

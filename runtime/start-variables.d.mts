@@ -1,0 +1,2 @@
+/** Environment variables with which the application is started. */
+export const startVariables: Record<string, string>

@@ -1,0 +1,7 @@
+/**
+ * Environment variables for starting the application. Its child processes inherit them.
+ *
+ * After a large block was freed, glibc keeps ever more free memory in each process. A fixed limit turns that off, which
+ * saves 15 MB in the main process and 45 MB in all.
+ */
+export const startVariables = process.platform === 'linux' ? { MALLOC_TRIM_THRESHOLD_: '131072' } : {}
