@@ -16,6 +16,8 @@ import { getBrandDir } from '../base/user-data'
 import { insertBrand, openTestDatabase } from '../db/testing'
 import { createKnowledge } from '../knowledge/knowledge'
 import { createPlatformPublishing } from './platform-publishing'
+import { PublishMcpClient } from './publish-mcp-client'
+import { MCP_SERVER_ENTRY } from './publish-server'
 import { createPublishRecords } from './records/publish-records'
 import { buildPublishServer, signUpOnPlatform } from './testing'
 
@@ -304,9 +306,9 @@ test('records and covers follow a document when its folder is renamed', async ()
 })
 
 testWithProcesses(
-  'calls share one child, which is started again after it dies and ends with stop',
+  'calls share one child, which is started again after it dies, and ends with stop or when it is not used',
   async () => {
-    const { service, client } = await setUp()
+    const { service, client, site } = await setUp()
     await Promise.all([service.listPlatforms(), service.listPlatforms()])
     expect(childIds()).toHaveLength(1)
 
@@ -317,6 +319,15 @@ testWithProcesses(
     )
     await client.stop()
     expect(childIds()).toEqual([])
+
+    const briefClient = new PublishMcpClient(join(builtApp, MCP_SERVER_ENTRY), 100)
+    site.misbehave('GET /api/account', { delayMs: 500 })
+    const [login] = await Promise.all([
+      briefClient.callTool('check_auth', { platformCode: PLAIN, cookies: [] }),
+      briefClient.callTool('list_platforms', {}),
+    ])
+    expect(login).toEqual({ loggedIn: false })
+    await expect.poll(childIds).toEqual([])
 
     vi.stubEnv('VELMORA_SERVICE_URL', 'https://service.example')
     expect((await service.listPlatforms()).filter(({ supported }) => supported)).toEqual([])

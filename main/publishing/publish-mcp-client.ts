@@ -7,14 +7,21 @@ import { extractJson, extractText, type ToolResult } from './publish-server'
 /** The longest delay that a timer accepts. The protocol's client would otherwise cancel every call after 60 s. */
 const NO_TIMEOUT_MS = 2 ** 31 - 1
 
-/** Runs the publishing server as a child process. After the child has ended, the next call starts a new one. */
+/** An unused server would only occupy memory. Starting it again takes a quarter of a second. */
+const IDLE_LIMIT_MS = 30_000
+
+/** Runs the publishing server as a child process while it is used. Each call starts it if it is not running. */
 export class PublishMcpClient {
   readonly #entry: string
+  readonly #idleLimitMs: number
   #connection?: Promise<Client>
   #client?: Client
+  #callCount = 0
+  #idleTimer?: NodeJS.Timeout
 
-  constructor(entry: string) {
+  constructor(entry: string, idleLimitMs = IDLE_LIMIT_MS) {
     this.#entry = entry
+    this.#idleLimitMs = idleLimitMs
   }
 
   async start() {
@@ -23,6 +30,16 @@ export class PublishMcpClient {
 
   /** Returns the tool's parsed result. The caller sets the timeout. */
   async callTool(name: string, args: Record<string, unknown>): Promise<unknown> {
+    clearTimeout(this.#idleTimer)
+    this.#callCount++
+    try {
+      return await this.#call(name, args)
+    } finally {
+      if (!--this.#callCount) this.#idleTimer = setTimeout(() => void this.stop(), this.#idleLimitMs).unref()
+    }
+  }
+
+  async #call(name: string, args: Record<string, unknown>): Promise<unknown> {
     const client = await this.#connect()
     const result = await client
       .callTool({ name, arguments: args }, undefined, { timeout: NO_TIMEOUT_MS })
@@ -41,6 +58,7 @@ export class PublishMcpClient {
   }
 
   async stop() {
+    clearTimeout(this.#idleTimer)
     const client = this.#client
     this.#forget()
     await client?.close().catch(error => log.warn('[publish-mcp] error closing client:', error))
