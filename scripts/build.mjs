@@ -16,17 +16,53 @@ const skills = join(root, 'main/skills')
 
 const quiet = { configFile: false, logLevel: 'warn' }
 
+/** The JavaScript engine keeps the program text in memory, with two bytes for each character unless all are ASCII. */
+const compactText = { charset: 'ascii', comments: { jsdoc: false } }
+
+/** Returns the module and all that it imports, except what it loads later. */
+function withImports(entry, modules) {
+  const found = new Set([entry])
+  for (const id of found)
+    for (const imported of modules.getModuleInfo(id)?.importedIds ?? []) found.add(imported)
+  return found
+}
+
+/** Nearly every start leads to this page, whose code comes in many shared pieces. */
+const workspace = join(root, 'ui/workspace/brand-workspace.tsx')
+let workspaceModules
+function nameOfWorkspaceFile(id, modules) {
+  workspaceModules ??= withImports(workspace, modules)
+  return workspaceModules.has(id) ? 'workspace' : null
+}
+
 /** Each file of the page costs a round trip to the main process, so the many small ones are merged. */
 const pageFiles = [
-  { name: 'start', tags: ['$initial'], priority: 1 },
+  { name: 'start', tags: ['$initial'], priority: 2 },
+  { name: nameOfWorkspaceFile, debugName: 'workspace', priority: 1 },
   { name: 'icons', test: /lucide-react/ },
 ]
+
+/** Without this, the file would be requested only when the first script runs. */
+const preloadWorkspace = {
+  name: 'preload-workspace',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (_, { bundle = {} }) =>
+      Object.values(bundle)
+        .filter(({ name }) => name === 'workspace')
+        .map(({ fileName }) => ({
+          tag: 'link',
+          attrs: { rel: 'modulepreload', crossorigin: true, href: `./${fileName}` },
+          injectTo: 'head',
+        })),
+  },
+}
 
 export const uiConfig = {
   ...quiet,
   root: join(root, 'ui'),
   base: './',
-  plugins: [react(), tailwind(), formulaFonts(), editorAssets()],
+  plugins: [react(), tailwind(), formulaFonts(), editorAssets(), preloadWorkspace],
   build: {
     outDir: join(root, 'dist'),
     emptyOutDir: true,
@@ -34,7 +70,7 @@ export const uiConfig = {
     chunkSizeWarningLimit: 4000,
     // The content policy refuses fonts that are part of a style sheet.
     assetsInlineLimit: file => (file.endsWith('.woff2') ? false : undefined),
-    rollupOptions: { output: { codeSplitting: { groups: pageFiles } } },
+    rollupOptions: { output: { ...compactText, codeSplitting: { groups: pageFiles } } },
   },
 }
 
@@ -72,7 +108,7 @@ export const nodeProcess = (entry, outDir, file) => ({
     sourcemap: true,
     rollupOptions: {
       onwarn: skipKnownWarning,
-      output: { entryFileNames: file, chunkFileNames: 'chunks/[name]-[hash].js' },
+      output: { ...compactText, entryFileNames: file, chunkFileNames: 'chunks/[name]-[hash].js' },
     },
   },
   ssr: { noExternal: true, external: nativeModules },
