@@ -6,7 +6,6 @@ import { startAfterFirstScreen, startScheduledWork } from './app/scheduled-work'
 import type { Services } from './app/services'
 import { shutDownOnQuit } from './app/shutdown'
 import { tellOfFailedStart, tellOfStartProblems } from './app/start-messages'
-import { wireDataServices, wireShellServices, wireSystemServices } from './app/wiring'
 import { log } from './base/log'
 import { unhandledChannels } from './ipc/register'
 import { openDebuggingPort } from './shell/debugging-port'
@@ -21,7 +20,6 @@ async function start(application: Application) {
 
   // Only one instance runs per user-data folder. A second one passes on its sign-in link and exits.
   const signIns = createSignInDelivery(application)
-  void registerDeepLinkProtocol(application)
   if (!(await setupDeepLinkHandler(application, signIns.receive)))
     return log.info('[velmora] Secondary instance exiting (single-instance lock held by another process)')
   shutDownOnQuit(services)
@@ -29,23 +27,26 @@ async function start(application: Application) {
   await openDebuggingPort(application, tracking)
   // Show the main window immediately, unless a large database means that a progress window comes first.
   const isLarge = isDatabaseLarge(userDataDir)
+  const ready = application.whenReady(isLarge ? undefined : EMPTY_MAIN_WINDOW)
+  await Promise.race([application.launched, ready])
+
+  // The rest happens while the browser starts.
   const opening = isLarge ? undefined : services.database.initialize()
   opening?.catch(() => {}) // `openDatabase` handles the failure.
-  await Promise.all([
-    application.whenReady(isLarge ? undefined : EMPTY_MAIN_WINDOW),
-    startServiceIfNoneIsSet(services),
-  ])
-  wireSystemServices(services)
-  wireShellServices(services)
-
+  await startServiceIfNoneIsSet(services)
+  const wiring = await import('./app/wiring')
+  wiring.wireSystemServices(services)
+  wiring.wireShellServices(services)
+  await ready
   const endNotice = showStartingWhileSlow(application)
-  const { startBackgroundWork, failure } = await openDatabase(services, opening)
+  const { startBackgroundWork, failure } = await openDatabase(services, wiring.wireDataServices, opening)
   const unhandled = unhandledChannels(application.ipc)
   if (unhandled.length) log.warn(`[velmora] Channels without a handler: ${unhandled.join(', ')}`)
 
   log.info('[velmora] All IPC handlers registered, creating window...')
   await openMainWindow(services)
   endNotice()
+  void registerDeepLinkProtocol(application)
   signIns.deliverPending()
   void tellOfStartProblems(services, failure)
   startAfterFirstScreen(services, () => {
@@ -59,6 +60,7 @@ async function start(application: Application) {
 /** Opens the database and creates the services that need it. Returns the error on failure. */
 async function openDatabase(
   services: Services,
+  wireDataServices: (services: Services) => () => void,
   opening?: Promise<void>,
 ): Promise<{ startBackgroundWork?: () => void; failure?: unknown }> {
   const { database, state, tracking } = services

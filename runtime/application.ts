@@ -13,6 +13,7 @@ import { relaunchAfterExit } from './relaunch'
 import { registerScheme } from './scheme'
 import { shell } from './shell'
 import { type InstanceLock, takeInstanceLock } from './single-instance'
+import { startVariables } from './start-variables.mjs'
 import {
   type Application,
   type ApplicationEvents,
@@ -56,6 +57,8 @@ class DesktopApplication implements Application {
   #userAgent: string | undefined
   #engineUserAgent: string | undefined
   #reportsCrashes = false
+  readonly #launch = Promise.withResolvers<void>()
+  readonly launched = this.#launch.promise
 
   readonly #events = new Emitter<ApplicationEvents>()
   readonly #handlers = new Map<string, Parameters<IpcRegistry['handle']>[1]>()
@@ -166,7 +169,13 @@ class DesktopApplication implements Application {
 
   async registerScheme(scheme: string) {
     const { name, displayName } = this.#identity
-    const command = [process.execPath, ...process.execArgv, process.argv[1]]
+    const variables = Object.entries(startVariables).map(([variable, value]) => `${variable}=${value}`)
+    const command = [
+      ...(variables.length ? ['env', ...variables] : []),
+      process.execPath,
+      ...process.execArgv,
+      process.argv[1],
+    ]
     const icon = join(dirname(process.argv[1]), 'icon.svg')
     await registerScheme({ scheme, name, displayName, command, icon, folder: this.#userDataPath })
     return true
@@ -262,6 +271,7 @@ class DesktopApplication implements Application {
       switches: { ...windowEngineSwitches, ...this.#switches, ...switches },
       settings: windowEngineSettings(this.#startPage.html, firstWindow),
       crashDumpsPath: this.#reportsCrashes ? this.crashDumpsPath : undefined,
+      onSpawn: this.#launch.resolve,
     })
     const { browser } = engine.connection
     const { userAgent } = await browser.send('Browser.getVersion')

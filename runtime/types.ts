@@ -63,6 +63,8 @@ export interface Application {
    * `firstWindow`, an empty window shows at once and is reused by the first `windows.open`.
    */
   whenReady(firstWindow?: FirstWindow): Promise<void>
+  /** Resolves once `whenReady` only waits for the engine's process, so that this one is free for other work. */
+  readonly launched: Promise<void>
 
   /** Returns false if another instance uses the same user-data folder. That instance receives our arguments. */
   requestSingleInstanceLock(): Promise<boolean>

@@ -44,11 +44,12 @@ export function prepareProcess(application: Application): Services {
   return { application, userDataDir, state, tracking, auditLogger, closeGuard, database }
 }
 
-/** Starts the local service, unless the address of an online service is set. */
+/** Starts the local service without waiting for it, unless the address of an online service is set. */
 export async function startServiceIfNoneIsSet(services: Services) {
   const { application, userDataDir } = services
   if (setting('serviceUrl')) return
   const pageServer = pageServerUrl(application)
+  const logFailure = (error: unknown) => log.error('[velmora] The local service did not start:', error)
   try {
     services.localService = await startLocalService({
       entry: join(application.appPath, 'out/service/start.js'),
@@ -58,7 +59,8 @@ export async function startServiceIfNoneIsSet(services: Services) {
     process.env.VELMORA_SERVICE_URL = services.localService.url
     // A step takes it seconds. At an online service's pace, analysing a day's answers would take hours.
     process.env.VELMORA_ANALYSIS_POLL_MS ??= '5000'
+    services.localService.started.catch(logFailure)
   } catch (error) {
-    log.error('[velmora] The local service did not start:', error)
+    logFailure(error)
   }
 }

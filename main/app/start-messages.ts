@@ -86,11 +86,17 @@ const tellOfMissingService = (services: Services) =>
 
 /** Shows one message at a time, because a power failure can damage both databases. */
 export async function tellOfStartProblems(services: Services, databaseFailure: unknown) {
-  const { database, localService } = services
+  const { database } = services
   if (databaseFailure) await tellOfDatabaseFailure(services, databaseFailure)
   else if (database.restoredFrom) await tellOfRestoredDatabase(services, database.restoredFrom)
-  if (localService?.recovery) await tellOfServiceRecovery(services, localService.recovery)
-  else if (!databaseFailure && !setting('serviceUrl')) await tellOfMissingService(services)
+  const recovery = await startOfService(services)
+  if (recovery === 'failed') return databaseFailure ? undefined : tellOfMissingService(services)
+  if (recovery) await tellOfServiceRecovery(services, recovery)
+}
+
+async function startOfService({ localService }: Services): Promise<ServiceRecovery | 'failed' | undefined> {
+  if (localService) return localService.started.catch(() => 'failed' as const)
+  return setting('serviceUrl') ? undefined : 'failed'
 }
 
 async function tell(

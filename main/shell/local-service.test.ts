@@ -45,6 +45,7 @@ test('the service uses another port when its own is taken, outlives signals, res
     expect(service.url).not.toContain(`:${port}`)
     expect(await isUp(service.url)).toBe(true)
 
+    await service.started
     const crashed = service.processId
     // Windows knows no signals and would end the process at the first.
     if (process.platform !== 'win32')
@@ -102,7 +103,7 @@ test('it ends when the application is killed', async () => {
 })
 
 test('a service that cannot start reports the reason', async () => {
-  await expect(startLocalService({ ...options, dataFolder: join(entry, 'data') })).rejects.toThrow(
-    '本地服务未能启动',
-  )
+  const service = await startLocalService({ ...options, dataFolder: join(entry, 'data') })
+  await expect(service.started).rejects.toThrow('本地服务未能启动')
+  expect(await isUp(service.url)).toBe(false)
 })

@@ -34,8 +34,11 @@ export interface LocalService {
   /** The base URL, such as http://127.0.0.1:8000. It does not change until `stop`. */
   readonly url: string
   readonly processId: number
-  /** Set when the service found its database damaged at the start. */
-  readonly recovery?: ServiceRecovery
+  /**
+   * Resolves when the service is ready, with what it did if its database was damaged. Rejects if it cannot start.
+   * Connections wait for it.
+   */
+  readonly started: Promise<ServiceRecovery | undefined>
   /** Returns the proof without which the service lets no sign-in with this challenge through. */
   signInProof(codeChallenge: string): string
   stop(): Promise<void>
@@ -56,7 +59,7 @@ const log = createScopedLogger('LocalService')
  * to this process, so it also ends when this process is killed.
  *
  * This process holds the port and passes each connection to the child. No other program can take the port while the
- * child is down and receive the user's tokens.
+ * child is down and receive the user's tokens. It also lets the window open while the child is still starting.
  */
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
   const { dataFolder, port = Number(setting('servicePort')) } = options
@@ -65,15 +68,20 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const ports = [preferred, port, ...Array.from({ length: 9 }, (_, i) => port + 1 + i), 0]
   const applicationKey = randomBytes(32).toString('base64url')
 
-  let child: ChildProcess
-  const listener = await listenOnLoopback(ports, socket => void passOn(socket, () => child))
+  const listener = await listenOnLoopback(ports, socket => void passOn(socket, started, () => child))
   const start = () => startChild(options, listener.port, applicationKey)
-  const first = await start().catch(error => {
-    listener.close()
-    throw error
-  })
-  child = first.child
-  if (!firstPort) rememberFirstPort(dataFolder, listener.port)
+  const first = start()
+  let { child } = first
+  const started = first.ready.then(
+    ({ recovery }) => {
+      if (!firstPort) rememberFirstPort(dataFolder, listener.port)
+      return recovery
+    },
+    error => {
+      listener.close()
+      throw error
+    },
+  )
   const stopping = new AbortController()
 
   const supervise = async () => {
@@ -86,7 +94,9 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
       const delay = RESTART_DELAYS_MS[Math.min(crashes, RESTART_DELAYS_MS.length - 1)]
       try {
         await sleep(delay, undefined, { ref: false, signal: stopping.signal })
-        child = (await start()).child
+        const next = start()
+        await next.ready
+        child = next.child
         if (stopping.signal.aborted) return end(child)
       } catch (error) {
         if (stopping.signal.aborted) return
@@ -94,16 +104,17 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
       }
     }
   }
-  const supervised = supervise()
+  const supervised = started.then(supervise, () => {})
 
   return {
-    url: first.url,
-    recovery: first.recovery,
+    url: `http://127.0.0.1:${listener.port}`,
+    started,
     get processId() {
       return child.pid!
     },
     signInProof: codeChallenge => signInProof(applicationKey, codeChallenge),
     async stop() {
+      await started.catch(() => {})
       stopping.abort()
       await Promise.all([end(child), supervised])
       listener.close()
@@ -134,20 +145,21 @@ function rememberFirstPort(dataFolder: string, port: number) {
   }
 }
 
-async function passOn(socket: Socket, getChild: () => ChildProcess | undefined) {
+async function passOn(socket: Socket, started: Promise<unknown>, getChild: () => ChildProcess) {
   socket.on('error', () => {})
+  await started.catch(() => {})
   for (
     const deadline = performance.now() + CONNECTION_WAIT_MS;
     performance.now() < deadline;
     await sleep(50)
   ) {
     const child = getChild()
-    if (child?.connected) return void child.send('connection', socket, error => error && socket.destroy())
+    if (child.connected) return void child.send('connection', socket, error => error && socket.destroy())
   }
   socket.destroy()
 }
 
-async function startChild(
+function startChild(
   { entry, dataFolder, pageOrigins }: LocalServiceOptions,
   port: number,
   applicationKey: string,
@@ -167,7 +179,10 @@ async function startChild(
   createInterface({ input: child.stdout! }).on('line', log.info)
   createInterface({ input: child.stderr! }).on('line', log.warn)
   child.on('error', error => log.error(error))
+  return { child, ready: untilReady(child, { entry, dataFolder }) }
+}
 
+async function untilReady(child: ChildProcess, details: { entry: string; dataFolder: string }) {
   const timeout = AbortSignal.timeout(START_TIMEOUT_MS)
   try {
     const [message] = (await Promise.race([
@@ -176,16 +191,11 @@ async function startChild(
     ])) as [LocalServiceMessage]
     if ('error' in message) throw new Error(message.error)
     log.info('Listening at', message.url)
-    return { child, ...message }
+    return message
   } catch (error) {
     child.kill('SIGKILL')
     const reason = errorMessage(error)
-    throw new AppError(
-      'service_unavailable',
-      `本地服务未能启动：${reason}`,
-      { entry, dataFolder },
-      { cause: error },
-    )
+    throw new AppError('service_unavailable', `本地服务未能启动：${reason}`, details, { cause: error })
   }
 }
 

@@ -21,6 +21,8 @@ interface LaunchOptions {
   /** The same for the settings that apply to the whole engine. */
   localState?: object
   crashDumpsPath?: string
+  /** Called when the process exists. It then takes a few hundred milliseconds until it answers. */
+  onSpawn?(): void
 }
 
 export interface EngineExit {
@@ -56,7 +58,10 @@ const switchesOfKind = {
 } satisfies Record<LaunchOptions['kind'], Switches>
 
 export async function launchEngine(options: LaunchOptions): Promise<Engine> {
-  const profileFolder = await openProfile(options.profileFolder, options.settings)
+  const [profileFolder, locale] = await Promise.all([
+    openProfile(options.profileFolder, options.settings),
+    localeVariables(),
+  ])
   if (options.localState) await writeSettings(join(profileFolder, 'Local State'), options.localState)
   const switches = engineSwitches({
     'user-data-dir': profileFolder,
@@ -65,7 +70,7 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
   })
   const env = {
     ...process.env,
-    ...(await localeVariables()),
+    ...locale,
     ...(options.kind === 'view' && (await hideClientCertificates(join(profileFolder, 'home')))),
     BREAKPAD_DUMP_LOCATION: options.crashDumpsPath,
   }
@@ -80,6 +85,7 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
       detached: process.platform !== 'win32',
     },
   )
+  options.onSpawn?.()
   let errorOutput = ''
   child.stderr!.on('data', chunk => {
     errorOutput = (errorOutput + chunk).slice(-2000)
