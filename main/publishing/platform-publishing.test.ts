@@ -287,8 +287,14 @@ test('a document that is renamed while it is posted is neither posted again nor 
   await expect(service.publishFromKnowledge({ brandId, filePath, platforms: [PLAIN] })).rejects.toMatchObject(
     { code: 'post_running' },
   )
+  const other = readKnowledgePath('content/c.md')
+  write('content/c.md', '# 另一篇\n正文')
+  await service.publishFromKnowledge({ brandId, filePath: other, platforms: [PLAIN] })
   await posting
-  expect(storedRecords()).toMatchObject([{ doc_path: 'content/b.md', doc_id: computeDocId(filePath) }])
+  expect(storedRecords().map(({ doc_path, doc_id }: any) => [doc_path, doc_id])).toEqual([
+    ['content/b.md', computeDocId(filePath)],
+    ['content/c.md', computeDocId(other)],
+  ])
   expect(unfinishedPosts.list()).toEqual([])
 })
 

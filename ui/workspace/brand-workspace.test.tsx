@@ -147,6 +147,17 @@ describe('opening a brand', () => {
     expect(listed('对话')[0]).toBe('近对话6 分钟前')
   })
 
+  test('keeps a conversation that the user opens before the one of last time is known', async () => {
+    let release = () => {}
+    const held = new Promise<void>(resolve => (release = resolve))
+    const lastTime = { workspaces: { [first]: { activeThreadId: '旧对话' } } }
+    fakeMain.handle({ 'workspace-store:read': () => held.then(() => lastTime) })
+    await open()
+    await click('近对话')
+    await run(release)
+    expect(chat.title).toBe('近对话')
+  })
+
   test('shows what the agent adds afterwards', async () => {
     await open()
     rows.unshift(row('早报', 0))

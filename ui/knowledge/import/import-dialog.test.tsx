@@ -61,6 +61,10 @@ test.each([
   await startBatch('a.pdf')
   await screen.findByText('导入中...')
   expect(screen.getByLabelText<HTMLButtonElement>('关闭').disabled).toBe(true)
+  const backdrop = document.querySelector('.motion-backdrop')!
+  for (const fire of [fireEvent.pointerDown, fireEvent.mouseDown, fireEvent.click]) fire(backdrop)
+  await new Promise(resolve => setTimeout(resolve))
+  expect(props.onOpenChange).not.toHaveBeenCalled()
   leave()
   expect(screen.queryByText('a.pdf')).toBeNull()
   const results = [
