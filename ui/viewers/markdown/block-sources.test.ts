@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { Fragment } from '@tiptap/pm/model'
 import { EditorState } from '@tiptap/pm/state'
 import { expect, test } from 'vitest'
 import { BlockSources } from './block-sources'
@@ -49,14 +50,14 @@ test.each([
   expect(write(tr => tr.insertText('新', find('@')))).toBe(text.replace('@', '新@'))
 })
 
-test('a deleted table row leaves the other rows as they were written', async () => {
-  const { write, find, doc } = await open(
-    '|甲   |  乙|\n|-----|---|\n|a    |  1|\n|b@   |  2|\n|c    |  3|\n',
-  )
-  const row = doc.resolve(find('b@')).before(-1)
-  expect(write(tr => tr.delete(row, row + doc.nodeAt(row)!.nodeSize))).toBe(
-    '|甲   |  乙|\n|-----|---|\n|a    |  1|\n|c    |  3|\n',
-  )
+test('adding and deleting rows leaves the other rows of a table as they were written', async () => {
+  const text = '|甲   |  乙|\n|-----|---|\n|a    |  1|\n|b@   |  2|\n|c    |  3|\n'
+  const { write, find, doc } = await open(text)
+  const place = doc.resolve(find('b@')).before(-1)
+  const row = doc.nodeAt(place)!
+  const empty = row.copy(Fragment.from(row.children.map(cell => cell.type.create())))
+  expect(write(tr => tr.insert(place, empty))).toBe(text.replace('|b@', '| | |\n|b@'))
+  expect(write(tr => tr.delete(place, place + row.nodeSize))).toBe(text.replace(/.*@.*\n/, ''))
 })
 
 test.each([

@@ -278,7 +278,7 @@ export class BlockSources {
         .replaceAll('\r\n', '\n')
         .replace(new RegExp(`^[ \t]{0,${indent.length}}`, 'gm'), '')
       // Only the first markers of the lines change, unless that changes the list.
-      if (isTwin) changed = changed.replace(/^( {0,3}(?:\d+)?)[-*+.)](?=\s)/gm, `$1${other}`)
+      if (isTwin) changed = changed.replace(/^( {0,3}(?:\d+)?)[-*+.)](?=\s|$)/gm, `$1${other}`)
       const isSame = readsAs(changed, findDefinitions(doc.children), [nextNode])
       const text = isSame ? changed : writeTree(toTree(nextNode), 'plain', styleOfList(other))
       border.rewritten = { ...next, text: text.replaceAll('\n', this.#lineEnd) }
@@ -389,6 +389,9 @@ function* patch(source: string, before: string, after: string) {
   const stop = before.length - end
   const removed = before.slice(start, stop)
   const added = after.slice(start, after.length - end)
+  const byLine = patchLines(source.split('\n'), before.split('\n'), after.split('\n'))
+  // A new row must not be cut out of two old ones.
+  if (before.startsWith('|') && (removed + added).includes('\n')) yield* byLine
   const [itemStart = '- '] = /^[-*+] +/m.exec(source) ?? []
   const additions = new Set([
     added.replace(/\\([^\w\s|])/g, '$1'),
@@ -412,7 +415,7 @@ function* patch(source: string, before: string, after: string) {
       for (const addition of additions)
         yield source.slice(0, place) + addition + source.slice(place + removed.length)
     }
-  yield* patchLines(source.split('\n'), before.split('\n'), after.split('\n'))
+  yield* byLine
 }
 
 /** Replaces only the changed lines, such as the rows of a table. */

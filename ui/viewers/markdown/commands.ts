@@ -221,7 +221,10 @@ export const toggleHeading =
 export const toggleFormat =
   (name: 'bold' | 'italic' | 'strike' | 'code'): Command =>
   (state, dispatch) =>
-    toggleMark(marks[name])(state, dispatch && (tr => dispatch(closeHistory(tr).scrollIntoView())))
+    toggleMark(marks[name], null, { removeWhenPresent: false })(
+      state,
+      dispatch && (tr => dispatch(closeHistory(tr).scrollIntoView())),
+    )
 
 /** Puts a horizontal rule after the current block, or in the place of an empty paragraph, and the caret behind it. */
 export const insertRule: Command = (state, dispatch) => {

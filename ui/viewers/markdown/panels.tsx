@@ -89,6 +89,8 @@ export function EditorPanel({
 }) {
   const { kind, from, to, attrs } = target
   const panel = useRef<HTMLDivElement>(null)
+  /** The history takes changes with the same mark as one step, like the letters of an input method. */
+  const step = useRef({})
   useEffect(() => {
     if (isNew) panel.current!.querySelector('input')!.focus()
   }, [isNew])
@@ -111,8 +113,19 @@ export function EditorPanel({
     return () => scroller.removeEventListener('scroll', place)
   })
 
+  // The browser only draws the selection of the field that has the focus.
+  useLayoutEffect(() => {
+    if (!isNew) return
+    const range = new Range()
+    const [start, end] = [view.domAtPos(from, 1), view.domAtPos(to, -1)]
+    range.setStart(start.node, start.offset)
+    range.setEnd(end.node, end.offset)
+    CSS.highlights.set('linked-text', new Highlight(range))
+    return () => void CSS.highlights.delete('linked-text')
+  })
+
   function change(name: string, value: string) {
-    const { tr } = view.state
+    const tr = view.state.tr.setMeta('composition', step.current)
     const isRequired = name === 'href' || name === 'src' || name === 'source'
     if (isRequired && !value.trim()) return
     if (kind !== 'link') return view.dispatch(tr.setNodeAttribute(from, name, value || null))
@@ -150,6 +163,9 @@ export function EditorPanel({
       aria-label={PANELS[kind].label}
       className="absolute z-10 flex max-w-[calc(100%-16px)] flex-wrap items-center gap-1 rounded-card border border-border bg-popover p-1 shadow-menu"
       onKeyDown={close}
+      onFocus={() => {
+        step.current = {}
+      }}
       onBlur={({ relatedTarget }) => panel.current!.contains(relatedTarget) || onClose()}
     >
       {Object.entries(PANELS[kind].fields).map(([name, label]) => {

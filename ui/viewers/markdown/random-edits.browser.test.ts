@@ -3,10 +3,9 @@ import { join } from 'node:path'
 import type { CDPSession, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { root } from '../../../scripts/page-scripts.mjs'
-import { BlockSources } from './block-sources'
+import { checkFile, createRandom, EVERYTHING } from './testing-edit-checks'
 import type { EditorPage } from './testing-editor'
 import { openEditorPage } from './testing-editor-page'
-import { describe as describeBlock, isBlank } from './write-markdown'
 
 declare global {
   var editorPage: EditorPage
@@ -14,55 +13,7 @@ declare global {
 
 /** Set EDITS to a large number to look for rare losses, and SEED to repeat a run. */
 const EDITS = Number(process.env.EDITS ?? 60)
-let seed = Number(process.env.SEED ?? Date.now() % 100_000)
-
-/** Returns a whole number below the limit. The same seed gives the same numbers. */
-function random(limit: number) {
-  seed = (Math.imul(seed, 1_103_515_245) + 12_345) & 0x7fffffff
-  return Math.floor((seed / 2 ** 31) * limit)
-}
-const choose = <T>(values: readonly T[]) => values[random(values.length)]
-
-const EVERYTHING = `---
-title: 小学生台灯怎么选
----
-标题
-===
-第一段有**粗体：**与*斜体*，~~旧价~~ \`lux\`、[链接](https://a.cn "提示")和公式 $E = mc^2$。H<sub>2</sub>O[^1]
-第二行，30cm*20cm，[引用][a]
-
-*   甲
-*   乙
-    1. 丙
-    2. 丁
-
-- [ ] 待办
-- [x] 已办
-
-> 引用的话
->
-> - 其中的列表
-
-| 时间 | 色温 |
-| :-: | --- |
-| 下午 | **4000** K<br>左右 |
-
-\`\`\`js
-const lamp = 500
-\`\`\`
-
-$$
-\\frac{1}{3}
-$$
-
-<div align="center">居中</div>
-
-![图](https://a.cn/b.png)
-
-[a]: https://a.cn/a
-
-[^1]: 脚注
-`
+const { random, choose, seed } = createRandom(Number(process.env.SEED ?? Date.now() % 100_000))
 
 const documents = [
   EVERYTHING,
@@ -97,34 +48,6 @@ function findLost(before: string, after: string, deleted: string) {
   return [...countLetters(before)]
     .filter(([letter, count]) => count > (left.get(letter) ?? 0) + (allowed.get(letter) ?? 0))
     .map(([letter]) => letter)
-}
-
-async function describeFile(text: string) {
-  const document = await new BlockSources().read(text, async () => {})
-  return document.children.filter(node => !isBlank(node)).map(describeBlock)
-}
-
-/** HTML that the user has broken is text, and the other way round. */
-const normalize = (blocks: string[]) =>
-  blocks
-    .join('\n')
-    .replaceAll('"type":"asWritten"', '"type":"text"')
-    .replaceAll('"},{"type":"text","value":"', '')
-
-/** Returns the text at both ends of a file that belongs to blocks which look the same after an edit. */
-async function findUntouched(file: string, shownBefore: string[], shownAfter: string[]) {
-  const sources = new BlockSources()
-  const texts = sources.pieces(await sources.read(file, async () => {})).map(({ text }) => text)
-  const most = Math.min(shownBefore.length, shownAfter.length)
-  let start = 0
-  while (start < most && shownBefore[start] === shownAfter[start]) start++
-  let end = 0
-  while (end < most - start && shownBefore.at(-1 - end) === shownAfter.at(-1 - end)) end++
-  // The blank lines next to a changed block may change with it.
-  return {
-    head: texts.slice(0, start).join('').trimEnd(),
-    tail: texts.slice(texts.length - end).join(''),
-  }
 }
 
 const read = () => page.evaluate(() => editorPage.text)
@@ -227,7 +150,7 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
   let history: string[] = []
   for (let count = 0; count < EDITS; count++) {
     if (count % 15 === 0) {
-      history = [`SEED=${seed}`]
+      history = [`SEED=${seed()}`]
       await page.evaluate(text => editorPage.open(text), choose(documents))
       await page.waitForFunction(() => !document.querySelector('.markdown-editor[inert]'))
     }
@@ -247,14 +170,8 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
     const deleted = !mayReplace ? '' : selected || (name.startsWith('delete') ? 'any' : '')
     const lost = findLost(before, after, deleted)
     expect(deleted === 'any' ? lost.slice(1) : lost, history.join('\n')).toEqual([])
-    const { head, tail } = await findUntouched(before, shownBefore, shown)
-    // A list that gets next to another one needs another marker.
-    const withoutMarkers = (text: string) => text.replace(/^[*+-](?= )/gm, '-')
-    const ends = [after.slice(0, head.length), after.slice(after.length - tail.length)]
-    expect(ends.map(withoutMarkers), history.join('\n')).toEqual([head, tail].map(withoutMarkers))
-    // A source is read anew when the caret leaves it.
-    if (!(await page.$('.is-open')))
-      expect(normalize(await describeFile(after)), history.join('\n')).toBe(normalize(shown))
+    const isInSource = !!(await page.$('.is-open'))
+    await checkFile({ before, after, shownBefore, shown, isInSource }, history.join('\n'))
 
     if (after === before) continue
     await press('Control', 'z')

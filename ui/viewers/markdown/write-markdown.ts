@@ -265,6 +265,8 @@ const unsafeNeighbours: Options['unsafe'] = [
   /** A web address would take in what follows it. */
   { character: ':', before: '[ps]', after: '/', inConstruct: 'phrasing' },
   { character: '.', before: '[Ww]', after: '\\w', inConstruct: 'phrasing' },
+  /** The text of a link would become the name of a definition. */
+  { character: ':', before: '\\]', inConstruct: 'phrasing' },
   /** Before a digit, a dollar sign belongs to a price instead of a formula. */
   ...[...'0123456789'].map(character => ({ character, before: '\\$', inConstruct: 'phrasing' as const })),
 ]

@@ -1,0 +1,226 @@
+// @vitest-environment jsdom
+import { globSync, readFileSync } from 'node:fs'
+import { redo, undo } from '@tiptap/pm/history'
+import type { Fragment, Node } from '@tiptap/pm/model'
+import { AllSelection, type Command, NodeSelection, type Selection, TextSelection } from '@tiptap/pm/state'
+import {
+  addColumnAfter,
+  addRowBefore,
+  CellSelection,
+  deleteColumn,
+  deleteRow,
+  isInTable,
+} from '@tiptap/pm/tables'
+import { expect, test, vi } from 'vitest'
+import { root } from '../../../scripts/page-scripts.mjs'
+import { MarkdownEditor } from './markdown-editor'
+import { checkFile, createRandom, EVERYTHING } from './testing-edit-checks'
+import { headingLevels, toolbarGroups } from './toolbar-items'
+import { describe, isBlank } from './write-markdown'
+
+// Without a browser, many more edits can be tried than in random-edits.browser.test.ts, and in many more documents.
+
+/** Set EDITS to a large number to look for rare losses, and SEED for other edits. */
+const EDITS = Number(process.env.EDITS ?? 250)
+const { random, choose, seed } = createRandom(Number(process.env.SEED ?? 1))
+
+const files = globSync('{node_modules/**/*,main/skills/**/*,docs/*,*}.md', { cwd: root }).sort()
+
+function readDocument() {
+  if (!random(4)) return EVERYTHING
+  const text = readFileSync(`${root}/${choose(files)}`, 'utf8')
+  const start = random(Math.max(1, text.length - 5000))
+  const part = text.slice(start, start + 5000).replaceAll('\r\n', '\n')
+  return random(5) ? part : part.replaceAll('\n', '\r\n')
+}
+
+// What jsdom lacks
+const nowhere = { left: 0, top: 0, right: 0, bottom: 0, width: 0, height: 0 }
+vi.stubGlobal(
+  'IntersectionObserver',
+  class {
+    observe() {}
+    unobserve() {}
+  },
+)
+vi.stubGlobal('CSS', { highlights: new Map() })
+vi.stubGlobal('ClipboardEvent', class extends Event {})
+Range.prototype.getClientRects = () => [nowhere] as never
+Range.prototype.getBoundingClientRect = () => nowhere as never
+
+let file = ''
+const editor = new MarkdownEditor(document.body, {
+  readOnly: false,
+  placeholder: '',
+  onChange: text => (file = text),
+  onLink() {},
+  onUpdate() {},
+})
+const { view } = editor
+
+function selectSomething() {
+  const { doc } = view.state
+  const place = random(doc.content.size)
+  const blocks: number[] = []
+  const cells: number[] = []
+  doc.descendants((node, place) => {
+    if (NodeSelection.isSelectable(node)) blocks.push(place)
+    if (/cell/.test(node.type.spec.tableRole)) cells.push(place)
+  })
+  const text = () => {
+    const end = Math.min(doc.content.size, place + random(choose([1, 60, 500])))
+    return TextSelection.between(doc.resolve(place), doc.resolve(end))
+  }
+  const table = () => {
+    const cell = choose(cells)
+    if (!cell) return text()
+    const other = choose(cells.filter(other => doc.resolve(other).node(-1) === doc.resolve(cell).node(-1)))
+    return CellSelection.create(doc, cell, other)
+  }
+  const kinds: (() => Selection)[] = [
+    () => new AllSelection(doc),
+    () => NodeSelection.create(doc, choose(blocks)),
+    table,
+    ...Array(8).fill(text),
+  ]
+  view.dispatch(view.state.tr.setSelection(choose(kinds)()))
+}
+
+const run = (command: Command) => command(view.state, view.dispatch, view)
+const inTable = (command: Command) => () => isInTable(view.state) && run(command)
+const press =
+  (key: string, shiftKey = false) =>
+  () =>
+    view.someProp('handleKeyDown', handle => handle(view, new KeyboardEvent('keydown', { key, shiftKey })))
+
+function type(text: string) {
+  for (const letter of text) {
+    const { from, to } = view.state.selection
+    const insert = () => view.state.tr.insertText(letter)
+    if (!view.someProp('handleTextInput', handle => handle(view, from, to, letter, insert)))
+      view.dispatch(insert())
+  }
+}
+
+function drop() {
+  const { selection, doc } = view.state
+  if (!(selection instanceof TextSelection)) return
+  const dataTransfer = { getData: () => '', files: [] }
+  const place = { pos: random(doc.content.size), inside: -1, affinity: 1 } as const
+  const pointer = vi.spyOn(view, 'posAtCoords').mockReturnValue(place)
+  view.dragging = { slice: selection.content(), move: true }
+  view.dom.dispatchEvent(Object.assign(new Event('drop', { bubbles: true }), { dataTransfer }))
+  pointer.mockRestore()
+}
+
+const TYPED = [
+  '字',
+  ' ',
+  '*',
+  '- ',
+  '# ',
+  '**粗**',
+  '> ',
+  '|',
+  '<b>',
+  '$x$',
+  '\\',
+  '&lt;',
+  '[a]',
+  'www.a.cn',
+  '1',
+]
+const PASTED = [
+  '段落\n\n- 项目\n- **粗**项',
+  '| 甲 |\n| - |\n| 乙 |',
+  '```js\n字\n```\n\n<div>字</div>',
+  '[a]: https://b.cn\n\n[甲][a]',
+  '---\ntitle: 题\n---\n\n文',
+]
+const PASTED_HTML = [
+  '<ul><li>项<ol><li>子</ul><p>段',
+  '<table><tr><td rowspan=2>格<td><p>甲<p>乙<tr><td><img src="https://a.cn/x.png"></table>',
+  '<p><b>　</b><blockquote>引</blockquote><pre><code class="language-js">a\nb</code></pre>',
+]
+
+const buttons = toolbarGroups.flat().filter(({ command }) => command !== undo && command !== redo)
+/** The edits that keep all text, and those that may replace the selected text. */
+const edits = {
+  format: () => run(choose(buttons).command),
+  heading: () => run(choose(headingLevels).command),
+  indent: press('Tab'),
+  outdent: press('Tab', true),
+  addRow: inTable(addRowBefore),
+  addColumn: inTable(addColumnAfter),
+  drop,
+}
+const replacements = {
+  type: () => type(view.state.selection instanceof CellSelection ? '字' : choose(TYPED)),
+  split: press('Enter'),
+  breakLine: press('Enter', true),
+  deleteBefore: press('Backspace'),
+  deleteAfter: press('Delete'),
+  pasteText: () => view.pasteText(choose(PASTED)),
+  pasteHtml: () => view.pasteHTML(choose(PASTED_HTML)),
+}
+const deletions = { deleteRow: inTable(deleteRow), deleteColumn: inTable(deleteColumn) }
+
+function lettersOf(content: Node | Fragment) {
+  let text = ''
+  content.descendants(({ type, attrs, text: own }) => {
+    text += own ?? (type.name === 'formula' ? attrs.source : '')
+  })
+  return text.replace(/[^\p{L}\p{N}]/gu, '')
+}
+
+function findLost(before: string, after: string) {
+  const counts = new Map<string, number>()
+  for (const letter of after) counts.set(letter, (counts.get(letter) ?? 0) + 1)
+  return [...before].filter(letter => {
+    const count = counts.get(letter) ?? 0
+    counts.set(letter, count - 1)
+    return count < 1
+  })
+}
+
+const describeAll = () => view.state.doc.children.filter(node => !isBlank(node)).map(describe)
+
+test('no edit loses a letter, and one undo brings back the exact file', async () => {
+  let history: string[] = []
+  let opened = ''
+  for (let count = 0; count < EDITS; count++) {
+    if (count % 12 === 0) {
+      while (run(undo));
+      expect(file, history.join('\n')).toBe(opened)
+      history = [`SEED=${seed()}`]
+      opened = file = readDocument()
+      await editor.setText(opened, new AbortController().signal, () => {})
+    }
+    selectSomething()
+    const { selection, doc } = view.state
+    const before = file
+    const shownBefore = describeAll()
+    const kind = choose([edits, edits, edits, replacements, replacements, replacements, deletions])
+    const name = choose(Object.keys(kind))
+    history.push(`${name} on ${selection.toJSON().type} ${selection.from} to ${selection.to}`)
+    const log = history.join('\n')
+    ;(kind as Record<string, () => void>)[name]()
+
+    view.state.doc.check()
+    const deleted = kind === replacements ? lettersOf(selection.content().content) : ''
+    const lost = findLost(lettersOf(doc), lettersOf(view.state.doc) + deleted)
+    // A key press without a selection deletes at most one letter.
+    if (kind !== deletions) expect(lost.slice(name.startsWith('delete') ? 1 : 0), log).toEqual([])
+    const isInSource = !!view.dom.querySelector('.is-open')
+    await checkFile({ before, after: file, shownBefore, shown: describeAll(), isInSource }, log)
+
+    if (file === before) continue
+    const after = file
+    run(undo)
+    expect(file, log).toBe(before)
+    if (random(2)) {
+      run(redo)
+      expect(file, log).toBe(after)
+    }
+  }
+})
