@@ -66,7 +66,7 @@ async function search(
     new Intl.Collator().compare,
   )
   const results: FileMatches[] = []
-  let remaining = options.limit
+  let mostPerFile = options.limit
   let signedAt = 0
 
   async function sign() {
@@ -78,14 +78,15 @@ async function search(
 
   async function findLines(text: Buffer) {
     const matches: LineMatch[] = []
+    const isFull = () => matches.length >= mostPerFile
     let lineNumber = 1
     let countedUpTo = 0
-    for (let start = 0; start < text.length && remaining > 0; ) {
+    for (let start = 0; start < text.length && !isFull(); ) {
       await sign()
       const pieceEnd = endOfLine(text, start + PIECE_BYTES)
       const piece = text.toString('latin1', start, pieceEnd)
       matcher.hint.lastIndex = 0
-      for (let hint = matcher.hint.exec(piece); hint && remaining > 0; hint = matcher.hint.exec(piece)) {
+      for (let hint = matcher.hint.exec(piece); hint && !isFull(); hint = matcher.hint.exec(piece)) {
         await sign()
         const position = start + hint.index
         const lineStart = position && text.lastIndexOf(LINE_FEED, position - 1) + 1
@@ -95,7 +96,6 @@ async function search(
         if (!match) continue
         for (; countedUpTo < lineStart; lineNumber++) countedUpTo = endOfLine(text, countedUpTo) + 1
         matches.push({ lineNumber, ...match })
-        remaining--
       }
       start = pieceEnd + 1
     }
@@ -109,11 +109,24 @@ async function search(
       const matches = await findLines(text)
       const title = withoutExtension(posix.basename(filePath))
       if (matches.length) results.push({ itemId: filePath, title, filePath, matches })
+      mostPerFile = shorten(results, options.limit)
+      if (results.length >= options.limit) return results
     }
-    if (remaining === 0) break
     post({ type: 'reading', searchId })
   }
   return results
+}
+
+/**
+ * Removes matches from the files with the most of them, so that a large file does not hide the others. Returns how many
+ * a further file may have.
+ */
+function shorten(results: FileMatches[], limit: number) {
+  let total = results.reduce((sum, { matches }) => sum + matches.length, 0)
+  const longest = () => results.reduce((a, b) => (b.matches.length > a.matches.length ? b : a)).matches
+  if (total < limit || !total) return limit
+  for (; total > limit; total--) longest().pop()
+  return longest().length
 }
 
 const LINE_FEED = 10

@@ -98,6 +98,7 @@ describe('line search', () => {
     for (const [input, found] of [
       [{ query: 'cat' }, 'a 1:3-6 Notes 1:3-6 2:0-3,9-12'],
       [{ query: 'cat', limit: 2 }, 'a 1:3-6 Notes 1:3-6'],
+      [{ query: '^.', useRegex: true, limit: 5 }, 'a 1:0-1 Notes 1:0-1 2:0-1 c 1:0-1 2:0-1'],
       [{ query: 'Cat', caseSensitive: true }, 'Notes 2:0-3'],
       [{ query: 'cat', wholeWord: true }, 'a 1:3-6 Notes 2:0-3,9-12'],
       [{ query: '#tag', wholeWord: true }, 'Notes 3:1-5'],
