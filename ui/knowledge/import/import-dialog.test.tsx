@@ -79,6 +79,23 @@ test.each([
   expect(props.onImportComplete.mock.calls.flat()).toEqual(opened)
 })
 
+test('a batch that ends after its dialog was closed names the files that failed', async () => {
+  let reply = (_: ImportBatchResult) => {}
+  fakeMain.handle({ 'knowledge:importBatch': () => new Promise(resolve => (reply = resolve)) })
+  await startBatch('a.pdf', 'b.pdf')
+  await screen.findByText('导入中...')
+  setOpen(false)
+  const error = { code: 'too_complex', message: '' }
+  const failedTasks = [{ identifier: 'b.pdf', error, context: { filePath: '/b.pdf' } }]
+  reply({ results: [], succeededTasks: [], failedTasks })
+  await waitFor(() =>
+    expect(toast.warning).toHaveBeenCalledWith(
+      '导入完成：1 个成功，1 个失败',
+      expect.objectContaining({ description: 'b.pdf: 内容过大或过于复杂，无法处理，请拆分后重试' }),
+    ),
+  )
+})
+
 test('an address is checked and completed, stays after a failure, and is gone at the next opening', async () => {
   fakeMain.handle({ 'knowledge:importUrl': () => Promise.reject(new AppError('timeout', 'slow')) })
   fireEvent.mouseDown(screen.getByRole('tab', { name: '导入网页' }))

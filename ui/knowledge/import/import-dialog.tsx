@@ -52,10 +52,18 @@ export function ImportDialog({ onBatchImportComplete, ...props }: ImportDialogPr
     }
   }, [opening])
 
-  function onBatchEnd({ summary, documentId }: BatchOutcome) {
+  function onBatchEnd({ summary, failures, documentId }: BatchOutcome) {
     const latest = latestOpening.current
-    if (latest !== opening)
-      toast[summary.failed ? 'warning' : 'success'](t('knowledge.import.batch.summary', summary))
+    if (latest !== opening) {
+      const outcome = t('knowledge.import.batch.summary', summary)
+      const details = {
+        description: failures.join('；'),
+        duration: Number.POSITIVE_INFINITY,
+        closeButton: true,
+      }
+      if (summary.failed) toast.warning(outcome, details)
+      else toast.success(outcome)
+    }
     // Another brand may be open by now, or the user may have started the next import.
     if (!latest || (latest.open && latest !== opening)) return
     if (documentId) onImportComplete({ id: documentId })

@@ -6,6 +6,7 @@ import { documentOfCompanion, isCompanion, SUPPORTED_FILE_EXTENSIONS } from '../
 import { childPath, type KnowledgePath, parentPath } from '../../../common/knowledge-path'
 import type { ImportBatchResult } from '../../../common/knowledge-records'
 import { desktopAPI } from '../../bridge'
+import { getIpcErrorMessage } from '../../requests/error-texts'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { fileNameOf } from '../../viewers/file-types'
@@ -22,6 +23,8 @@ export type FileImport = ReturnType<typeof useFileImport>
 
 export interface BatchOutcome {
   summary: { success: number; failed: number }
+  /** The name of each failed file and the reason. */
+  failures: string[]
   /** Set when the batch was one file and it was imported. */
   documentId?: KnowledgePath
 }
@@ -35,6 +38,9 @@ export const measure = (rows: FileRow[]) => ({
   file_count: rows.length,
   total_size_bytes: rows.reduce((sum, row) => sum + row.size, 0),
 })
+
+const describeFailures = (rows: FileRow[]) =>
+  rows.flatMap(({ name, error }) => (error ? `${name}: ${getIpcErrorMessage(error)}` : []))
 
 const isScannedPdf = ({ error }: FileRow) =>
   error?.code === 'parse_failed' && error.details?.type === 'scanned_pdf'
@@ -97,9 +103,10 @@ export function useFileImport(
         error.message,
       )
     }
-    const summary = finish(rows.map(row => withOutcome(row, batch)))
+    const ended = rows.map(row => withOutcome(row, batch))
+    const summary = finish(ended)
     const [only] = rows.length === 1 ? batch.succeededTasks : []
-    onEnd({ summary, documentId: only && documentIdOf(only) })
+    onEnd({ summary, failures: describeFailures(ended), documentId: only && documentIdOf(only) })
   }
 
   return {
