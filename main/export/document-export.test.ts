@@ -92,7 +92,25 @@ test('a table cell of a Word file keeps its formatted text in one paragraph, ali
   )
   const xml = readFileSync(path, 'utf8')
   expect(xml.match(/<w:jc w:val="right"\/>/g)).toHaveLength(2)
+  expect(xml.match(/<w:tblGrid>/g)).toHaveLength(1)
   expect(xml).toMatch(/<w:u w:val="single"\/>\s*<\/w:rPr>\s*<w:t xml:space="preserve">\u00a0+</)
+})
+
+test('prices in a Word file have room beside long texts', async () => {
+  const path = join(folder, 'prices.docx')
+  const row = (cells: string[]) => `|${cells.join('|')}|\n`
+  const prices = Array(6).fill('¥12,309.00')
+  const markdown = row(Array(7).fill('-')).repeat(2) + row([...prices, '适合三口之家。'.repeat(20)])
+  await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
+    path,
+    isEmptied: false,
+  }))
+  const widths = [...readFileSync(path, 'utf8').matchAll(/<w:gridCol w:w="(\d+)"/g)].map(([, width]) =>
+    Number(width),
+  )
+  // In twips: the text takes about 990, and the margins of the cell 200.
+  for (const width of widths.slice(0, 6)) expect(width).toBeGreaterThan(1190)
+  expect(widths.reduce((sum, width) => sum + width, 0)).toBeLessThan(8650)
 })
 
 test('a Word file is valid and complete where the converter alone would drop text or write invalid XML', async () => {

@@ -3,6 +3,7 @@ import htmlToDocx from '@turbodocx/html-to-docx'
 import { parseHTML } from 'linkedom'
 import { APP_NAME } from '../../common/settings'
 import { serveRequests } from '../base/serve-requests'
+import { fitColumns } from './docx-tables'
 
 const INNERMOST_CELL = /<(t[hd])\b([^>]*)>((?:(?!<t[hd]\b).)*?)<\/\1>/gs
 const BLOCK = /<(p|h\d|ul|ol|pre|blockquote|div)\b/
@@ -81,7 +82,7 @@ const fitPictures = (xml: string) =>
     return scale < 1 ? `cx="${Math.round(width * scale)}" cy="${MAX_PICTURE_HEIGHT}"` : size
   })
 
-function correctPictures(docx: Buffer): Buffer {
+function correctDocument(docx: Buffer): Buffer {
   const archive = CFB.read(docx, { type: 'buffer' })
   const types = CFB.find(archive, '[Content_Types].xml')
   const missing = UNDECLARED_PICTURES.map(
@@ -89,7 +90,7 @@ function correctPictures(docx: Buffer): Buffer {
   )
   types.content = Buffer.from(String(types.content).replace('<Default', `${missing.join('')}$&`))
   const document = CFB.find(archive, 'document.xml')
-  document.content = Buffer.from(fitPictures(String(document.content)))
+  document.content = Buffer.from(fitColumns(fitPictures(String(document.content))))
   return CFB.write(archive, { type: 'buffer', fileType: 'zip' })
 }
 
@@ -135,7 +136,7 @@ export async function convertToDocx(printPage: string): Promise<Converted> {
   const missingPictures = [...page.matchAll(PICTURE)].filter(
     ([picture]) => !picture.includes('src="data:'),
   ).length
-  return { bytes: correctPictures(document as Buffer), missingPictures }
+  return { bytes: correctDocument(document as Buffer), missingPictures }
 }
 
 serveRequests(convertToDocx)
