@@ -57,7 +57,8 @@ export function ImportDialog({ onBatchImportComplete, ...props }: ImportDialogPr
     if (latest !== opening) {
       const outcome = t('knowledge.import.batch.summary', summary)
       const details = {
-        description: failures.join('；'),
+        description: failures.join('\n'),
+        classNames: { description: 'whitespace-pre-line' },
         duration: Number.POSITIVE_INFINITY,
         closeButton: true,
       }
