@@ -8,7 +8,9 @@ const { ImageCropDialog } = await import('./image-crop-dialog')
 test('the chosen part follows the pointer and the arrow keys, and stays inside the picture', () => {
   const onConfirm = vi.fn()
   const picture = { id: 'a', dataUri: '', previewUri: '', width: 600, height: 1600 }
-  renderScreen(<ImageCropDialog picture={picture} isSaving={false} onConfirm={onConfirm} onClose={() => {}} />)
+  renderScreen(
+    <ImageCropDialog picture={picture} isSaving={false} onConfirm={onConfirm} onClose={() => {}} />,
+  )
   const frame = screen.getByLabelText('拖拽移动裁剪区域')
   frame.getBoundingClientRect = () => new DOMRect(0, 0, 150, 400)
   frame.setPointerCapture = () => {}
