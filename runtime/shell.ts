@@ -1,35 +1,40 @@
 import { access } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
-import { type Command, run, runFirstThatWorks } from './system-command'
+import { type Command, run } from './system-command'
 import type { Shell } from './types'
 
 const openers: Partial<Record<NodeJS.Platform, (target: string) => Command>> = {
   darwin: target => ({ program: 'open', args: [target] }),
   win32: target => ({ program: 'rundll32', args: ['url.dll,FileProtocolHandler', target] }),
 }
-const open = (target: string) =>
-  run((openers[process.platform] ?? (target => ({ program: 'xdg-open', args: [target] })))(target))
 
-/** Commands that show a file in the file manager. The fallback opens its folder. */
-const revealers: Partial<Record<NodeJS.Platform, (path: string) => Command[]>> = {
-  darwin: path => [{ program: 'open', args: ['-R', path] }],
-  linux: path => [
-    {
-      program: 'dbus-send',
-      args: [
-        '--session',
-        '--print-reply',
-        '--dest=org.freedesktop.FileManager1',
-        '/org/freedesktop/FileManager1',
-        'org.freedesktop.FileManager1.ShowItems',
-        `array:string:${pathToFileURL(path)}`,
-        'string:',
-      ],
-    },
-    { program: 'xdg-open', args: [dirname(path)] },
-  ],
+const STARTING_MS = 3000
+
+/**
+ * Without a desktop environment, xdg-open itself becomes the program and runs until the user closes it. A program that
+ * is still running after a while has therefore started.
+ */
+async function open(target: string) {
+  const { platform } = process
+  const opened = run(openers[platform]?.(target) ?? { program: 'xdg-open', args: [target] })
+  await Promise.race([opened, sleep(STARTING_MS, undefined, { ref: false })])
 }
+
+const askFileManager = (path: string) =>
+  run({
+    program: 'dbus-send',
+    args: [
+      '--session',
+      '--print-reply',
+      '--dest=org.freedesktop.FileManager1',
+      '/org/freedesktop/FileManager1',
+      'org.freedesktop.FileManager1.ShowItems',
+      `array:string:${pathToFileURL(path)}`,
+      'string:',
+    ],
+  })
 
 /** Explorer exits with an error code even on success, and it understands quotes only around the path. */
 const explore = (argument: string) =>
@@ -52,6 +57,7 @@ export const shell: Shell = {
   async showInFolder(path) {
     await access(path)
     if (process.platform === 'win32') await explore(`/select,"${path}"`)
-    else await runFirstThatWorks((revealers[process.platform] ?? revealers.linux!)(path))
+    else if (process.platform === 'darwin') await run({ program: 'open', args: ['-R', path] })
+    else await askFileManager(path).catch(() => open(dirname(path)))
   },
 }

@@ -44,15 +44,3 @@ export function run(
     })
   })
 }
-
-/** Tries the commands in order. Rejects with the last error if all of them fail. */
-export async function runFirstThatWorks(commands: Command[]): Promise<string> {
-  let failure: unknown = new Error('This system offers no program for it')
-  for (const command of commands)
-    try {
-      return await run(command)
-    } catch (error) {
-      failure = error
-    }
-  throw failure
-}
