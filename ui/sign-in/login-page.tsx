@@ -21,6 +21,7 @@ function useWebLogin() {
   const { exchangeDesktopCode } = useAuth()
   const [opening, setOpening] = useState(false)
   const [exchanging, setExchanging] = useState(false)
+  const [hasOpened, setHasOpened] = useState(false)
   const [error, setError] = useState<string>()
   /** Maps each attempt's state parameter to its verifier. */
   const attempts = useRef(new Map<string, string>())
@@ -50,6 +51,7 @@ function useWebLogin() {
   async function open() {
     if (!isDesktopMode() || loading) return
     setOpening(true)
+    setHasOpened(true)
     setError(undefined)
     tracker.track('login_page_web_login_click')
     const start = Date.now()
@@ -69,13 +71,13 @@ function useWebLogin() {
     timer.current = window.setTimeout(() => setOpening(false), start + MIN_OPENING_MS - Date.now())
   }
 
-  return { open, loading, error }
+  return { open, loading, error, isWaiting: hasOpened && !error }
 }
 
 export function LoginPage() {
   useTrackScreen('login')
   const { user } = useAuth()
-  const { open, loading, error } = useWebLogin()
+  const { open, loading, error, isWaiting } = useWebLogin()
   const card = useRef<HTMLElement>(null)
   if (user) return <Navigate to="/" replace />
   return (
@@ -88,7 +90,9 @@ export function LoginPage() {
       >
         <img src={logo} alt={t('appName')} className="size-12" draggable={false} />
         <h1 className="mt-6 text-display">{t('loginTitle')}</h1>
-        <p className="mt-1 text-secondary-foreground">{t('webLoginSubtitle')}</p>
+        <p role="status" className="mt-1 text-secondary-foreground">
+          {isWaiting ? '请在打开的浏览器页面中登录' : t('webLoginSubtitle')}
+        </p>
         {error && (
           <p
             role="alert"

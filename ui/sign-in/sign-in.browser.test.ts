@@ -123,6 +123,7 @@ test('signing in on the web site leads from the login page into the application'
   await open()
   await shown('使用网页登录')
   const callback = await signInOnTheWeb()
+  await shown('请在打开的浏览器页面中登录')
   await window.send('auth:deep-link-callback', callback)
   await eventually(async () => expect(await fragment()).toBe('#/'))
   expect(tokens().getAccessToken()).toBeTruthy()
