@@ -16,14 +16,10 @@ import { pastePictures } from './pasted-pictures'
 import { Pictures } from './pictures'
 import { bareAddresses, corrections, highlight, setHighlight } from './plugins'
 import { schema } from './schema'
+import { sections } from './sections'
 import { findSelectedLines } from './selected-lines'
 
 const { nodes } = schema
-
-/** In a longer text, only the blocks in view are laid out. */
-const LONG_TEXT_LENGTH = 50_000
-/** With more blocks, Chromium takes longer to skip them than to lay them all out. */
-const MAX_SKIPPED_BLOCKS = 3000
 
 /** Links open in the system browser. Only web addresses are opened. */
 function openLink(event: Event) {
@@ -126,7 +122,7 @@ export class MarkdownEditor {
     this.view = new EditorView(host, {
       state: EditorState.create({
         schema,
-        plugins: [events, ...editing, tableEditing(), ...corrections, bareAddresses, highlight],
+        plugins: [events, ...editing, tableEditing(), ...corrections, bareAddresses, highlight, sections],
       }),
       nodeViews: createNodeViews(this.pictures),
       editable: () => !readOnly,
@@ -138,8 +134,6 @@ export class MarkdownEditor {
         ...(doc.childCount === 1 && doc.firstChild!.type === nodes.paragraph && !doc.firstChild!.childCount
           ? { 'data-placeholder': readOnly ? '' : placeholder }
           : {}),
-        ...(doc.content.size > LONG_TEXT_LENGTH &&
-          doc.childCount <= MAX_SKIPPED_BLOCKS && { 'data-long': '' }),
       }),
       dispatchTransaction: transaction => {
         const { doc } = this.view.state
@@ -159,8 +153,7 @@ export class MarkdownEditor {
   async setText(markdown: string, signal: AbortSignal, onProgress: (progress: number) => void) {
     const doc = await this.#sources.read(this.#embedded.hide(markdown), async progress => {
       onProgress(progress)
-      await new Promise(resolve => setTimeout(resolve))
-      signal.throwIfAborted()
+      await scheduler.postTask(() => signal.throwIfAborted())
     })
     signal.throwIfAborted()
     this.#reported = markdown

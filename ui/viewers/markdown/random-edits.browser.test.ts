@@ -15,8 +15,11 @@ declare global {
 const EDITS = Number(process.env.EDITS ?? 60)
 const { random, choose, seed } = createRandom(Number(process.env.SEED ?? Date.now() % 100_000))
 
+const PARAGRAPHS = Array.from({ length: 120 }, (_, index) => `第 ${index} 段`).join('\n\n')
+
 const documents = [
   EVERYTHING,
+  `${EVERYTHING}\n${PARAGRAPHS}`,
   EVERYTHING.replaceAll('\n', '\r\n'),
   ...['README.zh-CN.md', 'README.md', 'main/skills/product-guide/SKILL.md'].map(file =>
     readFileSync(join(root, file), 'utf8').slice(0, 6000),
@@ -48,6 +51,11 @@ function findLost(before: string, after: string, deleted: string) {
   return [...countLetters(before)]
     .filter(([letter, count]) => count > (left.get(letter) ?? 0) + (allowed.get(letter) ?? 0))
     .map(([letter]) => letter)
+}
+
+async function open(text: string) {
+  await page.evaluate(text => editorPage.open(text), text)
+  await page.waitForFunction(() => !document.querySelector('.markdown-editor[inert]'))
 }
 
 const read = () => page.evaluate(() => editorPage.text)
@@ -151,8 +159,7 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
   for (let count = 0; count < EDITS; count++) {
     if (count % 15 === 0) {
       history = [`SEED=${seed()}`]
-      await page.evaluate(text => editorPage.open(text), choose(documents))
-      await page.waitForFunction(() => !document.querySelector('.markdown-editor[inert]'))
+      await open(choose(documents))
     }
     await select(random(10_000) / 10_000, random(3) ? random(60) : 0)
     const before = await read()
@@ -179,3 +186,11 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
     if (random(2)) await press('Control', 'y')
   }
 }, 1e9)
+
+test('the keyboard selects from one end of a long document to the other', async () => {
+  await open(PARAGRAPHS)
+  await page.click('.ProseMirror > p')
+  await press('Control', 'Home')
+  await press('Control', 'Shift', 'End')
+  await expect.poll(copy).toBe(PARAGRAPHS)
+})

@@ -3,7 +3,7 @@ import type { Nodes, Root } from 'mdast'
 import remarkGfm from 'remark-gfm'
 import remarkMath from 'remark-math'
 import remarkParse from 'remark-parse'
-import { unified } from 'unified'
+import { type Processor, unified } from 'unified'
 import { guardMarkdown, removeMarkdownGuards } from '../../../common/markdown-tree'
 import { schema } from './schema'
 
@@ -16,7 +16,16 @@ export interface ReadBlock {
   end: number
 }
 
-const parser = unified().use(remarkParse).use(remarkGfm, { singleTilde: false }).use(remarkMath)
+/** Leaves out the slow search for addresses in text, which the editor draws as links by itself. */
+function skipAddressSearch(this: Processor) {
+  for (const extension of this.data().fromMarkdownExtensions!.flat()) delete extension.transforms
+}
+
+const parser = unified()
+  .use(remarkParse)
+  .use(remarkGfm, { singleTilde: false })
+  .use(remarkMath)
+  .use(skipAddressSearch)
 
 const EMPHASIS = { strong: marks.bold, emphasis: marks.italic, delete: marks.strike }
 const HTML_EMPHASIS: Record<string, keyof typeof EMPHASIS> = {
@@ -170,7 +179,7 @@ class TreeReader {
         return [nodes.formula.create({ source: this.#sourceOf(node) }, null, outer)]
       case 'link':
         // A bare address is text that is drawn as a link.
-        if (!node.position || !/^[<[]/.test(this.#sourceOf(node))) return this.#line(node.children, outer)
+        if (!/^[<[]/.test(this.#sourceOf(node))) return this.#line(node.children, outer)
         return this.#line(node.children, marks.link.create(this.#target(node, 'href')).addToSet(outer))
       case 'linkReference':
         return this.#line(node.children, marks.link.create(this.#target(node, 'href')).addToSet(outer))
