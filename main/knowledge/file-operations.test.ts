@@ -19,6 +19,7 @@ test('the tree lists system folders, then other folders, then files with their c
     '周报.md',
     '案例.md',
     '.hidden.md',
+    '~$port.docx',
     'a.png',
   ]
   for (const path of [...files.map(name => `materials/${name}`), 'a.md', 'z/b.md', 'profile/overview.md'])

@@ -13,6 +13,9 @@ import {
 import { assertWithinRoot } from '../../common/within-root'
 import { getBrandDir } from '../base/user-data'
 
+/** Word keeps a file called "~$…" beside each document that it has open. */
+const isHidden = (name: string) => name.startsWith('.') || name.startsWith('~$')
+
 /** One brand's knowledge folder on disk. */
 export class KnowledgeFolder {
   readonly brandDir: string
@@ -77,7 +80,7 @@ export class KnowledgeFolder {
       throw error
     })
     return entries
-      .filter(entry => !entry.name.startsWith('.') && (entry.isDirectory() || entry.isFile()))
+      .filter(entry => !isHidden(entry.name) && (entry.isDirectory() || entry.isFile()))
       .map(entry => ({
         name: entry.name,
         path: childPath(folder, entry.name),
