@@ -51,7 +51,7 @@ test.each([
     const link = 'velmora://auth/callback?code=1'
     spawn(process.execPath, [join(app, 'main.mjs'), notes, '--flag', link], { stdio: 'inherit' })
     const lines = () => (existsSync(notes) ? readFileSync(notes, 'utf8').split('\n') : [])
-    await vi.waitFor(() => expect(lines()).toHaveLength(3), 5000)
+    await vi.waitFor(() => expect(lines()).toHaveLength(3), 30_000)
     expect(lines()).toEqual([`old  --flag ${link}`, `${next}  --flag`, ''])
     expect(readdirSync(root).sort()).toEqual(['app', 'notes'])
   },

@@ -40,23 +40,29 @@ test('every refused call names its reason, and the worker goes on', async () => 
   expect(await codeOf(brand.call('thread.delete'))).toBe('persistence_not_available')
 })
 
-test('a worker whose agent cannot be built stays up and says so, until it is replaced on request', async () => {
-  const { addBrand, pool, userDataDir, window } = await startHostWithModel({ workerPath })
-  const brand = addBrand('A')
-  const { supervisor } = await pool.getOrCreateWorker(brand)
-  const store = getStoreDbPath(userDataDir, brand.accountId, brand.brandId)
-  rmSync(store)
-  mkdirSync(store)
-  process.kill(supervisor.processId!, 'SIGKILL')
+// Windows does not let anyone delete a database that is in use.
+test.skipIf(process.platform === 'win32')(
+  'a worker whose agent cannot be built stays up and says so, until it is replaced on request',
+  async () => {
+    const { addBrand, pool, userDataDir, window } = await startHostWithModel({ workerPath })
+    const brand = addBrand('A')
+    const { supervisor } = await pool.getOrCreateWorker(brand)
+    const store = getStoreDbPath(userDataDir, brand.accountId, brand.brandId)
+    rmSync(store)
+    mkdirSync(store)
+    process.kill(supervisor.processId!, 'SIGKILL')
 
-  await expect.poll(() => window.heard('agent:app-event').at(-1).status, { timeout: 30_000 }).toBe('degraded')
-  expect(await codeOf(brand.call('state.get'))).toBe('runtime_not_ready')
-  expect(await codeOf(window.ask('agent-transport:open-stream', brand.worker))).toBe('runtime_not_ready')
+    await expect
+      .poll(() => window.heard('agent:app-event').at(-1).status, { timeout: 30_000 })
+      .toBe('degraded')
+    expect(await codeOf(brand.call('state.get'))).toBe('runtime_not_ready')
+    expect(await codeOf(window.ask('agent-transport:open-stream', brand.worker))).toBe('runtime_not_ready')
 
-  rmSync(store, { recursive: true })
-  await window.ask('agent-transport:restart-if-broken', brand.worker)
-  expect(await codeOf(brand.call('state.get'))).toBe('ok')
-})
+    rmSync(store, { recursive: true })
+    await window.ask('agent-transport:restart-if-broken', brand.worker)
+    expect(await codeOf(brand.call('state.get'))).toBe('ok')
+  },
+)
 
 test('a request fails at once while the agent cannot be built, and works when the cause is gone', async () => {
   const { addBrand, userDataDir } = await startHostWithModel({ workerPath })

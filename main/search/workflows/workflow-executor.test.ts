@@ -1,8 +1,9 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
+import { log } from '../../base/log'
 import { TestBrowser, workflowOf } from '../testing'
 import { TimeLimit } from '../time-limit'
 import { type RunOptions, WorkflowExecutor } from './workflow-executor'
@@ -95,6 +96,9 @@ describe('the order of steps', () => {
 
   test('ends an endless loop without blocking the event loop', async () => {
     vi.useRealTimers()
+    // Most of the time would go into printing tens of thousands of lines.
+    const printed = vi.spyOn(log, 'info').mockReturnValue()
+    onTestFinished(() => printed.mockRestore())
     let turns = 0
     const others = setInterval(() => turns++, 1)
     const run = await execute(
