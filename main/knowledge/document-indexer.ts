@@ -126,6 +126,7 @@ export class DocumentIndexer {
       const row = this.#repo.find(folder.brandId, path)
       let file: ReadFile
       try {
+        folder.assertCase(path)
         file = readForIndex(folder.absolute(path))
       } catch (error) {
         if (!isMissing(error)) {

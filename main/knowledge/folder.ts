@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { realpathSync, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, posix, sep } from 'node:path'
 import { AppError } from '../../common/app-error'
@@ -47,6 +47,14 @@ export class KnowledgeFolder {
       statSync(this.absolute(path), { bigint: true, throwIfNoEntry: false }),
     )
     return one !== undefined && one.ino === other?.ino && one.dev === other.dev
+  }
+
+  /** Throws, as for a missing entry, if the path differs from the entry's real one in its case. */
+  assertCase(path: KnowledgePath) {
+    const real = realpathSync.native(this.absolute(path))
+    const wanted = join(path)
+    if (!real.endsWith(wanted) && real.toLowerCase().endsWith(wanted.toLowerCase()))
+      throw Object.assign(new Error(`${path} is called ${real}`), { code: 'ENOENT' })
   }
 
   /** Returns the path of the file that holds an imported document's text, if there is one. */

@@ -40,7 +40,8 @@ export class IndexUpkeep {
     for (const path of new Set([...rows.keys(), ...files])) {
       await nextTurn(undefined, { signal })
       const row = rows.get(path)
-      if (row && (row.status === 'archived' || isUpToDate(row, statIfThere(folder.absolute(path))))) continue
+      if (row?.status === 'archived') continue
+      if (row && files.has(path) && isUpToDate(row, statIfThere(folder.absolute(path)))) continue
       const outcome = await indexer.syncFile(folder, path).catch(error => {
         log.warn(`[FileWatcherSync] Failed to repair ${path}:`, error)
         return 'failed'

@@ -196,6 +196,15 @@ describe('watching', () => {
     await expect.poll(() => base.indexed('第二稿')).toEqual(['a.md'])
   })
 
+  test('finds a document once after another program has changed the case of its name', async () => {
+    await base.create('a.md', '改名的文字')
+    await base.knowledge.watch(BRAND)
+    fs.renameSync(base.pathOf('a.md'), base.pathOf('A.md'))
+    await expect.poll(() => base.indexed('改名的')).toContain('A.md')
+    await base.ask('verifyStartup')
+    expect(base.indexed('改名的')).toEqual(['A.md'])
+  })
+
   test('catches up on a brand when it is opened or searched', async () => {
     await base.knowledge.watch(BRAND)
     base.write('a.md', '定时任务的报告', OTHER_BRAND)
