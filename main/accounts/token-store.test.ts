@@ -107,7 +107,7 @@ test('a reader in another process never sees half a file', async () => {
          seen.add(token[0]); reads++
        }
        if (reads === 20) console.log('reading')
-       setImmediate(read)
+       setTimeout(read, 1) // Windows replaces no file while it is open.
      }
      read()`,
     file,

@@ -119,19 +119,23 @@ describe('the backup', () => {
     expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual(['velmora.db.backup'])
   })
 
-  it('is not begun where it would fill the disk, and is tried again hours later', async () => {
-    await database.initialize()
-    const size = statSync(file()).size
-    truncateSync(file(), 2 ** 43) // A sparse file, larger than the disk.
-    expect(await database.backup()).toBe('lacks-space')
-    truncateSync(file(), size)
-    await database.backup()
-    expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual([])
-    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 6 * 3_600_000)
-    await database.backup()
-    vi.restoreAllMocks()
-    expect(existsSync(file('.backup'))).toBe(true)
-  })
+  // Windows makes no sparse files by itself.
+  it.skipIf(process.platform === 'win32')(
+    'is not begun where it would fill the disk, and is tried again hours later',
+    async () => {
+      await database.initialize()
+      const size = statSync(file()).size
+      truncateSync(file(), 2 ** 43) // A sparse file, larger than the disk.
+      expect(await database.backup()).toBe('lacks-space')
+      truncateSync(file(), size)
+      await database.backup()
+      expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual([])
+      vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 6 * 3_600_000)
+      await database.backup()
+      vi.restoreAllMocks()
+      expect(existsSync(file('.backup'))).toBe(true)
+    },
+  )
 
   it('is made again on the same day once the user has a first brand', async () => {
     await database.initialize()
@@ -254,14 +258,18 @@ describe('a damaged database', () => {
     ])
   })
 
-  it('is not assumed when the file merely cannot be opened', async () => {
-    await prepare()
-    rmSync(file())
-    mkdirSync(file())
-    await expect(database.initialize()).rejects.toMatchObject({
-      code: expect.stringContaining('SQLITE_CANTOPEN'),
-    })
-    expect(existsSync(file('.damaged'))).toBe(false)
-    expect(track).not.toHaveBeenCalled()
-  })
+  // On Windows a folder has the size of an empty file.
+  it.skipIf(process.platform === 'win32')(
+    'is not assumed when the file merely cannot be opened',
+    async () => {
+      await prepare()
+      rmSync(file())
+      mkdirSync(file())
+      await expect(database.initialize()).rejects.toMatchObject({
+        code: expect.stringContaining('SQLITE_CANTOPEN'),
+      })
+      expect(existsSync(file('.damaged'))).toBe(false)
+      expect(track).not.toHaveBeenCalled()
+    },
+  )
 })
