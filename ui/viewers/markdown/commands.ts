@@ -1,6 +1,6 @@
 import { toggleMark } from '@tiptap/pm/commands'
 import { closeHistory } from '@tiptap/pm/history'
-import { Fragment, type Mark, type Node, type NodeRange } from '@tiptap/pm/model'
+import { Fragment, type Mark, type MarkType, type Node, type NodeRange } from '@tiptap/pm/model'
 import { type Command, type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { isList, isSourceText, schema } from './schema'
 import { writeMarkdown } from './write-markdown'
@@ -218,10 +218,20 @@ export const toggleHeading =
     return true
   }
 
+/** Tells whether the whole selected text has a format. */
+function hasFormat({ doc, selection }: EditorState, format: MarkType) {
+  const texts: Node[] = []
+  for (const { $from, $to } of selection.ranges)
+    doc.nodesBetween($from.pos, $to.pos, (node, _, parent) => {
+      if (node.text?.trim() && parent!.type.allowsMarkType(format)) texts.push(node)
+    })
+  return texts.length > 0 && texts.every(({ marks }) => format.isInSet(marks))
+}
+
 export const toggleFormat =
   (name: 'bold' | 'italic' | 'strike' | 'code'): Command =>
   (state, dispatch) =>
-    toggleMark(marks[name], null, { removeWhenPresent: false })(
+    toggleMark(marks[name], null, { removeWhenPresent: hasFormat(state, marks[name]) })(
       state,
       dispatch && (tr => dispatch(closeHistory(tr).scrollIntoView())),
     )
@@ -242,11 +252,10 @@ export const insertRule: Command = (state, dispatch) => {
 
 /** Tells which buttons of the toolbar are pressed. */
 export function findActiveFormats(state: EditorState) {
-  const { $from, from, to, empty } = state.selection
+  const { $from, empty } = state.selection
   const active = new Set<string>()
   for (const [name, type] of Object.entries(marks))
-    if (empty ? type.isInSet(state.storedMarks ?? $from.marks()) : state.doc.rangeHasMark(from, to, type))
-      active.add(name)
+    if (empty ? type.isInSet(state.storedMarks ?? $from.marks()) : hasFormat(state, type)) active.add(name)
   for (let depth = $from.depth; depth > 0; depth--) {
     const node = $from.node(depth)
     if (isList(node) && !['bullet', 'ordered', 'task'].some(kind => active.has(kind)))

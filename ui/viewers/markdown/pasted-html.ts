@@ -16,6 +16,12 @@ export function preparePastedHtml(html: string) {
   for (const element of content.querySelectorAll('b, strong, i, em'))
     if (element.querySelector('p, div, h1, h2, h3, h4, h5, h6, ul, ol, table'))
       element.replaceWith(...element.childNodes)
+  // A heading is bold without it, and its asterisks would appear where the title is used.
+  const headings = ':is(h1, h2, h3, h4, h5, h6)'
+  for (const element of content.querySelectorAll<HTMLElement>(`${headings}, ${headings} *`)) {
+    element.style.fontWeight = ''
+    if (element.matches('b, strong')) element.replaceWith(...element.childNodes)
+  }
   return template.innerHTML
 }
 

@@ -57,6 +57,7 @@ const editor = new MarkdownEditor(document.body, {
   onUpdate() {},
 })
 const { view } = editor
+const open = (text: string) => editor.setText(text, new AbortController().signal, () => {})
 
 function selectSomething() {
   const { doc } = view.state
@@ -194,7 +195,7 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
       expect(file, history.join('\n')).toBe(opened)
       history = [`SEED=${seed()}`]
       opened = file = readDocument()
-      await editor.setText(opened, new AbortController().signal, () => {})
+      await open(opened)
     }
     selectSomething()
     const { selection, doc } = view.state
@@ -223,4 +224,20 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
       expect(file, log).toBe(after)
     }
   }
+})
+
+test('a format covers the whole selection before it is taken off', async () => {
+  await open('甲**乙**')
+  view.dispatch(view.state.tr.setSelection(new AllSelection(view.state.doc)))
+  const { command } = buttons.find(({ name }) => name === 'bold')!
+  run(command)
+  expect(file).toBe('**甲乙**')
+  run(command)
+  expect(file).toBe('甲乙')
+})
+
+test('a pasted heading is not bold in addition', async () => {
+  await open('')
+  view.pasteHTML('<h1 style="font-weight:700"><b>大</b><span style="font-weight:700">标题</span></h1>')
+  expect(file).toBe('# 大标题\n')
 })
