@@ -2,7 +2,14 @@
 import { globSync, readFileSync } from 'node:fs'
 import { redo, undo } from '@tiptap/pm/history'
 import type { Fragment, Node } from '@tiptap/pm/model'
-import { AllSelection, type Command, NodeSelection, type Selection, TextSelection } from '@tiptap/pm/state'
+import {
+  AllSelection,
+  type Command,
+  NodeSelection,
+  Plugin,
+  type Selection,
+  TextSelection,
+} from '@tiptap/pm/state'
 import {
   addColumnAfter,
   addRowBefore,
@@ -35,6 +42,7 @@ function readDocument() {
 }
 
 // What jsdom lacks
+vi.mock('./sections', () => ({ sections: new Plugin({}) }))
 const nowhere = { left: 0, top: 0, right: 0, bottom: 0, width: 0, height: 0 }
 vi.stubGlobal(
   'IntersectionObserver',
