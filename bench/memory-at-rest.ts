@@ -47,7 +47,12 @@ export default async function memoryAtRest() {
 }
 
 /**
- * Sums the memory of a process tree. Shared memory is divided among the processes that use it, so the figure is too
- * low while another instance of the browser runs.
+ * Sums the memory of a process tree. Shared memory is divided among the processes that use it, so the first figure is
+ * too low while another instance of the browser runs. Most of it are the programs' own files, 250 MB for the browser
+ * alone, which the system drops when memory runs short. The second figure leaves them out.
  */
-const megabytesBelow = (root: number) => describeMemory([measureProcesses(root)], 'megabytes')
+function megabytesBelow(root: number) {
+  const processes = [measureProcesses(root)]
+  const own = describeMemory(processes, 'dataMegabytes')
+  return `${describeMemory(processes, 'megabytes')}; without files ${own}`
+}

@@ -61,12 +61,17 @@ async function startIntoWorkspace() {
   const model = await prepareWorkspace(desktop)
   const painted: number[] = []
   const usable: number[] = []
+  const typed: number[] = []
   for (let run = 0; run < RUNS; run++) {
     const start = Date.now()
     const { page, process, exited } = await desktop.open()
     await page.waitForSelector(`${EDITOR}[contenteditable=true]`)
     await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
     usable.push(Date.now() - start)
+    await page.focus(EDITOR)
+    await page.keyboard.press('a')
+    await page.waitForFunction(editor => document.querySelector(editor)?.textContent === 'a', {}, EDITOR)
+    typed.push(Date.now() - start)
     painted.push((await firstPaint(page)) - start)
     process.kill()
     await exited
@@ -74,6 +79,7 @@ async function startIntoWorkspace() {
   await Promise.all([model.stop(), desktop.stop()])
   report('start of the whole application to first paint', `${median(painted)} ms`)
   report('start to a workspace whose composer takes input', `${median(usable)} ms`)
+  report('start until a key typed there shows', `${median(typed)} ms`)
 }
 
 const firstPaint = (page: Page) =>
