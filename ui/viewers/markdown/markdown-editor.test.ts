@@ -51,6 +51,7 @@ vi.stubGlobal(
     unobserve() {}
   },
 )
+vi.stubGlobal('scheduler', { postTask: async (task: () => void) => task() })
 vi.stubGlobal('CSS', { highlights: new Map() })
 vi.stubGlobal('ClipboardEvent', class extends Event {})
 Range.prototype.getClientRects = () => [nowhere] as never
