@@ -130,7 +130,8 @@ export function EditorPanel({
     if (isRequired && !value.trim()) return
     if (kind !== 'link') return view.dispatch(tr.setNodeAttribute(from, name, value || null))
     const changed = { ...attrs, reference: null, [name]: value || null }
-    if (from === to) tr.insertText(value, from)
+    // Without a text of its own, a link shows its address.
+    if (name === 'href' && tr.doc.textBetween(from, to) === attrs.href) tr.insertText(value, from, to)
     const end = tr.mapping.map(to)
     tr.removeMark(from, end, marks.link).addMark(from, end, marks.link.create(changed))
     view.dispatch(tr)
