@@ -10,6 +10,7 @@ import { registerImportRequests } from '../../ipc/import-requests'
 import { BRAND, buildThreads, openTestKnowledge, type TestKnowledge } from '../testing'
 import { createImports } from './imports'
 import { parseDocument } from './parsers'
+import { findLines, joinPages } from './pdf-layout'
 import { chinesePdf, wordDocument } from './testing-documents'
 
 vi.mock('node:fs/promises', { spy: true })
@@ -77,6 +78,18 @@ test.each([
   expect(base.read('materials/_parsed_a.pdf.md')).toBe(`${heading} ${text}`)
 })
 
+test('Arabic words of a PDF, which come letter by letter from the left, are put in order', () => {
+  const letters = ['ﻊ', 'ﺒ', 'ﻧ'].map((str, i) => ({
+    str,
+    dir: 'rtl',
+    transform: [10, 0, 0, 10, 5 * i, 0],
+    width: 5,
+    height: 10,
+    hasEOL: false,
+  }))
+  expect(joinPages([findLines(letters, [])], '')).toBe('نبع')
+})
+
 test.each(['见https://a.cn/a?b=1，这里介绍净水器。', '下载手册.pdf后，再按其中的说明安装。'])(
   'a short PDF is no scan because it says "%s"',
   async line => {
@@ -93,7 +106,7 @@ test('the values of a form follow their labels', async () => {
 })
 
 test('the symbols that mark list items in a PDF become readable', async () => {
-  const items = ['\uf0b7 大豆蜡香薰蜡烛的说明文字', '\uf0fe 木质灯芯可以燃烧五十小时']
+  const items = ['\uf095 大豆蜡香薰蜡烛的说明文字', '\uf0fe 木质灯芯可以燃烧五十小时']
   await importFile(choose('a.pdf', chinesePdf([items])))
   expect(base.read('materials/_parsed_a.pdf.md')).toBe(
     '• 大豆蜡香薰蜡烛的说明文字 ☑ 木质灯芯可以燃烧五十小时',

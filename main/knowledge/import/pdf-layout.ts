@@ -1,7 +1,8 @@
-import { replaceLookalikes } from './pdf-text'
+import { replaceLookalikes, replaceSymbols, startsListItem } from './pdf-text'
 
 interface TextItem {
   str: string
+  dir: string
   /** The direction, size and position of the text. */
   transform: number[]
   width: number
@@ -23,6 +24,8 @@ export interface Line {
   end: number
   baseline: number
   size: number
+  /** Where text that is read from right to left begins, if the line ends with such text. */
+  rightToLeftFrom?: number
   /** Another cell of a table follows beside this one. */
   hasNextCell?: boolean
   paragraph?: Paragraph
@@ -95,7 +98,7 @@ function joinTextItems(items: TextItem[]) {
         line.hasNextCell = Math.abs(next.baseline - line.baseline) < next.size / 4
         lines.push(next)
       } else {
-        line.text += (gap > LEAST_SPACE ? ' ' : '') + next.text
+        append(line, next, gap > LEAST_SPACE ? ' ' : '')
         line.end = next.end
         line.size = Math.max(line.size, next.size)
       }
@@ -113,15 +116,29 @@ function joinTextItems(items: TextItem[]) {
   return lines
 }
 
-function locate({ str, transform: [a, b, , , x, y], width, height }: TextItem): Line {
+/** The items of a line come from left to right, also those that are read from right to left. */
+function append(line: Line, next: Line, space: string) {
+  const from = line.rightToLeftFrom
+  const isRightToLeft = next.rightToLeftFrom !== undefined
+  if (isRightToLeft && from !== undefined)
+    line.text = line.text.slice(0, from) + next.text + space + line.text.slice(from)
+  else {
+    line.text += space
+    line.rightToLeftFrom = isRightToLeft ? line.text.length : undefined
+    line.text += next.text
+  }
+}
+
+function locate({ str, dir, transform: [a, b, , , x, y], width, height }: TextItem): Line {
   const scale = Math.hypot(a, b) || 1
   const start = (x * a + y * b) / scale
   return {
-    text: replaceLookalikes(str),
+    text: replaceSymbols(replaceLookalikes(str)),
     start,
     end: start + width,
     baseline: (y * a - x * b) / scale,
     size: height,
+    rightToLeftFrom: dir === 'rtl' ? 0 : undefined,
   }
 }
 
@@ -159,7 +176,7 @@ const isDividedWord = (line: Line, next: Line) =>
 function continues(line: Line, next: Line) {
   const { paragraph, text } = line
   const seam = text.slice(-1) + next.text[0]
-  if (!paragraph || !isWrapped(line, next, paragraph.edge)) return false
+  if (!paragraph || startsListItem(next.text) || !isWrapped(line, next, paragraph.edge)) return false
   if (next.paragraph === paragraph)
     // Chinese lines wrap in the middle of words, Latin ones after a dash, and prices where a cell is too narrow.
     return CHINESE.test(seam) || /\w[-–/]$/.test(text) || (/\d[.,]\d?$/.test(text) && /^\d+$/.test(next.text))

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { ParseRequest, ParseResult } from './parsers'
 import { findLines, joinPages, type Line, type TypedText } from './pdf-layout'
-import { cleanPdfTextForScannerDetection, isGarbled, NeedsRemoteParseError, replaceSymbols } from './pdf-text'
+import { cleanPdfTextForScannerDetection, isGarbled, NeedsRemoteParseError } from './pdf-text'
 
 const LEAST_CHARACTERS_PER_PAGE = 10
 
@@ -31,7 +31,7 @@ export async function parsePdf({ filePath, cMapsDir }: ParseRequest): Promise<Pa
     )
   }
   const { Creator = '', Producer = '' } = (await pdf.getMetadata()).info as Record<string, string>
-  const content = replaceSymbols(joinPages(pages, `${Creator} ${Producer}`).trim())
+  const content = joinPages(pages, `${Creator} ${Producer}`).trim()
 
   const { length } = cleanPdfTextForScannerDetection(content)
   if (length < LEAST_CHARACTERS_PER_PAGE * pageCount || isGarbled(content)) {

@@ -50,24 +50,23 @@ const LOOKALIKES = new Map(
 
 /**
  * Fonts use one glyph for characters that look the same, such as a radical and a word, and many PDF writers then record
- * the rarer one. Vertical text has punctuation of its own. No search would find such words.
+ * the rarer one. Vertical text has punctuation of its own, and Arabic letters have a form for each place in a word. No search would find such words.
  */
 export const replaceLookalikes = (text: string) =>
   text.replace(
-    /[\u2012\u2015\u301c\u2e80-\u2fd5\ufe10-\ufe19\ufe35-\ufe44]/g,
+    /[\u2012\u2015\u301c\u2e80-\u2fd5\ufe10-\ufe19\ufe35-\ufe44\ufb1d-\ufdfb\ufe70-\ufefc]/g,
     found => LOOKALIKES.get(found) ?? found.normalize('NFKC'),
   )
 
 /** Symbol fonts keep their characters where Unicode has none. These are the usual list markers and check boxes. */
 const SYMBOLS = new Map(
-  '\uf0b7• \uf0a7▪ \uf06c● \uf06e■ \uf075◆ \uf076❖ \uf0d8➢ \uf0fc✓ \uf0fb✗ \uf0fe☑ \uf06f□ \uf0a8□'
+  '\uf0b7• \uf095• \uf0a7▪ \uf06c● \uf06e■ \uf075◆ \uf076❖ \uf0d8➢ \uf0fc✓ \uf0fb✗ \uf0fe☑ \uf06f□ \uf0a8□'
     .split(' ')
     .map(([symbol, character]) => [symbol, character]),
 )
-const anySymbol = `[${[...SYMBOLS.keys()].join('')}]`
 
-/** Also puts a space before each symbol, which usually begins a new line. */
 export const replaceSymbols = (text: string) =>
-  text
-    .replace(new RegExp(`(?<=\\S)(?=${anySymbol})`, 'g'), ' ')
-    .replace(new RegExp(anySymbol, 'g'), symbol => SYMBOLS.get(symbol)!)
+  text.replace(/[\uf06c-\uf0fe]/g, symbol => SYMBOLS.get(symbol) ?? symbol)
+
+/** A line that begins with one of these is a list item. */
+export const startsListItem = (line: string) => [...SYMBOLS.values()].includes(line[0])
