@@ -153,6 +153,8 @@ test('bold text next to Chinese punctuation shows as bold, and is saved as it wa
   await typeAtEndOf('> p', ' one')
   await eventually(() => files.read('bold.md')).toBe(original.replace('\n', ' one\n'))
   expect(await textsOf(`${SURFACE} strong`)).toEqual(bold)
+  await page.locator('[aria-label=撤销]').click()
+  await eventually(() => files.read('bold.md')).toBe(original)
 })
 
 test('sizes keep their asterisks', async () => {

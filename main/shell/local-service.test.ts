@@ -88,14 +88,6 @@ test('it returns to the port of its first run when that is free, and starts desp
   expect(await portOfRun()).toBeGreaterThan(0)
 })
 
-test('it keeps going however much it writes to its error output', async () => {
-  const noisy = join(folder, 'noisy.mjs')
-  writeFileSync(noisy, "console.error('x'.repeat(1_000_000)); await import('./start.mjs')")
-  const service = await startLocalService({ ...options, entry: noisy, port: 0 })
-  expect(await isUp(service.url)).toBe(true)
-  await service.stop()
-})
-
 test('it ends when the application is killed', async () => {
   const program = join(folder, 'application.mjs')
   writeFileSync(

@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import { Fragment } from '@tiptap/pm/model'
-import { EditorState } from '@tiptap/pm/state'
+import { EditorState, TextSelection } from '@tiptap/pm/state'
 import { expect, test } from 'vitest'
 import { BlockSources } from './block-sources'
+import { toggleList } from './commands'
 import { schema } from './schema'
 
 async function open(text: string) {
@@ -69,6 +70,20 @@ test.each([
   const file = write(tr => tr.insertText(text).addMark(1 + from, 1 + to, schema.marks[mark].create()))
   expect(file).toBe(written)
   expect((await open(file)).doc.textContent).toBe(text)
+})
+
+test.each([
+  ['甲\n\n乙\n', 'task', '- [ ] 甲\n- [ ] 乙\n'],
+  ['- [x] 甲\n- [ ] 乙\n', 'ordered', '1. 甲\n2. 乙\n'],
+  ['- 甲\n- 乙\n', 'bullet', '甲\n\n乙\n'],
+  ['- ```\n  码\n  ```\n- 乙\n', 'task', '- ```\n  码\n  ```\n- [ ] 乙\n'],
+] as const)('%j becomes a list of the kind "%s", or plain text again', async (text, kind, expected) => {
+  const { write, doc } = await open(text)
+  let change!: EditorState['tr']
+  const selection = TextSelection.between(doc.resolve(0), doc.resolve(doc.content.size))
+  const state = EditorState.create({ doc, selection })
+  toggleList(kind)(state, tr => (change = tr))
+  expect(write(tr => change.steps.forEach(step => tr.step(step)))).toBe(expected)
 })
 
 test.each([

@@ -1,0 +1,34 @@
+// @vitest-environment jsdom
+import { fireEvent, screen, waitFor } from '@testing-library/react'
+import { useState } from 'react'
+import { toast } from 'sonner'
+import { expect, test, vi } from 'vitest'
+import { fakeMain } from '../testing-bridge'
+import { renderScreen } from '../testing-screen'
+import type { MaterialFile } from './create-brand'
+
+const { MaterialFiles } = await import('./material-files')
+
+test('files add up over several choices, and one that is too large is refused with its whole choice', async () => {
+  const refuse = vi.spyOn(toast, 'error').mockReturnValue('')
+  let files: MaterialFile[] = []
+  function Form() {
+    const [chosen, setChosen] = useState(files)
+    files = chosen
+    return <MaterialFiles files={chosen} onChange={setChosen} />
+  }
+  renderScreen(<Form />)
+  const choose = (...chosen: [name: string, size: number][]) => {
+    const opened = chosen.map(([name, size]) => ({ path: `/${name}`, name, size }))
+    fakeMain.handle({ 'dialog:openFiles': () => opened })
+    fireEvent.click(screen.getByText('点击浏览或拖拽文件到此处上传'))
+  }
+  const names = () => files.map(({ name }) => name)
+  choose(['a.md', 1], ['b.exe', 1])
+  await waitFor(() => expect(names()).toEqual(['a.md']))
+  expect(refuse).toHaveBeenCalledTimes(1)
+  choose(['c.pdf', 1], ['d.pdf', 2 ** 40])
+  await waitFor(() => expect(refuse).toHaveBeenCalledTimes(2))
+  choose(['c.pdf', 1])
+  await waitFor(() => expect(names()).toEqual(['a.md', 'c.pdf']))
+})
