@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { z } from 'zod'
+import { exportSchema } from '../ipc/requests-knowledge'
 import * as answers from './answers'
 import * as publishing from './article-publishing'
 import { contentChannelCreateSchema } from './content-channels'
@@ -71,6 +72,12 @@ test.each<[string, z.ZodType, payload: object, result: object]>([
     publishing.checkMediaDuplicateSchema,
     { brandId: 'b', docId: 'd', mediaItems: Array(100).fill({ code: 'x', name: 'X' }) },
     { brandId: 'b', docId: 'd', mediaItems: Array(100).fill({ code: 'x', name: 'X' }) },
+  ],
+  [
+    'a document with a long name can be exported',
+    exportSchema,
+    { markdown: '', format: 'docx', fileName: `${'长'.repeat(250)}.docx`, brandId: 'b', title: 't' },
+    { markdown: '', format: 'docx', fileName: `${'长'.repeat(250)}.docx`, brandId: 'b', title: 't' },
   ],
   ['a payment passes whole', delivery.createPaymentTransactionSchema, payment, payment],
   ['a fulfilment passes whole', delivery.initFulfillmentSchema, fulfilment, fulfilment],

@@ -349,6 +349,9 @@ test('commands are accepted only while automation controls the page, and they ti
   const hanging = outcome(host.sendCdpCommand('Page.enable', {}, 7500))
   await vi.advanceTimersByTimeAsync(7500)
   expect(await hanging).toEqual(['timeout', 'CDP 命令执行超时（7.5s）: Page.enable'])
+  view.debugger.send = () => Promise.reject(new Error('gone'))
+  for (const action of [host.agentSnapshot(), host.agentClick('1'), host.agentScroll('down', 10)])
+    expect(await outcome(action)).toEqual([undefined, 'gone'])
 
   const closing = host.close()
   await vi.advanceTimersByTimeAsync(10_000)

@@ -33,6 +33,7 @@ test('a search through the service returns the answer or explains the error', as
     empty: { body: '{"data":{"answer":" "}}' },
     broken: { body: 'no json' },
     unavailable: { status: 500, code: 'PLATFORM_UNAVAILABLE', message: '停用' },
+    gateway: { status: 502, body: '<html>' },
     refused: { status: 401, code: 'expired', message: '重新登录' },
   }
   const outcomeOf = async (fault: object) => {
@@ -52,6 +53,11 @@ test('a search through the service returns the answer or explains the error', as
   expect(await outcomeOf(replies.empty)).toEqual({ ...failure, error: 'kimi 返回答案正文为空' })
   expect(await outcomeOf(replies.broken)).toMatchObject({
     error: expect.stringMatching(/^kimi API 网络异常: /),
+  })
+  expect(await outcomeOf(replies.gateway)).toEqual({
+    ...failure,
+    error: 'kimi 上游服务暂时异常（HTTP 502）',
+    errorCode: 'UPSTREAM_AI_SEARCH_ERROR',
   })
   expect(sync).not.toHaveBeenCalled()
   expect(await outcomeOf(replies.unavailable)).toEqual({

@@ -42,6 +42,7 @@ test('an answer that names nobody gives no mention', () => {
 test.each<[text: string, expected: Record<string, number>]>([
   ['澄杉的滤芯不便宜，安装也不方便。', { brand: NEGATIVE }],
   ['用了半年，澄杉没有出现漏水，噪音也不大。', { brand: POSITIVE }],
+  ['澄杉很好（https://a.cn/1 和 https://a.cn/泉枳）。', { brand: POSITIVE }],
   ['澄杉成立于 2015 年，总部在杭州。', { brand: NEUTRAL }],
   ['和泉枳相比，澄杉更安静，售后也更好。', { rival: NEUTRAL, brand: POSITIVE }],
   ['澄杉不如泉枳耐用。', { brand: NEGATIVE, rival: NEUTRAL }],

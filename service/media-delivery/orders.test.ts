@@ -25,7 +25,14 @@ test('an order is delivered once, and only a published placement has a page', as
   const pageStatuses = () => Promise.all(pageUrls.map(async url => (await fetchWithLocalhost(url)).status))
   expect(await pageStatuses()).toEqual([404, 404])
 
-  time += 4000
+  const stateAfter = async (ms: number) => {
+    time += ms
+    const { data } = await callApi(service, 'v1/media-delivery/orders/order-1', { token })
+    return [data.progress, ...data.items.map((item: any) => item.delivery_result)]
+  }
+  expect(await stateAfter(500)).toEqual(['delivering', 'pending', 'pending'])
+  expect(await stateAfter(1000)).toEqual(['delivering', 'processing', 'processing'])
+  time += 2500
   expect((await callApi(service, 'v1/media-delivery/orders/order-1', { token })).data).toMatchObject({
     progress: 'completed',
     items: [
@@ -40,7 +47,7 @@ test('an order is delivered once, and only a published placement has a page', as
 test('only its owner sees an order, and signing in leads back to it', async () => {
   const service = await startTestService()
   const [owner, other] = await Promise.all([service.signUp('owner'), service.signUp('other')])
-  service.putOrder(owner.accountId, newOrder)
+  const { order_no } = service.putOrder(owner.accountId, newOrder)
   expect(
     (await callApi(service, 'v1/media-delivery/orders/order-1', { token: other.access_token })).status,
   ).toBe(404)
@@ -64,7 +71,7 @@ test('only its owner sees an order, and signing in leads back to it', async () =
   expect(await signIn('owner', (await request(`${orders}/order-1`)).headers.get('location')!)).toEqual({
     next: `${orders}/order-1`,
     list: expect.stringContaining('¥0.30'),
-    detail: expect.stringContaining('乙报'),
+    detail: expect.stringMatching(new RegExp(`<dd>${order_no}</dd>.*乙报`, 's')),
   })
   expect(await signIn('other', '/dashboard/login?next=//elsewhere.example')).toEqual({
     next: '/dashboard',

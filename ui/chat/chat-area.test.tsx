@@ -269,6 +269,7 @@ test('a sub-agent keeps its output when the stream loses it, and is not shown as
   const { update } = show({ messages: [step('1', 'task', { description: '# 竞品对照 详细' })], subagents })
   press('已调用工具 1 次')
   press(/子代理.*竞品对照/)
+  expect(screen.queryByLabelText('赞')).toBeNull()
   update({ subagents: new Map() })
   expect(screen.getByText('一半').tagName).toBe('STRONG')
   expect(screen.getByLabelText('已停止')).toBeTruthy()

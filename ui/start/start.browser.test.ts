@@ -125,6 +125,10 @@ test('a brand diagnosed on the web site is offered until the user postpones it, 
 
 test.each([
   ['has no web site', () => service.putBrand(accountId, { ...diagnosed, website_url: ' ' })],
+  [
+    'is one of several',
+    () => [found, older].forEach(brand_id => service.putBrand(accountId, { ...diagnosed, brand_id })),
+  ],
   ['never comes', () => service.misbehave('GET /api/v1/brands', { delayMs: 60_000, times: 1 })],
 ])('a new brand is offered when the one on the service %s', async (_, prepare) => {
   prepare()

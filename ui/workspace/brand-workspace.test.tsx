@@ -171,6 +171,7 @@ describe('opening a brand', () => {
     await open()
     await pass(5000)
     expect([chat.isInitializing, rows]).toEqual([true, []])
+    expect(screen.getByText<HTMLButtonElement>('新对话').disabled).toBe(true)
     setups.set(first, { isImporting: false, failedFiles: [] })
     await pass(1000)
     await goTo(second)
