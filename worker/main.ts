@@ -1,4 +1,4 @@
-import type { RuntimeFatal, SendMessage, WorkerCommand } from '../common/agent/messages'
+import type { RuntimeFatal, SendMessage, WorkerCommand, WorkerMessage } from '../common/agent/messages'
 import { WORKER_VARIABLES } from '../common/agent/worker-environment'
 import { errorMessage } from '../common/error-message'
 import { log } from './log'
@@ -62,10 +62,14 @@ function readSettings() {
   }
 }
 
-const sendMessage: SendMessage = message => {
+/** `onEnd` is called once the message has left this process or was lost. */
+function post(message: WorkerMessage, onEnd?: () => void) {
   // The worker goes on for a moment without the main process, to save its work.
-  if (!process.connected) return
-  const report = (error: unknown) => error && log.error('[RuntimeWorker] 发送消息到 Main 失败:', error)
+  if (!process.connected) return onEnd?.()
+  const report = (error: unknown) => {
+    if (error) log.error('[RuntimeWorker] 发送消息到 Main 失败:', error)
+    onEnd?.()
+  }
   try {
     process.send?.(message, undefined, undefined, report)
   } catch (error) {
@@ -80,6 +84,8 @@ const sendMessage: SendMessage = message => {
       })
   }
 }
+
+const sendMessage: SendMessage = message => post(message)
 
 /** Exits after `stop` when the main process closes the channel or has gone, or when the system ends the session. */
 function endWhenAsked(stop: () => Promise<void>) {
@@ -113,9 +119,8 @@ function exitOnFatalError(brandId: string) {
       stack: failure instanceof Error ? failure.stack : undefined,
     }
     log.error(`[RuntimeWorker] Fatal ${reason} for brand ${brandId}:`, error.stack ?? error.message)
-    sendMessage({ type: 'RuntimeFatal', reason, error })
-    // The delay lets the report leave the process.
-    setTimeout(() => process.exit(1), 100)
+    // The delay lets the log leave the process, too.
+    post({ type: 'RuntimeFatal', reason, error }, () => setTimeout(() => process.exit(1), 100))
   }
   process.on('uncaughtException', report('uncaughtException'))
   process.on('unhandledRejection', report('unhandledRejection'))
