@@ -7,17 +7,23 @@ const BOLD_GUARD = '\ufdd0'
 
 /** Stands for the asterisks of sizes such as "30cm*20cm*10cm" during parsing, where they would mark emphasis. */
 const TIMES_SIGN = '\ufdd3'
-const MULTIPLICATION = /(?<=\d\p{L}{0,2})\*(?=\d)/gu
+const MULTIPLICATION = /\*(?=\d)(?<=\d\p{L}{0,2}\*)/gu
 
 const LETTER = String.raw`[\p{L}\p{N}]`
 /** Other emphasis markers and the escape character must stay next to their neighbours. */
 const PUNCTUATION = String.raw`(?![*_~\\])[\p{P}\p{S}]`
 
 const MARKER = String.raw`\*{2,3}`
-const PLACES = new RegExp(`(${PUNCTUATION}(?=${MARKER}${LETTER})|${LETTER}${MARKER}(?=${PUNCTUATION}))`, 'gu')
+/** The patterns begin with an asterisk, which the search finds much faster than a kind of letter. */
+const PLACES = new RegExp(
+  `(${MARKER})(?<=${PUNCTUATION}${MARKER})(?=${LETTER})|(${MARKER})(?<=${LETTER}${MARKER})(?=${PUNCTUATION})`,
+  'gu',
+)
 
 export const guardBold = (markdown: string) =>
-  markdown.replace(PLACES, `$1${BOLD_GUARD}`).replace(MULTIPLICATION, TIMES_SIGN)
+  markdown
+    .replace(PLACES, (_, start = '', end = '') => (start ? BOLD_GUARD + start : end + BOLD_GUARD))
+    .replace(MULTIPLICATION, TIMES_SIGN)
 
 export const removeBoldGuards = (text: string) =>
   text
