@@ -389,7 +389,7 @@ function* patch(source: string, before: string, after: string) {
   const stop = before.length - end
   const removed = before.slice(start, stop)
   const added = after.slice(start, after.length - end)
-  const byLine = patchLines(source.split('\n'), before.split('\n'), after.split('\n'))
+  const byLine = patchLines(source, before, after)
   // A new row must not be cut out of two old ones.
   if (before.startsWith('|') && (removed + added).includes('\n')) yield* byLine
   const [itemStart = '- '] = /^[-*+] +/m.exec(source) ?? []
@@ -419,14 +419,12 @@ function* patch(source: string, before: string, after: string) {
 }
 
 /** Replaces only the changed lines, such as the rows of a table. */
-function* patchLines(source: string[], before: string[], after: string[]) {
-  if (source.length !== before.length) return
-  const { start, end } = findCommonEnds(before, after)
-  yield [
-    ...source.slice(0, start),
-    ...after.slice(start, after.length - end),
-    ...source.slice(source.length - end),
-  ].join('\n')
+function* patchLines(source: string, before: string, after: string) {
+  const [lines, linesBefore, linesAfter] = [source, before, after].map(text => text.split('\n'))
+  if (lines.length !== linesBefore.length) return
+  const { start, end } = findCommonEnds(linesBefore, linesAfter)
+  const changed = linesAfter.slice(start, linesAfter.length - end)
+  yield [...lines.slice(0, start), ...changed, ...lines.slice(lines.length - end)].join('\n')
 }
 
 /** Estimates where a place of the written text lies in the source, which mostly has the same lines. */

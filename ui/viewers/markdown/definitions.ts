@@ -16,14 +16,16 @@ export const guessDefinitions = (markdown: string): Definitions =>
   )
 
 /** Returns the definitions among the blocks of a document. */
-export const findDefinitions = (blocks: readonly Node[]): Definitions =>
-  new Map(
-    blocks.toReversed().flatMap(node => {
-      const text = node.type === schema.nodes.sourceBlock ? node.textContent.trim() : ''
-      const [, label] = /^\[([^\]]+)\]:/.exec(text) ?? []
-      return label ? [[toIdentifier(label), text]] : []
-    }),
-  )
+export function findDefinitions(blocks: readonly Node[]): Definitions {
+  const found = new Map<string, string>()
+  for (const node of blocks) {
+    if (node.type !== schema.nodes.sourceBlock) continue
+    const text = node.textContent.trim()
+    const [, label] = /^\[([^\]]+)\]:/.exec(text) ?? []
+    if (label && !found.has(toIdentifier(label))) found.set(toIdentifier(label), text)
+  }
+  return found
+}
 
 /** Tells whether the guess was good enough. Only footnotes may go on below their first line. */
 export const isRightGuess = (guessed: Definitions, definitions: Definitions) =>
