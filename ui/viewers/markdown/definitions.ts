@@ -15,10 +15,10 @@ export const guessDefinitions = (markdown: string): Definitions =>
     [...markdown.matchAll(DEFINITION)].reverse().map(([line, label]) => [toIdentifier(label), line.trim()]),
   )
 
-/** Returns the definitions among the blocks of a document. */
-export function findDefinitions(blocks: readonly Node[]): Definitions {
-  const found = new Map<string, string>()
+/** Returns the definitions among the blocks of a document, also those in lists and quotes. */
+export function findDefinitions(blocks: readonly Node[], found = new Map<string, string>()): Definitions {
   for (const node of blocks) {
+    if (!node.isTextblock && node.type !== schema.nodes.table) findDefinitions(node.children, found)
     if (node.type !== schema.nodes.sourceBlock) continue
     const text = node.textContent.trim()
     const [, label] = /^\[([^\]]+)\]:/.exec(text) ?? []
