@@ -12,6 +12,8 @@ import {
 } from '../../../common/media-delivery'
 import { startTestService, temporaryFolder } from '../../../service/testing'
 import { AppSettingsRepo } from '../../db/app-settings-repo'
+import { BrandRepo } from '../../db/brand-repo'
+import { ProductRepo } from '../../db/product-repo'
 import { insertBrand, openTestDatabase } from '../../db/testing'
 import { signIn } from '../../search/testing-searches'
 import { createPublishRecords } from '../records/publish-records'
@@ -142,6 +144,16 @@ test('pins belong to one brand and survive a restart, and a pin that cannot be s
   expect([brandId, 'other'].map(id => start().pins.getPinnedPlatforms(id))).toEqual([['a', 'c'], []])
   db.pragma('query_only = ON')
   expect(() => media.pins.togglePinnedPlatform(brandId, 'd')).toThrow('置顶操作失败')
+})
+
+test("the brand's own industry is recommended before those of its products", async () => {
+  const { media, db, brandId } = await setUp()
+  new BrandRepo(db).update(brandId, { industry: '历史' })
+  new ProductRepo(db).create({ brand_id: brandId, name: '台灯', industry: '教育' })
+  expect((await media.getRecommendedIndustries(brandId)).self_media.candidateIndustries).toEqual([
+    '历史',
+    '教育',
+  ])
 })
 
 test('the service applies every filter, and lists pinned media before cited ones', async () => {

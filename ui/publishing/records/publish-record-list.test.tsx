@@ -217,7 +217,11 @@ test.each<[Partial<PublishRecord>, string, string]>([
   ],
   [{ status: 'processing', expected_publish_at: '2999-01-01T12:00:00Z' }, '发布中', '预计 2999'],
   [{ status: 'failed' }, '发布失败', '失败原因媒体渠道已退稿'],
-])('hovering over the status of a placement with %j explains it', async (fields, badge, explanation) => {
+  [{ ...own, status: 'published' }, '已发布', '已通过审核'],
+  [{ ...own, status: 'rejected' }, '已拒绝', '被平台拒绝'],
+  [{ ...own, status: 'pending_review' }, '审核中', '等待平台审核'],
+  [{ ...own, status: 'pending_review', check_count: 1000 }, '未确认', '请人工核实'],
+])('hovering over the status of a record with %j explains it', async (fields, badge, explanation) => {
   listing({ ...paid, ...fields })
   await show(<PublishRecordList brandId={brandId} />)
   fireEvent.pointerEnter(screen.getByRole('button', { name: badge }))
