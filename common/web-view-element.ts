@@ -46,6 +46,8 @@ export interface WebViewElementEvents {
   'did-fail-load': { code: number; description: string; url: string; isMainFrame: boolean }
   /** The page requested a new window. No window is opened. */
   'new-window': { kind: 'tab' | 'pop-up' | 'unasked'; url: string }
+  /** The user tried to download a file. No file is written. */
+  'download-refused': { url: string }
   /** The page's process has exited. */
   crashed: { reason: string; exitCode: number }
 }

@@ -88,10 +88,12 @@ test('the page opens in its tab, explains a failed load, and recovers after a cr
   await expect.poll(state).toBe('user_control')
   await page.click('web-view', { offset: { x: 30, y: 18 } })
   await page.keyboard.type('a draft')
-  await page.click('[aria-label=刷新]')
-  await page.waitForSelector('::-p-aria(留在网页)')
-  await page.keyboard.press('Escape')
-  await expect.poll(() => page.$('::-p-aria(留在网页)')).toBeNull()
+  for (const reload of [() => page.keyboard.press('F5'), () => page.click('[aria-label=刷新]')]) {
+    await reload()
+    await page.waitForSelector('::-p-aria(留在网页)')
+    await page.keyboard.press('Escape')
+    await expect.poll(() => page.$('::-p-aria(留在网页)')).toBeNull()
+  }
   await expect.poll(state).toBe('user_control')
 
   await page.click('web-view')

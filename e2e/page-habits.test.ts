@@ -193,6 +193,11 @@ const gestures: Record<string, { page: string; use(file: string): Promise<unknow
     use: async () => application.page.mouse.click(...(await centreOf('name')), { button: 'right' }),
     result: 'menu',
   },
+  'loading the page again with F5': {
+    page: `<p id=text>文字</p><script>result = performance.getEntriesByType('navigation')[0].type</script>`,
+    use: async () => [await person.click('text'), await person.press('F5')],
+    result: 'reload',
+  },
   'choosing a file': {
     page: `<input id=file type=file onchange="file.files[0].text().then(text => { result = text })">`,
     use: () => person.click('file'),
@@ -234,7 +239,8 @@ const style = `<!doctype html><style>
 </style><body>`
 const pages: Record<string, string> = {
   '/results': `<a id=link target=_blank href=/tab>结果一</a> <button id=script onclick="window.open('/script')">结果二</button>
-    <a id=plain href=/plain>结果三</a> <button id=login onclick="window.open('/login', 'login', 'width=400,height=300')">登录</button>`,
+    <a id=plain href=/plain>结果三</a> <button id=login onclick="window.open('/login', 'login', 'width=400,height=300')">登录</button>
+    <a id=report href=/report download>报告</a>`,
   '/draft': `<input id=draft oninput="onbeforeunload = event => event.preventDefault()"> <a id=away href=/away>离开</a>`,
   '/film': `<div id=film onclick="film.requestFullscreen()">全屏</div>
     <script>onkeydown = () => { result = 'key' }</script>`,
@@ -362,14 +368,21 @@ test.each([
   expect(await browser.getState()).toBe('user_control')
 })
 
-test('a pop-up that works with its page is refused, and the window learns of it', async () => {
+test('the window learns of refused downloads, and of refused pop-ups that work with their page', async () => {
   await openForPerson('/results')
-  const refused = application.page.$eval(
-    'web-view',
-    view => new Promise(done => view.addEventListener('new-window', e => done((e as CustomEvent).detail))),
-  )
-  await person.click('login')
-  expect(await refused).toEqual({ kind: 'pop-up', url: `${origin()}/login` })
+  const refusals = { report: ['download-refused', {}], login: ['new-window', { kind: 'pop-up' }] } as const
+  for (const [id, [event, detail]] of Object.entries(refusals)) {
+    const refused = application.page.$eval(
+      'web-view',
+      (view, event) =>
+        new Promise(done =>
+          view.addEventListener(event, e => done((e as CustomEvent).detail), { once: true }),
+        ),
+      event,
+    )
+    await person.click(id)
+    expect(await refused).toEqual({ ...detail, url: `${origin()}/${id}` })
+  }
   await person.click('plain')
   await expect.poll(() => look('location.pathname')).toBe('/plain')
 })

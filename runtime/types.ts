@@ -231,7 +231,7 @@ export interface AppWindow {
   maximize(): void
   unmaximize(): void
   restore(): void
-  /** Hides these keys from the page. A modifier that is left out matches both states. */
+  /** Hides these keys from the page, but not from its web views. A modifier that is left out matches both states. */
   swallowKeys(patterns: KeyPattern[]): void
   suppressContextMenu(): void
   on<E extends keyof WindowEvents>(event: E, listener: (e: WindowEvents[E]) => void): Off
@@ -278,6 +278,8 @@ export interface WebViewEvents {
   didFailLoad: LoadFailure
   /** The page asked for a new window or tab. It is always denied. */
   newWindow: { kind: NewWindowKind; url: string }
+  /** The user tried to download a file. This is always denied. */
+  downloadRefused: { url: string }
   crashed: { reason: string; exitCode: number }
   unresponsive: undefined
   responsive: undefined

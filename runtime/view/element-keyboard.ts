@@ -4,10 +4,11 @@ import type { Box, ClipboardContent, FromElement, KeyPress } from './messages'
 export const modifiersOf = (event: KeyboardEvent | MouseEvent) =>
   (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
 
-/** Reserved for the window, because every other key belongs to the page and could not move the focus out of it. */
-const LEAVE_KEY = 'F6'
-
 const isMac = navigator.platform.startsWith('Mac')
+
+/** F6 moves the focus out of the page, and zooming applies to the whole window. Every other key belongs to the page. */
+const isForWindow = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+  key === 'F6' || ((isMac ? metaKey : ctrlKey) && /^[-+=0]$/.test(key))
 
 /** Returns the text that a key types. Shortcuts type nothing, but AltGr, which also reports Ctrl and Alt, does. */
 function typedBy(event: KeyboardEvent): string | undefined {
@@ -166,7 +167,7 @@ for (const type of ['keydown', 'keypress', 'keyup'] as const)
   addEventListener(
     type,
     event => {
-      if (!active || event.key === LEAVE_KEY) return
+      if (!active || isForWindow(event)) return
       event.stopImmediatePropagation()
       if (type === 'keydown') active.down(event)
       if (type === 'keypress') active.typed(event)

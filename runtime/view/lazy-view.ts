@@ -25,6 +25,7 @@ const elementEvents = {
   didFinishLoad: 'did-finish-load',
   didFailLoad: 'did-fail-load',
   newWindow: 'new-window',
+  downloadRefused: 'download-refused',
   crashed: 'crashed',
 } as const satisfies Partial<Record<keyof WebViewEvents, string>>
 

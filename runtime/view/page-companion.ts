@@ -119,6 +119,12 @@ function leaveFullScreen(event: KeyboardEvent) {
   void document.exitFullscreen()
 }
 
+/** The browser itself would handle these keys, too. Its own menu has no other command that a page needs. */
+function reload(event: KeyboardEvent) {
+  const isReload = event.key === 'F5' || (event.code === 'KeyR' && (event.ctrlKey || event.metaKey))
+  if (isReload && event.isTrusted && !event.defaultPrevented) location.reload()
+}
+
 function reportHead() {
   sendIfChanged('title', document.title)
   const links = document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i]')
@@ -158,5 +164,6 @@ if (window === top) {
   for (const type of ['focusin', 'focusout', 'input', 'scroll', 'resize'])
     addEventListener(type, fieldMayHaveMoved, early)
   document.addEventListener('selectionchange', fieldMayHaveMoved)
+  addEventListener('keydown', reload)
   send('field', null)
 }

@@ -95,6 +95,9 @@ export class WebViewPage {
 
   #prepareProcess(session: Session) {
     session.on('Page.fileChooserOpened', e => void this.#chooseFiles(session, e).catch(() => {}))
+    session.on('Page.downloadWillBegin', ({ url }) => {
+      if (this.#input.isInUse) this.#events.emit('downloadRefused', { url })
+    })
     return Promise.all([
       session.send('Page.enable'),
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),

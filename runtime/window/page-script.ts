@@ -18,7 +18,8 @@ export function startPage(ownOrigins: string[]) {
 
   let swallowedKeys: KeyPattern[] = []
   const swallow = (event: KeyboardEvent) => {
-    if (!swallowedKeys.some(pattern => matches(event, pattern))) return
+    const isForWebView = event.target instanceof Element && event.target.localName === 'web-view'
+    if (isForWebView || !swallowedKeys.some(pattern => matches(event, pattern))) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

@@ -65,7 +65,7 @@ function Toolbar(browser: Browser & { addressField: RefObject<HTMLInputElement |
             <ArrowRight className="size-4" />
           </IconButton>
           <IconButton label={t('browser.reload')} onClick={browser.reload} {...step}>
-            <RotateCw className={cn(pending === 'reload' && 'animate-spin')} />
+            <RotateCw className={cn((pending === 'reload' || pending === 'navigate') && 'animate-spin')} />
           </IconButton>
         </div>
         <div className="relative min-w-0 flex-1">

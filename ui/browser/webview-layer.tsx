@@ -95,22 +95,28 @@ function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void 
       if (isPageFailure(detail))
         onLoadError({ url: detail.url, errorDescription: detail.description || '未知错误' })
     }
-    const explainRefusal = ({ detail }: CustomEvent<WebViewElementEvents['new-window']>) => {
-      const isUsersPage = useWorkspaceStore.getState().browserState === 'taken_over'
-      if (isUsersPage && detail.kind === 'pop-up') toast.warning(t('browser.popUpRefused'))
+    const explain = (refusal: string) => {
+      if (useWorkspaceStore.getState().browserState === 'taken_over') toast.warning(refusal)
     }
+    const explainPopUp = ({ detail }: CustomEvent<WebViewElementEvents['new-window']>) => {
+      if (detail.kind === 'pop-up') explain(t('browser.popUpRefused'))
+    }
+    const explainDownload = () =>
+      explain('内置浏览器不能下载文件。如需下载，请复制网址，用您电脑上的浏览器打开。')
     const hideFailure = () => onLoadError(null)
 
     element.addEventListener('dom-ready', register)
     element.addEventListener('did-fail-load', showFailure)
     element.addEventListener('did-navigate', hideFailure)
-    element.addEventListener('new-window', explainRefusal)
+    element.addEventListener('new-window', explainPopUp)
+    element.addEventListener('download-refused', explainDownload)
     void register()
     return () => {
       element.removeEventListener('dom-ready', register)
       element.removeEventListener('did-fail-load', showFailure)
       element.removeEventListener('did-navigate', hideFailure)
-      element.removeEventListener('new-window', explainRefusal)
+      element.removeEventListener('new-window', explainPopUp)
+      element.removeEventListener('download-refused', explainDownload)
     }
   }, [onLoadError])
   return (
