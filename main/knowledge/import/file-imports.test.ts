@@ -78,16 +78,38 @@ test.each([
   expect(base.read('materials/_parsed_a.pdf.md')).toBe(`${heading} ${text}`)
 })
 
-test('Arabic words of a PDF, which come letter by letter from the left, are put in order', () => {
-  const letters = ['ﻊ', 'ﺒ', 'ﻧ'].map((str, i) => ({
+test.each([
+  [
+    'Arabic words, whose letters come from the left',
+    'rtl',
+    [
+      ['ﻊ', 0, 0],
+      ['ﺒ', 5, 0],
+      ['ﻧ', 10, 0],
+    ],
+    'نبع',
+  ],
+  [
+    'vertical text',
+    'ltr',
+    [
+      ['禾', 0, 30],
+      ['，', 0, 20],
+      ['“', 0, 15],
+      ['烛', 0, 5],
+    ],
+    '禾，“烛',
+  ],
+] as const)('a PDF keeps %s', (_, dir, characters, text) => {
+  const items = characters.map(([str, x, y]) => ({
     str,
-    dir: 'rtl',
-    transform: [10, 0, 0, 10, 5 * i, 0],
-    width: 5,
+    dir,
+    transform: [10, 0, 0, 10, x, y],
+    width: dir === 'rtl' ? 5 : 10,
     height: 10,
-    hasEOL: false,
+    hasEOL: dir === 'ltr',
   }))
-  expect(joinPages([findLines(letters, [])], '')).toBe('نبع')
+  expect(joinPages([findLines(items, [])], '')).toBe(text)
 })
 
 test.each(['见https://a.cn/a?b=1，这里介绍净水器。', '下载手册.pdf后，再按其中的说明安装。'])(

@@ -91,6 +91,12 @@ function joinTextItems(items: TextItem[]) {
     if (item.str.trim()) {
       const next = locate(item)
       const line = lines.at(-1)
+      if (line && isBelowInColumn(line, next)) {
+        line.text += next.text
+        line.baseline = next.baseline
+        isNewLine = false
+        continue
+      }
       const gap = line ? Math.abs(next.start - line.end) / Math.max(line.size, next.size) : 0
       if (!line || isNewLine) lines.push(next)
       else if (gap > LEAST_CELL_GAP) {
@@ -115,6 +121,14 @@ function joinTextItems(items: TextItem[]) {
       )
   return lines
 }
+
+/** Vertical text comes character by character, each right below the last one. Lines are further apart. */
+const isBelowInColumn = (line: Line, next: Line) =>
+  /^[^!-~]$/.test(next.text) &&
+  Math.abs(next.start - line.start) < next.size &&
+  line.baseline > next.baseline &&
+  line.baseline - next.baseline < 1.1 * next.size &&
+  line.end - line.start < 1.1 * next.size
 
 /** The items of a line come from left to right, also those that are read from right to left. */
 function append(line: Line, next: Line, space: string) {
