@@ -91,14 +91,11 @@ function joinTextItems(items: TextItem[]) {
     if (item.str.trim()) {
       const next = locate(item)
       const line = lines.at(-1)
+      const gap = line ? Math.abs(next.start - line.end) / Math.max(line.size, next.size) : 0
       if (line && isBelowInColumn(line, next)) {
         line.text += next.text
         line.baseline = next.baseline
-        isNewLine = false
-        continue
-      }
-      const gap = line ? Math.abs(next.start - line.end) / Math.max(line.size, next.size) : 0
-      if (!line || isNewLine) lines.push(next)
+      } else if (!line || isNewLine) lines.push(next)
       else if (gap > LEAST_CELL_GAP) {
         // A cell with several lines ends higher or lower than the centred cell beside it.
         line.hasNextCell = Math.abs(next.baseline - line.baseline) < next.size / 4
