@@ -187,10 +187,15 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
   }
 }, 1e9)
 
-test('the keyboard selects from one end of a long document to the other', async () => {
+test('the keyboard selects a long document at once and page by page', async () => {
   await open(PARAGRAPHS)
   await page.click('.ProseMirror > p')
   await press('Control', 'Home')
   await press('Control', 'Shift', 'End')
+  await expect.poll(copy).toBe(PARAGRAPHS)
+
+  await press('Control', 'Home')
+  for (let count = 0; count < 12; count++) await press('Shift', 'PageDown')
+  await press('Shift', 'End')
   await expect.poll(copy).toBe(PARAGRAPHS)
 })
