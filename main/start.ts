@@ -46,10 +46,10 @@ async function start(application: Application) {
   log.info('[velmora] All IPC handlers registered, creating window...')
   await openMainWindow(services)
   endNotice()
-  void registerDeepLinkProtocol(application)
   signIns.deliverPending()
   void tellOfStartProblems(services, failure)
   startAfterFirstScreen(services, () => {
+    void registerDeepLinkProtocol(application)
     startBackgroundWork?.()
     startScheduledWork(services)
   })
