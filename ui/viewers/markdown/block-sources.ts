@@ -383,6 +383,8 @@ const styleOfList = (marker: string): Options =>
 
 const markerOf = (list: string) => /^\s*(?:\d+)?([-+*.)])/.exec(list)?.[1]
 
+const removeEscapes = (markdown: string) => markdown.replace(/\\([^\w\s|])/g, '$1')
+
 /** Repeats on a source the change that leads from one text to another, in the places where it seems to belong. */
 function* patch(source: string, before: string, after: string) {
   const { start, end } = findCommonEnds(before, after)
@@ -394,7 +396,7 @@ function* patch(source: string, before: string, after: string) {
   if (before.startsWith('|') && (removed + added).includes('\n')) yield* byLine
   const [itemStart = '- '] = /^[-*+] +/m.exec(source) ?? []
   const additions = new Set([
-    added.replace(/\\([^\w\s|])/g, '$1'),
+    removeEscapes(added),
     added,
     // New items of a list look like the old ones.
     added.replace(/^- /gm, itemStart),
@@ -424,7 +426,8 @@ function* patchLines(source: string, before: string, after: string) {
   if (lines.length !== linesBefore.length) return
   const { start, end } = findCommonEnds(linesBefore, linesAfter)
   const changed = linesAfter.slice(start, linesAfter.length - end)
-  yield [...lines.slice(0, start), ...changed, ...lines.slice(lines.length - end)].join('\n')
+  for (const part of [changed.map(removeEscapes), changed])
+    yield [...lines.slice(0, start), ...part, ...lines.slice(lines.length - end)].join('\n')
 }
 
 /** Estimates where a place of the written text lies in the source, which mostly has the same lines. */
