@@ -25,9 +25,9 @@ export const guardBold = (markdown: string) =>
     .replace(PLACES, (_, start = '', end = '') => (start ? BOLD_GUARD + start : end + BOLD_GUARD))
     .replace(MULTIPLICATION, TIMES_SIGN)
 
-export const removeBoldGuards = (text: string) =>
-  text
-    .replaceAll(BOLD_GUARD, '')
-    .replaceAll(encodeURI(BOLD_GUARD), '')
-    .replaceAll(TIMES_SIGN, '*')
-    .replaceAll(encodeURI(TIMES_SIGN), '*')
+/** In the address of a link, the parser encodes the characters. */
+const withEncoded = (character: string) => new RegExp(`${character}|${encodeURI(character)}`, 'g')
+const BOLD_GUARDS = withEncoded(BOLD_GUARD)
+const TIMES_SIGNS = withEncoded(TIMES_SIGN)
+
+export const removeBoldGuards = (text: string) => text.replace(BOLD_GUARDS, '').replace(TIMES_SIGNS, '*')

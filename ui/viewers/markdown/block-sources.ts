@@ -38,7 +38,7 @@ interface Piece {
   readonly text: string
 }
 
-const SLICE_MS = 40
+const SLICE_MS = 80
 const CHUNK_LENGTH = 2000
 /** The total length of the replaced blocks that are kept for undoing. */
 const MAX_REPLACED_LENGTH = 20_000_000
