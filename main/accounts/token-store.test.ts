@@ -101,12 +101,10 @@ test('a reader in another process never sees half a file', async () => {
      const seen = new Set()
      process.stdin.resume().on('end', () => { console.log(seen.size, reads); process.exit() })
      const read = () => {
-       for (let i = 0; i < 20; i++) {
-         const { token } = JSON.parse(require('fs').readFileSync(process.argv[1], 'utf8'))
-         if (token.length !== 50001) throw Error('half a token')
-         seen.add(token[0]); reads++
-       }
-       if (reads === 20) console.log('reading')
+       const { token } = JSON.parse(require('fs').readFileSync(process.argv[1], 'utf8'))
+       if (token.length !== 50001) throw Error('half a token')
+       seen.add(token[0])
+       if (++reads === 20) console.log('reading')
        setTimeout(read, 1) // Windows replaces no file while it is open.
      }
      read()`,
