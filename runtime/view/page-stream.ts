@@ -49,7 +49,7 @@ export class PageStream {
   readonly #session: Session
   readonly #debugger: Pick<PageDebugger, 'session' | 'isInUse'>
   readonly #show: (picture: TakenPicture) => void
-  /** Undoes the shrinking of the page after a patch that was not completed. */
+  /** Gives the page its size again after the engine has shrunk it for a picture of a part. */
   readonly #restoreSize: () => Promise<void>
 
   constructor(
@@ -169,6 +169,7 @@ export class PageStream {
   /** Takes a screenshot for a caller of `capture`, with a second attempt if the first one gets lost. */
   async screenshot(clip?: Protocol.Page.Viewport): Promise<Uint8Array> {
     this.#screenshots++
+    const { size } = this
     try {
       await this.whole()
       for (let attempt = 0; attempt < 2; attempt++) {
@@ -181,12 +182,14 @@ export class PageStream {
       throw new Error('The page did not deliver a screenshot in time')
     } finally {
       this.#screenshots--
+      if (clip) await this.#keepSize(size)
     }
   }
 
   async #showPart(box: Box) {
     this.#patchedBoxes = [box, ...this.#patchedBoxes].slice(0, 4)
     const takenAt = Date.now() / 1000
+    const { size } = this
     const clip = { ...box, scale: 1 }
     const capture = this.#session.send('Page.captureScreenshot', {
       format: 'jpeg',
@@ -194,12 +197,17 @@ export class PageStream {
       clip,
     })
     const picture = await Promise.race([capture, delay(patchTimeoutMs)]).catch(() => undefined)
-    if (!picture) await this.#restoreSize().catch(() => {})
+    await this.#keepSize(picture ? size : undefined)
     this.#patchedAt = takenAt
     if (!picture || !this.#isOn) return
     this.#show({ kind: 'patch', data: picture.data, box })
     // The key may have changed more than the field, and a frame does not always follow.
     this.#restLater()
+  }
+
+  /** After a picture of a part, the engine returns to the page's size before it, even if that has changed. */
+  async #keepSize(before?: Size) {
+    if (before !== this.#size) await this.#restoreSize().catch(() => {})
   }
 
   #receive({ sessionId, data, metadata }: Protocol.Page.ScreencastFrameEvent) {

@@ -244,7 +244,7 @@ test('a page stays usable when typing submits its form', async () => {
   }
 })
 
-test('a page keeps its size while its user types and a debugger comes and goes', async () => {
+test('a page has the size of its view while its user types, also when a debugger comes and goes or the view is resized', async () => {
   const view = await openView()
   view.tell({ type: 'seen', isSeen: true })
   await view.load(`${base}/sizes`)
@@ -256,6 +256,14 @@ test('a page keeps its size while its user types and a debugger comes and goes',
     if (i % 2) await evaluate(view, '')
   }
   expect(await evaluate(view, '[document.activeElement.value.length, ...sizes].join(" ")')).toBe('20 900,600')
+
+  for (const width of [800, 700]) {
+    view.tell({ type: 'insert', text: '灯' })
+    await delay(10)
+    const size = { width, height: 600, ratio: 1, screen: { width: 1366, height: 768 } }
+    view.tell({ type: 'resize', size })
+    await expect.poll(() => evaluate(view, 'innerWidth')).toBe(width)
+  }
 })
 
 test('a debugger changes the page only while it is attached', async () => {
