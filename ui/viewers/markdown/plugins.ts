@@ -161,9 +161,7 @@ const references = new Plugin({
     let defined: Definitions | undefined
     const isDefined = (identifier: string) => (defined ??= findDefinitions(doc.children)).has(identifier)
     const isLost = ({ reference }: Attrs) => reference && !isDefined(reference.identifier)
-    const hasLostDefinition =
-      change.before.some(({ type }) => type === nodes.sourceBlock) &&
-      ![...findDefinitions(before.doc.children).keys()].every(isDefined)
+    const hasLostDefinition = ![...findDefinitions(change.before).keys()].every(isDefined)
     const [from, to] = hasLostDefinition ? [0, doc.content.size] : [change.start, change.end]
     doc.nodesBetween(from, to, (node, place) => {
       if (node.type === nodes.image && isLost(node.attrs)) tr.setNodeAttribute(place, 'reference', null)
