@@ -122,8 +122,8 @@ test('a login counts only on the platform that issued it', async () => {
 
 test('posts text, tags, pictures and covers, and follows the review', async () => {
   const { write, logIn, publish, storedRecords, checkRecords, clock } = await setUp()
-  const remote = await startPlatform((_, response) =>
-    response.setHeader('Content-Type', 'image/gif').end('remote'),
+  const remote = await startPlatform(({ url }, response) =>
+    response.setHeader('Content-Type', 'image/gif').end(url === '/huge' ? Buffer.alloc(21 << 20) : 'remote'),
   )
   const docId = computeDocId(ARTICLE)
   // More than the 10 MB that the protocol's transport accepts by default.
@@ -135,12 +135,18 @@ test('posts text, tags, pictures and covers, and follows the review', async () =
   write(
     'content/a.md',
     `---\ntags: [护眼]\n---\n# 台灯怎么选\n\n先看**照度**<script>steal()</script>\n\n![](${encodeURI('灯 1.png')}) <img src="灯 1.png">
-![](../materials/large.jpg) ![](${remote}) ![](../../secret.png) ![](<灯 1.png>)`,
+![](../materials/large.jpg) ![](${remote}) ![](../../secret.png) ![](${new URL('/huge', remote)}) ![](<灯 1.png>)`,
   )
   await logIn(PLAIN, REVIEWED)
 
   const [plain, reviewed] = await publish([PLAIN, REVIEWED])
-  expect(plain.imageFailures).toMatchObject([{ source: '../../secret.png' }])
+  expect(plain.imageFailures).toHaveLength(2)
+  expect(plain.imageFailures).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ source: '../../secret.png' }),
+      expect.objectContaining({ message: '图片超过 20MB' }),
+    ]),
+  )
   const page = await read(plain.publishUrl!)
   expect(page).toMatch(/<h1>台灯怎么选<\/h1>.*<strong>照度<\/strong>.*护眼/s)
   expect(page).not.toContain('steal')
