@@ -175,12 +175,13 @@ const replacements = {
 }
 const deletions = { deleteRow: inTable(deleteRow), deleteColumn: inTable(deleteColumn) }
 
+/** Returns the letters that are shown, without the tags that the editor turns into formats. */
 function lettersOf(content: Node | Fragment) {
   let text = ''
   content.descendants(({ type, attrs, text: own }) => {
     text += own ?? (type.name === 'formula' ? attrs.source : '')
   })
-  return text.replace(/[^\p{L}\p{N}]/gu, '')
+  return text.replace(/<\/?(br|b|i|s|em|strong|del)\s*\/?>|[^\p{L}\p{N}]/gu, '')
 }
 
 function findLost(before: string, after: string) {
