@@ -12,9 +12,16 @@ export interface LineQuery {
 
 export const escapeRegExp = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
+/**
+ * People write "L3 Pro 净水器" and "L3 Pro净水器" alike, and an imported PDF doesn't tell which of them was typed. So a
+ * text is found with and without spaces at these places.
+ */
+const CHANGE_OF_SCRIPT = /(?<=\p{Script=Han}) *(?=[\w%¥])|(?<=[\w%¥]) *(?=\p{Script=Han})/u
+
 /** Throws "INVALID_REGEX" for a pattern that does not compile. */
 export function createLineMatcher({ query, caseSensitive, wholeWord, useRegex }: LineQuery) {
-  const source = useRegex ? query : escapeRegExp(query)
+  const parts = query.split(CHANGE_OF_SCRIPT)
+  const source = useRegex ? query : parts.map(escapeRegExp).join(' *')
   try {
     // Compiled by itself first, because the group around it would make a pattern such as "a)(b" valid.
     new RegExp(source)
@@ -24,7 +31,7 @@ export function createLineMatcher({ query, caseSensitive, wholeWord, useRegex }:
   const before = wholeWord && /^\w/.test(query) ? '(?<!\\w)' : ''
   const after = wholeWord && /\w$/.test(query) ? '(?!\\w)' : ''
   const pattern = new RegExp(`${before}(?:${source})${after}`, caseSensitive ? 'g' : 'gi')
-  const required = longestRun(useRegex ? literalsOf(query) : query, caseSensitive)
+  const required = longestRun(useRegex ? literalsOf(query) : parts.join(GAP), caseSensitive)
 
   return {
     /**

@@ -103,6 +103,7 @@ describe('line search', () => {
       [{ query: 'cat', wholeWord: true }, 'a 1:3-6 Notes 2:0-3,9-12'],
       [{ query: '#tag', wholeWord: true }, 'Notes 3:1-5'],
       [{ query: '品牌 CAT' }, 'a 1:0-6'],
+      [{ query: '牌cat' }, 'a 1:1-6'],
       [{ query: 'a.b' }, 'Notes 4:8-11'],
       [{ query: 'ate$|ax', useRegex: true }, 'Notes 1:8-11 4:12-14'],
       [{ query: 'q?a[*b]*\\.b+', useRegex: true }, 'Notes 4:8-11'],
