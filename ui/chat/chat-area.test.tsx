@@ -7,6 +7,7 @@ import { fakeMain } from '../testing-bridge'
 import { renderScreen } from '../testing-screen'
 import type { ChatAreaProps } from './chat-area'
 import type { ChatMessage } from './message'
+import type { SubagentEntry } from './stream/thread-state'
 
 const { ChatArea } = await import('./chat-area')
 const { useWorkspaceStore } = await import('../workspace-store')
@@ -264,12 +265,37 @@ test('a running conversation tells the step of the plan, also while a newer list
   expect(screen.queryByText(/^正在进行/)).toBeNull()
 })
 
-test('a sub-agent keeps its output when the stream loses it, and is not shown as done', () => {
-  const subagents = new Map([['call-1', { status: 'running' as const, output: '写到**一半**' }]])
-  const { update } = show({ messages: [step('1', 'task', { description: '# 竞品对照 详细' })], subagents })
+test('thinking is open while it is written, then closed, and each time the user can change that', () => {
+  const thinking = { ...answer('好'), additional_kwargs: { reasoning_content: '先想想' } }
+  const { update } = show({ messages: [question, thinking], isSending: true })
+  const isOpen = () => !!screen.queryByText('先想想') && !screen.getByText('先想想').closest('[hidden]')
+  const states = [isOpen()]
+  const toggle = () => {
+    press('思考')
+    states.push(isOpen())
+  }
+  toggle()
+  toggle()
+  update({ isSending: false })
+  states.push(isOpen())
+  toggle()
+  expect(states).toEqual([true, false, true, false, true])
+})
+
+test('a sub-agent shows its state, and keeps its output when the stream loses it', () => {
+  const reported = (entry: Omit<SubagentEntry, 'output'>) => ({
+    subagents: new Map([['call-1', { ...entry, output: '写到**一半**' }]]),
+  })
+  const { update } = show({
+    messages: [step('1', 'task', { description: '# 竞品对照 详细' })],
+    ...reported({ status: 'running' }),
+  })
   press('已调用工具 1 次')
   press(/子代理.*竞品对照/)
+  expect(screen.getByLabelText('执行中')).toBeTruthy()
   expect(screen.queryByLabelText('赞')).toBeNull()
+  update(reported({ status: 'error', error: '额度用尽' }))
+  expect([screen.getByLabelText('出错'), screen.getByText('额度用尽')]).toHaveLength(2)
   update({ subagents: new Map() })
   expect(screen.getByText('一半').tagName).toBe('STRONG')
   expect(screen.getByLabelText('已停止')).toBeTruthy()
@@ -326,6 +352,16 @@ test('a text that is handed back goes in front of the draft and leaves the store
   update({ initialMessage: '后来的' })
   expect(screen.getByRole('textbox').textContent).toBe('后来的<b>原文</b>')
   expect(useWorkspaceStore.getState().composerInitialMessage).toBeNull()
+})
+
+test('the next message can be written during an answer, and is sent only after it', () => {
+  const { onSend, update } = show({ initialMessage: '还有呢', messages: [question], isSending: true })
+  const input = screen.getByRole('textbox')
+  fireEvent.keyDown(input, { key: 'Enter' })
+  expect([onSend.mock.calls, input.textContent]).toEqual([[], '还有呢'])
+  update({ isSending: false })
+  fireEvent.keyDown(input, { key: 'Enter' })
+  expect([onSend.mock.calls, input.textContent]).toEqual([[['还有呢']], ''])
 })
 
 test('Enter sends a mention that matches nothing', async () => {

@@ -6,6 +6,7 @@ import { afterPress } from './after-press'
 import { Button } from './button'
 import { ConfirmDialog } from './confirm-dialog'
 import { Field, Input } from './field'
+import { MetricCard } from './metric-card'
 import { Pagination } from './pagination'
 import { Select } from './select'
 import { TooltipProvider } from './tooltip'
@@ -113,6 +114,15 @@ test('the page jumper accepts whole numbers in range and clears itself', () => {
   }
   expect(onChange.mock.calls).toEqual([[2, 10]])
   expect(screen.getByText('共 95 条')).toBeTruthy()
+})
+
+test('a metric card can be chosen, and its question mark only explains the figure', () => {
+  const onSelect = vi.fn()
+  show(<MetricCard value="62%" label="提及率" explanation="提到品牌的回答占比" onSelect={onSelect} />)
+  fireEvent.click(button('提到品牌的回答占比'))
+  expect(onSelect).not.toHaveBeenCalled()
+  fireEvent.click(button('提及率'))
+  expect(onSelect).toHaveBeenCalledOnce()
 })
 
 test('typing a number in a list selects exactly that number', () => {

@@ -306,6 +306,19 @@ describe('runs', () => {
     expect(chat.isSending).toBe(false)
   })
 
+  test.each([
+    ['ConversationsLost', /对话记录文件已损坏/],
+    ['DiskFull', /磁盘空间不足/],
+  ] as const)('the notice about "%s" stays until the user closes it', async (type, words) => {
+    await open()
+    await run(() => fakeMain.send('agent:app-event', { type }))
+    await pass(60_000)
+    const notice = screen.getByText(words).closest('li')!
+    await run(() => fireEvent.click(within(notice).getByRole('button')))
+    await pass(1000)
+    expect(screen.queryByText(words)).toBeNull()
+  })
+
   test('deleting a scheduled run’s conversation stops the run and shows the next one', async () => {
     rows.unshift(row('早报', 0, { source: 'cron' }))
     fakeMain.handle({ 'cron:stopRun': () => ({ success: true, phase: 'queuing' }) })

@@ -75,6 +75,16 @@ test('a thread whose messages cannot be read says so and loads them again', asyn
   expect(fakeMain.calls('agent-transport:restart-if-broken')).toEqual([{ brandId: 'b1', accountId: 'a1' }])
 })
 
+test('an answer that arrives while the saved state is read is not replaced by that older state', async () => {
+  const worker = fakeWorker()
+  const [question, reply] = [message('问', 'human'), message('答', 'ai')]
+  worker.methods['state.get'] = () => {
+    worker.emit('values', { messages: [question, reply] })
+    return worker.stateOf([question])
+  }
+  await (await open(worker)).shows('问', '答')
+})
+
 test('a run that was started elsewhere shows, without counting as loading', async () => {
   const worker = fakeWorker()
   const chat = await open(worker)
