@@ -15,9 +15,7 @@ export interface ThreadAddress extends AgentAddress {
 
 /** Calls a method of the agent's worker. Rejects with an error that carries the worker's code. */
 export async function requestWorker<Result>(call: TransportCall & { type: TransportMethod }) {
-  const reply = await agentTransport.request({ ...call }).catch(throwAsError)
-  if (isRecord(reply) && reply.ok === false) throwAsError(reply.error)
-  return (isRecord(reply) && 'ok' in reply && 'result' in reply ? reply.result : reply) as Result
+  return (await agentTransport.request({ ...call }).catch(throwAsError)) as Result
 }
 
 /** The bridge rejects with plain records, which have no stack and fail `instanceof Error`. */
