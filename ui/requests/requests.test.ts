@@ -115,13 +115,16 @@ describe('calls of the service', () => {
     ])
   })
 
-  test.each([true, false])('a service that cannot be reached shows a toast, unless silent: %s', async silent => {
-    const sent = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
-    onTestFinished(() => sent.mockRestore())
-    const { error } = await api.apiGet('/auth/me', {}, { silent })
-    expect(error?.code).toBe('network_error')
-    expect(shownToasts()).toEqual(silent ? [] : ['网络请求失败: Failed to fetch'])
-  })
+  test.each([true, false])(
+    'a service that cannot be reached shows a toast, unless silent: %s',
+    async silent => {
+      const sent = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
+      onTestFinished(() => sent.mockRestore())
+      const { error } = await api.apiGet('/auth/me', {}, { silent })
+      expect(error?.code).toBe('network_error')
+      expect(shownToasts()).toEqual(silent ? [] : ['网络请求失败: Failed to fetch'])
+    },
+  )
 
   test('writing calls send their method, and their body as JSON', async () => {
     const sent = vi.spyOn(globalThis, 'fetch')
