@@ -39,12 +39,12 @@ test('missing material is listed with the reason', () => {
   ])
 })
 
-test('a file that was chosen twice is imported once', async () => {
-  await createBrand({ ...brand, files: [...brand.files, ...brand.files] })
-  expect(fakeMain.calls('brands:create')[0].material).toEqual({
-    logo: brand.logo,
-    filePaths: ['/home/a.pdf'],
-  })
+test('a new brand gets everything that was entered, and a file that was chosen twice is imported once', async () => {
+  const links = ['https://liye.example']
+  await createBrand({ ...brand, links, files: [...brand.files, ...brand.files] })
+  expect(fakeMain.calls('brands:create')).toEqual([
+    { name: brand.name, website_urls: links, material: { logo: brand.logo, filePaths: ['/home/a.pdf'] } },
+  ])
 })
 
 test.each([

@@ -7,6 +7,7 @@ import { fakeMain } from '../testing-bridge'
 import { renderScreen } from '../testing-screen'
 import type { MaterialFile } from './create-brand'
 
+const { LogoTile } = await import('./logo-tile')
 const { MaterialFiles } = await import('./material-files')
 
 test('files add up over several choices, and one that is too large is refused with its whole choice', async () => {
@@ -31,4 +32,19 @@ test('files add up over several choices, and one that is too large is refused wi
   await waitFor(() => expect(refuse).toHaveBeenCalledTimes(2))
   choose(['c.pdf', 1])
   await waitFor(() => expect(names()).toEqual(['a.md', 'c.pdf']))
+})
+
+test('a logo of more than 3 MB is refused with the limit, and a smaller one is read', async () => {
+  const refuse = vi.spyOn(toast, 'error').mockClear().mockReturnValue('')
+  HTMLImageElement.prototype.decode = () => Promise.resolve()
+  const onChange = vi.fn()
+  const { container } = renderScreen(<LogoTile onChange={onChange} />)
+  const choose = (size: number) =>
+    fireEvent.change(container.querySelector('input')!, {
+      target: { files: [new File([new Uint8Array(size)], 'logo.png', { type: 'image/png' })] },
+    })
+  choose(3 * 1024 * 1024 + 1)
+  expect(refuse.mock.calls).toEqual([['Logo 文件大小不能超过 3MB']])
+  choose(1)
+  await waitFor(() => expect(onChange.mock.calls).toEqual([['data:image/png;base64,AA==']]))
 })

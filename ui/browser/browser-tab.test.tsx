@@ -8,6 +8,7 @@ import { renderScreen } from '../testing-screen'
 
 const { BrowserTab } = await import('./browser-tab')
 const { TakeoverDialog } = await import('./takeover-dialog')
+const { WebviewLayer } = await import('./webview-layer')
 const { useBrowserStatus } = await import('./use-browser-status')
 const { useWorkspaceStore } = await import('../workspace-store')
 
@@ -90,6 +91,25 @@ test('addresses are completed, rejected when they are not web addresses, and kep
   enter('desk lamp')
   await screen.findByText('网页无法打开，请检查网址和网络后重试')
   await waitFor(() => expect(document.activeElement).toBe(field()))
+})
+
+test('a page that fails to load says so until another one opens, but a failed frame in it does not', async () => {
+  fakeMain.handle({ 'browser:navigate': () => {} })
+  renderScreen(<WebviewLayer />)
+  const dispatch = (name: string, detail: object) =>
+    act(() => void screen.getByLabelText('网页').dispatchEvent(new CustomEvent(name, { detail })))
+  const failure = { code: -105, description: '找不到网址', url: 'https://liye.example/', isMainFrame: true }
+  for (const harmless of [{ isMainFrame: false }, { code: -3 }, { url: 'about:blank' }]) {
+    dispatch('did-fail-load', { ...failure, ...harmless })
+    expect([harmless, screen.queryByText('页面加载失败')]).toEqual([harmless, null])
+  }
+  dispatch('did-fail-load', failure)
+  screen.getByText(/找不到网址/)
+  fireEvent.click(screen.getByText('重试'))
+  expect(fakeMain.calls('browser:navigate')).toEqual([{ url: failure.url }])
+  dispatch('did-fail-load', failure)
+  dispatch('did-navigate', { url: 'https://other.example/' })
+  expect(screen.queryByText('页面加载失败')).toBeNull()
 })
 
 test('a page that opens while the user is typing does not replace the typed address', async () => {

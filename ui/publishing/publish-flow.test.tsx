@@ -102,6 +102,17 @@ test('says on the mode card that the platforms it names cannot be posted to', as
   expect(screen.getByRole('button', { name: /自有账号发布/ }).textContent).toContain('还不能发布到今日头条')
 })
 
+test('while the article is being read, no other mode can be chosen', async () => {
+  fakeMain.handle({ 'localfiles:readText': () => after(1000, '正文') })
+  await show(<PublishFlow open onClose={() => {}} knowledgeFile={knowledgeFile} />)
+  for (const mode of [/第三方媒体/, /第三方媒体/, /自有账号发布/]) {
+    fireEvent.click(screen.getByRole('button', { name: mode }))
+    await elapse()
+  }
+  expect(fakeMain.calls('localfiles:readText')).toHaveLength(1)
+  screen.getByText('选择发布方式')
+})
+
 test('the flow waits while the user works in the browser or in another brand, until the window event closes it', async () => {
   const { rerender } = await show(<PublishFlowCoordinator brandId={brandId} />)
   const isShown = () => !!screen.queryByText('选择发布方式')

@@ -178,6 +178,19 @@ test('a link reveals its node once the node exists, and later reloads leave the 
   expect(selected()).toEqual(['new.md'])
 })
 
+test('refreshing rebuilds the index and shows files that no event announced, or says that it failed', async () => {
+  fakeMain.handle({ 'knowledge:rebuildIndex': () => void paths.push('found.md') as never })
+  await show()
+  const refresh = () => fireEvent.click(screen.getByLabelText('刷新目录树与索引'))
+  refresh()
+  await screen.findByText('found.md')
+  await waitFor(() => expect(toast.success).toHaveBeenCalledWith('目录树与索引刷新成功', expect.anything()))
+  fakeMain.handle({ 'knowledge:rebuildIndex': () => Promise.reject(new AppError('internal', '')) })
+  refresh()
+  await waitFor(() => expect(toast.error).toHaveBeenCalledOnce())
+  expect(toast.success).toHaveBeenCalledOnce()
+})
+
 test('the late tree of the previous brand is dropped, and a failed load can be retried', async () => {
   let reply = (_: KnowledgeTreeNode[]) => {}
   fakeMain.handle({

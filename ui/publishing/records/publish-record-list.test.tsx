@@ -198,14 +198,21 @@ test('a paid placement cannot be deleted while it is pending, and follows the ch
   expect(eventsNamed('media_publish_fulfillment_failed')).toMatchObject([{ error_message: '内容不符' }])
 })
 
-test('an open list reloads when its brand gets a record or a citation', async () => {
-  listing()
+test('an open list reloads when its brand gets a record or a citation, and stays on show meanwhile', async () => {
+  listing(own)
   await show(<PublishRecordList brandId={brandId} />)
+  fakeMain.handle({
+    'article-publishes:listByBrand': () => after(1000, { items: [{ ...own, title: '新标题' }], total: 1 }),
+  })
   for (const id of ['other', brandId]) {
     act(() => fakeMain.send('article-publishes:changed', { brandId: id }))
     await elapse()
   }
   expect(listings()).toHaveLength(2)
+  screen.getByRole('link', { name: '台灯' })
+  expect(document.querySelector('[aria-busy=true]')).toBeNull()
+  await elapse(1000)
+  screen.getByRole('link', { name: '新标题' })
 })
 
 test.each<[Partial<PublishRecord>, string, string]>([

@@ -39,7 +39,10 @@ const recommended = (name: string) => ({
   allIndustries: [name, '公益'],
 })
 
+const onProceed = vi.fn<(payload: CheckoutPayload) => void>()
+
 beforeEach(() => {
+  onProceed.mockClear()
   useMediaDeliverySettingsStore.setState({ autoSelectBrandIndustry: false })
   fakeMain.handle({
     'media-delivery:get-recommended-industries': () => ({
@@ -53,8 +56,6 @@ beforeEach(() => {
     [COUNTS]: () => ({}),
   })
 })
-
-const onProceed = vi.fn<(payload: CheckoutPayload) => void>()
 
 /** Stands in for the flow with a checkout that returns at once with `newPrices`. */
 function Flow({ newPrices }: { newPrices?: Record<string, string> }) {
@@ -145,6 +146,27 @@ test.each([
   fakeMain.handle({ [PLATFORMS]: pageFor })
   await clickText('重新加载')
   expect(firstCard().ariaLabel).toBe('news-1-0')
+})
+
+test('a search without results can be cleared', async () => {
+  fakeMain.handle({
+    [PLATFORMS]: query => (query.keyword ? { ...pageFor(query), items: [], total: 0 } : pageFor(query)),
+  })
+  await show(<Flow />)
+  type('没有')
+  await elapse(300)
+  await clickText('清空筛选条件')
+  expect(firstCard().ariaLabel).toBe('news-1-0')
+})
+
+test('the checkout opens although earlier publications cannot be looked up', async () => {
+  fakeMain.handle({
+    'article-publishes:checkMediaDuplicate': () => Promise.reject(new AppError('internal', '')),
+  })
+  await show(<Flow />)
+  await selectNext()
+  await clickText('确认发布')
+  expect(onProceed).toHaveBeenCalledOnce()
 })
 
 test('a pin that cannot be stored is reported as failed', async () => {
