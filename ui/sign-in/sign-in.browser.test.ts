@@ -91,8 +91,16 @@ test('a fresh window shows the login page in Chinese, whatever the system langua
     title: document.title,
     theme: [document.documentElement.className, localStorage.getItem('velmora-theme')],
     text: document.querySelector('main')!.textContent,
+    links: [...document.querySelectorAll('main a')].map(link => [
+      link.textContent,
+      link.getAttribute('href'),
+    ]),
   }))
-  expect(page).toMatchObject({ title: 'Sorvent', theme: ['light', 'light'] })
+  const links = [
+    ['《用户协议》', `${service.url}/terms`],
+    ['《隐私政策》', `${service.url}/privacy`],
+  ]
+  expect(page).toMatchObject({ title: 'Sorvent', theme: ['light', 'light'], links })
   expect(page.text).toContain('登录即表示您同意《用户协议》和《隐私政策》')
   expect(await fragment()).toBe('#/login')
 })
