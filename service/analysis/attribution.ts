@@ -60,12 +60,20 @@ function topicAt(
 const isListItem = ({ level }: Topic) => level > 6
 
 /** Punctuation inside a number, as in "1.2", doesn't end a clause. */
-const clauseEnd = /[。;!?]|[,.:](?!(?<=\d.)\d)/
+const clauseEnd = /[。;!?]|[,.:](?!(?<=\d.)\d)/g
 const others = /(?<!比|比较|相比)(其他|其它|别的|同类|杂牌|市面上)/
+
+/** Punctuation inside a name, as in "Dr.Martens", doesn't end a clause either. */
+function clausesOf(text: string, names: Mention[]) {
+  const ends = Array.from(text.matchAll(clauseEnd), ({ index }) => index).filter(
+    index => !names.some(({ start, end }) => start <= index && index < end),
+  )
+  return [...ends, text.length].map((end, i) => text.slice(i && ends[i - 1] + 1, end))
+}
 
 function* opinionsIn(text: string, topic: string[], findNames: NameFinder): Generator<[string, Opinion]> {
   let subject = topic
-  for (const clause of text.split(clauseEnd)) {
+  for (const clause of clausesOf(text, findNames(text))) {
     const groups = groupMentions(clause, findNames(clause))
     subject = groups[0]?.ids ?? subject
     const about = others.test(clause) && !groups.length ? [] : subject

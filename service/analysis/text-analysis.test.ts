@@ -5,7 +5,7 @@ import { analyseText } from './text-analysis'
 
 const brand = { id: 'brand', name: '澄杉', aliases: ['CHENGSHAN', '澄'] }
 const rival = { id: 'rival', name: '泉枳', aliases: ['泉枳净水'] }
-const third = { id: 'third', name: '沅滤', aliases: [] }
+const third = { id: 'third', name: '沅滤', aliases: ['Dr.Yuan+'] }
 
 const analyse = (content: string, products = [brand, rival, third]) =>
   analyseText({
@@ -64,6 +64,7 @@ test.each<[text: string, expected: Record<string, number>]>([
   ],
   ['ChengShan C3 值得推荐', { brand: POSITIVE }],
   ['网站 chengshanshop 打不开，澄清一下', {}],
+  ['Dr.Yuan+ 值得推荐', { third: POSITIVE }],
 ])('%s', (text, expected) => {
   expect(sentiments(text)).toEqual(expected)
 })
