@@ -143,7 +143,7 @@ test('deleting a thread ends its run first', async () => {
   expect(await call('state.listCheckpoints')).toEqual({ checkpoints: [] })
 })
 
-test('a run that needs a new token can be cancelled, and only an ended session signs the user out', async () => {
+test('a run that needs a new token ends when it is cancelled or its thread is deleted, and only an ended session signs the user out', async () => {
   const { addBrand, model, tokens, window } = await startHostWithModel({ workerPath })
   const brand = addBrand('A')
   const refreshes: { destroy(): void }[] = []
@@ -151,10 +151,14 @@ test('a run that needs a new token can be cancelled, and only an ended session s
   tokens.clearAccessToken()
   tokens.setRefreshToken('refresh')
 
+  const other = { threadId: 'other' }
   const cancelled = codeOf(brand.call('run.start', prompt))
+  const deleted = codeOf(brand.call('run.start', prompt, other))
   await expect.poll(() => refreshes.length, { timeout: 30_000 }).toBe(1)
   await window.ask('agent-transport:cancel-run', { ...brand.worker, threadId: 'thread' })
   expect(await cancelled).toBe('aborted')
+  await brand.call('thread.delete', {}, other)
+  expect(await deleted).toBe('aborted')
 
   vi.stubEnv('VELMORA_SERVICE_URL', 'http://127.0.0.1:1')
   refreshes[0].destroy()

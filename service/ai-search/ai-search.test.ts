@@ -55,8 +55,13 @@ test('the entries that earlier settings files suggested still give sources', asy
 
 test("a gateway without the provider's search interface is asked through plain chat", async () => {
   const url = await startPlatform((request, response) => {
-    const annotations = [{ type: 'url_citation', url_citation: { url: 'https://a.example/1', title: '一' } }]
-    const search_results = [{ link: 'https://b.example/2', summary: '摘要', publish_time: '2026-01-02' }]
+    const annotations = [
+      { type: 'url_citation', url_citation: { url: 'https://a.example/1', title: '一' } },
+      'https://b.example/2',
+    ]
+    const search_results = [
+      { link: 'https://b.example/2', name: '二', summary: '摘要', publish_time: '2026-01-02' },
+    ]
     const reply = {
       choices: [{ message: { content: '见 https://c.example/3', annotations } }],
       search_info: { search_results },
@@ -67,7 +72,7 @@ test("a gateway without the provider's search interface is asked through plain c
   const search = await openSearch({ DEEPSEEK_URL: url, DEEPSEEK_KEY: 'sk-key' })
   expect((await search('deepseek')).data.sources).toEqual([
     { url: 'https://a.example/1', title: '一', snippet: '', published_at: '' },
-    { url: 'https://b.example/2', title: '', snippet: '摘要', published_at: '2026-01-02' },
+    { url: 'https://b.example/2', title: '二', snippet: '摘要', published_at: '2026-01-02' },
   ])
 })
 

@@ -44,10 +44,13 @@ test('an order is delivered once, and only a published placement has a page', as
   expect(await (await fetchWithLocalhost(pageUrls[0])).text()).toMatch(/&lt;台灯&gt;.*<p>正文<\/p>/s)
 })
 
-test('only its owner sees an order, and signing in leads back to it', async () => {
-  const service = await startTestService()
+test('only its owner sees an order, the latest first, and signing in leads back to it', async () => {
+  let time = Date.now()
+  const service = await startTestService({ now: () => time })
   const [owner, other] = await Promise.all([service.signUp('owner'), service.signUp('other')])
   const { order_no } = service.putOrder(owner.accountId, newOrder)
+  time += 1000
+  service.putOrder(owner.accountId, { ...newOrder, id: 'order-2', articleTitle: '后来的文章' })
   expect(
     (await callApi(service, 'v1/media-delivery/orders/order-1', { token: other.access_token })).status,
   ).toBe(404)
@@ -70,7 +73,7 @@ test('only its owner sees an order, and signing in leads back to it', async () =
   }
   expect(await signIn('owner', (await request(`${orders}/order-1`)).headers.get('location')!)).toEqual({
     next: `${orders}/order-1`,
-    list: expect.stringContaining('¥0.30'),
+    list: expect.stringMatching(/后来的文章.*&lt;台灯&gt;.*¥0.30/s),
     detail: expect.stringMatching(new RegExp(`<dd>${order_no}</dd>.*乙报`, 's')),
   })
   expect(await signIn('other', '/dashboard/login?next=//elsewhere.example')).toEqual({

@@ -137,6 +137,12 @@ test('a model that falls silent is named as the cause', async () => {
   const { stream } = await openProxy(model.settings)
   const { patient } = await shortenSilence(100)
   expect(await (await stream(patient)).text()).toMatch(/一半.*模型长时间没有继续回答/s)
+
+  const silent = await openProxy({ ...model.settings, AGENT_URL: await startPlatform(() => {}) })
+  expect(await (await silent.stream(patient)).json()).toMatchObject({
+    code: 'LLM_UNREACHABLE',
+    message: expect.stringContaining('没有按时回复。请检查网络'),
+  })
 })
 
 const piece = 'data:{"choices":[{"delta":{"role":"assistant","content":"一半"}}]}\r\n\r\n'
