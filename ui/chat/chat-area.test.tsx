@@ -344,6 +344,8 @@ test('an approval sends one decision per action, and shows again when that fails
     { interruptId: 'i1', namespace: ['n'] },
   )
   await screen.findByText('需要人工确认')
+  press('拒绝')
+  expect(respond.mock.lastCall![0].decisions).toMatchObject([{ type: 'reject' }, { type: 'reject' }])
 })
 
 test('a text that is handed back goes in front of the draft and leaves the store', () => {
@@ -352,6 +354,17 @@ test('a text that is handed back goes in front of the draft and leaves the store
   update({ initialMessage: '后来的' })
   expect(screen.getByRole('textbox').textContent).toBe('后来的<b>原文</b>')
   expect(useWorkspaceStore.getState().composerInitialMessage).toBeNull()
+})
+
+test('the button for commands opens their list, also directly after a word', async () => {
+  // jsdom has no layout.
+  Element.prototype.scrollIntoView = () => {}
+  Range.prototype.getClientRects = () => [] as unknown as DOMRectList
+  Range.prototype.getBoundingClientRect = () => ({ top: 0, bottom: 0, left: 0, right: 0 }) as DOMRect
+  show({ initialMessage: '请看' })
+  press('指令')
+  await screen.findByRole('option', { name: '品牌初始化分析' })
+  expect(screen.getByRole('textbox').textContent).toBe('请看 /')
 })
 
 test('the next message can be written during an answer, and is sent only after it', () => {

@@ -98,7 +98,7 @@ export const Composer = memo(function Composer({
     // Directly after a word the character opens no list, so a space goes between them.
     const { state } = editor
     if (!detectQuery(state))
-      editor.commands.insertContentAt(state.selection.from - 1, { type: 'text', text: ' ' })
+      editor.commands.insertContentAt(state.selection.from - 1, ' ', { updateSelection: false })
   }
 
   return (
