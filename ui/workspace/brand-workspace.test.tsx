@@ -407,6 +407,42 @@ describe('the navigation', () => {
     expect(listed('机会')).toEqual(['写评测'])
   })
 
+  test('conversations that failed to load say so and can be loaded again', async () => {
+    fakeMain.handle({
+      'chat-index:read': () => {
+        throw new AppError('internal', 'Unreadable')
+      },
+    })
+    await open()
+    expect(screen.getByRole('alert').textContent).toContain('对话列表加载失败')
+
+    fakeMain.handle({ 'chat-index:read': () => structuredClone(rows) })
+    await click('重新加载')
+    expect(listed('对话')).toHaveLength(2)
+  })
+
+  test.each([
+    ['栗野', first],
+    ['禾烛', second],
+  ])('deleting the brand %s asks first, stops its tasks and leaves a brand in view', async (name, shown) => {
+    fakeMain.handle({
+      'brands:update': ({ id }) => {
+        const brand = brands.find(brand => brand.id === id)!
+        brands = brands.filter(other => other !== brand)
+        return brand
+      },
+      'cron:stopAllForBrand': () => ({ stopped: 0 }),
+    })
+    await open()
+    await click('禾烛')
+    const row = within(screen.getByRole('dialog')).getByText(name).closest('li')!
+    await run(() => fireEvent.click(within(row).getByLabelText('删除')))
+    expect(brands).toHaveLength(2)
+    await click('确认删除')
+    expect([brands.length, router.state.location.pathname]).toEqual([1, `/brand/${shown}`])
+    expect(fakeMain.calls('cron:stopAllForBrand')).toHaveLength(1)
+  })
+
   test('the search for brands stops filtering when its field is hidden', async () => {
     brands.push(...['Alpha', 'b', 'c', 'd'].map(name => ({ id: crypto.randomUUID(), name }) as Brand))
     const names = () => within(screen.getByRole('dialog')).getAllByRole('listitem').length
