@@ -128,6 +128,10 @@ test('dialogs: a message, chosen and dropped files, a place to save', async () =
   ])
   await desktop.press('Tab', 'Return')
   expect(await message).toBe(1)
+  const question = { kind: 'warning', message: '删除吗？', buttons: ['取消', '删除'] }
+  const refused = ask('dialog', ['message', { ...question, defaultButton: 1, cancelButton: 0 }])
+  await desktop.press('Escape')
+  expect(await refused).toBe(0)
   await desktop.press('k')
   await expect.poll(() => page.evaluate(() => seen)).toEqual(['k'])
 
