@@ -351,25 +351,31 @@ describe('domain requests', () => {
     expect(signals.get('other')!.aborted).toBe(true)
   })
 
-  test("a token beyond the limit waits until a holder gives one back or the holder's worker dies", async () => {
-    vi.stubEnv('VELMORA_LLM_GLOBAL_CONCURRENCY', '2')
-    const { addBrand } = start()
-    const [a, b] = [addBrand('A'), addBrand('B')]
-    const ask = ({ call, worker }: Brand, method: string, requestId: string, timeoutMs = 30_000) =>
-      call('ask', [`concurrency:${method}`, { ...worker, requestId, timeoutMs }])
+  test.each([
+    ['LLMToken', 'GLOBAL_CONCURRENCY', 'SubAgentSlot'],
+    ['SubAgentSlot', 'SUB_AGENT_CONCURRENCY', 'LLMToken'],
+  ])(
+    'a %s beyond the limit waits until a holder gives one back or its worker dies',
+    async (kind, limit, other) => {
+      vi.stubEnv(`VELMORA_LLM_${limit}`, '2')
+      const { addBrand } = start()
+      const [a, b] = [addBrand('A'), addBrand('B')]
+      const ask = ({ call, worker }: Brand, method: string, requestId: string, timeoutMs = 30_000) =>
+        call('ask', [`concurrency:${method}`, { ...worker, requestId, timeoutMs }])
 
-    expect(await ask(a, 'acquireLLMToken', '1')).toEqual({ ok: true, activeCount: 1, pendingCount: 0 })
-    await ask(b, 'acquireLLMToken', '1')
-    const [third, fourth] = ['3', '4'].map(id => ask(b, 'acquireLLMToken', id))
-    const refused = await ask(b, 'acquireLLMToken', '5', 0)
-    expect(refused).toEqual({ ok: false, error: 'acquire_timeout', activeCount: 2, pendingCount: 2 })
-    expect((await ask(b, 'acquireSubAgentSlot', '1')).ok).toBe(true)
+      expect(await ask(a, `acquire${kind}`, '1')).toEqual({ ok: true, activeCount: 1, pendingCount: 0 })
+      await ask(b, `acquire${kind}`, '1')
+      const [third, fourth] = ['3', '4'].map(id => ask(b, `acquire${kind}`, id))
+      const refused = await ask(b, `acquire${kind}`, '5', 0)
+      expect(refused).toEqual({ ok: false, error: 'acquire_timeout', activeCount: 2, pendingCount: 2 })
+      expect((await ask(b, `acquire${other}`, '1')).ok).toBe(true)
 
-    process.kill(await processOf(a), 'SIGKILL')
-    expect(await third).toEqual({ ok: true, activeCount: 2, pendingCount: 1 })
-    await ask(b, 'releaseLLMToken', '1')
-    expect(await fourth).toEqual({ ok: true, activeCount: 2, pendingCount: 0 })
-  })
+      process.kill(await processOf(a), 'SIGKILL')
+      expect(await third).toEqual({ ok: true, activeCount: 2, pendingCount: 1 })
+      await ask(b, `release${kind}`, '1')
+      expect(await fourth).toEqual({ ok: true, activeCount: 2, pendingCount: 0 })
+    },
+  )
 })
 
 test("refreshes only the worker's own token, and tells an unreachable service from an ended session", async () => {

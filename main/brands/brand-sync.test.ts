@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { RunningService } from '../../service'
 import type { Fault } from '../../service/http/misbehaviour'
 import { callApi, startTestService, temporaryFolder } from '../../service/testing'
@@ -102,6 +102,25 @@ describe('pushing the brand list', () => {
     expect(pushes).toBe(0)
     await service.stop()
     expect(await sync.syncAll()).toBe(false)
+  })
+
+  test('gives up on a service that does not reply, so that the next push can follow', async () => {
+    let passTimeLimit = () => {}
+    const limits = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
+      const limit = new AbortController()
+      passTimeLimit = () => limit.abort()
+      return limit.signal
+    })
+    onTestFinished(() => limits.mockRestore())
+    brands.create({ name: '品牌' })
+    service.misbehave(SYNC, { delayMs: 5000, times: 2 })
+    const push = sync.syncAll()
+    for (const attempt of [1, 2]) {
+      await expect.poll(() => pushes).toBe(attempt)
+      passTimeLimit()
+    }
+    expect(await push).toBe(false)
+    expect(await sync.syncAll()).toBe(true)
   })
 })
 

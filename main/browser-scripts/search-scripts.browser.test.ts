@@ -1,5 +1,8 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { AnomalyConfig } from '../../common/schemas/workflows'
+import type { SearchBrowser } from '../search/search-browser'
+import { extractReferences } from '../search/steps/references'
 import { openTestPage } from './_testing'
 import clickReadiness from './click-readiness.ts?page-script'
 import contentStable from './content-stable.ts?page-script'
@@ -115,6 +118,30 @@ test('collapsed sources are expanded by clicking their clickable part', async ()
   await call(expandBySelector, { selectors: ['.none', '.more'] })
   expect(await call(expandByText, { texts: ['更多', '没有'] })).toBe(1)
   expect(await run('seen')).toEqual(['inner', 'outer', 'text'])
+})
+
+test('sources that appear page by page are all opened and read with the first selector that finds any', async () => {
+  await show(`<button onclick="showMore()">3 篇来源</button><div class=list></div><script>
+    let count = 0
+    function showMore() {
+      document.querySelector('.more')?.remove()
+      const link = '<a href="https://a.cn/' + ++count + '"><b class="card-title">' + count + '</b></a>'
+      const more = count < 4 ? '<button class=more onclick="setTimeout(showMore)">更多</button>' : ''
+      document.querySelector('.list').insertAdjacentHTML('beforeend', link + more)
+    }</script>`)
+  const scripts: Record<string, string> = {
+    references,
+    'expand-by-selector': expandBySelector,
+    'expand-by-text': expandByText,
+  }
+  const browser = {
+    runScript: (name: string, args?: object) => call(scripts[name], args),
+    delay: () => delay(20),
+  } as unknown as SearchBrowser
+  const options = { expandSelectors: ['button'], expandTexts: ['更多'] }
+  const found = await extractReferences(browser, { ...options, selector: ['.none', '.list'] })
+  expect(found.map(({ title }) => title)).toEqual(['1', '2', '3', '4'])
+  await expect(extractReferences(browser, { selector: ['.none', 'p'] })).rejects.toThrow('.none')
 })
 
 test('an answer is stable when its text no longer changes', async () => {

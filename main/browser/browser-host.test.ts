@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { BrowserStatus } from '../../common/browser-status'
 import { BrowserHost } from './browser-host'
 import type { HtmlConverter } from './html-converter'
@@ -6,6 +6,10 @@ import type { PageScripts } from './page-scripts'
 import { TestView, testWindow } from './testing-view'
 
 vi.mock('../base/log')
+// Fake timers replace only the global functions.
+vi.mock('node:timers/promises', () => ({
+  setTimeout: (milliseconds: number) => new Promise(resolve => setTimeout(resolve, milliseconds)),
+}))
 
 const A = 'http://a.test/'
 const B = 'http://b.test/'
@@ -141,6 +145,20 @@ test('a takeover just before an opening returns leaves the page with the user', 
   await settled()
   expect(host.state).toBe('user_control')
   expect(states.slice(-2)).toEqual([`agent_control ${A}`, `user_control ${A}`])
+})
+
+test('a page that hangs changes hands within seconds', async () => {
+  await open()
+  view.debugger.send = () => new Promise(() => {})
+  for (const [change, state] of [
+    [() => host.takeover(), 'user_control'],
+    [() => host.release(), 'agent_control'],
+  ] as const) {
+    const changing = change()
+    await vi.advanceTimersByTimeAsync(6000)
+    expect(states.at(-1)).toBe(`${state} ${A}`)
+    await changing
+  }
 })
 
 test('a load that begins during a takeover is not broadcast before it ends', async () => {
@@ -368,6 +386,16 @@ test('commands are accepted only while automation controls the page, and they ti
     'validation',
     '导航被拦截: file:///etc/passwd',
   ])
+})
+
+test("automation can neither read nor use an account page that the page's own script has opened", async () => {
+  const address = 'https://service.test/dashboard'
+  vi.stubEnv('VELMORA_SERVICE_URL', 'https://service.test')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await open()
+  view.url = address
+  for (const action of [host.agentSnapshot(), host.agentExtract(), host.agentClick('1')])
+    expect(await outcome(action)).toEqual(['validation', `导航被拦截: ${address}`])
 })
 
 test.each([

@@ -87,6 +87,12 @@ test('a failing service is retried with increasing delays', async () => {
   expect((await workflowSync.syncAll()).error).toBe('backoff')
   vi.setSystemTime(Date.now() + 1000)
   expect((await workflowSync.syncAll()).error).toBeUndefined()
+
+  // After a success the delays begin anew.
+  service.misbehave(MANIFEST, { status: 502, times: 1 })
+  expect((await workflowSync.syncAll()).error).toBe('http-502')
+  vi.setSystemTime(Date.now() + 30_000)
+  expect((await workflowSync.syncAll()).error).toBeUndefined()
 })
 
 test('the sync after a new sign-in does not wait because the old session had ended', async () => {

@@ -192,6 +192,19 @@ describe('a step that fails', () => {
     expect(run.finalState.logs.at(-1)?.message).toBe('步骤自愈成功: click（后验条件已达成）')
   })
 
+  test.each([
+    [{ verifySelector: ['.sent', '.done'] }, ['.sent, .done'], true],
+    [{ verifySelector: '.done', verifyTextContains: '已发送' }, ['.done'], false],
+    [{ verifySelector: '.done', verifyTextContains: '已发送' }, ['已发送'], false],
+    [{ verifySelector: '.done', verifyTextContains: '已发送' }, ['.done', '已发送'], true],
+    [{ verifySelector: '.done', verifyTextContains: '已发送', verifyMode: 'any' }, ['已发送'], true],
+    [{ verifySelector: '.done', verifyTextContains: '已发送', verifyMode: 'any' }, [], false],
+  ])('%j on a page that shows %j is met: %s', async (condition, shown: string[], success) => {
+    browser.agentWait = async (_, value = '') => ({ success: shown.includes(value) })
+    const run = await execute(workflowOf([look, { ...clickStep, params: { tag: 'button', ...condition } }]))
+    expect(run.success).toBe(success)
+  })
+
   test('is not retried when an anomaly blocks the page', async () => {
     const click = fails()
     browser.runScript = vi.fn(async name =>
@@ -351,6 +364,24 @@ describe('a platform that requires a login', () => {
     browser.release()
     await vi.runAllTimersAsync()
     expect(await running).toMatchObject({ success: true, finalState: { url: 'https://chat.test/' } })
+  })
+
+  test.each([
+    [10_000, undefined],
+    [12_000, '单步执行超时（16s）: open (navigate)'],
+  ])('has the rest of its time after the login, here for %i ms: %s', async (restMs, error) => {
+    const answerTimes = [5000, restMs]
+    browser.getLoginState = async () => {
+      await browser.delay(answerTimes.shift()!)
+      return browser.loginState
+    }
+    const running = execute(workflow)
+    await vi.advanceTimersByTimeAsync(60_000)
+    browser.takeover()
+    await vi.advanceTimersByTimeAsync(60_000)
+    browser.release()
+    await vi.runAllTimersAsync()
+    expect((await running).error).toBe(error)
   })
 
   test('gives up when the user does not respond or does not sign in', async () => {
