@@ -39,6 +39,7 @@ test('a snapshot lists the usable elements at the current scroll position', asyn
     attributes: { 'data-empty': '', 'data-velmora-ref': '4' },
     inViewport: true,
   })
+  expect(shown.interactiveElements[1]).toMatchObject({ tag: 'a', text: '下一页', href: '/next' })
   expect(shown.interactiveElements.at(-1)).toMatchObject({ ref: '7', inViewport: false })
   expect(shown).toMatchObject({ url: 'https://site.test/', viewportSize: { width: 800, height: 600 } })
   expect(await call(clickGetCoords, { ref: '7' })).toMatchObject({ found: true, x: 790 })
@@ -228,6 +229,14 @@ test.each([
     true,
     0.7,
     { hasSessionCookie: true },
+  ],
+  [
+    'a password field outside a sign-in page',
+    '<script>document.cookie = "app_sid=1"</script><input type=password>',
+    'https://settings.test/profile',
+    true,
+    0.7,
+    { hasPasswordField: true },
   ],
   [
     'only a cookie against forged requests',

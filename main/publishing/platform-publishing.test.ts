@@ -1,7 +1,7 @@
 // Runs the real publishing server as a child process, against the local service's practice content platforms.
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -311,10 +311,12 @@ test('records and covers follow a document when its folder is renamed', async ()
   await logIn(PLAIN)
   await service.publishFromKnowledge({ brandId, filePath, platforms: [PLAIN] })
   write(`.publish-images/${computeDocId(filePath)}/image-1.png`, 'cover')
+  // Covers of an earlier document with the new name.
+  write(`.publish-images/${computeDocId(newPath)}/image-2.png`, 'old cover')
 
   await files.renameDirectory(folder, newFolder)
   expect(storedRecords()).toMatchObject([{ doc_id: computeDocId(newPath) }])
-  expect(existsSync(pathOf(`.publish-images/${computeDocId(newPath)}/image-1.png`))).toBe(true)
+  expect(readdirSync(pathOf(`.publish-images/${computeDocId(newPath)}`))).toEqual(['image-1.png'])
 })
 
 testWithProcesses(
