@@ -195,9 +195,12 @@ describe('records', () => {
     type(keywords, '草稿')
     fireEvent.paste(keywords, { clipboardData: { getData: () => 'a b，a,c' } })
     fireEvent.keyDown(keywords, { key: 'Backspace' })
+    type(keywords, '离开')
+    fireEvent.blur(keywords)
     expect(screen.getAllByLabelText(/移除标签/).map(button => button.parentElement!.textContent)).toEqual([
       'a',
       'b',
+      '离开',
     ])
     expect(keywords.getAttribute('aria-invalid')).toBeNull()
   })

@@ -215,6 +215,19 @@ test('an open list reloads when its brand gets a record or a citation, and stays
   screen.getByRole('link', { name: '新标题' })
 })
 
+test('each record names its medium and says how it was published and how often it was cited', async () => {
+  const cited = { reference_count: 1234, last_referenced_at: '2025-03-04T12:00:00Z' }
+  listing(
+    { ...own, media_name: '知乎', publish_date: '2025-03-01T12:00:00Z', ...cited },
+    { ...paid, title: '', media_name: '晨读' },
+  )
+  await show(<PublishRecordList brandId={brandId} />)
+  expect([...document.querySelectorAll('[data-record-id]')].map(row => row.textContent)).toEqual([
+    expect.stringMatching(/^自有账号.*知乎.*发布日期2025-03-01.*引用次数1,234最近引用2025-03-04/),
+    expect.stringMatching(/^第三方媒体.*晨读发布日期--引用次数0最近引用-$/),
+  ])
+})
+
 test.each<[Partial<PublishRecord>, string, string]>([
   [{ status: 'processing' }, '发布中', '以媒体实际出稿时间为准'],
   [

@@ -1,10 +1,13 @@
 // @vitest-environment jsdom
+import { act, render } from '@testing-library/react'
+import { createElement } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import { readKnowledgePath } from '../../../common/knowledge-path'
 import { fakeMain } from '../../testing-bridge'
 import type { SessionSettings } from './file-session'
 
+const { EditorFooter } = await import('./editor-bars')
 const { FileSession } = await import('./file-session')
 const { followDocuments } = await import('./drafts')
 
@@ -295,4 +298,25 @@ test('a closing window keeps pending text as a draft', async () => {
   session.change('last words')
   dispatchEvent(new Event('pagehide'))
   expect(storedDraft()).toBe('last words')
+})
+
+test('the footer says whether the text is in the file', async () => {
+  vi.setSystemTime(new Date(2025, 2, 4, 9, 5))
+  const { session } = await open({ fileKey: 'materials/b.md', maxLength: 10 })
+  const { container } = render(createElement(EditorFooter, { session, maxLength: 10, isGenerated: false }))
+  const after = async (step: () => unknown) => {
+    await act(async () => void (await step()))
+    return container.textContent
+  }
+  const type = (text: string) => async () => {
+    session.change(text)
+    await pass(2000)
+  }
+  expect(container.textContent).toBe('已保存6 / 10')
+  disk.beforeWrite = () => new Promise(resolve => setTimeout(resolve, 1000))
+  expect(await after(type('a'))).toBe('保存中...1 / 10')
+  expect(await after(() => pass(1000))).toBe('已保存 09:05:031 / 10')
+  refuseWrites()
+  expect(await after(type('ab'))).toBe('保存失败，已保留本地草稿2 / 10')
+  expect(await after(type('a'.repeat(11)))).toBe('字数超出限制（最大 10 字），保存已暂停11 / 10')
 })
