@@ -410,3 +410,37 @@ describe('sources', () => {
     })
   })
 })
+
+test('every list continues on its second page', () => {
+  const { contentChannelRepo, searchResultRefRepo } = repositories
+  const [id] = [1, 2, 3].map(hour =>
+    addAnswer(db, { completed_at: `2026-03-05T0${hour}:00:00.000Z`, rankings: [['brand', 1, 2]] }),
+  )
+  const channelOf = (domain: string) => contentChannelRepo.resolveByDomain(domain, domain).id
+  for (const page of ['a.com/1', 'a.com/2', 'a.com/3', 'b.com/1', 'c.com/1'])
+    searchResultRefRepo.create({
+      search_result_id: id,
+      ref_url: `https://${page}`,
+      url_hash: page,
+      content_channel_id: channelOf(page.split('/')[0]!),
+    })
+  count()
+  const mentions = new BrandIndexService(repositories)
+  const emotions = new EmotionService(repositories)
+  const sources = new PreferenceInsightService(repositories)
+  const lists: Record<string, (pageNo: number, pageSize: number) => unknown[]> = {
+    mentions: (pageNo, pageSize) =>
+      mentions.getMentionRecords({ ...march, mentionType: 'mentioned', pageNo, pageSize }).items,
+    'articles of a mention': (...page) => mentions.getRelatedArticles(id!, ...page).items,
+    emotions: (pageNo, pageSize) => emotions.getAnswers({ ...march, pageNo, pageSize }).item,
+    'articles of an emotion': (...page) => emotions.getRelatedArticles(id!, ...page).items,
+    websites: (pageNo, pageSize) => sources.getWebsiteRank({ ...march, pageNo, pageSize }).items,
+    'pages of a website': (pageNo, pageSize) =>
+      sources.getWebsiteDetail({ ...march, channelId: channelOf('a.com'), pageNo, pageSize }).items,
+  }
+  for (const [name, read] of Object.entries(lists)) {
+    const all = read(1, 10)
+    expect(all.length, name).toBeGreaterThan(2)
+    expect([read(1, 2), read(2, 2)], name).toEqual([all.slice(0, 2), all.slice(2, 4)])
+  }
+})

@@ -28,6 +28,7 @@ let server: Server
 let requests: string[]
 /** The server breaks the connection after this many bytes of the archive. */
 let breakAfter: number
+let supportsRanges: boolean
 let statuses: UpdateStatus[]
 let tracked: unknown[]
 let quits: number
@@ -39,13 +40,14 @@ beforeEach(async () => {
   mkdirSync(appPath)
   requests = []
   breakAfter = Infinity
+  supportsRanges = true
   statuses = []
   tracked = []
   relaunched = []
   quits = 0
   server = createServer((request, response) => {
-    const range = request.headers.range
-    requests.push([request.url!.split('/').at(-1), range].filter(Boolean).join(' '))
+    requests.push([request.url!.split('/').at(-1), request.headers.range].filter(Boolean).join(' '))
+    const range = supportsRanges ? request.headers.range : undefined
     const file = join(dir, 'server', request.url!)
     if (!existsSync(file)) return response.writeHead(404).end()
     const start = Number(/\d+/.exec(range ?? '')?.[0] ?? 0)
@@ -161,7 +163,11 @@ test('a newer version is found, downloaded and installed over the old one', asyn
   )
 })
 
-test('an interrupted download is resumed', async () => {
+test.each([
+  ['is resumed', true],
+  ['starts anew when the server always sends the whole archive', false],
+])('an interrupted download %s', async (_, canResume) => {
+  supportsRanges = canResume
   const { size } = release('1.10.0')
   const { manager } = startRun()
   breakAfter = 100_000
