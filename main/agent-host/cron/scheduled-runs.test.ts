@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Turn } from '../../../service/testing-model'
 import { ChatIndexRepo } from '../../accounts/chat-index'
 import { BrandRepo } from '../../db/brand-repo'
@@ -39,6 +39,7 @@ async function setUp(...script: Turn[]) {
 }
 
 test('runs take the browser in the order of their arrival, and a failed run is not recorded as completed', async () => {
+  vi.stubEnv('VELMORA_LLM_MAX_WORKERS', '2')
   let finish = () => {}
   const held = { text: '好', holdUntil: new Promise<void>(resolve => (finish = resolve)) }
   const { addBrand, fire, phases, window, banners, chats, model } = await setUp(held, { status: 400 }, '好')
@@ -46,6 +47,8 @@ test('runs take the browser in the order of their arrival, and a failed run is n
   const runs = [await fire('first', a), await fire('second', b), await fire('third', a)]
   expect(await window.ask('browser:getOccupancy')).toMatchObject({ brandId: a.brandId, brandName: '甲' })
   expect(await window.ask('cron:getRunPhase', runs[1])).toEqual({ phase: 'queuing' })
+  // A worker whose run still waits for the browser does not make room for another brand.
+  await expect(addBrand('丙').call('state.get')).rejects.toMatchObject({ code: 'max_workers_reached' })
 
   finish()
   expect(await Promise.all(runs.map(run => run.outcome))).toEqual([
