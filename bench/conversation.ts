@@ -43,7 +43,12 @@ async function fillConversation(chat: Chat, desktop: Desktop) {
   const thread = { threadId: threadId as string, accountId, brandId: chat.brandId }
   const messages = Array.from({ length: MESSAGES }, (_, index) =>
     index % 2
-      ? { id: `m${index}`, type: 'ai', content: PARAGRAPH }
+      ? {
+          id: `m${index}`,
+          type: 'ai',
+          content: PARAGRAPH,
+          additional_kwargs: { reasoning_content: '推荐。' },
+        }
       : { id: `m${index}`, type: 'human', content: '滤芯？' },
   )
   await chat.page.evaluate(call => electronAgentTransport.request(call).then(() => {}), {
