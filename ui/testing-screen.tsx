@@ -23,3 +23,35 @@ export function renderScreen(screen: ReactNode, options?: Pick<RenderOptions, 'r
     ),
   })
 }
+
+const CONTROLS = 'button, a, input, textarea, [role=menuitem], [role=option], [role=treeitem]'
+const LINES = 'li, p, h1, h2, h3, dl, tr, header, footer, [role=menuitem], [role=option], [role=treeitem]'
+const STATES = ['checked', 'pressed', 'selected', 'expanded', 'disabled', 'busy', 'invalid']
+
+/** Returns what a user finds in the area, one line for each heading, paragraph and item. Controls stand in brackets. */
+export const readScreen = (area: Element = document.body) =>
+  read(area)
+    .split('\n')
+    .map(line => line.replace(/\s+/g, ' ').trim())
+    .filter(Boolean)
+
+function read(node: Node): string {
+  if (!(node instanceof Element)) return node.nodeValue ?? ''
+  if (node.matches('style, [hidden], [aria-hidden=true]')) return ''
+  const text = Array.from(node.childNodes, read).join('')
+  const isControl = node.matches(CONTROLS)
+  const label = isControl || node.matches('img, [role=img]') ? node.ariaLabel || node.getAttribute('alt') : ''
+  const named = label && !text.includes(label) ? `${label} ${text}` : text
+  const content = isControl ? `[${[named.trim(), ...detailsOf(node)].filter(Boolean).join(' ')}]` : named
+  return node.matches(LINES) ? `\n${content}\n` : ` ${content} `
+}
+
+/** Returns a control's address or text, and its states. */
+function detailsOf(control: Element) {
+  const { value, placeholder } = control as HTMLInputElement
+  const held = control.matches('input, textarea') ? value || placeholder : control.getAttribute('href')
+  return [
+    control.ariaLabel !== held && held,
+    ...STATES.filter(state => control.matches(`[aria-${state}=true], [${state}]`)),
+  ]
+}

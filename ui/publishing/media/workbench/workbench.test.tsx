@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
-import { fireEvent, screen } from '@testing-library/react'
+import { fireEvent, screen, within } from '@testing-library/react'
 import { useState } from 'react'
 import { toast } from 'sonner'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../../common/app-error'
-import type { MediaPlatformQuery } from '../../../../common/media-delivery'
+import type { MediaPlatformItem, MediaPlatformQuery } from '../../../../common/media-delivery'
 import {
   after,
   brandId,
@@ -16,6 +16,7 @@ import {
   shownErrors,
 } from '../../../insights/testing'
 import { useMediaDeliverySettingsStore } from '../../../settings/media-delivery-settings'
+import { readScreen } from '../../../testing-screen'
 import type { CheckoutPayload } from '../checkout-payload'
 
 const { MediaSelectionWorkbenchModal } = await import('./workbench')
@@ -200,4 +201,161 @@ test('earlier publications are named before the checkout, whose new prices then 
   expect(eventsNamed('media_publish_submit')).toHaveLength(1)
   expect(firstCard().textContent).toContain('¥9.00')
   expect(cart()).toContain('合计金额¥9.50')
+})
+
+const latestDialog = () => screen.getAllByRole('dialog').at(-1)!
+
+test.each<[Omit<MediaPlatformItem, 'code' | 'price'>, ...string[]]>([
+  [
+    {
+      name: '家居报',
+      resource_kind: 'news',
+      is_source_recommended: true,
+      news_detail: {
+        avg_publish_time_seconds: 7200,
+        channel_type: '家居',
+        province: '浙江',
+        portal_media: true,
+        include_condition_code: 1,
+        pc_weight: 6,
+        weekend_publish: true,
+        first_publish: true,
+        keep_3_month: true,
+        geo_rank: 3,
+        geo_rank_platform: 'b,A,x,b',
+        entrance_link: 'https://home.example/',
+        remark: '不收软文',
+      },
+    },
+    '家居报 AI 高频信源 [已发 2 次] [置顶该媒体] 频道: 家居 区域: 浙江 出稿: 约2小时 权威: 权威门户 AI 引用: 豆包 DeepSeek ¥9.90 [查看媒体完整参数与案例] [选择]',
+    '家居报',
+    '新闻媒体 [关闭]',
+    '发布费用 ¥ 9.90 出稿时效 约2小时',
+    '媒体参数与资质指标',
+    'GEO 排名优化 支持 支持 AI 引用 豆包 DeepSeek 频道 家居 区域 浙江 出稿 约2小时 权威门户 是 搜索引擎收录 百度包收录 PC / 移动权重 PR 6 / 移动 - 周末出稿 支持 首发保障 支持 存活保证 保证3个月',
+    '媒体入口与发布案例',
+    '[媒体主页 / 入口]',
+    '发布须知与说明：',
+    '不收软文',
+    '[关闭] [加入已选媒体]',
+  ],
+  [
+    {
+      name: '灯光研究所',
+      resource_kind: 'self_media',
+      is_pinned: true,
+      self_media_detail: {
+        platform: '知乎',
+        industry: '照明',
+        fans_num_label: '10万+',
+        read_num_label: '1万+',
+        account_auth: true,
+        authority_media: true,
+        can_video: true,
+        can_weitoutiao: true,
+        weekend_publish: true,
+        case_link: 'https://home.example/case',
+      },
+    },
+    '灯光研究所 [取消置顶] 平台: 知乎 行业: 照明 粉丝: 10万+ 出稿: 以媒体实际出稿为准 AI 引用: 暂无平台 ¥9.90 [查看媒体完整参数与案例] [选择]',
+    '灯光研究所',
+    '自媒体 [关闭]',
+    '发布费用 ¥ 9.90 出稿时效 以媒体实际出稿为准',
+    '媒体参数与资质指标',
+    'GEO 排名优化 不支持 支持 AI 引用 未收录 平台 知乎 行业 照明 粉丝 10万+ 出稿 以媒体实际出稿为准 阅读量级 1万+ 账号认证 已认证官方账号 权威媒体认证 是 周末出稿 支持 视频稿 / 微头条 支持视频 / 支持微头条',
+    '媒体入口与发布案例',
+    '[参考出稿案例]',
+    '[关闭] [加入已选媒体]',
+  ],
+  [
+    { name: '无名报', resource_kind: 'news' },
+    '无名报 [置顶该媒体] 频道: - 区域: 全国 出稿: 以媒体实际出稿为准 权威: 常规媒体 AI 引用: 暂无平台 ¥9.90 [查看媒体完整参数与案例] [选择]',
+    '无名报',
+    '新闻媒体 [关闭]',
+    '发布费用 ¥ 9.90 出稿时效 以媒体实际出稿为准',
+    '媒体参数与资质指标',
+    'GEO 排名优化 不支持 支持 AI 引用 未收录 频道 - 区域 全国 出稿 以媒体实际出稿为准 权威门户 否 搜索引擎收录 不包收录 PC / 移动权重 PR - / 移动 - 周末出稿 不支持 首发保障 否 存活保证 常规存活',
+    '[关闭] [加入已选媒体]',
+  ],
+  [
+    { name: '无名号', resource_kind: 'self_media' },
+    '无名号 [置顶该媒体] 平台: - 行业: - 粉丝: - 出稿: 以媒体实际出稿为准 AI 引用: 暂无平台 ¥9.90 [查看媒体完整参数与案例] [选择]',
+    '无名号',
+    '自媒体 [关闭]',
+    '发布费用 ¥ 9.90 出稿时效 以媒体实际出稿为准',
+    '媒体参数与资质指标',
+    'GEO 排名优化 不支持 支持 AI 引用 未收录 平台 - 行业 - 粉丝 - 出稿 以媒体实际出稿为准 阅读量级 - 账号认证 普通自媒体 权威媒体认证 否 周末出稿 不支持 视频稿 / 微头条 不支持视频 / 无微头条',
+    '[关闭] [加入已选媒体]',
+  ],
+])('the card and the details tell what is known of a medium (%#)', async (fields, ...expected) => {
+  const medium = { code: 'a', price: '9.90', ...fields }
+  fakeMain.handle({
+    [PLATFORMS]: () => ({ items: [medium], total: 1, page_num: 1, page_size: 20 }),
+    [COUNTS]: () => ({ a: medium.news_detail ? 2 : 0 }),
+  })
+  await show(<Flow />)
+  const card = readScreen(firstCard()).join(' ')
+  await click(firstCard())
+  expect([card, ...readScreen(latestDialog())]).toEqual(expected)
+})
+
+test('every filter narrows the catalogue, shows what is chosen, and can be reset', async () => {
+  await show(<Flow />)
+  const seen: string[] = []
+  async function filter(chip: RegExp, ...choices: string[]) {
+    const button = screen.getByRole('button', { name: chip })
+    await click(button)
+    for (const choice of choices) await click(within(latestDialog()).getByText(choice))
+    if (button.ariaExpanded === 'true') {
+      seen.push(...readScreen(latestDialog()))
+      await click(button)
+    }
+  }
+  await clickText('优质自媒体')
+  await filter(/^行业/, '科技', '公益', '科技')
+  await filter(/^AI 平台/, 'Kimi', '豆包')
+  await filter(/^粉丝/, '500万+', '0 - 1000')
+  await filter(/^出稿耗时/, '24小时以上')
+  type(' 灯 ')
+  await elapse(300)
+  const bar = screen.getByRole('button', { name: /^行业/ }).parentElement!
+  expect([...seen, ...readScreen(bar)]).toEqual([
+    '行业筛选（已选 1 项） [清空] [] 科技 推荐 [checked] 公益',
+    'AI 引用平台（已选 2 项） [清空] [] DeepSeek [checked] 豆包 [] 通义千问 [] 腾讯元宝 [checked] Kimi',
+    '粉丝量级（已选 2 项） [清空] [checked] 0 - 1000 [] 1001 - 5000 [] 5001 - 1万 [] 1万 - 5万 [] 5万 - 10万 [] 10万 - 100万 [] 100万 - 500万 [checked] 500万+',
+    '[行业 1] [AI 平台 2] [粉丝数 2] [24小时以上] [重置] [搜索自媒体名称/平台... 灯 ] [清空搜索]',
+  ])
+  const unfiltered = { resource_kind: 'self_media', source_platforms: '知乎', page_num: 1, page_size: 20 }
+  expect(fakeMain.calls(PLATFORMS).at(-1)).toEqual({
+    ...unfiltered,
+    industry: '公益',
+    ai_platforms: 'f,b',
+    fans_num_codes: '10000,1',
+    publish_time_tier: 'gt24h',
+    keyword: '灯',
+  })
+  await clickText('重置')
+  expect(fakeMain.calls(PLATFORMS).at(-1)).toEqual(unfiltered)
+  expect(readScreen(bar)).toEqual(['[行业] [AI 平台] [粉丝数] [出稿耗时] [搜索自媒体名称/平台...]'])
+})
+
+test('the cart lists, sums up and removes the chosen media, also while it is collapsed', async () => {
+  await show(<Flow />)
+  for (let i = 0; i < 3; i++) await selectNext()
+  await click(screen.getAllByLabelText('移除')[1])
+  expect(readScreen(screen.getByLabelText('已选媒体')).join(' ')).toBe(
+    '已选媒体 2/10 [清空] [收起侧边栏] news-1-0 新闻 ¥ 0.10 [移除] news-1-2 新闻 ¥ 0.30 [移除] 出稿周期 以媒体实际出稿为准 合计金额 ¥0.40 [确认发布]',
+  )
+  await click(screen.getByLabelText('收起侧边栏'))
+  expect(readScreen(screen.getByLabelText(/购物车/))).toEqual(['[点击展开已选媒体购物车 2 ¥0.40]'])
+  await click(screen.getByLabelText(/购物车/))
+  await clickText('清空')
+  expect(readScreen(screen.getByLabelText('已选媒体'))).toEqual([
+    '已选媒体',
+    '0/10 [收起侧边栏]',
+    '暂未选择媒体，请在左侧列表中点击选择',
+    '出稿周期 以媒体实际出稿为准',
+    '合计金额 ¥0.00',
+    '[确认发布 disabled]',
+  ])
 })
