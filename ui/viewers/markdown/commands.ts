@@ -159,7 +159,9 @@ export const toggleCodeBlock = blockCommand((tr, range) => {
       part.textContent.trim() || part.children.some(({ isText }) => !isText) ? [part] : [],
     )
     const code = createCode(toPlainText(parent.cut($from.parentOffset, $to.parentOffset)))
-    return replaceBlocks(tr, range.start, range.end, [...rest[0], code, ...rest[1]])
+    replaceBlocks(tr, range.start, range.end, [...rest[0], code, ...rest[1]])
+    const start = range.start + (rest[0][0]?.nodeSize ?? 0) + 1
+    return void tr.setSelection(TextSelection.create(tr.doc, start, start + code.content.size))
   }
   const code = createCode(blocks.map(toPlainText).join('\n'))
   if (!isList(range.parent)) return replaceBlocks(tr, range.start, range.end, [code])

@@ -21,6 +21,7 @@ import {
 import { expect, test, vi } from 'vitest'
 import { root } from '../../../scripts/page-scripts.mjs'
 import { MarkdownEditor } from './markdown-editor'
+import { schema } from './schema'
 import { checkFile, createRandom, EVERYTHING } from './testing-edit-checks'
 import { headingLevels, toolbarGroups } from './toolbar-items'
 import { describe, isBlank } from './write-markdown'
@@ -250,4 +251,90 @@ test('a pasted heading is not bold in addition', async () => {
   await open('')
   view.pasteHTML('<h1 style="font-weight:700"><b>大</b><span style="font-weight:700">标题</span></h1>')
   expect(file).toBe('# 大标题\n')
+})
+
+/** Opens a text whose marks ‹ and › stand for the selection, or ‸ for the caret. */
+async function openMarked(text: string) {
+  await open(text)
+  const places: number[] = []
+  for (const mark of ['‹', '›', '‸']) {
+    view.state.doc.descendants((node, place) => {
+      const index = node.text?.indexOf(mark) ?? -1
+      if (index < 0) return
+      places.push(place + index)
+      view.dispatch(view.state.tr.delete(place + index, place + index + 1))
+    })
+  }
+  const [from, to = from] = places
+  view.dispatch(view.state.tr.setSelection(TextSelection.create(view.state.doc, from, to)))
+}
+
+/** Types letters, with Enter at each line end, or presses a key such as "Ctrl+Alt+1". */
+function enter(keys: string) {
+  const [, modifiers, key] = /^((?:Ctrl\+|Alt\+|Shift\+)*)([A-Z]\w+|(?<=\+).)$/.exec(keys) ?? []
+  if (!key) for (const letter of keys) letter === '\n' ? press('Enter')() : type(letter)
+  const init = {
+    key,
+    ctrlKey: /Ctrl/.test(modifiers),
+    altKey: /Alt/.test(modifiers),
+    shiftKey: /Shift/.test(modifiers),
+  }
+  view.someProp('handleKeyDown', handle => handle(view, new KeyboardEvent('keydown', init)))
+}
+
+test.each([
+  ['‸', '# 题\n文', '# 题\n\n文‸'],
+  ['‸', '- 甲\n乙\n\n丙', '- 甲\n- 乙\n\n丙‸'],
+  ['‸', '3. 甲\n乙', '3. 甲\n4. 乙‸'],
+  ['‸', '- [ ] 甲\n乙', '- [ ] 甲\n- [ ] 乙‸'],
+  ['‸', '- [x] 甲\n乙', '- [x] 甲\n- [ ] 乙‸'],
+  ['‸', '> 甲\n乙\n\n丙', '> 甲\n>\n> 乙\n\n丙‸'],
+  ['‸', '```js\na\n\n\nb', '```js\na\n```\n\nb‸'],
+  ['‸', '~~~\na', '```\na‸\n```'],
+  ['‸', '---\n甲', '---\n\n甲‸'],
+  ['‸', '|甲|乙|\n1', '| 甲 | 乙 |\n| - | - |\n| 1‸ | |'],
+  ['‸', '$$\nx', '$$\nx‸\n$$'],
+  ['甲‹乙›丙', 'Ctrl+b', '甲‹**乙**›丙'],
+  ['甲‹乙›丙', 'Ctrl+i', '甲‹*乙*›丙'],
+  ['甲‹乙›丙', 'Ctrl+d', '甲‹~~乙~~›丙'],
+  ['甲‹乙›丙', 'Ctrl+g', '甲‹`乙`›丙'],
+  ['甲‹乙›丙', 'Ctrl+u', '甲\n\n```\n‹乙›\n```\n\n丙'],
+  ['甲‸', 'Ctrl+Alt+2', '## 甲‸'],
+  ['## 甲‸', 'Ctrl+Alt+2', '甲‸'],
+  ['## 甲‸', 'Ctrl+Alt+6', '###### 甲‸'],
+  ['甲\n\n‹乙\n\n丙›\n\n丁', 'Ctrl+l', '甲\n\n- ‹乙\n- 丙›\n\n丁'],
+  ['甲\n\n‹乙\n\n丙›\n\n丁', 'Ctrl+;', '甲\n\n> ‹乙\n>\n> 丙›\n\n丁'],
+  ['甲\n\n‹乙\n\n丙›\n\n丁', 'Ctrl+u', '甲\n\n```\n‹乙\n丙›\n```\n\n丁'],
+  ['- 甲\n- 乙‸\n- 丙', 'Ctrl+l', '- 甲\n\n乙‸\n\n- 丙'],
+  ['- 甲\n- 乙‸\n- 丙', 'Ctrl+o', '1. 甲\n2. 乙‸\n3. 丙'],
+  ['- 甲\n- 乙‸\n- 丙', 'Ctrl+j', '- [ ] 甲\n- [ ] 乙‸\n- [ ] 丙'],
+  ['- [x] 甲‸', 'Ctrl+j', '甲‸'],
+  ['- ‹甲\n- 乙›', 'Ctrl+;', '> - ‹甲\n> - 乙›'],
+  ['> 甲‸\n>\n> 乙', 'Ctrl+;', '甲‸\n\n乙'],
+  ['甲‸\n\n乙', 'Ctrl+Shift+h', '甲\n\n---\n\n‸乙'],
+  ['```\n甲\n乙‸\n```', 'Ctrl+u', '甲\n\n乙‸'],
+  ['# ‸甲', 'Backspace', '‸甲'],
+  ['- 甲\n- ‸乙', 'Backspace', '- 甲\n\n‸乙'],
+  ['甲\n\n‸乙', 'Backspace', '甲‸乙'],
+  ['```\na\n```\n\n‸乙', 'Backspace', '```\na‸\n```\n\n乙'],
+  ['甲‸\n\n```\na\n```', 'Delete', '甲\n\n```\n‸a\n```'],
+  ['甲$x$‸', 'Backspace', '甲‹$x$›'],
+  ['甲‸$x$', 'Delete', '甲‹$x$›'],
+  ['- 甲\n- 乙‸', 'Tab', '- 甲\n  - 乙‸'],
+  ['- 甲\n  - 乙‸', 'Shift+Tab', '- 甲\n- 乙‸'],
+  ['|甲‸|乙|\n|-|-|\n|1|2|', 'Tab', '| 甲 | ‹乙› |\n|-|-|\n|1|2|'],
+  ['|甲|乙|\n|-|-|\n|1|2‸|', 'Tab', '|甲|乙|\n|-|-|\n| 1 | 2 |\n| ‸ | |'],
+  ['|甲|乙|\n|-|-|\n|1‸|2|', 'Shift+Tab', '| 甲 | ‹乙› |\n|-|-|\n| 1 | 2 |'],
+  ['|甲|乙|\n|-|-|\n|1‸|2|', 'Enter', '|甲|乙|\n|-|-|\n| 1<br>‸ | 2 |'],
+  ['```\n‹a\nb›\n```', 'Tab', '```\n  ‹a\n  b›\n```'],
+  ['```\na‸\n```\n', 'Ctrl+Enter', '```\na\n```\n\n‸\n'],
+  ['甲‸乙', 'Shift+Enter', '甲  \n‸乙'],
+])('%j with %j becomes %j', async (text, keys, result) => {
+  await openMarked(text)
+  enter(keys)
+  const { from, to, empty } = view.state.selection
+  const mark = (sign: string, place: number) => view.dispatch(view.state.tr.insert(place, schema.text(sign)))
+  if (!empty) mark('›', to)
+  mark(empty ? '‸' : '‹', from)
+  expect(file).toBe(result)
 })
