@@ -15,6 +15,7 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs'
+import * as fsPromises from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -22,6 +23,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { isPrivate } from '../../common/testing'
 import { AppDatabase } from './app-database'
 import { insertBrand, silentLog } from './testing'
+
+vi.mock('node:fs/promises', { spy: true })
 
 let dir: string
 let database: AppDatabase
@@ -137,6 +140,26 @@ describe('the backup', () => {
     },
   )
 
+  it('leaves no partial copy and the earlier backup when the disk fills up', async () => {
+    await database.initialize()
+    await database.backup()
+    const yesterday = new Date(Date.now() - 86_400_000)
+    utimesSync(file('.backup'), yesterday, yesterday)
+    const earlier = digest(file('.backup'))
+    const settings = () => database.getInstance().pragma('wal_autocheckpoint')
+    const before = settings()
+    vi.mocked(fsPromises.open).mockRejectedValueOnce(new Error('no space left on device'))
+    await database.backup()
+    expect([digest(file('.backup')), settings()]).toEqual([earlier, before])
+    expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual(['velmora.db.backup'])
+    expect(track.mock.calls).toMatchObject([
+      [
+        'sys_db_operation_error',
+        { operation: 'backup', db_file: 'velmora.db', error_message: 'no space left on device' },
+      ],
+    ])
+  })
+
   it('is made again on the same day once the user has a first brand', async () => {
     await database.initialize()
     for (const id of ['__system__', 'a', 'b']) {
@@ -223,11 +246,13 @@ describe('a damaged database', () => {
       message: expect.stringContaining(
         `no backup exists at ${file('.backup')}. Please remove the corrupted velmora.db`,
       ),
+      details: { damagedFiles: [file()] },
     })
     writeFileSync(file('.backup'), 'not a database at all')
-    await expect(database.initialize()).rejects.toThrow(
-      'Backup is also corrupted. Please remove velmora.db and',
-    )
+    await expect(database.initialize()).rejects.toMatchObject({
+      message: expect.stringContaining('Backup is also corrupted. Please remove velmora.db and'),
+      details: { damagedFiles: [file(), file('.backup')] },
+    })
     expect(() => database.getInstance()).toThrow('Database not initialized')
     expect(digest(file())).toBe(before)
     expect(existsSync(file('.damaged'))).toBe(false)

@@ -1,7 +1,7 @@
 import * as fs from 'node:fs'
 import * as fsPromises from 'node:fs/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { replaceFile } from '../../common/files'
 import type { KnowledgeTreeNode } from '../../common/knowledge-records'
 import { splitIntoChunks } from './chunks'
@@ -197,6 +197,14 @@ describe('watching', () => {
     await expect.poll(() => base.knowledge.get(inKnowledge('a.md')).status).toBe('deleted')
     base.write('a.md', '第二稿')
     await expect.poll(() => base.indexed('第二稿')).toEqual(['a.md'])
+  })
+
+  test('reports a file while a program writes to it without a pause', async () => {
+    await base.create('a.md', '')
+    await base.knowledge.watch(BRAND)
+    const writing = setInterval(() => base.write('a.md', `${performance.now()}`), 10)
+    onTestFinished(() => clearInterval(writing))
+    await expect.poll(reported).toContain('change knowledge/a.md')
   })
 
   test('finds a document once after another program has changed the case of its name', async () => {

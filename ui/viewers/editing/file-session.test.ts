@@ -1,15 +1,18 @@
 // @vitest-environment jsdom
-import { act, render } from '@testing-library/react'
+import { act, fireEvent, render, screen } from '@testing-library/react'
 import { createElement } from 'react'
+import { toast } from 'sonner'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import { readKnowledgePath } from '../../../common/knowledge-path'
 import { fakeMain } from '../../testing-bridge'
 import type { SessionSettings } from './file-session'
 
-const { EditorFooter } = await import('./editor-bars')
+const { EditorFooter, QuestionBar } = await import('./editor-bars')
 const { FileSession } = await import('./file-session')
 const { followDocuments } = await import('./drafts')
+const { unsavedFiles } = await import('./unsaved-files')
+const { UnsavedFilesGuard } = await import('./unsaved-files-guard')
 
 const DRAFT_KEY = 'velmora-draft:knowledge:materials%2Fa.md'
 
@@ -19,6 +22,7 @@ let disk: { text?: string; writes: string[]; beforeWrite?(): unknown; isLocked?:
 beforeEach(() => {
   vi.useFakeTimers()
   localStorage.clear()
+  unsavedFiles.setState(new Map(), true)
   disk = { text: 'stored', writes: [] }
 })
 afterEach(() => {
@@ -141,6 +145,8 @@ test('text that could be stored nowhere is there again when the file is reopened
   })
   first.session.change('newest')
   await first.close()
+  const notice = toast.getToasts().at(-1)
+  expect(notice).toMatchObject({ title: '「a.md」未能保存', action: { label: '重试' } })
 
   const second = await open()
   expect(second.state()).toMatchObject({ shown: { content: 'newest' }, unsaved: { hasDraft: false } })
@@ -319,4 +325,100 @@ test('the footer says whether the text is in the file', async () => {
   refuseWrites()
   expect(await after(type('ab'))).toBe('保存失败，已保留本地草稿2 / 10')
   expect(await after(type('a'.repeat(11)))).toBe('字数超出限制（最大 10 字），保存已暂停11 / 10')
+})
+
+const OFFER =
+  '检测到本地有未保存的草稿。草稿时间: 2025/3/4 09:05:00 (远端更新时间: 2025/3/3 12:00:00)恢复草稿放弃草稿'
+const CHANGED = '此文档已在别处被修改，您的修改尚未保存'
+
+/** For each answer: the text in the file, the text on show, and the next question. */
+test.each<[problem: string, question: string, answers: Record<string, string[]>]>([
+  ['has a draft', OFFER, { 恢复草稿: ['stored', 'draft', ''], 放弃草稿: ['stored', 'stored', ''] }],
+  [
+    'was changed',
+    `${CHANGED}查看新版本时，您的修改会留作草稿查看新版本用我的版本覆盖`,
+    { 查看新版本: ['agent', 'agent', OFFER], 用我的版本覆盖: ['mine', 'mine', ''] },
+  ],
+  [
+    'was changed while the storage is full',
+    `${CHANGED}您的修改太大，无法留作草稿。查看新版本前，请先复制要保留的内容放弃修改并查看新版本用我的版本覆盖`,
+    { 放弃修改并查看新版本: ['agent', 'agent', ''], 用我的版本覆盖: ['mine', 'mine', ''] },
+  ],
+  [
+    'was deleted',
+    '此文档已被删除或移动，您的修改尚未保存要用当前内容重新创建它吗？重新创建文档',
+    { 重新创建文档: ['mine', 'mine', ''] },
+  ],
+])('the user decides about a file that %s', async (problem, question, answers) => {
+  const lastModified = new Date(2025, 2, 3, 12).getTime()
+  for (const [answer, [inFile, shown, nextQuestion]] of Object.entries(answers)) {
+    vi.setSystemTime(new Date(2025, 2, 4, 9, 5))
+    localStorage.clear()
+    disk.text = 'stored'
+    const draft = JSON.stringify({ content: 'draft', savedAt: new Date() })
+    if (problem === 'has a draft') localStorage.setItem(DRAFT_KEY.replace('a.md', 'c.md'), draft)
+    const { session } = await open({
+      fileKey: 'materials/c.md',
+      onLoad: async () => ({ content: disk.text!, contentType: 'text', lastModified }),
+    })
+    const { container, unmount } = render(createElement(QuestionBar, { session }))
+    if (problem !== 'has a draft') {
+      session.change('mine')
+      disk.text = problem === 'was deleted' ? undefined : 'agent'
+      if (problem.endsWith('full'))
+        vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+          throw new Error('Quota exceeded')
+        })
+      await act(async () => void (await session.flushSave()))
+    }
+    expect(container.textContent).toBe(question)
+    fireEvent.click(screen.getByRole('button', { name: answer }))
+    await act(() => pass())
+    expect([disk.text, session.getCurrentContent(), container.textContent]).toEqual([
+      inFile,
+      shown,
+      nextQuestion,
+    ])
+    unmount()
+    vi.restoreAllMocks()
+  }
+})
+
+test('a closing window saves first, and asks about text that cannot be saved', async () => {
+  const replies: string[] = []
+  const reply = (name: string) => () => void replies.push(name)
+  fakeMain.handle({
+    'window:setUnsavedText': ({ isUnsaved }) => void replies.push(isUnsaved ? 'unsaved' : 'saved'),
+    'window:acceptCloseRequest': () => {},
+    'window:confirmClose': reply('close'),
+    'window:cancelClose': reply('stay'),
+  })
+  render(createElement(UnsavedFilesGuard))
+  const { session } = await open()
+  const close = async (answer: string) => {
+    await act(async () => fakeMain.send('window:close-request', undefined))
+    await act(() => pass())
+    const question = screen.getByRole('dialog').textContent
+    fireEvent.click(screen.getByRole('button', { name: answer }))
+    await act(() => pass(1000))
+    return question
+  }
+
+  refuseWrites()
+  await act(async () => session.change('mine'))
+  const question = '文档尚未保存「a.md」的修改没有保存。'
+  expect(await close('返回')).toBe(`${question}关闭后修改会留作草稿，下次打开文档时可以恢复。返回仍然关闭`)
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('Quota exceeded')
+  })
+  expect(await close('仍然关闭')).toBe(`${question}现在关闭会丢失这些修改。返回仍然关闭`)
+
+  disk.beforeWrite = () => new Promise(resolve => setTimeout(resolve, 600))
+  const isNoticed = () => JSON.stringify(toast.getToasts()).includes('正在保存文档，完成后自动关闭')
+  fakeMain.send('window:close-request', undefined)
+  await act(() => pass(550))
+  expect(isNoticed()).toBe(true)
+  await act(() => pass(100))
+  expect([isNoticed(), screen.queryByRole('dialog'), disk.text]).toEqual([false, null, 'mine'])
+  expect(replies).toEqual(['saved', 'unsaved', 'stay', 'close', 'saved', 'close'])
 })
