@@ -7,8 +7,9 @@ import { getSystemFileDisplayName, isSystemFile, KNOWLEDGE_SYSTEM_DIRS } from '.
 import { readKnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeItem, KnowledgeTreeNode } from '../../../common/knowledge-records'
 import type { Brand } from '../../../common/schemas/brands'
+import type { KnowledgeItem } from '../../../common/schemas/knowledge-items'
 import { fakeMain } from '../../testing-bridge'
-import { renderScreen } from '../../testing-screen'
+import { readScreen, renderScreen } from '../../testing-screen'
 
 const { KnowledgeList } = await import('./knowledge-list')
 const { useWorkspaceStore: store } = await import('../../workspace-store')
@@ -291,4 +292,143 @@ test('a failed folder deletion keeps its confirmation open for another try', asy
   await waitFor(() => expect(confirm.disabled).toBe(false))
   fireEvent.click(confirm)
   await waitFor(() => expect(screen.queryByText('旧稿')).toBeNull())
+})
+
+test.each([
+  ['品牌画像', '[新建文档] [新建子目录] [添加至对话]'],
+  ['旧稿', '[新建文档] [新建子目录] [添加至对话] [重命名] [删除]'],
+  ['top.md', '[新建文档] [新建子目录] [添加至对话] [发布] [重命名] [删除]'],
+  ['b.pdf', '[新建文档] [新建子目录] [添加至对话] [发布 disabled] [重命名] [删除]'],
+  ['品牌概述.md', '[新建文档] [新建子目录] [添加至对话] [发布]'],
+  ['', '[新建文档] [新建子目录] [添加至对话 disabled]'],
+])('the menu of "%s" offers what can be done there', async (row, entries) => {
+  await show()
+  fireEvent.contextMenu(row ? screen.getByText(row) : screen.getByRole('tree'))
+  expect(readScreen(await screen.findByRole('menu')).join(' ')).toBe(entries)
+})
+
+/** Drags a row onto another one, or onto the free space below the last one. */
+async function drag(from: string, to?: string) {
+  const tree = screen.getByRole('tree')
+  tree.getBoundingClientRect = () => new DOMRect(0, 0, 300, 600)
+  tree.setPointerCapture = () => {}
+  const middleOf = (name: string) =>
+    Number.parseInt(screen.getByRole('treeitem', { name }).style.top, 10) + 10
+  fireEvent.pointerDown(screen.getByText(from), { button: 0, clientX: 50, clientY: middleOf(from) })
+  fireEvent.pointerMove(tree, { buttons: 1, clientX: 60, clientY: to ? middleOf(to) : 590 })
+  fireEvent.pointerUp(tree)
+  await act(() => new Promise(resolve => setTimeout(resolve)))
+}
+
+/** Moves the file or folder as the main process does. */
+function moveOnDisk(from: string, folder: string) {
+  const [source, target] = [from, folder].map(path => path.replace(/^knowledge\/?/, ''))
+  const place = [target, source.split('/').at(-1)].filter(Boolean).join('/')
+  paths = paths.map(path => (`${path}/`.startsWith(`${source}/`) ? place + path.slice(source.length) : path))
+  return {}
+}
+
+test.each([
+  ['top.md', '旧稿', 'knowledge/top.md → knowledge/materials/旧稿'],
+  ['top.md', 'a.txt', 'knowledge/top.md → knowledge/materials'],
+  ['旧稿', undefined, 'knowledge/materials/旧稿 → knowledge'],
+  ['a.txt', 'b.pdf', ''],
+  ['top.md', undefined, ''],
+  ['旧稿', '旧稿', ''],
+  ['旧稿', 'a.txt', ''],
+  ['品牌概述.md', '旧稿', ''],
+])('%s dragged onto %s moves "%s" and stays selected', async (from, to, expected) => {
+  const moves: string[] = []
+  const move = (path: string, folder: string) => {
+    moves.push(`${path} → ${folder}`)
+    return moveOnDisk(path, folder)
+  }
+  fakeMain.handle({
+    'knowledge:moveItem': ({ id, targetDirPath }) => move(id, targetDirPath),
+    'knowledge:moveDirectory': ({ dirPath, targetDirPath }) => move(dirPath, targetDirPath),
+  })
+  await show()
+  await drag(from, to)
+  expect(moves.join()).toBe(expected)
+  await waitFor(() => expect(selected()).toEqual(expected ? [from] : []))
+  expect([vi.mocked(toast.error).mock.calls, screen.queryByRole('dialog')]).toEqual([[], null])
+})
+
+test('a name conflict asks what to do, and stays open until the choice has succeeded', async () => {
+  const conflict = { conflict: true, targetPath: readKnowledgePath('materials/top.md') } as const
+  fakeMain.handle({ 'knowledge:moveItem': () => conflict })
+  await show()
+  await drag('top.md', 'a.txt')
+  expect(readScreen(await screen.findByRole('dialog'))).toEqual([
+    '同名文件/目录冲突',
+    '目标目录下已存在同名节点。您可以选择覆盖现有节点、保留两者（同名冲突的文件自动重命名），或者取消移动。',
+    '[取消] [保留两者] [覆盖旧节点]',
+  ])
+  fakeMain.handle({ 'knowledge:moveItem': () => Promise.reject(new AppError('disk_full', '')) })
+  fireEvent.click(screen.getByText('保留两者'))
+  await waitFor(() => expect(toast.error).toHaveBeenCalledOnce())
+  const overwrite = screen.getByText<HTMLButtonElement>('覆盖旧节点')
+  await waitFor(() => expect(overwrite.disabled).toBe(false))
+  fakeMain.handle({ 'knowledge:moveItem': ({ id, targetDirPath }) => moveOnDisk(id, targetDirPath) })
+  fireEvent.click(overwrite)
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  expect(fakeMain.calls('knowledge:moveItem').map(move => move.conflictResolution)).toEqual([
+    undefined,
+    'keepBoth',
+    'overwrite',
+  ])
+  await waitFor(() => expect(screen.getByLabelText('top.md').ariaLevel).toBe('2'))
+})
+
+test('a new document opens, and a new or renamed folder is selected and keeps its state', async () => {
+  fakeMain.handle({
+    'knowledge:create': ({ file_path }) => {
+      paths.push(file_path!.replace('knowledge/', ''))
+      return {} as KnowledgeItem
+    },
+    'knowledge:createDirectory': ({ dirPath }) => {
+      paths.push(`${dirPath.replace('knowledge/', '')}/图.md`)
+      return done
+    },
+    'knowledge:renameDirectory': ({ oldDirPath, newDirPath }) => {
+      const [from, to] = [oldDirPath, newDirPath].map(path => path.replace('knowledge/', ''))
+      paths = paths.map(path => path.replace(from, to))
+      return done
+    },
+  })
+  await show()
+  fireEvent.click(screen.getByText('b.pdf'), { ctrlKey: true })
+  fireEvent.click(screen.getByLabelText('新建文档'))
+  await submitName('周报')
+  const opened = { knowledgeViewMode: 'editor', knowledgeItemId: 'knowledge/materials/周报.md' }
+  await waitFor(() => expect(store.getState()).toMatchObject(opened))
+  expect(fakeMain.calls('knowledge:create')).toEqual([
+    { brand_id: brandId, file_path: opened.knowledgeItemId, item_type: 'text', title: '周报' },
+  ])
+
+  await choose('旧稿', '新建子目录')
+  await submitName('资料')
+  await waitFor(() => expect(selected()).toEqual(['资料']))
+  await choose('旧稿', '重命名')
+  await submitName('新稿')
+  await waitFor(() => expect(selected()).toEqual(['新稿']))
+  await screen.findByText('资料')
+  expect(paths).toContain('materials/新稿/资料/图.md')
+})
+
+test('the keyboard selects ranges, closes folders, opens documents and leaves system entries alone', async () => {
+  await show()
+  screen.getByRole('tree').focus()
+  for (const name of ['Home', 'ArrowDown']) key(name)
+  for (const _ of [1, 2]) key('ArrowDown', { shiftKey: true })
+  expect(selected()).toEqual(['旧稿', 'a.txt', 'b.pdf'])
+  key('ArrowUp', { shiftKey: true })
+  expect(selected()).toEqual(['旧稿', 'a.txt'])
+  key('ArrowLeft')
+  expect(selected()).toEqual(['原始物料与素材'])
+  for (const name of ['F2', 'Delete']) key(name)
+  key('ArrowLeft')
+  expect([screen.queryByText('a.txt'), screen.queryByRole('textbox')]).toEqual([null, null])
+  for (const name of ['End', 'Enter']) key(name)
+  expect(store.getState()).toMatchObject({ knowledgeViewMode: 'editor', knowledgeItemId: 'knowledge/top.md' })
 })
