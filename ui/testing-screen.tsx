@@ -26,7 +26,7 @@ export function renderScreen(screen: ReactNode, options?: Pick<RenderOptions, 'r
 
 const CONTROLS = 'button, a, input, textarea, [role=menuitem], [role=option], [role=treeitem]'
 const LINES = 'li, p, h1, h2, h3, dl, tr, header, footer, [role=menuitem], [role=option], [role=treeitem]'
-const STATES = ['checked', 'pressed', 'selected', 'expanded', 'disabled', 'busy', 'invalid']
+const STATES = ['checked', 'pressed', 'selected', 'expanded', 'disabled', 'busy', 'invalid', 'current']
 
 /** Returns what a user finds in the area, one line for each heading, paragraph and item. Controls stand in brackets. */
 export const readScreen = (area: Element = document.body) =>
@@ -50,8 +50,9 @@ function read(node: Node): string {
 function detailsOf(control: Element) {
   const { value, placeholder } = control as HTMLInputElement
   const held = control.matches('input, textarea') ? value || placeholder : control.getAttribute('href')
+  const isNew = ![control.ariaLabel, control.textContent].includes(held)
   return [
-    control.ariaLabel !== held && held,
-    ...STATES.filter(state => control.matches(`[aria-${state}=true], [${state}]`)),
+    isNew && held,
+    ...STATES.filter(state => control.matches(`[aria-${state}]:not([aria-${state}=false]), [${state}]`)),
   ]
 }

@@ -15,6 +15,7 @@ import {
   show,
   shownErrors,
 } from '../../insights/testing'
+import { readScreen } from '../../testing-screen'
 
 const { PublishRecordList } = await import('./publish-record-list')
 const { PublishRecordsDialog } = await import('./publish-records-dialog')
@@ -55,6 +56,7 @@ const refuse = () => {
 }
 
 beforeEach(() => {
+  Element.prototype.scrollIntoView = vi.fn()
   vi.spyOn(window, 'open').mockReset().mockReturnValue(null)
   fakeMain.handle({
     'article-publishes:create': () => ({}) as StoredPublishRecord,
@@ -215,16 +217,54 @@ test('an open list reloads when its brand gets a record or a citation, and stays
   screen.getByRole('link', { name: '新标题' })
 })
 
-test('each record names its medium and says how it was published and how often it was cited', async () => {
+test('the list shows each article with its link, status, medium and citations, and offers what fits it', async () => {
   const cited = { reference_count: 1234, last_referenced_at: '2025-03-04T12:00:00Z' }
   listing(
     { ...own, media_name: '知乎', publish_date: '2025-03-01T12:00:00Z', ...cited },
+    {
+      ...own,
+      id: 'b',
+      title: '',
+      publish_url: `https://a.cn/${'长'.repeat(60)}`,
+      content_channel_name: 'A.cn',
+    },
+    { ...own, id: 'c', status: 'pending_review', preview_url: 'https://a.cn/preview' },
     { ...paid, title: '', media_name: '晨读' },
   )
-  await show(<PublishRecordList brandId={brandId} />)
-  expect([...document.querySelectorAll('[data-record-id]')].map(row => row.textContent)).toEqual([
-    expect.stringMatching(/^自有账号.*知乎.*发布日期2025-03-01.*引用次数1,234最近引用2025-03-04/),
-    expect.stringMatching(/^第三方媒体.*晨读发布日期--引用次数0最近引用-$/),
+  await show(<PublishRecordList brandId={brandId} showSearch showSourceFilter />)
+  const longUrl = 'https://a.cn/' + '长'.repeat(60)
+  expect(readScreen().map(line => line.replace(/ \d\d:\d\d:\d\d/g, ''))).toEqual([
+    '发布内容追踪',
+    '[搜索文章标题 / 订单号] [全部来源] [排序 按引用次数] [添加]',
+    '自有账号发布 [已发布] [台灯 https://a.cn/1] 知乎 [更多操作] [https://a.cn/1]',
+    '发布日期 2025-03-01 引用次数 1,234 最近引用 2025-03-04',
+    `自有账号发布 [已发布] [${longUrl.slice(0, 60)}... ${longUrl}] A.cn [更多操作]`,
+    '发布日期 -- 引用次数 0 最近引用 -',
+    '自有账号发布 [审核中] [台灯 https://a.cn/preview] -- [更多操作] [https://a.cn/preview]',
+    '发布日期 -- 引用次数 0 最近引用 -',
+    '第三方媒体发布 [待处理] 晨读 晨读 [更多操作]',
+    '发布日期 -- 引用次数 0 最近引用 -',
+    '共 25 条',
+    '[上一页 disabled]',
+    '[1 current]',
+    '[2]',
+    '[3]',
+    '[下一页]',
+  ])
+
+  await press('button', '3')
+  for (const [name, option] of [
+    ['来源', '第三方媒体发布'],
+    ['排序', '按最近引用'],
+  ]) {
+    fireEvent.keyDown(screen.getByRole('combobox', { name }), { key: 'Enter' })
+    await press('option', option)
+  }
+  expect(listings().map(({ page, source, sortBy }) => `${page} ${source} ${sortBy}`)).toEqual([
+    '1 all reference_count',
+    '3 all reference_count',
+    '1 toumei reference_count',
+    '1 toumei last_referenced_at',
   ])
 })
 
@@ -250,7 +290,6 @@ test.each<[Partial<PublishRecord>, string, string]>([
 })
 
 test('a navigation request searches for the article and outlines its record for two seconds', async () => {
-  Element.prototype.scrollIntoView = vi.fn()
   listing(own, paid)
   const navigation = { searchKeyword: ' 台灯 ', highlightRecordId: 'paid', source: 'toumei' }
   await show(<PublishRecordList brandId={brandId} navigationPayload={navigation} />)
