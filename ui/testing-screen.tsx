@@ -40,7 +40,9 @@ function read(node: Node): string {
   if (node.matches('style, [hidden], [aria-hidden=true]')) return ''
   const text = Array.from(node.childNodes, read).join('')
   const isControl = node.matches(CONTROLS)
-  const label = (isControl || node.matches('img, [role=img]')) && (node.ariaLabel || node.getAttribute('alt'))
+  const label =
+    (isControl || node.matches('img, [role=img]')) &&
+    (node.ariaLabel || node.getAttribute('alt') || (!text.trim() && node.getAttribute('title')))
   const named = label && !text.includes(label) ? `${label} ${text}` : text
   const content = isControl ? `[${[named.trim(), ...detailsOf(node)].filter(Boolean).join(' ')}]` : named
   return node.matches(LINES) ? `\n${content}\n` : ` ${content} `
