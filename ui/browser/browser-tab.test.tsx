@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { BrowserStatus } from '../../common/browser-status'
 import { fakeMain } from '../testing-bridge'
 import { renderScreen } from '../testing-screen'
 
+const { Toaster } = await import('../kit/toaster')
 const { BrowserTab } = await import('./browser-tab')
 const { TakeoverDialog } = await import('./takeover-dialog')
 const { WebviewLayer } = await import('./webview-layer')
@@ -110,6 +111,30 @@ test('a page that fails to load says so until another one opens, but a failed fr
   dispatch('did-fail-load', failure)
   dispatch('did-navigate', { url: 'https://other.example/' })
   expect(screen.queryByText('页面加载失败')).toBeNull()
+})
+
+test('only a user who controls the page is told that its pop-ups and downloads are refused', async () => {
+  renderScreen(
+    <>
+      <WebviewLayer />
+      <Toaster />
+    </>,
+  )
+  const page = screen.getByLabelText('网页')
+  const refuse = (name: string, detail: object) =>
+    page.dispatchEvent(new CustomEvent(name, { detail: { url: 'https://a.example/', ...detail } }))
+  function tryAll() {
+    refuse('new-window', { kind: 'tab' })
+    refuse('new-window', { kind: 'pop-up' })
+    refuse('download-refused', {})
+  }
+  useWorkspaceStore.setState({ browserState: 'locked' })
+  tryAll()
+  useWorkspaceStore.setState({ browserState: 'taken_over' })
+  tryAll()
+  await screen.findByText(/打不开这个弹出窗口/)
+  await screen.findByText(/不能下载文件/)
+  expect(within(screen.getByLabelText(/通知/)).getAllByRole('listitem')).toHaveLength(2)
 })
 
 test('a page that opens while the user is typing does not replace the typed address', async () => {

@@ -1,31 +1,78 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
+import { fakeMain } from '../../testing-bridge'
 import { renderScreen } from '../../testing-screen'
+import type { NavContent } from '../left-nav/left-nav'
 
 const { OnboardingGuide } = await import('./onboarding-guide')
+const { Composer } = await import('../../chat/composer/composer')
+const { OpportunitySection } = await import('../left-nav/opportunity-section')
+const { TabBar } = await import('../right-panel/tab-bar')
 const { useWorkspaceStore } = await import('../../workspace-store')
 
 afterEach(cleanup)
 
-test('each step of the tour opens what it explains, and the last one ends the tour for good', async () => {
+/** jsdom has no layout. Here every control stands to the right of the one before it. */
+function layOutInOneRow() {
+  const controls = () => [...document.querySelectorAll('main button, main [role=textbox]')]
+  vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
+    const places = controls().flatMap((control, place) => (this.contains(control) ? place : []))
+    return { left: places[0] * 100, right: places.at(-1)! * 100 + 100, top: 0, bottom: 100 } as DOMRect
+  })
+  /** Returns the names of the controls that the tour leaves bright. */
+  return () => {
+    const spotlight = document.querySelector<HTMLElement>('[data-slot=spotlight]')
+    if (!spotlight) return []
+    const left = Number.parseInt(spotlight.style.left, 10)
+    const right = left + Number.parseInt(spotlight.style.width, 10)
+    return controls()
+      .filter((_, place) => place * 100 >= left && place * 100 + 100 <= right)
+      .map(control => control.ariaLabel ?? control.textContent)
+  }
+}
+
+test('each step of the tour opens and lights up what it explains, and the last one ends it for good', async () => {
+  fakeMain.handle({ 'knowledge:getTree': () => [] })
+  const content = { opportunities: [], chats: [] } as unknown as NavContent
+  const litControls = layOutInOneRow()
   const onExpandLeftNav = vi.fn()
-  const show = () => renderScreen(<OnboardingGuide enabled onExpandLeftNav={onExpandLeftNav} />)
+  const show = () =>
+    renderScreen(
+      <>
+        <main>
+          <OpportunitySection type="opportunity" {...content} />
+          <OpportunitySection type="risk" {...content} />
+          <Composer onSend={() => {}} isSending={false} />
+          <TabBar onCollapse={() => {}} />
+        </main>
+        <OnboardingGuide enabled onExpandLeftNav={onExpandLeftNav} />
+      </>,
+    )
   show()
   await screen.findByText('1 / 8', undefined, { timeout: 10_000 })
-  const tabs = []
-  for (let step = 2; step <= 8; step++) {
+  const steps: [tab: string, lit: string[]][] = [
+    ['knowledge', ['消息输入框', '引用', '指令', '发送']],
+    ['knowledge', ['知识库']],
+    ['insight', ['AI 洞察', 'AI 信源', 'AI 情感']],
+    ['brand-config', ['品牌配置']],
+    ['cron', ['定时任务']],
+    ['cron', ['机会', '风险']],
+    ['cron', []],
+  ]
+  for (const [index, [tab, lit]] of steps.entries()) {
+    useWorkspaceStore.setState({ isRightPanelMaximized: true, isRightPanelOpen: false })
     fireEvent.click(screen.getByText('下一步'))
-    screen.getByText(`${step} / 8`)
-    tabs.push(useWorkspaceStore.getState().activeTab)
+    screen.getByText(`${index + 2} / 8`)
+    await waitFor(() => expect([index, litControls()]).toEqual([index, lit]))
+    expect(useWorkspaceStore.getState().activeTab).toBe(tab)
   }
-  expect(tabs.slice(1, 5)).toEqual(['knowledge', 'insight', 'brand-config', 'cron'])
   expect(onExpandLeftNav).toHaveBeenCalledOnce()
   fireEvent.click(screen.getByText('开始体验'))
   cleanup()
   vi.useFakeTimers()
   show()
-  act(() => void vi.runAllTimers())
+  act(() => void vi.runOnlyPendingTimers())
   vi.useRealTimers()
   expect(screen.queryByRole('dialog')).toBeNull()
 })
