@@ -1,0 +1,133 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../common/app-error'
+import type { UpdateStatus } from '../../common/ipc/requests-system'
+import { fakeMain } from '../testing-bridge'
+import { renderScreen } from '../testing-screen'
+import type { SettingsSection } from './settings-dialog'
+
+const logout = vi.fn<() => Promise<void>>()
+vi.mock('../sign-in/auth-provider', () => ({
+  useAuth: () => ({ user: { id: 'a', phone: '13800138000' }, logout }),
+}))
+let isSystemDark = false
+vi.stubGlobal('matchMedia', () => ({
+  get matches() {
+    return isSystemDark
+  },
+  addEventListener() {},
+  removeEventListener() {},
+}))
+
+const { SettingsDialog } = await import('./settings-dialog')
+const { ThemeProvider, ToasterWithTheme, applyStoredTheme } = await import('../app/theme')
+const { useUpdateStore } = await import('../app/update-store')
+
+const onClose = vi.fn()
+const open = vi.spyOn(window, 'open').mockReturnValue(null)
+beforeEach(() => {
+  vi.clearAllMocks()
+  isSystemDark = false
+  localStorage.clear()
+  fakeMain.handle({ 'powersave:getEnabled': () => ({ enabled: false }) })
+})
+afterEach(cleanup)
+
+const show = (section: SettingsSection) =>
+  renderScreen(
+    <ThemeProvider>
+      <SettingsDialog initialMenu={section} onClose={onClose} />
+      <ToasterWithTheme />
+    </ThemeProvider>,
+  )
+const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))
+
+test('the general settings act at once and are kept', async () => {
+  fakeMain.handle({
+    'workflow:syncNow': () => ({ ok: true, synced: 2, skipped: 5 }),
+    'powersave:setEnabled': ({ enabled }) => ({ enabled }),
+  })
+  show('general')
+  screen.getByText('138****8000')
+  press('管理密钥')
+  expect(open.mock.calls).toEqual([['http://service.example/dashboard', '_blank', 'noopener,noreferrer']])
+  press('同步搜索脚本')
+  await screen.findByText('同步完成（更新 2，跳过 5）')
+
+  const states = () =>
+    screen.getAllByRole('switch').map(({ ariaLabel, ariaChecked }) => [ariaLabel, ariaChecked])
+  for (const control of screen.getAllByRole('switch')) fireEvent.click(control)
+  await waitFor(() =>
+    expect(states()).toEqual([
+      ['进入选品时自动勾选品牌行业', 'true'],
+      ['保持系统唤醒', 'true'],
+    ]),
+  )
+  expect(localStorage.getItem('velmora_auto_select_brand_industry')).toBe('true')
+
+  const shownAs = () => document.documentElement.className
+  expect(screen.getByRole('radio', { checked: true }).textContent).toBe('浅色模式')
+  fireEvent.click(screen.getByRole('radio', { name: '深色模式' }))
+  expect(shownAs()).toBe('dark')
+  fireEvent.click(screen.getByRole('radio', { name: '跟随系统' }))
+  expect(shownAs()).toBe('light')
+  isSystemDark = true
+  applyStoredTheme()
+  expect(shownAs()).toBe('dark')
+})
+
+const newVersion = { version: '1.9.0' }
+test.each<[UpdateStatus, string]>([
+  [{ status: 'idle' }, '已是最新版本'],
+  [{ status: 'checking' }, '检查中...'],
+  [{ status: 'available', ...newVersion }, '发现新版本 1.9.0'],
+  [{ status: 'downloading', ...newVersion, percent: 42 }, '42%'],
+  [{ status: 'downloaded', ...newVersion }, '重启完成更新'],
+  [{ status: 'error', error: '连接中断' }, '检查更新失败'],
+])('with the updater at %j, the page about the application says "%s"', (status, text) => {
+  useUpdateStore.setState(status)
+  show('about')
+  expect(screen.getByText('更新').textContent).toBe(`更新${text}`)
+})
+
+test('the page about the application checks for updates and links to the web site', async () => {
+  useUpdateStore.setState({ status: 'idle' })
+  fakeMain.handle({
+    'updates:check': () => ({ available: true, version: '1.9.0' }),
+    'updates:getStatus': () => ({ status: 'downloaded', version: '1.9.0' }),
+    'updates:restartAndInstall': () => {},
+  })
+  show('about')
+  expect(screen.getByText('版本').textContent).toBe('版本1.8.0')
+  expect(screen.getAllByRole<HTMLAnchorElement>('link').map(link => [link.textContent, link.href])).toEqual([
+    ['访问官网 (service.example)', 'http://service.example/'],
+    ['隐私政策', 'http://service.example/privacy'],
+    ['服务条款', 'http://service.example/terms'],
+    ['反馈与支持', 'http://service.example/contact/support'],
+  ])
+  press('已是最新版本')
+  screen.getByText('检查中...')
+  await screen.findByText('发现新版本 1.9.0，正在后台下载...')
+  fireEvent.click(await screen.findByText('重启完成更新'))
+  await waitFor(() => expect(fakeMain.calls('updates:restartAndInstall')).toHaveLength(1))
+
+  useUpdateStore.setState({ status: 'idle' })
+  fakeMain.handle({ 'updates:check': () => Promise.reject(new AppError('internal', 'offline')) })
+  fireEvent.click(await screen.findByText('已是最新版本'))
+  screen.getByText('检查中...')
+  await screen.findByText('已是最新版本')
+  await waitFor(() => expect(screen.queryByText('正在检查更新...')).toBeNull())
+})
+
+test('the menu switches between the sections, and signing out closes the dialog even without the service', async () => {
+  logout.mockRejectedValue(new Error('offline'))
+  show('about')
+  expect(screen.getByRole('heading', { level: 2 }).textContent).toBe('关于')
+  press('通用设置')
+  expect(screen.getByRole('heading', { level: 2 }).textContent).toBe('通用设置')
+  expect(onClose).not.toHaveBeenCalled()
+  fireEvent.click(screen.getAllByRole('button', { name: '退出登录' })[0])
+  await act(async () => {})
+  expect([logout.mock.calls.length, onClose.mock.calls.length]).toEqual([1, 1])
+})
