@@ -11,12 +11,14 @@ import type { ChatAreaProps } from '../chat/chat-area'
 import { fakeWorker } from '../chat/stream/testing-worker'
 import { fakeMain } from '../testing-bridge'
 import { renderScreen } from '../testing-screen'
+import type { TabPageProps } from './right-panel/tabs'
 
 // The chat's view and the tabs have tests of their own. Here the chat only records what the page gives it.
 let chat: ChatAreaProps
+let panel: TabPageProps
 let accountId = 'a'
 vi.mock('../chat/chat-area', () => ({ ChatArea: (props: ChatAreaProps) => void (chat = props) }))
-vi.mock('./right-panel/right-panel', () => ({ RightPanel: () => null }))
+vi.mock('./right-panel/right-panel', () => ({ RightPanel: (props: TabPageProps) => void (panel = props) }))
 const logout = vi.fn(async () => {})
 vi.mock('../sign-in/auth-provider', () => ({
   useAuth: () => ({ user: { id: accountId, name: '林晚舟' }, logout }),
@@ -85,6 +87,7 @@ beforeEach(() => {
     'workspace-store:write': ({ data }) => void (workspaceFile = data),
     'opportunities:listByBrand': ({ brandId }) =>
       structuredClone(opportunities.filter(o => o.brand_id === brandId)),
+    'opportunities:delete': ({ id }) => void (opportunities = opportunities.filter(o => o.id !== id)),
     'opportunities:update': ({ id, data }) => Object.assign(opportunities.find(o => o.id === id)!, data),
     'agent-transport:generate-title': () => ({ title: '生成的标题' }),
     'window:setAgentRunning': nothing,
@@ -211,6 +214,25 @@ describe('opening a brand', () => {
   })
 })
 
+describe('a brand that cannot be opened', () => {
+  const refuse = (code: string) => () => Promise.reject(new AppError(code, '数据库忙'))
+
+  test('says why, and can be loaded again', async () => {
+    fakeMain.handle({ 'brands:get': refuse('internal') })
+    await open()
+    expect(document.body.textContent).toContain('品牌信息加载失败')
+    fakeMain.handle({ 'brands:get': () => brands[0] })
+    await click('重新加载')
+    expect(listed('对话')).toHaveLength(2)
+  })
+
+  test('gives way to another one when it is gone', async () => {
+    fakeMain.handle({ 'brands:get': refuse('not_found') })
+    await open()
+    expect(router.state.location.pathname).toBe('/')
+  })
+})
+
 describe('a first message', () => {
   beforeEach(async () => {
     await open()
@@ -290,6 +312,61 @@ describe('runs', () => {
     await click('终止任务并切换')
     expect([chat.title, chat.isSending]).toEqual(['旧对话', false])
     expect(fakeMain.calls('agent-transport:cancel-run')).toMatchObject([{ threadId: '近对话' }])
+  })
+
+  test.each([
+    [
+      'switching the brand',
+      ['禾烛', '栗野'],
+      '切换',
+      () => router.state.location.pathname === `/brand/${second}`,
+    ],
+    [
+      'creating a brand',
+      ['禾烛', '新建品牌'],
+      '新建',
+      () => !!screen.queryByRole('heading', { name: '新建品牌' }),
+    ],
+    ['asking for a scheduled task', [], '切换', () => sent().at(-1) === '请帮我创建一个定时任务。'],
+  ])('%s during a run asks first and stops it', async (_, path, verb, hasHappened) => {
+    fakeMain.handle({ 'platforms:listTrackable': () => [] })
+    await open()
+    await send('你好')
+    for (const answer of [`取消${verb}`, `终止任务并${verb}`]) {
+      expect([hasHappened(), chat.isSending]).toEqual([false, true])
+      for (const text of path) await click(text)
+      if (!path.length) await run(panel.onCreateTaskClick)
+      await click(answer)
+    }
+    expect(hasHappened()).toBe(true)
+    expect(fakeMain.calls('agent-transport:cancel-run')).toMatchObject([{ threadId: '近对话' }])
+  })
+
+  test('closing the window during a run asks once, and stops the run only when the user agrees', async () => {
+    const replies: string[] = []
+    fakeMain.handle({
+      'window:acceptCloseRequest': () => void replies.push('heard'),
+      'window:cancelClose': () => void replies.push('stays open'),
+      'window:confirmClose': () => void replies.push('closes'),
+    })
+    const close = () => run(() => fakeMain.send('window:close-request', undefined))
+    const isReportedRunning = () => fakeMain.calls('window:setAgentRunning').at(-1)
+    await open()
+    await send('你好')
+    expect(isReportedRunning()).toEqual({ running: true })
+    await close()
+    await close()
+    await click('取消')
+    expect([replies.splice(0), chat.isSending]).toEqual([['heard', 'heard', 'stays open'], true])
+    await close()
+    await click('确认退出')
+    expect([replies.splice(0), chat.isSending]).toEqual([['heard', 'closes'], false])
+    expect(isReportedRunning()).toEqual({ running: false })
+    await close()
+    expect(replies.splice(0)).toEqual(['heard', 'closes'])
+    cleanup()
+    fakeMain.send('window:close-request', undefined)
+    expect(replies).toEqual([])
   })
 
   test('a conversation counts as running until its latest run ends', async () => {
@@ -390,6 +467,58 @@ describe('the navigation', () => {
     await click('旧对话')
     await load()
     expect([sent(), opportunities[0].status]).toEqual([[], 'new'])
+  })
+
+  test('an opportunity shows all that is known of it, and can be completed or deleted', async () => {
+    const known = {
+      description: '缺少台灯',
+      priority: 'P1',
+      impact: 'low',
+      scene: '宿舍',
+      problem_type: '缺失',
+    } as const
+    opportunities = [
+      opportunity('差评', { type: 'risk', status: 'in_progress', chat_id: '旧对话', ...known }),
+      opportunity('榜单', { status: 'in_progress' }),
+    ]
+    await open()
+    await click('差评')
+    expect(screen.getByRole('dialog', { name: '差评' }).textContent).toBe(
+      '风险高优先级低影响差评描述缺少台灯场景宿舍问题类型缺失查看处理',
+    )
+    await click('查看处理')
+    expect(chat.title).toBe('旧对话')
+
+    await rowAction('榜单', '完成')
+    expect([opportunities[1].status, listed('机会')]).toEqual(['completed', ['暂无机会']])
+    await rowAction('差评', '删除')
+    await click('取消')
+    expect(opportunities).toHaveLength(2)
+    await rowAction('差评', '删除')
+    await click('确认')
+    expect([opportunities.length, listed('风险')]).toEqual([1, ['暂无风险']])
+  })
+
+  test.each([
+    ['dismiss_opportunity', '确认', 'dismissed', undefined],
+    ['complete_opportunity', undefined, 'completed', '榜单 已处理'],
+  ])('%s, asked for by another screen, runs once', async (type, answer, status, notice) => {
+    opportunities = [opportunity('榜单')]
+    await open()
+    await goTo(first, { pendingWorkspaceAction: { type, id: '榜单', title: '榜单' } })
+    if (answer) await click(answer)
+    expect([opportunities[0].status, router.state.location.state]).toEqual([status, {}])
+    if (notice) screen.getByText(notice)
+    expect(fakeMain.calls('opportunities:update')).toHaveLength(1)
+  })
+
+  test('the navigation can be hidden, and the chat brings it back', async () => {
+    await open()
+    await run(() => fireEvent.click(screen.getByLabelText('收起侧边栏')))
+    await pass(500)
+    expect([screen.queryByRole('navigation'), chat.isLeftNavOpen]).toEqual([null, false])
+    await run(chat.onToggleLeftNav!)
+    expect([!!screen.queryByRole('navigation'), chat.isLeftNavOpen]).toEqual([true, true])
   })
 
   test('opportunities that failed to load say so and can be loaded again', async () => {

@@ -97,7 +97,10 @@ test('buttons scroll to the tabs that a narrow strip hides', async () => {
 })
 
 /** Holds the mouse button down on a tab, moves the pointer, and lets go. */
-async function drag(name: string, { holdMs, to, end = 'pointerup' }: { holdMs: number; to: number[]; end?: string }) {
+async function drag(
+  name: string,
+  { holdMs, to, end = 'pointerup' }: { holdMs: number; to: number[]; end?: string },
+) {
   const start = tabs().indexOf(name) * TAB_WIDTH + 10
   fireEvent.pointerDown(tab(name), { button: 0, clientX: start })
   await pass(holdMs)
