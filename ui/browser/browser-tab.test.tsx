@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { BrowserStatus } from '../../common/browser-status'
 import { fakeMain } from '../testing-bridge'
-import { renderScreen } from '../testing-screen'
+import { readScreen, renderScreen } from '../testing-screen'
 
 const { Toaster } = await import('../kit/toaster')
 const { BrowserTab } = await import('./browser-tab')
@@ -72,6 +72,56 @@ test('a takeover request opens its dialog without the panel, and a postponed one
     expect(useWorkspaceStore.getState()).toMatchObject({ activeTab: 'browser', isRightPanelOpen: true }),
   )
   expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+const address = '[网址输入] [清空]'
+const steps = '[后退] [前进] [刷新]'
+test.each<[state: BrowserStatus['state'], takeoverRequested: boolean, shown: string]>([
+  [
+    'idle',
+    false,
+    `[后退, disabled] [前进, disabled] [刷新, disabled] ${address} 内置浏览器 输入网址开始浏览，或选择快捷入口 ` +
+      '[豆包] [DeepSeek] [腾讯元宝] [通义千问] [Kimi] [文心一言] Agent 可自动操控浏览器完成信息采集和内容发布',
+  ],
+  ['opening', false, `${steps} ${address} 导航中 [关闭浏览器] 导航中`],
+  [
+    'agent_control',
+    false,
+    `${steps} ${address} Agent 控制 [接管控制] [关闭浏览器] 网页由 Agent 控制，要自己操作请点击「接管控制」 [接管控制]`,
+  ],
+  [
+    'agent_control',
+    true,
+    `${steps} ${address} 等待接管 [接管控制] [关闭浏览器] 请接管控制：请登录 [接管控制]`,
+  ],
+  [
+    'user_control',
+    false,
+    `${steps} ${address} 用户控制 [交还 Agent] [关闭浏览器] 您已接管浏览器，操作完成后请点击「交还 Agent」，` +
+      '以便 Agent 继续执行后续任务 按 F6 键从网页回到网址栏 [交还 Agent]',
+  ],
+])('the tab in the state "%s", takeover requested: %s', async (state, takeoverRequested, shown) => {
+  await show({ state, takeoverRequested, takeoverReason: '请登录' })
+  useWorkspaceStore.setState({ browserTakeoverDialogDismissed: true })
+  await waitFor(() => expect(readScreen()).toBe(shown))
+})
+
+test('each button asks for its own action, and the tab is empty again after the page is closed', async () => {
+  fakeMain.handle({ 'browser:goBack': () => {}, 'browser:goForward': () => {}, 'browser:navigate': () => {} })
+  await show({})
+  const requests = ['goBack', 'goForward', 'navigate', 'takeover', 'release', 'close'] as const
+  const counts = () => requests.map(name => fakeMain.calls(`browser:${name}`).length)
+  for (const [index, name] of ['后退', '前进', '刷新', '接管控制', '交还 Agent', '关闭浏览器'].entries()) {
+    await waitFor(() => expect(screen.getAllByRole('button', { name })[0]).toHaveProperty('disabled', false))
+    fireEvent.click(screen.getAllByRole('button', { name })[0])
+    expect(counts()).toEqual(requests.map((_, position) => Number(position <= index)))
+  }
+  expect(fakeMain.calls('browser:navigate')).toEqual([{ url: open.url }])
+  await screen.findByText('内置浏览器')
+  expect(field().value).toBe('')
+  fireEvent.click(screen.getByText('DeepSeek'))
+  await waitFor(() => expect(fakeMain.calls('browser:navigate')).toHaveLength(2))
+  expect(fakeMain.calls('browser:navigate')[1]).toEqual({ url: 'https://chat.deepseek.com' })
 })
 
 test('addresses are completed, rejected when they are not web addresses, and kept when they fail to load', async () => {

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Brand } from '../../common/schemas/brands'
 import type { AiPlatform } from '../../common/schemas/platforms'
 import { fakeMain } from '../testing-bridge'
-import { renderScreen } from '../testing-screen'
+import { readScreen, renderScreen } from '../testing-screen'
 import type { ChatAreaProps } from './chat-area'
 import type { ChatMessage } from './message'
 import type { SubagentEntry } from './stream/thread-state'
@@ -55,6 +55,37 @@ const step = (id: string, name: string, args: object): ChatMessage => ({
   tool_calls: [{ id: `call-${id}`, name, args }],
 })
 const resultOf = (id: string): ChatMessage => ({ type: 'tool', content: '好', tool_call_id: `call-${id}` })
+
+test('a conversation shows what was said, when, and what can be done with it', () => {
+  vi.useFakeTimers({ now: new Date(2026, 5, 1, 12), toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const minutesAgo = (minutes: number) => ({ timestamp: Date.now() - minutes * 60_000 })
+  const attachment = '<attachment path="knowledge/%E6%8A%A5%E5%91%8A.md#L3-7">[文件: 报告.md]</attachment>'
+  const messages = [
+    { ...question, content: `看看${attachment}`, additional_kwargs: minutesAgo(5) },
+    { ...step('1', 'ls', {}), additional_kwargs: { reasoning_content: '想' } },
+    resultOf('1'),
+    { ...answer('都好'), additional_kwargs: minutesAgo(4) },
+    { ...question, id: 'next', additional_kwargs: minutesAgo(1) },
+  ]
+  const { update } = show({
+    messages,
+    onDeleteHumanMessage: () => {},
+    onStop: () => {},
+    onToggleLeftNav: () => {},
+    isSending: true,
+  })
+  const firstTurn =
+    '看看 [报告.md#L3-7] 5 分钟前 [复制] [删除] [已调用工具 1 次] 都好 [赞] [踩] [复制] [重新生成] 4 分钟前 由 AI 生成'
+  const hint = '按 Enter 发送，Shift + Enter 换行'
+  expect(readScreen()).toBe(
+    `[周报, disabled] ${firstTurn} 问题 思考中 [消息输入框] [引用] [指令] [停止生成] ${hint}`,
+  )
+  update({ messages: messages.slice(0, 4), isSending: false, isLeftNavOpen: false, onUpdateTitle: () => {} })
+  expect(readScreen()).toBe(
+    `[展开左侧栏] [周报] ${firstTurn} [消息输入框] [引用] [指令] [发送, disabled] ${hint}`,
+  )
+})
 
 test('an empty conversation offers commands that send at once, but not while it loads', () => {
   const { onSend, update } = show({})

@@ -1,0 +1,84 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
+import { MemoryRouter } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../common/app-error'
+import { fakeMain } from '../testing-bridge'
+import { readScreen, renderScreen } from '../testing-screen'
+
+const exchangeDesktopCode = vi.fn()
+vi.mock('./auth-provider', () => ({ useAuth: () => ({ exchangeDesktopCode }) }))
+vi.mock('../../common/sign-in-backdrop', () => ({ drawBackdrop() {} })) // jsdom has no layout.
+
+const { LoginPage } = await import('./login-page')
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  exchangeDesktopCode.mockReset()
+  fakeMain.handle({ 'auth:openWebLogin': ({ state }) => ({ state: state! }) })
+  renderScreen(
+    <MemoryRouter>
+      <LoginPage />
+    </MemoryRouter>,
+  )
+})
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms))
+const button = () => screen.getByRole<HTMLButtonElement>('button')
+const attempts = () => fakeMain.calls('auth:openWebLogin')
+/** Presses the button, waits until it can be pressed again, and returns the request. */
+async function begin() {
+  const { length } = attempts()
+  fireEvent.click(button())
+  fireEvent.click(button())
+  await vi.waitFor(() => expect(attempts()).toHaveLength(length + 1))
+  await pass(1000)
+  expect([attempts().length, button().disabled]).toEqual([length + 1, false])
+  return attempts()[length]
+}
+const comeBack = async (state: string) => {
+  act(() => fakeMain.send('auth:deep-link-callback', { code: 'code', state }))
+  await pass(0)
+}
+
+test('the page leads to the web site and then says what to do there', async () => {
+  const agreement = '登录即表示您同意 [《用户协议》] 和 [《隐私政策》]'
+  expect(readScreen()).toBe(`欢迎回来 登录您的账户以继续使用 [使用网页登录] ${agreement}`)
+  expect((await begin()).loginPageUrl).toBe('http://service.example/dashboard/login')
+  expect(readScreen()).toBe(`欢迎回来 请在打开的浏览器页面中登录 [使用网页登录] ${agreement}`)
+})
+
+test('a sign-in that comes back is completed with the verifier of its own attempt', async () => {
+  const first = await begin()
+  const second = await begin()
+  await comeBack(second.state!)
+  await comeBack(first.state!)
+  const verifiers = exchangeDesktopCode.mock.calls.map(([code, state, verifier]) => ({
+    code,
+    state,
+    verifier,
+  }))
+  expect(verifiers).toMatchObject([{ state: second.state }, { state: first.state }])
+  expect(new Set(verifiers.map(({ verifier }) => verifier)).size).toBe(2)
+
+  await comeBack(first.state!)
+  expect(exchangeDesktopCode).toHaveBeenCalledTimes(2)
+  expect(screen.getByRole('alert').textContent).toBe('登录失败，请重试')
+})
+
+test('a failure says so until the next attempt', async () => {
+  fakeMain.handle({ 'auth:openWebLogin': () => Promise.reject(new AppError('internal', '')) })
+  await begin()
+  expect(screen.getByRole('alert').textContent).toBe('无法打开登录页面，请检查默认浏览器设置')
+  fakeMain.handle({ 'auth:openWebLogin': ({ state }) => ({ state: state! }) })
+  const { state } = await begin()
+  expect(screen.queryByRole('alert')).toBeNull()
+
+  exchangeDesktopCode.mockRejectedValue(new Error('expired'))
+  await comeBack(state!)
+  expect([screen.getByRole('alert').textContent, button().disabled]).toEqual(['登录失败，请重试', false])
+})
