@@ -74,36 +74,48 @@ test('a takeover request opens its dialog without the panel, and a postponed one
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-const address = '[网址输入] [清空]'
-const steps = '[后退] [前进] [刷新]'
-test.each<[state: BrowserStatus['state'], takeoverRequested: true | undefined, shown: string]>([
+const address = `[网址输入 ${open.url}] [清空]`
+const toolbar = `[后退] [前进] [刷新] ${address}`
+test.each<[state: BrowserStatus['state'], takeoverRequested: true | undefined, shown: string[]]>([
   [
     'idle',
     undefined,
-    `[后退, disabled] [前进, disabled] [刷新, disabled] ${address} 内置浏览器 输入网址开始浏览，或选择快捷入口 ` +
-      '[豆包] [DeepSeek] [腾讯元宝] [通义千问] [Kimi] [文心一言] Agent 可自动操控浏览器完成信息采集和内容发布',
+    [
+      `[后退 disabled] [前进 disabled] [刷新 disabled] ${address}`,
+      '内置浏览器',
+      '输入网址开始浏览，或选择快捷入口',
+      ...['[豆包]', '[DeepSeek]', '[腾讯元宝]', '[通义千问]', '[Kimi]', '[文心一言]'],
+      'Agent 可自动操控浏览器完成信息采集和内容发布',
+    ],
   ],
-  ['opening', undefined, `${steps} ${address} 导航中 [关闭浏览器] 导航中`],
+  ['opening', undefined, [`${toolbar} 导航中 [关闭浏览器] 导航中`]],
   [
     'agent_control',
     undefined,
-    `${steps} ${address} Agent 控制 [接管控制] [关闭浏览器] 网页由 Agent 控制，要自己操作请点击「接管控制」 [接管控制]`,
+    [
+      `${toolbar} Agent 控制 [接管控制] [关闭浏览器]`,
+      '网页由 Agent 控制，要自己操作请点击「接管控制」',
+      '[接管控制]',
+    ],
   ],
   [
     'agent_control',
     true,
-    `${steps} ${address} 等待接管 [接管控制] [关闭浏览器] 请接管控制：请登录 [接管控制]`,
+    [`${toolbar} 等待接管 [接管控制] [关闭浏览器]`, '请接管控制：请登录', '[接管控制]'],
   ],
   [
     'user_control',
     undefined,
-    `${steps} ${address} 用户控制 [交还 Agent] [关闭浏览器] 您已接管浏览器，操作完成后请点击「交还 Agent」，` +
-      '以便 Agent 继续执行后续任务 按 F6 键从网页回到网址栏 [交还 Agent]',
+    [
+      `${toolbar} 用户控制 [交还 Agent] [关闭浏览器]`,
+      '您已接管浏览器，操作完成后请点击「交还 Agent」，以便 Agent 继续执行后续任务 按 F6 键从网页回到网址栏',
+      '[交还 Agent]',
+    ],
   ],
 ])('the tab in the state "%s", takeover requested: %s', async (state, takeoverRequested, shown) => {
   await show({ state, takeoverRequested, takeoverReason: '请登录' })
   useWorkspaceStore.setState({ browserTakeoverDialogDismissed: true })
-  await waitFor(() => expect(readScreen()).toBe(shown))
+  await waitFor(() => expect(readScreen()).toEqual(shown))
 })
 
 test('each button asks for its own action, and the tab is empty again after the page is closed', async () => {

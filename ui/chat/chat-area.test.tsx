@@ -75,16 +75,26 @@ test('a conversation shows what was said, when, and what can be done with it', (
     onToggleLeftNav: () => {},
     isSending: true,
   })
-  const firstTurn =
-    '看看 [报告.md#L3-7] 5 分钟前 [复制] [删除] [已调用工具 1 次] 都好 [赞] [踩] [复制] [重新生成] 4 分钟前 由 AI 生成'
+  const firstTurn = [
+    '看看 [报告.md#L3-7] 5 分钟前 [复制] [删除] [已调用工具 1 次]',
+    '都好',
+    '[赞] [踩] [复制] [重新生成] 4 分钟前 由 AI 生成',
+  ]
   const hint = '按 Enter 发送，Shift + Enter 换行'
-  expect(readScreen()).toBe(
-    `[周报, disabled] ${firstTurn} 问题 思考中 [消息输入框] [引用] [指令] [停止生成] ${hint}`,
-  )
+  expect(readScreen()).toEqual([
+    '[周报 disabled]',
+    ...firstTurn.with(2, `${firstTurn[2]} 问题 思考中`),
+    '[引用] [指令] [停止生成]',
+    hint,
+  ])
   update({ messages: messages.slice(0, 4), isSending: false, isLeftNavOpen: false, onUpdateTitle: () => {} })
-  expect(readScreen()).toBe(
-    `[展开左侧栏] [周报] ${firstTurn} [消息输入框] [引用] [指令] [发送, disabled] ${hint}`,
-  )
+  expect(readScreen()).toEqual([
+    '[展开左侧栏]',
+    '[周报]',
+    ...firstTurn,
+    '[引用] [指令] [发送 disabled]',
+    hint,
+  ])
 })
 
 test('an empty conversation offers commands that send at once, but not while it loads', () => {

@@ -46,10 +46,16 @@ const comeBack = async (state: string) => {
 }
 
 test('the page leads to the web site and then says what to do there', async () => {
-  const agreement = '登录即表示您同意 [《用户协议》] 和 [《隐私政策》]'
-  expect(readScreen()).toBe(`欢迎回来 登录您的账户以继续使用 [使用网页登录] ${agreement}`)
+  const shown = [
+    'Sorvent',
+    '欢迎回来',
+    '登录您的账户以继续使用',
+    '[使用网页登录]',
+    '登录即表示您同意 [《用户协议》 http://service.example/terms] 和 [《隐私政策》 http://service.example/privacy]',
+  ]
+  expect(readScreen()).toEqual(shown)
   expect((await begin()).loginPageUrl).toBe('http://service.example/dashboard/login')
-  expect(readScreen()).toBe(`欢迎回来 请在打开的浏览器页面中登录 [使用网页登录] ${agreement}`)
+  expect(readScreen()).toEqual(shown.with(2, '请在打开的浏览器页面中登录'))
 })
 
 test('a sign-in that comes back is completed with the verifier of its own attempt', async () => {

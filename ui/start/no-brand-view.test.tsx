@@ -50,18 +50,28 @@ const nameField = () => screen.getByRole<HTMLInputElement>('textbox', { name: /�
 
 test('a user without a brand can create one or sign out', async () => {
   await show('nothing')
-  expect(readScreen()).toBe(
-    '开始管理你的品牌 添加品牌信息，开启 AI 驱动的 GEO 分析与优化 [新建品牌] 林晚舟 [退出登录]',
-  )
+  expect(readScreen()).toEqual([
+    '开始管理你的品牌',
+    '添加品牌信息，开启 AI 驱动的 GEO 分析与优化',
+    '[新建品牌] 林晚舟 [退出登录]',
+  ])
   press('退出登录')
   expect(logout).toHaveBeenCalledOnce()
   press('新建品牌')
   await screen.findByText('先试用练习品牌「禾烛」')
-  expect(readScreen(dialog()!)).toBe(
-    '新建品牌 上传品牌资料，即刻开始诊断 [关闭] [上传 Logo] [品牌名称（必填）] 建议上传正方形 PNG、JPG 格式，大小不超过 3MB 0 / 50 ' +
-      '分析自己的品牌需要 AI 平台的密钥。还没有？ [先试用练习品牌「禾烛」] [填写密钥] 品牌网页与社交链接 [输入网页或社交链接] 品牌白皮书与素材文件 [点击浏览或拖拽文件到此处上传 支持 DOCX、Markdown、TXT 等文本文件] ' +
-      '关于品牌诊断 ： 提供越丰富的品牌足迹和物料，诊断结果越精准 [取消] [新建品牌, disabled]',
-  )
+  expect(readScreen(dialog()!)).toEqual([
+    '新建品牌',
+    '上传品牌资料，即刻开始诊断',
+    '[关闭]',
+    '[上传 Logo] [品牌名称（必填）]',
+    '建议上传正方形 PNG、JPG 格式，大小不超过 3MB 0/50',
+    '分析自己的品牌需要 AI 平台的密钥。还没有？ [先试用练习品牌「禾烛」] [填写密钥]',
+    '品牌网页与社交链接 [输入网页或社交链接 输入或粘贴链接，按 Enter 确认]',
+    '品牌白皮书与素材文件',
+    '[点击浏览或拖拽文件到此处上传 支持 DOCX、Markdown、TXT 等文本文件]',
+    '关于品牌诊断：提供越丰富的品牌足迹和物料，诊断结果越精准',
+    '[取消] [新建品牌 disabled]',
+  ])
 })
 
 test('a new brand needs a name, and a failure keeps what was entered', async () => {
@@ -89,10 +99,13 @@ test('a new brand needs a name, and a failure keeps what was entered', async () 
 test('a brand from the web site is created as it is; when that fails, it is offered again next time', async () => {
   fakeMain.handle({ 'brands:create': () => Promise.reject(new AppError('internal', '')) })
   await show(diagnosed)
-  expect(readScreen(dialog()!)).toBe(
-    '发现您的品牌 [关闭] 我们找到了您在官网诊断过的品牌「 栗野 」。立即创建，即可在 App 中继续它的 GEO 分析与优化，' +
-      '无需重新填写。 官网：https://liye.example [稍后再说] [创建品牌]',
-  )
+  expect(readScreen(dialog()!)).toEqual([
+    '发现您的品牌',
+    '[关闭]',
+    '我们找到了您在官网诊断过的品牌「 栗野 」。立即创建，即可在 App 中继续它的 GEO 分析与优化，无需重新填写。',
+    '官网：https://liye.example',
+    '[稍后再说] [创建品牌]',
+  ])
   press('创建品牌')
   await screen.findByText('品牌创建失败，请稍后重试')
   expect([dialog(), isBrandClaimDismissed('a')]).toEqual([null, false])
