@@ -28,24 +28,35 @@ const CONTROLS = 'button, a, input, textarea, [role=menuitem], [role=option], [r
 const LINES = 'li, p, h1, h2, h3, dl, tr, header, footer, [role=menuitem], [role=option], [role=treeitem]'
 const STATES = ['checked', 'pressed', 'selected', 'expanded', 'disabled', 'busy', 'invalid', 'current']
 
-/** Returns what a user finds in the area, one line for each heading, paragraph and item. Controls stand in brackets. */
+/**
+ * Returns what a user finds in the area, one line for each heading, paragraph and item. Controls stand in brackets, and
+ * "…" is a loading placeholder.
+ */
 export const readScreen = (area: Element = document.body) =>
   read(area)
     .split('\n')
-    .map(line => line.replace(/\s+/g, ' ').trim())
+    .map(line =>
+      line
+        .replace(/\s+/g, ' ')
+        .replace(/…( …)+/g, '…')
+        .trim(),
+    )
     .filter(Boolean)
 
 function read(node: Node): string {
-  if (!(node instanceof Element)) return node.nodeValue ?? ''
-  if (node.matches('style, [hidden], [aria-hidden=true]')) return ''
+  if (!(node instanceof Element)) return node.nodeValue!.replace(/\s+/g, ' ')
+  if (node.matches('[data-slot=skeleton]')) return ' … '
+  if (node.matches('style, [hidden]')) return ''
   const text = Array.from(node.childNodes, read).join('')
+  // Screen readers skip placeholders and the drawings of charts.
+  if (node.ariaHidden === 'true' && !node.closest('[role=img]')) return text.replace(/[^ …]/g, '')
   const isControl = node.matches(CONTROLS)
   const label =
     (isControl || node.matches('img, [role=img]')) &&
     (node.ariaLabel || node.getAttribute('alt') || (!text.trim() && node.getAttribute('title')))
   const named = label && !text.includes(label) ? `${label} ${text}` : text
   const content = isControl ? `[${[named.trim(), ...detailsOf(node)].filter(Boolean).join(' ')}]` : named
-  return node.matches(LINES) ? `\n${content}\n` : ` ${content} `
+  return node.matches(LINES) && !node.matches('nav li') ? `\n${content}\n` : ` ${content} `
 }
 
 /** Returns a control's address or text, and its states. */

@@ -5,10 +5,22 @@ import { afterEach, beforeEach, vi } from 'vitest'
 import type { RelatedArticlePage } from '../../common/insights'
 import type { AiPlatform } from '../../common/schemas/platforms'
 import { fakeMain } from '../testing-bridge'
-import { renderScreen } from '../testing-screen'
+import { readScreen, renderScreen } from '../testing-screen'
 import { useWorkspaceStore } from '../workspace-store'
 
-export { fakeMain }
+export { fakeMain, readScreen }
+
+/** The size of every chart. */
+const CHART = { width: 600, height: 300 }
+globalThis.ResizeObserver = class {
+  constructor(private readonly report: ResizeObserverCallback) {}
+  observe() {
+    this.report([{ contentRect: CHART } as ResizeObserverEntry], this)
+  }
+  unobserve() {}
+  disconnect() {}
+}
+
 export const brandId = '2c963f66-58cc-4372-a567-0e02b2c3d479'
 
 beforeEach(() => {
@@ -55,6 +67,8 @@ export async function closeDialog() {
 
 export const section = (name: string) => screen.getByRole('region', { name, hidden: true })
 export const dialog = () => screen.getByRole('dialog')
+/** Returns the lines of the screen that hold a loading placeholder. */
+export const waiting = () => readScreen().filter(line => /…|加载中/.test(line))
 export const itemsOf = (area: HTMLElement) => [...area.querySelectorAll('li')].map(item => item.textContent)
 
 /** Returns the rows of a chart's table, including the header, with "|" between the cells. */
@@ -62,6 +76,34 @@ export const tableOf = (name: string) =>
   [...screen.getByRole<HTMLTableElement>('table', { name }).rows].map(row =>
     [...row.cells].map(cell => cell.textContent).join('|'),
   )
+
+/** Returns the place of an SVG element, which its own and its ancestors' attributes add up to. */
+export function placeOf(element: Element): { x: number; y: number } {
+  const number = (name: string) => Number(element.getAttribute(name) ?? 0)
+  const [, x = 0, y = 0] =
+    /^translate\((\S+?)(?: (\S+))?\)/.exec(element.getAttribute('transform') ?? '') ?? []
+  const parent = element.parentElement?.closest('g')
+  const from = parent ? placeOf(parent) : { x: 0, y: 0 }
+  return {
+    x: from.x + number('x') + number('cx') + Number(x),
+    y: from.y + number('y') + number('cy') + Number(y),
+  }
+}
+
+/** Returns the label with this text in a chart's picture. */
+export const labelIn = (chart: string, text: string) =>
+  [...picture(chart).querySelectorAll('text')].find(label => label.textContent.includes(text))!
+
+const picture = (chart: string) => screen.getByRole('img', { name: chart })
+
+/** Moves the pointer over a chart and returns its tooltip. A coordinate left out is that of the chart's middle. */
+export function tooltipAt(
+  chart: string,
+  { x = CHART.width / 2, y = CHART.height / 2 }: { x?: number; y?: number },
+) {
+  fireEvent.pointerMove(picture(chart).querySelector('svg')!, { clientX: x, clientY: y })
+  return within(picture(chart)).queryByRole('tooltip')?.textContent
+}
 
 export const shownErrors = () => vi.mocked(toast.error).mock.calls.map(([message]) => message)
 

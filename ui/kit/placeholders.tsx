@@ -6,7 +6,12 @@ import { Spinner } from './spinner'
 
 /** A grey placeholder bar for text that is loading. Give it the size of the text. */
 export const Skeleton = ({ className, ...props }: ComponentProps<'div'>) => (
-  <div aria-hidden className={cn('late h-3 rounded-[4px] bg-elevated', className)} {...props} />
+  <div
+    data-slot="skeleton"
+    aria-hidden
+    className={cn('late h-3 rounded-[4px] bg-elevated', className)}
+    {...props}
+  />
 )
 
 const widths = [

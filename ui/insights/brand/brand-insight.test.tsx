@@ -3,6 +3,7 @@ import { fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import type { BrandOverview, DayPoint, MentionRecord } from '../../../common/insights'
+import { renderScreen } from '../../testing-screen'
 import {
   after,
   brandId,
@@ -13,12 +14,17 @@ import {
   eventsNamed,
   fakeMain,
   itemsOf,
+  labelIn,
+  placeOf,
   press,
+  readScreen,
   section,
   show,
   shownErrors,
   sourcePage,
   tableOf,
+  tooltipAt,
+  waiting,
 } from '../testing'
 
 const { BrandInsight } = await import('./brand-insight')
@@ -26,6 +32,7 @@ const { BrandInsight } = await import('./brand-insight')
 const day = (rate: number): DayPoint[] => [
   { date_time: '2025/01/01', rate: 0, no_answers: true },
   { date_time: '2025/01/02', rate },
+  { date_time: '2025/01/03', rate: 0 },
 ]
 const overviewOf = (count: number): BrandOverview => ({
   ai_conversation_count: count,
@@ -71,9 +78,9 @@ beforeEach(() => {
       items: ['甲', '乙'].map(id => ({
         result_id: id,
         question: `问题${id}`,
-        question_type: null,
+        question_type: id === '甲' ? null : 2,
         model: 'Kimi',
-        date_time: 0,
+        date_time: id === '甲' ? 0 : 1_735_660_800,
         brand: '禾烛',
         keyword: '',
         alias: '',
@@ -105,16 +112,59 @@ const requestCounts = () =>
     name => fakeMain.calls(`brand-indices:${name}`).length,
   )
 
+test('every section has a placeholder while it loads, and then shows its figures', async () => {
+  renderScreen(<BrandInsight brandId={brandId} />)
+  expect(waiting()).toEqual([
+    '… [] … 品牌提及数 [pressed] … 品牌提及率 [所选时间段内，AI 回答中至少提及一个自身品牌或旗下产品的问答对话次数，占品牌总评测对话次数的百分比。] [] … 首位推荐率 [] … 前三推荐率',
+    '加载中... … [提及记录 selected] [未提及记录] …',
+  ])
+  await elapse()
+  expect(readScreen()).toEqual([
+    'AI 洞察',
+    '深度感知品牌声量脉搏，分析量化品牌真实影响力',
+    '[近 7 天 checked] [近 15 天] [近 30 天] [近 90 天] [问题类型 推荐类] [全部平台]',
+    '品牌指数总览',
+    '推荐类对话次数 4,800 次',
+    '[] 1,200 品牌提及数 [pressed] 25% 品牌提及率 [所选时间段内，AI 回答中至少提及一个自身品牌或旗下产品的问答对话次数，占品牌总评测对话次数的百分比。] [] 12.5% 首位推荐率 [] 50% 前三推荐率',
+    '品牌/产品提及率',
+    '品牌指标趋势图 0% 5% 10% 15% 20% 25% 1月 1 1月 2 1月 3 品牌指标趋势图',
+    '日期 禾烛',
+    '1月 1 --',
+    '1月 2 25%',
+    '1月 3 0%',
+    '行业竞品对比',
+    '1 砚光 40%',
+    '2 禾烛 25%',
+    '[提及记录 selected] [未提及记录]',
+    '[查看问题详情：问题甲 问题甲 推荐类 · Kimi · -]',
+    '[查看问题详情：问题乙 问题乙 评价类 · Kimi · 2025-01-01 00:00]',
+    '共 22 条 [上一页 disabled] [1 current] [2] [3] [下一页]',
+  ])
+})
+
 test('a card chooses the trend and the comparison without a request, and only rates have a percent sign', async () => {
   await open()
-  expect(figures()).toContain('推荐类对话次数 4,800 次1,200品牌提及数25%品牌提及率12.5%')
-  expect(tableOf('品牌指标趋势图')).toEqual(['日期|禾烛', '1月 1|--', '1月 2|25%'])
-  expect(itemsOf(section('行业竞品对比'))).toEqual(['1砚光40%', '2禾烛25%'])
-
   await press('button', '品牌提及数')
-  expect(tableOf('品牌指标趋势图')).toEqual(['日期|禾烛', '1月 1|--', '1月 2|1,200'])
+  expect(tableOf('品牌指标趋势图')).toEqual(['日期|禾烛', '1月 1|--', '1月 2|1,200', '1月 3|0'])
   expect(itemsOf(section('行业竞品对比'))).toEqual(['1禾烛1,200', '2砚光1,200'])
   expect(requestCounts()).toEqual([1, 1, 1])
+})
+
+test('a chart draws each value beside its axis value and explains the day nearest to the pointer', async () => {
+  await open()
+  const chart = '品牌指标趋势图'
+  const [first, second, third] = ['1月 1', '1月 2', '1月 3'].map(day => placeOf(labelIn(chart, day)).x)
+  const quarter = (third - second) / 4
+  const pointed = [first, second - quarter, second, second + quarter, third - quarter].map(x =>
+    tooltipAt(chart, { x }),
+  )
+  expect(pointed).toEqual(['1月 1', '1月 2禾烛25%', '1月 2禾烛25%', '1月 2禾烛25%', '1月 3禾烛0%'])
+  tooltipAt(chart, { x: second })
+  expect(placeOf(screen.getByRole('img', { name: chart }).querySelector('circle')!)).toEqual({
+    x: second,
+    y: placeOf(labelIn(chart, '25%')).y,
+  })
+  expect(tooltipAt(chart, { x: 0 })).toBeUndefined()
 })
 
 test('a brand without answers has no figures', async () => {
@@ -180,7 +230,16 @@ test('a record whose analysis failed says so and can be analysed again', async (
 test('sources load ten at a time near the end of their column, and a failed page is tried again', async () => {
   await open()
   await press('button', /问题甲/)
-  expect(dialog().textContent).toMatch(/2025-01-02 .*12:00:05.*共 25 篇/)
+  expect(readScreen(dialog()).slice(0, 8)).toEqual([
+    'AI 回答详情',
+    'Kimi · 2025-01-02 上午 12:00:05 · 推荐类 [重新分析] [复制回答] [关闭]',
+    '问题甲',
+    '推荐禾烛',
+    '引用来源',
+    '共 25 篇',
+    '[知乎 · 2025/01/01 文章1 https://a.cn/1]',
+    '[知乎 · 2025/01/01 文章2 https://a.cn/2]',
+  ])
   const column = within(dialog()).getByRole('list').parentElement!
   const scroll = async () => {
     fireEvent.scroll(column)

@@ -2,6 +2,7 @@
 import { screen } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import { AppError } from '../../../common/app-error'
+import { renderScreen } from '../../testing-screen'
 import {
   brandId,
   changeFilter,
@@ -10,13 +11,18 @@ import {
   eventsNamed,
   fakeMain,
   itemsOf,
+  labelIn,
   numbersOnPage,
+  placeOf,
   press,
+  readScreen,
   section,
   show,
   shownErrors,
   sourcePage,
   tableOf,
+  tooltipAt,
+  waiting,
 } from '../testing'
 
 const { useWorkspaceStore } = await import('../../workspace-store')
@@ -40,7 +46,7 @@ const evidence = {
   date_time: JAN_1,
   quote_articles: 30,
   positive_keywords: ['护眼'],
-  negative_keywords: [],
+  negative_keywords: ['偏贵'],
 }
 
 beforeEach(() =>
@@ -89,6 +95,74 @@ beforeEach(() =>
 
 const open = () => show(<EmotionAnalysis brandId={brandId} />)
 const firstAnswer = () => itemsOf(section('情感回答'))[0]
+
+test('every section has a placeholder while it loads, and then shows its figures', async () => {
+  renderScreen(<EmotionAnalysis brandId={brandId} />)
+  expect(waiting()).toEqual([
+    '… 正面 … 负面 … 情感评分',
+    '加载中...',
+    '[正面 checked] [负面] 加载中... [正面情感回答 selected] [中性情感回答] [负面情感回答] …',
+    '加载中...',
+    '[正面 ↕] [负面 ↕] 加载中...',
+  ])
+  await elapse()
+  expect(readScreen()).toEqual([
+    'AI 情感分析',
+    '深度分析品牌在对话中的情感倾向和口碑评价',
+    '[近 7 天 checked] [近 15 天] [近 30 天] [近 90 天] [全部平台]',
+    '情感分析概览',
+    '累计对话数 12,345 次',
+    '62.5% 正面 10% 负面 7 / 10 情感评分',
+    '情感指数趋势',
+    'Kimi',
+    '文心一言',
+    '品牌指标趋势图 0 2 4 6 8 10 1月 1 1月 2 品牌指标趋势图',
+    '日期 Kimi 文心一言',
+    '1月 1 -- 6.5',
+    '1月 2 8 7',
+    '情感关键词云',
+    '[正面 checked] [负面] 情感关键词云 护眼 情感关键词云',
+    '名称 占比',
+    '护眼 100%',
+    '[正面情感回答 selected] [中性情感回答] [负面情感回答]',
+    '[问题2-1 文心一言 · 2025-01-01 00:00 · 引用文章 30 护眼 偏贵]',
+    '[问题2-2 文心一言 · 2025-01-01 00:00 · 引用文章 30 护眼 偏贵]',
+    '[问题2-3 文心一言 · 2025-01-01 00:00 · 引用文章 30 护眼 偏贵]',
+    '[问题2-4 文心一言 · 2025-01-01 00:00 · 引用文章 30 护眼 偏贵]',
+    '[问题2-5 文心一言 · 2025-01-01 00:00 · 引用文章 30 护眼 偏贵]',
+    '共 12 条 [上一页 disabled] [1 current] [2] [3] [下一页]',
+    '各平台情感分布对比',
+    '各平台情感分布对比 0% 25% 50% 75% 100% 文心一言 各平台情感分布对比',
+    '平台 正面 中性 负面',
+    '文心一言 60% 30% 10%',
+    '正面',
+    '中性',
+    '负面',
+    '情感指数排行榜',
+    '[正面 ↕] [负面 ↕] 情感指数排行榜 0% 25% 50% 75% 100% 禾烛 正面: 50% 中性: 40% 负面: 10% 1 禾烛 砚光 正面: 70% 中性: 30% 负面: 0% 2 砚光 朗书 正面: 50% 中性: 30% 负面: 20% 3 朗书 情感指数排行榜',
+    '排名 竞品品牌 正面 中性 负面',
+    '1 禾烛 50% 40% 10%',
+    '2 砚光 70% 30% 0%',
+    '3 朗书 50% 30% 20%',
+  ])
+})
+
+test('the charts explain the row under the pointer and draw its shares to the scale of their axis', async () => {
+  await open()
+  const rank = '情感指数排行榜'
+  const places = ['禾烛', '砚光', '朗书'].map(name => placeOf(labelIn(rank, name)))
+  expect(places.map(({ y }) => tooltipAt(rank, { y }))).toEqual([
+    '禾烛正面50%中性40%负面10%',
+    '砚光正面70%中性30%负面0%',
+    '朗书正面50%中性30%负面20%',
+  ])
+  expect(
+    tooltipAt('各平台情感分布对比', { x: placeOf(labelIn('各平台情感分布对比', '文心一言')).x }),
+  ).toEqual('文心一言正面60%中性30%负面10%')
+  expect(tooltipAt('品牌指标趋势图', { x: placeOf(labelIn('品牌指标趋势图', '1月 2')).x })).toEqual(
+    '1月 2Kimi8文心一言7',
+  )
+})
 
 test('the trend shows scores for all platforms and shares for one, and a failing section keeps what it had', async () => {
   await open()
@@ -141,10 +215,17 @@ test('an answer shows the badge of its list and all references, and says so when
   await open()
   await press('tab', '中性情感回答')
   await press('button', /^问题1-1/)
-  expect(dialog().textContent).toMatch(
-    /文心一言 · 2025-01-01 00:00:00 · 中性.*护眼哪个好台灯推荐禾烛.*共 30 条/,
-  )
   expect(dialog().querySelector('img')!.src).toContain('wenxin')
+  expect(readScreen(dialog()).slice(0, 8)).toEqual([
+    'AI 回答详情',
+    '文心一言 · 2025-01-01 00:00:00 · 中性 [复制回答] [关闭]',
+    '正面情感关键词 护眼 负面情感关键词 偏贵',
+    '哪个好',
+    '台灯',
+    '推荐禾烛',
+    '引用来源',
+    '共 30 条',
+  ])
   expect(itemsOf(dialog())).toHaveLength(30)
   expect(itemsOf(dialog()).slice(0, 2)).toEqual(['知乎 · 2024/05/01文章1', '知乎 · 2025/01/01文章2'])
 

@@ -2,6 +2,7 @@
 import { screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
+import { renderScreen } from '../../testing-screen'
 import {
   after,
   brandId,
@@ -14,9 +15,10 @@ import {
   itemsOf,
   numbersOnPage,
   press,
+  readScreen,
   section,
   show,
-  tableOf,
+  waiting,
 } from '../testing'
 
 const { PreferenceInsight } = await import('./preference-insight')
@@ -56,11 +58,11 @@ beforeEach(() =>
         items: numbersOnPage(25, { pageNo, pageSize }).map(number => ({
           article_title: `文章${number}`,
           article_url: `https://a.cn/${number}`,
-          article_content: '',
+          article_content: number === 21 ? '推荐**禾烛**' : '',
           channel: 'kimi',
           reference_count: 2,
-          citation_count: 0,
-          date_time: 0,
+          citation_count: number % 2,
+          date_time: number === 22 ? 0 : 1_735_660_800,
           is_match: number === 21,
         })),
         page_info: { total: 25, pageNo, pageSize },
@@ -70,10 +72,40 @@ beforeEach(() =>
 
 const open = () => show(<PreferenceInsight brandId={brandId} />)
 
+test('every section has a placeholder while it loads, and then shows its figures', async () => {
+  renderScreen(<PreferenceInsight brandId={brandId} />)
+  expect(waiting()).toEqual([
+    '… [] … 引用信源数 [] … 引用文章数 [] … 单一文章最大引用数',
+    '加载中...',
+    '[搜索文章标题 / 订单号] [全部来源] [添加] …',
+    '…',
+  ])
+  await elapse()
+  expect(readScreen()).toEqual([
+    'AI 信源分析',
+    '解构 AI 平台算法偏好，精准构建 AI 品牌口碑',
+    '[近 7 天 checked] [近 15 天] [近 30 天] [近 90 天] [问题类型 全部类型] [全部平台]',
+    '偏好数据总览',
+    '累计对话数 40 次',
+    '[] 35 引用信源数 [] 1,200 引用文章数 [] 9 单一文章最大引用数',
+    '信源分布',
+    '信源分布 知乎 信源分布',
+    '名称 占比',
+    '知乎 62.5%',
+    '发布内容追踪',
+    '[搜索文章标题 / 订单号] [全部来源] [添加]',
+    '暂无发布内容',
+    '[添加]',
+    '信源引用排名',
+    ...numbersOnPage(35, { pageNo: 1, pageSize: 10 }).map(
+      number => `[${number} 站点${number} 信源引用次数 1,200 引用文章数 3]`,
+    ),
+    '共 35 条 [上一页 disabled] [1 current] [2] [3] [4] [下一页]',
+  ])
+})
+
 test('the filter survives leaving the tab, and the data are loaded again', async () => {
   const view = await open()
-  expect(section('偏好数据总览').textContent).toContain('40 次35引用信源数1,200引用文章数9单一文章最大引用数')
-  expect(tableOf('信源分布')).toEqual(['名称|占比', '知乎|62.5%'])
   await press('radio', '近 30 天')
   view.unmount()
   await open()
@@ -103,9 +135,9 @@ test("a website's dialog reports a failed load and can try again", async () => {
   fakeMain.handle({ 'preference-indices:websiteDetail': websiteDetail })
   await open()
   await press('button', /站点2/)
-  expect(dialog().textContent).toContain('引用文章加载失败')
+  expect(readScreen(dialog())).toEqual(['站点2', '[关闭]', '引用文章加载失败', '[重新加载]'])
   await press('button', '重新加载', dialog())
-  expect(dialog().textContent).toContain('暂无数据')
+  expect(readScreen(dialog())).toEqual(['站点2', '共 0 篇文章 [关闭]', '暂无数据'])
 })
 
 test("a website's articles stay on the page requested last, and a new filter closes them", async () => {
@@ -114,7 +146,18 @@ test("a website's articles stay on the page requested last, and a new filter clo
   await press('button', '2', dialog())
   await press('button', '3', dialog())
   await elapse(2000)
-  expect(itemsOf(dialog()).slice(0, 2)).toEqual(['文章21Sorvent参考 2', '文章22参考 2'])
+  expect(readScreen(dialog())).toEqual([
+    '站点2',
+    '共 25 篇文章 [关闭]',
+    '[文章21 https://a.cn/21] Sorvent',
+    '推荐 禾烛',
+    '2025-01-01 00:00:00 · 参考 2 · 引用 1',
+    '[文章22 https://a.cn/22] 参考 2',
+    '[文章23 https://a.cn/23] 2025-01-01 00:00:00 · 参考 2 · 引用 1',
+    '[文章24 https://a.cn/24] 2025-01-01 00:00:00 · 参考 2',
+    '[文章25 https://a.cn/25] 2025-01-01 00:00:00 · 参考 2 · 引用 1',
+    '共 25 条 [上一页] [1] [2] [3 current] [下一页 disabled]',
+  ])
   await press('link', '文章21')
   await closeDialog()
   expect(eventsNamed('workspace_preference_insight_close_detail')).toEqual([
