@@ -244,12 +244,7 @@ test('the list shows each article with its link, status, medium and citations, a
     '发布日期 -- 引用次数 0 最近引用 -',
     '第三方媒体发布 [待处理] 晨读 晨读 [更多操作]',
     '发布日期 -- 引用次数 0 最近引用 -',
-    '共 25 条',
-    '[上一页 disabled]',
-    '[1 current]',
-    '[2]',
-    '[3]',
-    '[下一页]',
+    '共 25 条 [上一页 disabled] [1 current] [2] [3] [下一页]',
   ])
 
   await press('button', '3')
