@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Brand } from '../../common/schemas/brands'
 import type { AiPlatform } from '../../common/schemas/platforms'
@@ -95,6 +95,81 @@ test('a conversation shows what was said, when, and what can be done with it', (
     '[引用] [指令] [发送 disabled]',
     hint,
   ])
+})
+
+test('a long conversation opens at its end, and its earlier messages follow on request', async () => {
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  )
+  onTestFinished(() => void vi.unstubAllGlobals())
+  show({
+    messages: Array.from({ length: 45 }, (_, n) => ({ ...question, id: `q${n}`, content: `第${n}句` })),
+  })
+  const shown = () => screen.getAllByText(/^第\d+句$/).map(row => row.textContent)
+  await waitFor(() => expect([shown().length, shown()[0]]).toEqual([20, '第25句']))
+  press('查看更早的消息')
+  expect([shown().length, shown()[0]]).toEqual([40, '第5句'])
+  press('查看更早的消息')
+  expect([shown().length, shown()[0], shown().at(-1)]).toEqual([45, '第0句', '第44句'])
+  expect(screen.queryByText('查看更早的消息')).toBeNull()
+})
+
+const searching = '正在向 AI 平台提问，已完成 3/8'
+const planned = '正在进行第 1/1 步：写画像'
+test.each<[doing: string, workspace: object, searches: number[][], notice: string[]]>([
+  [
+    'the agent asks AI platforms',
+    { browserState: 'locked' },
+    [
+      [1, 3],
+      [2, 5],
+    ],
+    [searching, '[查看浏览器]'],
+  ],
+  ['the browser is in view', { browserState: 'locked', activeTab: 'browser' }, [[3, 8]], [searching]],
+  ['no browser is needed', { browserState: 'idle' }, [[3, 8]], [searching]],
+  [
+    'the user has the browser',
+    { browserState: 'taken_over', activeTab: 'browser' },
+    [[3, 8]],
+    ['您已接管浏览器，操作完成后请点击「交还 Agent」，以便 Agent 继续执行后续任务'],
+  ],
+  [
+    'the agent needs help',
+    { browserState: 'awaiting_takeover', browserTakeoverReason: '请登录' },
+    [],
+    ['请登录', '[立即接管]'],
+  ],
+  ['it follows its plan', { browserState: 'locked' }, [], [planned]],
+])('a running conversation says what it waits for while %s', async (_, workspace, searches, notice) => {
+  useWorkspaceStore.setState({ activeTab: 'knowledge', isRightPanelOpen: true, ...workspace })
+  onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState()))
+  const other = { brandId: crypto.randomUUID(), finishedTasks: 7, totalTasks: 9 }
+  const progress = searches.map(([finishedTasks, totalTasks]) => ({ brandId, finishedTasks, totalTasks }))
+  fakeMain.handle({ 'search:progress': () => [other, ...progress] })
+  const todos = [{ content: '写画像', status: 'in_progress' }]
+  const { update } = show({ messages: [question, step('1', 'write_todos', { todos })], isSending: true })
+  const shown = () => document.querySelector('[data-slot=wait-notice]')
+  await waitFor(() => expect(readScreen(shown()!)).toEqual(notice))
+  if (searches.length) {
+    act(() => fakeMain.send('search:progress-changed', [other]))
+    await screen.findByText(planned)
+  }
+  update({ isSending: false })
+  expect(shown()).toBeNull()
+})
+
+test('a message is copied as it was written', async () => {
+  const written: string[] = []
+  const clipboard = { writeText: async (text: string) => void written.push(text) }
+  Object.defineProperty(navigator, 'clipboard', { value: clipboard, configurable: true })
+  show({ messages: [question, answer('**回答**')] })
+  for (const copy of screen.getAllByRole('button', { name: '复制' })) fireEvent.click(copy)
+  await waitFor(() => expect(written).toEqual(['问题', '**回答**']))
 })
 
 test('an empty conversation offers commands that send at once, but not while it loads', () => {

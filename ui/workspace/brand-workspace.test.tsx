@@ -8,6 +8,7 @@ import type { BrandSetup } from '../../common/ipc/requests-brands'
 import type { Brand } from '../../common/schemas/brands'
 import type { Opportunity } from '../../common/schemas/opportunities'
 import type { ChatAreaProps } from '../chat/chat-area'
+import type { ChatMessage } from '../chat/message'
 import { fakeWorker } from '../chat/stream/testing-worker'
 import { fakeMain } from '../testing-bridge'
 import { renderScreen } from '../testing-screen'
@@ -367,6 +368,44 @@ describe('runs', () => {
     cleanup()
     fakeMain.send('window:close-request', undefined)
     expect(replies).toEqual([])
+  })
+
+  test('a question asked again replaces the old one, and deleting a message says whether it is gone', async () => {
+    let saved: ChatMessage[] = [
+      { id: 'q1', type: 'human', content: '旧问题' },
+      { id: 'a1', type: 'ai', content: '' },
+    ]
+    worker.methods['state.get'] = () => worker.stateOf(saved)
+    worker.methods['state.update'] = ({ payload }) => {
+      const ids = payload.values.messages.map((message: ChatMessage) => message.id)
+      saved = saved.filter(message => !ids.includes(message.id))
+      return worker.stateOf(saved)
+    }
+    await open()
+    await run(() => chat.onSend('旧问题', 'q1'))
+    expect(chat.messages.map(message => message.content)).toEqual(['旧问题'])
+    await run(() => worker.emit('lifecycle', { event: 'completed' }))
+
+    const [{ id }] = chat.messages
+    await run(() => chat.onDeleteHumanMessage!(id!))
+    screen.getByText('消息已删除')
+    worker.methods['state.update'] = () => Promise.reject(new AppError('run_active', ''))
+    await send('再问')
+    await run(() => chat.onDeleteHumanMessage!(chat.messages[0].id!))
+    screen.getByText('删除消息失败')
+    expect(chat.messages).toHaveLength(1)
+  })
+
+  test('an agent that stays silent for ten seconds is reported until it replies', async () => {
+    await open()
+    worker.methods['run.start'] = () => new Promise(() => {})
+    await send('在吗')
+    await pass(9000)
+    expect(chat.isUnresponsive).toBe(false)
+    await pass(1000)
+    expect(chat.isUnresponsive).toBe(true)
+    await run(() => worker.emit('lifecycle', { event: 'started' }))
+    expect([chat.isUnresponsive, chat.isSending]).toEqual([false, true])
   })
 
   test('a conversation counts as running until its latest run ends', async () => {
