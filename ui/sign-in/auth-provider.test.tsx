@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
-import { act, renderHook, waitFor } from '@testing-library/react'
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react'
 import type { PropsWithChildren } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeMain } from '../testing-bridge'
@@ -42,6 +42,8 @@ beforeEach(() => {
   })
 })
 afterEach(() => {
+  cleanup()
+  location.hash = ''
   vi.unstubAllGlobals()
   vi.useRealTimers()
 })
@@ -69,6 +71,52 @@ test('a late result of the start-up check does not replace the user who has sign
   await act(async () => answer(Response.json({ data: user })))
   await waitFor(() => expect(result.current).toMatchObject({ loading: false, user: newUser }))
 })
+
+test.each([
+  { outcome: 'is renewed', refreshToken: 'refresh', fails: false },
+  { outcome: 'cannot be renewed for now', refreshToken: 'refresh', fails: true },
+  { outcome: 'has ended', refreshToken: null, fails: true },
+])('a sign-in that the model refuses $outcome', async ({ refreshToken, fails }) => {
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  const token = `.${btoa('{"sub":"a1"}')}.`
+  fakeMain.handle({
+    'auth:deduplicatedRefreshAccessToken': () => (fails ? null : token),
+    'auth:getAccessToken': () => token,
+    'auth:getRefreshToken': () => refreshToken,
+  })
+  const { result } = renderHook(useAuth, { wrapper })
+  await waitFor(() => expect(result.current.user).toEqual(user))
+  const refusal = { type: 'LLMAuthError', message: 'Unauthorized' } as const
+  fakeMain.send('agent:app-event', { ...refusal, code: 403 })
+  fakeMain.send('agent:app-event', { ...refusal, code: 401 })
+  fakeMain.send('agent:app-event', { ...refusal, code: 401 })
+  await act(() => vi.advanceTimersByTimeAsync(5000))
+
+  expect(fakeMain.calls('auth:deduplicatedRefreshAccessToken')).toHaveLength(fails ? 3 : 1)
+  expect(fakeMain.calls('auth:setSessionCredentials')).toEqual(
+    fails ? [] : [{ token, refreshToken, accountId: 'a1' }],
+  )
+  expect(result.current).toMatchObject(
+    refreshToken ? { user } : { user: undefined, error: '登录已过期，请重新登录' },
+  )
+  expect([!!result.current.error, location.hash]).toEqual([fails, refreshToken ? '' : '#/login'])
+})
+
+test.each([
+  ['AUTH_CODE_EXPIRED', '登录码已过期，请重新登录'],
+  ['AUTH_STATE_MISMATCH', '登录状态校验失败，请重新登录'],
+])(
+  'a sign-in code refused with %s leaves the start-up check in charge and says "%s"',
+  async (code, error) => {
+    vi.stubGlobal('fetch', (url: string) =>
+      url.endsWith('/exchange') ? Promise.resolve(Response.json({ code }, { status: 400 })) : me(),
+    )
+    const { result } = renderHook(useAuth, { wrapper })
+    await act(() => expect(result.current.exchangeDesktopCode('code', 'state', 'verifier')).rejects.toThrow())
+    await waitFor(() => expect(result.current).toMatchObject({ error, user, loading: false }))
+    expect(fakeMain.calls('auth:setSessionCredentials')).toEqual([])
+  },
+)
 
 test.each([
   { service: 'confirms it', reply: async () => Response.json({}) },
