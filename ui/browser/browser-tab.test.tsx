@@ -8,6 +8,7 @@ import { readScreen, renderScreen } from '../testing-screen'
 
 const { Toaster } = await import('../kit/toaster')
 const { BrowserTab } = await import('./browser-tab')
+const { FetchWebviewLayer } = await import('./fetch-webview-layer')
 const { TakeoverDialog } = await import('./takeover-dialog')
 const { WebviewLayer } = await import('./webview-layer')
 const { useBrowserStatus } = await import('./use-browser-status')
@@ -197,6 +198,59 @@ test('only a user who controls the page is told that its pop-ups and downloads a
   await screen.findByText(/打不开这个弹出窗口/)
   await screen.findByText(/不能下载文件/)
   expect(within(screen.getByLabelText(/通知/)).getAllByRole('listitem')).toHaveLength(2)
+})
+
+test('the page registers its view once, again after a refusal, and with a new view after a crash', async () => {
+  let isReady = false
+  fakeMain.handle({
+    'browser:registerWebview': () => {
+      if (!isReady) throw new AppError('internal', 'not ready')
+    },
+  })
+  renderScreen(<WebviewLayer />)
+  const load = async (viewId: number) => {
+    const page = Object.assign(screen.getByLabelText('网页'), { viewId })
+    await act(async () => void page.dispatchEvent(new CustomEvent('dom-ready')))
+  }
+  await load(0)
+  await load(7)
+  isReady = true
+  await load(7)
+  await load(7)
+  act(() => fakeMain.send('browser:webviewCrashed', { reason: 'crashed' }))
+  await load(8)
+  const registered = fakeMain.calls('browser:registerWebview').map(({ webContentsId }) => webContentsId)
+  expect(registered).toEqual([7, 7, 8])
+})
+
+test('an import of a web site gets a hidden page, or the reason why there is none, exactly once', async () => {
+  fakeMain.handle({ 'urlfetch:register': () => {}, 'urlfetch:failure': () => {} })
+  renderScreen(<FetchWebviewLayer />)
+  const page = () => document.querySelector('web-view')
+  const ask = (requestId: string) => act(() => fakeMain.send('urlfetch:mount', { requestId, url: '' }))
+  const end = (requestId: string) => act(() => fakeMain.send('urlfetch:unmount', { requestId }))
+  const report = (event: string, detail = {}) => page()!.dispatchEvent(new CustomEvent(event, { detail }))
+  const failure = { code: -105, description: '找不到网址', url: 'https://liye.example/', isMainFrame: true }
+
+  ask('first')
+  Object.assign(page()!, { viewId: 7 })
+  for (const event of ['dom-ready', 'dom-ready']) report(event)
+  report('did-fail-load', failure)
+  ask('second')
+  end('first')
+  report('did-fail-load', { ...failure, code: -3 })
+  for (const _ of [1, 2]) report('did-fail-load', failure)
+  end('second')
+  expect(page()).toBeNull()
+  ask('third')
+  report('dom-ready')
+  expect([fakeMain.calls('urlfetch:register'), fakeMain.calls('urlfetch:failure')]).toEqual([
+    [{ requestId: 'first', webContentsId: 7 }],
+    [
+      { requestId: 'second', reason: '找不到网址' },
+      { requestId: 'third', reason: '网页容器初始化失败' },
+    ],
+  ])
 })
 
 test('a page that opens while the user is typing does not replace the typed address', async () => {
