@@ -11,7 +11,7 @@ import type { ChatAreaProps } from '../chat/chat-area'
 import type { ChatMessage } from '../chat/message'
 import { fakeWorker } from '../chat/stream/testing-worker'
 import { fakeMain } from '../testing-bridge'
-import { renderScreen } from '../testing-screen'
+import { readScreen, renderScreen } from '../testing-screen'
 import type { TabPageProps } from './right-panel/tabs'
 
 // The chat's view and the tabs have tests of their own. Here the chat only records what the page gives it.
@@ -625,6 +625,36 @@ describe('the navigation', () => {
   })
 
   const openAccountMenu = () => run(() => fireEvent.keyDown(screen.getByText('林晚舟'), { key: 'Enter' }))
+
+  test('shows everything that the brand has, and the ways to the rest', async () => {
+    opportunities = [opportunity('榜单', { status: 'in_progress', chat_id: '旧对话' })]
+    const opened = vi.spyOn(window, 'open').mockReturnValue(null)
+    const navigation = () => readScreen(screen.getByRole('navigation'))
+    await open()
+    expect(navigation()).toEqual([
+      '[收起侧边栏]',
+      '[禾烛]',
+      '[新对话] [机会 1 expanded]',
+      '[榜单] [完成] [删除]',
+      '[风险]',
+      '对话',
+      '[近对话 5 分钟前 current] [重命名] [删除]',
+      '[旧对话 30 分钟前] [重命名] [删除]',
+      '[林晚舟]',
+    ])
+    await openAccountMenu()
+    const menu = [
+      '林晚舟',
+      ...['[媒体发布订单]', '[通用设置]', '[关于]', '[检查更新]', '[主题 切换主题]', '[退出登录]'],
+    ]
+    expect(readScreen(screen.getByRole('menu'))).toEqual(menu)
+    await run(() => useUpdateStore.setState({ status: 'downloading', percent: 42 }))
+    expect(readScreen(screen.getByRole('menu'))).toEqual(menu.with(4, '[下载中 (42%) disabled]'))
+    await click('主题')
+    expect([document.documentElement.className, !!screen.queryByRole('menu')]).toEqual(['dark', true])
+    await click('媒体发布订单')
+    expect(opened.mock.calls[0][0]).toBe('http://service.example/dashboard/account/media-delivery')
+  })
 
   test('a downloaded update installs from the account menu', async () => {
     fakeMain.handle({ 'updates:restartAndInstall': () => {} })
