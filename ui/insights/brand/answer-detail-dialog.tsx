@@ -1,4 +1,5 @@
-import { format, isValid } from 'date-fns'
+import { format } from 'date-fns/format'
+import { isValid } from 'date-fns/isValid'
 import { zhCN } from 'date-fns/locale/zh-CN'
 import { RotateCw } from 'lucide-react'
 import type { MentionRecord } from '../../../common/insights'

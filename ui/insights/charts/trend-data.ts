@@ -1,5 +1,7 @@
-import { format, isValid, parseISO } from 'date-fns'
+import { format } from 'date-fns/format'
+import { isValid } from 'date-fns/isValid'
 import { zhCN } from 'date-fns/locale/zh-CN'
+import { parseISO } from 'date-fns/parseISO'
 import type { DayPoint } from '../../../common/insights'
 
 export interface TrendSeries {
