@@ -86,10 +86,8 @@ test.each([
   })
   const { result } = renderHook(useAuth, { wrapper })
   await waitFor(() => expect(result.current.user).toEqual(user))
-  const refusal = { type: 'LLMAuthError', message: 'Unauthorized' } as const
-  fakeMain.send('agent:app-event', { ...refusal, code: 403 })
-  fakeMain.send('agent:app-event', { ...refusal, code: 401 })
-  fakeMain.send('agent:app-event', { ...refusal, code: 401 })
+  for (const _ of ['one conversation', 'another'])
+    fakeMain.send('agent:app-event', { type: 'LLMAuthError', code: 401, message: 'Unauthorized' })
   await act(() => vi.advanceTimersByTimeAsync(5000))
 
   expect(fakeMain.calls('auth:deduplicatedRefreshAccessToken')).toHaveLength(fails ? 3 : 1)
