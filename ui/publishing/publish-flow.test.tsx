@@ -3,12 +3,13 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, fireEvent, renderHook, screen, within } from '@testing-library/react'
 import { toast } from 'sonner'
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import { readKnowledgePath } from '../../common/knowledge-path'
 import type { UnfinishedPost } from '../../common/platform-publish'
 import { after, brandId, changeFilter, elapse, fakeMain, show } from '../insights/testing'
 import { createQueryClient } from '../requests/query-client'
+import { readScreen } from '../testing-screen'
 import { useWorkspaceStore } from '../workspace-store'
 import type { CheckoutPayload } from './media/checkout-payload'
 
@@ -144,6 +145,7 @@ describe('the own-account dialog', () => {
   let unfinishedPosts: UnfinishedPost[] = []
   beforeEach(() => void (unfinishedPosts = []))
 
+  const latestDialog = () => screen.getAllByRole('dialog').at(-1)!
   const card = (code: string) => document.querySelector<HTMLElement>(`[data-platform=${code}]`)!
   const press = async (name: string, area: Pick<typeof screen, 'getByRole'> = screen) => {
     fireEvent.click(area.getByRole('button', { name }))
@@ -317,5 +319,124 @@ describe('the own-account dialog', () => {
     await hide('平台b', '关闭')
     expect(localStorage.getItem('publish_hidden_platforms')).toBe('["a"]')
     expect(screen.getAllByRole('listitem')).toEqual([card('b')])
+  })
+
+  test('each platform shows its login and records, and only logged-in ones can be chosen for a batch', async () => {
+    await openDialog({ a: '小禾', b: '' }, { a: 2 })
+    expect(readScreen()).toEqual([
+      '发布文章到内容平台',
+      'GEO 内容/100%25.md',
+      '[配置平台] [关闭]',
+      '封面图片',
+      '[封面图说明] [封面 1] 1 [删除封面 1] [封面 2] 2 [删除封面 2] [上传封面]',
+      '支持JPG/PNG格式，最多3张，每张不超过5MB，尺寸不低于450×300',
+      '平台a [小禾] [发布记录 (2)] [发布]',
+      '平台b 未登录 [发布记录 (0)] [前往登录]',
+      '[批量发布]',
+    ])
+    await press('批量发布')
+    const batch = () => readScreen().slice(-3)
+    expect(batch()).toEqual([
+      '[平台a checked] 平台a [小禾]',
+      '平台b 未登录',
+      '[取消全选] [暂不发布] [发布到 1 个平台]',
+    ])
+    await press('取消全选')
+    expect(batch()).toEqual(['[平台a] 平台a [小禾]', '平台b 未登录', '[全选] [暂不发布] [选择平台 disabled]'])
+    await press('暂不发布')
+
+    fakeMain.handle({ 'localfiles:readText': () => '# 台灯' })
+    await press('发布')
+    expect(readScreen(latestDialog())).toEqual([
+      '发布确认',
+      '文章即将发布至以下平台：',
+      '目标文件： GEO 内容/100%25.md 目标平台： 平台a',
+      '[暂不发布] [确认并发布]',
+    ])
+    await press('暂不发布')
+    await press('配置平台')
+    await press('取消全选')
+    expect(readScreen()).toEqual([
+      '管理发布平台',
+      '[完成] [关闭]',
+      '[全选]',
+      '[平台a] 平台a',
+      '[平台b] 平台b',
+    ])
+  })
+
+  test('covers can be looked at one after the other and deleted', async () => {
+    await openDialog({})
+    await press('封面 1')
+    const shown = () => readScreen(latestDialog()).slice(2)
+    expect(shown()).toEqual(['[上一张] 封面 1 [下一张]', '1 / 2'])
+    await press('上一张')
+    expect(shown()).toEqual(['[上一张] 封面 2 [下一张]', '2 / 2'])
+    await press('下一张')
+    expect(shown()[1]).toBe('1 / 2')
+    await press('关闭', within(latestDialog()))
+
+    for (const reply of [
+      () => Promise.reject(new AppError('io_error', '')),
+      () => ({ success: true }) as const,
+    ]) {
+      fakeMain.handle({ 'localfiles:delete': reply })
+      await press('删除封面 1')
+    }
+    expect(toast.error).toHaveBeenCalledExactlyOnceWith('图片删除失败')
+    expect(fakeMain.calls('localfiles:delete')[1].path).toMatch(
+      /^brands\/[\w-]+\/knowledge\/\.publish-images\/\w+\/image-1\.png$/,
+    )
+    expect(readScreen()).toContain('[封面图说明] [封面 1] 1 [删除封面 1] [上传封面]')
+  })
+
+  /** Stand-ins for the browser's pictures. The content of each is its size, and what was drawn where. */
+  function fakePictures() {
+    class FakeImage {
+      onload = () => {}
+      naturalWidth = 0
+      naturalHeight = 0
+      set src(uri: string) {
+        ;[this.naturalWidth, this.naturalHeight] = atob(uri.split(',')[1]).split('x').map(Number)
+        setTimeout(() => this.onload())
+      }
+    }
+    class FakeCanvas {
+      place = ''
+      constructor(
+        readonly width: number,
+        readonly height: number,
+      ) {}
+      getContext = () => ({ drawImage: (_: unknown, x: number, y: number) => (this.place = `${x} ${y}`) })
+      convertToBlob = async () => new Blob([`${this.width}x${this.height} from ${this.place}`])
+    }
+    vi.stubGlobal('Image', FakeImage)
+    vi.stubGlobal('OffscreenCanvas', FakeCanvas)
+    onTestFinished(() => void vi.unstubAllGlobals())
+  }
+
+  test('picked pictures are checked, cropped one after the other and stored', async () => {
+    fakePictures()
+    await openDialog({})
+    fakeMain.handle({
+      'localfiles:writeBinary': () => ({ success: true }),
+      'localfiles:delete': () => ({ success: true }),
+    })
+    for (const _ of [1, 2]) await press('删除封面 1')
+    const files = ['450x299', '450x300', '900x900'].map(
+      size => new File([size], `${size}.png`, { type: 'image/png' }),
+    )
+    fireEvent.change(document.querySelector('input[type=file]')!, { target: { files } })
+    await vi.waitFor(() => screen.getByText('图片编辑'))
+    expect(toast.error).toHaveBeenCalledExactlyOnceWith('450x299.png: 图片尺寸需大于 450×300')
+    for (const number of [1, 2]) {
+      expect(readScreen(latestDialog()).at(-1)).toBe('[取消] [确认上传 disabled]')
+      fireEvent.load(latestDialog().querySelector('button img')!)
+      await press('确认上传')
+      await vi.waitFor(() => screen.getByAltText(`封面 ${number}`))
+    }
+    const stored = fakeMain.calls('localfiles:writeBinary').map(({ dataUrl }) => atob(dataUrl.split(',')[1]))
+    expect(stored).toEqual(['450x300 from 0 0', '900x600 from 0 -150'])
+    expect(screen.queryByText('图片编辑')).toBeNull()
   })
 })

@@ -232,7 +232,7 @@ test('the list shows each article with its link, status, medium and citations, a
     { ...paid, title: '', media_name: '晨读' },
   )
   await show(<PublishRecordList brandId={brandId} showSearch showSourceFilter />)
-  const longUrl = 'https://a.cn/' + '长'.repeat(60)
+  const longUrl = `https://a.cn/${'长'.repeat(60)}`
   expect(readScreen().map(line => line.replace(/ \d\d:\d\d:\d\d/g, ''))).toEqual([
     '发布内容追踪',
     '[搜索文章标题 / 订单号] [全部来源] [排序 按引用次数] [添加]',
