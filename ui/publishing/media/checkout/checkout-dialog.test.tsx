@@ -16,6 +16,7 @@ import {
   show,
   shownErrors,
 } from '../../../insights/testing'
+import { readScreen } from '../../../testing-screen'
 import type { CheckoutPayload } from '../checkout-payload'
 
 const { PublishCheckoutDialog } = await import('./checkout-dialog')
@@ -27,8 +28,15 @@ const FULFIL = 'media-delivery:init-fulfillment'
 
 const checkoutPayload = {
   article: { brand_id: brandId, doc_id: 'doc', file_path: 'a.md', title: '台灯', content: '正文' },
-  items: ['甲', '乙', '丙'].map(name => ({ code: name, name, resource_kind: 'news', price: '1.00' })),
-  summary: { total_amount: '3.00' },
+  items: ['甲', '乙', '丙'].map(name => ({
+    code: name,
+    name,
+    resource_kind: 'news',
+    industry: '家居',
+    price: '1.00',
+    avg_publish_time_seconds: 7200,
+  })),
+  summary: { total_amount: '3.00', estimated_duration_text: '约2小时' },
 } as CheckoutPayload
 
 /** The computer's clock is 20 minutes ahead of the service's. */
@@ -245,4 +253,81 @@ test('records that cannot be made are reported once, and the order still counts 
   await elapse(1000)
   screen.getByText('发布提交成功')
   expect([fulfilled().length, shownErrors()]).toEqual([2, [expect.stringContaining('但支付已成功')]])
+})
+
+test('each step tells what it waits for and what can be done, from the preview to the submitted order', async () => {
+  fakeMain.handle({
+    'media-delivery:create-preview': () => after(1000, { preview_url: 'https://service.example/p' }),
+    [CREATE]: ({ platform_codes }) => after(1000, transaction(String(platform_codes.length))),
+    [CLOSE]: ({ paymentId }) => after(1000, transaction(paymentId, 'closed')),
+  })
+  await open()
+  expect(readScreen()).toEqual([
+    '确认发布与支付',
+    '[关闭]',
+    '投放文章',
+    '台灯',
+    '正在生成预览链接...',
+    '媒体数量 3 家',
+    '甲 ¥1.00',
+    '乙 ¥1.00',
+    '丙 ¥1.00',
+    '预计出稿周期 约2小时',
+    '应付总金额 ¥3.00',
+    '如媒体明确拒稿或发布失败，系统将自动退还该媒体对应费用。',
+    '支付宝扫码支付',
+    '同意协议后扫码支付 [同意协议 disabled] 正在准备文章预览... [disabled] 我已阅读并同意 [《Sorvent媒体投放服务协议》 http://service.example/media-delivery-terms]',
+    '[返回修改媒体]',
+  ])
+  const card = () => {
+    const lines = readScreen()
+    return lines.slice(lines.indexOf('支付宝扫码支付') + 1).map(line => line.replace(/ 我已阅读.*/, ''))
+  }
+  await elapse(1000)
+  expect(card()).toEqual(['同意协议后扫码支付 [同意协议] []', '[返回修改媒体]'])
+  await agree()
+  expect(card()).toEqual(['二维码生成中... [checked disabled]', '[返回修改媒体]', '正在生成支付订单...'])
+  await elapse(1000)
+  expect(card()).toEqual(['二维码生成中... 01:00 [刷新二维码] [checked]', '[返回修改媒体]'])
+  await press('button', '返回修改媒体')
+  expect(readScreen()).toEqual([
+    '确定要离开支付吗？',
+    '离开后当前待支付订单将被终止。若您已在手机端完成扣款，请稍候片刻等待状态同步。',
+    '[继续支付] [确认离开]',
+  ])
+  await press('button', '继续支付')
+  await elapse(60_000)
+  expect(card()).toEqual([
+    '支付已超时，交易已失效 [重新生成二维码] [checked]',
+    '[返回修改媒体]',
+    '支付超时，交易已失效',
+  ])
+
+  fakeMain.handle({ [CREATE]: () => transaction('1', 'success') })
+  await press('button', '重新生成二维码')
+  expect(readScreen()).toEqual([
+    '发布提交成功',
+    '出稿时间因媒体而异，预计 1 小时至 2 天不等，请耐心等待。',
+    '[关闭]',
+    '甲 新闻媒体 · 家居',
+    '乙 新闻媒体 · 家居',
+    '丙 新闻媒体 · 家居',
+    '您可在“信源 → 发布内容追踪”中随时查看出稿进度',
+    '[查看订单] [关闭] [前往信源查看]',
+  ])
+  const order = {
+    article: { brand_id: brandId, app_article_id: 'doc', title: '台灯' },
+    platforms: checkoutPayload.items.map(item => ({ ...item, estimated_publish_time_seconds: 7200 })),
+  }
+  expect(fakeMain.calls(CREATE).at(-1)).toEqual({
+    brand_id: brandId,
+    app_article_id: 'doc',
+    article_title: '台灯',
+    article_content: 'https://service.example/p',
+    platform_codes: ['甲', '乙', '丙'],
+    expected_total_amount: '3.00',
+    agreement_accepted: true,
+    fulfillment: order,
+  })
+  expect(fakeMain.calls(FULFIL)).toMatchObject([{ ...order, order_id: 'order-1', order_no: '1' }])
 })
