@@ -176,6 +176,17 @@ describe.each([
   })
 })
 
+test.each([
+  ['moveItem', { id: 'docs/a.md', targetDirPath: 'docs' }],
+  ['moveDirectory', { dirPath: 'docs', targetDirPath: '' }],
+])('%s to where the entry already is changes nothing', async (action, input) => {
+  await base.create('docs/a.md', '文字')
+  for (const conflictResolution of [undefined, 'overwrite', 'keepBoth']) {
+    expect(await base.ask(action, { ...input, conflictResolution })).toEqual({ data: {} })
+    expect([fs.readdirSync(base.pathOf('docs')), base.read('docs/a.md')]).toEqual([['a.md'], '文字'])
+  }
+})
+
 test('the window is told where files and folders went', async () => {
   for (const path of ['a/x.md', 'a/_parsed_y.pdf.md', 'c/x.md', 'd/z.md']) await base.create(path, '')
   base.write('a/y.pdf', '')
