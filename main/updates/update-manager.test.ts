@@ -144,10 +144,11 @@ test('a newer version is found, downloaded and installed over the old one', asyn
     'downloading',
     'downloaded',
   ])
-  expect(statuses.find(({ status }) => status === 'downloading')).toMatchObject({
-    version: '1.10.0',
-    notes: '快了\n稳了',
-  })
+  const release1 = { version: '1.10.0', notes: '快了\n稳了' }
+  expect(statuses.slice(-2)).toEqual([
+    { status: 'downloading', percent: 100, ...release1 },
+    { status: 'downloaded', ...release1 },
+  ])
   expect(tracked).toEqual([
     { step: 'check_start', target_version: '' },
     { step: 'downloading', target_version: '1.10.0' },
@@ -181,21 +182,33 @@ test.each([
   expect(rest).toBeLessThan(size)
 })
 
-test('a damaged archive is refused, and so is one that was changed after the download', async () => {
+test('a damaged archive is refused, and so is one that was changed after the download, until it is downloaded anew', async () => {
+  const downloads = join(dir, 'data/velmora-updater')
   release('1.10.0', { sha256: 'a'.repeat(64) })
   const { manager } = startRun()
   await manager.checkForUpdates()
   await reached(manager, 'error')
-  await expect(manager.restartAndInstall()).rejects.toMatchObject({ code: 'update_error' })
-  expect(readdirSync(join(dir, 'data/velmora-updater'))).toEqual([])
+  expect(manager.getStatus()).toEqual({ status: 'error', error: '更新包已损坏，已删除，请重新检查更新' })
+  expect(readdirSync(downloads)).toEqual([])
+  const install = () => manager.restartAndInstall()
+  const notDownloaded = { code: 'update_error', message: '更新尚未下载完成，请先检查更新。' }
+  await expect(install()).rejects.toMatchObject(notDownloaded)
 
   release('1.10.0')
   await manager.checkForUpdates()
   await reached(manager, 'downloaded')
-  const [archive] = readdirSync(join(dir, 'data/velmora-updater'))
-  writeFileSync(join(dir, 'data/velmora-updater', archive), 'something else')
-  await expect(manager.restartAndInstall()).rejects.toMatchObject({ code: 'update_error' })
-  expect([quits, readdirSync(dir).includes('app.update')]).toEqual([0, false])
+  const [archive] = readdirSync(downloads)
+  writeFileSync(join(downloads, archive), 'something else')
+  await expect(install()).rejects.toMatchObject({ message: '更新安装失败: 更新包已损坏，请重新检查更新' })
+  expect(manager.getStatus()).toEqual({ status: 'error', error: '更新包已损坏，请重新检查更新' })
+  await expect(install()).rejects.toMatchObject(notDownloaded)
+  manager.relaunchIfRestarting()
+  expect([quits, relaunched, readdirSync(dir).includes('app.update')]).toEqual([0, [], false])
+
+  await manager.checkForUpdates()
+  await reached(manager, 'downloaded')
+  await install()
+  expect(quits).toBe(1)
 })
 
 test('with the maker’s public key set, only signed releases are accepted', async () => {
@@ -233,12 +246,18 @@ test('an available update waits while disk space is low', async () => {
   await reached(manager, 'downloaded')
 })
 
-test.each(['1.9.9', '1.9.9-beta.1'])('%s is no update for 1.9.9', async offered => {
-  release(offered)
-  const { manager } = startRun()
-  expect(await manager.checkForUpdates()).toMatchObject({ available: false })
-  expect(manager.getStatus()).toEqual({ status: 'up-to-date' })
-})
+test.each(['1.9.9', '1.9.9-beta.1'])(
+  '%s is no update for 1.9.9, and ends earlier downloads',
+  async offered => {
+    release(offered)
+    const { manager } = startRun()
+    const downloads = join(dir, 'data/velmora-updater')
+    mkdirSync(downloads, { recursive: true })
+    expect(await manager.checkForUpdates()).toMatchObject({ available: false })
+    expect(manager.getStatus()).toEqual({ status: 'up-to-date' })
+    await expect.poll(() => existsSync(downloads)).toBe(false)
+  },
+)
 
 const invalid = '更新服务器地址未配置或无效，请检查 VELMORA_UPDATE_URL 环境变量。'
 test.each([

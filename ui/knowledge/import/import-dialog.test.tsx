@@ -5,7 +5,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import { readKnowledgePath } from '../../../common/knowledge-path'
 import type { ImportBatchResult } from '../../../common/knowledge-records'
+import type { KnowledgeItem } from '../../../common/schemas/knowledge-items'
 import { fakeMain } from '../../testing-bridge'
+import { readScreen } from '../../testing-screen'
 
 const { ImportDialog } = await import('./import-dialog')
 const { TooltipProvider } = await import('../../kit/tooltip')
@@ -39,6 +41,15 @@ test('a failed request fails every file, and removing the rows leads back to the
   fakeMain.handle({ 'knowledge:importBatch': () => Promise.reject(new AppError('internal', 'broken')) })
   await startBatch('a.md', 'b.md')
   await screen.findByText('导入完成：0 个成功，2 个失败')
+  expect(readScreen(screen.getByRole('dialog')).slice(4)).toEqual([
+    '导入完成：0 个成功，2 个失败',
+    'a.md: 操作失败，请稍后重试',
+    'b.md: 操作失败，请稍后重试',
+    'a.md 1B [移除文件 a.md]',
+    'b.md 1B [移除文件 b.md]',
+    '导入到：产品信息',
+    '[关闭]',
+  ])
   fireEvent.click(screen.getByLabelText(/a\.md/))
   screen.getByText('导入完成：0 个成功，1 个失败')
   screen.getByText('b.md: 操作失败，请稍后重试')
@@ -111,8 +122,26 @@ test('an address is checked and completed, stays after a failure, and is gone at
   expect(fakeMain.calls('knowledge:importUrl')).toMatchObject([
     { url: 'https://a.example/x', targetDirPath: 'knowledge/products' },
   ])
-  expect(field()).toMatchObject({ value: 'https://a.example/x', disabled: false })
+  const page = () => readScreen(screen.getByRole('tabpanel'))
+  expect(page()).toEqual(['[输入网页 URL https://a.example/x invalid] [导入网页]', '操作超时'])
+  fakeMain.handle({ 'knowledge:importUrl': () => ({ id: readKnowledgePath('x.md') }) as KnowledgeItem })
+  enter('a.example/y')
+  await screen.findByText('导入成功')
+  expect(page()).toEqual(['[输入网页 URL https://a.example/y] [导入网页]', '导入成功'])
+  expect(props.onImportComplete.mock.calls).toEqual([[{ id: 'knowledge/x.md' }]])
+
+  fakeMain.handle({
+    'knowledge:importUrl': () => new Promise(() => {}),
+    'knowledge:cancelImportUrl': () => {},
+  })
   setOpen(false)
   setOpen(true)
-  expect(field().value).toBe('')
+  expect(page()).toEqual(['[输入网页 URL] [导入网页 disabled]'])
+  enter('a.example/z')
+  await waitFor(() => expect(fakeMain.calls('knowledge:importUrl')).toHaveLength(3))
+  expect(page()).toEqual(['[输入网页 URL https://a.example/z disabled] [导入网页 disabled busy]'])
+  setOpen(false)
+  expect(fakeMain.calls('knowledge:cancelImportUrl')).toEqual([
+    { requestId: fakeMain.calls('knowledge:importUrl')[2].requestId },
+  ])
 })
