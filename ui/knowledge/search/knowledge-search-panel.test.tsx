@@ -5,7 +5,7 @@ import { AppError } from '../../../common/app-error'
 import { readKnowledgePath } from '../../../common/knowledge-path'
 import type { GlobalSearchReply, LineMatch } from '../../../common/knowledge-records'
 import { fakeMain } from '../../testing-bridge'
-import { renderScreen } from '../../testing-screen'
+import { readScreen, renderScreen } from '../../testing-screen'
 import { excerptOf } from './line-excerpt'
 
 const { KnowledgeSearchPanel } = await import('./knowledge-search-panel')
@@ -43,14 +43,41 @@ test('one request follows a burst of typing, and only the latest reply counts', 
   expect(fakeMain.calls('knowledge:globalSearch').map(({ query }) => query)).toEqual(['滤芯', '滤芯 '])
   await replyToNew('profile/overview.md')
   await replyToOld('old.md')
-  const group = await screen.findByRole('listitem')
-  expect(group.textContent).toContain('品牌概述.md品牌画像1净水滤芯')
-  expect(group.querySelector('mark')!.textContent).toBe('滤芯')
+  await screen.findByRole('listitem')
+  expect(readScreen()).toEqual([
+    '[返回]',
+    '搜索',
+    '[刷新] [清除搜索结果] [全部叠起]',
+    '[输入关键词搜索知识库内容... 滤芯 ] [大小写敏感 (Aa)] [全字匹配 (ab)] [正则表达式 (.*)]',
+    '1 个文件中有 1 个结果',
+    '[品牌概述.md 品牌画像 1 expanded] [净水 滤芯]',
+  ])
+  expect(document.querySelector('mark')!.textContent).toBe('滤芯')
 
   const replyAfterClear = await search('水')
   fireEvent.click(screen.getByLabelText('清除搜索结果'))
   await replyAfterClear('late.md')
   expect(store.getState().globalSearchResults).toEqual([])
+})
+
+test('a changed rule searches again, and a found line opens in its document', async () => {
+  await (await search('滤芯'))('100%.md')
+  for (const rule of ['大小写敏感 (Aa)', '正则表达式 (.*)']) fireEvent.click(screen.getByLabelText(rule))
+  await waitFor(() => expect(replies).toHaveLength(2))
+  expect(fakeMain.calls('knowledge:globalSearch').at(-1)).toMatchObject({
+    query: '滤芯',
+    caseSensitive: true,
+    wholeWord: false,
+    useRegex: true,
+  })
+  expect(screen.getByLabelText('正则表达式 (.*)').ariaPressed).toBe('true')
+  fireEvent.click(screen.getByText('滤芯'))
+  expect(store.getState()).toMatchObject({
+    knowledgeViewMode: 'editor',
+    knowledgeItemId: 'knowledge/100%.md',
+    editorScrollTarget: 'L1',
+    searchHistoryActive: true,
+  })
 })
 
 test('collapsing every file turns the toggle into "expand all"', async () => {
