@@ -142,3 +142,25 @@ test('a deleted brand leaves no job scheduled', async () => {
   await ask('brands:delete', { id })
   expect(jobs.size).toBe(0)
 })
+
+test.each([
+  ['products', { name: '壶' }, { features: ['轻'] }],
+  ['competitors', { name: '山泉' }, { strengths: ['快'] }],
+  ['opportunities', { type: 'risk', title: '差评增多' }, { status: 'dismissed' }],
+])("a brand's %s are created, listed, changed and deleted", async (area, fields, changes) => {
+  const [brandId, other] = [insertBrand(db, NOBODY), insertBrand(db, NOBODY.replace('6', '7'))]
+  const isFlat = area === 'opportunities'
+  const add = async (brandId: string) =>
+    (await ask(`${area}:create`, isFlat ? { brand_id: brandId, ...fields } : { brandId, data: fields })).data
+  const list = async (brandId: string) =>
+    (await ask(isFlat ? 'opportunities:listByBrand' : `${area}:list`, { brandId })).data
+  const [mine, theirs] = [await add(brandId), await add(other)]
+  expect(mine).toMatchObject({ brand_id: brandId, ...fields })
+  expect([await list(brandId), await list(other)]).toEqual([[mine], [theirs]])
+
+  const changed = (await ask(`${area}:update`, { id: mine.id, data: changes })).data
+  expect(changed).toEqual({ ...mine, ...changes, updated_at: expect.any(String) })
+  expect(await list(brandId)).toEqual([changed])
+  expect(await ask(`${area}:delete`, { id: mine.id })).toEqual({})
+  expect([await list(brandId), await list(other)]).toEqual([[], [theirs]])
+})

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { generateUrlFilename, normalizeUrl, validateUrl } from './page-address'
+import { readPage } from './read-page'
 import { RemoteParserClient } from './remote-parser-client'
 import { UrlFetchBrowser } from './url-fetch-browser'
 
@@ -39,6 +40,125 @@ test('fetches take turns, each with its own time to mount, and a waiting one can
   expect(await outcomes[0]).toBe('网页抓取超时，请稍后重试')
   expect(await outcomes[2]).toBe('无法打开该网页：网页容器初始化失败')
   expect(events).toEqual(['mount a', 'unmount a', 'mount c', 'unmount c'])
+})
+
+describe('a web page', () => {
+  const article = { url: 'http://a.cn/end', title: '题', html: '<p>文</p>' }
+  const never = () => new Promise<never>(() => {})
+  const refused = (code: number) => () =>
+    Promise.reject(Object.assign(new Error('NAME_NOT_RESOLVED'), { failure: { code } }))
+
+  /** A page that loads within a second and answers its script at once, unless a test says otherwise. */
+  function openPage({
+    load = () => new Promise<void>(resolve => setTimeout(resolve, 1000)),
+    extract = async (): Promise<object> => ({ ...article, status: 200 }),
+  }) {
+    const calls: string[] = []
+    const listeners = new Map<string, (...values: any[]) => void>()
+    const on = (name: string, listener: () => void) => {
+      listeners.set(name, listener)
+      return () => void listeners.delete(name)
+    }
+    const view = {
+      url: 'http://a.cn/',
+      isLoading: load === never,
+      on,
+      load,
+      setMuted: (isMuted: boolean) => calls.push(isMuted ? 'mute' : 'unmute'),
+      stop: () => calls.push('stop'),
+      debugger: {
+        attach: async () => {},
+        detach: async () => void calls.push('detach'),
+        onEvent: (listener: () => void) => on('network', listener),
+        send: async (method: string) =>
+          method === 'Runtime.evaluate' ? { result: { value: await extract() } } : undefined,
+      },
+    }
+    const cancel = new AbortController()
+    const outcome = readPage(view as never, view.url, 'script', cancel.signal).catch(error => error.message)
+    const emit = (name: string, ...values: unknown[]) => listeners.get(name)!(...values)
+    const request = (requestId: string, step: string, more = {}) =>
+      emit('network', `Network.${step}`, { requestId, frameId: 'main', ...more })
+    return { outcome, calls, listeners, cancel, emit, request }
+  }
+  type Page = ReturnType<typeof openPage>
+
+  test.each<
+    [
+      string,
+      Parameters<typeof openPage>[0],
+      (page: Page) => void,
+      result: unknown,
+      seconds: number,
+      stop?: 'stop',
+    ]
+  >([
+    ['is read half a second after its last request', {}, () => {}, article, 2],
+    [
+      'is read when its late requests have ended, too',
+      {},
+      page => {
+        page.request('page', 'requestWillBeSent', { type: 'Document' })
+        page.request('frame', 'requestWillBeSent', { type: 'Document', frameId: 'advertisement' })
+        page.request('chat', 'requestWillBeSent', { type: 'WebSocket' })
+        page.request('frame', 'responseReceived', { type: 'Document', frameId: 'advertisement' })
+        page.request('page', 'responseReceived', { type: 'Document' })
+        setTimeout(() => page.request('page', 'loadingFinished'), 4000)
+      },
+      article,
+      5,
+    ],
+    [
+      'that always loads something is read after 20 seconds',
+      {},
+      page => page.request('a', 'requestWillBeSent', { type: 'Script' }),
+      article,
+      20,
+    ],
+    ['that never loads is stopped and read as it is', { load: never }, () => {}, article, 20, 'stop'],
+    ['that replaces itself while it loads is read', { load: refused(-3) }, () => {}, article, 1],
+    ['without an address', { load: refused(-105) }, () => {}, '无法打开该网页：NAME_NOT_RESOLVED', 0],
+    [
+      'that reports an error',
+      { extract: async () => ({ ...article, status: 404 }) },
+      () => {},
+      '无法打开该网页：HTTP 404',
+      2,
+    ],
+    [
+      'that comes with an error status but has a long text is read',
+      { extract: async () => ({ ...article, html: '文'.repeat(2000), status: 404 }) },
+      () => {},
+      { ...article, html: '文'.repeat(2000) },
+      2,
+    ],
+    ['whose script never ends is given up', { extract: never }, () => {}, '网页正文提取失败', 22],
+    [
+      'that leads to an unreachable one',
+      {},
+      page => {
+        page.emit('didFailLoad', { isMainFrame: false, code: -105, description: 'an advertisement' })
+        page.emit('didFailLoad', { isMainFrame: true, code: -3, description: 'replaced' })
+        page.emit('didFailLoad', { isMainFrame: true, code: -105, description: 'GONE' })
+      },
+      '无法打开该网页：GONE',
+      0,
+    ],
+    ['that crashes', {}, page => page.emit('crashed', {}), '网页渲染进程异常退出', 0],
+    ['whose view is closed', {}, page => page.emit('destroyed'), '无法打开该网页：网页渲染进程已退出', 0],
+    ['that is cancelled', {}, page => page.cancel.abort(new Error('已取消')), '已取消', 0, 'stop'],
+  ])('%s', async (_, behaviour, happen, result, seconds, stop) => {
+    vi.useFakeTimers()
+    const page = openPage(behaviour)
+    const startedAt = Date.now()
+    const ended = page.outcome.then(result => [result, Math.ceil((Date.now() - startedAt) / 1000)])
+    await vi.advanceTimersByTimeAsync(0)
+    happen(page)
+    await vi.advanceTimersByTimeAsync(100_000)
+    expect(await ended).toEqual([result, seconds])
+    expect(page.calls).toEqual(['mute', ...(stop ? [stop] : []), 'detach'])
+    expect([page.listeners.size, vi.getTimerCount()]).toEqual([0, 0])
+  })
 })
 
 describe('the remote parser client', () => {
