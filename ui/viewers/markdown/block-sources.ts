@@ -318,6 +318,14 @@ export class BlockSources {
   }
 }
 
+/** Returns the front matter with which a text begins, and the length of its source. */
+export function readFrontMatter(markdown: string) {
+  const [source, properties] = FRONT_MATTER.exec(markdown) ?? []
+  if (!source) return undefined
+  const text = schema.text(properties.replaceAll('\r\n', '\n'))
+  return { node: nodes.frontMatter.create({ isFirst: true }, text), length: source.length }
+}
+
 async function readDocument(
   markdown: string,
   definitions: Definitions,
@@ -325,11 +333,10 @@ async function readDocument(
 ) {
   const blocks: ReadBlock[] = []
   let offset = markdown.startsWith('\ufeff') ? 1 : 0
-  const [frontMatter, properties] = FRONT_MATTER.exec(markdown.slice(offset)) ?? []
+  const frontMatter = readFrontMatter(markdown.slice(offset))
   if (frontMatter) {
-    const text = schema.text(properties.replaceAll('\r\n', '\n'))
     const end = offset + frontMatter.length
-    blocks.push({ node: nodes.frontMatter.create({ isFirst: true }, text), start: offset, end })
+    blocks.push({ node: frontMatter.node, start: offset, end })
     offset = end
   }
 

@@ -2,11 +2,12 @@ import { closeHistory } from '@tiptap/pm/history'
 import { DOMSerializer, Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
+import { readFrontMatter } from './block-sources'
 import { deleteSelection } from './delete-selection'
 import type { EmbeddedPictures } from './embedded-pictures'
 import { preparePastedHtml } from './pasted-html'
 import { readMarkdown } from './read-markdown'
-import { isSourceText, schema } from './schema'
+import { isList, isSourceText, schema } from './schema'
 import { writeMarkdown } from './write-markdown'
 
 const { nodes } = schema
@@ -22,7 +23,10 @@ function toText({ content, openStart }: Slice, hide: (text: string) => string) {
 
 /** Reads pasted text as Markdown. */
 function parseText(text: string) {
-  const blocks = readMarkdown(text.replace(/\r\n?/g, '\n').replace(/^\n+|\s+$/g, '')).map(({ node }) => node)
+  const markdown = text.replace(/\r\n?/g, '\n').replace(/^\n+|\s+$/g, '')
+  const frontMatter = readFrontMatter(markdown)
+  const blocks = readMarkdown(markdown.slice(frontMatter?.length)).map(({ node }) => node)
+  if (frontMatter) blocks.unshift(frontMatter.node)
   return Slice.maxOpen(Fragment.from(blocks.length ? blocks : nodes.paragraph.create()))
 }
 
@@ -87,7 +91,13 @@ export function createClipboard(pictures: EmbeddedPictures) {
           tr.replaceSelection(joinParagraphs(Fragment.from([code, ...others])))
         } else if (isInCell(tr.selection.$from) && first?.isBlock)
           tr.replaceSelection(new Slice(toLine(slice.content), 0, 0))
-        else tr.replaceSelection(isOwn || !first?.isBlock ? slice : joinParagraphs(slice.content))
+        else {
+          // In an empty item, pasted items continue the list.
+          const { $from } = tr.selection
+          const isInEmptyItem = !$from.parent.childCount && $from.node(-1)?.type === nodes.listItem
+          const isOpen = isOwn || !first?.isBlock || (isInEmptyItem && isList(first))
+          tr.replaceSelection(isOpen ? slice : joinParagraphs(slice.content))
+        }
         view.dispatch(tr.scrollIntoView())
         return true
       },

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { globSync, readFileSync } from 'node:fs'
+import { cleanup, fireEvent, screen } from '@testing-library/react'
 import { redo, undo } from '@tiptap/pm/history'
 import type { Fragment, Node } from '@tiptap/pm/model'
 import {
@@ -18,11 +19,16 @@ import {
   deleteRow,
   isInTable,
 } from '@tiptap/pm/tables'
-import { expect, test, vi } from 'vitest'
+import { createElement } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
 import { root } from '../../../scripts/page-scripts.mjs'
+import { renderScreen } from '../../testing-screen'
 import { MarkdownEditor } from './markdown-editor'
+import { findPanelTarget } from './panel-target'
+import { EditorPanel } from './panels'
 import { schema } from './schema'
 import { checkFile, createRandom, EVERYTHING } from './testing-edit-checks'
+import { describeFormats, Toolbar } from './toolbar'
 import { headingLevels, toolbarGroups } from './toolbar-items'
 import { describe, isBlank } from './write-markdown'
 
@@ -57,6 +63,8 @@ vi.stubGlobal('CSS', { highlights: new Map() })
 vi.stubGlobal('ClipboardEvent', class extends Event {})
 Range.prototype.getClientRects = () => [nowhere] as never
 Range.prototype.getBoundingClientRect = () => nowhere as never
+
+afterEach(cleanup)
 
 let file = ''
 const editor = new MarkdownEditor(document.body, {
@@ -266,7 +274,19 @@ async function openMarked(text: string) {
     })
   }
   const [from, to = from] = places
-  view.dispatch(view.state.tr.setSelection(TextSelection.create(view.state.doc, from, to)))
+  const { doc, tr } = view.state
+  const isObject = to > from && doc.nodeAt(from)?.isAtom && !doc.nodeAt(from)!.isText
+  const selection = isObject ? NodeSelection.create(doc, from) : TextSelection.create(doc, from, to)
+  view.dispatch(tr.setSelection(selection))
+}
+
+/** Returns the file with the same marks around the selection. */
+function readMarked() {
+  const { from, to, empty } = view.state.selection
+  const mark = (sign: string, place: number) => view.dispatch(view.state.tr.insert(place, schema.text(sign)))
+  if (!empty) mark('›', to)
+  mark(empty ? '‸' : '‹', from)
+  return file
 }
 
 /** Types letters, with Enter at each line end, or presses a key such as "Ctrl+Alt+1". */
@@ -332,9 +352,87 @@ test.each([
 ])('%j with %j becomes %j', async (text, keys, result) => {
   await openMarked(text)
   enter(keys)
-  const { from, to, empty } = view.state.selection
-  const mark = (sign: string, place: number) => view.dispatch(view.state.tr.insert(place, schema.text(sign)))
-  if (!empty) mark('›', to)
-  mark(empty ? '‸' : '‹', from)
+  expect(readMarked()).toBe(result)
+})
+
+const TABLE = '|甲|乙|\n|-|-|\n|1‸|2|'
+test.each([
+  [TABLE, '居左', '|甲|乙|\n| :- | - |\n| 1 | 2 |'],
+  [TABLE, '居中', '|甲|乙|\n| :-: | - |\n| 1 | 2 |'],
+  [TABLE, '居右', '|甲|乙|\n| -: | - |\n| 1 | 2 |'],
+  [TABLE, '在上方插入一行', '|甲|乙|\n|-|-|\n| | |\n| 1 | 2 |'],
+  [TABLE, '在下方插入一行', '|甲|乙|\n|-|-|\n| 1 | 2 |\n| | |'],
+  [TABLE, '在左边插入一列', '| | 甲 | 乙 |\n| - | - | - |\n| | 1 | 2 |'],
+  [TABLE, '在右边插入一列', '| 甲 | | 乙 |\n| - | - | - |\n| 1 | | 2 |'],
+  [TABLE, '删除行', '|甲|乙|\n|-|-|'],
+  [TABLE, '删除列', '| 乙 |\n| - |\n| 2 |'],
+  [TABLE, '删除表格', ''],
+  ['|甲‸|\n|-|', '删除行', ''],
+  ['|甲‸|\n|-|\n|1|', '删除列', ''],
+  ['见[官网‸](https://a.cn)。', '取消链接', '见官网。'],
+  ['见[官网‸](https://a.cn)。', '链接地址=https://b.cn', '见[官网](https://b.cn)。'],
+  ['见[官网‸](https://a.cn)。', '提示文本=首页', '见[官网](https://a.cn "首页")。'],
+  ['见[官网‸](https://a.cn)。', '链接地址=', '见[官网](https://a.cn)。'],
+  ['见[https://a.cn‸](https://a.cn)。', '链接地址=https://b.cn', '见<https://b.cn>。'],
+  ['‹![图](a.png)›', '图片地址=b.png', '![图](b.png)'],
+  ['‹![图](a.png)›', '替代文本=', '![](a.png)'],
+  ['‹$x$›', '公式=y', '$y$'],
+  ['```js\na‸\n```', '语言=ts', '```ts\na\n```'],
+  ['```js\na‸\n```', '语言=', '```\na\n```'],
+])('in %j, the panel with "%s" leaves %j', async (text, action, result) => {
+  await openMarked(text)
+  const target = findPanelTarget(view.state)!
+  const props = { view, target, isNew: false, onChange() {}, onClose() {} }
+  renderScreen(createElement(EditorPanel, props))
+  const [label, value] = action.split('=')
+  if (value === undefined) fireEvent.click(screen.getByRole('button', { name: label }))
+  else fireEvent.change(screen.getByRole('textbox', { name: label }), { target: { value } })
   expect(file).toBe(result)
+})
+
+test.each([
+  ['甲‸', ''],
+  ['**甲‸**', '粗体'],
+  ['## ~~*甲‸*~~', '标题,斜体,删除线'],
+  ['- 甲‸', '无序列表'],
+  ['1. 甲‸', '有序列表'],
+  ['- [ ] `甲‸`', '任务列表,行内代码'],
+  ['> [甲‸乙](a)', '引用,链接'],
+  ['```\n甲‸\n```', '代码块'],
+])('in %j, the pressed buttons are: %s', async (text, pressed) => {
+  await openMarked(text)
+  const buttons = (selector: string) =>
+    [...document.querySelectorAll(`button${selector}`)].map(button => button.ariaLabel).join()
+  renderScreen(createElement(Toolbar, { formats: describeFormats(view.state), run() {} }))
+  expect([buttons('[aria-pressed=true]'), buttons(':disabled')]).toEqual([pressed, '重做'])
+})
+
+test.each([
+  ['甲‸乙', '丙 ', '甲丙‸乙'],
+  ['甲‸乙', '**丙**', '甲**丙**‸乙'],
+  ['甲‸乙', '丙\n\n丁', '甲丙\n\n丁‸乙'],
+  ['甲‸乙', '- 丙\n- 丁', '甲\n\n- 丙\n- 丁\n\n‸乙'],
+  ['- 甲\n- ‸', '- 丙\n- 丁', '- 甲\n- 丙\n- 丁‸'],
+  ['|甲‸|\n|-|', '丙\n\n丁', '| 甲丙<br>丁‸ |\n|-|'],
+  ['```\n甲‸\n```', '# 丙\n\n丁', '```\n甲# 丙\n\n丁‸\n```'],
+  ['‸', '---\ntitle: 题\n---\n\n文', '---\ntitle: 题\n---\n\n文‸'],
+  ['甲‸', '---\ntitle: 题\n---\n\n文', '甲\n\n```yaml\ntitle: 题\n```\n\n文‸'],
+  ['甲‹乙\n\n丙›丁', '新', '甲新‸丁'],
+])('into %j, pasting %j gives %j', async (text, pasted, result) => {
+  await openMarked(text)
+  const clipboardData = { getData: (type: string) => (type === 'text/plain' ? pasted : ''), files: [] }
+  view.dom.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
+  expect(readMarked()).toBe(result)
+})
+
+test.each([
+  ['甲‹**乙**›丙', '**乙**'],
+  ['‹甲**乙**\n\n丙›', '甲**乙**\n\n丙'],
+  ['- ‹甲\n- 乙›', '- 甲\n- 乙'],
+  ['```\n甲‹乙\n丙›\n```', '乙\n丙'],
+  ['## ‹甲›', '## 甲'],
+])('of %j, %j is copied', async (text, copied) => {
+  await openMarked(text)
+  const { selection } = view.state
+  expect(view.someProp('clipboardTextSerializer', write => write(selection.content(), view))).toBe(copied)
 })
