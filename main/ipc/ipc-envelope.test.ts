@@ -61,6 +61,34 @@ test.each<[string, () => unknown, unknown]>([
       },
     },
   ],
+  [
+    'a form with several values beyond their limits',
+    () => {
+      const texts = z.array(z.string()).max(1)
+      const number = z.number().min(1).max(9)
+      z.object({
+        name: z.string().min(1),
+        aliases: texts,
+        keywords: texts,
+        first: number,
+        last: number,
+      }).parse({ name: '', aliases: ['a', 'b'], keywords: ['a'], first: 0, last: 10 })
+    },
+    {
+      error: {
+        code: 'validation',
+        message: '请填写名称',
+        details: {
+          issues: [
+            { path: 'name', message: '请填写名称' },
+            { path: 'aliases', message: '别名不能超过 1 项' },
+            { path: 'first', message: '内容不能小于 1' },
+            { path: 'last', message: '内容不能超过 9' },
+          ],
+        },
+      },
+    },
+  ],
 ])('%s is returned in the envelope', async (_, run, reply) => {
   inspectFailuresWith(() => {
     throw new Error('an inspection that fails itself')
