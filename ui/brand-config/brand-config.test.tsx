@@ -9,7 +9,7 @@ import type { AiPlatform } from '../../common/schemas/platforms'
 import type { Product } from '../../common/schemas/products'
 import type { Question } from '../../common/schemas/questions'
 import { fakeMain } from '../testing-bridge'
-import { renderScreen } from '../testing-screen'
+import { readScreen, renderScreen } from '../testing-screen'
 
 vi.mock('sonner', () => ({ toast: { success: vi.fn(), error: vi.fn(), warning: vi.fn() } }))
 
@@ -70,10 +70,197 @@ const click = (text: string) => fireEvent.click(screen.getByText(text, { selecto
 const clickIcon = (label: string, position = 0) => fireEvent.click(screen.getAllByLabelText(label)[position])
 const field = (placeholder: string) => screen.getByPlaceholderText<HTMLInputElement>(placeholder)
 const type = (input: HTMLElement, value: string) => fireEvent.change(input, { target: { value } })
+const dialog = () => screen.getByRole('dialog')
 const dialogCloses = () => waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
 const errors = () => vi.mocked(toast.error).mock.calls.map(([message]) => message)
 
+describe('the page', () => {
+  test('shows placeholders and then the whole brand', async () => {
+    Object.assign(brand, {
+      aliases: ['Helio'],
+      description: '做灯的',
+      website_urls: ['https://helio.cn/', 'https://b.cn'],
+    })
+    Object.assign(products[0], { industry: '照明', aliases: ['小 Y'], website_url: 'y.cn' })
+    fakeMain.handle({
+      'brands:getLogo': () => 'data:image/png;base64,AAAA',
+      'competitors:list': () => [
+        { id: 'R', name: '砚光', website_url: '无', related_products: ['台灯 Pro'] } as Competitor,
+      ],
+    })
+    mount()
+    expect(readScreen()).toEqual([
+      '品牌配置',
+      '基本信息',
+      '[编辑 disabled]',
+      '…',
+      '产品配置',
+      '[添加产品 disabled]',
+      '…',
+      '竞品配置',
+      '[添加竞品 disabled]',
+      '…',
+      'AI 平台跟踪',
+      '开启的平台将用于执行品牌问答搜索任务（影响 AI 平台数据采集）',
+      '…',
+    ])
+    await screen.findByLabelText('kimi')
+    await screen.findByText('甲')
+    expect(readScreen()).toEqual([
+      '品牌配置',
+      '基本信息',
+      '[编辑]',
+      '禾烛 禾烛 家居 Helio [helio.cn https://helio.cn/]',
+      '做灯的',
+      '照明 提问矩阵（2） [添加问题]',
+      '推荐类 甲 [编辑问题] [删除问题]',
+      '推荐类 乙 [编辑问题] [删除问题]',
+      '产品配置',
+      '[添加产品]',
+      'Y 照明 小 Y [y.cn https://y.cn] [编辑] [删除]',
+      '台灯',
+      '护眼 提问矩阵（1） [添加问题]',
+      '推荐类 丙 [编辑问题] [删除问题]',
+      'Z [编辑] [删除]',
+      '台灯',
+      '护眼 提问矩阵（0） [添加问题]',
+      '暂无问题',
+      'W [编辑] [删除]',
+      '台灯',
+      '护眼 提问矩阵（0） [添加问题]',
+      '暂无问题',
+      '竞品配置',
+      '[添加竞品]',
+      '砚光 [无] [编辑] [删除] 相关产品 台灯 Pro',
+      'AI 平台跟踪',
+      '开启的平台将用于执行品牌问答搜索任务（影响 AI 平台数据采集）',
+      'doubao [doubao checked]',
+      'qwen [qwen checked]',
+      'kimi [kimi checked]',
+      'yuanbao [yuanbao checked]',
+      'deepseek 敬请期待',
+      'wenxin 敬请期待',
+    ])
+  })
+
+  test('says that a list is empty or full', async () => {
+    products = ['1', '2', '3', '4', '5'].map(product)
+    fakeMain.handle({ 'competitors:list': () => [], 'platforms:listTrackable': () => [] })
+    renderScreen(<BrandConfig brandId={brandId} />)
+    await screen.findByText('暂无竞品数据')
+    const full = screen.getByText('添加产品', { selector: 'button' })
+    expect(full).toHaveProperty('disabled', true)
+    fireEvent.focus(full.parentElement!)
+    expect(screen.getByRole('tooltip').textContent).toEqual('最多可添加 5 个')
+  })
+
+  test('offers another attempt when it fails to load', async () => {
+    fakeMain.handle({ 'products:list': () => Promise.reject(new AppError('timeout', 'late')) })
+    mount()
+    await screen.findByText('品牌配置加载失败')
+    fakeMain.handle({ 'products:list': () => products })
+    click('重新加载')
+    await screen.findByText('Z')
+    expect(screen.queryByText('品牌配置加载失败')).toBeNull()
+  })
+})
+
 describe('records', () => {
+  test.each([
+    {
+      button: '添加产品',
+      form: [
+        '添加产品',
+        '[取消]',
+        '产品名称 [请输入产品名称] 所属行业 [继承品牌行业 (家居)] [请选择或输入产品所属行业] [展开选项] 产品官网 [请输入产品官网] 产品别名 [输入别名后按 Enter 添加] 产品关键词 [输入关键词后按 Enter 添加] 产品介绍 [请输入产品介绍]',
+        '0/2000',
+        '[取消] [确定]',
+      ],
+      channel: 'products:create',
+      stored: { name: 50, industry: 100, website_url: 200, aliases: [64], keywords: [64], description: 2000 },
+    },
+    {
+      button: '添加竞品',
+      form: [
+        '添加竞品',
+        '[取消]',
+        '竞品名称 [请输入竞品名称] 竞品官网 [请输入竞品官网] 相关产品 [输入产品名后按 Enter 添加]',
+        '[取消] [确定]',
+      ],
+      channel: 'competitors:create',
+      stored: { name: 50, website_url: 200, related_products: [128] },
+    },
+    {
+      button: '编辑',
+      form: [
+        '编辑品牌配置',
+        '[取消]',
+        '[上传 Logo] 品牌名称 [禾烛] 所属行业 [家居] [清除] [展开选项] 品牌官网 [请输入品牌官网] 品牌别名 [输入别名后按 Enter 添加] 品牌关键词 照明 [移除标签 照明] [] 品牌介绍 0/2000 [请输入品牌介绍]',
+        '[取消] [保存]',
+      ],
+      channel: 'brands:update',
+      stored: {
+        name: 50,
+        industry: 100,
+        website_urls: [200],
+        aliases: [64],
+        keywords: [2, 64],
+        description: 2000,
+      },
+    },
+  ] as const)('the form behind "$button" stores the longest texts that it takes', async row => {
+    fakeMain.handle({ 'products:create': () => product('X') })
+    await open()
+    click(row.button)
+    expect(readScreen(dialog())).toEqual(row.form)
+    for (const input of dialog().querySelectorAll<HTMLInputElement>('input:not([type=file]), textarea')) {
+      type(input, (input.placeholder.includes('官网') ? 'https://a.cn/' : '').padEnd(input.maxLength, '长'))
+      fireEvent.blur(input)
+    }
+    fireEvent.submit(dialog().querySelector('form')!)
+    await dialogCloses()
+    const { data } = fakeMain.calls(row.channel).at(-1)!
+    const lengths = Object.entries(data).map(([name, value]) => [
+      name,
+      typeof value === 'string' ? value.length : (value as string[]).map(text => text.length),
+    ])
+    expect(Object.fromEntries(lengths)).toEqual(row.stored)
+  })
+
+  test('a product and a competitor are deleted only after a question', async () => {
+    fakeMain.handle({
+      'products:delete': ({ id }) => void (products = products.filter(product => product.id !== id)),
+      'competitors:delete': () => {
+        throw new AppError('timeout', 'late')
+      },
+    })
+    await open()
+    clickIcon('删除')
+    expect(readScreen(dialog())).toEqual([
+      '删除产品',
+      '确定要删除产品 "Y" 吗？此操作无法撤销。',
+      '[取消] [删除]',
+    ])
+    click('取消')
+    await dialogCloses()
+    clickIcon('删除')
+    click('删除')
+    await dialogCloses()
+    expect(fakeMain.calls('products:delete')).toEqual([{ id: 'Y' }])
+    await waitFor(() => expect(screen.queryByText('Y')).toBeNull())
+
+    clickIcon('删除', 2)
+    expect(readScreen(dialog())).toEqual([
+      '删除竞品',
+      '确定要删除竞品 "砚光" 吗？此操作无法撤销。',
+      '[取消] [删除]',
+    ])
+    click('删除')
+    await dialogCloses()
+    expect(errors()).toEqual(['操作超时', '提交失败'])
+    screen.getByText('砚光')
+  })
+
   test('saving a product writes only its changed fields', async () => {
     await open()
     clickIcon('编辑')
@@ -304,6 +491,27 @@ describe('questions', () => {
       question_type: 0,
       source_type: 0,
     })
+  })
+
+  test('a new question is stored with its type in the list where it was added', async () => {
+    await open()
+    fireEvent.click(screen.getAllByText('添加问题')[1])
+    fireEvent.keyDown(screen.getByRole('combobox', { name: '问题类型' }), { key: '2' })
+    type(editor(), '哪款护眼')
+    fakeMain.handle({ 'questions:sync': () => Promise.reject(new AppError('timeout', 'late')) })
+    fireEvent.keyDown(editor(), { key: 'Enter' })
+    await screen.findByRole('alert')
+    expect(readScreen(editor().closest('li')!)).toEqual([
+      '[问题类型 评价类] [请输入问题内容 哪款护眼 invalid] [取消]',
+      '问题内容保存失败，请稍后重试',
+    ])
+    fakeMain.handle({ 'questions:sync': () => ({ success: true }) })
+    fireEvent.keyDown(editor(), { key: 'Enter' })
+    await editorCloses()
+    expect(fakeMain.calls('questions:sync')[1].items).toEqual([
+      { question_content: '哪款护眼', question_type: 2, product_id: 'Y', source_type: 0 },
+    ])
+    expect(toast.success).toHaveBeenCalledOnce()
   })
 
   test.each([

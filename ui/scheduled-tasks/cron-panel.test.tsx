@@ -1,11 +1,11 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { Cron } from 'croner'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { CronTask } from '../../common/schemas/cron-tasks'
 import { fakeMain } from '../testing-bridge'
-import { renderScreen } from '../testing-screen'
+import { readScreen, renderScreen } from '../testing-screen'
 
 const { CronPanel } = await import('./cron-panel')
 
@@ -38,6 +38,79 @@ async function save() {
   press('保存')
   await waitFor(() => expect(screen.queryByText('保存')).toBeNull())
 }
+
+test('a task and each part of its settings are shown', async () => {
+  await show({
+    task_type: 'prompt',
+    description: '每天一份',
+    timeout_minutes: 15,
+    last_run_at: '2026-01-02T03:04:05',
+    created_at: '2026-01-01T00:00:00',
+  })
+  expect(readScreen()).toEqual([
+    '定时任务',
+    '[新建]',
+    '定时任务守护',
+    '开启后，应用运行期间电脑将保持唤醒状态，确保定时任务按时启动，正在执行的任务也不会因系统休眠而中断',
+    '[保持系统唤醒]',
+    '提示词 早报 [每天 08:00] [暂停任务 checked] [编辑任务] [删除任务]',
+  ])
+  edit()
+  expect(readScreen(screen.getByRole('dialog'))).toEqual([
+    '早报',
+    '[关闭]',
+    '基本信息',
+    '任务名称 [早报] 任务描述 [每天一份] 提示词 [写早报]',
+    '执行周期',
+    '[分钟] [小时] [每天 pressed] [每周] [每月] 执行时间 [小时 08] : [分钟 00]',
+    '元信息',
+    '超时时间（分钟） [5] [10] [15 pressed] [30] [60] 自定义 [15] 分钟 状态 [checked]',
+    '上次执行 2026-01-02 03:04:05 创建时间 2026-01-01 00:00:00',
+    '[取消] [保存]',
+  ])
+  const settings = ['分钟', '小时', '每周', '每月'].map(mode => {
+    press(mode)
+    return readScreen(screen.getByText('执行周期').parentElement!)
+  })
+  expect(settings).toEqual([
+    [
+      '执行周期',
+      '[分钟 pressed] [小时] [每天] [每周] [每月] 间隔选择 [1 分钟] [2 分钟] [5 分钟 pressed] [10 分钟] [15 分钟] [20 分钟] [30 分钟] 自定义 [5] 分钟',
+    ],
+    [
+      '执行周期',
+      '[分钟] [小时 pressed] [每天] [每周] [每月] 间隔选择 [1 小时 pressed] [2 小时] [3 小时] [4 小时] [6 小时] [8 小时] [12 小时] 自定义 [1] 小时',
+    ],
+    [
+      '执行周期',
+      '[分钟] [小时] [每天] [每周 pressed] [每月] 选择星期 [一 pressed] [二] [三] [四] [五] [六] [日] 执行时间 [小时 09] : [分钟 00]',
+    ],
+    ['执行周期', '[分钟] [小时] [每天] [每周] [每月 pressed] 每月日期 [1] 日 执行时间 [小时 09] : [分钟 00]'],
+  ])
+})
+
+test('without tasks, and after a failed load, the panel offers the next step', async () => {
+  const onCreateTaskClick = vi.fn()
+  fakeMain.handle({
+    'powersave:getEnabled': () => ({ enabled: false }),
+    'cron:list': () => Promise.reject(new AppError('timeout', 'late')),
+  })
+  renderScreen(<CronPanel brandId={crypto.randomUUID()} onCreateTaskClick={onCreateTaskClick} />)
+  expect(readScreen().slice(4)).toEqual(['[保持系统唤醒] …'])
+  await screen.findByText('定时任务加载失败')
+  expect(readScreen().slice(4)).toEqual(['[保持系统唤醒]', '定时任务加载失败', '操作超时', '[重新加载]'])
+  fakeMain.handle({ 'cron:list': () => [] })
+  press('重新加载')
+  await screen.findByText('暂无定时任务')
+  expect(readScreen().slice(4)).toEqual([
+    '[保持系统唤醒]',
+    '暂无定时任务',
+    '创建任务来自动执行工作流',
+    '[创建首个任务]',
+  ])
+  for (const button of ['新建', '创建首个任务']) press(button)
+  expect(onCreateTaskClick).toHaveBeenCalledTimes(2)
+})
 
 test.each(['0 9 * * 7', '0 9 1,15 * *', '0 14 * * 1', '*/1 * * * *'])(
   'renaming a task leaves its schedule "%s" alone',
