@@ -51,6 +51,46 @@ test('a failing shutdown step does not prevent the later ones', async () => {
   expect(done).toEqual(['audit', 'backup', 'database', 'exit 0'])
 })
 
+test('a quit ends everything that runs, and the database after all that writes to it', async () => {
+  const ended: string[] = []
+  const end = (name: string) => () => void ended.push(name)
+  quitWith({
+    cancelDelayedStart: end('delayed start'),
+    knowledgeWatcher: { close: end('watcher') },
+    browserHost: { close: async () => void ended.push('page') },
+    exportWindows: { destroyAll: end('exports') },
+    publishClient: { stop: end('publishing') },
+    stopAnalysisPoller: end('analysis'),
+    powerSaveManager: { cleanup: end('keep-awake') },
+    diskSpaceMonitor: { stop: end('free space') },
+    scheduledRuns: { scheduler: { stop: end('tasks') } },
+    stopPublishStatusTimer: end('article checks'),
+    workerPool: { stopAll: end('agents') },
+    localService: { stop: end('service') },
+    insightReader: { stop: end('dashboards') },
+    updateManager: { relaunchIfRestarting: end('relaunch') },
+    database: { backupIfQuick: end('backup'), close: end('database') },
+  })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(ended.slice(-2)).toEqual(['database', 'relaunch'])
+  expect(ended.slice(0, -2).sort()).toEqual([
+    'agents',
+    'analysis',
+    'article checks',
+    'backup',
+    'dashboards',
+    'delayed start',
+    'exports',
+    'free space',
+    'keep-awake',
+    'page',
+    'publishing',
+    'service',
+    'tasks',
+    'watcher',
+  ])
+})
+
 test('a hanging shutdown step is given 15 seconds', async () => {
   const killAll = () => done.push('workers by force')
   const done: string[] = quitWith({ workerPool: { stopAll: () => new Promise(() => {}), killAll } })

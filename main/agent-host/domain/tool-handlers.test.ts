@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { READ_DOMAINS } from '../../../common/agent/domain-methods'
@@ -219,6 +221,97 @@ describe('a browser call', () => {
     await host.browser.ensureOpen('https://a.test/')
     return { ...host, click, scheduled: { ref: '1', triggerSource: 'cron_job' } }
   }
+
+  test('reaches the page as the agent asked, gives what it brought about, and is logged', async () => {
+    const { browser, call, audited, searches } = await startWithPage()
+    browser.agentType = async (ref, text) => {
+      browser.calls.push(`type ${ref} ${text}`)
+      return { replaceDegraded: true }
+    }
+    browser.capturePage = async (_, { outputPath }) => {
+      mkdirSync(dirname(outputPath), { recursive: true })
+      writeFileSync(outputPath, 'png')
+      return { width: 800, height: 600 } as never
+    }
+    browser.calls.length = 0
+    audited.length = 0
+    const url = 'https://chat.test/'
+    const cases: [method: string, fields: object, reply: object | undefined, done?: string][] = [
+      ['browserNavigate', { url }, { success: true, state: 'agent_control', url }, `open ${url}`],
+      ['browserSnapshot', {}, { visibleText: '页面文字', interactiveElements: [] }, 'snapshot'],
+      ['browserType', { ref: '2', text: '你好' }, { success: true }, 'type 2 你好'],
+      ['browserScroll', { direction: 'down' }, { success: true }, 'scroll down 500'],
+      ['browserScroll', { direction: 'up', amount: 70 }, { success: true }, 'scroll up 70'],
+      ['browserWait', { condition: 'text', value: '好' }, { success: true }, 'wait text 好 5000'],
+      ['browserWait', { condition: 'time', value: '1500' }, { success: true }, 'wait time 1500'],
+      ['browserExtract', {}, { markdown: 'text of undefined', html: '<p>undefined</p>' }],
+      ['browserPressKey', { key: 'Enter', ref: '2' }, undefined, 'press Enter 2'],
+      ['browserStatus', {}, { state: 'agent_control', url, title: '聊天' }],
+      [
+        'browserSetViewport',
+        { width: 400 },
+        { success: true, viewportSize: { width: 400, height: 0 } },
+        'resize 400 undefined',
+      ],
+      [
+        'browserScreenshot',
+        {},
+        {
+          success: true,
+          screenshot_path: expect.stringMatching(/^\/screenshots\/brand_.+\.png$/),
+          screenshot_base64: 'cG5n',
+          width: 800,
+          height: 600,
+        },
+      ],
+    ]
+    for (const [method, fields, reply] of cases)
+      expect([method, (await call(method, fields)).data]).toEqual([method, reply])
+    expect(browser.calls).toEqual(cases.flatMap(([, , , done]) => done ?? []))
+
+    const takeover = call('browserTakeover', { reason: '请登录' })
+    await expect.poll(() => browser.calls.at(-1)).toBe('ask 请登录')
+    browser.release()
+    expect(await takeover).toMatchObject({ data: { currentUrl: 'https://chat.test/done' } })
+    expect(audited.map(({ type, phase }) => (phase ? `${type} ${phase}` : type))).toEqual([
+      ...cases.flatMap(([method]) => {
+        const name = method.replace(/[A-Z]/g, letter => `_${letter.toLowerCase()}`)
+        return name === 'browser_type' ? [name, `${name} degraded`] : [name]
+      }),
+      'browser_takeover request',
+      'browser_takeover complete',
+    ])
+    expect(audited.map(({ brandId }) => brandId)).toEqual(audited.map(() => BRAND_ID))
+    // What was typed may be a password.
+    expect(JSON.stringify(audited)).not.toContain('你好')
+    await searches.pageGate.hold(async () => {}) // No call has kept the page.
+  })
+
+  test.each([
+    ['user_control', '用户正在接管浏览器'],
+    ['idle', '浏览器未打开'],
+  ] as const)('is refused while the page is in %s', async (state, reason) => {
+    const { browser, call } = await startWithPage()
+    browser.state = state
+    browser.calls.length = 0
+    const outcomeOf = (method: string, fields = {}) =>
+      call(method, fields).then(
+        ({ data }) => data.error ?? data.state,
+        ({ message }) => message,
+      )
+    for (const [method, fields] of Object.entries({
+      browserSnapshot: {},
+      browserClick: { ref: '1' },
+      browserWait: { condition: 'load' },
+      browserTakeover: { reason: '登录' },
+    }))
+      expect(await outcomeOf(method, fields)).toContain(reason)
+    expect(await outcomeOf('browserScreenshot')).toContain('不允许截图')
+    expect(await outcomeOf('browserStatus')).toBe(state)
+    expect(browser.calls).toEqual([])
+    const navigation = await outcomeOf('browserNavigate', { url: 'https://b.test/' })
+    expect(navigation).toContain(state === 'idle' ? 'agent_control' : '用户正在接管浏览器，无法导航')
+  })
 
   test('of a scheduled run waits two minutes for the user, but not after the run has stopped', async () => {
     const { browser, call, click, scheduled } = await startWithPage()

@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { CloseGuard } from './close-guard'
+import { TestApplication, TestWindow } from './testing'
+
+let application: TestApplication
+let guard: CloseGuard
+/** Counts the quits that went through. */
+let quits: number
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  application = new TestApplication()
+  guard = new CloseGuard(application.asApplication)
+  quits = 0
+  application.on('beforeQuit', quit => {
+    if (!guard.holdsQuit(quit)) quits++
+  })
+})
+afterEach(() => void vi.useRealTimers())
+
+function openWindow() {
+  const window = new TestWindow()
+  application.opened.push(window)
+  guard.watch(window.asWindow)
+  return window
+}
+const requests = (window: TestWindow) =>
+  window.sent.filter(([channel]) => channel === 'window:close-request').length
+
+test.each(['isAgentRunning', 'hasUnsavedText', 'isPublishing'] as const)(
+  'while %s, the window closes only after the user has agreed',
+  reason => {
+    const window = openWindow()
+    guard[reason] = true
+    window.close()
+    guard.noteReaction()
+    vi.advanceTimersByTime(60 * 60_000) // The user is thinking.
+    guard.cancel()
+    window.close()
+    expect([requests(window), window.isDestroyed]).toEqual([2, false])
+    guard.confirm(window.asWindow)
+    expect([window.isDestroyed, quits]).toEqual([true, 0])
+
+    // The consent does not apply to the next window.
+    const next = openWindow()
+    guard[reason] = true
+    next.close()
+    expect([requests(next), next.isDestroyed]).toEqual([1, false])
+  },
+)
+
+test('a quit asks once, however often it is repeated, and goes on when the user agrees', () => {
+  const window = openWindow()
+  guard.isAgentRunning = true
+  for (let i = 0; i < 2; i++) application.quit()
+  expect(requests(window)).toBe(1)
+  guard.cancel()
+  application.quit()
+  expect([requests(window), quits]).toEqual([2, 0])
+  guard.confirm(window.asWindow)
+  expect([window.isDestroyed, quits]).toEqual([true, 1])
+})
+
+test('a page that does not react to the request for 10 seconds is closed without it', () => {
+  const window = openWindow()
+  guard.hasUnsavedText = true
+  window.close()
+  vi.advanceTimersByTime(9999)
+  expect(window.isDestroyed).toBe(false)
+  vi.advanceTimersByTime(1)
+  expect(window.isDestroyed).toBe(true)
+})
+
+test('nothing keeps an idle window open, nor one whose page has crashed', () => {
+  const [idle, crashed] = [openWindow(), openWindow()]
+  idle.close()
+  guard.isAgentRunning = true
+  guard.hasUnsavedText = true
+  crashed.emit('pageGone', { reason: 'crashed', exitCode: 5 })
+  crashed.close()
+  application.quit()
+  expect([idle.isDestroyed, crashed.isDestroyed, quits]).toEqual([true, true, 1])
+})
