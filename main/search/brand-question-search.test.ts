@@ -5,6 +5,9 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { AiPlatformCode } from '../../common/ai-platforms'
 import { AppError } from '../../common/app-error'
 import { startProvider } from '../../service/providers/testing-providers'
+import { log } from '../base/log'
+import { BrandRepo } from '../db/brand-repo'
+import { GeoQuestionsRepo } from '../db/geo-questions-repo'
 import type { DeliveredPlatform } from './manifest'
 import { TestBrowser, workflowOf } from './testing'
 import { addBrand, BRAND_ID, OTHER_RUN, openSearches } from './testing-searches'
@@ -40,7 +43,10 @@ const browserPlatform = (code: string): DeliveredPlatform => ({
       {
         id: 'cite',
         type: 'store',
-        params: { key: 'sources', value: [{ link: 'https://b.cn/2', title: '二' }] },
+        params: {
+          key: 'sources',
+          value: [{ link: 'https://b.cn/2', title: '二', snippet: '摘要', published_at: '2026-01-02' }],
+        },
       },
     ],
     { id: `${code}_workflow` },
@@ -63,14 +69,15 @@ test('a matrix of questions is asked on all platforms at the same time, and ever
     settings: model.settings,
   })
   await workflowSync.syncAll()
-  workflowSync.applyManifest([browserPlatform('chat')])
-  addBrand(db, ['deepseek', 'qwen', 'chat'], questions(20))
+  const retired = { code: 'retired', execution_mode: 'server_api' as const, is_active: false }
+  workflowSync.applyManifest([browserPlatform('chat'), retired])
+  addBrand(db, ['deepseek', 'qwen', 'chat', 'retired'], questions(20))
   let onPage = 0
   browser.agentExtract = async selector => {
     expect(onPage++).toBe(0)
     await delay(2)
     onPage--
-    return { markdown: `答：${selector}`, html: '' }
+    return { markdown: `答：${selector}${'长'.repeat(600)}`, html: '' }
   }
 
   const reply = await questionSearch.search({ brandId: BRAND_ID, originRunId: 'run' }, undefined, timing)
@@ -88,6 +95,28 @@ test('a matrix of questions is asked on all platforms at the same time, and ever
   )
   expect(db.prepare('SELECT DISTINCT sentiment, question_type, status FROM search_results').all()).toEqual([
     { sentiment: 0, question_type: 2, status: 'completed' },
+  ])
+  const [question] = questions(1)
+  expect(
+    db
+      .prepare(
+        `SELECT brand_id, question_id = (SELECT id FROM geo_questions WHERE question_content = question) AS isLinked,
+          result_content, length(result_summary) AS summaryLength, ref_url, ref_title, ref_summary, ref_published_at
+        FROM search_results AS result JOIN search_result_refs ON search_result_id = result.id
+        WHERE platform_code = 'chat' AND question = ?`,
+      )
+      .all(question),
+  ).toEqual([
+    {
+      brand_id: BRAND_ID,
+      isLinked: 1,
+      result_content: `答：${question}${'长'.repeat(600)}`,
+      summaryLength: 500,
+      ref_url: 'https://b.cn/2',
+      ref_title: '二',
+      ref_summary: '摘要',
+      ref_published_at: '2026-01-02',
+    },
   ])
   expect(browser.calls.at(-1)).toBe('clear viewport')
   expect(broadcast.mock.calls.map(([, batches]) => batches)).toEqual([
@@ -117,7 +146,7 @@ test('a platform that is down is skipped while the others continue', async () =>
 })
 
 test('on the pages, a blocking failure skips the platform and a transient one is retried', async () => {
-  const { db, browser, service, workflowSync, questionSearch } = await openSearches()
+  const { db, browser, service, session, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest(['a', 'b'].map(browserPlatform))
   addBrand(db, ['a', 'b'], ['一？', '二？', '三？'])
   const asked: string[] = []
@@ -163,6 +192,78 @@ test('on the pages, a blocking failure skips the platform and a transient one is
   await expect.poll(() => reports).toHaveBeenCalledTimes(1)
   expect(reports.mock.calls[0][0]).toBe(`${service.url}/api/v1/shared-workflows/a_workflow/failures`)
   expect((await reports.mock.results[0].value).status).toBe(200)
+  const { error, screenshot_path, questionContent } = reply.failedTasks[0]!
+  expect(JSON.parse(String(reports.mock.calls[0][1]!.body))).toEqual({
+    report_id: expect.stringMatching(/^a_workflow:3:[\w-]{36}$/),
+    revision: 3,
+    brand_id: BRAND_ID,
+    account_id: session.accountId,
+    client_version: '1.8.0',
+    platform_code: 'a',
+    failed_step: { id: 'read', type: 'extract', params: { selector: questionContent, storeKey: 'answer' } },
+    error,
+    step_result: {
+      stepId: 'read',
+      status: 'failed',
+      startedAt: expect.any(String),
+      error,
+      screenshot_path: expect.stringMatching(/^\/screenshots\//),
+    },
+  })
+  expect(screenshot_path).toBeDefined()
+})
+
+test('only the chosen questions are asked on the chosen platforms', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest(['a', 'b'].map(browserPlatform))
+  addBrand(db, ['a', 'b'], questions(3))
+  const [{ id }] = new GeoQuestionsRepo(db).listByBrandId(BRAND_ID)
+  const selection = { brandId: BRAND_ID, platformCodes: ['b'], questionIds: [id] }
+  const reply = await questionSearch.search(selection, undefined, timing)
+  expect(reply).toMatchObject({ platformCode: 'b', totalTasks: 1, succeeded: 1, interrupted: false })
+  expect(reply.succeededTasks).toEqual([
+    { questionId: id, questionContent: expect.any(String), platformCode: 'b', platformName: 'b' },
+  ])
+  expect(browser.calls.filter(call => call.startsWith('open'))).toEqual(['open https://b.test/'])
+})
+
+test('a batch without anything to ask says why', async () => {
+  const { db, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest(['a', 'b'].map(browserPlatform))
+  addBrand(db, ['a'], [])
+  const outcomeOf = (selection: object) =>
+    questionSearch.search({ brandId: BRAND_ID, ...selection }).then(
+      ({ summary, totalTasks }) => `${totalTasks} ${summary}`,
+      ({ message }) => message,
+    )
+  expect(await outcomeOf({})).toBe('品牌下没有配置问题')
+  expect(await outcomeOf({ platformCodes: ['gone'] })).toBe('未找到匹配的平台')
+  expect(await outcomeOf({ platformCodes: ['b'] })).toBe('0 指定的平台均未被品牌启用')
+  const pair = { question_id: 'deleted', platform_code: 'a' }
+  expect(await outcomeOf({ questionPlatformPairs: [pair] })).toMatch(/不存在或平台未启用: deleted::a$/)
+  new BrandRepo(db).update(BRAND_ID, { enabled_platforms: [] })
+  expect(await outcomeOf({})).toMatch(/^0 品牌未启用任何 AI 平台跟踪/)
+})
+
+test('two questions on one page are a minute or two apart, unless the site is for practice', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest(['practice', 'a'].map(browserPlatform))
+  addBrand(db, ['practice', 'a'], questions(2))
+  const logged = vi.spyOn(log, 'info')
+  const pauses = () => logged.mock.calls.filter(parts => parts.join().includes('限流避让等待'))
+  const abort = new AbortController()
+  const batch = questionSearch.search({ brandId: BRAND_ID, platformCodes: ['practice'] }, abort.signal)
+  expect(await batch).toMatchObject({ succeeded: 2 })
+  expect(pauses()).toEqual([])
+
+  const interrupted = questionSearch.search({ brandId: BRAND_ID, platformCodes: ['a'] }, abort.signal)
+  await expect.poll(pauses).toHaveLength(1)
+  abort.abort()
+  expect(await interrupted).toMatchObject({ succeeded: 1, interrupted: true })
+  const milliseconds = Number(pauses()[0]!.at(-1))
+  expect(milliseconds).toBeGreaterThanOrEqual(60_000)
+  expect(milliseconds).toBeLessThanOrEqual(120_000)
+  expect(browser.calls.filter(call => call === 'open https://a.test/')).toHaveLength(1)
 })
 
 test('an abort ends the batch and lists the tasks that never ran', async () => {

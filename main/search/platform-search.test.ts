@@ -1,5 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
 import { expect, test, vi } from 'vitest'
+import { clearActiveAccountId } from '../accounts/active-account'
 import { BROWSER_USER_CONTROL_WAIT_MS } from '../browser/browser-readiness'
 import { workflowOf } from './testing'
 import { OTHER_RUN, openSearches, signIn } from './testing-searches'
@@ -21,7 +22,10 @@ const offer = (sync: WorkflowSyncService, steps: Parameters<typeof workflowOf>[0
 const ask = (platformCode: string, query = '问题') => ({ platformCode, query, brandId: 'brand' })
 
 test('a search through the service returns the answer or explains the error', async () => {
-  const { service, workflowSync, platformSearch } = await openSearches()
+  const sent: unknown[] = []
+  const { service, workflowSync, platformSearch } = await openSearches({
+    onRequest: ({ path, body }) => void (path.endsWith('/chat') && sent.push(JSON.parse(body))),
+  })
   offer(workflowSync)
   const sync = vi.spyOn(workflowSync, 'syncAll')
   const replies = {
@@ -38,7 +42,8 @@ test('a search through the service returns the answer or explains the error', as
   }
   const outcomeOf = async (fault: object) => {
     const end = service.misbehave(CHAT, fault)
-    const { durationMs, ...result } = await platformSearch.search(ask(' kimi '))
+    const context = { requestId: 'request', runId: 'run', source: 'agent_chat' } as const
+    const { durationMs, ...result } = await platformSearch.search({ ...ask(' kimi ', ' 问题 '), ...context })
     end()
     return result
   }
@@ -49,6 +54,9 @@ test('a search through the service returns the answer or explains the error', as
     answer: '答',
     sources: [{ url: 'https://a.cn', title: '一', snippet: '' }],
   })
+  expect(sent).toEqual([
+    { query: '问题', brand_id: 'brand', request_id: 'request', run_id: 'run', source: 'agent_chat' },
+  ])
   const failure = { ...common, success: false }
   expect(await outcomeOf(replies.empty)).toEqual({ ...failure, error: 'kimi 返回答案正文为空' })
   expect(await outcomeOf(replies.broken)).toMatchObject({
@@ -59,6 +67,12 @@ test('a search through the service returns the answer or explains the error', as
     error: 'kimi 上游服务暂时异常（HTTP 502）',
     errorCode: 'UPSTREAM_AI_SEARCH_ERROR',
   })
+  for (const [status, error, errorCode] of [
+    [501, 'kimi 平台服务端适配器尚未实现', 'PLATFORM_ADAPTER_NOT_IMPLEMENTED'],
+    [429, 'kimi 请求当前较繁忙，请稍后重试', 'RATE_LIMITED'],
+    [418, 'kimi API 请求失败（HTTP 418）', undefined],
+  ])
+    expect(await outcomeOf({ status, body: '{}' })).toEqual({ ...failure, error, errorCode })
   expect(sync).not.toHaveBeenCalled()
   expect(await outcomeOf(replies.unavailable)).toEqual({
     ...failure,
@@ -173,6 +187,34 @@ test('a search that cannot run reports the reason', async () => {
     errorCode: 'WORKFLOW_DRIVER_ERROR',
     error: '用户正在接管浏览器，无法执行后台任务',
   })
+})
+
+test('a search that fails on the page shows what the page looked like', async () => {
+  const { workflowSync, platformSearch } = await openSearches()
+  offer(workflowSync, [{ id: 'read', type: 'extract', params: { selector: ['.a', '.b'] } }])
+  expect(await platformSearch.search(ask('chat'))).toMatchObject({
+    success: false,
+    errorCode: 'WORKFLOW_EXECUTION_FAILED',
+    error: expect.stringContaining('selector 数组'),
+    screenshotPath: expect.stringMatching(/^\/screenshots\/.+\.png$/),
+  })
+})
+
+test.each([
+  ['an empty question', '搜索问题不能为空'],
+  ['nobody signed in', '当前未检测到有效登录账号，请先登录后重试'],
+])('with %s the service is not asked', async (reason, error) => {
+  const { workflowSync, platformSearch, userDataDir } = await openSearches()
+  offer(workflowSync)
+  if (reason === 'nobody signed in') clearActiveAccountId(userDataDir)
+  const fetches = vi.spyOn(globalThis, 'fetch')
+  expect(await platformSearch.search(ask('kimi', reason === 'an empty question' ? ' ' : '问'))).toMatchObject(
+    {
+      error,
+    },
+  )
+  expect(fetches).not.toHaveBeenCalled()
+  fetches.mockRestore()
 })
 
 test('a scheduled search waits for the hand-back', async () => {
