@@ -1,3 +1,4 @@
+import '../common/fetch-memory'
 import { createApplication } from '../runtime'
 import type { Application } from '../runtime/types'
 import { EMPTY_MAIN_WINDOW, openMainWindow, reopenOnActivation } from './app/main-window'
