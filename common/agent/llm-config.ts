@@ -21,7 +21,7 @@ const toolDefinition: Reader<Record<string, unknown> | undefined> = text => {
 }
 
 const readers = {
-  /** A worker ends only with its brand or the application, so this must cover all of a user's brands. */
+  /** A worker stays for some minutes after its last use, so this must cover the brands that a user opens meanwhile. */
   MAX_WORKERS: wholeNumber(20, 1),
   METRICS_ENABLED: flag,
   /** Model requests that all workers together may have waiting for a response. */

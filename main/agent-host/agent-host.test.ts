@@ -79,6 +79,22 @@ describe('worker processes', () => {
     expect(window.heard('agent:app-event').at(-1)).toMatchObject({ type: 'RuntimeRestarted' })
   })
 
+  test('an idle worker ends after some time, but none that asks the user something or has work', async () => {
+    const { addBrand, window } = start({ keepIdleMs: 500 })
+    const [idle, asking, busy] = [addBrand('A'), addBrand('B'), addBrand('C')]
+    await asking.call('post', [
+      runChanged('thread', 'run', 'started'),
+      runChanged('thread', 'run', 'interrupted'),
+    ])
+    const processes = [await processOf(idle), await processOf(asking), await processOf(busy)]
+    busy.call('hang').catch(() => {})
+    await expect.poll(() => isAlive(processes[0]), { timeout: 5000 }).toBe(false)
+    await delay(1000)
+    expect(processes.map(isAlive)).toEqual([false, true, true])
+    expect(await processOf(idle)).not.toBe(processes[0])
+    expect(window.heard('agent:app-event').map(({ type }) => type)).not.toContain('RuntimeCrashed')
+  })
+
   test('restarts a killed worker until the restarts are used up, and then on the next request', async () => {
     const { addBrand, pool, window } = start({ timing: { restartDelaysMs: [10, 20] } })
     const brand = addBrand('A')

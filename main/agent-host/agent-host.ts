@@ -37,12 +37,12 @@ export interface Dependencies extends Omit<PoolOptions, 'hasBrand' | 'isIdle'> {
 
 /** Creates the pool of agent workers and everything that talks to them. */
 export function createAgentHost(dependencies: Dependencies) {
-  const { db, userDataDir, workerPath, timing, track, isPackaged, getBrowserHost } = dependencies
+  const { db, userDataDir, workerPath, timing, keepIdleMs, track, isPackaged, getBrowserHost } = dependencies
   const brands = new BrandRepo(db)
   const hasBrand = (id: string) => (brands.find(id)?.status ?? 'archived') !== 'archived'
   const isIdle = (worker: WorkerIdentity) =>
     !events.hasRunOf(worker) && !scheduledRuns.registry.hasRunOf(worker) && !bridge.hasRequestsTo(worker)
-  const pool = new AgentWorkerPool({ userDataDir, workerPath, timing, track, hasBrand, isIdle })
+  const pool = new AgentWorkerPool({ userDataDir, workerPath, timing, keepIdleMs, track, hasBrand, isIdle })
   const routes = new StreamRoutes()
   const events = new WorkerEvents(routes, track)
   const limits = createConcurrencyLimits()

@@ -19,6 +19,8 @@ export interface PoolOptions extends Omit<SupervisorOptions, 'settings'> {
   hasBrand(brandId: string): boolean
   /** Whether the worker's process can end without anyone noticing. */
   isIdle(worker: WorkerIdentity): boolean
+  /** How long an idle process is kept for the next request. */
+  keepIdleMs?: number
 }
 
 interface Slot {
@@ -30,11 +32,17 @@ interface Slot {
   isSecondStart?: boolean
 }
 
+/** A process occupies about 50 MB, and a user may open many brands in a day. Starting it again takes half a second. */
+const KEEP_IDLE_MS = 10 * 60_000
+
 const log = createScopedLogger('AgentWorkerPool')
 
 export const workerKey = ({ accountId, brandId }: WorkerIdentity) => `${accountId}::${brandId}`
 
-/** Keeps at most one live worker process for each account and brand, since two would write one database. */
+/**
+ * Keeps at most one live worker process for each account and brand, since two would write one database. A process that
+ * has been idle for some minutes ends, and the next request starts a new one.
+ */
 export class AgentWorkerPool extends EventEmitter<{
   message: [WorkerIdentity, WorkerMessage]
   exit: [WorkerIdentity, WorkerExit]
@@ -49,6 +57,8 @@ export class AgentWorkerPool extends EventEmitter<{
   constructor(options: PoolOptions) {
     super()
     this.#options = options
+    const { keepIdleMs = KEEP_IDLE_MS } = options
+    setInterval(() => this.#endIdle(keepIdleMs), keepIdleMs / 10).unref()
   }
 
   async getOrCreateWorker({ accountId, brandId }: WorkerIdentity): Promise<WorkerEntry> {
@@ -125,16 +135,32 @@ export class AgentWorkerPool extends EventEmitter<{
     for (const { supervisor } of this.#stopping.keys()) supervisor.kill()
   }
 
-  /** Stops the worker that has been idle longest if there are too many. */
-  #makeRoom() {
-    const running = [...this.#slots.values()].filter(({ starting }) => !starting)
-    if (running.length < this.#maxWorkers) return
-    const idle = running
+  get #running() {
+    return [...this.#slots.values()].filter(({ starting }) => !starting)
+  }
+
+  /** Returns the workers that may end, beginning with the one that has been idle longest. */
+  get #idle() {
+    return this.#running
       .filter(({ entry }) => this.#options.isIdle(entry))
       .sort((a, b) => a.lastUsedAt - b.lastUsedAt)
-    if (!idle.length) throw new AppError('max_workers_reached', '已达到最大工作空间数量限制')
-    log.info(`Stopping the idle worker of brand ${idle[0].entry.brandId} to make room`)
-    this.#remove(idle[0])
+  }
+
+  #endIdle(keepIdleMs: number) {
+    for (const slot of this.#idle) {
+      if (performance.now() - slot.lastUsedAt < keepIdleMs) return
+      log.info(`Stopping the idle worker of brand ${slot.entry.brandId}`)
+      this.#remove(slot)
+    }
+  }
+
+  /** Stops the worker that has been idle longest if there are too many. */
+  #makeRoom() {
+    if (this.#running.length < this.#maxWorkers) return
+    const [oldest] = this.#idle
+    if (!oldest) throw new AppError('max_workers_reached', '已达到最大工作空间数量限制')
+    log.info(`Stopping the idle worker of brand ${oldest.entry.brandId} to make room`)
+    this.#remove(oldest)
   }
 
   #createEntry(worker: WorkerIdentity): WorkerEntry {

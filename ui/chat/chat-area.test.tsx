@@ -466,8 +466,10 @@ test('an approval sends one decision per action, and shows again when that fails
 
 test('a text that is handed back goes in front of the draft and leaves the store', () => {
   useWorkspaceStore.setState({ composerInitialMessage: '<b>原文</b>' })
-  const { update } = show({ initialMessage: '<b>原文</b>' })
+  const onBeginMessage = vi.fn()
+  const { update } = show({ initialMessage: '<b>原文</b>', onBeginMessage })
   update({ initialMessage: '后来的' })
+  expect(onBeginMessage).toHaveBeenCalledTimes(1)
   expect(screen.getByRole('textbox').textContent).toBe('后来的<b>原文</b>')
   expect(useWorkspaceStore.getState().composerInitialMessage).toBeNull()
 })

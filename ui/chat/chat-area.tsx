@@ -40,6 +40,8 @@ export interface ChatAreaProps {
   onUpdateTitle?(title: string): void
   /** Sends a message. A question without an answer is replaced, so that it does not stand there twice. */
   onSend(text: string, replacedId?: string): void
+  /** The user has begun to write a message. */
+  onBeginMessage?(): void
   onStop?(): void
   /** A run of this conversation is in flight, wherever it was started. */
   isSending: boolean
@@ -116,6 +118,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
         setDismissedError(undefined)
         latest.current.onSend(...message)
       },
+      onBegin: () => latest.current.onBeginMessage?.(),
       onStop: () => latest.current.onStop?.(),
       onScrollToBottom: scrollToBottom,
       onDeleteHumanMessage: canDelete ? (id: string) => latest.current.onDeleteHumanMessage?.(id) : undefined,
@@ -202,6 +205,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
         {isSending && <WaitNotice step={describeProgress(messages)} />}
         <Composer
           onSend={actions.onSend}
+          onBegin={actions.onBegin}
           onStop={props.onStop && actions.onStop}
           isSending={isSending}
           disabled={isCreatingChat || isInitializing}

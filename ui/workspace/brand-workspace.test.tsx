@@ -260,6 +260,12 @@ describe('a first message', () => {
     expect(activeRow()).toMatchObject({ title: '我的标题', updatedAt: new Date(timestamp).toISOString() })
   })
 
+  test('starts the worker while it is being written', async () => {
+    await run(() => chat.onBeginMessage!())
+    expect(worker.calls('subscription.reconnect')).toHaveLength(1)
+    expect(sent()).toEqual([])
+  })
+
   const fail = () => Promise.reject(new AppError('internal', 'failed'))
   test.each([
     ['its row cannot be written', () => fakeMain.handle({ 'chat-index:write': fail }), undefined],

@@ -34,6 +34,7 @@ const triggers = {
 /** The message input, with mentions of knowledge files and quick commands. */
 export const Composer = memo(function Composer({
   onSend,
+  onBegin,
   onStop,
   isSending,
   disabled = false,
@@ -41,6 +42,8 @@ export const Composer = memo(function Composer({
   placeholder,
 }: {
   onSend(text: string): void
+  /** The user has begun to write a message. */
+  onBegin?(): void
   onStop?(): void
   isSending: boolean
   disabled?: boolean
@@ -57,6 +60,9 @@ export const Composer = memo(function Composer({
     query && query.trigger + query.filter + query.searchText,
   )
   const canSend = !isBlank && !isSending && !disabled
+  useEffect(() => {
+    if (!isBlank) onBegin?.()
+  }, [isBlank, onBegin])
 
   // Tells screen readers which row is highlighted, since the focus never leaves the editor.
   const listId = useId()

@@ -64,6 +64,13 @@ export class ThreadStream {
     }
   }
 
+  /** Starts the worker if it has ended, so that it is ready when the user has written the message. */
+  wakeWorker() {
+    this.#connect()
+      .then(transport => transport.reconnect())
+      .catch(error => console.debug('[ThreadStream] The worker is not ready yet:', error))
+  }
+
   /** Starts a run. Resolves at its end, with whether the worker has kept the input. A failure becomes `error`. */
   async submit(
     input: { messages: ChatMessage[] },

@@ -99,6 +99,7 @@ function Chat({
         stream={rawStream}
         error={shownError}
         onSend={send}
+        onBeginMessage={() => rawStream.wakeWorker()}
         onStop={() => conversations.stop()}
         onDeleteHumanMessage={deleteFrom}
         initialMessage={initialMessage}
