@@ -11,14 +11,8 @@ const logout = vi.fn<() => Promise<void>>()
 vi.mock('../sign-in/auth-provider', () => ({
   useAuth: () => ({ user: { id: 'a', phone: '13800138000' }, logout }),
 }))
-let isSystemDark = false
-vi.stubGlobal('matchMedia', () => ({
-  get matches() {
-    return isSystemDark
-  },
-  addEventListener() {},
-  removeEventListener() {},
-}))
+const system = Object.assign(new EventTarget(), { matches: false })
+vi.stubGlobal('matchMedia', () => system)
 
 const { SettingsDialog } = await import('./settings-dialog')
 const { ThemeProvider, ToasterWithTheme, applyStoredTheme } = await import('../app/theme')
@@ -28,7 +22,7 @@ const onClose = vi.fn()
 const open = vi.spyOn(window, 'open').mockReturnValue(null)
 beforeEach(() => {
   vi.clearAllMocks()
-  isSystemDark = false
+  system.matches = false
   localStorage.clear()
   fakeMain.handle({ 'powersave:getEnabled': () => ({ enabled: false }) })
 })
@@ -72,9 +66,13 @@ test('the general settings act at once and are kept', async () => {
   expect(shownAs()).toBe('dark')
   fireEvent.click(screen.getByRole('radio', { name: '跟随系统' }))
   expect(shownAs()).toBe('light')
-  isSystemDark = true
-  applyStoredTheme()
+  system.matches = true
+  act(() => void system.dispatchEvent(new Event('change')))
   expect(shownAs()).toBe('dark')
+  cleanup()
+  system.matches = false
+  applyStoredTheme()
+  expect(shownAs()).toBe('light')
 })
 
 const newVersion = { version: '1.9.0' }

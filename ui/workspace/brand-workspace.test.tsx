@@ -29,6 +29,7 @@ vi.stubGlobal('matchMedia', () => ({ addEventListener() {}, removeEventListener(
 const { BrandWorkspace } = await import('./brand-workspace')
 const { ThemeProvider, ToasterWithTheme } = await import('../app/theme')
 const { useUpdateStore } = await import('../app/update-store')
+const { useWorkspaceStore } = await import('../workspace-store')
 
 const [first, second] = [crypto.randomUUID(), crypto.randomUUID()]
 let brands: Brand[]
@@ -160,6 +161,17 @@ describe('opening a brand', () => {
     await click('近对话')
     await run(release)
     expect(chat.title).toBe('近对话')
+  })
+
+  test('follows what changes in the brand’s folder until the workspace is left', async () => {
+    await open()
+    await goTo(second)
+    expect(useWorkspaceStore.getState().currentBrand?.id).toBe(second)
+    cleanup()
+    expect(useWorkspaceStore.getState().currentBrand).toBeNull()
+    const watched = fakeMain.calls('brands:watch')
+    expect(watched.at(-1)).toEqual({ brandId: second })
+    expect(fakeMain.calls('brands:unwatch')).toHaveLength(watched.length)
   })
 
   test('shows what the agent adds afterwards', async () => {
@@ -557,6 +569,34 @@ describe('the navigation', () => {
     expect(fakeMain.calls('opportunities:update')).toHaveLength(1)
   })
 
+  test('a list of more than 80 conversations goes on when it is scrolled to its end', async () => {
+    rows = Array.from({ length: 100 }, (_, n) => row(`对话 ${n}`, n))
+    await open()
+    expect(listed('对话')).toHaveLength(80)
+    await run(() =>
+      fireEvent.scroll(screen.getByRole('list', { name: '对话' }), { target: { scrollTop: 1 } }),
+    )
+    expect([listed('对话').length, listed('对话').at(-1)]).toEqual([100, '对话 991 小时前'])
+  })
+
+  test('the list of brands is read again each time it opens, and its rows follow the arrow keys', async () => {
+    await open()
+    brands.push({ id: crypto.randomUUID(), name: '新来的' } as Brand)
+    await click('禾烛')
+    const menu = screen.getByRole('dialog')
+    expect(readScreen(menu)).toEqual([
+      '[禾烛 pressed] [删除]',
+      '[栗野] [删除]',
+      '[新来的] [删除]',
+      '[新建品牌]',
+    ])
+    const focused = ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowUp'].map(key => {
+      fireEvent.keyDown(document.activeElement!, { key })
+      return readScreen(document.activeElement!)[0]
+    })
+    expect(focused).toEqual(['[栗野]', '[新来的]', '[新建品牌]', '[禾烛 pressed]', '[新建品牌]'])
+  })
+
   test('the navigation can be hidden, and the chat brings it back', async () => {
     await open()
     await run(() => fireEvent.click(screen.getByLabelText('收起侧边栏')))
@@ -640,13 +680,9 @@ describe('the navigation', () => {
     expect(navigation()).toEqual([
       '[收起侧边栏]',
       '[禾烛]',
-      '[新对话] [机会 1 expanded]',
-      '[榜单] [完成] [删除]',
-      '[风险]',
+      '[新对话] [机会 1 expanded] [榜单] [完成] [删除] [风险]',
       '对话',
-      '[近对话 5 分钟前 current] [重命名] [删除]',
-      '[旧对话 30 分钟前] [重命名] [删除]',
-      '[林晚舟]',
+      '[近对话 5 分钟前 current] [重命名] [删除] [旧对话 30 分钟前] [重命名] [删除] [林晚舟]',
     ])
     await openAccountMenu()
     const menu = [

@@ -1,0 +1,44 @@
+// @vitest-environment jsdom
+import { fireEvent, screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import '../testing-bridge'
+import { readScreen, renderScreen } from '../testing-screen'
+
+const { LinkBox, useLinks } = await import('./link-box')
+
+test('links are added by key or on leaving the field, once each, and can be taken back', () => {
+  let links: ReturnType<typeof useLinks>
+  function Form() {
+    links = useLinks()
+    return <LinkBox {...links} />
+  }
+  renderScreen(<Form />)
+  const field = () => screen.getByRole<HTMLInputElement>('textbox')
+  const type = (value: string) => fireEvent.change(field(), { target: { value } })
+  const enter = (value: string, key: string) => {
+    type(value)
+    fireEvent.keyDown(field(), { key })
+    return [links.links.map(link => link.replace('https://', '')).join(' '), field().value, links.error]
+  }
+  expect(enter('a.example', 'Enter')).toEqual(['a.example', '', undefined])
+  expect(enter('b.example', ',')).toEqual(['a.example b.example', '', undefined])
+  expect(enter('a.example', ' ')).toEqual(['a.example b.example', 'a.example', '该链接已在列表中'])
+  expect(enter('错的', 'Enter')).toEqual([
+    'a.example b.example',
+    '错的',
+    expect.stringContaining('请输入有效的网页链接'),
+  ])
+  expect(enter('c', 'Backspace')).toEqual(['a.example b.example', 'c', undefined])
+  expect(enter('', 'Backspace')).toEqual(['a.example', '', undefined])
+
+  type('c.example')
+  fireEvent.blur(field())
+  expect(readScreen()).toEqual([
+    '品牌网页与社交链接 a.example [移除链接 https://a.example] c.example [移除链接 https://c.example] [输入网页或社交链接]',
+  ])
+  fireEvent.click(screen.getByRole('button', { name: /a\.example/ }))
+  type(' c.example ')
+  expect(links!.complete()).toEqual(['https://c.example'])
+  type('d.example')
+  expect(links!.complete()).toEqual(['https://c.example', 'https://d.example'])
+})
