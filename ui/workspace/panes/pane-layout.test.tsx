@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
+import { useBrowserViewportStore } from '../../browser/viewport-store'
 import { renderScreen } from '../../testing-screen'
 import { useWorkspaceStore } from '../../workspace-store'
 import { PaneLayout } from './pane-layout'
@@ -36,10 +37,43 @@ test('a narrow window does not replace the width that was chosen for the right p
   expect(localStorage.getItem('velmora_right_panel_width')).toBe('900')
 })
 
+test('a dragged divider stays where it is let go, and the embedded page gives way meanwhile', async () => {
+  vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(1400)
+  localStorage.clear()
+  const onCollapseLeft = vi.fn()
+  renderScreen(<PaneLayout left="" chat="" right="" isLeftOpen onCollapseLeft={onCollapseLeft} />)
+  const [left, right] = screen.getAllByRole('separator')
+  const isResizing = () => useBrowserViewportStore.getState().isResizingPanel
+  const drag = async (divider: Element, to: number, width: string) => {
+    fireEvent.pointerDown(divider, { button: 0, clientX: 300 })
+    expect(isResizing()).toBe(true)
+    fireEvent.pointerMove(document.body, { clientX: to })
+    await waitFor(() => expect(divider.ariaValueNow).toBe(width))
+    fireEvent.pointerUp(document.body)
+    fireEvent.pointerMove(document.body, { clientX: 0 })
+    expect(isResizing()).toBe(false)
+  }
+  await drag(left, 250, '250')
+  await drag(right, 200, '600')
+  const kept = [
+    localStorage.getItem('velmora_left_panel_width'),
+    localStorage.getItem('velmora_right_panel_width'),
+  ]
+  expect(kept).toEqual(['250', '600'])
+  expect(onCollapseLeft).not.toHaveBeenCalled()
+
+  fireEvent.pointerDown(left, { button: 0, clientX: 250 })
+  fireEvent.pointerMove(document.body, { clientX: 100 })
+  await waitFor(() => expect(onCollapseLeft).toHaveBeenCalledOnce())
+  expect(isResizing()).toBe(false)
+})
+
 test('a window too narrow for three panes shows the right panel over the others', () => {
   vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(768)
   renderScreen(<PaneLayout left="" chat="对话" right="" isLeftOpen onCollapseLeft={() => {}} />)
   expect(screen.getByText('对话').closest('[inert]')).not.toBeNull()
   act(() => useWorkspaceStore.setState({ isRightPanelOpen: false }))
   expect(screen.getByText('对话').closest('[inert]')).toBeNull()
+  fireEvent.click(screen.getByRole('button', { name: '展开右侧栏' }))
+  expect(useWorkspaceStore.getState().isRightPanelOpen).toBe(true)
 })
