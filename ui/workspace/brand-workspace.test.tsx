@@ -11,6 +11,7 @@ import type { ChatAreaProps } from '../chat/chat-area'
 import type { ChatMessage } from '../chat/message'
 import { fakeWorker } from '../chat/stream/testing-worker'
 import { fakeMain } from '../testing-bridge'
+import { findLeaks } from '../testing-leaks'
 import { readScreen, renderScreen } from '../testing-screen'
 import type { TabPageProps } from './right-panel/tabs'
 
@@ -127,6 +128,7 @@ const goTo = (brandId: string, state?: object) => run(() => router.navigate(`/br
 const click = (text: string) => run(() => fireEvent.click(screen.getByText(text)))
 const rowAction = (title: string, label: string) =>
   run(() => fireEvent.click(within(screen.getByText(title).closest('li')!).getByLabelText(label)))
+const openAccountMenu = () => run(() => fireEvent.keyDown(screen.getByText('林晚舟'), { key: 'Enter' }))
 const send = (text: string) => run(() => chat.onSend(text))
 const listed = (list: string) =>
   within(screen.getByRole('list', { name: list }))
@@ -172,6 +174,20 @@ describe('opening a brand', () => {
     const watched = fakeMain.calls('brands:watch')
     expect(watched.at(-1)).toEqual({ brandId: second })
     expect(fakeMain.calls('brands:unwatch')).toHaveLength(watched.length)
+  })
+
+  test('leaves nothing running once the workspace is closed', async () => {
+    async function visit() {
+      await open()
+      await send('你好')
+      await goTo(second)
+      await openAccountMenu()
+      cleanup()
+      router.dispose()
+      // Logos stay in the cache for some minutes.
+      await pass(600_000)
+    }
+    expect(await findLeaks(visit)).toEqual([])
   })
 
   test('shows what the agent adds afterwards', async () => {
@@ -669,8 +685,6 @@ describe('the navigation', () => {
     await click('禾烛')
     expect(names()).toBe(5)
   })
-
-  const openAccountMenu = () => run(() => fireEvent.keyDown(screen.getByText('林晚舟'), { key: 'Enter' }))
 
   test('shows everything that the brand has, and the ways to the rest', async () => {
     opportunities = [opportunity('榜单', { status: 'in_progress', chat_id: '旧对话' })]
