@@ -109,6 +109,7 @@ test('a publication of the open brand links to its record; one of another brand 
   } as PublishStatusChange
   fakeMain.send('media-delivery:status-changed', [
     { ...change, newStatus: 'pending' },
+    { ...change, newStatus: 'processing' },
     { ...change, newStatus: 'published' },
     { ...change, newStatus: 'published', brandId: 'b2' },
     { ...change, newStatus: 'failed' },
@@ -117,10 +118,18 @@ test('a publication of the open brand links to its record; one of another brand 
     '【晨读】发布成功',
     { description: '《台灯怎么选》已成功出稿', action: undefined },
   ])
-  expect(toast.error).toHaveBeenCalledWith(
-    '【晨读】发布失败',
-    expect.objectContaining({ description: '原因：媒体已退稿（款项将自动原路退回）' }),
-  )
+  const action = (label: string) => ({ label, onClick: expect.any(Function) })
+  expect(toast.success.mock.calls[0]).toEqual([
+    '【晨读】发布成功',
+    { description: '已出稿，点击前往信源页面查看正式链接', action: action('查看文章') },
+  ])
+  expect(toast.error.mock.calls).toEqual([
+    [
+      '【晨读】发布失败',
+      { description: '原因：媒体已退稿（款项将自动原路退回）', action: action('查看详情') },
+    ],
+  ])
+  expect(toast.info.mock.calls).toEqual([['【晨读】已开始出稿处理', { description: '《台灯怎么选》' }]])
 
   const closed = vi.fn()
   window.addEventListener('close-publish-flow', closed)

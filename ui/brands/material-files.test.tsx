@@ -54,6 +54,9 @@ test('a logo of more than 3 MB is refused with the limit, and a smaller one is r
     fireEvent.change(container.querySelector('input')!, {
       target: { files: [new File([new Uint8Array(size)], 'logo.png', { type: 'image/png' })] },
     })
+  const opened = vi.spyOn(HTMLInputElement.prototype, 'click').mockReturnValue()
+  fireEvent.click(container.querySelector('button')!)
+  expect(opened).toHaveBeenCalledOnce()
   choose(3 * 1024 * 1024 + 1)
   expect(refuse.mock.calls).toEqual([['Logo 文件大小不能超过 3MB']])
   choose(1)

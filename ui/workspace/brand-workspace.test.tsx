@@ -440,6 +440,29 @@ describe('runs', () => {
     expect(chat.isUnresponsive).toBe(true)
     await run(() => worker.emit('lifecycle', { event: 'started' }))
     expect([chat.isUnresponsive, chat.isSending]).toEqual([false, true])
+
+    holdLoading()
+    await click('旧对话')
+    await click('终止任务并切换')
+    await pass(10_000)
+    expect([chat.isUnresponsive, chat.isSwitchingChat]).toEqual([true, true])
+  })
+
+  test('the conversation gets what the agent does and asks', async () => {
+    await open()
+    await send('发布')
+    const call = {
+      event: 'tool-started',
+      tool_call_id: 'c1',
+      tool_name: 'task',
+      input: { description: '写' },
+    }
+    await run(() => worker.emit('tools', call, { namespace: ['tools:1'] }))
+    expect(chat.toolCalls).toMatchObject([{ id: 'c1', status: 'running' }])
+    expect([...chat.subagents!.keys()]).toEqual(['c1'])
+    await run(() => worker.emit('input.requested', { interrupt_id: 'i1', payload: '可以吗' }))
+    expect(chat.interrupt).toMatchObject({ id: 'i1', value: '可以吗' })
+    expect([chat.isSending, chat.stream?.respond]).toEqual([true, expect.any(Function)])
   })
 
   test('a conversation counts as running until its latest run ends', async () => {
@@ -457,13 +480,18 @@ describe('runs', () => {
   })
 
   test.each([
-    ['ConversationsLost', /对话记录文件已损坏/],
-    ['DiskFull', /磁盘空间不足/],
-  ] as const)('the notice about "%s" stays until the user closes it', async (type, words) => {
+    [
+      'ConversationsLost',
+      '这个品牌的对话记录文件已损坏，以前的对话内容无法显示',
+      '您可以继续对话，知识库和品牌数据不受影响。损坏的文件仍保留在数据目录中。',
+    ],
+    ['DiskFull', '磁盘空间不足，对话无法保存', '请清理磁盘后重试。'],
+  ] as const)('the notice about "%s" stays until the user closes it', async (type, words, advice) => {
     await open()
     await run(() => fakeMain.send('agent:app-event', { type }))
     await pass(60_000)
     const notice = screen.getByText(words).closest('li')!
+    expect(readScreen(notice)).toEqual([`[关闭通知] ${words} ${advice}`])
     await run(() => fireEvent.click(within(notice).getByRole('button')))
     await pass(1000)
     expect(screen.queryByText(words)).toBeNull()

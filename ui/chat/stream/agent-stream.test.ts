@@ -45,6 +45,7 @@ test('a run streams its answer, which the saved state then replaces', async () =
   })
 
   worker.write('answer', ['一', '二'])
+  worker.emit('tools', { event: 'tool-started', tool_call_id: 'c1', tool_name: 'ls' })
   await chat.shows('old', '问', '一二')
   expect(chat.state().isLoading).toBe(true)
 
