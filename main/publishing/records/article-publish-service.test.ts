@@ -19,7 +19,9 @@ describe('own articles', () => {
     const site = await startSite(titleFromPath)
     storeAnswer(db, [[`${site}/copy`, TITLE]], { created_at: daysAgo(20) })
     await service.create({ brandId, publishUrl: `${site}/${TITLE}` })
-    await service.create({ brandId, publishUrl: `${site}/copy`, title: '', docId: 'doc' })
+    const posted = { docId: 'doc', docPath: 'a.md', publisher: 'zhihu', platformArticleId: '7' } as const
+    const review = { previewUrl: 'https://a.cn/preview', status: 'pending_review' } as const
+    await service.create({ brandId, publishUrl: `${site}/copy`, title: '', ...posted, ...review })
     expect(service.listByBrand({ brandId, page: 1, pageSize: 10 }).items).toMatchObject([
       {
         source: 'manual',
@@ -28,7 +30,19 @@ describe('own articles', () => {
         content_channel_name: '127.0.0.1',
         reference_count: 1,
       },
-      { source: 'direct', title: '', reference_count: 0 },
+      {
+        source: 'direct',
+        status: 'pending_review',
+        type: 'published',
+        title: '',
+        doc_id: 'doc',
+        doc_path: 'a.md',
+        publisher: 'zhihu',
+        platform_article_id: '7',
+        publish_url: `${site}/copy`,
+        preview_url: 'https://a.cn/preview',
+        reference_count: 0,
+      },
     ])
   })
 
@@ -50,6 +64,19 @@ describe('own articles', () => {
     const record = await service.create({ brandId, publishUrl: 'a.cn/old', title: TITLE })
     expect(await service.update(record.id, { publishUrl: ' https://a.cn/old ' })).toEqual(record)
 
+    const changes = {
+      status: 'rejected',
+      previewUrl: 'https://a.cn/preview',
+      platformArticleId: '7',
+    } as const
+    expect(await service.update(record.id, changes)).toEqual({
+      ...record,
+      status: 'rejected',
+      preview_url: changes.previewUrl,
+      platform_article_id: '7',
+      updated_at: expect.any(String),
+    })
+
     expect(await service.update(record.id, { publishUrl: `${site}/` })).toMatchObject({ title: TITLE })
     expect(storedMatches(db)).toEqual([`${site}/ ← ${site}/copy`])
     expect(await service.update(record.id, { publishUrl: `${site}/新标题` })).toMatchObject({
@@ -69,6 +96,17 @@ describe('paid placements', () => {
     const records = service.initToumeiFulfillment(order)
 
     expect(records).toMatchObject([{ publisher: 'a', status: 'pending', expected_publish_at: null }, b])
+    expect(b).toMatchObject({
+      source: 'toumei',
+      publisher: 'b',
+      media_name: '媒体b',
+      resource_kind: 'news',
+      order_id: 'order',
+      order_no: 'N-1',
+      doc_id: 'doc',
+      title: TITLE,
+      publish_url: null,
+    })
     expect((Date.parse(b.expected_publish_at!) - Date.parse(b.created_at)) / 3_600_000).toBeCloseTo(1)
     expect(service.initToumeiFulfillment(order)).toEqual(records)
     expect(repo.list()).toHaveLength(2)

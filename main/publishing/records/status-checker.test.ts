@@ -55,6 +55,19 @@ test('a paid order is followed to its end, and each change is announced once', a
     ['b published', 'c failed'],
   ])
   const { items } = service.listByBrand({ brandId, page: 1, pageSize: 10 })
+  const failed = items.find(item => item.status === 'failed')!
+  expect(announced.at(-1)![1]).toEqual({
+    id: failed.id,
+    brandId,
+    orderId: order.id,
+    orderNo: order.order_no,
+    articleTitle: TITLE,
+    mediaName: 'c',
+    oldStatus: 'processing',
+    newStatus: 'failed',
+    failureMessage: '内容不符',
+    publishUrl: null,
+  })
   expect(items).toMatchObject([
     { status: 'published', content_channel_name: 'News.localhost', reference_count: 1 },
     { status: 'failed', failure_message: '内容不符', publish_url: null },
