@@ -96,6 +96,15 @@ test('a table cell of a Word file keeps its formatted text in one paragraph, ali
   expect(xml).toMatch(/<w:u w:val="single"\/>\s*<\/w:rPr>\s*<w:t xml:space="preserve">\u00a0+</)
 })
 
+/** Returns the sizes of a Word file's page and of its text area in twips, of which an inch has 1440. */
+function pageOf(xml: string) {
+  const [width, height, top, bottom, left, right] = [
+    ...['w', 'h'].map(name => new RegExp(`<w:pgSz[^>]* w:${name}="(\\d+)"`)),
+    ...['top', 'bottom', 'left', 'right'].map(name => new RegExp(`<w:pgMar[^>]* w:${name}="(\\d+)"`)),
+  ].map(pattern => Number(pattern.exec(xml)?.[1]))
+  return { width, height, textWidth: width - left - right, textHeight: height - top - bottom }
+}
+
 test('prices in a Word file have room beside long texts', async () => {
   const path = join(folder, 'prices.docx')
   const row = (cells: string[]) => `|${cells.join('|')}|\n`
@@ -110,7 +119,8 @@ test('prices in a Word file have room beside long texts', async () => {
   )
   // In twips: the text takes about 990, and the margins of the cell 200.
   for (const width of widths.slice(0, 6)) expect(width).toBeGreaterThan(1190)
-  expect(widths.reduce((sum, width) => sum + width, 0)).toBeLessThan(8650)
+  const { textWidth } = pageOf(readFileSync(path, 'utf8'))
+  expect(widths.reduce((sum, width) => sum + width, 0)).toBeLessThan(textWidth + 10)
 })
 
 test('a Word file is valid and complete where the converter alone would drop text or write invalid XML', async () => {
@@ -135,7 +145,7 @@ test('a Word file is valid and complete where the converter alone would drop tex
   expect(xml).toContain('<Default Extension="gif" ContentType="image/gif"/>')
 })
 
-test('a Word file declares its language, fits a tall picture on a page, and leaves out and counts the pictures that never arrive', async () => {
+test('a Word file has A4 pages, declares its language, fits a tall picture on a page, and leaves out and counts the pictures that never arrive', async () => {
   const site = createServer((request, reply) => {
     if (request.url === '/logo') reply.setHeader('Content-Type', 'image/png').end(LOGO)
     if (request.url === '/gone') reply.writeHead(404).end()
@@ -156,7 +166,16 @@ test('a Word file declares its language, fits a tall picture on a page, and leav
   expect((await mammoth.convertToHtml({ path })).value.match(/<img/g)).toHaveLength(2)
   const xml = readFileSync(path, 'utf8')
   expect(xml).toContain('w:eastAsia="zh-CN"')
-  expect(xml).toContain('<wp:extent cx="259080" cy="7772400"/>')
+  const { width, height, textHeight } = pageOf(xml)
+  expect([width, height].map(twips => Math.round((twips / 1440) * 25.4))).toEqual([210, 297])
+  // The size of a picture is in units of 1/635 twip.
+  const extents = Array.from(xml.matchAll(/<wp:extent cx="(\d+)" cy="(\d+)"/g), ([, ...size]) =>
+    size.map(Number),
+  )
+  const [pictureWidth, pictureHeight] = extents.at(-1)!.map(length => length / 635)
+  expect(pictureHeight / pictureWidth).toBeCloseTo(30)
+  expect(pictureHeight).toBeLessThan(textHeight - 300)
+  expect(pictureHeight).toBeGreaterThan(textHeight * 0.9)
 })
 
 test('PDFs print one after the other while a Word export passes them, and quitting ends them', async () => {

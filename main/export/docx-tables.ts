@@ -1,10 +1,11 @@
+import { TEXT_WIDTH } from './docx-page'
+
 /** A table without tables inside it. */
 const TABLE = /<w:tbl>(?:(?!<w:tbl>).)*?<\/w:tbl>/gs
 const GRID = /<w:tblGrid>.*?<\/w:tblGrid>/s
 const MISPLACED_GRID = /(?<=<\/w:tr>\s*)<w:tblGrid>.*?<\/w:tblGrid>/gs
 
 /** These lengths are in twips. The font has 11 points. */
-const TEXT_WIDTH = 8640
 const FONT_SIZE = 220
 const CELL_MARGIN = 100
 

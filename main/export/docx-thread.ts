@@ -3,6 +3,7 @@ import htmlToDocx from '@turbodocx/html-to-docx'
 import { parseHTML } from 'linkedom'
 import { APP_NAME } from '../../common/settings'
 import { serveRequests } from '../base/serve-requests'
+import { MARGINS, PAGE_SIZE, TEXT_HEIGHT } from './docx-page'
 import { fitColumns } from './docx-tables'
 
 const INNERMOST_CELL = /<(t[hd])\b([^>]*)>((?:(?!<t[hd]\b).)*?)<\/\1>/gs
@@ -72,8 +73,8 @@ const withInlineLayout = (page: string) =>
 /** The converter stores these pictures without declaring their types, and Word then takes the file for damaged. */
 const UNDECLARED_PICTURES = ['gif', 'bmp', 'webp']
 
-/** The text area of a page is 9 inches high. The unit is 1/914400 inch. */
-const MAX_PICTURE_HEIGHT = 8.5 * 914_400
+/** Leaves half an inch for the line that holds the picture. The unit is 1/635 twip. */
+const MAX_PICTURE_HEIGHT = (TEXT_HEIGHT - 720) * 635
 
 /** The converter fits pictures to the width of the page only, so that the end of a tall one would be cut off. */
 const fitPictures = (xml: string) =>
@@ -126,8 +127,8 @@ export async function convertToDocx(printPage: string): Promise<Converted> {
     creator: APP_NAME,
     lastModifiedBy: APP_NAME,
     keywords: [],
-    pageSize: { width: 12_240, height: 15_840 },
-    margins: { top: 1440, bottom: 1440, left: 1800, right: 1800, header: 720, footer: 720, gutter: 0 },
+    pageSize: PAGE_SIZE,
+    margins: MARGINS,
     font: 'Times New Roman',
     fontSize: 22, // In half points.
     table: { row: { cantSplit: true } },
