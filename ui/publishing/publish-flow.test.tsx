@@ -2,7 +2,7 @@
 
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, fireEvent, renderHook, screen, within } from '@testing-library/react'
-import { toast } from 'sonner'
+import { type Action, toast } from 'sonner'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import { readKnowledgePath } from '../../common/knowledge-path'
@@ -16,6 +16,7 @@ import type { CheckoutPayload } from './media/checkout-payload'
 const { prepareArticle } = await import('./prepare-article')
 const { PublishFlow } = await import('./publish-flow')
 const { PublishFlowCoordinator } = await import('./publish-flow-coordinator')
+const { UnfinishedPostsGuard } = await import('./accounts/unfinished-posts-guard')
 const { openPublishFlow } = await import('./publish-flow-store')
 const { usePublishFlow } = await import('./use-publish-flow')
 
@@ -139,6 +140,47 @@ test('the flow waits while the user works in the browser or in another brand, un
   act(() => void window.dispatchEvent(new Event('close-publish-flow')))
   await elapse()
   expect(isShown()).toBe(false)
+})
+
+test('a lost outcome is told once, with the way to the platform, and closing during a post asks first', async () => {
+  const post = { brandId, filePath: knowledgeFile.filePath, loginUrl: 'https://a.example/' }
+  const posts: UnfinishedPost[] = [
+    { ...post, id: '1', title: '台灯', platformCode: 'a', platformName: '平台a', isRunning: false },
+    { ...post, id: '2', title: '落地灯', platformCode: 'a', platformName: '平台a', isRunning: true },
+    { ...post, id: '3', title: '落地灯', platformCode: 'b', platformName: '平台b', isRunning: true },
+  ]
+  fakeMain.handle({
+    'platformPublish:listUnfinished': () => posts,
+    'platformPublish:forgetUnfinished': () => {},
+    'browser:openWindow': () => ({ windowId: 1 }),
+    'window:acceptCloseRequest': () => {},
+    'window:cancelClose': () => {},
+  })
+  await show(<UnfinishedPostsGuard />)
+  expect(toast.warning).toHaveBeenCalledExactlyOnceWith('《台灯》可能已经发布到平台a', expect.anything())
+  const { action, cancel } = vi.mocked(toast.warning).mock.lastCall![1] as Record<string, Action>
+  action.onClick(new Event('click') as never)
+  expect(fakeMain.calls('browser:openWindow')).toEqual([{ url: post.loginUrl, title: '平台a' }])
+  cancel.onClick(new Event('click') as never)
+  expect(fakeMain.calls('platformPublish:forgetUnfinished')).toEqual([{ ids: ['1'] }])
+
+  const requestClose = async () => {
+    act(() => fakeMain.send('window:close-request', undefined))
+    await elapse()
+  }
+  await requestClose()
+  expect(readScreen()).toEqual([
+    '文章正在发布',
+    '《落地灯》正在发布到平台a、平台b。现在退出就收不到结果，文章可能已经发出却没有记录。',
+    '[继续等待] [仍然退出]',
+  ])
+  fireEvent.click(screen.getByText('继续等待'))
+  await elapse()
+  expect(fakeMain.calls('window:cancelClose')).toHaveLength(1)
+  act(() => fakeMain.send('platformPublish:unfinishedChanged', []))
+  await elapse()
+  await requestClose()
+  expect(screen.queryByRole('dialog')).toBeNull()
 })
 
 describe('the own-account dialog', () => {
