@@ -2,6 +2,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { readKnowledgePath } from '../common/knowledge-path'
 import { fakeMain } from './testing-bridge'
 import { findLeaks } from './testing-leaks'
 import { renderScreen } from './testing-screen'
@@ -20,6 +21,12 @@ const { TakeoverDialog } = await import('./browser/takeover-dialog')
 const { useBrowserStatus } = await import('./browser/use-browser-status')
 const { WebviewLayers } = await import('./browser/webview-layers')
 const { ChatArea } = await import('./chat/chat-area')
+const { KnowledgeBaseManager } = await import('./knowledge/knowledge-base-manager')
+const { KnowledgeSearchPanel } = await import('./knowledge/search/knowledge-search-panel')
+const { PublishDialog } = await import('./publishing/accounts/publish-dialog')
+const { MediaSelectionWorkbenchModal } = await import('./publishing/media/workbench/workbench')
+const { PublishFlowCoordinator } = await import('./publishing/publish-flow-coordinator')
+const { PublishRecordList } = await import('./publishing/records/publish-record-list')
 const { createQueryClient } = await import('./requests/query-client')
 const { SettingsDialog } = await import('./settings/settings-dialog')
 const { AuthProvider } = await import('./sign-in/auth-provider')
@@ -49,6 +56,8 @@ afterEach(() => void vi.useRealTimers())
 
 const nothing = () => {}
 const question = { id: 'q', type: 'human', content: '问题' } as const
+const article = { brandId: 'b', docId: 'd', filePath: 'a.md', articleTitle: '', articleContent: '' }
+const dialog = { open: true, onClose: nothing }
 const signedOut = (screen: React.ReactNode) => (
   <MemoryRouter>
     <AuthProvider>{screen}</AuthProvider>
@@ -66,6 +75,19 @@ test.each(
     'the panes': <PaneLayout left="" chat="" right="" isLeftOpen onCollapseLeft={nothing} />,
     'the tabs': <TabBar onCollapse={nothing} />,
     'the tour': <OnboardingGuide enabled onExpandLeftNav={nothing} />,
+    'the knowledge tab': <KnowledgeBaseManager brandId="b" />,
+    'the search in the knowledge base': <KnowledgeSearchPanel brandId="b" onBack={nothing} />,
+    'the publish flow': <PublishFlowCoordinator brandId="b" />,
+    'the list of published articles': <PublishRecordList brandId="b" showSearch />,
+    'the accounts to publish on': (
+      <PublishDialog
+        {...dialog}
+        knowledgeFile={{ brandId: 'b', filePath: readKnowledgePath('a.md'), title: '' }}
+      />
+    ),
+    'the media workbench': (
+      <MediaSelectionWorkbenchModal {...dialog} {...article} onProceedToCheckout={nothing} />
+    ),
     'the login page': signedOut(<LoginPage />),
     'the first brand': signedOut(<NoBrandView offer="new-brand" onBrandCreated={nothing} />),
     'the settings': signedOut(
