@@ -149,7 +149,7 @@ describe('the backup', () => {
     const settings = () => database.getInstance().pragma('wal_autocheckpoint')
     const before = settings()
     vi.mocked(fsPromises.open).mockRejectedValueOnce(new Error('no space left on device'))
-    await database.backup()
+    for (const _ of ['failed', 'not yet tried again']) await database.backup()
     expect([digest(file('.backup')), settings()]).toEqual([earlier, before])
     expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual(['velmora.db.backup'])
     expect(track.mock.calls).toMatchObject([

@@ -1,16 +1,22 @@
 // @vitest-environment jsdom
 import { act, fireEvent, screen, waitFor } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { Plugin } from '@tiptap/pm/state'
+import { toast } from 'sonner'
+import { expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import { wordDocument } from '../../main/knowledge/import/testing-documents'
 import { fakeMain } from '../testing-bridge'
 import { renderScreen } from '../testing-screen'
+import './markdown/testing-layout'
+
+vi.mock('./markdown/sections', () => ({ sections: new Plugin({}) }))
 
 const { CsvSheetRenderer } = await import('./csv-sheet-renderer')
 const { DocxViewerRenderer } = await import('./docx-viewer-renderer')
 const { ImageViewerRenderer } = await import('./image-viewer-renderer')
 const { LocalFileViewerModal } = await import('./local-file-viewer-modal')
 const { PdfErrorBoundary } = await import('./pdf-error-boundary')
+const { UnifiedFileEditor } = await import('./unified-file-editor')
 const { useWorkspaceStore } = await import('../workspace-store')
 
 test('a damaged document or picture says so, and the next file is shown', async () => {
@@ -115,4 +121,55 @@ test('a file outside the knowledge base is shown with its details', async () => 
     null,
     null,
   ])
+})
+
+test('a document is shown with its state, saved on Ctrl+S and quoted with its lines', async () => {
+  let stored = '# 题\n\n段一\n\n段二'
+  const saves: unknown[] = []
+  const Editor = ({ refreshes }: { refreshes: number }) => (
+    <UnifiedFileEditor
+      fileKey="content/a.md"
+      fileType="MD"
+      scene="knowledge"
+      brandId="b"
+      filePath="/brands/b/knowledge/content/a.md"
+      title="标题"
+      subtitle="副标题"
+      maxLength={100}
+      externalRefreshTrigger={refreshes}
+      onLoad={async () => ({ content: stored, contentType: 'text' })}
+      onSave={async (text, expected) => void saves.push([(stored = text), expected])}
+    />
+  )
+  const { container, rerender } = renderScreen(<Editor refreshes={0} />)
+  const shown = () => expect.poll(() => container.textContent)
+  await shown().toBe('标题副标题题段一段二已保存由 AI 生成11 / 100')
+
+  const surface = screen.getByRole('textbox', { name: '文档内容' })
+  fireEvent.focusIn(surface)
+  fireEvent.click(screen.getByRole('button', { name: '分隔线' }))
+  await shown().toContain('编辑中...')
+  fireEvent.keyDown(surface, { key: 's', ctrlKey: true })
+  await expect.poll(() => saves).toEqual([['# 题\n\n---\n\n段一\n\n段二', '# 题\n\n段一\n\n段二']])
+  fireEvent.focusOut(surface)
+  await shown().toMatch(/已保存 \d\d:\d\d:\d\d由 AI 生成16 \/ 100$/)
+
+  const select = () => {
+    getSelection()!.selectAllChildren(screen.getByText('段二'))
+    fireEvent(document, new Event('selectionchange'))
+  }
+  select()
+  fireEvent.click(screen.getByRole('button', { name: '添加至对话' }))
+  expect(toast.getToasts().at(-1)).toMatchObject({ title: '输入框未就绪' })
+  const chips: object[] = []
+  useWorkspaceStore.getState().setInsertChipToComposer(chip => void chips.push(chip))
+  fireEvent.click(screen.getByRole('button', { name: '添加至对话' }))
+  expect(chips).toEqual([
+    { name: 'a.md#L7', path: 'knowledge/content/a.md#L7', kind: 'text', content: '段二' },
+  ])
+  expect(screen.queryByRole('button', { name: '添加至对话' })).toBeNull()
+
+  stored = '智能体的版本'
+  rerender(<Editor refreshes={1} />)
+  await shown().toContain('智能体的版本')
 })

@@ -27,6 +27,7 @@ import { MarkdownEditor } from './markdown-editor'
 import { findPanelTarget } from './panel-target'
 import { EditorPanel } from './panels'
 import { schema } from './schema'
+import './testing-layout'
 import { checkFile, createRandom, EVERYTHING } from './testing-edit-checks'
 import { describeFormats, Toolbar } from './toolbar'
 import { headingLevels, toolbarGroups } from './toolbar-items'
@@ -48,21 +49,7 @@ function readDocument() {
   return random(5) ? part : part.replaceAll('\n', '\r\n')
 }
 
-// What jsdom lacks
 vi.mock('./sections', () => ({ sections: new Plugin({}) }))
-const nowhere = { left: 0, top: 0, right: 0, bottom: 0, width: 0, height: 0 }
-vi.stubGlobal(
-  'IntersectionObserver',
-  class {
-    observe() {}
-    unobserve() {}
-  },
-)
-vi.stubGlobal('scheduler', { postTask: async (task: () => void) => task() })
-vi.stubGlobal('CSS', { highlights: new Map() })
-vi.stubGlobal('ClipboardEvent', class extends Event {})
-Range.prototype.getClientRects = () => [nowhere] as never
-Range.prototype.getBoundingClientRect = () => nowhere as never
 
 afterEach(cleanup)
 
