@@ -2,7 +2,7 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import { Plugin } from '@tiptap/pm/state'
 import { toast } from 'sonner'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import { wordDocument } from '../../main/knowledge/import/testing-documents'
 import { fakeMain } from '../testing-bridge'
@@ -172,4 +172,47 @@ test('a document is shown with its state, saved on Ctrl+S and quoted with its li
   stored = '智能体的版本'
   rerender(<Editor refreshes={1} />)
   await shown().toContain('智能体的版本')
+})
+
+test('the pictures beside a document are read once, and never from outside its brand', async () => {
+  const asked: string[] = []
+  const calls: string[] = []
+  onTestFinished(() => void vi.unstubAllGlobals())
+  vi.stubGlobal(
+    'URL',
+    class extends URL {
+      static createObjectURL = (blob: Blob) => `blob:${blob.type}/${blob.size}`
+      static revokeObjectURL = (url: string) => void calls.push(url)
+    },
+  )
+  fakeMain.handle({
+    'localfiles:exists': ({ path }) => {
+      asked.push(decodeURIComponent(path))
+      return path.endsWith('/knowledge/logo.png')
+    },
+    'localfiles:readBinary': ({ path }) => {
+      calls.push(path)
+      return { mime: 'image/png', dataUrl: 'data:image/png;base64,aGFsbG8=' }
+    },
+  })
+  const text =
+    '![](logo.png)\n\n![](logo.png)\n\n![](../../../c/x.png)\n\n![](a.exe)\n\n![](https://a.cn/b.png)'
+  const { container, unmount } = renderScreen(
+    <UnifiedFileEditor
+      readOnly
+      fileKey="a.md"
+      fileType="md"
+      scene="knowledge"
+      filePath="/brands/b/knowledge/图/a.md"
+      onLoad={async () => ({ content: text, contentType: 'text' })}
+    />,
+  )
+  const sources = () =>
+    [...container.querySelectorAll('img:not(.ProseMirror-separator)')].map(image => image.getAttribute('src'))
+  const logo = 'blob:image/png/5'
+  await expect.poll(sources).toEqual([logo, logo, '../../../c/x.png', 'a.exe', 'https://a.cn/b.png'])
+  const found = '/brands/b/knowledge/logo.png'
+  expect([asked, calls]).toEqual([['/brands/b/knowledge/图/logo.png', found], [found]])
+  unmount()
+  await expect.poll(() => calls.slice(1)).toEqual([logo])
 })
