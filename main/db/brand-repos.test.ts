@@ -1,9 +1,11 @@
 import type { Database } from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { archivedBrandName } from '../../common/archived-brand-name'
+import type { PlacementStatus } from '../../common/publish-records'
 import { BrandRepo, resolveBrandNameFromRepo } from './brand-repo'
 import { CompetitorRepo } from './competitor-repo'
 import { CronTaskRepo } from './cron-task-repo'
+import { GeoArticlePublishesRepo } from './geo-article-publishes-repo'
 import { GeoOpportunitiesRepo } from './geo-opportunities-repo'
 import { GeoQuestionsRepo } from './geo-questions-repo'
 import { PlatformRepo } from './platform-repo'
@@ -307,4 +309,29 @@ test('known platforms take only their mode and active flag from the manifest', (
   const incomplete = [{ code: 'a', execution_mode: 'browser' }, { code: 'b' }] as never[]
   expect(() => platforms.upsertManifestPlatforms(incomplete)).toThrow('NOT NULL')
   expect(platforms.findByCode('a')).toBeNull()
+})
+
+describe('publish records', () => {
+  test('start complete, and a bought placement keeps its final result', () => {
+    const publishes = new GeoArticlePublishesRepo(db)
+    const order = { publisher: 'p', media_name: '晚报', resource_kind: 'news', order_id: 'o', order_no: 'n' }
+    const [bought] = publishes.createBatchToumeiInitial([{ brand_id: 'b', ...order, title: '题' }])
+    const filled = (row: object) => Object.entries(row).filter(([, value]) => value !== null)
+    const time = bought.created_at
+    const common = { brand_id: 'b', type: 'published', check_count: 0, created_at: time, updated_at: time }
+    const placement = { ...order, title: '题', source: 'toumei', status: 'pending', publish_date: time }
+    expect(Object.fromEntries(filled(bought))).toEqual({ id: bought.id, ...common, ...placement })
+    const [manual, direct] = [undefined, 'doc'].map(doc_id => publishes.create({ brand_id: 'b', doc_id }))
+    expect([manual, direct]).toMatchObject([
+      { source: 'manual', status: 'published', created_at: manual.updated_at },
+      { source: 'direct', status: 'published', doc_id: 'doc' },
+    ])
+
+    const result = { item_no: 'i', last_checked_at: '2026-01-01T00:00:00.000Z' }
+    const report = (status: PlacementStatus) =>
+      publishes.updateToumeiItemResult(bought.id, { ...result, status })
+    expect(report('processing')).toMatchObject({ status: 'processing', check_count: 1, ...result })
+    expect(report('published')).toMatchObject({ status: 'published', check_count: 2 })
+    expect(report('processing')).toMatchObject({ status: 'published', check_count: 2 })
+  })
 })

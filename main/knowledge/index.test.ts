@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import * as fs from 'node:fs'
 import * as fsPromises from 'node:fs/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -107,6 +108,66 @@ describe('checking a brand', () => {
     await base.knowledge.restore(BRAND, inKnowledge('a.md'))
     expect(base.indexed('归档的')).toEqual(['a.md'])
   })
+})
+
+test('a written document is stored with all that is known of it, and recognised as a duplicate', async () => {
+  const { knowledge } = base
+  const metadata = {
+    itemType: 'url',
+    title: '文章',
+    sourceUrl: 'https://a.cn/x?from=b',
+    canonicalUrl: 'https://a.cn/x',
+    originalFileName: 'x.html',
+    originalFilePath: 'knowledge/x.html',
+    fileMime: 'text/markdown',
+  } as const
+  const write = (content: string) =>
+    knowledge.upsert({ brandId: BRAND, filePath: inKnowledge('new/a.md'), content, metadata })
+  const item = await write('网页的文字')
+  expect(item).toEqual({
+    id: 'knowledge/new/a.md',
+    brand_id: BRAND,
+    item_type: 'url',
+    title: '文章',
+    file_path: 'knowledge/new/a.md',
+    status: 'active',
+    parse_status: 'completed',
+    index_status: 'completed',
+    index_version: 1,
+    source_url: 'https://a.cn/x?from=b',
+    canonical_url: 'https://a.cn/x',
+    original_file_name: 'x.html',
+    original_file_path: 'knowledge/x.html',
+    file_mime: 'text/markdown',
+    file_size: 15,
+    file_mtime: fs.statSync(base.pathOf('new/a.md')).mtimeMs,
+    content_hash: createHash('sha256').update('网页的文字').digest('hex'),
+    created_at: expect.any(String),
+    updated_at: expect.any(String),
+    ...{ confidence: null, expire_at: null, last_verified_at: null, deleted_at: null },
+  })
+  expect(knowledge.get(inKnowledge('new/a.md'))).toEqual(item)
+  expect((await base.ask('search', { query: '网页的' })).data).toEqual([
+    {
+      id: 'knowledge/new/a.md',
+      title: '文章',
+      tags: [],
+      file_path: 'knowledge/new/a.md',
+      content_snippet: '网页的文字',
+      source_url: 'https://a.cn/x?from=b',
+    },
+  ])
+  for (const brandId of [BRAND, OTHER_BRAND]) {
+    const duplicate = brandId === BRAND ? { exists: true, item } : { exists: false }
+    expect(knowledge.dedupUrl(brandId, 'https://a.cn/x')).toEqual(duplicate)
+    expect(knowledge.dedupFile(brandId, item.content_hash!)).toEqual(duplicate)
+  }
+
+  vi.mocked(fs.renameSync).mockImplementationOnce(() => {
+    throw new Error('denied')
+  })
+  await expect(write('改过的文字')).rejects.toThrow('denied')
+  expect([fs.readdirSync(base.pathOf('new')), base.read('new/a.md')]).toEqual([['a.md'], '网页的文字'])
 })
 
 test('a row with an old key is found, and gets the new key when it is written', async () => {
