@@ -97,8 +97,10 @@ describe('pushing the brand list', () => {
   })
 
   test('does not throw when nobody is signed in or the service is unreachable', async () => {
-    const nobody = new BrandSyncService(openTestDatabase(), () => null, temporaryFolder())
-    expect(await nobody.syncAll()).toBe(false)
+    for (const account of [null, 'one whose tokens are gone']) {
+      const nobody = new BrandSyncService(openTestDatabase(), () => account, temporaryFolder())
+      expect(await nobody.syncAll()).toBe(false)
+    }
     expect(pushes).toBe(0)
     await service.stop()
     expect(await sync.syncAll()).toBe(false)

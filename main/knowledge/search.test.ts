@@ -114,6 +114,13 @@ describe('line search', () => {
         matches.map(({ lineNumber, marks }) => `${lineNumber}:${marks.map(mark => mark.join('-'))}`)
       expect(files.flatMap(file => [file.title, ...lines(file)]).join(' ')).toBe(found)
     }
+    const found = { itemId: 'knowledge/c.txt', filePath: 'knowledge/c.txt', title: 'c' }
+    const matches = [
+      { lineNumber: 1, lineContent: 'é', marks: [[0, 1]] },
+      { lineNumber: 2, lineContent: 'É', marks: [[0, 1]] },
+    ]
+    expect((await findLines({ query: 'É' })).data).toEqual({ success: true, data: [{ ...found, matches }] })
+    expect((await findLines({ query: ' ' })).data).toEqual({ success: true, data: [] })
     const invalid = await findLines({ query: 'a)(b', useRegex: true })
     expect(invalid.error).toMatchObject({ code: 'validation', message: 'INVALID_REGEX' })
   })

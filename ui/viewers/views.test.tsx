@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import { Plugin } from '@tiptap/pm/state'
+import { useEffect } from 'react'
+import type { DocumentProps } from 'react-pdf'
 import { toast } from 'sonner'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
@@ -9,6 +11,19 @@ import { fakeMain } from '../testing-bridge'
 import { renderScreen } from '../testing-screen'
 import './markdown/testing-layout'
 
+/** The document that the PDF library finds behind each address. */
+const pdfs: Record<string, (document: DocumentProps) => void> = {
+  'blob:three-pages': ({ onLoadSuccess }) => onLoadSuccess?.({ numPages: 3 } as never),
+  'blob:locked': ({ onPassword }) => onPassword?.(() => {}, 1),
+  'blob:damaged': ({ onLoadError }) => onLoadError?.(new Error('Invalid PDF structure')),
+}
+vi.mock('react-pdf', () => ({
+  pdfjs: { GlobalWorkerOptions: {} },
+  Document: (props: DocumentProps) => {
+    useEffect(() => pdfs[String(props.file)](props))
+    return null
+  },
+}))
 vi.mock('./markdown/sections', () => ({ sections: new Plugin({}) }))
 
 const { CsvSheetRenderer } = await import('./csv-sheet-renderer')
@@ -16,6 +31,7 @@ const { DocxViewerRenderer } = await import('./docx-viewer-renderer')
 const { ImageViewerRenderer } = await import('./image-viewer-renderer')
 const { LocalFileViewerModal } = await import('./local-file-viewer-modal')
 const { PdfErrorBoundary } = await import('./pdf-error-boundary')
+const { PdfViewerRenderer } = await import('./pdf-viewer-renderer')
 const { UnifiedFileEditor } = await import('./unified-file-editor')
 const { useWorkspaceStore } = await import('../workspace-store')
 
@@ -41,6 +57,29 @@ test('a damaged document or picture says so, and the next file is shown', async 
     </PdfErrorBoundary>,
   )
   expect(pdf.container.textContent).toBe('PDF 渲染失败Invalid page')
+})
+
+test('a PDF is paged from its first to its last page, and a locked one says so', () => {
+  const { container, rerender } = renderScreen(<PdfViewerRenderer url="blob:three-pages" revision={0} />)
+  const state = () => {
+    const open = screen.getAllByRole('button').filter(button => !button.matches(':disabled'))
+    return `${container.textContent} ${open.map(button => button.ariaLabel)}`
+  }
+  expect(state()).toBe('1 / 3 下一页')
+  for (const [button, next] of [
+    ['下一页', '2 / 3 上一页,下一页'],
+    ['下一页', '3 / 3 上一页'],
+    ['上一页', '2 / 3 上一页,下一页'],
+  ]) {
+    fireEvent.click(screen.getByRole('button', { name: button }))
+    expect(state()).toBe(next)
+  }
+  for (const [revision, url] of ['blob:locked', 'blob:damaged'].entries()) {
+    rerender(<PdfViewerRenderer url={url} revision={revision + 1} />)
+    expect(container.textContent).toBe('PDF 加载失败PDF 文件加载失败，请检查文件是否完整')
+  }
+  rerender(<PdfViewerRenderer url="blob:three-pages" revision={3} />)
+  expect(state()).toBe('1 / 3 下一页')
 })
 
 async function wordFile(html: string) {
