@@ -61,7 +61,11 @@ test('a takeover request opens its dialog without the panel, and a postponed one
   useWorkspaceStore.setState({ isRightPanelOpen: false })
   const request = { takeoverRequested: true, takeoverReason: '请完成验证' } as const
   await show(request, false)
-  expect(screen.getByRole('dialog').textContent).toContain('请完成验证')
+  expect(readScreen(screen.getByRole('dialog'))).toEqual([
+    '需要您接管浏览器',
+    '请完成验证',
+    '[暂不接管] [立即接管]',
+  ])
 
   fireEvent.click(screen.getByText('暂不接管'))
   announce(request)
@@ -168,7 +172,11 @@ test('a page that fails to load says so until another one opens, but a failed fr
     expect([harmless, screen.queryByText('页面加载失败')]).toEqual([harmless, null])
   }
   dispatch('did-fail-load', failure)
-  screen.getByText(/找不到网址/)
+  expect(readScreen()).toEqual([
+    '页面加载失败',
+    '请检查网址和网络连接（找不到网址） https://liye.example/',
+    '[重试]',
+  ])
   fireEvent.click(screen.getByText('重试'))
   expect(fakeMain.calls('browser:navigate')).toEqual([{ url: failure.url }])
   dispatch('did-fail-load', failure)

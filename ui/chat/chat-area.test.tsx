@@ -46,6 +46,8 @@ const press = (name: string | RegExp) => fireEvent.click(button(name))
 const tracked = (name: string) =>
   fakeMain.calls('tracking:track').flatMap(call => (call.name === name ? [call.properties] : []))
 
+const conversation = () => readScreen(document.querySelector('[data-slot=conversation]')!)
+
 const question: ChatMessage = { id: 'q', type: 'human', content: [{ type: 'text', text: '问题' }] }
 const answer = (content: string): ChatMessage => ({ id: 'a', type: 'ai', content })
 const step = (id: string, name: string, args: object): ChatMessage => ({
@@ -174,10 +176,23 @@ test('a message is copied as it was written', async () => {
 
 test('an empty conversation offers commands that send at once, but not while it loads', () => {
   const { onSend, update } = show({})
+  expect(conversation()).toEqual([
+    '与Sorvent共创品牌高光时刻 Beta',
+    '诊断品牌 GEO 表现、生成 GEO 文章、优化品牌知识库，输出专业级品牌运营成果。',
+    '[品牌 GEO 诊断] [生成 GEO 文章] [SEO 诊断] [AI 平台问答跟踪] [优化品牌知识库] [品牌初始化分析]',
+  ])
   press('品牌初始化分析')
   expect(onSend).toHaveBeenCalledWith('请进行品牌初始化分析')
   update({ isSwitchingChat: true })
   expect(screen.queryByText('品牌初始化分析')).toBeNull()
+  update({ isInitializing: true })
+  expect(readScreen()).toEqual([
+    '[周报 disabled]',
+    '正在初始化品牌空间...',
+    '正在为您构建智能助理并准备品牌资产，请稍候...',
+    '[引用 disabled] [指令 disabled] [发送 disabled]',
+    '按 Enter 发送，Shift + Enter 换行',
+  ])
 })
 
 test.each([
@@ -208,6 +223,7 @@ test('a generated title that arrives while the field is open stays when nothing 
 
 test('an error can be retried, and stays dismissed until another one comes', () => {
   const { onSend, update } = show({ messages: [question], error: { code: 'ENOTFOUND', message: '' } })
+  expect(readScreen(screen.getByRole('alert'))).toEqual(['Agent 运行出错', '网络连接错误', '[重试] [取消]'])
   press('重试')
   expect(onSend).toHaveBeenCalledWith('问题', 'q')
   press('取消')
@@ -241,6 +257,14 @@ test('a scheduled run that waits for the browser can be stopped', async () => {
   })
   show({ isScheduled: true })
   await screen.findByText('定时任务正在排队')
+  expect(readScreen()).toEqual([
+    '[周报 disabled]',
+    '等待浏览器空闲中… [停止任务]',
+    '定时任务正在排队',
+    '前面的任务用完浏览器后，它会自动开始',
+    '[引用] [指令] [发送 disabled]',
+    '按 Enter 发送，Shift + Enter 换行',
+  ])
   fireEvent.click(screen.getByText('停止任务'))
   await screen.findByText('这次定时任务没有执行')
   expect(screen.queryByText('等待浏览器空闲中…')).toBeNull()
@@ -291,7 +315,12 @@ test('a question that lacks a key goes on by itself once there is one', async ()
   })
   const { onSend } = show({ messages: [question], error: { code: 'LLM_NOT_CONFIGURED', message: '' } })
   expect([screen.queryByRole('alert'), screen.queryByText('重试')]).toEqual([null, null])
-  expect(button('填写密钥')).toBeTruthy()
+  expect(readScreen(screen.getByRole('status'))).toEqual([
+    '填写密钥后即可开始',
+    '品牌助手需要任意一个 AI 平台的密钥。填好后会自动继续，不用重新提问。',
+    '[填写密钥]',
+    '还没有密钥？点击左上角的品牌名，可以先用练习品牌「禾烛」免费体验。',
+  ])
   await vi.advanceTimersByTimeAsync(10_000)
   expect(onSend).not.toHaveBeenCalled()
   isAvailable = true
@@ -439,7 +468,15 @@ test('deleting a message first tells what goes with it', () => {
   const messages = [question, step('1', 'ls', {}), resultOf('1'), answer('回答'), { ...question, id: 'next' }]
   show({ messages, onDeleteHumanMessage })
   fireEvent.click(screen.getAllByLabelText('删除')[0])
-  expect(screen.getByRole('dialog').textContent).toContain('用户消息 1 条AI 消息 2 条工具消息 1 条')
+  expect(readScreen(screen.getByRole('dialog'))).toEqual([
+    '删除消息确认',
+    '将删除该消息及其对应的所有任务响应消息，并清除 Agent 上下文。此操作不可撤销。',
+    '将删除：',
+    '用户消息 1 条',
+    'AI 消息 2 条',
+    '工具消息 1 条',
+    '[取消] [确认删除]',
+  ])
   press('确认删除')
   expect(onDeleteHumanMessage).toHaveBeenCalledWith('q')
 })
@@ -451,7 +488,13 @@ test('an approval sends one decision per action, and shows again when that fails
     { name: 'publish', args: { id: 1 } },
   ]
   show({ interrupt: { id: 'i1', value: { actions }, namespace: ['n'] }, stream: { respond } })
-  expect(screen.getByRole('alert').textContent).toContain('执行命令ls -lpublish{\n  "id": 1\n}')
+  expect(readScreen(screen.getByRole('alert'))).toEqual([
+    '需要人工确认',
+    '执行命令',
+    'ls -l',
+    'publish',
+    '{ "id": 1 } [批准] [拒绝]',
+  ])
   press('批准')
   expect(screen.queryByRole('alert')).toBeNull()
   const decision = { type: 'approve', message: '批准执行' }

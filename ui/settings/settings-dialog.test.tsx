@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { UpdateStatus } from '../../common/ipc/requests-system'
 import { fakeMain } from '../testing-bridge'
-import { renderScreen } from '../testing-screen'
+import { readScreen, renderScreen } from '../testing-screen'
 import type { SettingsSection } from './settings-dialog'
 
 const logout = vi.fn<() => Promise<void>>()
@@ -44,6 +44,15 @@ test('the general settings act at once and are kept', async () => {
   })
   show('general')
   screen.getByText('138****8000')
+  expect(readScreen().filter(line => line.startsWith('['))).toEqual([
+    '[通用设置 current] [关于] [退出登录]',
+    '[关闭]',
+    '[管理密钥]',
+    '[同步搜索脚本]',
+    '[进入选品时自动勾选品牌行业]',
+    '[浅色模式 checked] [深色模式] [跟随系统]',
+    '[保持系统唤醒 disabled] [退出登录]',
+  ])
   press('管理密钥')
   expect(open.mock.calls).toEqual([['http://service.example/dashboard', '_blank', 'noopener,noreferrer']])
   press('同步搜索脚本')

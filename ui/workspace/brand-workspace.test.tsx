@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { createMemoryRouter, RouterProvider } from 'react-router'
+import { toast } from 'sonner'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { ChatIndexEntry } from '../../common/chat-index'
@@ -97,6 +98,8 @@ beforeEach(() => {
   })
 })
 afterEach(() => {
+  // Notices outlive the page that shows them.
+  toast.dismiss()
   cleanup()
   vi.useRealTimers()
 })
@@ -135,6 +138,8 @@ const listed = (list: string) =>
     .queryAllByRole('listitem')
     .map(item => item.textContent)
 const sent = () => worker.calls('run.start').map(({ params }) => params.input.messages[0].content)
+/** The question that the open dialog asks. */
+const asked = () => readScreen(screen.getByRole('dialog'))
 const activeRow = () => rows.find(({ threadId }) => threadId === chat.activeChatId)
 
 /** Keeps every conversation loading until the returned function is called. */
@@ -295,8 +300,9 @@ describe('a first message', () => {
   })
 
   const fail = () => Promise.reject(new AppError('internal', 'failed'))
+  const refuseRow = () => fakeMain.handle({ 'chat-index:write': fail })
   test.each([
-    ['its row cannot be written', () => fakeMain.handle({ 'chat-index:write': fail }), undefined],
+    ['its row cannot be written', refuseRow, undefined],
     ['the agent cannot start', () => fakeMain.handle({ 'agent-transport:open-stream': fail }), undefined],
     ['another conversation is opened first', holdLoading, '旧对话'],
   ])('goes back into the composer when %s', async (_, prepare, other) => {
@@ -304,8 +310,15 @@ describe('a first message', () => {
     prepare()
     await send('别丢了')
     if (other) await click(other)
+    expect(!!screen.queryByText('创建对话失败')).toBe(prepare === refuseRow)
     expect([chat.initialMessage, sent()]).toEqual(['别丢了', []])
     if (other) expect([chat.title, rows.length]).toEqual([other, length])
+  })
+
+  test('gives the conversation its title when the agent finds none', async () => {
+    fakeMain.handle({ 'agent-transport:generate-title': fail })
+    await send('写一篇新品介绍')
+    expect(chat.title).toBe('写一篇新品介绍')
   })
 
   test.each([
@@ -371,6 +384,7 @@ describe('runs', () => {
       expect([hasHappened(), chat.isSending]).toEqual([false, true])
       for (const text of path) await click(text)
       if (!path.length) await run(panel.onCreateTaskClick)
+      expect(asked().join()).toMatch(new RegExp(`${verb}.*确认,.*自动终止.*是否确认${verb}`))
       await click(answer)
     }
     expect(hasHappened()).toBe(true)
@@ -503,7 +517,9 @@ describe('runs', () => {
     worker.methods['thread.delete'] = () => Promise.reject(new AppError('internal', 'refused'))
     await open()
     await rowAction('早报', '删除')
+    expect(asked()).toEqual(['删除对话', '确定要删除对话「早报」吗？', '[取消] [确认]'])
     await click('确认')
+    expect(worker.calls('thread.delete')).toMatchObject([{ threadId: '早报' }])
     expect(fakeMain.calls('cron:stopRun')).toEqual([{ threadId: '早报' }])
     expect([chat.title, rows.length]).toEqual(['近对话', 3])
   })
@@ -593,6 +609,11 @@ describe('the navigation', () => {
     await rowAction('榜单', '完成')
     expect([opportunities[1].status, listed('机会')]).toEqual(['completed', ['暂无机会']])
     await rowAction('差评', '删除')
+    expect(asked()).toEqual([
+      '删除机会/风险',
+      '确定要删除机会/风险「差评」吗？此操作不可恢复。',
+      '[取消] [确认]',
+    ])
     await click('取消')
     expect(opportunities).toHaveLength(2)
     await rowAction('差评', '删除')
@@ -696,9 +717,18 @@ describe('the navigation', () => {
     const row = within(screen.getByRole('dialog')).getByText(name).closest('li')!
     await run(() => fireEvent.click(within(row).getByLabelText('删除')))
     expect(brands).toHaveLength(2)
+    expect(asked()).toEqual([
+      '删除品牌',
+      `此操作将永久删除品牌「${name}」及其所有数据，且不可恢复。请谨慎操作。`,
+      '[取消] [确认删除]',
+    ])
     await click('确认删除')
     expect([brands.length, router.state.location.pathname]).toEqual([1, `/brand/${shown}`])
     expect(fakeMain.calls('cron:stopAllForBrand')).toHaveLength(1)
+    expect(fakeMain.calls('brands:update')).toMatchObject([{ data: { status: 'archived' } }])
+    expect(!!screen.queryByText('品牌已删除')).toBe(name === '栗野')
+    await click(shown === first ? '禾烛' : '栗野')
+    expect(screen.queryByText(name)).toBeNull()
   })
 
   test('the search for brands stops filtering when its field is hidden', async () => {
