@@ -261,7 +261,7 @@ describe('records', () => {
     screen.getByText('砚光')
   })
 
-  test('saving a product writes only its changed fields', async () => {
+  test('saving a product or competitor writes only its changed fields', async () => {
     await open()
     clickIcon('编辑')
     products = [
@@ -275,6 +275,12 @@ describe('records', () => {
     expect(fakeMain.calls('products:update')).toEqual([{ id: 'Y', data: { name: 'Y2' } }])
     expect(fakeMain.calls('products:delete')).toEqual([])
     screen.getByText('X')
+
+    clickIcon('编辑', 3)
+    type(field('请输入竞品官网'), 'r.cn')
+    click('确定')
+    await dialogCloses()
+    expect(fakeMain.calls('competitors:update')).toEqual([{ id: 'R', data: { website_url: 'https://r.cn' } }])
   })
 
   test('a product that the agent adds appears at once, and an open dialog keeps its text', async () => {
@@ -390,6 +396,9 @@ describe('records', () => {
       '离开',
     ])
     expect(keywords.getAttribute('aria-invalid')).toBeNull()
+    clickIcon('移除标签 b')
+    expect(screen.getAllByLabelText(/移除标签/)).toHaveLength(2)
+    expect(document.activeElement).toBe(keywords)
   })
 
   test('the built-in industries are offered without a toast when the dictionary fails', async () => {
@@ -404,6 +413,36 @@ describe('records', () => {
     fireEvent.focus(field('请选择或输入产品所属行业'))
     expect(within(screen.getByRole('listbox')).getAllByRole('option')).toHaveLength(23)
     expect(errors()).toEqual([])
+  })
+
+  test('an industry is found by typing and chosen with the keyboard or the pointer', async () => {
+    Element.prototype.scrollIntoView = () => {}
+    await open()
+    click('添加产品')
+    const industry = field('请选择或输入产品所属行业')
+    const options = () =>
+      within(dialog())
+        .queryAllByRole('option')
+        .map(option => option.textContent)
+    const press = (...keys: string[]) => {
+      for (const key of keys) fireEvent.keyDown(industry, { key })
+      return [industry.value, ...options()]
+    }
+    type(industry, '家')
+    expect(options()).toEqual(['家居'])
+    type(industry, '新')
+    expect(press('ArrowDown', 'Enter')).toEqual(['新闻资讯'])
+    clickIcon('清除')
+    expect(options()).toHaveLength(23)
+    expect(press('ArrowUp', 'ArrowDown', 'ArrowDown', 'Enter')).toEqual(['餐饮'])
+    expect(press('ArrowDown')).toEqual(['餐饮', '餐饮'])
+    expect(press('Escape')).toEqual(['餐饮'])
+    clickIcon('清除')
+    clickIcon('收起选项')
+    expect(options()).toEqual([])
+    clickIcon('展开选项')
+    fireEvent.click(screen.getByRole('option', { name: '健康' }))
+    expect(press()).toEqual(['健康'])
   })
 
   test('late replies for the previous brand are dropped', async () => {
