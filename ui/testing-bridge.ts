@@ -1,7 +1,7 @@
 // The fake bridge for tests of the page. Importing it installs the bridge, so import it before the code under test
 // (`await import(…)` that code). Requests pass through the real bridge methods and the real input schemas.
-import { configure } from '@testing-library/react'
-import { beforeEach } from 'vitest'
+import { cleanup, configure } from '@testing-library/react'
+import { afterEach, beforeEach, expect } from 'vitest'
 import { AppError } from '../common/app-error'
 import { callForms } from '../common/ipc/bridge-script'
 import { createBridgeApi } from '../common/ipc/client'
@@ -20,9 +20,20 @@ let handlers: FakeHandlers = {}
 let received: { channel: string; value: unknown }[] = []
 const listeners = new Set<{ event: string; listener(value: unknown): void }>()
 
+/** The listeners of modules, which last as long as the page. */
+let lasting = new Set(listeners)
+
 beforeEach(() => {
   handlers = { 'tracking:track': () => {} }
   received = []
+  lasting = new Set(listeners)
+})
+
+/** Takes the screens away. Each must have ended its subscriptions, or it would go on reacting to events. */
+afterEach(() => {
+  cleanup()
+  const forgotten = [...listeners.difference(lasting)].map(({ event }) => event)
+  expect(forgotten, 'events that are still listened to').toEqual([])
 })
 
 /** The main process as the page sees it. Handlers and recorded calls are reset before each test. */

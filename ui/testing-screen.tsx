@@ -56,7 +56,7 @@ function read(node: Node): string {
     (node.ariaLabel || node.getAttribute('alt') || (!text.trim() && node.getAttribute('title')))
   const named = label && !text.includes(label) ? `${label} ${text}` : text
   const content = isControl ? `[${[named.trim(), ...detailsOf(node)].filter(Boolean).join(' ')}]` : named
-  return node.matches(LINES) && !node.matches('nav li') ? `\n${content}\n` : ` ${content} `
+  return node.matches(LINES) && !node.matches('[aria-label=分页] li') ? `\n${content}\n` : ` ${content} `
 }
 
 /** Returns a control's address or text, and its states. */

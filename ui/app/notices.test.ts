@@ -32,7 +32,7 @@ test('low disk space is shown immediately and on each alert, always in the same 
       { ...warning, level: 'SAFE' },
     ],
   })
-  watchDiskSpace()
+  const stop = watchDiskSpace()!
   await vi.advanceTimersByTimeAsync(0)
   fakeMain.send('system:disk-space-alert', { ...warning, freeMB: 899 })
   fakeMain.send('system:disk-space-alert', {
@@ -49,6 +49,7 @@ test('low disk space is shown immediately and on each alert, always in the same 
     '软件数据空间严重不足',
     expect.objectContaining({ duration: 10_000 }),
   )
+  stop()
 })
 
 /** Starts the watcher as on a freshly loaded page. */
