@@ -752,9 +752,13 @@ describe('the navigation', () => {
     expect(navigation()).toEqual([
       '[收起侧边栏]',
       '[禾烛]',
-      '[新对话] [机会 1 expanded] [榜单] [完成] [删除] [风险]',
+      '[新对话] [机会 1 expanded]',
+      '[榜单] [完成] [删除]',
+      '[风险]',
       '对话',
-      '[近对话 5 分钟前 current] [重命名] [删除] [旧对话 30 分钟前] [重命名] [删除] [林晚舟]',
+      '[近对话 5 分钟前 current] [重命名] [删除]',
+      '[旧对话 30 分钟前] [重命名] [删除]',
+      '[林晚舟]',
     ])
     await openAccountMenu()
     const menu = [
