@@ -32,7 +32,7 @@ beforeEach(() => {
 /** Takes the screens away. Each must have ended its subscriptions, or it would go on reacting to events. */
 afterEach(() => {
   cleanup()
-  const forgotten = [...listeners.difference(lasting)].map(({ event }) => event)
+  const forgotten = [...listeners].filter(entry => !lasting.has(entry)).map(({ event }) => event)
   expect(forgotten, 'events that are still listened to').toEqual([])
 })
 
