@@ -29,6 +29,8 @@ let signedIn: string
 let dependencies: AnalysisDependencies
 let runner: SearchResultAnalysisService
 let requests: string[]
+/** The last submission that the service received. */
+let submitted: Record<string, unknown>
 let token: string | null
 let refreshes: number
 
@@ -39,8 +41,10 @@ beforeAll(async () => {
       removeFolder = remove
     }),
     accessTokenSeconds: 7 * 24 * 3600,
-    onRequest: ({ method, path }) => {
-      if (path.includes('deep-analysis')) requests.push(method === 'POST' ? 'submit' : 'poll')
+    onRequest: ({ method, path, body }) => {
+      if (!path.includes('deep-analysis')) return
+      requests.push(method === 'POST' ? 'submit' : 'poll')
+      if (method === 'POST') submitted = JSON.parse(body)
     },
   })
   signedIn = (await service.signUp('owner')).access_token
@@ -148,6 +152,51 @@ test('each tick polls or submits, and a restart resumes polling submitted jobs',
   await finish(first)
   expect(requests.filter(request => request === 'submit')).toHaveLength(1)
   expect(jobOf(second).status).toBe('pending')
+})
+
+test('the service receives the answer with the brand, its competitors and the cited pages', async () => {
+  const { brandRepo, competitorRepo, productRepo, searchResultRefRepo } = dependencies
+  brandRepo.update('brand', { aliases: ['JQ'], keywords: ['净水器'], industry: ' 家电 ' })
+  competitorRepo.update('rival', { aliases: ['QX'] })
+  const product = productRepo.create({ brand_id: 'brand', name: 'X5' }).id
+  const id = queue('净泉好用。', { question: '哪个好？', question_type: 1, platform_code: 'kimi' })
+  const { search_result_id } = jobOf(id)
+  for (const [ref_url, ref_title] of [['https://a.cn/1', '一'], ['https://a.cn/2'], [null, '无']])
+    searchResultRefRepo.create({ search_result_id, ref_url, ref_title })
+  await tick()
+  const rival = { id: 'rival', name: '清溪', aliases: ['QX'] }
+  const other = { id: 'other', name: '碧湖', aliases: [] }
+  const sources = ['https://a.cn/1', 'https://a.cn/2']
+  const ofBrand = { brand_id: 'brand', competitor_brand_id: null }
+  expect(submitted).toEqual({
+    idempotency_key: id,
+    usage_run_id: expect.stringMatching(/^[\w-]{36}$/),
+    usage_source: 'search_result_analysis',
+    request: {
+      content: '净泉好用。',
+      products: [{ id: 'brand', name: '净泉', aliases: ['JQ'] }, rival, other],
+      keywords: ['净水器'],
+      sources: expect.toSatisfy((urls: string[]) => urls.toSorted().join() === sources.join()),
+    },
+    geo_context: {
+      user_id: 'owner',
+      brand_id: 'brand',
+      search_result_id,
+      platform_code: 'kimi',
+      question_type: 1,
+      question_id: null,
+      started_at: expect.any(String),
+      product_id: null,
+      main_products: [{ id: product, name: 'X5', aliases: [] }],
+      competitors: [rival, other].map(subject => ({ ...subject, ...ofBrand })),
+      brand_name: '净泉',
+      brand_keywords: ['净水器'],
+      brand_aliases: ['JQ'],
+      brand_industry: '家电',
+      question: '哪个好？',
+      source_titles: { 'https://a.cn/1': '一' },
+    },
+  })
 })
 
 describe('submitting', () => {

@@ -1,6 +1,11 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { startTestService, temporaryFolder } from '../../service/testing'
+import { signIn } from '../search/testing-searches'
 import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
-import { stopSearchResultAnalysisService } from './search-result-analysis-service'
+import {
+  getSearchResultAnalysisService,
+  stopSearchResultAnalysisService,
+} from './search-result-analysis-service'
 import { startAnalysis } from './start-analysis'
 import { addAnswer, openAnalysisTest } from './testing'
 
@@ -24,5 +29,41 @@ test('missing indices are rebuilt at start-up, and complete ones are left alone'
   // The one-time repair has run by now, so only the backfill can bring these rows back.
   startAnalysis(repositories, '/nowhere', () => {})
   expect(areIndicesMissing(db)).toBe(false)
+  db.close()
+})
+
+test('what earlier runs left is analysed for the signed-in account, and the window learns how much is open', async () => {
+  const service = await startTestService()
+  vi.stubEnv('VELMORA_SERVICE_URL', service.url)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const userDataDir = temporaryFolder()
+  const { db, repositories } = openAnalysisTest()
+  const { jobRepo } = repositories
+  const [interrupted, signedOut, refused] = ['好。', '很好。', '不行。'].map(result_content =>
+    jobRepo.create({ search_result_id: addAnswer(db, { result_content }), brand_id: 'brand' }),
+  )
+  jobRepo.acquireNextPending()
+  jobRepo.markFailed(signedOut!.id, 'AUTH_REFRESH_FAILED: 过期')
+  jobRepo.markFailed(refused!.id, '不行')
+  const heard: unknown[] = []
+  startAnalysis(repositories, userDataDir, (...event) => heard.push(event))
+  const runner = getSearchResultAnalysisService()
+  await runner.processNext()
+  expect(heard).toEqual([['analysis:queue-checked', { brand: 2 }]])
+
+  signIn(userDataDir, await service.signUp('lin'))
+  service.misbehave('POST /api/v1/deep-analysis/jobs', { status: 401, times: 1 })
+  await vi.waitFor(
+    async () => {
+      await runner.processNext()
+      expect(heard.at(-1)).toEqual(['analysis:queue-checked', {}])
+    },
+    { timeout: 20_000 },
+  )
+  expect([interrupted, signedOut, refused].map(job => jobRepo.get(job!.id).status)).toEqual([
+    'completed',
+    'completed',
+    'failed',
+  ])
   db.close()
 })

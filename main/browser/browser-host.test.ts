@@ -58,6 +58,8 @@ const outcome = (work: Promise<unknown>) =>
   )
 
 test('opening, taking over, navigating and closing are each reported once', async () => {
+  const heard: string[] = []
+  host.on('stateChanged', state => heard.push(state))
   const opening = host.ensureOpen(A)
   await settled()
   expect(host.state).toBe('opening')
@@ -78,6 +80,8 @@ test('opening, taking over, navigating and closing are each reported once', asyn
     `user_control ${B}`,
     'idle',
   ])
+  // Whoever waits for the page listens to the host itself.
+  expect(heard).toEqual(states.map(state => state.split(' ')[0]))
   expect(view.debugger.isAttached).toBe(false)
   expect(view.url).toBe('about:blank')
 })

@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -86,6 +86,29 @@ test('it returns to the port of its first run when that is free, and starts desp
 
   writeFileSync(join(dataFolder, 'first-port'), '99999')
   expect(await portOfRun()).toBeGreaterThan(0)
+})
+
+test('a stop leaves no process behind, also while the service is starting again after a crash', async () => {
+  const started = join(folder, 'started')
+  const noted = join(folder, 'noted.mjs')
+  writeFileSync(
+    noted,
+    `import { appendFileSync } from 'node:fs'
+    appendFileSync(${JSON.stringify(started)}, process.pid + ' ')
+    await import('./start.mjs')`,
+  )
+  const service = await startLocalService({
+    ...options,
+    entry: noted,
+    dataFolder: join(folder, 'crash-data'),
+  })
+  const processes = () => readFileSync(started, 'utf8').trim().split(' ').map(Number)
+  await service.started
+  process.kill(service.processId, 'SIGKILL')
+  await expect.poll(processes, { interval: 5 }).toHaveLength(2)
+  await service.stop()
+  expect(processes().filter(isRunning)).toEqual([])
+  expect(await isUp(service.url)).toBe(false)
 })
 
 test('it ends when the application is killed', async () => {

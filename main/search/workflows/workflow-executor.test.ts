@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { AppError } from '../../../common/app-error'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
 import { log } from '../../base/log'
+import { askOnPage } from '../ask-on-page'
 import { TestBrowser, workflowOf } from '../testing'
 import { TimeLimit } from '../time-limit'
 import { type RunOptions, WorkflowExecutor } from './workflow-executor'
@@ -399,4 +400,38 @@ describe('a platform that requires a login', () => {
     await vi.runAllTimersAsync()
     expect((await refused).error).toBe('用户未完成登录')
   })
+
+  test('does not wait for ever for a user who took the page and forgot it', async () => {
+    const ended = vi.fn()
+    const running = execute(workflow).finally(ended)
+    await vi.advanceTimersByTimeAsync(5000)
+    browser.takeover()
+    await vi.advanceTimersByTimeAsync(9 * 60_000)
+    expect(ended).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(2 * 60_000)
+    expect(ended).toHaveBeenCalled()
+    expect((await running).success).toBe(false)
+    expect(browser.listenerCount('stateChanged')).toBe(0)
+  })
+})
+
+test('a question whose answer is still being written after four minutes is given up', async () => {
+  vi.useFakeTimers()
+  browser.runScript = async () => {
+    await browser.delay(10_000)
+    return false
+  }
+  const params = { condition: 'stable', value: '.answer', timeout: 10_000 }
+  const executor = new WorkflowExecutor({
+    browserHost: browser.asHost,
+    accountId: 'account',
+    userDataDir: '/data',
+    track() {},
+  })
+  const asking = askOnPage(executor, workflowOf([{ id: 'answer', type: 'wait', params }]), { label: '' })
+  await vi.advanceTimersByTimeAsync(300_000)
+  const run = await asking
+  expect(run).toMatchObject({ success: false, isTimeout: true, error: '回答没有写完' })
+  expect(run.durationMs).toBe(240_000)
+  expect(vi.getTimerCount()).toBe(0)
 })
