@@ -311,6 +311,9 @@ test.each([
   clearInterval(handingBack)
   expect(reply).toMatchObject({ succeeded, failed: 0 })
   expect(reply.summary.includes('未登录')).toBe(!isLoggedIn)
+  expect(browser.calls.filter(call => call.startsWith('ask'))).toEqual(
+    isLoggedIn ? [] : ['ask 平台「a」未登录，请接管浏览器完成登录后交还控制权'],
+  )
 })
 
 test('a user who closes the page instead of signing in is not asked again', async () => {

@@ -38,6 +38,51 @@ test("the service's manifest supplies the platforms and their workflow", async (
   expect(db.prepare("SELECT value FROM app_settings WHERE key = 'workflow_last_sync_at'").get()).toBeDefined()
 })
 
+test('a workflow is stored as delivered, with the usual values for what is left out', async () => {
+  const { workflowSync, db } = await openSearches()
+  const steps = [{ id: 'a', type: 'snapshot' as const, params: {} }]
+  const full = {
+    id: 'full',
+    revision: 7,
+    name: '名',
+    description: '说明',
+    target_url: 'https://a.test/',
+    steps,
+    anomaly_config: { rate_limit: { texts: ['排队'] } },
+    retry_policy: { maxRetries: 3, retryDelayMs: 5 },
+    require_login: true,
+    fallback_to_agent: false,
+    output_type: 'text',
+  }
+  workflowSync.applyManifest([
+    platform(1, { code: 'full', browser_workflow: full as DeliveredPlatform['browser_workflow'] }),
+    platform(1, { code: 'bare', name: undefined, browser_workflow: {} }),
+  ])
+  const stored = (code: string) => {
+    const row = new WorkflowRepo(db).findByPlatformCode(code)!
+    const { createdAt, updatedAt, ...definition } = workflowRowToDefinition(row)
+    return definition
+  }
+  const { target_url: targetUrl, anomaly_config: anomalyConfig, retry_policy: retryPolicy, ...own } = full
+  const { require_login: requireLogin, fallback_to_agent: fallbackToAgent, ...same } = own
+  expect(stored('full')).toEqual({
+    ...{ ...same, targetUrl, anomalyConfig, retryPolicy, requireLogin, fallbackToAgent },
+    executionMode: 'browser',
+    platform_code: 'full',
+  })
+  expect(stored('bare')).toEqual({
+    id: 'bare_search_workflow',
+    name: 'bare 搜索',
+    revision: 0,
+    steps: [],
+    requireLogin: false,
+    fallbackToAgent: true,
+    output_type: 'ai_search_result',
+    executionMode: 'browser',
+    platform_code: 'bare',
+  })
+})
+
 test('a workflow is replaced whenever its revision differs, and is deleted with its platform', async () => {
   const { workflowSync, db } = await openSearches()
   insertBrand(db, 'mine', '系统')

@@ -313,6 +313,21 @@ describe('a browser call', () => {
     expect(navigation).toContain(state === 'idle' ? 'agent_control' : '用户正在接管浏览器，无法导航')
   })
 
+  test('waits up to 15 seconds for a page that is still loading', async () => {
+    const { browser, call, click } = await startWithPage()
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    browser.setState('opening')
+    const tooLate = expect(call('browserClick', { ref: '1' })).rejects.toThrow('等待浏览器加载超时')
+    await vi.advanceTimersByTimeAsync(5000)
+    const patient = call('browserClick', { ref: '2' })
+    await vi.advanceTimersByTimeAsync(12_000)
+    browser.setState('agent_control')
+    await Promise.all([tooLate, patient])
+    expect(click.mock.calls.map(([ref]: unknown[]) => ref)).toEqual(['2'])
+    expect(browser.listenerCount('stateChanged')).toBe(0)
+  })
+
   test('of a scheduled run waits two minutes for the user, but not after the run has stopped', async () => {
     const { browser, call, click, scheduled } = await startWithPage()
     vi.useFakeTimers()
