@@ -293,6 +293,54 @@ test.each([
   expect(host.state).toBe('idle')
 })
 
+test('a page that runs have used closes when the last of them ends, unless the user needs it', async () => {
+  await open()
+  const [first, second] = [host.keepOpen(), host.keepOpen()]
+  await host.close({ preserveIfUserControl: true })
+  first()
+  await settled()
+  expect(host.state).toBe('agent_control')
+  second()
+  await settled()
+  expect(host.state).toBe('idle')
+
+  await open()
+  const release = host.keepOpen()
+  await host.takeover()
+  release()
+  await settled()
+  expect(host.state).toBe('user_control')
+})
+
+test('a link to a new tab is followed for the user only, and no link leads to a forbidden address', async () => {
+  await open()
+  const loads = vi.spyOn(view, 'load')
+  const follow = (kind: string, url: string) => view.emit('newWindow', { kind, url })
+  follow('tab', B)
+  await host.takeover()
+  for (const [kind, url] of [
+    ['pop-up', B],
+    ['unasked', B],
+    ['tab', 'file:///etc/passwd'],
+    ['tab', B],
+  ] as const)
+    follow(kind, url)
+  expect(loads.mock.calls).toEqual([[B]])
+
+  const refused: string[] = []
+  for (const event of ['willNavigate', 'willRedirect'] as const)
+    for (const url of [A, 'file:///etc/passwd'])
+      view.emit(event, { url, preventDefault: () => refused.push(`${event} ${url}`) })
+  expect(refused).toEqual(['willNavigate file:///etc/passwd', 'willRedirect file:///etc/passwd'])
+})
+
+test('a view that has been replaced is no longer listened to', async () => {
+  await open()
+  expect(view.listenerCount).toBeGreaterThan(0)
+  host.unregisterWebview()
+  expect(view.listenerCount).toBe(0)
+})
+
 test('a takeover request ends on hand-back, a new request, closing or cancellation', async () => {
   await open()
   const first = outcome(host.requestTakeover('登录'))

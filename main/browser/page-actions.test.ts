@@ -50,7 +50,11 @@ beforeEach(async () => {
   view.finish()
   await opening
   done.length = 0
-  return () => void vi.useRealTimers()
+  const { listenerCount } = view
+  return () => {
+    vi.useRealTimers()
+    expect(view.listenerCount).toBe(listenerCount)
+  }
 })
 
 /** Lets the pauses between the inputs pass. */

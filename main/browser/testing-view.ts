@@ -29,8 +29,22 @@ export class TestView implements WebView {
     return this.#load !== undefined
   }
 
-  on = <E extends keyof WebViewEvents>(event: E, listener: (e: WebViewEvents[E]) => void) =>
-    this.#events.on(event, listener)
+  readonly #listeners = new Set<() => void>()
+
+  on = <E extends keyof WebViewEvents>(event: E, listener: (e: WebViewEvents[E]) => void) => {
+    const off = this.#events.on(event, listener)
+    this.#listeners.add(off)
+    return () => {
+      off()
+      this.#listeners.delete(off)
+    }
+  }
+
+  /** How many listeners have not been removed. */
+  get listenerCount() {
+    return this.#listeners.size
+  }
+
   emit = this.#events.emit.bind(this.#events) as (event: keyof WebViewEvents, value?: unknown) => void
 
   load(url: string) {
