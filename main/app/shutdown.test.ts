@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { TestApplication } from '../shell/testing'
 import type { Services } from './services'
 import { shutDownOnQuit } from './shutdown'
 
@@ -89,6 +90,19 @@ test('a quit ends everything that runs, and the database after all that writes t
     'tasks',
     'watcher',
   ])
+})
+
+test.each([
+  ['linux', 1],
+  ['darwin', 0],
+])('closing the last window on %s quits %i times', (platform, quits) => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const application = new TestApplication()
+  const quit = vi.spyOn(application, 'quit').mockReturnValue()
+  shutDownOnQuit({ application } as unknown as Services)
+  application.emit('allWindowsClosed')
+  expect(quit).toHaveBeenCalledTimes(quits)
 })
 
 test('a hanging shutdown step is given 15 seconds', async () => {

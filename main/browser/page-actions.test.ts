@@ -176,6 +176,41 @@ test('a wait ends with what the page did', async () => {
   expect(await loaded).toEqual({ success: true })
 })
 
+test('the network is quiet when no request has been open for half a second, whatever streams', async () => {
+  let report = (_method: string, _params: object) => {}
+  Object.assign(view.debugger, {
+    onEvent(listener: typeof report) {
+      report = listener
+      return () => (report = () => {})
+    },
+  })
+  const wait = async (timeout?: number) => {
+    const startedAt = Date.now()
+    const result = await host.agentWait('networkidle', '', timeout)
+    return [Date.now() - startedAt, result.success]
+  }
+  const request = (requestId: string, type = 'Fetch') =>
+    report('Network.requestWillBeSent', { requestId, type })
+  const waiting = wait()
+  await vi.advanceTimersByTimeAsync(400)
+  for (const type of ['WebSocket', 'EventSource', 'Media']) request(type, type)
+  request('1')
+  request('2')
+  await vi.advanceTimersByTimeAsync(600)
+  report('Network.loadingFailed', { requestId: '1' })
+  await vi.advanceTimersByTimeAsync(600)
+  report('Network.loadingFinished', { requestId: '2' })
+  await vi.advanceTimersByTimeAsync(600)
+  expect(await waiting).toEqual([2100, true])
+  expect(done).toEqual(['enable', 'disable'])
+
+  const impatient = wait(1000)
+  await vi.advanceTimersByTimeAsync(100)
+  request('3')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await impatient).toEqual([1000, false])
+})
+
 test('a screenshot is written or returned with its size, but not taken on demand while the user has the page', async () => {
   const png = Buffer.alloc(24)
   png.writeUInt32BE(800, 16)

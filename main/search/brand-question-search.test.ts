@@ -65,7 +65,7 @@ const storedOf = (db: Database) =>
 
 test('a matrix of questions is asked on all platforms at the same time, and every answer is kept', async () => {
   const model = await startModels(['deepseek', 'qwen'], 5)
-  const { db, browser, broadcast, workflowSync, questionSearch } = await openSearches({
+  const { db, browser, broadcast, linkCitations, workflowSync, questionSearch } = await openSearches({
     settings: model.settings,
   })
   await workflowSync.syncAll()
@@ -96,6 +96,8 @@ test('a matrix of questions is asked on all platforms at the same time, and ever
   expect(db.prepare('SELECT DISTINCT sentiment, question_type, status FROM search_results').all()).toEqual([
     { sentiment: 0, question_type: 2, status: 'completed' },
   ])
+  const stored = db.prepare('SELECT id FROM search_results').pluck().all()
+  expect(linkCitations.mock.calls.flat().sort()).toEqual(stored.sort())
   const [question] = questions(1)
   expect(
     db

@@ -40,8 +40,10 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
     occupancy: null as BrowserOccupancyInfo | null,
   }
   const broadcast = vi.fn()
+  const linkCitations = vi.fn(async (_answerId: string) => {})
   return {
     broadcast,
+    linkCitations,
     userDataDir,
     service,
     session,
@@ -56,7 +58,7 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
       broadcast,
       getBrowserHost: () => services.browserHost,
       getOccupancy: () => services.occupancy,
-      linkCitations: async () => {},
+      linkCitations,
     }),
   }
 }

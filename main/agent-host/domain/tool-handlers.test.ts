@@ -140,6 +140,19 @@ describe('writing', () => {
     }
   })
 
+  test('questions and the progress of the analysis are stored, and the window hears what has changed', async () => {
+    const { sync, read } = await start()
+    const questions = [{ question_content: '新？', question_type: 1 }]
+    expect(await sync('scenario_questions', { questions })).toEqual({ syncDomains: ['questions'] })
+    expect((await read('brand_questions')).map((question: any) => question.question_content)).toContain(
+      '新？',
+    )
+    expect(await sync('brand_analysis_status', { workflow_status: 'analysis_completed' })).toEqual({
+      syncDomains: ['brand_analysis_status'],
+    })
+    expect(await read('brand_identity')).toMatchObject({ workflow_status: 'analysis_completed' })
+  })
+
   test('a database error at the second entry leaves nothing behind', async () => {
     const { db, sync, read } = await start()
     db.exec(`CREATE TRIGGER refuse BEFORE INSERT ON brand_competitors WHEN new.name = '乙'
