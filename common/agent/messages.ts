@@ -140,5 +140,5 @@ export type DataDomain =
 export type AgentAppEvent =
   | RunEvent
   | RuntimeHealth
-  | { type: 'RuntimeRestarted'; reason: 'worker_restarted' }
+  | { type: 'RuntimeRestarted'; reason: 'worker_restarted'; brandId: string }
   | { type: 'DomainDataSynced'; domain: DataDomain }

@@ -260,7 +260,7 @@ describe('streams and events', () => {
       { ...chunk('running'), chunk: { type: 'event', method: 'lifecycle', params } },
       { type: 'RuntimeCrashed', brandId: brand.brandId, error: 'Worker 进程崩溃' },
       { type: 'RuntimeHealth', status: 'ready' },
-      { type: 'RuntimeRestarted', reason: 'worker_restarted' },
+      { type: 'RuntimeRestarted', reason: 'worker_restarted', brandId: brand.brandId },
       chunk('running'),
     ])
     expect(unaffected).not.toHaveBeenCalled()

@@ -69,7 +69,11 @@ export class WorkerEvents {
     this.#routes.broadcast(health)
     // The window's streams belong to the process that has ended.
     if (health.status === 'ready' && this.#exited.delete(workerKey(worker)))
-      this.#routes.broadcast({ type: 'RuntimeRestarted', reason: 'worker_restarted' })
+      this.#routes.broadcast({
+        type: 'RuntimeRestarted',
+        reason: 'worker_restarted',
+        brandId: worker.brandId,
+      })
   }
 
   handleExit(worker: WorkerIdentity, { wasRequested }: WorkerExit) {

@@ -183,8 +183,13 @@ test('after a restart of the worker, the subscriptions are restored once and the
   const worker = fakeWorker()
   const chat = await open(worker)
   worker.methods['state.get'] = () => worker.stateOf([message('saved', 'ai')])
-  for (let restart = 0; restart < 2; restart++)
-    fakeMain.send('agent:app-event', { type: 'RuntimeRestarted', reason: 'worker_restarted' })
+  const restart = (brandId: string) =>
+    fakeMain.send('agent:app-event', { type: 'RuntimeRestarted', reason: 'worker_restarted', brandId })
+  restart('another brand')
+  await act(() => Promise.resolve())
+  expect(worker.calls('subscription.reconnect')).toEqual([])
+  restart('b1')
+  restart('b1')
   await chat.shows('saved')
   expect(worker.calls('subscription.reconnect').map(call => call.params.subscriptions)).toMatchObject([
     [{ subscriptionId: 'sub-1' }, { subscriptionId: 'sub-2', channels: ['values'] }],

@@ -81,7 +81,10 @@ export class IpcStreamTransport {
   async #open() {
     this.#detach = [
       agentTransport.onStreamChunk((_, message) => this.#receive(message)),
-      agentTransport.onAppEvent((_, event) => event.type === 'RuntimeRestarted' && this.#recoverOnce()),
+      agentTransport.onAppEvent((_, event) => {
+        // A request would also start this brand's worker if it has ended.
+        if (event.type === 'RuntimeRestarted' && event.brandId === this.#thread.brandId) this.#recoverOnce()
+      }),
     ]
     const reply = await agentTransport
       .openStream({ ...this.#thread, streamId: this.#streamId, payload: {} })
