@@ -171,7 +171,10 @@ describe('a day', () => {
       ...morning,
       rankings: [['brand', 1, 2]],
       channels: ['a.com'],
-      keywords: [['brand', 1, '好']],
+      keywords: [
+        ['brand', 1, '好'],
+        ['brand', 2, '贵'],
+      ],
     })
     const second = addAnswer(db, {
       ...morning,
@@ -193,6 +196,7 @@ describe('a day', () => {
 
     indices.aggregate(first)
     expect(mention('brand')).toEqual([4, 2, 2, 2, 2])
+    expect(emotion('brand')).toMatchObject({ positive_keyword: '好', negative_keyword: '贵' })
     indices.deaggregate(first)
     expect(mention('brand')).toEqual([3, 1, 1, 1, 1])
     expect(emotion('brand')).toBeNull()

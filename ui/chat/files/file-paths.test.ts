@@ -1,6 +1,9 @@
+import { createElement } from 'react'
+import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test } from 'vitest'
 import { formatAttachmentTag, parseInlineAttachments } from '../attachments'
 import { escapeHashesInName, escapePath, isUnderKnowledge, qualifyPath } from './file-paths'
+import { KnowledgeFileIcon } from './knowledge-file-icon'
 
 test.each([
   ['knowledge/a.md', true],
@@ -47,4 +50,13 @@ test.each([
 test('a tag with another attribute stays text', () => {
   const content = '<attachment path="a.md" size="1">x</attachment>'
   expect(parseInlineAttachments(content)).toEqual([{ type: 'text', content }])
+})
+
+test('a file has the icon of its type, also with a line range or an extension in capitals', () => {
+  const icon = (fileName: string) => renderToStaticMarkup(createElement(KnowledgeFileIcon, { fileName }))
+  expect(icon('报告.pdf')).toContain('>P</text>')
+  expect([icon('REPORT.PDF'), icon('a.md#L3-5')]).toEqual([icon('a.pdf'), icon('a.md')])
+  expect(new Set(['a.md', 'a.txt', 'a.csv', 'a.json', 'a.pdf', 'a.docx', 'a.html', 'a'].map(icon)).size).toBe(
+    8,
+  )
 })
