@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react'
 import { type ReactElement, useState } from 'react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { readScreen } from '../testing-screen'
 import { afterPress } from './after-press'
 import { Button } from './button'
 import { ConfirmDialog } from './confirm-dialog'
@@ -10,6 +11,7 @@ import { MetricCard } from './metric-card'
 import { Pagination } from './pagination'
 import { Select } from './select'
 import { TooltipProvider } from './tooltip'
+import { useConfirm } from './use-confirm'
 import { useCopy } from './use-copy'
 
 afterEach(cleanup)
@@ -116,6 +118,28 @@ test('the page jumper accepts whole numbers in range and clears itself', () => {
   expect(screen.getByText('共 95 条')).toBeTruthy()
 })
 
+test('the page links lead to their pages, and the last page ends with the last item', () => {
+  const onChange = vi.fn()
+  const showTotal = (total: number, range: [number, number]) => `${range.join('-')} / ${total}`
+  const list = (props: object) => (
+    <Pagination current={2} total={25} pageSize={10} onChange={onChange} showTotal={showTotal} {...props} />
+  )
+  const { rerender } = render(list({}))
+  expect(readScreen()).toEqual(['11-20 / 25 [上一页] [1] [2 current] [3] [下一页]'])
+  for (const name of ['上一页', '下一页', '1', '2']) fireEvent.click(button(name))
+  expect(onChange.mock.calls).toEqual([
+    [1, 10],
+    [3, 10],
+    [1, 10],
+  ])
+  rerender(list({ current: 3, showTotal: false, showJumper: true }))
+  expect(readScreen()).toEqual(['[上一页] [1] [2] [3 current] [下一页 disabled] 前往 [前往 3] / 3 页'])
+  rerender(list({ disabled: true }))
+  expect(screen.getAllByRole('button').every(link => link.matches(':disabled'))).toBe(true)
+  rerender(list({ total: 0 }))
+  expect(readScreen()).toEqual([])
+})
+
 test('a metric card can be chosen, and its question mark only explains the figure', () => {
   const onSelect = vi.fn()
   show(<MetricCard value="62%" label="提及率" explanation="提到品牌的回答占比" onSelect={onSelect} />)
@@ -151,12 +175,35 @@ test('an action that waits for the end of a press runs once', () => {
   expect(action).toHaveBeenCalledOnce()
 })
 
-test('only a text that reached the clipboard counts as copied', async () => {
+test('a question that loses its screen counts as refused', async () => {
+  const { result, unmount } = renderHook(useConfirm)
+  const ask = () => {
+    let answer: Promise<boolean>
+    act(() => void (answer = result.current.confirm({ title: '删除' })))
+    expect(result.current.dialogProps).toMatchObject({ open: true, title: '删除' })
+    return answer!
+  }
+  const answers = [ask()]
+  act(() => result.current.dialogProps.onConfirm())
+  expect(result.current.dialogProps).toMatchObject({ open: false, title: '删除' })
+  answers.push(ask())
+  act(() => result.current.dialogProps.onCancel())
+  answers.push(ask())
+  unmount()
+  expect(await Promise.all(answers)).toEqual([true, false, false])
+})
+
+test('only a text that reached the clipboard counts as copied, for a moment', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const writeText = vi.fn(async () => {})
   vi.stubGlobal('navigator', { ...navigator, clipboard: { writeText } })
   const { result } = renderHook(useCopy)
   writeText.mockRejectedValueOnce(new Error('denied'))
   expect([await act(() => result.current.copy('灯')), result.current.copied]).toEqual([false, false])
   expect([await act(() => result.current.copy('灯')), result.current.copied]).toEqual([true, true])
+  expect(writeText).toHaveBeenLastCalledWith('灯')
+  act(() => vi.advanceTimersByTime(10_000))
+  expect(result.current.copied).toBe(false)
   vi.unstubAllGlobals()
 })
