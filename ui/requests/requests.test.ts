@@ -84,6 +84,8 @@ describe('calls of the service', () => {
     tokens().setRefreshToken('revoked')
     const { error } = await api.apiGet('/auth/me')
     expect([error?.code, location.hash]).toEqual(['unauthorized', '/login'])
+    expect(fakeMain.calls('auth:clearAccessToken')).toHaveLength(1)
+    expect(fakeMain.calls('auth:clearRefreshToken')).toHaveLength(1)
     expect(events().filter(([name]) => name === 'auth_logout')).toHaveLength(1)
   })
 
@@ -109,9 +111,17 @@ describe('calls of the service', () => {
     end()
     expect(error).toMatchObject({ code, message })
     expect(shownToasts()).toEqual(quiet ? [] : [message])
-    expect(events()[0]).toMatchObject([
-      'err_api_http_error',
-      { endpoint: '/api/v1/auth/me', http_status: fault.status, is_silent: !!quiet },
+    expect(events()).toMatchObject([
+      [
+        'err_api_http_error',
+        {
+          endpoint: '/api/v1/auth/me',
+          http_method: 'GET',
+          http_status: fault.status,
+          error_message: message,
+          is_silent: !!quiet,
+        },
+      ],
     ])
   })
 
@@ -126,16 +136,22 @@ describe('calls of the service', () => {
     },
   )
 
-  test('writing calls send their method, and their body as JSON', async () => {
-    const sent = vi.spyOn(globalThis, 'fetch')
+  test('calls carry the token, the given parameters and their body as JSON', async () => {
+    const sent = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response('{"data":1}'))
     onTestFinished(() => sent.mockRestore())
+    const { signal } = new AbortController()
+    await api.apiGet('/notes?kind=a', { page: 0, word: '灯 泡', tag: null, sort: undefined }, { signal })
     await api.apiPost('/notes', { text: '甲' })
     await api.apiPut('/notes/1')
     await api.apiDelete('/notes/1')
-    expect(sent.mock.calls.map(([, options]) => [options?.method, options?.body])).toEqual([
-      ['POST', '{"text":"甲"}'],
-      ['PUT', undefined],
-      ['DELETE', undefined],
+    const token = { Authorization: `Bearer ${tokens().getAccessToken()}` }
+    const json = { 'Content-Type': 'application/json', ...token }
+    const notes = `${service.url}/api/v1/notes`
+    expect(sent.mock.calls).toEqual([
+      [`${notes}?kind=a&page=0&word=%E7%81%AF+%E6%B3%A1`, { signal, credentials: 'include', headers: token }],
+      [notes, { method: 'POST', credentials: 'include', headers: json, body: '{"text":"甲"}' }],
+      [`${notes}/1`, { method: 'PUT', credentials: 'include', headers: json }],
+      [`${notes}/1`, { method: 'DELETE', credentials: 'include', headers: token }],
     ])
   })
 
