@@ -178,15 +178,23 @@ test('posts text, tags, pictures and covers, and follows the review', async () =
 }, 60_000)
 
 test('each platform gets one result, and only successes are recorded', async () => {
-  const { write, logIn, publish, storedRecords, service, brandId } = await setUp()
+  const { site, write, logIn, publish, storedRecords, service, brandId } = await setUp()
   write('content/a.md', '# 标题\n练习拒稿')
   await logIn(REVIEWED)
   expect(await publish([PLAIN])).toMatchObject([{ success: false, error: { code: 'not_logged_in' } }])
   await logIn(PLAIN)
   await expect(publish([PLAIN, 'nowhere'])).rejects.toThrow('平台 nowhere 未注册')
   expect(await publish([REVIEWED, 'toutiaohao', PLAIN, PLAIN])).toMatchObject([
-    { platformCode: REVIEWED, success: false, error: { code: 'article_refused' } },
-    { platformCode: 'toutiaohao', success: false, error: { code: 'unsupported' } },
+    {
+      platformCode: REVIEWED,
+      success: false,
+      error: { code: 'article_refused', message: '文章含有不允许的内容「练习拒稿」' },
+    },
+    {
+      platformCode: 'toutiaohao',
+      success: false,
+      error: { code: 'unsupported', message: '暂不支持发布到今日头条，文章没有发出' },
+    },
     { platformCode: PLAIN, success: true },
   ])
   expect(storedRecords()).toMatchObject([{ publisher: PLAIN }])
@@ -194,6 +202,17 @@ test('each platform gets one result, and only successes are recorded', async () 
   expect(await service.publishFromKnowledge(draft)).toMatchObject([
     { success: false, error: { code: 'unsupported' } },
   ])
+
+  for (const [route, message] of [
+    ['GET /api/account', '连接失败（ECONNRESET），文章没有发出，请稍后重试'],
+    ['POST /api/articles', '连接失败（ECONNRESET），文章可能已经发出，请先到平台查看'],
+  ] as const) {
+    site.misbehave(route, { breakOff: true, times: 1 })
+    const error = { code: 'network_error', message }
+    expect(await publish([PLAIN])).toMatchObject([{ success: false, error }])
+  }
+  await expect(publish([PLAIN])).rejects.toMatchObject({ code: 'post_unconfirmed' })
+  expect(storedRecords()).toHaveLength(1)
 })
 
 test('an article in GBK is posted as readable text', async () => {
