@@ -307,15 +307,19 @@ test.each([
   expect(readScreen(await screen.findByRole('menu')).join(' ')).toBe(entries)
 })
 
-/** Drags a row onto another one, or onto the free space below the last one. */
+/** Drags a row onto another one, or onto the free space below the last one, in a tree that is scrolled a little. */
 async function drag(from: string, to?: string) {
   const tree = screen.getByRole('tree')
-  tree.getBoundingClientRect = () => new DOMRect(0, 0, 300, 600)
+  const [top, scrollTop] = [100, 28]
+  tree.getBoundingClientRect = () => new DOMRect(0, top, 300, 600)
   tree.setPointerCapture = () => {}
-  const middleOf = (name: string) =>
-    Number.parseInt(screen.getByRole('treeitem', { name }).style.top, 10) + 10
-  fireEvent.pointerDown(screen.getByText(from), { button: 0, clientX: 50, clientY: middleOf(from) })
-  fireEvent.pointerMove(tree, { buttons: 1, clientX: 60, clientY: to ? middleOf(to) : 590 })
+  fireEvent.scroll(tree, { target: { scrollTop } })
+  const placeOf = (name: string) => {
+    const row = screen.getByRole('treeitem', { name })
+    return { clientX: 50, clientY: top + Number.parseInt(row.style.top, 10) + 1 - scrollTop }
+  }
+  fireEvent.pointerDown(screen.getByText(from), { button: 0, ...placeOf(from) })
+  fireEvent.pointerMove(tree, { buttons: 1, ...(to ? placeOf(to) : { clientX: 50, clientY: 690 }) })
   fireEvent.pointerUp(tree)
   await act(() => new Promise(resolve => setTimeout(resolve)))
 }
