@@ -51,6 +51,8 @@ export const fakeMain = {
     for (const { event } of listeners) counts[event] = (counts[event] ?? 0) + 1
     return counts
   },
+  /** Returns how many requests came in, not counting usage events. */
+  requests: () => received.filter(({ channel }) => channel !== 'tracking:track').length,
   /** Returns the inputs of all requests on the channel, oldest first. */
   calls<C extends RequestChannel>(channel: C) {
     return received

@@ -6,6 +6,7 @@ import { readKnowledgePath } from '../../common/knowledge-path'
 import type { KnowledgeTreeItem } from '../../common/knowledge-records'
 import { brandId, dialog, elapse, fakeMain, press, show, shownErrors } from '../insights/testing'
 import { usePublishFlowStore } from '../publishing/publish-flow-store'
+import { findDeadButtons } from '../testing-dead-buttons'
 import { readScreen } from '../testing-screen'
 import type { FileView } from '../viewers/file-view'
 import { useWorkspaceStore } from '../workspace-store'
@@ -188,4 +189,18 @@ test('files are imported into the materials unless a folder is selected, and the
     { brandId, filePaths: ['/c.pdf'], targetDirPath: 'knowledge/materials' },
   ])
   expect([pane()[1], screen.queryByRole('dialog')]).toEqual(['c', null])
+})
+
+test.each([
+  ['the document', []],
+  ['the import', ['返回', '上传文件']],
+  // There is no open folder to close, and no search to repeat or clear.
+  ['the tree', ['返回'], '[全部折叠]'],
+  ['the search', ['返回', '搜索'], '[刷新]', '[清除搜索结果]'],
+])('every button of %s does something', async (_, names, ...exceptions) => {
+  const enter = async () => {
+    await open('a.md')
+    for (const name of names) await press('button', name)
+  }
+  expect(await findDeadButtons(enter)).toEqual(exceptions)
 })

@@ -9,6 +9,7 @@ import { readKnowledgePath } from '../../common/knowledge-path'
 import type { UnfinishedPost } from '../../common/platform-publish'
 import { after, brandId, changeFilter, elapse, fakeMain, show } from '../insights/testing'
 import { createQueryClient } from '../requests/query-client'
+import { findDeadButtons } from '../testing-dead-buttons'
 import { readScreen } from '../testing-screen'
 import { useWorkspaceStore } from '../workspace-store'
 import type { CheckoutPayload } from './media/checkout-payload'
@@ -406,6 +407,20 @@ describe('the own-account dialog', () => {
       '[平台b] 平台b',
     ])
   })
+
+  test.each([[], ['批量发布'], ['配置平台'], ['封面 1'], ['发布记录 (0)']])(
+    'every button of the dialog does something after %j',
+    async (...names) => {
+      const open = async () => {
+        await openDialog({ a: '小禾' })
+        fakeMain.handle({ 'article-publishes:listByPublisherAndDoc': () => ({ items: [], total: 0 }) })
+        for (const name of names) fireEvent.click(screen.getAllByRole('button', { name })[0])
+        await elapse()
+      }
+      const chooseFile = vi.spyOn(HTMLInputElement.prototype, 'click')
+      expect(await findDeadButtons(open, [chooseFile])).toEqual([])
+    },
+  )
 
   test('covers can be looked at one after the other and deleted', async () => {
     await openDialog({})

@@ -15,6 +15,7 @@ import {
   show,
   shownErrors,
 } from '../../insights/testing'
+import { findDeadButtons } from '../../testing-dead-buttons'
 import { readScreen } from '../../testing-screen'
 
 const { PublishRecordList } = await import('./publish-record-list')
@@ -294,4 +295,12 @@ test('a navigation request searches for the article and outlines its record for 
   expect(outlined()).toBe('paid')
   await elapse(100)
   expect(outlined()).toBeUndefined()
+})
+
+test('every button of the list does something', async () => {
+  listing(own, paid)
+  const open = () => show(<PublishRecordList brandId={brandId} showSearch showSourceFilter />)
+  expect(await findDeadButtons(open)).toEqual([])
+  listing()
+  expect(await findDeadButtons(open)).toEqual([])
 })

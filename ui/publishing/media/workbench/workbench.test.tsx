@@ -16,6 +16,7 @@ import {
   shownErrors,
 } from '../../../insights/testing'
 import { useMediaDeliverySettingsStore } from '../../../settings/media-delivery-settings'
+import { findDeadButtons } from '../../../testing-dead-buttons'
 import { readScreen } from '../../../testing-screen'
 import type { CheckoutPayload } from '../checkout-payload'
 
@@ -40,6 +41,7 @@ const recommended = (name: string) => ({
   allIndustries: [name, '公益'],
 })
 
+const onClose = vi.fn()
 const onProceed = vi.fn<(payload: CheckoutPayload) => void>()
 
 beforeEach(() => {
@@ -70,7 +72,7 @@ function Flow({ newPrices }: { newPrices?: Record<string, string> }) {
       articleTitle="台灯"
       articleContent="正文"
       priceUpdates={priceUpdates}
-      onClose={() => {}}
+      onClose={onClose}
       onProceedToCheckout={payload => {
         onProceed(payload)
         setPriceUpdates(newPrices)
@@ -358,4 +360,21 @@ test('the cart lists, sums up and removes the chosen media, also while it is col
     '合计金额 ¥0.00',
     '[确认发布 disabled]',
   ])
+})
+
+test.each([
+  ['the empty workbench', async () => {}],
+  ['the workbench with a chosen medium', selectNext],
+  ['the details of a medium', () => click(firstCard())],
+])('every button of %s does something', async (_, enter) => {
+  const items = [{ code: 'a', name: '家居报', resource_kind: 'news' as const, price: '1.00' }]
+  fakeMain.handle({
+    [PLATFORMS]: () => ({ items, total: 60, page_num: 1, page_size: 20 }),
+    [COUNTS]: () => ({ a: 2 }),
+  })
+  const open = async () => {
+    await show(<Flow />)
+    await enter()
+  }
+  expect(await findDeadButtons(open, [vi.spyOn(window, 'open').mockReturnValue(null), onClose])).toEqual([])
 })
