@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { KnowledgeTreeNode } from '../../common/knowledge-records'
 import type { Brand } from '../../common/schemas/brands'
 import type { AiPlatform } from '../../common/schemas/platforms'
 import { fakeMain } from '../testing-bridge'
@@ -11,6 +12,11 @@ import type { SubagentEntry } from './stream/thread-state'
 
 const { ChatArea } = await import('./chat-area')
 const { useWorkspaceStore } = await import('../workspace-store')
+
+// jsdom has no layout.
+Element.prototype.scrollIntoView = () => {}
+Range.prototype.getClientRects = () => [] as unknown as DOMRectList
+Range.prototype.getBoundingClientRect = () => ({ top: 0, bottom: 0, left: 0, right: 0 }) as DOMRect
 
 const brandId = crypto.randomUUID()
 
@@ -518,14 +524,41 @@ test('a text that is handed back goes in front of the draft and leaves the store
 })
 
 test('the button for commands opens their list, also directly after a word', async () => {
-  // jsdom has no layout.
-  Element.prototype.scrollIntoView = () => {}
-  Range.prototype.getClientRects = () => [] as unknown as DOMRectList
-  Range.prototype.getBoundingClientRect = () => ({ top: 0, bottom: 0, left: 0, right: 0 }) as DOMRect
   show({ initialMessage: '请看' })
   press('指令')
   await screen.findByRole('option', { name: '品牌初始化分析' })
   expect(screen.getByRole('textbox').textContent).toBe('请看 /')
+})
+
+test('the list of files is used with the keyboard, and each choice becomes a chip', async () => {
+  const january = { name: '一月.md', path: 'knowledge/报告/一月.md', kind: 'file' }
+  const folder = { name: '报告', path: 'knowledge/报告', kind: 'dir', children: [january] }
+  fakeMain.handle({ 'knowledge:getTree': () => [folder] as KnowledgeTreeNode[] })
+  const { onSend } = show({})
+  const input = screen.getByRole('textbox')
+  const key = (...keys: string[]) => keys.forEach(key => fireEvent.keyDown(input, { key }))
+  const list = () => screen.queryByRole('listbox')
+  press('引用')
+  await screen.findByRole('option', { name: /一月/ })
+  expect(readScreen(list()!)).toEqual([
+    '[Files 只查找文件 selected]',
+    '[Folder 只查找文件夹]',
+    '[报告]',
+    '[一月.md 报告]',
+  ])
+  key('ArrowUp')
+  expect(readScreen(screen.getByRole('option', { selected: true }))).toEqual(['[一月.md 报告 selected]'])
+  key('ArrowDown', 'ArrowDown', 'Enter')
+  expect(readScreen(list()!)).toEqual(['[报告 selected]'])
+  key('Enter')
+  expect([list(), input.textContent]).toEqual([null, '报告'])
+
+  press('引用')
+  await screen.findByRole('listbox')
+  key('Escape')
+  expect(list()).toBeNull()
+  key('Enter')
+  expect(onSend.mock.calls).toEqual([['<attachment path="knowledge/报告">[文件夹: 报告]</attachment>@']])
 })
 
 test('the next message can be written during an answer, and is sent only after it', () => {
@@ -539,7 +572,6 @@ test('the next message can be written during an answer, and is sent only after i
 })
 
 test('Enter sends a mention that matches nothing', async () => {
-  Element.prototype.scrollIntoView = () => {} // jsdom has no layout.
   const { onSend } = show({ initialMessage: '请看@查无此文' })
   const input = screen.getByRole('textbox')
   fireEvent.focus(input)
