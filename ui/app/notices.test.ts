@@ -96,6 +96,10 @@ test('a failed check shows only when no other follows within 800 ms', async () =
   expect(store().status).toBe('checking')
   await vi.advanceTimersByTimeAsync(1)
   expect(store()).toMatchObject({ status: 'error', error: '第二次' })
+  fakeMain.send('updates:status', { status: 'error', error: '第三次' })
+  await store().syncStatus()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(store()).toMatchObject({ status: 'idle', error: undefined })
   stop()
 })
 

@@ -458,6 +458,8 @@ test('an answer can be rated and asked for again', () => {
   const actions = tracked('message_feedback').map(event => event?.action)
   expect(actions).toEqual(['like', 'cancel_like', 'like', 'cancel_like', 'dislike'])
   expect(localStorage.getItem('message-feedback:a')).toBe('dislike')
+  press('踩')
+  expect(localStorage.getItem('message-feedback:a')).toBeNull()
   expect(onSend).toHaveBeenCalledWith('问题', undefined)
 })
 

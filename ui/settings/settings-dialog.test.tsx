@@ -78,10 +78,12 @@ test('the general settings act at once and are kept', async () => {
   system.matches = true
   act(() => void system.dispatchEvent(new Event('change')))
   expect(shownAs()).toBe('dark')
+  fireEvent.click(screen.getByRole('radio', { name: '浅色模式' }))
+  fireEvent.click(screen.getByRole('radio', { name: '跟随系统' }))
   cleanup()
-  system.matches = false
+  document.documentElement.className = ''
   applyStoredTheme()
-  expect(shownAs()).toBe('light')
+  expect(shownAs()).toBe('dark')
 })
 
 const newVersion = { version: '1.9.0' }

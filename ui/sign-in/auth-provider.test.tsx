@@ -3,10 +3,12 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react'
 import type { PropsWithChildren } from 'react'
+import { toast } from 'sonner'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeMain } from '../testing-bridge'
 
 const { AuthProvider, useAuth } = await import('./auth-provider')
+const { isBrandClaimDismissed, setBrandClaimDismissed } = await import('../brands/claim-dismissal')
 
 const client = new QueryClient()
 const wrapper = ({ children }: PropsWithChildren) => (
@@ -54,10 +56,13 @@ test('without the service, the signed-in account is used until the service is ba
   const { result } = renderHook(useAuth, { wrapper })
   await waitFor(() => expect(result.current.loading).toBe(false))
   expect(result.current.user).toMatchObject({ id: 'a1', name: '离线' })
+  const notices = () => toast.getToasts().map(notice => 'title' in notice && notice.title)
+  expect(notices()).toEqual(['暂时连不上服务'])
 
   me.mockImplementation(async () => Response.json({ data: user }))
   await act(() => vi.advanceTimersByTimeAsync(10_000))
   expect(result.current.user).toEqual(user)
+  expect(notices()).toEqual([])
 })
 
 test('a late result of the start-up check does not replace the user who has signed in meanwhile', async () => {
@@ -129,8 +134,10 @@ test.each([
   })
   const { result } = renderHook(useAuth, { wrapper })
   await waitFor(() => expect(result.current.user).toEqual(user))
+  setBrandClaimDismissed('a1')
 
   act(() => void result.current.logout().catch(() => {}))
   await waitFor(() => expect(cleared.mock.calls).toEqual([[{ accountId: 'a1' }], [{ accountId: 'a1' }]]))
   expect(result.current.user).toBeUndefined()
+  expect([fakeMain.calls('tracking:clear').length, isBrandClaimDismissed('a1')]).toEqual([1, false])
 })

@@ -56,6 +56,7 @@ test('a user without a brand can create one or sign out', async () => {
     '[新建品牌] 林晚舟 [退出登录]',
   ])
   press('退出登录')
+  press('退出登录')
   expect(logout).toHaveBeenCalledOnce()
   press('新建品牌')
   await screen.findByText('先试用练习品牌「禾烛」')
@@ -97,7 +98,9 @@ test('a new brand needs a name, and a failure keeps what was entered', async () 
 })
 
 test('a brand from the web site is created as it is; when that fails, it is offered again next time', async () => {
-  fakeMain.handle({ 'brands:create': () => Promise.reject(new AppError('internal', '')) })
+  let fail = () => {}
+  const creation = new Promise<never>((_, reject) => (fail = () => reject(new AppError('internal', ''))))
+  fakeMain.handle({ 'brands:create': () => creation })
   await show(diagnosed)
   expect(readScreen(dialog()!)).toEqual([
     '发现您的品牌',
@@ -107,6 +110,9 @@ test('a brand from the web site is created as it is; when that fails, it is offe
     '[稍后再说] [创建品牌]',
   ])
   press('创建品牌')
+  fireEvent.keyDown(dialog()!, { key: 'Escape' })
+  expect(readScreen(dialog()!).at(-1)).toBe('[稍后再说 disabled] [创建中... disabled busy]')
+  fail()
   await screen.findByText('品牌创建失败，请稍后重试')
   expect([dialog(), isBrandClaimDismissed('a')]).toEqual([null, false])
   cleanup()

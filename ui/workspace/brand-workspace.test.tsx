@@ -1,11 +1,13 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { useId } from 'react'
 import { createMemoryRouter, RouterProvider } from 'react-router'
 import { toast } from 'sonner'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { ChatIndexEntry } from '../../common/chat-index'
 import type { BrandSetup } from '../../common/ipc/requests-brands'
+import type { KnowledgePath } from '../../common/knowledge-path'
 import type { Brand } from '../../common/schemas/brands'
 import type { Opportunity } from '../../common/schemas/opportunities'
 import type { ChatAreaProps } from '../chat/chat-area'
@@ -20,7 +22,14 @@ import type { TabPageProps } from './right-panel/tabs'
 let chat: ChatAreaProps
 let panel: TabPageProps
 let accountId = 'a'
-vi.mock('../chat/chat-area', () => ({ ChatArea: (props: ChatAreaProps) => void (chat = props) }))
+/** Changes when the chat is mounted anew, which discards drafts. */
+let chatInstance: string
+vi.mock('../chat/chat-area', () => ({
+  ChatArea(props: ChatAreaProps) {
+    chat = props
+    chatInstance = useId()
+  },
+}))
 vi.mock('./right-panel/right-panel', () => ({ RightPanel: (props: TabPageProps) => void (panel = props) }))
 const logout = vi.fn(async () => {})
 vi.mock('../sign-in/auth-provider', () => ({
@@ -170,10 +179,19 @@ describe('opening a brand', () => {
     expect(chat.title).toBe('近对话')
   })
 
-  test('follows what changes in the brand’s folder until the workspace is left', async () => {
+  test('starts afresh with another brand, and follows its folder until the workspace is left', async () => {
     await open()
+    await send('你好')
+    useWorkspaceStore.setState({ activeTab: 'cron', knowledgeItemId: 'knowledge/a.md' as KnowledgePath })
+    const draft = chatInstance
     await goTo(second)
-    expect(useWorkspaceStore.getState().currentBrand?.id).toBe(second)
+    expect(fakeMain.calls('agent-transport:cancel-run')).toMatchObject([{ threadId: '近对话' }])
+    expect(chatInstance).not.toBe(draft)
+    expect(useWorkspaceStore.getState()).toMatchObject({
+      currentBrand: { id: second },
+      activeTab: 'knowledge',
+      knowledgeItemId: null,
+    })
     cleanup()
     expect(useWorkspaceStore.getState().currentBrand).toBeNull()
     const watched = fakeMain.calls('brands:watch')
@@ -198,8 +216,13 @@ describe('opening a brand', () => {
   test('shows what the agent adds afterwards', async () => {
     await open()
     rows.unshift(row('早报', 0))
+    const brandsChanged = vi.fn()
+    addEventListener('velmora:brands-changed', brandsChanged)
     await run(() => fakeMain.send('agent:app-event', { type: 'DomainDataSynced', domain: 'chats' }))
     expect([chat.title, listed('对话')[0]]).toEqual(['近对话', '早报刚刚'])
+    expect(brandsChanged).not.toHaveBeenCalled()
+    await run(() => fakeMain.send('agent:app-event', { type: 'DomainDataSynced', domain: 'products' }))
+    expect(brandsChanged).toHaveBeenCalledOnce()
   })
 
   test('a new brand is initialised once its files are there, also when it is left during the wait', async () => {
