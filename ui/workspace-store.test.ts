@@ -29,6 +29,7 @@ test.each([
   ['/brands/b1/knowledge', false, 'list', null, null],
   ['/brands/b1/notes/a.md', false, 'list', null, null],
 ])('the link %s is opened: %s', (link, opened, mode, item, lines) => {
+  useWorkspaceStore.setState({ activeTab: 'browser', isSidebarCollapsed: true, isRightPanelOpen: false })
   store().setEditorScrollTarget('L1')
   expect(store().navigateToPath(link)).toBe(opened)
   expect(store()).toMatchObject({
@@ -36,6 +37,9 @@ test.each([
     knowledgeViewMode: mode,
     editorScrollTarget: lines,
     knowledgeNavigationNonce: opened ? 1 : 0,
+    activeTab: opened ? 'knowledge' : 'browser',
+    isSidebarCollapsed: !opened,
+    isRightPanelOpen: opened,
   })
 })
 
@@ -58,6 +62,9 @@ test('a file without an extension opens in the editor, unless the user has navig
   expect(store().knowledgeViewMode).toBe('list')
   replies[1](file)
   await expect.poll(() => store().knowledgeViewMode).toBe('editor')
+  store().navigateToPath('/brands/b1/knowledge/2026.md')
+  replies[2]({ isFile: false, isDirectory: true } as FileInformation)
+  await expect.poll(() => store().knowledgeViewMode).toBe('list')
 })
 
 const reversed = [...DEFAULT_TAB_ORDER].reverse()
@@ -76,6 +83,11 @@ test.each([
   expect(loadTabOrder()).toEqual(order)
 })
 
+test('a new tab order outlasts the page', () => {
+  store().setTabOrder(reversed)
+  expect([store().tabOrder, loadTabOrder()]).toEqual([reversed, reversed])
+})
+
 test('tags with the same name stay separate', () => {
   const tag = { name: 'a.md', path: 'knowledge/a.md', content: '[文件: a.md]' }
   store().addAttachedTag(tag)
@@ -83,4 +95,6 @@ test('tags with the same name stay separate', () => {
   store().removeAttachedTag(store().attachedTags[0].id)
   store().removeAttachedTag('unknown')
   expect(store().attachedTags).toMatchObject([tag])
+  store().clearAttachedTags()
+  expect(store().attachedTags).toEqual([])
 })

@@ -248,8 +248,14 @@ describe('records', () => {
     await dialogCloses()
     expect(fakeMain.calls('products:delete')).toEqual([{ id: 'Y' }])
     await waitFor(() => expect(screen.queryByText('Y')).toBeNull())
+    expect(fakeMain.calls('questions:list')).toHaveLength(2)
 
-    clickIcon('删除', 2)
+    clickIcon('删除')
+    click('删除')
+    await dialogCloses()
+    await waitFor(() => expect(screen.queryByText('Z')).toBeNull())
+
+    clickIcon('删除', 1)
     expect(readScreen(dialog())).toEqual([
       '删除竞品',
       '确定要删除竞品 "砚光" 吗？此操作无法撤销。',
@@ -475,6 +481,22 @@ describe('platforms', () => {
     expect(brand.enabled_platforms).toEqual([])
   })
 
+  test('a platform that could not be switched keeps its state and can be tried again', async () => {
+    brand.enabled_platforms = ['kimi']
+    fakeMain.handle({ 'brands:update': () => Promise.reject(new AppError('timeout', 'late')) })
+    await open()
+    clickIcon('kimi')
+    await waitFor(() => expect(errors()).toEqual(['操作超时', '保存失败']))
+    fakeMain.handle({ 'brands:update': ({ data }) => Object.assign(brand, data) })
+    await screen.findByLabelText('kimi', { selector: '[aria-checked=true]:enabled' })
+    clickIcon('kimi')
+    await screen.findByLabelText('kimi', { selector: '[aria-checked=false]:enabled' })
+    expect(fakeMain.calls('brands:update').at(-1)).toEqual({
+      id: brandId,
+      data: { enabled_platforms: [], platforms_initialized: true },
+    })
+  })
+
   test('with the local service, platforms without a key lead to the page for keys', async () => {
     const withdrawn = { ...platform('practice'), isAvailable: false }
     fakeMain.handle({ 'platforms:listTrackable': () => [platform('kimi'), platform('wenxin'), withdrawn] })
@@ -578,12 +600,21 @@ describe('questions', () => {
     expect(fakeMain.calls('questions:sync')).toHaveLength(1)
   })
 
-  test('the question first chosen is deleted although the list has reloaded', async () => {
+  test('the question first chosen is deleted although the list has reloaded and the first attempt failed', async () => {
+    fakeMain.handle({ 'questions:remove': () => Promise.reject(new AppError('timeout', 'late')) })
     await open()
     clickIcon('删除问题', 1)
     await changeElsewhere(questions)
     click('删除')
+    await waitFor(() => expect(errors()).toEqual(['操作超时', '提交失败: 操作超时']))
+    expect(readScreen(dialog())).toEqual([
+      '删除问题',
+      '确定要删除该问题吗？此操作无法撤销。',
+      '[取消] [删除]',
+    ])
+    fakeMain.handle({ 'questions:remove': () => ({ success: true }) })
+    click('删除')
     await dialogCloses()
-    expect(fakeMain.calls('questions:remove')).toEqual([{ brandId, questionId: '乙' }])
+    expect(fakeMain.calls('questions:remove')).toEqual(Array(2).fill({ brandId, questionId: '乙' }))
   })
 })

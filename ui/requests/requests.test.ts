@@ -77,6 +77,7 @@ describe('calls of the service', () => {
       '',
       true,
     ])
+    expect((await api.apiGet('/auth/me')).data).toBeTruthy()
   })
 
   test('a refresh that the service rejects ends the session', async () => {
