@@ -148,9 +148,27 @@ describe('mentions', () => {
       page_info: { page_no: 1, page_size: 10, total_item_count: 0 },
     })
     const id = addAnswer(db, { channels: ['a.com', 'a.com'] })
-    expect(service.getRelatedArticles(id).items).toMatchObject([
-      { ref_url: 'https://a.com/', source: 'a.com' },
-    ])
+    const [reference] = repositories.searchResultRefRepo.listBySearchResultId(id)
+    repositories.searchResultRefRepo.update(reference!.id, {
+      ref_title: '题',
+      ref_summary: '摘要',
+      ref_published_at: '2026-02-01',
+    })
+    expect(service.getRelatedArticles(id)).toEqual({
+      items: [
+        {
+          title: '题',
+          summary: '摘要',
+          ref_url: 'https://a.com/',
+          source: 'a.com',
+          keywords: [],
+          date_time: expect.any(Number),
+          published_at: '2026-02-01',
+          is_match: false,
+        },
+      ],
+      page_info: { page_no: 1, page_size: 10, total_item_count: 1 },
+    })
   })
 })
 

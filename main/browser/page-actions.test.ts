@@ -20,6 +20,8 @@ let host: BrowserHost
 let replies: Record<string, unknown>
 /** The scripts and the input that reach the page, in order. */
 let done: string[]
+/** The usage events, each with its properties. */
+let reported: [string, Record<string, unknown> | undefined][]
 
 const describeInput = (method: string, { type, x, y, key, text, width, height }: any) =>
   [method.split('.')[1], type, key, text, x, y, width, height].filter(part => part !== undefined).join(' ')
@@ -29,6 +31,7 @@ beforeEach(async () => {
   view = new TestView(1)
   replies = { 'click-get-coords': { found: true, x: 5, y: 7 }, 'focus-element': true }
   done = []
+  reported = []
   const reply = view.debugger.send
   view.debugger.send = async (method, params: any = {}) => {
     await reply(method, params)
@@ -42,7 +45,7 @@ beforeEach(async () => {
     webViews: { get: () => view, prepare() {} },
     scripts: { load: name => `${name} script` } as PageScripts,
     converter: { convert: async (html: string) => ({ html, markdown: `# ${html}` }) } as HtmlConverter,
-    track() {},
+    track: (name, properties) => void reported.push([name, properties]),
   })
   host.registerWebview(1)
   const opening = host.ensureOpen(A)
@@ -106,16 +109,17 @@ test('input for an element that has gone, or of a run that has stopped, does not
 })
 
 const field = { editable: true, hasContent: true, isNativeInput: true }
+const selectAll = ['dispatchKeyEvent rawKeyDown a', 'dispatchKeyEvent keyUp a']
 test.each([
-  ['is empty', [{ ...field, hasContent: false }], 'none', false],
-  ['can be selected by the key', [field, { selectedAll: true }], 'cdp', false],
-  ['ignores the key', [field, { selectedAll: false }, { selectedAll: true }], 'js', false],
-  ['ignores both', [field, { selectedAll: false }, { selectedAll: false }], 'none', true],
-  ['is an editor that ignores the key', [{ ...field, isNativeInput: false }, {}], 'none', true],
-  ['hangs', [new Promise(() => {})], 'none', true],
+  ['is empty', [{ ...field, hasContent: false }], 'none', false, []],
+  ['can be selected by the key', [field, { selectedAll: true }], 'cdp', false, selectAll],
+  ['ignores the key', [field, { selectedAll: false }, { selectedAll: true }], 'js', false, selectAll],
+  ['ignores both', [field, { selectedAll: false }, { selectedAll: false }], 'none', true, selectAll],
+  ['is an editor that ignores the key', [{ ...field, isNativeInput: false }, {}], 'none', true, selectAll],
+  ['hangs', [new Promise(() => {})], 'none', true, []],
 ])(
   'the text of a field that %s is replaced if possible',
-  async (_, states, replaceFallback, replaceDegraded) => {
+  async (_, states, replaceFallback, replaceDegraded, keys) => {
     replies['field-selection'] = () => states.shift()
     expect(await outcome(host.agentType('1', '新'))).toEqual({
       mode: 'replace',
@@ -123,8 +127,12 @@ test.each([
       replaceDegraded,
     })
     expect(states).toEqual([])
-    expect(done.slice(0, 5)).toEqual(['click-get-coords', ...lifted(...press)])
-    expect(done.at(-1)).toBe('insertText 新')
+    expect(done.filter(input => input !== 'field-selection')).toEqual([
+      'click-get-coords',
+      ...lifted(...press),
+      ...keys,
+      'insertText 新',
+    ])
   },
 )
 
@@ -268,4 +276,47 @@ test('an extract holds the page as Markdown, and a snapshot its readable frames'
     interactiveElements: [],
     frames: [{ url: 'b' }],
   })
+})
+
+test('the usage report says of each action how it went, but not what was typed', async () => {
+  reported.length = 0
+  replies.snapshot = { interactiveElements: [{}, {}] }
+  replies['login-state'] = { isLoggedIn: true, confidence: 0.7 }
+  replies['field-selection'] = { editable: false }
+  await outcome(host.agentSnapshot())
+  await outcome(host.agentClick('1'))
+  await outcome(host.agentType('1', '密码'))
+  await outcome(host.agentPressKey('Enter'))
+  await outcome(host.agentScroll('up', 90))
+  await outcome(host.getLoginState())
+  await outcome(host.setViewportOverride(300))
+  await outcome(host.takeover())
+  await outcome(host.agentWait('load', '', 10))
+  await outcome(host.agentClick('1'))
+  const page = { url: A, duration_ms: expect.toSatisfy((ms: number) => ms >= 0 && ms < 10_000) }
+  const success = { ...page, status: 'success' }
+  const size = { viewport_width: 300, viewport_height: undefined }
+  expect(reported).toEqual([
+    ['browser_cdp_snapshot', { ...success, element_count: 2 }],
+    ['browser_cdp_click', { ...success, new_tab_opened: false }],
+    [
+      'browser_cdp_type',
+      { ...success, text_length: 2, mode: 'replace', replace_degraded: false, replace_fallback: 'none' },
+    ],
+    ['browser_cdp_press_key', { ...success, key: 'Enter', has_target_ref: false }],
+    ['browser_cdp_scroll', { ...success, direction: 'up', amount: 90 }],
+    ['browser_cdp_login_check', { ...success, is_logged_in: true, confidence: 0.7 }],
+    ['browser_cdp_viewport_set', { ...success, ...size, effective_width: 300, effective_height: 800 }],
+    ['browser_takeover_complete', page],
+    ['browser_cdp_wait', { ...success, condition: 'load', value: '', timeout: 10 }],
+    [
+      'browser_cdp_click',
+      {
+        ...page,
+        status: 'failure',
+        error_code: 'validation',
+        error_message: expect.stringContaining('user_control'),
+      },
+    ],
+  ])
 })
