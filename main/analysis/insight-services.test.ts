@@ -110,14 +110,31 @@ describe('mentions', () => {
   afterEach(() => vi.unstubAllEnvs())
   test.each(['America/New_York', 'Asia/Shanghai'])('the whole end day is included in %s', zone => {
     vi.stubEnv('TZ', zone)
-    for (const completed_at of ['2026-03-30T15:59:59.999Z', '2026-03-30T16:00:00.000Z'])
-      addAnswer(db, { completed_at, hit_alias: ['甲', '乙'], rankings: [['brand', 1]], channels: ['a.com'] })
+    const named = {
+      question: '哪个好？',
+      question_type: 1,
+      hit_alias: ['甲', '乙'],
+      hit_keywords: ['静音', '快'],
+    }
+    const [id] = ['2026-03-30T15:59:59.999Z', '2026-03-30T16:00:00.000Z'].map(completed_at =>
+      addAnswer(db, { completed_at, ...named, rankings: [['brand', 1]], channels: ['a.com'] }),
+    )
     count()
     const page = { mentionType: 'mentioned', pageNo: 1, pageSize: 10 }
     const records = service.getMentionRecords({ ...march, ...page })
-    expect(records).toMatchObject({
+    expect(records).toEqual({
       items: [
-        { date_time: 1774886399, brand: '净泉', alias: '甲, 乙', model: '通义千问', analysis_status: null },
+        {
+          result_id: id,
+          date_time: 1774886399,
+          question: '哪个好？',
+          question_type: 1,
+          brand: '净泉',
+          keyword: '静音, 快',
+          alias: '甲, 乙',
+          model: '通义千问',
+          analysis_status: null,
+        },
       ],
       page_info: { total: 1, pageNo: 1, pageSize: 10 },
     })
@@ -139,6 +156,37 @@ describe('mentions', () => {
   ])('the answer %j with the summary %j is shown as %j', (result_content, result_summary, text) => {
     const id = addAnswer(db, { result_content, result_summary })
     expect(service.getAnswerDetail(id)).toMatchObject({ ai_answer: text, rank: 0, product_name: '' })
+  })
+
+  test('the details of an answer name its place, its product and what was found in it', () => {
+    const { id: product_id } = repositories.productRepo.create({ brand_id: 'brand', name: 'X5' })
+    const id = addAnswer(db, {
+      ...noon('2026-03-05'),
+      platform_code: 'kimi',
+      question: '哪个好？',
+      question_type: 2,
+      product_id,
+      result_content: '净泉 X5',
+      hit_alias: ['JQ'],
+      hit_keywords: ['静音'],
+      rankings: [
+        ['rival', 1],
+        ['brand', 2],
+      ],
+      channels: ['a.com', 'b.com'],
+    })
+    expect(service.getAnswerDetail(id)).toEqual({
+      date_time: '2026-03-05T04:00:00.000Z',
+      question: '哪个好？',
+      question_type: 2,
+      platform: 'Kimi',
+      product_name: expect.any(String),
+      keywords: '静音',
+      alias: 'JQ',
+      ai_answer: '净泉 X5',
+      rank: 2,
+      ref_count: 2,
+    })
   })
 
   test('a deleted answer has no articles', () => {
@@ -319,10 +367,13 @@ describe('emotions', () => {
       page_info: { page_no: 1, page_size: 10, total_item_count: 1 },
     })
     expect(service.getAnswers({ ...sameDay, emotionCategory: 0 }).item).toEqual([])
-    expect(service.getAnswerDetail(id)).toMatchObject({
+    expect(service.getAnswerDetail(id)).toEqual({
       question: '问',
+      date_time: day + 12 * 3600,
+      platform: 'qwen',
       ai_answer: content,
       emotion: 1,
+      product_name: '',
       ...evidence,
     })
     expect(service.getRelatedArticles(id, 1, 10_000).page_info.total_item_count).toBe(2)
@@ -413,7 +464,18 @@ describe('sources', () => {
       INSERT INTO geo_article_publish_matches
         (id, brand_id, article_publish_id, search_result_ref_id, match_type, confidence, matched_at)
         VALUES ('m', 'brand', 'p', '${reference}', 'canonical_url', 1, '')`)
+    repositories.searchResultRefRepo.update(reference!, { ref_title: '题', ref_summary: '摘要' })
     const detail = service.getWebsiteDetail({ ...march, channelId: id, pageNo: 1, pageSize: 10 })
+    expect(detail.items[0]).toEqual({
+      article_title: '题',
+      article_content: '摘要',
+      article_url: 'https://a.com/1',
+      channel: 'qwen',
+      date_time: beijingDateToTimestamp('2026-03-03') + 12 * 3600,
+      reference_count: 2,
+      citation_count: 2,
+      is_match: true,
+    })
     expect(detail).toMatchObject({ website_name: 'a.com', page_info: { total: 1 } })
     expect(
       detail.items.map(item => [item.article_url, item.reference_count, item.citation_count, item.is_match]),
