@@ -60,7 +60,7 @@ test('the repair adds a ranking of the brand itself to old answers', () => {
     return id
   }
   const products = add('净泉和清溪', 0, [product, '净泉 X5', 1, 2], ['rival', '清溪', 3, 2])
-  const unlinked = add('', 1, [null, 'jq pro', 2, 0], ['rival', '净泉清溪', 1, 2])
+  const unlinked = add('', 1, [null, '无关', 3, 0], [null, 'jq pro', 2, 0], ['rival', '净泉清溪', 1, 2])
   const unnamed = add('泉水很好', 2)
   const silent = add('JQ', 2, ['brand', '净泉', null, null])
 
@@ -72,6 +72,7 @@ test('the repair adds a ranking of the brand itself to old answers', () => {
   expect(rankingsOf(unlinked)).toEqual([
     ['rival', '净泉清溪', 1, 2],
     ['brand', 'jq pro', 2, 0],
+    [null, '无关', 3, 0],
   ])
   expect(rankingsOf(unnamed)).toEqual([])
   const answerOf = (id: string) => repositories.searchResultRepo.get(id)

@@ -94,10 +94,12 @@ test('the window learns the address of a page that fails to load after a click o
   expect(sent).toEqual([['browser:navigationChanged', { url: B, title: '' }]])
 })
 
-test('a late load event from the previous page is ignored', async () => {
+test('the end of the previous load, or the failure of a frame, does not end a load', async () => {
   await open()
   const navigating = host.navigate(B)
   view.emit('didFinishLoad')
+  view.emit('didFailLoad', { code: -3, description: 'ERR_ABORTED', url: A, isMainFrame: true })
+  view.emit('didFailLoad', { code: -105, description: 'ERR_NAME_NOT_RESOLVED', url: B, isMainFrame: false })
   expect(host.state).toBe('opening')
   view.finish()
   await navigating

@@ -4,17 +4,12 @@ import { TestApplication, TestWindow } from './testing'
 
 let application: TestApplication
 let guard: CloseGuard
-/** Counts the quits that went through. */
-let quits: number
 
 beforeEach(() => {
   vi.useFakeTimers()
   application = new TestApplication()
   guard = new CloseGuard(application.asApplication)
-  quits = 0
-  application.on('beforeQuit', quit => {
-    if (!guard.holdsQuit(quit)) quits++
-  })
+  application.on('beforeQuit', quit => void guard.holdsQuit(quit))
 })
 afterEach(() => void vi.useRealTimers())
 
@@ -39,7 +34,7 @@ test.each(['isAgentRunning', 'hasUnsavedText', 'isPublishing'] as const)(
     window.close()
     expect([requests(window), window.isDestroyed]).toEqual([2, false])
     guard.confirm(window.asWindow)
-    expect([window.isDestroyed, quits]).toEqual([true, 0])
+    expect([window.isDestroyed, application.exits]).toEqual([true, []])
 
     // The consent does not apply to the next window.
     const next = openWindow()
@@ -56,9 +51,9 @@ test('a quit asks once, however often it is repeated, and goes on when the user 
   expect(requests(window)).toBe(1)
   guard.cancel()
   application.quit()
-  expect([requests(window), quits]).toEqual([2, 0])
+  expect([requests(window), application.exits]).toEqual([2, []])
   guard.confirm(window.asWindow)
-  expect([window.isDestroyed, quits]).toEqual([true, 1])
+  expect([window.isDestroyed, application.exits]).toEqual([true, [0]])
 })
 
 test('a page that does not react to the request for 10 seconds is closed without it', () => {
@@ -79,5 +74,5 @@ test('nothing keeps an idle window open, nor one whose page has crashed', () => 
   crashed.emit('pageGone', { reason: 'crashed', exitCode: 5 })
   crashed.close()
   application.quit()
-  expect([idle.isDestroyed, crashed.isDestroyed, quits]).toEqual([true, true, 1])
+  expect([idle.isDestroyed, crashed.isDestroyed, application.exits]).toEqual([true, true, [0]])
 })

@@ -82,7 +82,7 @@ export class TestApplication {
 
   keepStartsWaiting() {}
   quit() {
-    this.ask('beforeQuit')
+    if (this.ask('beforeQuit')) this.exit(0)
   }
   exit = (code?: number) => void this.exits.push(code)
 
