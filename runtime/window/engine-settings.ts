@@ -4,7 +4,8 @@ import { centred, type Size } from './window-frame'
 export const windowEngineSwitches: Switches = {
   // Each message reaches a page as a new script, which the cache would keep for minutes. Our pages load only once.
   // The page script calls the exposed function.
-  'js-flags': '--no-compilation-cache --expose-gc',
+  // Without the last flag, the first stack trace of each file parses the whole file again.
+  'js-flags': '--no-compilation-cache --expose-gc --no-enable-lazy-source-positions',
 }
 
 const settings = {
