@@ -9,13 +9,10 @@ import { contentPolicy, paymentOrigins } from '../shell/content-policy'
 import { windowsWithBridge } from '../shell/deep-link'
 import { allowedOrigins, setupNavigationGuard } from '../shell/navigation-guard'
 import { servePages } from '../shell/own-pages'
+import { MAIN_WINDOW_SIZE } from '../shell/starting-window'
 import { reportWindowUse } from '../shell/window-reports'
 import { initBrowserHost } from './init-browser-host'
 import type { Services } from './services'
-
-const MAIN_WINDOW_SIZE = { width: 1440, height: 900 }
-/** What shows while the application starts. The color is the light theme's page background. */
-export const EMPTY_MAIN_WINDOW = { ...MAIN_WINDOW_SIZE, background: 'rgb(237, 241, 241)' }
 
 /** Opens the window that shows the application's user interface and installs its guards. */
 export async function openMainWindow(services: Services): Promise<AppWindow> {

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { LOCK_FILE_VARIABLE } from '../../common/exclusively'
 import { setting } from '../../common/settings'
 import { type Application, PAGE_ORIGIN } from '../../runtime/types'
-import { initializeLogger, log } from '../base/log'
+import { log } from '../base/log'
 import { newProcessState } from '../base/process-state'
 import { getLocalServiceDir } from '../base/user-data'
 import { AppDatabase, db, setAppDatabase } from '../db/app-database'
@@ -10,27 +10,21 @@ import { AppSettingsRepo } from '../db/app-settings-repo'
 import { inspectFailuresWith } from '../ipc/ipc-envelope'
 import { SecurityAuditLogger } from '../shell/audit-log'
 import { CloseGuard } from '../shell/close-guard'
-import { chooseUserDataDir, loadEnvFiles, setEngineSwitches } from '../shell/environment'
 import { startLocalService } from '../shell/local-service'
 import { handleProcessErrors, reportCertificateErrors } from '../shell/process-errors'
 import { TrackingManager } from '../telemetry/tracking-manager'
 import { pageServerUrl } from './main-window'
 import type { Services } from './services'
 
-/** Sets up the environment, the log and error reporting, which must exist before anything else can fail. */
-export function prepareProcess(application: Application): Services {
+/** Sets up error reporting, which must exist before anything else can fail, and what every other part needs. */
+export function prepareProcess(application: Application, userDataDir: string): Services {
   const state = newProcessState()
-  loadEnvFiles(application.appPath, 'production')
-  const userDataDir = chooseUserDataDir(application)
   process.env[LOCK_FILE_VARIABLE] = join(userDataDir, 'files.lock')
 
   const tracking = new TrackingManager(application, new AppSettingsRepo(db), userDataDir, state)
-  application.startCrashReporter()
   handleProcessErrors(tracking)
   reportCertificateErrors(application, tracking)
   inspectFailuresWith(failure => tracking.trackSslAnomalyIfAny(failure))
-  initializeLogger(userDataDir)
-  setEngineSwitches(application)
 
   const database = new AppDatabase({
     userDataDir: () => application.userDataPath,

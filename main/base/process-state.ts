@@ -11,7 +11,7 @@ export interface ProcessState {
 }
 
 export const newProcessState = (): ProcessState => ({
-  mainProcessStartTime: Date.now(),
+  mainProcessStartTime: Math.round(performance.timeOrigin),
   isWarmStartup: false,
   isRestartingForUpdate: false,
 })

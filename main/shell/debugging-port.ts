@@ -1,12 +1,14 @@
 import { createServer } from 'node:net'
 import type { Application } from '../../runtime/types'
 import { log } from '../base/log'
-import type { TrackingManager } from '../telemetry/tracking-manager'
 
 const SWITCH = '--remote-debugging-port='
 
-/** Opens the engines' debugging port when its command-line argument is given, for example by end-to-end tests. */
-export async function openDebuggingPort(application: Application, tracking: TrackingManager) {
+/**
+ * Opens the engines' debugging port when its command-line argument is given, for example by end-to-end tests. Returns
+ * the port if another program uses it already.
+ */
+export async function openDebuggingPort(application: Application): Promise<number | undefined> {
   const argument = process.argv.find(text => text.startsWith(SWITCH))
   const port = Number.parseInt(argument?.slice(SWITCH.length) ?? '', 10)
   if (Number.isNaN(port)) return
@@ -14,12 +16,7 @@ export async function openDebuggingPort(application: Application, tracking: Trac
   if (!(await checkPortOccupied(port))) return
 
   log.warn(`[Port collision] Debugging port ${port} is already occupied.`)
-  tracking.track('sys_port_bind_collision', {
-    target_port: port,
-    service_name: 'cdp_debugger',
-    error_code: 'EADDRINUSE',
-  })
-  tracking.savePendingEventsSync()
+  return port
 }
 
 function checkPortOccupied(port: number): Promise<boolean> {

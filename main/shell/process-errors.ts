@@ -88,12 +88,20 @@ function reportNativeLoadFailure(reports: ErrorReports, error: Error) {
 function reportPortCollision(reports: ErrorReports, error: Error & { port?: number }) {
   if (codeOf(error) !== 'EADDRINUSE') return
   const port = error.port ?? 0
+  trackPortCollision(reports, port, serviceOfPort[port] ?? 'unknown_service')
+}
+
+export function reportOccupiedDebuggingPort(reports: ErrorReports, port: number) {
+  trackPortCollision(reports, port, 'cdp_debugger')
+  reports.savePendingEventsSync()
+}
+
+const trackPortCollision = (reports: ErrorReports, port: number, service: string) =>
   reports.track('sys_port_bind_collision', {
     target_port: port,
-    service_name: serviceOfPort[port] ?? 'unknown_service',
+    service_name: service,
     error_code: 'EADDRINUSE',
   })
-}
 
 function reportUnhandled(reports: ErrorReports, error: Error, name: string) {
   reports.track('sys_unhandled_exception', {

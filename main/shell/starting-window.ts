@@ -4,6 +4,10 @@ import { APP_NAME } from '../../common/settings'
 import type { Application, Off } from '../../runtime/types'
 import { getDatabasePath } from '../base/user-data'
 
+export const MAIN_WINDOW_SIZE = { width: 1440, height: 900 }
+/** What shows while the application starts. The color is the light theme's page background. */
+export const EMPTY_MAIN_WINDOW = { ...MAIN_WINDOW_SIZE, background: 'rgb(237, 241, 241)' }
+
 const LARGE_DATABASE_BYTES = 100 * 1024 * 1024
 
 const html = `<!doctype html>
