@@ -7,6 +7,7 @@ import { Emitter } from './emitter'
 import { findBrowser } from './engine/find-browser.mjs'
 import { launchEngine } from './engine/launch'
 import { networkPermissions } from './engine/network-permissions'
+import type { Connection } from './engine/protocol'
 import { mergeSwitches, type Switches } from './engine/switches'
 import { expectedUserAgent, readIdentity, userDataPathFor } from './identity'
 import { relaunchAfterExit } from './relaunch'
@@ -64,7 +65,7 @@ class DesktopApplication implements Application {
   readonly #handlers = new Map<string, Parameters<IpcRegistry['handle']>[1]>()
   readonly #windowEngine = new WindowEngine({
     startPage: () => this.#startPage.html,
-    launch: (switches, firstWindow) => this.#launchWindowEngine(switches, firstWindow),
+    launch: (...launch) => this.#launchWindowEngine(...launch),
     onStrayAddress: url => this.#reportStrayAddress(url),
   })
   #lazyViews: ViewEngine | undefined
@@ -261,7 +262,11 @@ class DesktopApplication implements Application {
 
   #profile = (engine: 'window' | 'view') => join(this.#userDataPath, 'engines', engine)
 
-  async #launchWindowEngine(switches: Switches, firstWindow?: FirstWindow) {
+  async #launchWindowEngine(
+    switches: Switches,
+    firstWindow: FirstWindow | undefined,
+    onSpawn: (connection: Connection) => void,
+  ) {
     if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
       throw new Error('没有可用的显示器：环境变量 DISPLAY 和 WAYLAND_DISPLAY 都没有设置。')
     const engine = await launchEngine({
@@ -271,11 +276,13 @@ class DesktopApplication implements Application {
       switches: { ...windowEngineSwitches, ...this.#switches, ...switches },
       settings: windowEngineSettings(this.#startPage.html, firstWindow),
       crashDumpsPath: this.#reportsCrashes ? this.crashDumpsPath : undefined,
-      onSpawn: this.#launch.resolve,
+      onSpawn: connection => {
+        onSpawn(connection)
+        this.#launch.resolve()
+      },
     })
     const { browser } = engine.connection
-    const { userAgent } = await browser.send('Browser.getVersion')
-    this.#engineUserAgent = userAgent
+    this.#engineUserAgent = engine.userAgent
     // Grants what a desktop application's page expects, including access to a service on this computer.
     for (const name of permissions)
       browser

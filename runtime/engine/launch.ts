@@ -21,8 +21,8 @@ interface LaunchOptions {
   /** The same for the settings that apply to the whole engine. */
   localState?: object
   crashDumpsPath?: string
-  /** Called when the process exists. It then takes a few hundred milliseconds until it answers. */
-  onSpawn?(): void
+  /** Called when the process exists. It takes a few hundred milliseconds until it answers the first commands. */
+  onSpawn?(connection: Connection): void
 }
 
 export interface EngineExit {
@@ -34,6 +34,7 @@ export interface Engine {
   readonly connection: Connection
   readonly process: ChildProcess
   readonly profileFolder: string
+  readonly userAgent: string
   readonly exited: Promise<EngineExit>
   /** Closes the engine gracefully, so that it saves its profile. Resolves when the process has exited. */
   close(): Promise<void>
@@ -85,7 +86,6 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
       detached: process.platform !== 'win32',
     },
   )
-  options.onSpawn?.()
   let errorOutput = ''
   child.stderr!.on('data', chunk => {
     errorOutput = (errorOutput + chunk).slice(-2000)
@@ -95,6 +95,7 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
   )
   exited.catch(() => {})
   const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable)
+  options.onSpawn?.(connection)
   const failed = exited.then(({ code, signal }) => {
     throw new Error(
       `The browser ${options.browser} ended at its start (${signal ?? code}).\n${errorOutput.trim()}`,
@@ -102,7 +103,10 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
   })
   failed.catch(() => {})
   // A broken pipe only means that the engine exited early. The exit error has the useful message.
-  await Promise.race([connection.browser.send('Browser.getVersion').catch(() => failed), failed])
+  const { userAgent } = await Promise.race([
+    connection.browser.send('Browser.getVersion').catch(() => failed),
+    failed,
+  ])
 
   const kill = () => void child.kill('SIGKILL')
   const close = async () => {
@@ -115,5 +119,5 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
     timeout.abort()
     await exited
   }
-  return { connection, process: child, profileFolder, exited, close, kill }
+  return { connection, process: child, profileFolder, userAgent, exited, close, kill }
 }

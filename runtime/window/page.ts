@@ -23,12 +23,16 @@ const withoutPopups =
 /** A page of the service has no bridge, but its window still needs these messages. */
 const reportsOfAnyPage = new Set<FromPage['type']>(['state', 'title', 'new-window'])
 
+type Reply = Omit<Protocol.Fetch.FulfillRequestRequest, 'requestId'>
+
 /** One of our pages in a window: serves its content, injects scripts and carries messages both ways. */
 export class OwnPage implements PageHost {
   readonly #scripts: string[] = []
   readonly #channels = new Map<string, Set<(value: any) => void>>()
   readonly #responders = new Map<string, (path: string) => Promise<PageResponse>>()
   readonly #goneListeners = new Set<() => void>()
+  /** Replies to the requests that the document is about to make, by their URL. */
+  readonly #prepared = new Map<string, Promise<Reply>>()
   readonly #ownOrigins: string[]
   #world: { id: number; isOurs: boolean } | undefined
   readonly #content: PageContent
@@ -229,13 +233,29 @@ export class OwnPage implements PageHost {
     if (url.origin !== PAGE_ORIGIN) return session.send('Fetch.continueRequest', { requestId })
     const prefix = [...this.#responders.keys()].find(prefix => url.pathname.startsWith(prefix))
     if (prefix) return this.#respondToScript(requestId, this.#responders.get(prefix)!(url.pathname))
-    const file = await this.#content.serve(decodeURIComponent(url.pathname)).catch(() => undefined)
-    return session.send('Fetch.fulfillRequest', {
-      requestId,
+    const reply = await (this.#prepared.get(url.href) ?? this.#replyTo(url))
+    this.#prepared.delete(url.href)
+    if (resourceType === 'Document') this.#prepareFilesOf(url, reply)
+    return session.send('Fetch.fulfillRequest', { requestId, ...reply })
+  }
+
+  async #replyTo({ pathname }: URL) {
+    const file = await this.#content.serve(decodeURIComponent(pathname)).catch(() => undefined)
+    return {
       responseCode: file ? 200 : 404,
       responseHeaders: headersOf(file),
       body: file && Buffer.from(file.body as string).toString('base64'),
-    })
+    }
+  }
+
+  /** Reads the files that a document names while the engine still starts a process for it. */
+  #prepareFilesOf(document: URL, { body = '' }: Reply) {
+    this.#prepared.clear()
+    const html = Buffer.from(body, 'base64').toString()
+    for (const [, path] of html.matchAll(/ (?:src|href)="(\.\/[^"]+)"/g)) {
+      const url = new URL(path, document)
+      this.#prepared.set(url.href, this.#replyTo(url))
+    }
   }
 
   async #respondToScript(requestId: string, reply: Promise<PageResponse>) {

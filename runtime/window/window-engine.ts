@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { readlink } from 'node:fs/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Engine, EngineExit } from '../engine/launch'
+import type { Connection, Session } from '../engine/protocol'
 import { engineSwitches, type Switches, toArguments } from '../engine/switches'
 import type { FirstWindow } from '../types'
 
@@ -17,7 +18,11 @@ export interface TargetListener {
 
 interface WindowEngineDependencies {
   startPage(): string
-  launch(switches: Switches, firstWindow?: FirstWindow): Promise<Engine>
+  launch(
+    switches: Switches,
+    firstWindow: FirstWindow | undefined,
+    onSpawn: (connection: Connection) => void,
+  ): Promise<Engine>
   /** Another program made the engine open a page, which has been closed again. */
   onStrayAddress(url: string): void
 }
@@ -92,26 +97,30 @@ export class WindowEngine {
       const engine = await this.#dependencies.launch(
         firstWindow ? this.#newWindow : { 'no-startup-window': true },
         firstWindow,
+        connection => this.#watch(connection),
       )
       this.processId = engine.process.pid
-      const { browser } = engine.connection
-      browser.on('Target.targetCreated', ({ targetInfo }) => this.#created(engine, targetInfo))
-      browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
-        this.#targets.get(targetId)?.crashed({ reason: status, exitCode: errorCode }),
-      )
-      browser.on('Target.targetDestroyed', ({ targetId }) => {
-        const listener = this.#targets.get(targetId)
-        this.#targets.delete(targetId)
-        listener?.closed()
-      })
       void engine.exited.then(exit => this.#gone(exit))
-      await browser.send('Target.setDiscoverTargets', { discover: true })
       return engine
     } catch (error) {
       this.#engine = undefined
       this.#firstWindow = undefined
       throw error
     }
+  }
+
+  /** Called before the engine can answer, because each reply takes long while it starts. */
+  #watch({ browser }: Connection) {
+    browser.on('Target.targetCreated', ({ targetInfo }) => this.#created(browser, targetInfo))
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      this.#targets.get(targetId)?.crashed({ reason: status, exitCode: errorCode }),
+    )
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      const listener = this.#targets.get(targetId)
+      this.#targets.delete(targetId)
+      listener?.closed()
+    })
+    browser.send('Target.setDiscoverTargets', { discover: true }).catch(() => {})
   }
 
   /**
@@ -168,10 +177,10 @@ export class WindowEngine {
     })
   }
 
-  #created(engine: Engine, { type, url, targetId, openerId }: Protocol.Target.TargetInfo) {
+  #created(browser: Session, { type, url, targetId, openerId }: Protocol.Target.TargetInfo) {
     if (type !== 'page') return
     if (url.startsWith('data:') && !openerId && this.#expected) return this.#expected(targetId)
-    engine.connection.browser.send('Target.closeTarget', { targetId }).catch(() => {})
+    browser.send('Target.closeTarget', { targetId }).catch(() => {})
     if (openerId) this.#targets.get(openerId)?.strayWindow(url)
     else this.#dependencies.onStrayAddress(url)
   }

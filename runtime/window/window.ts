@@ -58,7 +58,7 @@ export class EngineWindow implements AppWindow {
     )
   }
 
-  /** Opens the window and starts loading its page. `equip` can add scripts first. */
+  /** Opens the window and starts loading its page. `equip` can add scripts first, before it waits for anything. */
   static async open(
     engine: WindowEngine,
     size: WindowOptions,
@@ -76,9 +76,10 @@ export class EngineWindow implements AppWindow {
     const window = new EngineWindow(browser, session, targetId, windowId, size, url, content, onRequest)
     engine.listen(targetId, window.#target)
     window.#watch()
-    await equip(window)
+    // The start page may still be loading, which would cancel the evaluations below.
+    await Promise.all([equip(window), window.page.prepare()])
     // The engine keeps showing a page until the next origin's first paint, but only if it has had a user gesture.
-    await Promise.all([window.page.prepare(), window.#centre(), window.page.touch()])
+    await Promise.all([window.#centre(), window.page.touch()])
     // Not awaited, so that the caller can subscribe before the page's first event.
     window.load(url).catch(() => {})
     return window
