@@ -1,3 +1,5 @@
+// Comes first, so that the service is asked before the page is drawn.
+import './sign-in/ask-early'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'

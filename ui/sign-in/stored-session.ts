@@ -11,6 +11,13 @@ import * as calls from './sign-in-calls'
 const RETRY_DELAY_MS = 5000
 const UNREACHABLE_NOTICE = 'service-unreachable'
 
+let earlyAnswer: Promise<User | undefined> | undefined
+
+/** Asks the service for the user while the page is first drawn. `restoreSession` takes the answer. */
+export function askForUserEarly() {
+  earlyAnswer = fetchUserWithRefresh()
+}
+
 /**
  * Finds the user who is still signed in from an earlier run, and passes on undefined if there is none. While the
  * service cannot be reached, the account that has a refresh token counts as signed in, and the service is asked again.
@@ -18,7 +25,9 @@ const UNREACHABLE_NOTICE = 'service-unreachable'
 export async function restoreSession(signal: AbortSignal, onUser: (user: User | undefined) => void) {
   signal.addEventListener('abort', () => toast.dismiss(UNREACHABLE_NOTICE))
   for (let isFirst = true; ; isFirst = false) {
-    const user = await fetchUserWithRefresh()
+    const answer = earlyAnswer ?? fetchUserWithRefresh()
+    earlyAnswer = undefined
+    const user = await answer
     const accountId = user ? null : await findSignedInAccount()
     if (signal.aborted) return
     if (!accountId) {

@@ -1,3 +1,4 @@
+import type { Brand } from '../../common/schemas/brands'
 import { UUID_V4_RE } from '../../common/uuid'
 import { brandsApi, type ServerBrand } from '../brands/brands-api'
 import { inTime } from '../requests/in-time'
@@ -5,11 +6,13 @@ import { tracker } from '../usage/tracker'
 import { LocalWorkspaceStore, workspaceFileOf } from '../workspace/workspace-file'
 
 /** Returns the most recently opened brand, else the newest one, or undefined if the account has none. */
-export async function findBrandToOpen(accountId: string | undefined): Promise<string | undefined> {
-  const brands = (await brandsApi.list()).filter(({ status }) => status !== 'archived')
-  if (!brands.length) return
-  const lastActive = accountId && (await lastActiveBrandId(accountId))
-  return (brands.find(({ id }) => id === lastActive) ?? brands[0]).id
+export async function findBrandToOpen(accountId: string | undefined): Promise<Brand | undefined> {
+  const [all, lastActive] = await Promise.all([
+    brandsApi.list(),
+    accountId ? lastActiveBrandId(accountId) : undefined,
+  ])
+  const brands = all.filter(({ status }) => status !== 'archived')
+  return brands.find(({ id }) => id === lastActive) ?? brands[0]
 }
 
 /** If the file cannot be read, its error has already been shown, and the newest brand opens instead. */

@@ -1,10 +1,12 @@
 import { lazy, useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
+import type { Brand } from '../../common/schemas/brands'
 import type { ServerBrand } from '../brands/brands-api'
 import { clearBrandClaimDismissed, isBrandClaimDismissed } from '../brands/claim-dismissal'
 import { Waiting } from '../kit/placeholders'
 import { useAuth } from '../sign-in/auth-provider'
 import { text } from '../texts'
+import { useWorkspaceStore } from '../workspace-store'
 import { findBrandToOpen, findClaimableBrand } from './find-brand'
 
 const t = text('common')
@@ -14,10 +16,10 @@ const NoBrandView = lazy(async () => ({ default: (await import('./no-brand-view'
 /** The dialog, if any, that opens immediately for a user without a brand. */
 export type Offer = 'nothing' | 'new-brand' | ServerBrand
 
-async function decide(accountId: string | undefined): Promise<{ brandId: string } | { offer: Offer }> {
+async function decide(accountId: string | undefined): Promise<{ brand: Brand } | { offer: Offer }> {
   try {
-    const brandId = await findBrandToOpen(accountId)
-    if (brandId) return { brandId }
+    const brand = await findBrandToOpen(accountId)
+    if (brand) return { brand }
   } catch (error) {
     console.warn('[NavigateToBrand] 加载品牌列表失败，降级为无品牌处理:', error)
     return { offer: 'new-brand' }
@@ -37,8 +39,10 @@ export function NavigateToBrand() {
     let shown = true
     void decide(accountId).then(next => {
       if (!shown) return
-      if ('brandId' in next) void navigate(`/brand/${next.brandId}`, { replace: true })
-      else setOffer(next.offer)
+      if ('offer' in next) return setOffer(next.offer)
+      // The workspace can then show at once.
+      useWorkspaceStore.getState().setCurrentBrand(next.brand)
+      void navigate(`/brand/${next.brand.id}`, { replace: true })
     })
     return () => {
       shown = false

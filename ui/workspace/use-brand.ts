@@ -15,6 +15,10 @@ export function useBrand(brandId: string) {
   } = useQuery({
     queryKey: ['brand', brandId],
     queryFn: () => brandsApi.get(brandId),
+    initialData: () => {
+      const { currentBrand } = useWorkspaceStore.getState()
+      return currentBrand?.id === brandId ? currentBrand : undefined
+    },
   })
 
   useEffect(() => {

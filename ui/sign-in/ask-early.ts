@@ -1,0 +1,3 @@
+import { askForUserEarly } from './stored-session'
+
+askForUserEarly()
