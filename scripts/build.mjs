@@ -32,24 +32,31 @@ const workspace = join(root, 'ui/workspace/brand-workspace.tsx')
 let workspaceModules
 function nameOfWorkspaceFile(id, modules) {
   workspaceModules ??= withImports(workspace, modules)
-  return workspaceModules.has(id) ? 'workspace' : null
+  if (!workspaceModules.has(id)) return null
+  return editorPackages.test(id) ? 'editor' : 'workspace'
 }
 
-/** Each file of the page costs a round trip to the main process, so the many small ones are merged. */
+/**
+ * Each file of the page costs a round trip to the main process, so the many small ones are merged. The packages that
+ * many others build on have their own files, because the engine compiles several files at once.
+ */
+const editorPackages = /node_modules\/(@tiptap\/(core|pm)|prosemirror-|orderedmap|rope-sequence|w3c-keyname)/
 const pageFiles = [
+  { name: 'react', test: /node_modules\/(react|react-dom|scheduler)\//, priority: 3 },
   { name: 'start', tags: ['$initial'], priority: 2 },
   { name: nameOfWorkspaceFile, debugName: 'workspace', priority: 1 },
   { name: 'icons', test: /lucide-react/ },
 ]
 
-/** Without this, the file would be requested only when the first script runs. */
+/** Without this, these files would be requested only when the first script runs. The second one leads to the first. */
+const preloadedFiles = ['editor', 'workspace', 'brand-workspace']
 const preloadWorkspace = {
   name: 'preload-workspace',
   transformIndexHtml: {
     order: 'post',
     handler: (_, { bundle = {} }) =>
       Object.values(bundle)
-        .filter(({ name }) => name === 'workspace')
+        .filter(({ name }) => preloadedFiles.includes(name))
         .map(({ fileName }) => ({
           tag: 'link',
           attrs: { rel: 'modulepreload', crossorigin: true, href: `./${fileName}` },
