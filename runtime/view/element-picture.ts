@@ -3,21 +3,22 @@ import type { Picture, ViewSize } from './messages'
 /** Draws the pictures of a page in the order in which they were taken. */
 export class PictureCanvas {
   readonly canvas = document.createElement('canvas')
-  readonly #context = this.canvas.getContext('2d', { alpha: false })!
+  /** Exists from the first picture on, because it takes megabytes and the time to fill them. */
+  #context: CanvasRenderingContext2D | undefined
   #ratio = 1
   #drawing: Promise<void> = Promise.resolve()
   #patch: { image: ImageBitmap; picture: Picture } | undefined
 
   resize({ width, height, ratio }: ViewSize) {
     const { canvas } = this
-    const before = canvas.width && canvas.height ? this.#copy() : undefined
+    const before = this.#context && canvas.width && canvas.height ? this.#copy() : undefined
     this.#ratio = ratio
     canvas.width = Math.round(width * ratio)
     canvas.height = Math.round(height * ratio)
     canvas.style.width = `${canvas.width / ratio}px`
     canvas.style.height = `${canvas.height / ratio}px`
-    this.#context.fillStyle = '#fff'
-    this.#context.fillRect(0, 0, canvas.width, canvas.height)
+    if (!this.#context) return
+    this.#clear(this.#context)
     // Keeps the old picture until one of the new size arrives.
     if (before) this.#context.drawImage(before, 0, 0)
   }
@@ -40,7 +41,7 @@ export class PictureCanvas {
 
   #put({ box, kind }: Picture, image: ImageBitmap) {
     const ratio = this.#ratio
-    const context = this.#context
+    const context = this.#context ?? this.#start()
     const width = deviceLength(box.width * ratio, image.width)
     const height = deviceLength(box.height * ratio, image.height)
     if (kind !== 'patch' && (width < this.canvas.width || height < this.canvas.height)) {
@@ -49,6 +50,17 @@ export class PictureCanvas {
       context.fillRect(0, height, this.canvas.width, this.canvas.height)
     }
     context.drawImage(image, Math.round(box.x * ratio), Math.round(box.y * ratio), width, height)
+  }
+
+  #start() {
+    this.#context = this.canvas.getContext('2d', { alpha: false })!
+    this.#clear(this.#context)
+    return this.#context
+  }
+
+  #clear(context: CanvasRenderingContext2D) {
+    context.fillStyle = '#fff'
+    context.fillRect(0, 0, this.canvas.width, this.canvas.height)
   }
 
   #copy() {

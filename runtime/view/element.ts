@@ -30,7 +30,7 @@ channel.on(({ element, message }: RuntimeMessage) => connected.get(element)?.rec
 const style = `
   :host { display: block; position: relative; overflow: hidden; outline: none; contain: strict }
   :host([hidden]) { display: none }
-  canvas { position: absolute; inset: 0; touch-action: none; user-select: none }
+  canvas { position: absolute; inset: 0; touch-action: none; user-select: none; background: #fff }
   textarea, select, input { position: absolute; opacity: 0; pointer-events: none; border: 0; padding: 0; margin: 0 }
   textarea { width: 1px; resize: none; overflow: hidden; white-space: pre }
   ${pickerStyle}

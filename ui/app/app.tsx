@@ -31,14 +31,16 @@ export function App() {
   useEffect(() => watchKeyChanges(client), [client])
   useMediaDeliveryNotification()
   return (
-    <HashRouter>
+    // As a transition, the workspace would be rendered twice, because its stores change meanwhile.
+    <HashRouter useTransitions={false}>
       <AuthProvider>
         <Suspense fallback={<Waiting text={t('loading')} />}>
           <Routes>
             <Route path="/login" element={<LoginPage />} />
             <Route element={<ProtectedRoute />}>
               <Route path="/" element={<NavigateToBrand />} />
-              <Route path="/brand/:brandId" element={<BrandWorkspace />} />
+              {/* Compiling a pattern that ignores the case of all letters delays the first screen. */}
+              <Route path="/brand/:brandId" element={<BrandWorkspace />} caseSensitive />
             </Route>
           </Routes>
         </Suspense>
