@@ -5,6 +5,7 @@ import { Waiting } from '../kit/placeholders'
 import { UnfinishedPostsGuard } from '../publishing/accounts/unfinished-posts-guard'
 import { AuthProvider, useAuth } from '../sign-in/auth-provider'
 import { NavigateToBrand } from '../start/navigate-to-brand'
+import { loadWorkspace, WorkspacePage } from '../start/workspace-page'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { UnsavedFilesGuard } from '../viewers/editing/unsaved-files-guard'
@@ -16,15 +17,10 @@ import { watchUpdates } from './update-checks'
 const t = text('common')
 
 const LoginPage = lazy(async () => ({ default: (await import('../sign-in/login-page')).LoginPage }))
-const loadWorkspace = async () => ({
-  default: (await import('../workspace/brand-workspace')).BrandWorkspace,
-})
-const BrandWorkspace = lazy(loadWorkspace)
 
 export function App() {
   const client = useQueryClient()
   useEffect(() => tracker.track('sys_app_startup'), [])
-  // Nearly every start leads there, so its code loads while the service is asked for the user.
   useEffect(() => void loadWorkspace().catch(() => {}), [])
   useEffect(watchDiskSpace, [])
   useEffect(watchUpdates, [])
@@ -39,8 +35,7 @@ export function App() {
             <Route path="/login" element={<LoginPage />} />
             <Route element={<ProtectedRoute />}>
               <Route path="/" element={<NavigateToBrand />} />
-              {/* Compiling a pattern that ignores the case of all letters delays the first screen. */}
-              <Route path="/brand/:brandId" element={<BrandWorkspace />} caseSensitive />
+              <Route path="/brand/:brandId" element={<WorkspacePage />} />
             </Route>
           </Routes>
         </Suspense>

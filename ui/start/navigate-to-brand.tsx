@@ -8,6 +8,7 @@ import { useAuth } from '../sign-in/auth-provider'
 import { text } from '../texts'
 import { useWorkspaceStore } from '../workspace-store'
 import { findBrandToOpen, findClaimableBrand } from './find-brand'
+import { loadWorkspace } from './workspace-page'
 
 const t = text('common')
 
@@ -37,7 +38,9 @@ export function NavigateToBrand() {
 
   useEffect(() => {
     let shown = true
-    void decide(accountId).then(next => {
+    void decide(accountId).then(async next => {
+      // If the code cannot be loaded, the page of the brand says so.
+      if ('brand' in next) await loadWorkspace().catch(() => {})
       if (!shown) return
       if ('offer' in next) return setOffer(next.offer)
       // The workspace can then show at once.
