@@ -128,6 +128,8 @@ describe('the backup', () => {
     async () => {
       await database.initialize()
       const size = statSync(file()).size
+      truncateSync(file(), 300 * 2 ** 20) // A quit does not wait for a copy of this size.
+      await database.backupIfQuick()
       truncateSync(file(), 2 ** 43) // A sparse file, larger than the disk.
       expect(await database.backup()).toBe('lacks-space')
       truncateSync(file(), size)

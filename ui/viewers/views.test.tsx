@@ -255,3 +255,25 @@ test('the pictures beside a document are read once, and never from outside its b
   unmount()
   await expect.poll(() => calls.slice(1)).toEqual([logo])
 })
+
+test('a link that is added without selected text shows its address', async () => {
+  const saves: string[] = []
+  const { container } = renderScreen(
+    <UnifiedFileEditor
+      fileKey="link.md"
+      fileType="md"
+      scene="knowledge"
+      autoSaveDelay={0}
+      onLoad={async () => ({ content: '官网', contentType: 'text' })}
+      onSave={async text => void saves.push(text)}
+    />,
+  )
+  await expect.poll(() => container.textContent).toBe('官网已保存')
+  fireEvent.click(screen.getByRole('button', { name: '链接' }))
+  const field = screen.getByRole('textbox', { name: '链接地址' })
+  expect(document.activeElement).toBe(field)
+  fireEvent.change(field, { target: { value: 'https://a.cn' } })
+  await expect.poll(() => saves.at(-1)).toBe('<https://a.cn>官网')
+  fireEvent.keyDown(field, { key: 'Enter' })
+  expect(screen.queryByRole('textbox', { name: '链接地址' })).toBeNull()
+})

@@ -11,7 +11,7 @@ import type { SessionSettings } from './file-session'
 const { EditorFooter, QuestionBar } = await import('./editor-bars')
 const { FileSession } = await import('./file-session')
 const { followDocuments } = await import('./drafts')
-const { unsavedFiles } = await import('./unsaved-files')
+const { settleFiles, unsavedFiles } = await import('./unsaved-files')
 const { UnsavedFilesGuard } = await import('./unsaved-files-guard')
 
 const DRAFT_KEY = 'velmora-draft:knowledge:materials%2Fa.md'
@@ -324,6 +324,17 @@ test('the footer says whether the text is in the file', async () => {
   expect(await after(() => pass(1000))).toBe('已保存 09:05:031 / 10')
   refuseWrites()
   expect(await after(type('ab'))).toBe('保存失败，已保留本地草稿2 / 10')
+  for (const [failure, shown] of [
+    [new AppError('disk_full', ''), '保存失败：磁盘空间不足，请清理磁盘后重试3 / 10'],
+    [
+      new AppError('io_error', '', { type: 'permission_denied' }),
+      '保存失败：文件写入权限不足，请检查保存路径权限，已保留本地草稿3 / 10',
+    ],
+    [new AppError('conflict', '', { type: 'changed' }), '尚未保存，已保留本地草稿3 / 10'],
+  ] as const) {
+    disk.beforeWrite = () => Promise.reject(failure)
+    expect(await after(type('abc'))).toBe(shown)
+  }
   expect(await after(type('a'.repeat(11)))).toBe('字数超出限制（最大 10 字），保存已暂停11 / 10')
 })
 
@@ -412,6 +423,7 @@ test('a closing window saves first, and asks about text that cannot be saved', a
     throw new Error('Quota exceeded')
   })
   expect(await close('仍然关闭')).toBe(`${question}现在关闭会丢失这些修改。返回仍然关闭`)
+  await expect(settleFiles()).rejects.toThrow('「a.md」的修改还没有保存')
 
   disk.beforeWrite = () => new Promise(resolve => setTimeout(resolve, 600))
   const isNoticed = () => JSON.stringify(toast.getToasts()).includes('正在保存文档，完成后自动关闭')

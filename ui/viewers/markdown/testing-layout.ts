@@ -11,5 +11,6 @@ Object.assign(globalThis, {
   },
   scheduler: { postTask: async (task: () => void) => task() },
   CSS: { highlights: new Map() },
+  Highlight: class {},
   ClipboardEvent: class extends Event {},
 })
