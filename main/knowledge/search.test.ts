@@ -152,8 +152,11 @@ describe('line search', () => {
     const second = findLines({ query: '!' })
     await first
     expect((await second).data.data).toHaveLength(1)
-    const [replaced] = await Promise.all([findLines({ query: 'a' }), findLines({ query: 'b' })])
-    expect(replaced.data).toEqual({ success: false, aborted: true })
+    const replies = await Promise.all(['a', 'b'].map(query => findLines({ query })))
+    expect(replies.map(({ data }) => data)).toEqual([
+      { success: false, aborted: true },
+      { success: true, data: [] },
+    ])
   })
 
   test('lets a slow search finish while it gives signs', async () => {
