@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
-import { act, fireEvent, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { Plugin } from '@tiptap/pm/state'
 import { useEffect } from 'react'
 import type { DocumentProps } from 'react-pdf'
 import { toast } from 'sonner'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import { wordDocument } from '../../main/knowledge/import/testing-documents'
 import { fakeMain } from '../testing-bridge'
@@ -34,6 +34,8 @@ const { PdfErrorBoundary } = await import('./pdf-error-boundary')
 const { PdfViewerRenderer } = await import('./pdf-viewer-renderer')
 const { UnifiedFileEditor } = await import('./unified-file-editor')
 const { useWorkspaceStore } = await import('../workspace-store')
+
+afterEach(cleanup)
 
 test('a damaged document or picture says so, and the next file is shown', async () => {
   const word = renderScreen(<DocxViewerRenderer source={new ArrayBuffer(8)} />)
@@ -183,6 +185,12 @@ test('a document is shown with its state, saved on Ctrl+S and quoted with its li
   const { container, rerender } = renderScreen(<Editor refreshes={0} />)
   const shown = () => expect.poll(() => container.textContent)
   await shown().toBe('标题副标题题段一段二已保存由 AI 生成11 / 100')
+
+  useWorkspaceStore.getState().setEditorScrollTarget('L4-5')
+  const marked = () =>
+    [...container.querySelectorAll('.velmora-ref-highlight')].map(block => block.textContent)
+  await expect.poll(marked).toEqual(['段二'])
+  await expect.poll(marked).toEqual([])
 
   const surface = screen.getByRole('textbox', { name: '文档内容' })
   fireEvent.focusIn(surface)

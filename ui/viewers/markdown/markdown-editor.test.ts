@@ -423,3 +423,18 @@ test.each([
   const { selection } = view.state
   expect(view.someProp('clipboardTextSerializer', write => write(selection.content(), view))).toBe(copied)
 })
+
+test('a click ticks a task off, and opens web links only', async () => {
+  await open('- [ ] 甲\n- [x] 乙\n')
+  for (const box of view.dom.querySelectorAll('input')) fireEvent.click(box)
+  expect(file).toBe('- [x] 甲\n- [ ] 乙\n')
+
+  const opened: unknown[] = []
+  vi.spyOn(window, 'open').mockImplementation(url => {
+    opened.push(url)
+    return null
+  })
+  await open('[甲](https://a.cn)[乙](javascript:alert)[丙](b.md) www.c.cn\n')
+  for (const link of view.dom.querySelectorAll('a')) fireEvent.click(link)
+  expect(opened).toEqual(['https://a.cn', 'http://www.c.cn'])
+})

@@ -3,6 +3,7 @@ const nowhere = { left: 0, top: 0, right: 0, bottom: 0, width: 0, height: 0 }
 Range.prototype.getClientRects = () => [nowhere] as never
 Range.prototype.getBoundingClientRect = () => nowhere as never
 document.elementFromPoint = () => null
+Element.prototype.scrollIntoView = () => {}
 
 Object.assign(globalThis, {
   IntersectionObserver: class {
