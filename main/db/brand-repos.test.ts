@@ -5,11 +5,14 @@ import type { PlacementStatus } from '../../common/publish-records'
 import { BrandRepo, resolveBrandNameFromRepo } from './brand-repo'
 import { CompetitorRepo } from './competitor-repo'
 import { CronTaskRepo } from './cron-task-repo'
+import { GeoArticlePublishMatchesRepo } from './geo-article-publish-matches-repo'
 import { GeoArticlePublishesRepo } from './geo-article-publishes-repo'
 import { GeoOpportunitiesRepo } from './geo-opportunities-repo'
 import { GeoQuestionsRepo } from './geo-questions-repo'
 import { PlatformRepo } from './platform-repo'
 import { ProductRepo } from './product-repo'
+import { SearchResultRefRepo } from './search-result-ref-repo'
+import { SearchResultRepo } from './search-result-repo'
 import { insertBrand, openTestDatabase } from './testing'
 
 let db: Database
@@ -333,5 +336,32 @@ describe('publish records', () => {
     expect(report('processing')).toMatchObject({ status: 'processing', check_count: 1, ...result })
     expect(report('published')).toMatchObject({ status: 'published', check_count: 2 })
     expect(report('processing')).toMatchObject({ status: 'published', check_count: 2 })
+  })
+
+  test('are linked once with each reference that cites them', () => {
+    const publish = new GeoArticlePublishesRepo(db).create({ brand_id: 'b' }).id
+    const answer = new SearchResultRepo(db).create({ brand_id: 'b' }).id
+    const references = new SearchResultRefRepo(db)
+    const [first, second] = [1, 2].map(() => references.create({ search_result_id: answer }).id)
+    const links = new GeoArticlePublishMatchesRepo(db)
+    const link = (reference: string, matched_at?: string) => ({
+      ...{ brand_id: 'b', article_publish_id: publish, search_result_ref_id: reference },
+      ...{ match_type: 'canonical_url' as const, confidence: 1, matched_at },
+    })
+    const stored = links.createBatch([link(first, '2026-01-01'), link(first), link('deleted'), link(second)])
+    expect(stored).toEqual([
+      { id: expect.any(String), ...link(first, '2026-01-01') },
+      { id: expect.any(String), ...link(second, expect.any(String)) },
+    ])
+    const newestFirst = stored.toReversed()
+    expect(links.listByBrandId('b')).toEqual(newestFirst)
+    expect(links.listByPublishId(publish)).toEqual(newestFirst)
+    expect(links.listByRefId(first)).toEqual([stored[0]])
+    expect([links.countByPublishId(publish), links.countByPublishId('other')]).toEqual([2, 0])
+    links.deleteByRefId(first)
+    links.deleteByPublishId('other')
+    expect(links.listByBrandId('b')).toEqual([stored[1]])
+    links.deleteByPublishId(publish)
+    expect(links.listByBrandId('b')).toEqual([])
   })
 })

@@ -69,3 +69,38 @@ test('a dashboard query defaults to all platforms and needs a bounded time range
   })
   expect((await ask('emotion:answerDetail', { id: 'a' })).error?.code).toBe('not_found')
 })
+
+test('an answer is stored, listed and deleted with its records', async () => {
+  const { ask } = setUp()
+  const value = async (channel: string, input?: object) => {
+    const { data, error } = await ask(channel, input)
+    expect(error).toBeUndefined()
+    return data
+  }
+  const answer = await value('search-results:create', {
+    brand_id: brandId,
+    platform_code: 'kimi',
+    question: '哪个牌子好？',
+  })
+  expect(await value('search-results:list', { brandId })).toEqual([answer])
+  expect(await value('search-results:get', { id: answer.id })).toEqual(answer)
+  const channel = await value('content-channels:create', { domain: 'a.cn', name: '甲站' })
+  expect(await value('content-channels:list')).toEqual([channel])
+  expect(await value('content-channels:get', { id: channel.id })).toEqual(channel)
+  expect(await value('content-channels:getByIDs', { ids: [channel.id, 'gone'] })).toEqual([channel])
+
+  const records = {
+    'search-result-prods': { product_name: '净泉', rank: 1 },
+    'search-result-refs': { ref_url: 'https://a.cn/1', ref_title: '测评' },
+    'search-result-keywords': { keyword: '安静', sentiment_type: 2 },
+  }
+  const answerOf = { searchResultId: answer.id }
+  for (const [area, fields] of Object.entries(records)) {
+    const record = await value(`${area}:create`, { search_result_id: answer.id, ...fields })
+    expect(record).toMatchObject({ search_result_id: answer.id, ...fields })
+    expect(await value(`${area}:list`, answerOf)).toEqual([record])
+  }
+  await value('search-results:delete', { id: answer.id })
+  expect(await value('search-results:list', { brandId })).toEqual([])
+  for (const area of Object.keys(records)) expect(await value(`${area}:list`, answerOf)).toEqual([])
+})
