@@ -20,9 +20,11 @@ import {
   isInTable,
 } from '@tiptap/pm/tables'
 import { createElement } from 'react'
+import { toast } from 'sonner'
 import { afterEach, expect, test, vi } from 'vitest'
 import { root } from '../../../scripts/page-scripts.mjs'
 import { renderScreen } from '../../testing-screen'
+import { unfinishedPastes } from '../editing/unsaved-files'
 import { MarkdownEditor } from './markdown-editor'
 import { findPanelTarget } from './panel-target'
 import { EditorPanel } from './panels'
@@ -54,13 +56,14 @@ vi.mock('./sections', () => ({ sections: new Plugin({}) }))
 afterEach(cleanup)
 
 let file = ''
-const editor = new MarkdownEditor(document.body, {
+const options = {
   readOnly: false,
   placeholder: '',
-  onChange: text => (file = text),
+  onChange: (text: string) => void (file = text),
   onLink() {},
   onUpdate() {},
-})
+}
+const editor = new MarkdownEditor(document.body, options)
 const { view } = editor
 const open = (text: string) => editor.setText(text, new AbortController().signal, () => {})
 
@@ -437,4 +440,24 @@ test('a click ticks a task off, and opens web links only', async () => {
   await open('[甲](https://a.cn)[乙](javascript:alert)[丙](b.md) www.c.cn\n')
   for (const link of view.dom.querySelectorAll('a')) fireEvent.click(link)
   expect(opened).toEqual(['https://a.cn', 'http://www.c.cn'])
+})
+
+test('pasted pictures go where they were pasted, even if the user types or closes the document meanwhile', async () => {
+  await openMarked('甲‸乙')
+  const pictures = ['a', 'b'].map(name => new File([name], `${name}.png`, { type: 'image/png' }))
+  const paste = (target: typeof view, files: File[]) => {
+    const clipboardData = { getData: () => '', files }
+    target.dom.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
+  }
+  paste(view, [...pictures, new File([''], 'c.txt', { type: 'text/plain' })])
+  expect(unfinishedPastes.getState().size).toBe(1)
+  view.dispatch(view.state.tr.insertText('新', 1))
+  const [a, b] = ['![a.png](data:image/png;base64,YQ==)', '![b.png](data:image/png;base64,Yg==)']
+  await expect.poll(() => file).toBe(`新甲${a}${b}乙`)
+  await expect.poll(() => unfinishedPastes.getState().size).toBe(0)
+
+  const { view: closed } = new MarkdownEditor(document.body, options)
+  paste(closed, pictures)
+  closed.destroy()
+  await expect.poll(() => toast.getToasts()).toMatchObject([{ title: '图片没有插入' }])
 })
