@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { changeFile, replaceFile } from './files'
+import { changeFile, replaceByCopy, replaceFile } from './files'
 
 vi.mock('node:fs', async original => {
   const fs = await original<typeof import('node:fs')>()
@@ -41,4 +41,21 @@ test('a change is made anew when another program has written the file in the mea
     return `${content ?? ''}!`
   })
   expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['a.txt'], 'one two!'])
+})
+
+test('a file is replaced by a whole copy, or not at all', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'files-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const [source, copy] = [join(folder, 'a.txt'), join(folder, 'b.txt')]
+  writeFileSync(source, 'new')
+  writeFileSync(copy, 'old and longer')
+  await replaceByCopy(copy, source)
+  const contents = () => [readdirSync(folder), readFileSync(source, 'utf8'), readFileSync(copy, 'utf8')]
+  expect(contents()).toEqual([['a.txt', 'b.txt'], 'new', 'new'])
+
+  vi.mocked(renameSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
+  })
+  await expect(replaceByCopy(copy, source)).rejects.toThrow('ENOSPC')
+  expect(contents()).toEqual([['a.txt', 'b.txt'], 'new', 'new'])
 })

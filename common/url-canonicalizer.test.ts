@@ -44,6 +44,8 @@ const cases: [input: string, canonicalUrl: string | null, rootDomain: string, co
     idless,
   ],
   ['https://example.com/list?id=202401', same, 'example.com', idless],
+  ['https://example.com/list?id=1234', same, 'example.com', '1234'],
+  ['https://example.com/list?id=123', same, 'example.com', idless],
   ['https://example.com/forum?thread_id=98765', same, 'example.com', idless],
   ['https://example.com/search?q=shoes&utm_source=x', same, 'example.com', idless],
   ['https://example.com/user/profile/12345678', same, 'example.com', idless],

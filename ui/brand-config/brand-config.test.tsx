@@ -255,7 +255,7 @@ describe('records', () => {
     await dialogCloses()
     await waitFor(() => expect(screen.queryByText('Z')).toBeNull())
 
-    clickIcon('删除', 1)
+    fireEvent.click(within(screen.getByRole('region', { name: '竞品配置' })).getByLabelText('删除'))
     expect(readScreen(dialog())).toEqual([
       '删除竞品',
       '确定要删除竞品 "砚光" 吗？此操作无法撤销。',
@@ -370,6 +370,7 @@ describe('records', () => {
     type(field('请输入竞品名称'), '先')
     click('确定')
     await waitFor(() => expect(fakeMain.calls('competitors:create')).toHaveLength(1))
+    expect(readScreen(dialog()).at(-1)).toBe('[取消 disabled] [保存中 disabled busy]')
     clickIcon('取消')
     click('添加竞品')
     type(field('请输入竞品名称'), '后')
@@ -389,6 +390,8 @@ describe('records', () => {
     click('确定')
     expect(errors()).toEqual(['请输入正确的网址格式'])
     expect(document.querySelectorAll('[aria-invalid=true]')).toHaveLength(3)
+    const reasons = () => screen.getAllByRole('alert').map(reason => reason.textContent)
+    expect(reasons()).toEqual(['请输入正确的网址格式', '产品关键词不能为空', '产品介绍不能为空'])
 
     const keywords = field('输入关键词后按 Enter 添加')
     type(keywords, '草稿')
@@ -405,6 +408,24 @@ describe('records', () => {
     clickIcon('移除标签 b')
     expect(screen.getAllByLabelText(/移除标签/)).toHaveLength(2)
     expect(document.activeElement).toBe(keywords)
+    expect(reasons()).toEqual(['请输入正确的网址格式', '产品介绍不能为空'])
+
+    clickIcon('取消')
+    await dialogCloses()
+    click('添加竞品')
+    type(field('请输入竞品官网'), 'r')
+    click('确定')
+    expect(reasons()).toEqual(['竞品名称不能为空', '请输入正确的网址格式'])
+
+    clickIcon('取消')
+    await dialogCloses()
+    click('编辑')
+    type(field('请输入品牌官网'), 'r')
+    type(field('输入别名后按 Enter 添加'), '禾烛')
+    fireEvent.blur(field('输入别名后按 Enter 添加'))
+    clickIcon('移除标签 照明')
+    click('保存')
+    expect(reasons()).toEqual(['请输入正确的网址格式', '别名不能与品牌名称相同', '品牌关键词不能为空'])
   })
 
   test('the built-in industries are offered without a toast when the dictionary fails', async () => {
@@ -530,6 +551,7 @@ describe('questions', () => {
   test('a save sends only the edited question, with the agent’s fields', async () => {
     await open()
     clickIcon('编辑问题', 2)
+    expect(editor().value).toBe('丙')
     questions.shift()
     type(editor(), ' 丙二 ')
     fireEvent.keyDown(editor(), { key: 'Enter' })

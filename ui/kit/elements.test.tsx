@@ -6,6 +6,7 @@ import { readScreen } from '../testing-screen'
 import { afterPress } from './after-press'
 import { Button } from './button'
 import { ConfirmDialog } from './confirm-dialog'
+import { Dialog, DialogClose, DialogTitle } from './dialog'
 import { Field, Input } from './field'
 import { MetricCard } from './metric-card'
 import { Pagination } from './pagination'
@@ -65,6 +66,25 @@ function Asking({ loading = false, onConfirm = () => {} }) {
     </>
   )
 }
+
+test.each([
+  ['its first field', <input key="a" type="file" />, <textarea key="b" aria-label="目标" />],
+  [
+    'the element that asks for it',
+    <input key="a" />,
+    <button key="b" type="button" data-autofocus aria-label="目标" />,
+  ],
+  ['its first button', <button key="a" type="button" aria-label="目标" />],
+  ['itself when it has only the cross', <DialogClose key="a" />],
+])('a dialog gives the focus to %s', (_, ...content) => {
+  show(
+    <Dialog open onClose={() => {}} aria-label="目标">
+      <DialogTitle>标题</DialogTitle>
+      {content}
+    </Dialog>,
+  )
+  expect(document.activeElement!.ariaLabel).toBe('目标')
+})
 
 test('a destructive confirmation focuses "cancel" first and restores the focus afterwards', async () => {
   show(<Asking />)
