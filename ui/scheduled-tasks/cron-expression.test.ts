@@ -24,6 +24,16 @@ test.each([
   ['0 9 */3 * *', { mode: 'custom' }, false, '每隔3天 09:00'],
   ['0 9 1 * 1-5', { mode: 'custom' }, false, '0 9 1 * 1-5'],
   ['', { mode: 'daily', dailyTime: '09:00' }, false, ''],
+  ['* 9 * * *', { mode: 'custom' }, false, '* 9 * * *'],
+  ['5 */2 * * *', { mode: 'custom' }, false, '5 */2 * * *'],
+  ['0 */0 * * *', { mode: 'hour', hourInterval: 1 }, false, '每0小时'],
+  ['*/5 * * 6 *', { mode: 'minute', minuteInterval: 5 }, false, '*/5 * * 6 *'],
+  ['0 0 * * 0', { mode: 'weekly', weeklyDays: [0], weeklyTime: '00:00' }, true, '周日 00:00'],
+  ['0 9 * * 0-6', { mode: 'weekly' }, false, '周日至周六 09:00'],
+  ['0 9 * * 5-7', { mode: 'weekly' }, false, '0 9 * * 5-7'],
+  ['0 9 * * 5-1', { mode: 'weekly' }, false, '0 9 * * 5-1'],
+  ['0 23 31 * *', { mode: 'monthly', monthlyDay: 31, monthlyTime: '23:00' }, true, '每月31日 23:00'],
+  ['0 9 L * *', { mode: 'monthly', monthlyDay: 1 }, false, '0 9 L * *'],
 ])('"%s" is parsed as %o', (expression, values, isEditable, readable) => {
   expect(parseCronExpression(expression)).toMatchObject(values)
   expect(readSchedule(expression).mode).toBe(isEditable ? values.mode : 'custom')

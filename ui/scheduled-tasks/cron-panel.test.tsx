@@ -175,8 +175,26 @@ test('a task is paused by its switch and deleted after a question, unless it is 
   fireEvent.click(screen.getByLabelText('暂停任务'))
   await screen.findByLabelText('激活任务')
   fireEvent.click(screen.getByLabelText('删除任务'))
+  expect(readScreen(screen.getByRole('dialog'))).toEqual([
+    '删除定时任务',
+    '确定要删除任务「早报」吗？',
+    '[取消] [确认]',
+  ])
+  press('取消')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  expect(fakeMain.calls('cron:delete')).toEqual([])
+  fireEvent.click(screen.getByLabelText('删除任务'))
   press('确认')
   await screen.findByText('暂无定时任务')
+  expect(fakeMain.calls('cron:delete')).toEqual([{ id: 't' }])
+  const events = fakeMain.calls('tracking:track').filter(({ name }) => name.startsWith('workspace_cron'))
+  expect(events).toMatchObject([
+    {
+      name: 'workspace_cron_update',
+      properties: { task_id: 't', update_type: 'status', new_status: 'paused' },
+    },
+    { name: 'workspace_cron_delete', properties: { task_id: 't' } },
+  ])
 
   cleanup()
   await show({ is_default: true })

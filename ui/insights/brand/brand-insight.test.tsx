@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { fireEvent, screen, within } from '@testing-library/react'
-import { beforeEach, expect, test } from 'vitest'
+import { toast } from 'sonner'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import type { BrandOverview, DayPoint, MentionRecord } from '../../../common/insights'
 import { renderScreen } from '../../testing-screen'
@@ -252,6 +253,21 @@ test('sources load ten at a time near the end of their column, and a failed page
   fakeMain.handle({ 'brand-indices:relatedArticles': page => sourcePage(25, page) })
   expect([await scroll(), await scroll(), await scroll()]).toEqual([20, 25, 25])
   expect(fakeMain.calls('brand-indices:relatedArticles').map(call => call.pageNo)).toEqual([1, 2, 2, 3])
+})
+
+test('the whole answer can be copied, and a failure is reported', async () => {
+  const [writeText, succeeded] = [vi.fn(async () => {}), vi.spyOn(toast, 'success')]
+  Object.assign(navigator, { clipboard: { writeText } })
+  await open()
+  await press('button', /问题甲/)
+  writeText.mockRejectedValueOnce(new Error('denied'))
+  await press('button', '复制回答')
+  expect([shownErrors(), succeeded.mock.calls]).toEqual([['复制失败'], []])
+  await press('button', '复制回答')
+  expect([writeText.mock.calls, succeeded.mock.calls]).toEqual([[['推荐禾烛'], ['推荐禾烛']], [['复制成功']]])
+  expect(eventsNamed('workspace_brand_insight_copy_answer')).toEqual([
+    { brand_id: brandId, result_id: '甲', platform: 'Kimi', content_length: 4 },
+  ])
 })
 
 test('a re-analysis continues while the dialog is closed or shows another answer', async () => {
