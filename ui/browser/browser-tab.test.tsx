@@ -161,6 +161,25 @@ test('addresses are completed, rejected when they are not web addresses, and kep
   await waitFor(() => expect(document.activeElement).toBe(field()))
 })
 
+test('a corrected address is not replaced by the late failure of the wrong one', async () => {
+  const answers: ((failure?: AppError) => void)[] = []
+  fakeMain.handle({
+    'browser:navigate': () =>
+      new Promise<void>((resolve, reject) =>
+        answers.push(failure => (failure ? reject(failure) : resolve())),
+      ),
+  })
+  await show({ state: 'idle', url: '' })
+  enter('lyie.example')
+  await screen.findAllByText('导航中')
+  enter('liye.example')
+  await act(async () => answers[0](new AppError('internal', 'not found')))
+  expect([field().value, screen.queryByRole('alert')]).toEqual(['https://liye.example', null])
+  expect(screen.getAllByText('导航中')).toHaveLength(2)
+  await act(async () => answers[1]())
+  expect(screen.queryByText('导航中')).toBeNull()
+})
+
 test('a page that fails to load says so until another one opens, but a failed frame in it does not', async () => {
   fakeMain.handle({ 'browser:navigate': () => {} })
   renderScreen(<WebviewLayer />)

@@ -103,6 +103,12 @@ test('a conversation shows what was said, when, and what can be done with it', (
     '[引用] [指令] [发送 disabled]',
     hint,
   ])
+  press('报告.md#L3-7')
+  expect(useWorkspaceStore.getState()).toMatchObject({
+    activeTab: 'knowledge',
+    knowledgeItemId: 'knowledge/报告.md',
+    editorScrollTarget: 'L3-7',
+  })
 })
 
 test('a long conversation opens at its end, and its earlier messages follow on request', async () => {
