@@ -5,6 +5,7 @@ import {
   isSupportedFile,
   isSystemFile,
   isTextIndexable,
+  KNOWLEDGE_SYSTEM_DIR_PATHS,
 } from './knowledge'
 import { childPath, KNOWLEDGE_ROOT, type KnowledgePath, readKnowledgePath } from './knowledge-path'
 
@@ -16,6 +17,18 @@ test.each([
   ['knowledge/knowledge/profile/overview.md', 'knowledge/profile/overview.md'],
 ])('%s shows as %s', (path, shown) => {
   expect(getDisplayPath(path as KnowledgePath)).toBe(shown)
+})
+
+test('every brand has the same folders, in this order', () => {
+  expect(KNOWLEDGE_SYSTEM_DIR_PATHS.map(getDisplayPath)).toEqual([
+    '原始物料与素材',
+    '品牌画像',
+    '竞品分析',
+    '产品信息',
+    '经验与案例',
+    '分析报告',
+    'GEO 内容',
+  ])
 })
 
 test('system files are matched exactly', () => {
@@ -42,4 +55,7 @@ test('the file type is the text after the last dot, ignoring case', () => {
   const names = ['REPORT.PDF', 'Notes.MD', 'README', 'v1.2/README']
   expect(names.map(isSupportedFile)).toEqual([true, true, false, false])
   expect(names.map(isTextIndexable)).toEqual([false, true, false, false])
+  const types = ['md', 'txt', 'csv', 'json', 'html', 'docx', 'pdf', 'png', 'doc']
+  expect(types.filter(type => isSupportedFile(`a.${type}`))).toEqual(types.slice(0, 7))
+  expect(types.filter(type => isTextIndexable(`a.${type}`))).toEqual(types.slice(0, 5))
 })

@@ -2,7 +2,6 @@ import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
-import { LIMITS } from '../../common/limits'
 import { consumeDialogSelectedPath, registerDialogSelectedPath, validateImportFile } from './dialog-files'
 
 const folder = mkdtempSync(join(tmpdir(), 'import-'))
@@ -27,8 +26,8 @@ test('a chosen file can be imported once, within five minutes', () => {
 })
 
 test.each<[string, number | undefined, string?, object?]>([
-  ['REPORT.PDF', LIMITS.MAX_FILE_SIZE],
-  ['large.md', LIMITS.MAX_FILE_SIZE + 1, 'file_too_large File exceeds size limit', { limitMB: 20 }],
+  ['REPORT.PDF', 20 * 1024 * 1024],
+  ['large.md', 20 * 1024 * 1024 + 1, 'file_too_large File exceeds size limit', { limitMB: 20 }],
   ['run.sh', 1, 'validation Unsupported file type: .sh'],
   ['notes', 1, 'validation Unsupported file type: .unknown'],
   ['gone.txt', undefined, 'not_found File not found', { filename: 'gone.txt' }],

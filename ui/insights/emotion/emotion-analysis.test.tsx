@@ -150,6 +150,11 @@ test('every section has a placeholder while it loads, and then shows its figures
 test('the charts explain the row under the pointer and draw its shares to the scale of their axis', async () => {
   await open()
   const rank = '情感指数排行榜'
+  const bar = screen.getByRole('img', { name: rank }).querySelector('[data-slot=share-bar]')!
+  const starts = [...bar.children].map(
+    part => placeOf(bar).x + Number.parseFloat(part.getAttribute('d')!.slice(1)),
+  )
+  expect(starts.slice(0, 2)).toEqual(['0%', '50%'].map(share => placeOf(labelIn(rank, share)).x))
   const places = ['禾烛', '砚光', '朗书'].map(name => placeOf(labelIn(rank, name)))
   expect(places.map(({ y }) => tooltipAt(rank, { y }))).toEqual([
     '禾烛正面50%中性40%负面10%',
