@@ -94,7 +94,12 @@ test('a link is added on Enter or on leaving the field, but not when cancelled, 
   listing()
   const onRecordChange = vi.fn()
   await show(<PublishRecordList brandId={brandId} showAddEntry={false} onRecordChange={onRecordChange} />)
+  expect(readScreen().slice(1, 3)).toEqual(['[添加]', '暂无发布内容'])
   await press('button', '添加')
+  expect(readScreen().slice(1, 3)).toEqual([
+    '[取消] [文章链接 https://example.com/article] [关闭]',
+    '粘贴已发布文章的链接，按 Enter 添加',
+  ])
   type('文章链接', 'a.cn/cancelled')
   act(() => screen.getByRole('button', { name: '取消' }).focus())
   await press('button', '取消')
