@@ -252,8 +252,11 @@ testWithProcesses('a hanging server causes timeouts, and its late success is sti
 test('over lost replies, crashes and restarts, no article is posted twice or forgotten', async () => {
   let fault: Fault = {}
   let expectedPosts = 0
+  let mostUnfinished = 0
   const { site, write, logIn, publish, storedRecords, start, service } = await setUp(builtApp, ({ path }) => {
-    if (path === '/api/articles' && !fault.status) expectedPosts++
+    if (path !== '/api/articles') return
+    if (!fault.status) expectedPosts++
+    mostUnfinished = Math.max(mostUnfinished, app.unfinishedPosts.list().length)
   })
   write('content/a.md', '# 标题\n正文')
   await logIn(PLAIN)
@@ -283,13 +286,13 @@ test('over lost replies, crashes and restarts, no article is posted twice or for
   const faults = [{ breakOff: true }, { status: 503 }, { delayMs: 100 }, {}]
   for (let step = 0; step < 40; step++) {
     fault = faults[random(faults.length)]
-    const postsBefore = expectedPosts
     const end = site.misbehave('POST /api/articles', fault)
     await actions[random(actions.length)]()
     // The platform finishes a post even if nobody waits for the reply.
     await expect.poll(async () => (await countPosts()) === expectedPosts).toBe(true)
     end()
-    expect(expectedPosts - postsBefore).toBeLessThanOrEqual(1)
+    // No post is sent while the outcome of another one is unknown.
+    expect(mostUnfinished).toBeLessThanOrEqual(1)
     const unrecorded = expectedPosts - storedRecords().length - postsKnownToUser
     expect(unrecorded).toBeGreaterThanOrEqual(0)
     expect(unrecorded).toBeLessThanOrEqual(app.unfinishedPosts.list().length)
