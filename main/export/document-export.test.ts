@@ -187,7 +187,7 @@ test('PDFs print one after the other while a Word export passes them, and quitti
       resolve => (finishPrint = () => resolve({ pdf: new Uint8Array(1), missingPictures: 0 })),
     )
   })
-  const pdfs = [1, 2].map(() =>
+  const pdfs = [1, 2, 3].map(() =>
     exports.executeDocumentExport(request('pdf'), cancel).catch(error => error.code),
   )
   await expect.poll(() => signals.length).toBe(1)
@@ -196,10 +196,9 @@ test('PDFs print one after the other while a Word export passes them, and quitti
   finishPrint()
   await expect.poll(() => signals.length).toBe(2)
   exports.destroyAll()
-  expect(await Promise.all(pdfs)).toEqual(
-    expect.arrayContaining(['aborted', expect.objectContaining({ canceled: true })]),
-  )
-  expect(signals[1].aborted).toBe(true)
+  const outcomes = await Promise.all(pdfs)
+  expect(outcomes.map(outcome => outcome.canceled ?? outcome).sort()).toEqual(['aborted', 'aborted', true])
+  expect(signals.map(signal => signal.aborted)).toEqual([false, true])
 })
 
 test.each([

@@ -215,6 +215,16 @@ test('each platform gets one result, and only successes are recorded', async () 
   expect(storedRecords()).toHaveLength(1)
 })
 
+test('a publication that is cancelled before it is sent can be repeated at once', async () => {
+  const { write, logIn, publish, service, brandId, unfinishedPosts } = await setUp()
+  write('content/a.md', '# 标题\n正文')
+  await logIn(PLAIN)
+  const article = { brandId, filePath: ARTICLE, platforms: [PLAIN], signal: AbortSignal.abort() }
+  await expect(service.publishFromKnowledge(article)).rejects.toThrow()
+  expect(unfinishedPosts.list()).toEqual([])
+  expect(await publish([PLAIN])).toMatchObject([{ success: true }])
+})
+
 test('an article in GBK is posted as readable text', async () => {
   const { write, logIn, publish } = await setUp()
   write('content/a.md', Buffer.from('2320b1eacce20ad5fdcec4', 'hex'))

@@ -103,6 +103,9 @@ test('a link is added on Enter or on leaving the field, but not when cancelled, 
   type('文章链接', 'a.cn/cancelled')
   act(() => screen.getByRole('button', { name: '取消' }).focus())
   await press('button', '取消')
+  await press('button', '添加')
+  fireEvent.keyDown(type('文章链接', 'a.cn/cancelled'), { key: 'Escape' })
+  expect(screen.queryByRole('textbox')).toBeNull()
 
   await press('button', '添加')
   fireEvent.keyDown(type('文章链接', '不是链接'), { key: 'Enter' })

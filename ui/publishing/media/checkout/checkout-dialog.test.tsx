@@ -158,6 +158,7 @@ test.each([
 ])('a payment found while $when is submitted once', async ({ handlers, act }) => {
   const { onPaymentSuccess, onBackToSelection } = await open()
   await agree()
+  await elapse(10_000)
   fakeMain.handle(handlers)
   await act()
   await elapse()
