@@ -36,11 +36,12 @@ function nameOfWorkspaceFile(id, modules) {
   return editorPackages.test(id) ? 'editor' : 'workspace'
 }
 
-/**
- * Each file of the page costs a round trip to the main process, so the many small ones are merged. The packages that
- * many others build on have their own files, because the engine compiles several files at once.
- */
 const editorPackages = /node_modules\/(@tiptap\/(core|pm)|prosemirror-|orderedmap|rope-sequence|w3c-keyname)/
+
+/**
+ * Each file of the page costs a round trip to the main process, so the many small ones are merged. The largest packages
+ * have their own files, because the engine compiles several files at once.
+ */
 const pageFiles = [
   { name: 'react', test: /node_modules\/(react|react-dom|scheduler)\//, priority: 3 },
   { name: 'start', tags: ['$initial'], priority: 2 },
@@ -48,7 +49,7 @@ const pageFiles = [
   { name: 'icons', test: /lucide-react/ },
 ]
 
-/** Without this, these files would be requested only when the first script runs. The second one leads to the first. */
+/** Without this, these files would be requested only when the first script runs. The last one imports the others. */
 const preloadedFiles = ['editor', 'workspace', 'brand-workspace']
 const preloadWorkspace = {
   name: 'preload-workspace',
