@@ -45,12 +45,6 @@ export const fakeMain = {
   send<E extends keyof WindowEvents>(event: E, value: WindowEvents[E]) {
     for (const entry of [...listeners]) if (entry.event === event) entry.listener(value)
   },
-  /** Returns how many listeners each event has. */
-  listening() {
-    const counts: Record<string, number> = {}
-    for (const { event } of listeners) counts[event] = (counts[event] ?? 0) + 1
-    return counts
-  },
   /** Returns how many requests came in, not counting usage events. */
   requests: () => received.filter(({ channel }) => channel !== 'tracking:track').length,
   /** Returns the inputs of all requests on the channel, oldest first. */

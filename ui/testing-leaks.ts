@@ -1,6 +1,6 @@
-// Finds clean-up that is missing. Importing it begins to record, so import it before the code under test.
+// Finds what a screen leaves running. Importing it begins to record, so import it before the code under test. The fake
+// bridge itself checks for events of the main process that are still listened to.
 import { vi } from 'vitest'
-import { fakeMain } from './testing-bridge'
 
 const live = new Map<string, number>()
 const count = (type: string, change: number) => live.set(type, (live.get(type) ?? 0) + change)
@@ -43,10 +43,9 @@ globalThis.ResizeObserver = class {
   }
 }
 
-/** Returns how often the page listens to each event of the window and the main process, and how many fake timers run. */
+/** Returns how many listeners each event of the window has, and how many observers and fake timers there are. */
 const whatRuns = () => ({
   ...Object.fromEntries([...live].filter(([, listeners]) => listeners > 0).sort()),
-  ...fakeMain.listening(),
   timers: vi.isFakeTimers() ? vi.getTimerCount() : 0,
 })
 

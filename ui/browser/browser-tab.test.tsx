@@ -198,6 +198,7 @@ test('a page that fails to load says so until another one opens, but a failed fr
   ])
   fireEvent.click(screen.getByText('重试'))
   expect(fakeMain.calls('browser:navigate')).toEqual([{ url: failure.url }])
+  expect(screen.queryByText('页面加载失败')).toBeNull()
   dispatch('did-fail-load', failure)
   dispatch('did-navigate', { url: 'https://other.example/' })
   expect(screen.queryByText('页面加载失败')).toBeNull()

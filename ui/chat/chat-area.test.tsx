@@ -606,6 +606,8 @@ test('chips from other screens keep their own content and get a path that the ag
     '<attachment path="knowledge/profile/overview.md">[文件: 品牌概述]</attachment>' +
       '<attachment path="knowledge/产品 C%23/a.md#L1">甲 $&</attachment><attachment path="knowledge/y/a.md#L1">乙</attachment>',
   )
+  cleanup()
+  expect(useWorkspaceStore.getState().insertChipToComposer).toBeNull()
 })
 
 test('a picture from the web loads on a click, one of the brand at once', async () => {

@@ -526,6 +526,7 @@ describe('runs', () => {
   ] as const)('the notice about "%s" stays until the user closes it', async (type, words, advice) => {
     await open()
     await run(() => fakeMain.send('agent:app-event', { type }))
+    if (type === 'DiskFull') await run(() => fakeMain.send('agent:app-event', { type }))
     await pass(60_000)
     const notice = screen.getByText(words).closest('li')!
     expect(readScreen(notice)).toEqual([`[关闭通知] ${words} ${advice}`])
