@@ -106,6 +106,18 @@ test('the inline editor survives its type list, an input method and a refused te
   expect(questions).toHaveLength(20)
 })
 
+test('a press on the text of a question survives the editor that has just closed there', async () => {
+  await click(`${BASIC} [aria-label=编辑问题]`)
+  await isFocused(EDITOR)
+  const clickInRow = async (selector: string) => {
+    const { x, y } = await (await page.$(`${BASIC} ${selector}`))!.clickablePoint()
+    return () => page.mouse.click(x, y)
+  }
+  const clicks = [await clickInRow('li [aria-label=取消]'), await clickInRow('[aria-label=问题类型]')]
+  await Promise.all(clicks.map(click => click())) // Both reach the page before its next frame.
+  await isFocused(`${BASIC} [aria-label=编辑问题]`)
+})
+
 test('the largest logo and platforms that were turned off survive a restart', async () => {
   const logo = Buffer.alloc(LIMITS.MAX_LOGO_SIZE, ' ')
   readFileSync(join(import.meta.dirname, '../common/logo.svg')).copy(logo)

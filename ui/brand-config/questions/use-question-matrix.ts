@@ -29,7 +29,12 @@ export function useQuestionMatrix(brandId: string) {
 
   const { open: isEditing, subject: editing } = editor
   useEffect(() => {
-    if (!isEditing && document.activeElement === document.body) editing?.opener.focus({ preventScroll: true })
+    if (isEditing || !editing) return
+    // Chromium crashes if the row gets the focus before its first frame and its text is then pressed.
+    const frame = requestAnimationFrame(() => {
+      if (document.activeElement === document.body) editing.opener.focus({ preventScroll: true })
+    })
+    return () => cancelAnimationFrame(frame)
   }, [isEditing, editing])
 
   const describeQuestion = ({ id, product_id }: Question) => ({
