@@ -6,6 +6,7 @@ import { temporaryFolder } from '../../service/testing'
 import type { BrowserHost } from '../browser/browser-host'
 import { CloseGuard } from '../shell/close-guard'
 import { registerAccountRequests } from './account-requests'
+import { registerBrowserRequests, registerInAppBrowserRequests } from './browser-requests'
 import { consumeDialogSelectedPath } from './dialog-files'
 import { registerDialogRequests } from './dialog-requests'
 import { createTestApplication } from './testing'
@@ -148,4 +149,58 @@ test('the end of a run closes its browser, unless the user has taken it over', a
   const window = { close: () => (isClosed = true) } as unknown as AppWindow
   closeGuard.confirm(window)
   expect([isClosed, closeGuard.forceClose]).toEqual([true, true])
+})
+
+test('only web addresses open in a window, which can be closed again', async () => {
+  const open: { id: number; html: string; title: string }[] = []
+  const windows = {
+    all: () => open.map(({ id }) => ({ id, close: () => open.splice(0) })),
+    async open({ content, title }: { content: { html: string }; title: string }) {
+      open.push({ id: 7, html: content.html, title })
+      return { id: 7 }
+    },
+  }
+  const { application, ask } = createTestApplication({ windows, on() {} } as unknown as Application)
+  registerInAppBrowserRequests(application)
+  for (const [url, message] of [
+    ['a b', '无效的 URL: a b'],
+    ['file:///etc/passwd', '不允许打开非 HTTP(S) URL: file:///etc/passwd'],
+  ])
+    expect((await ask('browser:openWindow', { url })).error).toMatchObject({ code: 'validation', message })
+  expect((await ask('browser:openWindow', { url: 'https://a.cn/?a="b', title: '甲站' })).data).toEqual({
+    windowId: 7,
+  })
+  expect(open).toEqual([
+    { id: 7, title: '甲站', html: expect.stringContaining('src="https://a.cn/?a=&quot;b"') },
+  ])
+  for (const windowId of [8, 7]) {
+    expect(open).toHaveLength(1)
+    await ask('browser:closeWindow', { windowId })
+  }
+  expect(open).toEqual([])
+})
+
+test('without its window, a request for the embedded page fails and names the reason', async () => {
+  const { application, ask } = createTestApplication()
+  let host: unknown
+  registerBrowserRequests(application, () => host as BrowserHost)
+  expect((await ask('browser:getStatus')).error?.message).toBe('BrowserHost 未初始化')
+  const calls: unknown[][] = []
+  host = new Proxy(
+    {},
+    {
+      get:
+        (_, name) =>
+        (...values: unknown[]) =>
+          void calls.push([name, ...values]),
+    },
+  )
+  await ask('browser:navigate', { url: 'a.cn' })
+  await ask('browser:cdpCommand', { method: 'Page.reload', params: { ignoreCache: true } })
+  await ask('browser:registerWebview', { webContentsId: 3 })
+  expect(calls).toEqual([
+    ['openEntered', 'a.cn'],
+    ['sendCdpCommand', 'Page.reload', { ignoreCache: true }],
+    ['registerWebview', 3],
+  ])
 })
