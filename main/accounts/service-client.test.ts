@@ -133,6 +133,8 @@ test.each([
   await expectFailure(before)
   expect(timeouts()).toEqual([15_000, 10_000, 10_000])
   expect(requests).toEqual([ME, REFRESH, REFRESH])
+  for (const end of faults) end()
+  if (before === unreachable) expect((await call()).data.id).toBe(session.accountId)
 })
 
 test('nothing is sent while nobody is signed in', async () => {

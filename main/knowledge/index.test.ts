@@ -284,5 +284,10 @@ describe('watching', () => {
     base.write('b.md', '定时任务的报告', OTHER_BRAND)
     await base.knowledge.watch(OTHER_BRAND)
     await expect.poll(() => base.indexed('定时任务', OTHER_BRAND)).toEqual(['a.md', 'b.md'])
+
+    // The brand that was left is not watched any more.
+    for (const brandId of [BRAND, OTHER_BRAND]) base.write('c.md', '', brandId)
+    await expect.poll(reported).toContain('rename knowledge/c.md')
+    expect(base.events.filter(({ brandId }) => brandId === BRAND)).toEqual([])
   })
 })

@@ -25,7 +25,7 @@ let received: Received[]
 let headers: IncomingHttpHeaders
 let inFlight: { now: number; most: number }
 let nextReply: { status: number; body?: string; delayMs?: number; holdUntilInFlight?: number }
-let resume: () => void
+let resume: (() => void) | undefined
 let online: boolean
 let warnings: string[]
 const managers: TrackingManager[] = []
@@ -73,7 +73,7 @@ function startRun(state: Partial<ProcessState> = {}) {
     isOnline: () => online,
     on: (_: string, listener: () => void) => {
       resume = listener
-      return () => {}
+      return () => void (resume = undefined)
     },
   } as unknown as Application
   const manager = new TrackingManager(application, settings, dir, { ...newProcessState(), ...state })
@@ -109,7 +109,7 @@ test('an event arrives with its context, without home folders, under a hashed id
   manager.track('login_failed')
   manager.clear()
   manager.track('auth_logout')
-  resume()
+  resume!()
   await arrived(4)
   // Several requests are in flight at once, so they can arrive in any order.
   const payloads = received.map(({ payload }) => payload)
@@ -149,6 +149,7 @@ test('undelivered events survive a quit and are sent after the next start', asyn
   first.track('sys_app_quit')
   first.savePendingEventsSync()
   first.destroy()
+  expect(resume).toBeUndefined()
   expect(saved().map(({ attempts }) => attempts)).toEqual([1, 1, 1, 1, 1, 0, 0, 0, 0])
 
   await new Promise(done => server.listen(port, '127.0.0.1', () => done(undefined)))
@@ -186,7 +187,7 @@ test('offline nothing is sent and no attempt is counted', async () => {
   await manager.flushQueue()
   expect(requests).not.toHaveBeenCalled()
   online = true
-  resume()
+  resume!()
   await arrived(1)
 })
 
@@ -234,7 +235,7 @@ test('crash dumps of an earlier run are reported once and deleted', async () => 
   for (const name of ['a.dmp', 'new/b.dmp', 'c.DMP']) writeFileSync(join(dir, 'dumps', name), '')
   await startRun().initialize()
   await expect.poll(() => existsSync(join(dir, 'dumps/new/b.dmp'))).toBe(false)
-  resume()
+  resume!()
   await arrived(1)
   expect(properties()).toMatchObject({ crash_dump_count: 2, dump_files: ['a.dmp', 'b.dmp'] })
   expect(existsSync(join(dir, 'dumps/c.DMP'))).toBe(true)

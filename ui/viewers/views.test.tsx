@@ -182,7 +182,7 @@ test('a document is shown with its state, saved on Ctrl+S and quoted with its li
       onSave={async (text, expected) => void saves.push([(stored = text), expected])}
     />
   )
-  const { container, rerender } = renderScreen(<Editor refreshes={0} />)
+  const { container, rerender, unmount } = renderScreen(<Editor refreshes={0} />)
   const shown = () => expect.poll(() => container.textContent)
   await shown().toBe('标题副标题题段一段二已保存由 AI 生成11 / 100')
 
@@ -201,11 +201,11 @@ test('a document is shown with its state, saved on Ctrl+S and quoted with its li
   fireEvent.focusOut(surface)
   await shown().toMatch(/已保存 \d\d:\d\d:\d\d由 AI 生成16 \/ 100$/)
 
-  const select = () => {
-    getSelection()!.selectAllChildren(screen.getByText('段二'))
+  const select = (element: Element) => {
+    getSelection()!.selectAllChildren(element)
     fireEvent(document, new Event('selectionchange'))
   }
-  select()
+  select(screen.getByText('段二'))
   fireEvent.click(screen.getByRole('button', { name: '添加至对话' }))
   expect(toast.getToasts().at(-1)).toMatchObject({ title: '输入框未就绪' })
   const chips: object[] = []
@@ -219,6 +219,8 @@ test('a document is shown with its state, saved on Ctrl+S and quoted with its li
   stored = '智能体的版本'
   rerender(<Editor refreshes={1} />)
   await shown().toContain('智能体的版本')
+  unmount()
+  select(document.body) // A listener that is still there would fail.
 })
 
 test('the pictures beside a document are read once, and never from outside its brand', async () => {

@@ -190,6 +190,18 @@ test('drafts follow their document into a renamed folder, and go with a deleted 
   expect(state().offeredDraft?.content).toBe('b/1.md')
 })
 
+test('a draft that the full storage cannot move stays where it was', () => {
+  localStorage.setItem(DRAFT_KEY, '{"content":"mine"}')
+  const store = Storage.prototype.setItem
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (key !== DRAFT_KEY) throw new Error('Quota exceeded')
+    store.call(this, key, value)
+  })
+  const [from, to] = ['a.md', 'a much longer name.md'].map(name => readKnowledgePath(`materials/${name}`))
+  followDocuments({ brandId: 'one', moves: [{ from, to }] })
+  expect(storedDraft()).toBe('mine')
+})
+
 test('a draft that replaces newer text leaves that text as a draft', async () => {
   localStorage.setItem(DRAFT_KEY, '{"content":"old","savedAt":"2026-01-01T00:00:00.000Z"}')
   const onLoad = async () => ({ content: disk.text!, contentType: 'text', lastModified: Date.now() }) as const
