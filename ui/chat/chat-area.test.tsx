@@ -396,6 +396,26 @@ test('steps name their skill or file, and a finished one opens a knowledge file'
   expect(useWorkspaceStore.getState().knowledgeItemId).toBe('knowledge/50%25 #1.md')
 })
 
+test('each new step of a running answer is counted at once, and open steps show it', () => {
+  const [first, second] = [step('1', 'ls', {}), step('2', 'glob', {})]
+  const { update } = show({ messages: [question, first], isSending: true })
+  press('已调用工具 1 次')
+  const steps = () => readScreen(document.querySelector('[data-row=activity]')!)
+  expect(steps()).toEqual(['[已调用工具 1 次 expanded] 列出文件 执行中'])
+  update({ messages: [question, first, resultOf('1'), second] })
+  expect(steps()).toEqual(['[已调用工具 2 次 expanded] 列出文件 已完成 匹配文件 执行中'])
+})
+
+test('the cursor returns to the composer after it was locked', async () => {
+  const { update } = show({})
+  const input = screen.getByRole('textbox')
+  act(() => input.focus())
+  update({ isCreatingChat: true })
+  act(() => input.blur())
+  update({ isCreatingChat: false })
+  await waitFor(() => expect(document.activeElement?.ariaLabel).toBe('消息输入框'))
+})
+
 test('only the newest to-do list is open, and the counts of a row never shrink', () => {
   const todos = (id: string, status: string) =>
     step(id, 'write_todos', { todos: [{ content: `事项${id}`, status }] })
@@ -526,6 +546,7 @@ test('a text that is handed back goes in front of the draft and leaves the store
   const onBeginMessage = vi.fn()
   const { update } = show({ initialMessage: '<b>原文</b>', onBeginMessage })
   update({ initialMessage: '后来的' })
+  update({ initialMessage: '原文' })
   expect(onBeginMessage).toHaveBeenCalledTimes(1)
   expect(screen.getByRole('textbox').textContent).toBe('后来的<b>原文</b>')
   expect(useWorkspaceStore.getState().composerInitialMessage).toBeNull()

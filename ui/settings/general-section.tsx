@@ -20,7 +20,7 @@ import { Button } from '../kit/button'
 import { Switch } from '../kit/switch'
 import { unwrapIpcResult } from '../requests/ipc-result'
 import { useAuth } from '../sign-in/auth-provider'
-import { maskPhone } from '../sign-in/mask-phone'
+import { accountName, maskPhone } from '../sign-in/mask-phone'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
@@ -40,7 +40,7 @@ export function GeneralSettingsSection() {
         <CircleUserRound aria-hidden className="size-7 shrink-0 text-secondary-foreground" />
         <div className="min-w-0 flex-1">
           <p className="text-caption text-muted-foreground">{t('account')}</p>
-          <p className="truncate font-semibold">{maskPhone(user?.name || user?.phone)}</p>
+          <p className="truncate font-semibold">{maskPhone(accountName(user))}</p>
         </div>
         <Badge tone="success">
           <ShieldCheck />

@@ -105,6 +105,23 @@ test.each([
   expect([!!result.current.error, location.hash]).toEqual([fails, refreshToken ? '' : '#/login'])
 })
 
+test('tokens never end up with an account that they do not belong to', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  const { result } = renderHook(useAuth, { wrapper })
+  await waitFor(() => expect(result.current.user).toEqual(user))
+  // The code is for b2, but the service goes on answering with a1.
+  await act(() => expect(result.current.exchangeDesktopCode('code', 'state', 'verifier')).rejects.toThrow())
+  expect(result.current.user).toEqual(user)
+  expect(fakeMain.calls('auth:setSessionCredentials')).toHaveLength(1)
+
+  const token = `.${btoa('{"sub":"b2"}')}.`
+  fakeMain.handle({ 'auth:deduplicatedRefreshAccessToken': () => token, 'auth:getAccessToken': () => token })
+  fakeMain.send('agent:app-event', { type: 'LLMAuthError', code: 401, message: 'Unauthorized' })
+  await act(() => vi.advanceTimersByTimeAsync(5000))
+  expect(fakeMain.calls('auth:deduplicatedRefreshAccessToken')).toHaveLength(3)
+  expect(fakeMain.calls('auth:setSessionCredentials')).toHaveLength(1)
+})
+
 test.each([
   ['AUTH_CODE_EXPIRED', '登录码已过期，请重新登录'],
   ['AUTH_STATE_MISMATCH', '登录状态校验失败，请重新登录'],

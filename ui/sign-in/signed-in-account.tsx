@@ -4,7 +4,7 @@ import { Button } from '../kit/button'
 import { cn } from '../kit/cn'
 import { text } from '../texts'
 import { useAuth } from './auth-provider'
-import { maskPhone } from './mask-phone'
+import { accountName, maskPhone } from './mask-phone'
 
 const t = text('common')
 
@@ -12,7 +12,7 @@ const t = text('common')
 export function SignedInAccount({ className }: { className?: string }) {
   const { user, logout } = useAuth()
   const [leaving, setLeaving] = useState(false)
-  const name = maskPhone(user?.name || user?.phone)
+  const name = maskPhone(accountName(user))
 
   async function signOut() {
     setLeaving(true)

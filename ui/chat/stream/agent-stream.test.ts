@@ -96,6 +96,11 @@ test('a run that was started elsewhere shows, without counting as loading', asyn
   act(() => worker.emit('lifecycle', { event: 'completed' }))
   expect(chat.state().isStreaming).toBe(false)
   expect(fakeMain.calls('browser:close')).toEqual([])
+
+  worker.write('next', ['又一次'])
+  await waitFor(() => expect(chat.state().isStreaming).toBe(true))
+  act(() => chat.actions().stop())
+  expect([chat.state().isStreaming, fakeMain.calls('agent-transport:cancel-run')]).toEqual([false, [thread]])
 })
 
 test('a silent run that began before the page was loaded shows until it ends', async () => {

@@ -19,7 +19,7 @@ import { Spinner } from '../../kit/spinner'
 import type { SettingsSection } from '../../settings/settings-dialog'
 import { useAppUpdate } from '../../settings/use-app-update'
 import { useAuth } from '../../sign-in/auth-provider'
-import { maskPhone } from '../../sign-in/mask-phone'
+import { accountName, maskPhone } from '../../sign-in/mask-phone'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { openMediaDeliveryOrders } from '../media-delivery-links'
@@ -50,7 +50,7 @@ export function AccountMenu({
 }) {
   const { user, logout } = useAuth()
   const update = useAppUpdate()
-  const name = user?.name || user?.phone
+  const name = accountName(user)
   const hasUpdateMark = update.status === 'downloading' || update.status === 'downloaded'
   async function signOut() {
     if (!(await maySignOut())) return
