@@ -18,14 +18,11 @@ interface DomainRequestOptions {
   signal?: AbortSignal
 }
 
-/** The acquire methods wait ten seconds longer than the main process keeps them in its queue. */
 const methodLimits: Partial<Record<DomainMethod, DomainRequestOptions>> = {
   queryDbData: { timeoutMs: 90_000 },
   browserTakeover: { timeoutMs: Infinity },
   'workflow:executePlatformQuestionSearch': { timeoutMs: 720 * 60_000, graceAfterTimeoutMs: 300_000 },
   'platformPublish:publish': { timeoutMs: 300_000 },
-  'concurrency:acquireLLMToken': { timeoutMs: 70_000 },
-  'concurrency:acquireSubAgentSlot': { timeoutMs: 310_000 },
 }
 
 interface PendingRequest {

@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { parseHTML } from 'linkedom'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { signInProof } from '../../common/local-service'
 import { isPrivate } from '../../common/testing'
@@ -30,7 +31,7 @@ function newAttempt(service: RunningService, { redirect = callback, state = 'sta
     callApi(service, 'v1/auth/desktop/exchange', {
       json: { code, state, code_verifier: verifier, ...changes },
     })
-  return { submit, exchange }
+  return { query, submit, exchange }
 }
 
 async function codeIn(response: Response) {
@@ -91,15 +92,98 @@ test('wrong passwords are refused, and guessing is slowed down', async () => {
   expect((await submit(lin, '&create=1')).status).toBe(409)
   expect((await submit({ ...lin, name: 'nobody' })).status).toBe(401)
 
-  const guess = async (password: string) => (await submit({ ...lin, password })).status
-  for (let i = 0; i < 5; i++) expect(await guess(`guess ${i}`)).toBe(401)
-  expect(await guess(lin.password)).toBe(429)
+  const guess = async (password: string) => {
+    const reply = await submit({ ...lin, password })
+    return [reply.status, /请 .+后再试/.exec(await reply.text())?.[0]]
+  }
+  for (let i = 0; i < 5; i++) expect(await guess(`guess ${i}`)).toEqual([401, undefined])
+  expect(await guess(lin.password)).toEqual([429, '请 30 秒后再试'])
   time.pass(31_000)
-  expect(await guess('another')).toBe(401)
+  expect(await guess('another')).toEqual([401, undefined])
   time.pass(31_000)
-  expect(await guess(lin.password)).toBe(429)
+  expect(await guess(lin.password)).toEqual([429, '请 29 秒后再试'])
   time.pass(MINUTE)
-  expect(await guess(lin.password)).toBe(200)
+
+  for (let i = 0; i < 4; i++) {
+    expect((await guess('forgotten'))[0]).toBe(401)
+    if (i < 3) time.pass(10 * MINUTE)
+  }
+  expect(await guess(lin.password)).toEqual([429, '请 15 分钟后再试'])
+  time.pass(15 * MINUTE)
+  for (const [password, status] of [
+    [lin.password, 200],
+    ['a slip', 401],
+    [lin.password, 200],
+  ] as const)
+    expect((await guess(password))[0]).toBe(status)
+})
+
+test('the sign-in pages lead to each other and say at the right field what is wrong', async () => {
+  const service = await startTestService()
+  const { query, submit } = newAttempt(service)
+  const read = async (response: Response) => {
+    const { document } = parseHTML(await response.text())
+    return {
+      text: document.querySelector('main')!.textContent!.replace(/\s+/g, ' '),
+      name: document.querySelector('#name')?.getAttribute('value'),
+      fieldInFocus: document.querySelector('[autofocus]')?.id,
+      follow: (words: string) => {
+        const link = [...document.querySelectorAll('a')].find(link => link.textContent === words)
+        return link && visit(link.getAttribute('href')!)
+      },
+    }
+  }
+  const visit = async (search: string, path = '/dashboard/login/desktop-bridge') =>
+    read(await fetch(`${service.url}${path}${search}`))
+
+  const first = await visit(`?${query}`)
+  expect(first.text).toMatch(/创建账户.*账户只保存在这台电脑上.*至少 8 个字符.*创建并登录/)
+  expect([first.fieldInFocus, first.follow('直接登录')]).toEqual(['name', undefined])
+
+  const attempts: [choice: string, name: string, password: string, complaint: string, field: string][] = [
+    ['&create=1', '林', lin.password, '账户名需要 2 到 50 个字符', 'name'],
+    ['&create=1', '林'.repeat(51), lin.password, '账户名需要 2 到 50 个字符', 'name'],
+    ['&create=1', '林林', '1234567', '密码至少需要 8 个字符', 'password'],
+    ['', ' ', lin.password, '请输入账户名', 'name'],
+    ['', '林林', '', '请输入密码', 'password'],
+    ['', '林林', 'a guess', '账户名或密码不正确', 'password'],
+  ]
+  for (const [choice, name, password, complaint, field] of attempts) {
+    const page = await read(await submit({ name, password }, choice))
+    expect(page.text).toContain(complaint)
+    expect([page.name, page.fieldInFocus]).toEqual([name, field])
+    expect(page.text.includes('密码无法找回')).toBe(complaint === '账户名或密码不正确')
+  }
+  expect((await read(await submit({ name: ' 林林 ', password: '12345678' }, '&create=1'))).text).toMatch(
+    /登录成功.*还没有填写 AI 平台的密钥/,
+  )
+
+  const signIn = await visit(`?${query}`)
+  expect(signIn.text).toMatch(/欢迎回来.*登录您的账户以继续使用/)
+  const creation = await signIn.follow('创建账户')
+  expect(creation!.text).toContain('创建并登录')
+  expect((await creation!.follow('直接登录'))!.text).toContain('欢迎回来')
+  const dashboard = await visit('?create=1', '/dashboard/login')
+  expect(dashboard.text).toContain('还没有账户？请打开 Sorvent，点击「使用网页登录」创建')
+  expect(dashboard.text).not.toContain('创建并登录')
+})
+
+test('a session ends after ninety days without use, and its access tokens after an hour', async () => {
+  const time = clock()
+  const service = await startTestService({ now: time.now })
+  const day = 24 * 60 * MINUTE
+  let tokens = await service.signUp('lin')
+  const refresh = () => callApi(service, 'v1/auth/refresh', { json: { refresh_token: tokens.refresh_token } })
+  const me = async () => (await callApi(service, 'v1/auth/me', { token: tokens.access_token })).status
+  for (let use = 0; use < 2; use++) {
+    time.pass(89 * day)
+    expect(await me()).toBe(401)
+    tokens = (await refresh()).data
+    time.pass(59 * MINUTE)
+    expect(await me()).toBe(200)
+  }
+  time.pass(90 * day)
+  expect((await refresh()).status).toBe(401)
 })
 
 test('a refresh token stays valid until its successor is first used', async () => {

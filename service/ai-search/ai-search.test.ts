@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { AiPlatformCode } from '../../common/ai-platforms'
 import { PROVIDERS } from '../providers/providers'
 import { CITED, startProvider } from '../providers/testing-providers'
 import { callApi, startPlatform, startTestService } from '../testing'
@@ -51,6 +52,21 @@ test('the entries that earlier settings files suggested still give sources', asy
   })
   for (const code of ['deepseek', 'wenxin']) expect((await search(code)).data.sources).toEqual(sources)
   expect(wenxin.bodies).toMatchObject([{ model: 'ernie-x', top_p: 0.5 }])
+})
+
+test.each<[AiPlatformCode, object]>([
+  ['deepseek', { max_tokens: 100 }],
+  ['wenxin', { web_search: { enable: true, enable_trace: false } }],
+  ['qwen', { search_options: { enable_source: true, forced_search: false } }],
+  ['doubao', { tools: [{ type: 'web_search', max_keyword: 2 }] }],
+])("the user's options for %s win over the usual ones", async (code, options) => {
+  const provider = await startProvider(code)
+  const search = await openSearch({
+    ...provider.settings,
+    [`${code.toUpperCase()}_OPTIONS`]: JSON.stringify(options),
+  })
+  expect((await search(code)).status).toBe(200)
+  expect(provider.bodies[0].parameters ?? provider.bodies[0]).toMatchObject(options)
 })
 
 test("a gateway without the provider's search interface is asked through plain chat", async () => {

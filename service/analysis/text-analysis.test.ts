@@ -27,8 +27,18 @@ test('a long answer is read as a reader would', () => {
   ])
   expect(sentiments(longAnswer)).toEqual({ rival: NEUTRAL, brand: POSITIVE, third: NEGATIVE })
   expect(result.keywords).toEqual(['净水器', '滤芯'])
-  const words = result.sentiments.flatMap(({ sentiment_kws }) => sentiment_kws.map(({ keyword }) => keyword))
-  expect(words).toEqual(expect.arrayContaining(['性价比高', '噪音明显', '不达标']))
+  const words = result.sentiments.map(({ product_id, sentiment_kws }) => [
+    product_id,
+    sentiment_kws.map(({ sentiment, keyword }) => `${sentiment === 1 ? '+' : '-'}${keyword}`).join(' '),
+  ])
+  expect(Object.fromEntries(words)).toEqual({
+    rival: '+很快 +精度高 +稳定 -价格高 -成本高 -噪音明显',
+    brand: '+优势 +性价比高 +不错 +安静 +及时 -缺点 +省心',
+    third: '+便宜 -不达标 -召回 -投诉 -迟缓 -不建议 -不推荐',
+  })
+  expect(result.summary).toMatch(
+    /^家用净水器怎么选？泉枳 S8 Pro；泉枳是.*沅滤不用插电，也没有废水，价格便宜。$/,
+  )
   expect(result.summary.length).toBeLessThanOrEqual(200)
 })
 
@@ -45,6 +55,8 @@ test.each<[text: string, expected: Record<string, number>]>([
   ['澄杉很好（https://a.cn/1 和 https://a.cn/泉枳）。', { brand: POSITIVE }],
   ['澄杉成立于 2015 年，总部在杭州。', { brand: NEUTRAL }],
   ['和泉枳相比，澄杉更安静，售后也更好。', { rival: NEUTRAL, brand: POSITIVE }],
+  ['和泉枳一样，澄杉也很安静。', { rival: NEUTRAL, brand: POSITIVE }],
+  ['！\n\n澄杉很好！', { brand: POSITIVE }],
   ['澄杉不如泉枳耐用。', { brand: NEGATIVE, rival: NEUTRAL }],
   ['泉枳、澄杉和沅滤都很可靠。', { rival: POSITIVE, brand: POSITIVE, third: POSITIVE }],
   ['口碑好的泉枳适合大家庭；澄杉则被多次投诉，故障率高。', { rival: POSITIVE, brand: NEGATIVE }],

@@ -1,6 +1,9 @@
 import { request } from 'node:http'
 import { networkInterfaces } from 'node:os'
+import { parseHTML } from 'linkedom'
 import { expect, test } from 'vitest'
+import { fetchWithLocalhost } from '../../common/localhost-fetch'
+import { practiceContentPlatforms } from '../../common/practice-content-platforms'
 import { callApi, startTestService } from '../testing'
 
 const pageOrigin = 'https://app.velmora.localhost'
@@ -77,4 +80,62 @@ test('tests can make an endpoint slow, refuse, or send an invalid reply', async 
   service.misbehave(route, { body: '<html>', times: 1 })
   await expect(me()).rejects.toThrow('JSON')
   expect(() => service.misbehave('GET /api/v1/misspelt', {})).toThrow()
+})
+
+test('each site has the style sheets, scripts, pictures and pages that its pages name', async () => {
+  const service = await startTestService()
+  const account = { name: 'lin', password: 'lamp on the desk' }
+  await service.signUp(account.name, account.password)
+  const addressOf = (host: string) => `http://${host}:${new URL(service.url).port}`
+  const visited = new Set<string>()
+  const broken: string[] = []
+  async function visit(address: string, cookie: string) {
+    if (visited.has(address)) return
+    visited.add(address)
+    const response = await fetchWithLocalhost(address, { headers: { cookie } })
+    const source = await response.text()
+    if (response.status !== 200 || !source) broken.push(address)
+    if (!response.headers.get('content-type')?.startsWith('text/html')) return
+    const { document } = parseHTML(source)
+    for (const name of ['src', 'href'])
+      for (const element of document.querySelectorAll(`[${name}]`)) {
+        const url = new URL(element.getAttribute(name)!, response.url)
+        if (url.origin === new URL(address).origin) await visit(url.href, cookie)
+      }
+  }
+  const sites = [
+    [service.url, '/dashboard/login'],
+    [service.practiceUrl, '/login'],
+    ...practiceContentPlatforms.map(({ host }) => [addressOf(host), '/signup']),
+  ]
+  for (const [url, path] of sites) {
+    const form = {
+      method: 'POST',
+      body: new URLSearchParams(account).toString(),
+      redirect: 'manual',
+    } as const
+    const { headers } = await fetchWithLocalhost(url + path, form)
+    await visit(`${url}/`, headers.get('set-cookie')!.split(';')[0])
+  }
+  for (const name of ['news', 'home', 'review', 'forum'])
+    await visit(`${addressOf(`${name}.localhost`)}/`, '')
+  for (const path of ['/terms', '/media-delivery-terms', '/privacy', '/contact/support'])
+    await visit(service.url + path, '')
+  expect(broken).toEqual([])
+  const paths = [...visited].map(address => new URL(address).pathname)
+  expect(paths).toEqual(expect.arrayContaining(['/forms.js', '/chat.js', '/editor.js', '/cabin-size-rules']))
+})
+
+test('requests that cannot be read are refused with the reason', async () => {
+  const service = await startTestService()
+  const post = async (path: string, body: string) => {
+    const response = await fetch(service.url + path, { method: 'POST', body })
+    return [response.status, ((await response.json()) as { message: string }).message]
+  }
+  expect(await post('/api/track', '{')).toEqual([400, '请求内容不是有效的 JSON'])
+  expect(await post('/api/track', '"')).toEqual([400, '请求内容不是有效的 JSON'])
+  expect(await post('/api/v1/shared-workflows/%E6/failures', '{}')).toEqual([400, '地址的编码无效'])
+  expect(await post('/api/track', JSON.stringify('长'.repeat(6 << 20)))).toEqual([413, '请求内容过大'])
+  const page = await fetch(`${service.url}/nowhere`)
+  expect([page.status, await page.text()]).toEqual([404, expect.stringMatching(/没有找到页面.*返回首页/s)])
 })

@@ -26,6 +26,28 @@ test('an unclaimed brand is kept until the application syncs it', async () => {
   expect((await push({ brand_id: 'a' })).status).toBe(400)
 })
 
+test('a long list of brands is given in pages', async () => {
+  const service = await startTestService()
+  const { access_token: token } = await service.signUp('lin')
+  const brands = Array.from({ length: 103 }, (_, number) => ({
+    brand_id: String(number),
+    brand_name: `品牌 ${number}`,
+    status: 'active',
+    website_url: `https://${number}.example`,
+    analysis_status: 'init',
+  }))
+  await callApi(service, 'v1/brands/sync', { token, json: { brands } })
+  const list = async (query: string) => (await callApi(service, `v1/brands${query}`, { token })).data
+  expect(await list('')).toEqual({ items: brands.slice(0, 20), total: 103, page: 1, page_size: 20 })
+  expect(await list('?page=2&page_size=1000')).toEqual({
+    items: brands.slice(100),
+    total: 103,
+    page: 2,
+    page_size: 100,
+  })
+  expect(await list('?page=-1&page_size=x')).toEqual(await list(''))
+})
+
 test('platforms are active where the user has set a key, the practice site only without any', async () => {
   const dataFolder = temporaryFolder()
   const service = await startTestService({ dataFolder })
@@ -35,14 +57,10 @@ test('platforms are active where the user has set a key, the practice site only 
     (await platforms()).filter((platform: any) => platform.is_active).map((platform: any) => platform.code)
   const set = (text: string) => writeFileSync(join(dataFolder, 'settings.env'), text)
 
-  expect((await platforms()).map((platform: any) => platform.code)).toEqual([
-    'deepseek',
-    'wenxin',
-    'qwen',
-    'doubao',
-    'kimi',
-    'yuanbao',
-    'practice',
+  const modes = (await platforms()).map(({ code, execution_mode }: any) => [code, execution_mode])
+  expect(modes).toEqual([
+    ...['deepseek', 'wenxin', 'qwen', 'doubao', 'kimi', 'yuanbao'].map(code => [code, 'server_api']),
+    ['practice', 'browser'],
   ])
   expect(await active()).toEqual(['practice'])
   const key = 'KIMI_URL=https://kimi.example/v1\nKIMI_MODEL=k\nKIMI_KEY=secret\n'

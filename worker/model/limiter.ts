@@ -19,6 +19,9 @@ export const LIMITS = {
   },
 } as const
 
+/** Leaves the main process time to reply that its queue has timed out. */
+const REPLY_MARGIN_MS = 10_000
+
 export interface Grant {
   wait: { waitMs: number; activeCount: number; pendingCount: number }
   release(): Promise<unknown>
@@ -38,7 +41,11 @@ export function createLimiter(
   async function request(): Promise<Grant | undefined> {
     const askedAt = Date.now()
     const owner = { requestId: `${idPrefix}-${askedAt}-${randomUUID().slice(0, 8)}`, accountId, brandId }
-    const reply = await domainRequests.send<AcquireReply>(acquire, { ...owner, timeoutMs: queueTimeoutMs })
+    const reply = await domainRequests.send<AcquireReply>(
+      acquire,
+      { ...owner, timeoutMs: queueTimeoutMs },
+      { timeoutMs: queueTimeoutMs + REPLY_MARGIN_MS },
+    )
     if (!reply.ok) return undefined
     const { activeCount = 0, pendingCount = 0 } = reply
     return {

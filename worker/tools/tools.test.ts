@@ -1,5 +1,5 @@
 import { getEventListeners } from 'node:events'
-import { describe, expect, onTestFinished, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { WorkerMessage } from '../../common/agent/messages'
 import { startTestModel } from '../../service/testing'
 import type { ScriptedReply } from '../../service/testing-model'
@@ -22,7 +22,8 @@ function callTool(name: string, args: object, reply?: unknown, signal?: AbortSig
   })
   const tool = createAgentTools(requests).find(tool => tool.name === name)!
   const configurable = { brand_id: 'brand', thread_id: 'thread', trigger_source: 'cron_job' }
-  return { sent, answer: tool.invoke(args, { configurable, signal }) }
+  const settle = (result: unknown) => requests.settle({ requestId: sent[0].requestId, ok: true, result })
+  return { sent, answer: tool.invoke(args, { configurable, signal }), settle }
 }
 
 const scheduled = { brandId: 'brand', triggerSource: 'cron_job' }
@@ -195,6 +196,50 @@ describe('a tool', () => {
   })
 })
 
+describe('a request without a reply', () => {
+  beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
+  afterEach(() => void vi.useRealTimers())
+
+  const minutes = 60_000
+  test.each([
+    ['browser_snapshot', {}, 2],
+    ['browser_wait', { condition: 'text', value: '灯', timeout: 60_000 }, 1],
+    ['query_db_data', { domain: 'opportunities' }, 1],
+    ['publish_article', { filePath: 'a.md', platforms: ['a'] }, 4],
+  ])('by %s %j has %i minutes, and is then stopped and reported', async (name, args, patience) => {
+    const { sent, answer } = callTool(name, args, PENDING)
+    await vi.advanceTimersByTimeAsync(patience * minutes)
+    expect(sent).toHaveLength(1)
+    await vi.advanceTimersByTimeAsync(5 * minutes)
+    expect(sent[1]).toEqual({
+      type: 'AgentDomainAbort',
+      requestId: sent[0].requestId,
+      method: sent[0].method,
+    })
+    expect(await answer).toMatch(/请求超时：.* 秒内没有完成/)
+    expect(vi.getTimerCount()).toBe(0)
+  })
+
+  test('for many questions is stopped after twelve hours and still gives what it has', async () => {
+    const { sent, answer, settle } = callTool('execute_platform_question_search', {}, PENDING)
+    await vi.advanceTimersByTimeAsync(12 * 60 * minutes - 1)
+    expect(sent).toHaveLength(1)
+    await vi.advanceTimersByTimeAsync(4 * minutes)
+    expect(sent[1]).toMatchObject({ type: 'AgentDomainAbort' })
+    settle({ interrupted: true })
+    expect(await answer).toBe('{"interrupted":true}')
+    expect(vi.getTimerCount()).toBe(0)
+  })
+
+  test('for a takeover of the browser leaves the user all day', async () => {
+    const { sent, answer, settle } = callTool('browser_takeover', { reason: '请登录' }, PENDING)
+    await vi.advanceTimersByTimeAsync(24 * 60 * minutes)
+    expect(sent).toHaveLength(1)
+    settle({ title: '首页' })
+    expect(await answer).toBe('{"title":"首页"}')
+  })
+})
+
 describe.each(['the agent', 'a sub-agent'])('%s', caller => {
   /** Has the model make the calls in one turn. Returns the results that its next request holds. */
   async function resultsOf(
@@ -250,6 +295,11 @@ describe.each(['the agent', 'a sub-agent'])('%s', caller => {
       method === 'browserScreenshot' ? reply : undefined,
     )
     expect(parts[0].text).toContain('路径 /screenshots/a.png，尺寸 4x3')
-    expect(parts[1].image_url.url === `data:image/png;base64,${screenshot_base64}`).toBe(true)
+    // A failure would print the whole picture.
+    const { type, image_url } = parts[1]
+    expect([type, image_url.url === `data:image/png;base64,${screenshot_base64}`]).toEqual([
+      'image_url',
+      true,
+    ])
   })
 })

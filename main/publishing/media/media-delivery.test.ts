@@ -253,10 +253,14 @@ test.each(['previews', 'payment-transactions'])(
 )
 
 test('only the entry of the cashier accepts a null origin, and only with the ticket', async () => {
-  const { post } = await (await setUp()).order()
+  const { service, order } = await setUp()
+  const { post } = await order()
   const entry = await post('/practice-cashier', 'null')
   expect(entry.headers.get('content-security-policy')).toContain(`frame-ancestors ${WINDOW_ORIGIN}`)
-  expect(await entry.text()).toContain('¥0.30')
+  const source = await entry.text()
+  expect(source).toContain('¥0.30')
+  for (const [, path] of source.matchAll(/rel="stylesheet" href="(.+?)"/g))
+    expect((await fetch(service.url + path)).status).toBe(200)
   expect((await post('/practice-cashier', 'null', new URLSearchParams({ ticket: 'guess' }))).status).toBe(404)
   expect((await post('/practice-cashier', 'https://other.example')).status).toBe(403)
   expect((await post('/practice-cashier/pay', 'null')).status).toBe(403)
