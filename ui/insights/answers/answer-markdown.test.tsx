@@ -40,6 +40,21 @@ test('a long answer is drawn completely, without splitting its code blocks and l
   expect([...blocks].map(block => block.tagName)).toEqual(['PRE', 'P', 'OL', 'P'])
 })
 
+test.each([
+  ['paragraphs', '一\n二\n\n三', 2],
+  ['a list with gaps', '1. 一\n\n2. 二\n\n   它的说明\n\n3) 三\n\n结束', 2],
+  ['two kinds of blocks without a gap', '# 一\n二\n- 三', 1],
+  ['a fence inside a list', '- ```\n\n一\n\n```\n\n二', 2],
+  ['a long fence around a short one', '````\n```\n\n一\n```\n\n二\n````\n\n三', 2],
+  ['a line that only looks like a fence', '```一```\n\n二', 2],
+  ['a tilde fence', '~~~\n```\n\n一\n~~~\n\n二', 2],
+  ['a link whose address stands below', '[一][a]\n\n二\n\n [a]: https://a.cn', 1],
+])('%s: %j gives %i parts', (_, markdown, count) => {
+  const parts = splitMarkdown(markdown, 0)
+  expect(parts).toHaveLength(count)
+  expect(parts.join('').trimEnd()).toBe(markdown)
+})
+
 test.each(['> ', '1. ', '+ ', '[^1]: '])(
   'a model that repeats %j endlessly gives plain text',
   async marker => {
