@@ -441,7 +441,7 @@ describe('runs', () => {
     expect(replies).toEqual([])
   })
 
-  test('a question asked again replaces the old one, and deleting a message says whether it is gone', async () => {
+  test('a question asked again replaces the old one, and deleting a message says whether it is gone or why not', async () => {
     let saved: ChatMessage[] = [
       { id: 'q1', type: 'human', content: '旧问题' },
       { id: 'a1', type: 'ai', content: '' },
@@ -464,6 +464,7 @@ describe('runs', () => {
     await send('再问')
     await run(() => chat.onDeleteHumanMessage!(chat.messages[0].id!))
     screen.getByText('删除消息失败')
+    screen.getByText('当前有任务正在运行中，请等待其完成')
     expect(chat.messages).toHaveLength(1)
   })
 

@@ -2,7 +2,7 @@ import { memo, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { toast } from 'sonner'
 import { useStore } from 'zustand'
 import { isRecord } from '../../../common/unknown-values'
-import { decodeStructuredError, isNoAccessTokenError } from '../../chat/agent-errors'
+import { decodeStructuredError, getFriendlyAgentError, isNoAccessTokenError } from '../../chat/agent-errors'
 import { ChatArea } from '../../chat/chat-area'
 import {
   AgentStreamProvider,
@@ -79,11 +79,14 @@ function Chat({
   }
 
   async function deleteFrom(messageId: string) {
-    const isDeleted = await deleteMessagesFrom(messageId, messages).catch(error =>
-      console.error('Failed to delete the message:', error),
-    )
-    if (isDeleted) toast.success(t('workspaceToast.deleteMessageSuccess'))
-    else toast.error(t('workspaceToast.deleteMessageFailed'))
+    try {
+      if (await deleteMessagesFrom(messageId, messages))
+        toast.success(t('workspaceToast.deleteMessageSuccess'))
+      else toast.error(t('workspaceToast.deleteMessageFailed'))
+    } catch (error) {
+      console.error('Failed to delete the message:', error)
+      toast.error(t('workspaceToast.deleteMessageFailed'), { description: getFriendlyAgentError(error) })
+    }
   }
 
   return (
