@@ -7,4 +7,6 @@ export const LIMITS = {
   MAX_LOGO_SIZE: 3 * MIB,
   /** The maximum number of characters that can be typed as a brand's name. */
   MAX_BRAND_NAME_LENGTH: 50,
+  MAX_TASK_NAME_LENGTH: 200,
+  MAX_TASK_DESCRIPTION_LENGTH: 500,
 } as const

@@ -1,14 +1,15 @@
 import { z } from 'zod'
+import { LIMITS } from '../limits'
 import { type StoredRecord, updateForm } from './forms'
 
 const taskStatus = z.enum(['active', 'paused', 'deleted'])
 
 const cronTaskBaseSchema = z.object({
   brandId: z.string().min(1),
-  name: z.string().min(1, '任务名称不能为空').max(200),
+  name: z.string().min(1, '任务名称不能为空').max(LIMITS.MAX_TASK_NAME_LENGTH),
   task_type: z.literal('prompt').default('prompt'),
   cron_expression: z.string().min(1).max(100),
-  description: z.string().max(500).optional(),
+  description: z.string().max(LIMITS.MAX_TASK_DESCRIPTION_LENGTH).optional(),
   prompt: z.string().optional(),
   timeout_minutes: z.int().min(1).max(720).optional(),
   is_default: z.boolean().optional(),

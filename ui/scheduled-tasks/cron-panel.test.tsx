@@ -3,7 +3,7 @@ import { cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { Cron } from 'croner'
 import { afterEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
-import type { CronTask } from '../../common/schemas/cron-tasks'
+import { type CronTask, cronTaskUpdateSchema } from '../../common/schemas/cron-tasks'
 import { fakeMain } from '../testing-bridge'
 import { readScreen, renderScreen } from '../testing-screen'
 
@@ -122,6 +122,18 @@ test.each(['0 9 * * 7', '0 9 1,15 * *', '0 14 * * 1', '*/1 * * * *'])(
     expect(fakeMain.calls('cron:update')).toEqual([{ id: 't', data: { name: '晚报' } }])
   },
 )
+
+test('the longest name and description that the fields take are accepted', async () => {
+  await show({})
+  edit()
+  for (const label of ['任务名称', '任务描述']) {
+    const field = screen.getByLabelText<HTMLInputElement>(label)
+    type(field, '长'.repeat(field.maxLength))
+  }
+  await save()
+  const [{ data }] = fakeMain.calls('cron:update')
+  expect(Object.keys(cronTaskUpdateSchema.parse(data))).toEqual(['name', 'description'])
+})
 
 test.each([
   [['分钟', '15 分钟'], '每15分钟', [1, 0, 15]],

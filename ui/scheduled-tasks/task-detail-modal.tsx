@@ -1,5 +1,6 @@
 import { Shield } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
+import { LIMITS } from '../../common/limits'
 import { Badge } from '../kit/badge'
 import { Button } from '../kit/button'
 import { Dialog, DialogClose, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../kit/dialog'
@@ -83,12 +84,17 @@ export function TaskDetailModal({
       <DialogContent className="flex flex-col gap-6 pt-1">
         <Section title={t('cron.detail.basicSection')}>
           <Field label={t('cron.taskName')}>
-            <Input value={form.name} onChange={event => edit({ name: event.target.value })} />
+            <Input
+              maxLength={LIMITS.MAX_TASK_NAME_LENGTH}
+              value={form.name}
+              onChange={event => edit({ name: event.target.value })}
+            />
           </Field>
           <Field label={t('cron.detail.description')}>
             <Textarea
               rows={2}
               className="min-h-0"
+              maxLength={LIMITS.MAX_TASK_DESCRIPTION_LENGTH}
               placeholder={t('cron.detail.descriptionPlaceholder')}
               value={form.description}
               onChange={event => edit({ description: event.target.value })}
