@@ -86,9 +86,20 @@ test('opening, taking over, navigating and closing are each reported once', asyn
   expect(view.url).toBe('about:blank')
 })
 
-test('the window learns the address of a page that fails to load after a click on a link', async () => {
+test('the window learns the address, title and icon of the page, also of one that fails to load', async () => {
   await open()
   sent.length = 0
+  Object.assign(view, { icons: ['http://a.test/icon.png'], title: '灯' })
+  const icon = { favicon: 'http://a.test/icon.png' }
+  for (let i = 0; i < 2; i++) view.emit('titleUpdated', { title: '灯' })
+  view.emit('didNavigateInPage', { url: `${A}#2` })
+  expect(sent).toEqual([
+    ['browser:navigationChanged', { url: A, title: '灯', ...icon }],
+    ['browser:navigationChanged', { url: `${A}#2`, title: '灯', ...icon }],
+  ])
+
+  sent.length = 0
+  view.icons = []
   view.url = B
   view.emit('didFailLoad', { code: -102, description: 'ERR_CONNECTION_REFUSED', url: B, isMainFrame: true })
   expect(sent).toEqual([['browser:navigationChanged', { url: B, title: '' }]])
@@ -345,9 +356,11 @@ test('a view that has been replaced is no longer listened to', async () => {
 
 test('a takeover request ends on hand-back, a new request, closing or cancellation', async () => {
   await open()
-  const first = outcome(host.requestTakeover('登录'))
+  const replaced = new AbortController()
+  const first = outcome(host.requestTakeover('登录', { signal: replaced.signal }))
   const second = host.requestTakeover('验证码')
   expect((await first)[0]).toBe('aborted')
+  replaced.abort()
   const reloaded = host.ensureOpen(A)
   await settled()
   view.finish()

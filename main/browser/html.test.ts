@@ -65,6 +65,11 @@ test.each([
     '| 一 | -   x<br>-   y |\n| --- | --- |\n| 二 | z |',
   ],
   ['<table><tr><td><p>一</p><p>二</p></td></tr></table>', '一\n\n二'],
+  ['<table><tr><td><h3>题</h3></td><td>文</td></tr></table>', '### 题\n\n文'],
+  [
+    '<table><tr><td><h3>题</h3></td><td>文</td></tr><tr><td>a</td><td>b</td></tr></table>',
+    '| 题 | 文 |\n| --- | --- |\n| a | b |',
+  ],
   [
     `<table><caption>报价</caption>
       <tr><th rowspan="2">型号</th><th colspan="2">价格</th><th rowspan="9">备注</th></tr>

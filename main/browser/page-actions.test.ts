@@ -108,6 +108,11 @@ test('input for an element that has gone, or of a run that has stopped, does not
   expect(done.at(-1)).toBe('overlay-inject')
 })
 
+test('input into a view that has gone fails with what has happened', async () => {
+  view.isDestroyed = true
+  expect(await outcome(host.agentClick('1'))).toEqual(['browser_closed', '浏览器已被关闭'])
+})
+
 const field = { editable: true, hasContent: true, isNativeInput: true }
 const selectAll = ['dispatchKeyEvent rawKeyDown a', 'dispatchKeyEvent keyUp a']
 test.each([
@@ -251,6 +256,7 @@ test('a requested viewport never exceeds the window, follows its size and ends w
   await host.takeover()
   await expect(host.setViewportOverride(300)).rejects.toThrow('仅在 agent_control 状态下允许设置 viewport')
   await host.release()
+  expect(done.at(-1)).toBe('setDeviceMetricsOverride 400 700')
   expect(host.getStatus().viewportOverride).toEqual({ width: 400, height: 0 })
   await outcome(host.close())
   const opening = host.ensureOpen(A)

@@ -61,6 +61,11 @@ function toMarkdownTable(table: HTMLTableElement, textOf: (cell: Node) => string
   return [header, delimiters, ...others].map(line).join('\n')
 }
 
-const toCellText = (text: string) => text.replaceAll('|', '\\|').replace(/\s*\n\s*/g, '<br>')
+/** A cell is one line, and Markdown knows no headings in it. */
+const toCellText = (text: string) =>
+  text
+    .replace(/^#{1,6} /gm, '')
+    .replaceAll('|', '\\|')
+    .replace(/\s*\n\s*/g, '<br>')
 
 const alignmentOf = (cell: HTMLElement) => (cell.getAttribute('align') || cell.style.textAlign).toLowerCase()

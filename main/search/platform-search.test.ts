@@ -174,7 +174,7 @@ test('a search that had to queue leaves the page to a scheduled run that began m
 })
 
 test('a search that cannot run reports the reason', async () => {
-  const { workflowSync, platformSearch, browser } = await openSearches()
+  const { workflowSync, platformSearch, browser, services } = await openSearches()
   offer(workflowSync)
   const errorOf = async (code: string) => (await platformSearch.search(ask(code))).errorCode
   expect(await errorOf('  ')).toBe('INVALID_PLATFORM_CODE')
@@ -187,6 +187,8 @@ test('a search that cannot run reports the reason', async () => {
     errorCode: 'WORKFLOW_DRIVER_ERROR',
     error: '用户正在接管浏览器，无法执行后台任务',
   })
+  Object.assign(services, { browserHost: undefined }) // The window has closed.
+  expect((await platformSearch.search(ask('chat'))).error).toBe('BrowserHost 未初始化')
 })
 
 test('a search that fails on the page shows what the page looked like', async () => {

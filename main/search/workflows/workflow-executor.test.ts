@@ -11,13 +11,15 @@ import { type RunOptions, WorkflowExecutor } from './workflow-executor'
 
 let browser: TestBrowser
 let events: [string, Record<string, unknown>][]
-const execute = (workflow: WorkflowDefinition, options?: RunOptions) =>
+const newExecutor = () =>
   new WorkflowExecutor({
     browserHost: browser.asHost,
     accountId: 'account',
     userDataDir: '/data',
     track: (name, properties = {}) => void events.push([name, properties]),
-  }).execute(workflow, options)
+  })
+const execute = (workflow: WorkflowDefinition, options?: RunOptions) =>
+  newExecutor().execute(workflow, options)
 const outcomes = () =>
   events
     .filter(([name]) => name === 'browser_workflow_step')
@@ -365,6 +367,7 @@ describe('a platform that requires a login', () => {
     browser.release()
     await vi.runAllTimersAsync()
     expect(await running).toMatchObject({ success: true, finalState: { url: 'https://chat.test/' } })
+    expect(vi.getTimerCount()).toBe(0)
   })
 
   test.each([
@@ -401,6 +404,17 @@ describe('a platform that requires a login', () => {
     expect((await refused).error).toBe('用户未完成登录')
   })
 
+  test('is left alone when the question is aborted during the login', async () => {
+    const abort = new AbortController()
+    const asking = askOnPage(newExecutor(), workflow, { label: '', signal: abort.signal })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(browser.calls.at(-1)).toBe(`ask ${ask}`)
+    abort.abort()
+    expect(await asking).toMatchObject({ success: false, isTimeout: false, error: 'Execution aborted' })
+    await vi.advanceTimersByTimeAsync(0)
+    expect([vi.getTimerCount(), browser.listenerCount('stateChanged')]).toEqual([0, 0])
+  })
+
   test('does not wait for ever for a user who took the page and forgot it', async () => {
     const ended = vi.fn()
     const running = execute(workflow).finally(ended)
@@ -422,13 +436,7 @@ test('a question whose answer is still being written after four minutes is given
     return false
   }
   const params = { condition: 'stable', value: '.answer', timeout: 10_000 }
-  const executor = new WorkflowExecutor({
-    browserHost: browser.asHost,
-    accountId: 'account',
-    userDataDir: '/data',
-    track() {},
-  })
-  const asking = askOnPage(executor, workflowOf([{ id: 'answer', type: 'wait', params }]), { label: '' })
+  const asking = askOnPage(newExecutor(), workflowOf([{ id: 'answer', type: 'wait', params }]), { label: '' })
   await vi.advanceTimersByTimeAsync(300_000)
   const run = await asking
   expect(run).toMatchObject({ success: false, isTimeout: true, error: '回答没有写完' })
