@@ -160,8 +160,15 @@ test('a takeover just before an opening returns leaves the page with the user', 
   await host.takeover()
   await opening
   await settled()
-  expect(host.state).toBe('user_control')
+  expect([host.state, view.debugger.isAttached]).toEqual(['user_control', false])
   expect(states.slice(-2)).toEqual([`agent_control ${A}`, `user_control ${A}`])
+  // A page that the user opens stays free of automation.
+  const navigating = host.navigate(B)
+  view.finish()
+  view.emit('didFinishLoad')
+  await navigating
+  await settled()
+  expect(view.debugger.isAttached).toBe(false)
 })
 
 test('a page that hangs changes hands within seconds', async () => {

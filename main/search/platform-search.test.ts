@@ -1,6 +1,7 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: placeholders of workflows look like that
 import { expect, test, vi } from 'vitest'
 import { clearActiveAccountId } from '../accounts/active-account'
+import { TokenStore } from '../accounts/token-store'
 import { BROWSER_USER_CONTROL_WAIT_MS } from '../browser/browser-readiness'
 import { workflowOf } from './testing'
 import { OTHER_RUN, openSearches, signIn } from './testing-searches'
@@ -85,6 +86,21 @@ test('a search through the service returns the answer or explains the error', as
   offer(workflowSync)
   await service.stop()
   expect((await platformSearch.search(ask('kimi'))).error).toMatch(/^kimi API 网络异常: (?!fetch failed)./)
+})
+
+test('a search whose token is refused is sent again with a new one', async () => {
+  const { workflowSync, platformSearch, userDataDir, session } = await openSearches()
+  offer(workflowSync)
+  const claims = Buffer.from(JSON.stringify({ exp: Date.now() / 1000 + 3600 })).toString('base64url')
+  const revoked = `header.${claims}.signature`
+  new TokenStore(userDataDir, session.accountId).setAccessToken(revoked)
+  const fetches = vi.spyOn(globalThis, 'fetch')
+  await platformSearch.search(ask('kimi'))
+  const tokens = fetches.mock.calls.flatMap(([url, init]) =>
+    String(url).endsWith('/chat') ? new Headers(init?.headers).get('Authorization') : [],
+  )
+  fetches.mockRestore()
+  expect(tokens).toEqual([`Bearer ${revoked}`, expect.not.stringContaining(revoked)])
 })
 
 test('five concurrent searches with an expired token cause one refresh', async () => {

@@ -115,6 +115,15 @@ test('a workflow is replaced whenever its revision differs, and is deleted with 
   expect(new BrandRepo(db).get('__system__').name).toBe('系统 2')
 })
 
+test('a manifest is applied completely or not at all', async () => {
+  const { workflowSync, db } = await openSearches()
+  db.exec(`CREATE TRIGGER refuse BEFORE INSERT ON browser_workflows WHEN new.platform_code = 'second'
+    BEGIN SELECT raise(ABORT, 'refused'); END`)
+  const manifest = ['first', 'second'].map(code => platform(1, { code, browser_workflow: {} }))
+  expect(() => workflowSync.applyManifest(manifest)).toThrow('refused')
+  expect(new WorkflowRepo(db).list()).toEqual([])
+})
+
 test('a failing service is retried with increasing delays', async () => {
   const { workflowSync, service } = await openSearches()
   const fetches = vi.spyOn(globalThis, 'fetch')
