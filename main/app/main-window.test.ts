@@ -36,7 +36,7 @@ async function openUsersPage(id: number) {
   const browserHost = services.browserHost!
   browserHost.registerWebview(id)
   const opening = browserHost.ensureOpen('https://a.test/')
-  await vi.waitUntil(() => view.isLoading)
+  await expect.poll(() => view.isLoading).toBe(true)
   view.finish()
   await opening
   const { confirmLeave } = view as { confirmLeave?: () => Promise<boolean> }
@@ -80,7 +80,7 @@ test('the window opens again when it is wanted, with the banner of a scheduled r
   const setBrand = vi.spyOn(BrowserHost.prototype, 'setOverlayBrand')
   services.scheduledRuns = { getOccupancy: () => ({ brandName: '栗野' }) } as Services['scheduledRuns']
   application.emit('activate')
-  await vi.waitUntil(() => services.browserHost !== browserHost)
+  await expect.poll(() => services.browserHost).not.toBe(browserHost)
   await expect.poll(() => browserHost.state).toBe('idle')
   expect([application.opened.length, services.state.isWarmStartup]).toEqual([2, true])
   expect(setBrand.mock.calls).toEqual([['栗野']])

@@ -114,7 +114,7 @@ test('a network that never falls quiet does not end the run', async () => {
 test('a takeover step lasts until the user hands the page back', async () => {
   const startedAt = Date.now()
   const running = run('takeover', { reason: '请验证' })
-  await vi.waitUntil(() => Date.now() > startedAt + 10 * 60_000)
+  await expect.poll(() => Date.now()).toBeGreaterThan(startedAt + 10 * 60_000)
   expect(browser.calls.at(-1)).toBe('ask 请验证')
   browser.takeover()
   browser.release()
