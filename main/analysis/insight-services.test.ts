@@ -435,7 +435,8 @@ describe('sources', () => {
       ...Array.from({ length: 13 }, (_, i) => ['a.com', `${i}`] as [string, string]),
       ['m.a.com', '1'],
       ['m.a.com', '2'],
-      ['b.com', '1'],
+      // More than either of the others, but not than both.
+      ...Array.from({ length: 14 }, (_, i) => ['b.com', `${i}`] as [string, string]),
     )
     count()
     const { id } = repositories.contentChannelRepo.getByDomain('m.a.com')!
@@ -446,8 +447,8 @@ describe('sources', () => {
     const unnamed = repositories.contentChannelRepo.getByDomain('b.com')!.id
     expect(service.getSourceDistribution(march)).toEqual({
       items: [
-        { keyword: 'a.com', weight: 93.8 },
-        { keyword: unnamed, weight: 6.3 },
+        { keyword: 'a.com', weight: 51.7 },
+        { keyword: unnamed, weight: 48.3 },
       ],
     })
     expect(
