@@ -39,11 +39,12 @@ function nameOfWorkspaceFile(id, modules) {
 const editorPackages = /node_modules\/(@tiptap\/(core|pm)|prosemirror-|orderedmap|rope-sequence|w3c-keyname)/
 
 /**
- * Each file of the page costs a round trip to the main process, so the many small ones are merged. The largest packages
- * have their own files, because the engine compiles several files at once.
+ * Each file of the page costs a round trip to the main process, so the many small ones are merged. A few large ones
+ * remain, because the engine compiles several files at once.
  */
 const pageFiles = [
   { name: 'react', test: /node_modules\/(react|react-dom|scheduler)\//, priority: 3 },
+  { name: 'packages', tags: ['$initial'], test: /node_modules/, priority: 2 },
   { name: 'start', tags: ['$initial'], priority: 2 },
   { name: nameOfWorkspaceFile, debugName: 'workspace', priority: 1 },
   { name: 'icons', test: /lucide-react/ },
