@@ -25,4 +25,5 @@ test('the window closes only when every check agrees, the latest asked first', a
   expect(await close()).toEqual(['acceptCloseRequest', 'document', 'run', 'confirmClose'])
   checks[1]()
   expect(await close()).toEqual(['acceptCloseRequest', 'run', 'confirmClose'])
+  checks[0]()
 })
