@@ -158,7 +158,8 @@ test('a newer version is found, downloaded and installed over the old one', asyn
   await manager.restartAndInstall()
   expect([quits, state.isRestartingForUpdate]).toEqual([1, true])
   expect(relaunched).toEqual([])
-  manager.relaunchIfRestarting()
+  for (const _ of [1, 2]) manager.relaunchIfRestarting()
+  expect(relaunched).toHaveLength(1)
   expect(JSON.parse(readFileSync(join(relaunched[0] as string, 'package.json'), 'utf8')).version).toBe(
     '1.10.0',
   )

@@ -4,7 +4,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import { readKnowledgePath } from '../../common/knowledge-path'
 import type { KnowledgeTreeItem } from '../../common/knowledge-records'
-import { brandId, dialog, elapse, fakeMain, press, show, shownErrors } from '../insights/testing'
+import type { KnowledgeItem } from '../../common/schemas/knowledge-items'
+import { after, brandId, dialog, elapse, fakeMain, press, show, shownErrors } from '../insights/testing'
 import { usePublishFlowStore } from '../publishing/publish-flow-store'
 import { findDeadButtons } from '../testing-dead-buttons'
 import { readScreen } from '../testing-screen'
@@ -33,6 +34,11 @@ function deleteOnDisk({ id }: { id: string }) {
   return { success: true } as const
 }
 
+function writeOnDisk({ path, content }: { path: string; content: string }) {
+  files[nameOf(path)] = content
+  return { success: true } as const
+}
+
 beforeEach(() => {
   localStorage.clear()
   files = { 'a.md': '旧稿', 'b.pdf': '' }
@@ -48,10 +54,7 @@ beforeEach(() => {
     'localfiles:readText': ({ path }) => files[nameOf(path)],
     'localfiles:getUrl': () => 'blob:pdf',
     'localfiles:readInfo': () => ({ mtime: '2025-01-01T00:00:00Z' }) as never,
-    'localfiles:writeText': ({ path, content }) => {
-      files[nameOf(path)] = content
-      return { success: true }
-    },
+    'localfiles:writeText': writeOnDisk,
   })
 })
 
@@ -91,6 +94,9 @@ test('what was typed is in the file before it is exported or published, and noth
   type('未保存')
   await press('button', '发布')
   expect([shownErrors(), usePublishFlowStore.getState().source]).toEqual([['无法发布'], undefined])
+  fakeMain.handle({ 'localfiles:writeText': writeOnDisk })
+  await press('button', '发布')
+  expect([files['a.md'], usePublishFlowStore.getState().source?.initialContent]).toEqual(['未保存', '未保存'])
 })
 
 test('a deletion is asked for, can fail and be repeated, and leads back to the list', async () => {
@@ -122,26 +128,36 @@ test('a deletion is asked for, can fail and be repeated, and leads back to the l
   expect([readScreen().slice(2), files]).toEqual([['[a.md [更多操作]]'], { 'a.md': '旧稿' }])
 })
 
-test('a document can also be deleted from the list, after all edits are saved', async () => {
+test.each(['删除', '重命名'])('%s in the list waits until the last edit is in the file', async entry => {
+  const steps: string[] = []
+  fakeMain.handle({
+    'localfiles:writeText': async edit => {
+      await after(1000, undefined)
+      steps.push(edit.content)
+      return writeOnDisk(edit)
+    },
+    'knowledge:delete': item => {
+      steps.push('删除')
+      return deleteOnDisk(item)
+    },
+    'knowledge:renameItem': () => {
+      steps.push('重命名')
+      return {} as KnowledgeItem
+    },
+  })
   await open('a.md')
   type('新稿')
   await press('button', '返回')
   fireEvent.contextMenu(screen.getByText('a.md'))
-  await press('menuitem', '删除')
-  let deletedText = ''
-  fakeMain.handle({
-    'knowledge:delete': item => {
-      deletedText = files['a.md']
-      return deleteOnDisk(item)
-    },
-  })
-  await press('button', '删除', dialog())
-  await elapse()
-  expect([deletedText, screen.queryByText('a.md'), screen.queryByRole('dialog')]).toEqual([
-    '新稿',
-    null,
-    null,
-  ])
+  await press('menuitem', entry)
+  if (entry === '删除') await press('button', '删除', dialog())
+  else {
+    fireEvent.change(screen.getByLabelText('文档名称'), { target: { value: 'b' } })
+    fireEvent.keyDown(screen.getByLabelText('文档名称'), { key: 'Enter' })
+  }
+  await elapse(1000)
+  expect(steps).toEqual(['新稿', entry])
+  expect([shownErrors(), screen.queryByRole('dialog')]).toEqual([[], null])
 })
 
 test('an open document shows what another program writes, and back leads to where it was opened', async () => {

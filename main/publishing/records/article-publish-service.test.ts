@@ -88,7 +88,7 @@ describe('own articles', () => {
 
 describe('paid placements', () => {
   test('a repeated fulfilment call returns the stored records and adds only the missing ones', () => {
-    const { repo, service } = openTestRecords()
+    const { repo, service, changed } = openTestRecords()
     const order = paidOrder('order', 'a', 'b')
     Object.assign(order.platforms[0], { avg_publish_time_seconds: 0, estimated_publish_time_seconds: 60 })
     Object.assign(order.platforms[1], { estimated_publish_time_seconds: 3600, raw_detail: { fans: 7 } })
@@ -109,6 +109,8 @@ describe('paid placements', () => {
     })
     expect((Date.parse(b.expected_publish_at!) - Date.parse(b.created_at)) / 3_600_000).toBeCloseTo(1)
     expect(service.initToumeiFulfillment(order)).toEqual(records)
+    // Once for each call that added records.
+    expect(changed).toEqual([{ brandId }, { brandId }])
     expect(repo.list()).toHaveLength(2)
     expect(
       service.listByBrand({ brandId, page: 1, pageSize: 10, searchKeyword: '媒体b' }).items,

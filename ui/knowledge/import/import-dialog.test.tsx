@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { toast } from 'sonner'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
@@ -130,8 +130,9 @@ test('an address is checked and completed, stays after a failure, and is gone at
   expect(page()).toEqual(['[输入网页 URL https://a.example/y] [导入网页]', '导入成功'])
   expect(props.onImportComplete.mock.calls).toEqual([[{ id: 'knowledge/x.md' }]])
 
+  let reply = (_: KnowledgeItem) => {}
   fakeMain.handle({
-    'knowledge:importUrl': () => new Promise(() => {}),
+    'knowledge:importUrl': () => new Promise(resolve => (reply = resolve)),
     'knowledge:cancelImportUrl': () => {},
   })
   setOpen(false)
@@ -144,4 +145,6 @@ test('an address is checked and completed, stays after a failure, and is gone at
   expect(fakeMain.calls('knowledge:cancelImportUrl')).toEqual([
     { requestId: fakeMain.calls('knowledge:importUrl')[2].requestId },
   ])
+  await act(async () => reply({ id: readKnowledgePath('z.md') } as KnowledgeItem))
+  expect(props.onImportComplete).toHaveBeenCalledOnce()
 })

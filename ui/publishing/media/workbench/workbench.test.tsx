@@ -201,6 +201,7 @@ test('earlier publications are named before the checkout, whose new prices then 
   await clickText('确认继续发布')
   expect(onProceed.mock.calls).toMatchObject([[{ summary: { total_count: 3, total_amount: '0.60' } }]])
   expect(eventsNamed('media_publish_submit')).toHaveLength(1)
+  expect(screen.queryByText('返回调整已选')).toBeNull()
   expect(firstCard().textContent).toContain('¥9.00')
   expect(cart()).toContain('合计金额¥9.50')
 })
@@ -314,6 +315,7 @@ test('every filter narrows the catalogue, shows what is chosen, and can be reset
     }
   }
   await clickText('优质自媒体')
+  await clickText('3')
   await filter(/^行业/, '科技', '公益', '科技')
   await filter(/^AI 平台/, 'Kimi', '豆包')
   await filter(/^粉丝/, '500万+', '0 - 1000')
