@@ -132,6 +132,7 @@ test('posts text, tags, pictures and covers, and follows the review', async () =
   write('materials/large.jpg', large)
   write('../secret.png', 'secret')
   for (const n of [4, 2, 1, 3]) write(`.publish-images/${docId}/image-${n}.png`, `cover ${n}`)
+  write(`.publish-images/${docId}/Thumbs.db`, 'no cover')
   write(
     'content/a.md',
     `---\ntags: [护眼]\n---\n# 台灯怎么选\n\n先看**照度**<script>steal()</script>\n\n![](${encodeURI('灯 1.png')}) <img src="灯 1.png">

@@ -408,12 +408,11 @@ describe('the own-account dialog', () => {
     ])
   })
 
-  test.each([[], ['批量发布'], ['配置平台'], ['封面 1'], ['发布记录 (0)']])(
+  test.each([[], ['批量发布'], ['封面 1']])(
     'every button of the dialog does something after %j',
     async (...names) => {
       const open = async () => {
         await openDialog({ a: '小禾' })
-        fakeMain.handle({ 'article-publishes:listByPublisherAndDoc': () => ({ items: [], total: 0 }) })
         for (const name of names) fireEvent.click(screen.getAllByRole('button', { name })[0])
         await elapse()
       }

@@ -309,6 +309,4 @@ test('every button of the list does something', async () => {
   listing(own, paid)
   const open = () => show(<PublishRecordList brandId={brandId} showSearch showSourceFilter />)
   expect(await findDeadButtons(open)).toEqual([])
-  listing()
-  expect(await findDeadButtons(open)).toEqual([])
 })

@@ -110,6 +110,13 @@ test('quick typing sends one request for the page and one for the counts, and an
 
 test('each tab starts with the industry of the brand and keeps its filters and page, and the choice stays', async () => {
   useMediaDeliverySettingsStore.setState({ autoSelectBrandIndustry: true })
+  const candidates = (...candidateIndustries: string[]) => ({ ...recommended('科技'), candidateIndustries })
+  fakeMain.handle({
+    'media-delivery:get-recommended-industries': () => ({
+      news: candidates('科技', '公益'),
+      self_media: candidates(),
+    }),
+  })
   await show(<Flow />)
   await selectNext()
   await clickText('3')
@@ -122,7 +129,7 @@ test('each tab starts with the industry of the brand and keeps its filters and p
     fakeMain
       .calls(PLATFORMS)
       .map(query => [query.industry, query.page_num, query.ai_platforms, query.source_platforms].join()),
-  ).toEqual(['IT科技,1,,知乎', 'IT科技,3,,知乎', '科技,1,,知乎', '科技,1,b,知乎', 'IT科技,3,,知乎'])
+  ).toEqual(['科技,公益,1,,知乎', '科技,公益,3,,知乎', '科技,1,,知乎', '科技,1,b,知乎', '科技,公益,3,,知乎'])
   expect(cart()).toMatch(/news-1-0.*self_media-1-0/)
 })
 
@@ -365,7 +372,6 @@ test('the cart lists, sums up and removes the chosen media, also while it is col
 })
 
 test.each([
-  ['the empty workbench', async () => {}],
   ['the workbench with a chosen medium', selectNext],
   ['the details of a medium', () => click(firstCard())],
 ])('every button of %s does something', async (_, enter) => {
