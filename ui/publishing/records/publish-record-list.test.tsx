@@ -305,6 +305,16 @@ test('a navigation request searches for the article and outlines its record for 
   expect(outlined()).toBeUndefined()
 })
 
+test('a navigation request without a record scrolls to the list once', async () => {
+  listing(own)
+  const navigation = { searchKeyword: '台灯', source: 'all' }
+  await show(<PublishRecordList brandId={brandId} navigationPayload={navigation} />)
+  act(() => fakeMain.send('article-publishes:changed', { brandId }))
+  await elapse()
+  expect(listings()).toHaveLength(2)
+  expect(Element.prototype.scrollIntoView).toHaveBeenCalledExactlyOnceWith({ block: 'start' })
+})
+
 test('every button of the list does something', async () => {
   listing(own, paid)
   const open = () => show(<PublishRecordList brandId={brandId} showSearch showSourceFilter />)
