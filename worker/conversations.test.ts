@@ -64,6 +64,8 @@ describe('a run', () => {
     expect(await transcript()).toEqual(['human: 在吗', 'ai: 你好', 'human: 走了', 'ai: 再见'])
     const [system, context, ...rest] = model.requests[1].body.messages as any[]
     expect(system.content.at(-1).text).toContain(`当前系统日期：${format(new Date(), 'yyyy-MM-dd')}。`)
+    // The agent library's own instructions are English and contradict the application's.
+    expect(JSON.stringify(system.content)).not.toMatch(/([a-z']+ ){6}/i)
     expect(context.content).toMatch(/^当前品牌 ID: brand-1\n/)
     expect(rest.map(({ role }) => role)).toEqual(['user', 'assistant', 'system', 'user'])
     expect(fetches.mock.calls.map(([url]) => String(url))).toEqual(

@@ -127,6 +127,7 @@ test('the sign-in pages lead to each other and say at the right field what is wr
       text: document.querySelector('main')!.textContent!.replace(/\s+/g, ' '),
       name: document.querySelector('#name')?.getAttribute('value'),
       fieldInFocus: document.querySelector('[autofocus]')?.id,
+      wrongField: document.querySelector('[aria-invalid]')?.id,
       follow: (words: string) => {
         const link = [...document.querySelectorAll('a')].find(link => link.textContent === words)
         return link && visit(link.getAttribute('href')!)
@@ -138,7 +139,11 @@ test('the sign-in pages lead to each other and say at the right field what is wr
 
   const first = await visit(`?${query}`)
   expect(first.text).toMatch(/创建账户.*账户只保存在这台电脑上.*至少 8 个字符.*创建并登录/)
-  expect([first.fieldInFocus, first.follow('直接登录')]).toEqual(['name', undefined])
+  expect([first.fieldInFocus, first.wrongField, first.follow('直接登录')]).toEqual([
+    'name',
+    undefined,
+    undefined,
+  ])
 
   const attempts: [choice: string, name: string, password: string, complaint: string, field: string][] = [
     ['&create=1', '林', lin.password, '账户名需要 2 到 50 个字符', 'name'],
@@ -151,7 +156,7 @@ test('the sign-in pages lead to each other and say at the right field what is wr
   for (const [choice, name, password, complaint, field] of attempts) {
     const page = await read(await submit({ name, password }, choice))
     expect(page.text).toContain(complaint)
-    expect([page.name, page.fieldInFocus]).toEqual([name, field])
+    expect([page.name, page.fieldInFocus, page.wrongField]).toEqual([name, field, field])
     expect(page.text.includes('密码无法找回')).toBe(complaint === '账户名或密码不正确')
   }
   expect((await read(await submit({ name: ' 林林 ', password: '12345678' }, '&create=1'))).text).toMatch(

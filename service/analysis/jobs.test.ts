@@ -107,11 +107,13 @@ test.each(AI_PLATFORMS)('$code accepts the request for an analysis at once', asy
   expect(model.requests).toHaveLength(1)
 })
 
-test('an analysis waits until the model has credit and time and accepts the key', async () => {
+test('an analysis waits until the model has credit and time and accepts the key, and is then made once', async () => {
   const refusals = [402, 401, 429, 503]
   const content = '{"summary":"摘要","products":[],"sentiments":[],"keywords":[]}'
+  let answers = 0
   const url = await startPlatform((_, response) => {
     response.statusCode = refusals.shift() ?? 200
+    if (response.statusCode === 200) answers++
     response.end(JSON.stringify({ choices: [{ message: { content } }] }))
   })
   let clock = 0
@@ -127,6 +129,9 @@ test('an analysis waits until the model has credit and time and accepts the key'
   }
   await expect.poll(statusLater).toBe('succeeded')
   expect(refusals).toEqual([])
+  await statusLater()
+  await poll(service, token, (await submit(service, token, request('k2'))).data.job_id)
+  expect(answers).toBe(2)
 })
 
 test.each([

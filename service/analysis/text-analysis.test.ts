@@ -105,11 +105,14 @@ test.each([
   expect([...naming, ...others].filter(isNamed)).toEqual(naming)
 })
 
-test('text under a heading is about the product in it, until the next heading', () => {
-  const content =
-    '1. **泉枳**\n出水快，做工扎实。\n\n2. **滤小白**\n漏水，投诉多。\n\n3. **澄杉**\n性价比高。'
-  expect(sentiments(content)).toEqual({ rival: POSITIVE, brand: POSITIVE })
-})
+test.each(['## ', '1. **', '**', '- '])(
+  'text under the heading %s is about the product in it, until the next heading',
+  mark => {
+    const end = mark.endsWith('**') ? '**' : ''
+    const content = `${mark}泉枳${end}\n出水快，做工扎实。\n\n${mark}滤小白${end}\n漏水，投诉多。\n\n${mark}澄杉${end}\n性价比高。`
+    expect(sentiments(content)).toEqual({ rival: POSITIVE, brand: POSITIVE })
+  },
+)
 
 test('where names overlap, the longest one counts', () => {
   const line = { id: 'line', name: '泉枳 Mini', aliases: [] }

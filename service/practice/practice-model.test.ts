@@ -7,8 +7,11 @@ async function openPractice(settings: Record<string, string> = {}) {
   const { accountId, access_token: token } = await service.signUp('lin')
   for (const [brand_id, brand_name] of Object.entries({ practice: '禾烛', real: '澄杉' }))
     service.putBrand(accountId, { brand_id, brand_name, status: 'active', website_url: null })
-  const ask = (messages: object[], velmora_brand_id = 'practice', as = token): Promise<any> =>
-    callApi(service, 'v1/llm/chat/completions', { token: as, json: { messages, velmora_brand_id } })
+  const ask = (messages: object[], velmora_brand_id = 'practice', as = token, fields = {}): Promise<any> =>
+    callApi(service, 'v1/llm/chat/completions', {
+      token: as,
+      json: { messages, velmora_brand_id, ...fields },
+    })
 
   /** Plays the agent: answers each tool call with the given result until the model replies with text. */
   async function converse(texts: string[], results: Record<string, unknown> = {}) {
@@ -58,7 +61,7 @@ test.each([
   })
 })
 
-test('anything else gets the figures, or else what it can do; other brands, or practice turned off, get no answer', async () => {
+test('anything else gets the figures, or else what it can do; titles, other brands, or practice turned off, get no answer', async () => {
   const { ask, converse } = await openPractice()
   expect(await converse(['你好', defaultCronTasks[3].prompt])).toMatchObject({
     text: expect.stringMatching(/^我只会做两件事/),
@@ -70,6 +73,11 @@ test('anything else gets the figures, or else what it can do; other brands, or p
 
   const hello = [{ role: 'user', content: '禾烛怎么样？' }]
   const off = await openPractice({ PRACTICE: 'off' })
+  for (const purpose of [
+    { velmora_usage_source: 'title_generation' },
+    { response_format: { type: 'json_object' } },
+  ])
+    expect(await ask(hello, 'practice', undefined, purpose)).toMatchObject({ code: 'LLM_NOT_CONFIGURED' })
   for (const reply of [await ask(hello, 'real'), await ask(hello, 'unknown'), await off.ask(hello)])
     expect(reply).toMatchObject({ status: 400, code: 'LLM_NOT_CONFIGURED' })
 })

@@ -206,7 +206,7 @@ describe('a request without a reply', () => {
     ['browser_wait', { condition: 'text', value: '灯', timeout: 60_000 }, 1],
     ['query_db_data', { domain: 'opportunities' }, 1],
     ['publish_article', { filePath: 'a.md', platforms: ['a'] }, 4],
-  ])('by %s %j has %i minutes, and is then stopped and reported', async (name, args, patience) => {
+  ])('by %s %j has %i min, and is then stopped and reported', async (name, args, patience) => {
     const { sent, answer } = callTool(name, args, PENDING)
     await vi.advanceTimersByTimeAsync(patience * minutes)
     expect(sent).toHaveLength(1)
