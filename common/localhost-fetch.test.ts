@@ -9,7 +9,8 @@ async function startEchoServer() {
     const { method, url, headers } = request
     if (url === '/hang') return
     if (url === '/moved') return response.writeHead(303, { Location: `http://b.localhost:${port}/new` }).end()
-    if (url === '/kept') return response.writeHead(307, { Location: '/new?a=1' }).end()
+    if (url === '/kept') return response.writeHead(307, { Location: '/kept-again' }).end()
+    if (url === '/kept-again') return response.writeHead(308, { Location: '/new?a=1' }).end()
     if (url === '/loop') return response.writeHead(302, { Location: '/loop' }).end()
     if (url === '/empty') return response.writeHead(204, { 'Set-Cookie': ['a=1', 'b=2'] }).end()
     response.end(
@@ -38,7 +39,7 @@ test('sends the host name, and follows a redirect to another host without cookie
   expect(await moved.json()).toEqual({ method: 'GET', host: `b.localhost:${port}`, body: '' })
 })
 
-test('a temporary redirect repeats the request, an endless one fails, and it can be left to the caller', async () => {
+test('some redirects repeat the request, an endless one fails, and it can be left to the caller', async () => {
   const site = `http://a.localhost:${await startEchoServer()}`
   const put = { method: 'PUT', headers: { Cookie: 'a=1' }, body: '你好' }
   const kept = await fetchWithLocalhost(`${site}/kept`, put)

@@ -579,8 +579,11 @@ describe('questions', () => {
   test('a new question is stored with its type in the list where it was added', async () => {
     await open()
     fireEvent.click(screen.getAllByText('添加问题')[1])
-    fireEvent.keyDown(screen.getByRole('combobox', { name: '问题类型' }), { key: '2' })
     type(editor(), '哪款护眼')
+    const questionType = screen.getByRole('combobox', { name: '问题类型' })
+    act(() => questionType.focus())
+    fireEvent.keyDown(questionType, { key: '2' })
+    expect(fakeMain.calls('questions:sync')).toEqual([])
     fakeMain.handle({ 'questions:sync': () => Promise.reject(new AppError('timeout', 'late')) })
     fireEvent.keyDown(editor(), { key: 'Enter' })
     await screen.findByRole('alert')

@@ -11,7 +11,7 @@ import { useWorkspaceStore } from '../workspace-store'
 export { fakeMain, readScreen }
 
 /** The size of every chart. */
-const CHART = { width: 600, height: 300 }
+export const CHART = { width: 600, height: 300 }
 globalThis.ResizeObserver = class {
   constructor(private readonly report: ResizeObserverCallback) {}
   observe() {

@@ -5,6 +5,7 @@ import { AppError } from '../../../common/app-error'
 import { renderScreen } from '../../testing-screen'
 import {
   brandId,
+  CHART,
   changeFilter,
   dialog,
   elapse,
@@ -150,6 +151,8 @@ test('every section has a placeholder while it loads, and then shows its figures
 test('the charts explain the row under the pointer and draw its shares to the scale of their axis', async () => {
   await open()
   const rank = '情感指数排行榜'
+  const labels = [...document.querySelectorAll('[role=img] text')].map(placeOf)
+  expect(labels.filter(({ x, y }) => x < 0 || x > CHART.width || y < 0 || y > CHART.height)).toEqual([])
   const bar = screen.getByRole('img', { name: rank }).querySelector('[data-slot=share-bar]')!
   const starts = [...bar.children].map(
     part => placeOf(bar).x + Number.parseFloat(part.getAttribute('d')!.slice(1)),
