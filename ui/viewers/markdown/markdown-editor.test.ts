@@ -314,6 +314,11 @@ test.each([
   ['## 甲‸', 'Ctrl+Alt+6', '###### 甲‸'],
   ['甲\n\n‹乙\n\n丙›\n\n丁', 'Ctrl+l', '甲\n\n- ‹乙\n- 丙›\n\n丁'],
   ['甲\n\n‹乙\n\n丙›\n\n丁', 'Ctrl+;', '甲\n\n> ‹乙\n>\n> 丙›\n\n丁'],
+  [
+    '见‸[官网](https://a.cn "首页")、**粗**和![图](b.png)',
+    'Ctrl+u',
+    '```\n见‸[官网](https://a.cn "首页")、粗和![图](b.png)\n```',
+  ],
   ['甲\n\n‹乙\n\n丙›\n\n丁', 'Ctrl+u', '甲\n\n```\n‹乙\n丙›\n```\n\n丁'],
   ['- 甲\n- 乙‸\n- 丙', 'Ctrl+l', '- 甲\n\n乙‸\n\n- 丙'],
   ['- 甲\n- 乙‸\n- 丙', 'Ctrl+o', '1. 甲\n2. 乙‸\n3. 丙'],
@@ -378,6 +383,13 @@ test.each([
   if (value === undefined) fireEvent.click(screen.getByRole('button', { name: label }))
   else fireEvent.change(screen.getByRole('textbox', { name: label }), { target: { value } })
   expect(file).toBe(result)
+})
+
+test('selected text and plain paragraphs have no panel', async () => {
+  for (const text of ['见[‹官网›](a)', '‹甲›', '甲‸']) {
+    await openMarked(text)
+    expect(findPanelTarget(view.state)).toBeUndefined()
+  }
 })
 
 test.each([
