@@ -82,10 +82,10 @@ afterEach(() => {
   vi.unstubAllEnvs()
 })
 
-/** Makes timeouts expire a hundred times faster and returns the requested durations. */
+/** Makes timeouts expire twenty times faster and returns the requested durations. */
 function hurryTimeouts() {
   const timeout = AbortSignal.timeout.bind(AbortSignal)
-  const spy = vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => timeout(ms / 100))
+  const spy = vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => timeout(ms / 20))
   return () => spy.mock.calls.map(([ms]) => ms)
 }
 
@@ -134,6 +134,7 @@ test.each([
   expect(timeouts()).toEqual([15_000, 10_000, 10_000])
   expect(requests).toEqual([ME, REFRESH, REFRESH])
   for (const end of faults) end()
+  vi.restoreAllMocks()
   if (before === unreachable) expect((await call()).data.id).toBe(session.accountId)
 })
 

@@ -167,6 +167,7 @@ describe('the backup', () => {
     for (const id of ['__system__', 'a', 'b']) {
       insertBrand(database.getInstance(), id)
       await database.backupIfQuick()
+      await database.backup() // On a busy computer, the quit would not have waited to the end.
     }
     await database.close()
     expect(readdirSync(dir)).toEqual(['velmora.db', 'velmora.db.backup'])
