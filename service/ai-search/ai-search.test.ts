@@ -92,6 +92,15 @@ test("a gateway without the provider's search interface is asked through plain c
   ])
 })
 
+test.each([{ message: { refusal: '不能回答' } }, { message: { content: '……' }, flag: 2 }])(
+  'an answer that is withheld as %j is not asked for again',
+  async choice => {
+    const url = await startPlatform((_, response) => response.end(JSON.stringify({ choices: [choice] })))
+    const search = await openSearch({ YUANBAO_URL: url, YUANBAO_KEY: 'sk-key' })
+    expect(await search('yuanbao')).toMatchObject({ status: 422, code: 'PLATFORM_ANSWER_FILTERED' })
+  },
+)
+
 test.each([
   [429, { status: 429, code: 'RATE_LIMITED' }],
   [503, { status: 502, code: 'UPSTREAM_AI_SEARCH_ERROR' }],

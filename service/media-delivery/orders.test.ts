@@ -14,7 +14,7 @@ const newOrder = {
 }
 
 test('an order is delivered once, and only a published placement has a page', async () => {
-  let time = Date.now()
+  let time = Date.parse('2026-03-01T08:00:00Z')
   const service = await startTestService({ now: () => time, settings: { DELIVERY_STEP_SECONDS: '1' } })
   const { accountId, access_token: token } = await service.signUp('owner')
   const order = service.putOrder(accountId, newOrder)
@@ -41,7 +41,9 @@ test('an order is delivered once, and only a published placement has a page', as
     ],
   })
   expect(await pageStatuses()).toEqual([200, 404])
-  expect(await (await fetchWithLocalhost(pageUrls[0])).text()).toMatch(/&lt;台灯&gt;.*<p>正文<\/p>/s)
+  expect(await (await fetchWithLocalhost(pageUrls[0])).text()).toMatch(
+    /&lt;台灯&gt;.*甲报 <time datetime="2026-03-01".*<p>正文<\/p>/s,
+  )
 })
 
 test('only its owner sees an order, the latest first, and signing in leads back to it', async () => {

@@ -106,8 +106,9 @@ const forms: Record<AiPlatformCode, Form> = {
       body.tools?.[0].function.name === '$web_search' && body.thinking?.type === 'disabled',
     question: firstMessage,
     reply: ({ text, ending }, { messages }) => {
-      const { tool_call_id, content } = messages.at(-1)
-      const hasSearched = tool_call_id === kimiSearch.id && content === kimiSearch.function.arguments
+      const { role, tool_call_id, content } = messages.at(-1)
+      const isResult = role === 'tool' && tool_call_id === kimiSearch.id
+      const hasSearched = isResult && content === kimiSearch.function.arguments
       return hasSearched && messages.at(-2).tool_calls && ending !== 'searching'
         ? completion(text, finishReasons[ending])
         : completion(PREAMBLE, 'tool_calls', { tool_calls: [kimiSearch] })

@@ -264,8 +264,14 @@ test('the first provider with a key serves until an endpoint is set, from the ne
   expect(provider.requests[0].body).toEqual({ model: 'kimi-k2.6', stream: false, messages: [user] })
   set({ ...kimi, ...own.settings })
   expect((await client.invoke('你好')).content).toBe('乙')
-  set({ ...kimi, ...own.settings, AGENT_OPTIONS: '{' })
-  expect((await ask()).message).toContain('AGENT_OPTIONS 不是有效的 JSON')
+  for (const [entry, problem] of [
+    [{ AGENT_OPTIONS: '{' }, 'AGENT_OPTIONS 不是有效的 JSON'],
+    [{ AGENT_MODEL: '' }, 'AGENT_MODEL 还没有填写'],
+    [{ AGENT_KEY: '' }, 'AGENT_KEY 还没有填写'],
+  ] as const) {
+    set({ ...kimi, ...own.settings, ...entry })
+    expect(await ask()).toMatchObject({ status: 400, message: expect.stringContaining(problem) })
+  }
 })
 
 test('failures keep their meaning and never show the key', async () => {
@@ -274,6 +280,7 @@ test('failures keep their meaning and never show the key', async () => {
   const model = await startTestModel([
     { status: 429, headers: waiting },
     { status: 404, message: 'No such model' },
+    { status: 402, message: 'No balance' },
   ])
   const { ask, service } = await openProxy(model.settings)
   expect(await callApi(service, PATH, { json: { messages: [user] } })).toMatchObject({ status: 401 })
@@ -284,12 +291,18 @@ test('failures keep their meaning and never show the key', async () => {
   expect(await ask()).toMatchObject({
     status: 404,
     code: 'LLM_FAILED',
-    message: expect.stringContaining('No such model'),
+    message: '模型服务没有完成请求（No such model）。请重试；仍然失败时，请新建对话或更换模型',
   })
+  expect((await ask()).message).toBe('模型服务没有完成请求（No balance）。请为该平台的账户充值')
 
   const refused = await (await openProxy({ ...model.settings, AGENT_KEY: 'sk-wrong' })).ask()
   expect(refused).toMatchObject({ status: 502, code: 'LLM_KEY_REFUSED' })
+  expect(refused.message).toMatch(/^模型服务拒绝了密钥（.+）。请检查设置文件里的 AGENT_KEY$/)
   const offline = await (await openProxy({ ...model.settings, AGENT_URL: 'http://127.0.0.1:1' })).ask()
-  expect(offline).toMatchObject({ status: 502, code: 'LLM_UNREACHABLE' })
+  expect(offline).toMatchObject({
+    status: 502,
+    code: 'LLM_UNREACHABLE',
+    message: '无法连接 127.0.0.1:1。请检查网络后重试',
+  })
   expect(JSON.stringify([refused, offline, logged.mock.calls])).not.toContain('sk-')
 })

@@ -66,6 +66,29 @@ test('a text in GBK is read correctly and survives an edit', async () => {
   expect(readFileSync(join(folder, 'a.md'), 'utf8')).toBe('标题 2\n正文\n')
 })
 
+test('an edit changes only the passage that it names, and otherwise says why it cannot', async () => {
+  const folder = temporaryFolder()
+  const files = new RestrictedBackend(folder)
+  const text = '台灯 10 元\n台灯 20 元\n'
+  await files.write('/a.md', text)
+  const read = () => readFileSync(join(folder, 'a.md'), 'utf8')
+  for (const [path, passage, reason] of [
+    ['/a.md', '台灯', 'appears 2 times'],
+    ['/a.md', '台灯 30 元', 'String not found'],
+    ['/a.md', '', 'cannot be empty'],
+    ['/b.md', '台灯', "'/b.md' not found"],
+  ]) {
+    const { error } = await files.edit(path, passage, '改')
+    expect(error).toContain(reason)
+  }
+  expect((await files.write('/a.md', '覆盖')).error).toContain('already exists')
+  expect([readdirSync(folder), read()]).toEqual([['a.md'], text])
+
+  expect(await files.edit('/a.md', '20 元', '$& 元')).toEqual({ path: '/a.md', occurrences: 1 })
+  expect(await files.edit('/a.md', '台灯', '吊灯', true)).toEqual({ path: '/a.md', occurrences: 2 })
+  expect(read()).toBe('吊灯 10 元\n吊灯 $& 元\n')
+})
+
 test.each(['\n', '\r\n'])('edits of one turn all reach a file whose lines end in %j', async lineEnd => {
   const folder = temporaryFolder()
   const files = new RestrictedBackend(folder)

@@ -303,7 +303,8 @@ test.each(['expires', 'is closed by the sync after a failed close'])(
   async end => {
     const { service, clock, media, order, statuses, openPayments } = await setUp()
     const { payment_id, pay, expires_in_seconds } = await order()
-    expect(expires_in_seconds).toBeGreaterThan(890)
+    expect(expires_in_seconds).toBeGreaterThan(800)
+    expect(expires_in_seconds).toBeLessThanOrEqual(900)
     await media.sync()
     expect(openPayments()).toBe(1)
     if (end === 'expires') clock.aheadMs = 15 * 60_000
