@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -73,5 +73,36 @@ test.runIf(process.platform === 'linux')(
     const failure = new Error('The conversion failed')
     const lost = dialogs.saveFile(parent, { name: 'b.pdf', content: Promise.reject(failure) })
     await expect(lost).rejects.toBe(failure)
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'the dialogs offer the wanted name and types, ask before overwriting, and end with their window',
+  async () => {
+    const { dialogs, tools } = start('linux', 'zenity', 'echo "$@" >$0.asked; echo /a/; echo "/一 个.md"')
+    const asked = () => readFileSync(join(tools, 'zenity.asked'), 'utf8')
+    const filters = [{ name: '文档', extensions: ['pdf', 'md'] }]
+    expect(await dialogs.openFiles(parent, { many: true, filters })).toEqual(['/a/', '/一 个.md'])
+    expect(asked()).toMatch(/文档 \| \*\.pdf \*\.md.* --multiple/)
+    await dialogs.openFiles(parent, {})
+    expect(asked()).not.toContain('--multiple')
+    await dialogs.saveFile(parent, { name: 'b.pdf', filters })
+    expect(asked()).toMatch(/--save .*--confirm-overwrite.*\/b\.pdf .*文档/)
+    await dialogs.openFolder(parent)
+    expect(asked()).toContain('--directory')
+
+    writeFileSync(join(tools, 'zenity'), '#!/bin/sh\n: >$0.open; exec /bin/sleep 60')
+    const closing = new Set<() => void>()
+    const window = {
+      on: (_event: string, close: () => void) => {
+        closing.add(close)
+        return () => closing.delete(close)
+      },
+    } as unknown as AppWindow
+    const folder = dialogs.openFolder(window)
+    await expect.poll(() => existsSync(join(tools, 'zenity.open'))).toBe(true)
+    for (const close of closing) close()
+    expect(await folder).toBe(null)
+    expect(closing.size).toBe(0)
   },
 )

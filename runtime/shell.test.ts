@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -13,6 +13,7 @@ function install(script: string) {
     vi.unstubAllEnvs()
     rmSync(tools, { recursive: true })
   })
+  return tools
 }
 
 test.runIf(process.platform === 'linux')(
@@ -24,4 +25,22 @@ test.runIf(process.platform === 'linux')(
     await expect(shell.openExternal('https://a.cn')).rejects.toMatchObject({ exitCode: 3 })
   },
   10_000,
+)
+
+test.runIf(process.platform === 'linux')(
+  'links and existing files are opened, a file is shown in its folder, and all else is refused',
+  async () => {
+    const tools = install('echo "$@" >>$0.opened')
+    vi.stubEnv('PATH', tools)
+    const file = join(tools, '说明 1.md')
+    writeFileSync(file, '')
+    await shell.openExternal('mailto:a@b.cn')
+    await shell.openPath(file)
+    await shell.showInFolder(file)
+    for (const address of [`file://${file}`, '--help'])
+      await expect(shell.openExternal(address)).rejects.toThrow()
+    for (const open of [shell.openPath, shell.showInFolder])
+      await expect(open(`${file}.gone`)).rejects.toThrow()
+    expect(readFileSync(join(tools, 'xdg-open.opened'), 'utf8')).toBe(`mailto:a@b.cn\n${file}\n${tools}\n`)
+  },
 )
