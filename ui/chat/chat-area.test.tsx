@@ -476,6 +476,11 @@ test('a sub-agent shows its state, and keeps its output when the stream loses it
   update({ subagents: new Map() })
   expect(screen.getByText('一半').tagName).toBe('STRONG')
   expect(screen.getByLabelText('已停止')).toBeTruthy()
+
+  // The arguments of a call that has just begun are still on their way.
+  update({ messages: [step('2', 'task', {})], isSending: true })
+  press('已调用工具 1 次')
+  expect(screen.queryByText(/子代理/)).toBeNull()
 })
 
 test('an answer can be rated and asked for again', () => {

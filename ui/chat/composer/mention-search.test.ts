@@ -21,6 +21,7 @@ test.each([
   ['all', '知识', ['知识总览.txt', '品牌知识', 'Faq.MD']],
   ['file', ' fAQ ', ['Faq.MD']],
   ['dir', '知识', ['品牌知识']],
+  ['all', '品牌知识/f', ['Faq.MD']],
   ['all', '手册', []],
 ] as const)('searches %s entries for "%s"', (filter, text, names) => {
   expect(searchMentions(items, filter, text).map(item => item.name)).toEqual(names)
