@@ -226,6 +226,19 @@ test('an open list reloads when its brand gets a record or a citation, and stays
   screen.getByRole('link', { name: '新标题' })
 })
 
+test('a change during the first load is shown, too', async () => {
+  let title = '旧标题'
+  fakeMain.handle({
+    'article-publishes:listByBrand': () => after(1000, { items: [{ ...own, title }], total: 1 }),
+  })
+  await show(<PublishRecordList brandId={brandId} />)
+  title = '新标题'
+  act(() => fakeMain.send('article-publishes:changed', { brandId }))
+  await elapse(1000)
+  await elapse(1000)
+  screen.getByRole('link', { name: '新标题' })
+})
+
 test('the list shows each article with its link, status, medium and citations, and offers what fits it', async () => {
   const cited = { reference_count: 1234, last_referenced_at: '2025-03-04T12:00:00Z' }
   listing(

@@ -201,6 +201,8 @@ test('earlier publications are named before the checkout, whose new prices then 
   for (let i = 0; i < 3; i++) await selectNext()
   await clickText('确认发布')
   expect(screen.getAllByText('上次: 2025/03/04 09:05（共 2 次）')).toHaveLength(2)
+  await closeDialog()
+  await clickText('确认发布')
   await clickText('返回调整已选')
   expect(onProceed).not.toHaveBeenCalled()
 
