@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { Plugin } from '@tiptap/pm/state'
 import { useEffect } from 'react'
 import type { DocumentProps } from 'react-pdf'
@@ -194,7 +194,8 @@ test('a document is shown with its state, saved on Ctrl+S and quoted with its li
 
   const surface = screen.getByRole('textbox', { name: '文档内容' })
   fireEvent.focusIn(surface)
-  fireEvent.click(screen.getByRole('button', { name: '分隔线' }))
+  const toolbar = within(screen.getByRole('toolbar', { name: '格式' }))
+  fireEvent.click(toolbar.getByRole('button', { name: '分隔线' }))
   await shown().toContain('编辑中...')
   fireEvent.keyDown(surface, { key: 's', ctrlKey: true })
   await expect.poll(() => saves).toEqual([['# 题\n\n---\n\n段一\n\n段二', '# 题\n\n段一\n\n段二']])
