@@ -259,7 +259,9 @@ describe('the own-account dialog', () => {
     const login = within(card('a')).getByRole('button', { name: '前往登录' })
     for (const detail of [1, 2]) fireEvent.click(login, { detail })
     await elapse()
-    expect(fakeMain.calls('browser:openWindow')).toEqual([{ url: 'https://a.example', title: '平台a - 登录' }])
+    expect(fakeMain.calls('browser:openWindow')).toEqual([
+      { url: 'https://a.example', title: '平台a - 登录' },
+    ])
   })
 
   test('a post goes on when its dialog closes, and one whose outcome was lost is repeated only knowingly', async () => {
