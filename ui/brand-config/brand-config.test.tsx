@@ -582,6 +582,7 @@ describe('questions', () => {
     type(editor(), '哪款护眼')
     const questionType = screen.getByRole('combobox', { name: '问题类型' })
     act(() => questionType.focus())
+    expect(document.activeElement).toBe(questionType)
     fireEvent.keyDown(questionType, { key: '2' })
     expect(fakeMain.calls('questions:sync')).toEqual([])
     fakeMain.handle({ 'questions:sync': () => Promise.reject(new AppError('timeout', 'late')) })

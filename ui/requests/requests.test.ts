@@ -195,8 +195,14 @@ test.each([
 
 test('a rejected request shows one toast and an aborted one none; both are thrown and reported', () => {
   const refuse = (code: string) => () =>
-    unwrapIpcResult({ error: { code, message: 'C:\\secret' } }, 'brands:get')
-  expect(refuse('conflict')).toThrow('操作冲突：目标资源已存在')
+    unwrapIpcResult({ error: { code, message: 'C:\\secret', details: { type: 'changed' } } }, 'brands:get')
+  expect(refuse('conflict')).toThrow(
+    expect.objectContaining({
+      message: '操作冲突：目标资源已存在',
+      code: 'conflict',
+      details: { type: 'changed' },
+    }),
+  )
   expect(refuse('aborted')).toThrow('操作已取消')
   expect(shownToasts()).toEqual(['操作冲突：目标资源已存在'])
   expect(events().map(([name]) => name)).toEqual([
