@@ -66,6 +66,9 @@ test('each step of the tour opens and lights up what it explains, and the last o
     screen.getByText(`${index + 2} / 8`)
     await waitFor(() => expect([index, litControls()]).toEqual([index, lit]))
     expect(useWorkspaceStore.getState().activeTab).toBe(tab)
+    // The light follows its controls when they move.
+    document.querySelector('main')!.prepend(document.createElement('button'))
+    await waitFor(() => expect([index, litControls()]).toEqual([index, lit]))
   }
   expect(onExpandLeftNav).toHaveBeenCalledOnce()
   fireEvent.click(screen.getByText('开始体验'))
