@@ -278,9 +278,9 @@ describe('emotions', () => {
     expect(service.getExponentialTrend({ ...march, platformCode: 'qwen' })).not.toHaveProperty(
       'platform_trends',
     )
-    expect(service.getPlatformCompare(march).items.map(item => [item.platform, item.negative])).toEqual([
-      ['kimi', 50],
-      ['qwen', 0],
+    expect(service.getPlatformCompare(march).items).toEqual([
+      { platform: 'kimi', positive: 25, neutral: 25, negative: 50 },
+      { platform: 'qwen', positive: 100, neutral: 0, negative: 0 },
     ])
   })
 
