@@ -161,6 +161,15 @@ describe('worker processes', () => {
     await expect.poll(() => exits.mock.calls.length).toBe(1)
   })
 
+  test('a worker whose program is missing fails the request at once', async () => {
+    const { addBrand } = start()
+    const { execPath } = process
+    process.execPath = `${workerPath}.missing`
+    const failure = await failureOf(processOf(addBrand('A')))
+    process.execPath = execPath
+    expect(failure.message).toContain('提前退出')
+  })
+
   test('a first start that hangs is begun anew on request, and whoever waits for it goes on', async () => {
     vi.stubEnv('TEST_WORKER_START', 'hang')
     const logged = vi.spyOn(log, 'info')

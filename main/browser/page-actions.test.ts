@@ -165,6 +165,15 @@ test('a wait for time lasts as long as asked, within its limits', async () => {
   ])
 })
 
+test('the page shows at once for which brand a scheduled run works, unless the user has it', async () => {
+  await host.setOverlayBrand('栗野')
+  expect(done).toEqual(['overlay-inject'])
+  await host.takeover()
+  done.length = 0
+  await host.setOverlayBrand(null)
+  expect(done).toEqual([])
+})
+
 test('a wait ends with what the page did', async () => {
   replies.wait = { success: true }
   expect(await outcome(host.agentWait('text', '好'))).toEqual({ success: true })

@@ -159,6 +159,13 @@ test('the sync after a new sign-in does not wait because the old session had end
   expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: 6 })
 })
 
+test('a sync whose token is refused goes on with a new one', async () => {
+  const { workflowSync, userDataDir, session } = await openSearches()
+  const claims = Buffer.from(JSON.stringify({ exp: Date.now() / 1000 + 3600 })).toString('base64url')
+  new TokenStore(userDataDir, session.accountId).setAccessToken(`header.${claims}.signature`)
+  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: 6 })
+})
+
 test.each([
   ['{"data":[]}', { synced: 0, skipped: 0 }],
   ['{"platforms":[]}', { synced: 0, skipped: 0 }],
