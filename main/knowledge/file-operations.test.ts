@@ -33,6 +33,7 @@ test('the tree lists system folders, then other folders, then files with their c
   )
   expect(tree[0].children![3].item).toMatchObject({ item_type: 'file', original_file_name: 'report.pdf' })
   expect(tree[1].children).toMatchObject([{ name: '品牌概述', isSystemFile: true }])
+  expect(tree.filter(node => !node.isSystemDir).map(node => node.name)).toEqual(['z', 'a.md'])
 })
 
 test('creating never replaces a file', async () => {

@@ -101,6 +101,7 @@ describe('a web page', () => {
         page.request('page', 'requestWillBeSent', { type: 'Document' })
         page.request('frame', 'requestWillBeSent', { type: 'Document', frameId: 'advertisement' })
         page.request('chat', 'requestWillBeSent', { type: 'WebSocket' })
+        page.request('worker', 'requestWillBeSent', { type: 'Script', loaderId: '' })
         page.request('frame', 'responseReceived', { type: 'Document', frameId: 'advertisement' })
         page.request('page', 'responseReceived', { type: 'Document' })
         setTimeout(() => page.request('page', 'loadingFinished'), 4000)
