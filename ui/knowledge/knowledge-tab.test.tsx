@@ -175,6 +175,18 @@ test('an open document shows what another program writes, and back leads to wher
   expect(readScreen()[0]).toBe('文档目录')
 })
 
+test('an empty tree says so, and a right-click offers to begin', async () => {
+  files = {}
+  await show(<KnowledgeBaseManager brandId={brandId} />)
+  fireEvent.contextMenu(screen.getByText('目录为空'))
+  await elapse()
+  expect(readScreen(screen.getByRole('menu'))).toEqual([
+    '[新建文档]',
+    '[新建子目录]',
+    '[添加至对话 disabled]',
+  ])
+})
+
 test('files are imported into the materials unless a folder is selected, and the result is shown', async () => {
   await open('a.md')
   await press('button', '返回')
