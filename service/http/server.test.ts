@@ -97,9 +97,9 @@ test('each site has the style sheets, scripts, pictures and pages that its pages
     if (response.status !== 200 || !source) broken.push(address)
     if (!response.headers.get('content-type')?.startsWith('text/html')) return
     const { document } = parseHTML(source)
-    // The marks of Markdown that was not rendered.
-    if (/^\s*(#+|-|\d+\.) |\*\*|\[\^/m.test(document.querySelector('main')!.textContent!))
-      broken.push(address)
+    const text = document.body.textContent!
+    const isRendered = !/^\s*(#+|-|\d+\.) |\*\*|\[\^|\b(false|null|undefined|NaN)\b|\[object/m.test(text)
+    if (!isRendered) broken.push(address)
     for (const name of ['src', 'href'])
       for (const element of document.querySelectorAll(`[${name}]`)) {
         const url = new URL(element.getAttribute(name)!, response.url)

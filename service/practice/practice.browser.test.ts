@@ -120,6 +120,26 @@ test('a question can trigger a captcha, a rate limit or a ban', async () => {
   await page.waitForSelector('.sources')
 })
 
+test('a suggestion is asked at once and again after a failure, and signing out needs a new sign-in', async () => {
+  await page.goto(service.practiceUrl)
+  const reconnect = service.misbehave('POST /ask', { breakOff: true })
+  const suggestion = await page.$eval('.suggestion', button => button.textContent)
+  await page.click('.suggestion')
+  await page.waitForSelector('.notice button')
+  expect(await page.$eval('.notice', notice => notice.textContent)).toMatch(/^回答中断.*重新提问$/)
+  reconnect()
+  await page.click('.notice button')
+  await page.waitForSelector('.sources')
+  expect(
+    await page.$$eval('.question, .notice, .thinking', all => all.map(part => part.textContent)),
+  ).toEqual([suggestion])
+
+  await Promise.all([page.waitForNavigation(), page.click('form[action="/logout"] button')])
+  await page.type('#question', '你好')
+  await Promise.all([page.waitForNavigation(), page.keyboard.press('Enter')])
+  expect(page.url()).toBe(`${service.practiceUrl}/login`)
+})
+
 test('every cited article exists, and every article is cited', () => {
   const files = import.meta.glob<string>('./answers/*.md', { query: '?raw', import: 'default', eager: true })
   const cited = Object.values(files).flatMap(text => text.match(/^sources: (.*)$/m)![1].split(' '))

@@ -171,6 +171,19 @@ test('a server may name no role and call the thinking "reasoning"', async () => 
   })
 })
 
+test('a server that replies whole although a stream was asked for loses no tool call', async () => {
+  const tool_calls = ['ls', 'glob'].map(name => ({ type: 'function', function: { name, arguments: '{}' } }))
+  const message = { role: 'assistant', content: '查一下', tool_calls }
+  const url = await startPlatform((_, response) => {
+    response.setHeader('Content-Type', 'application/json')
+    response.end(JSON.stringify({ choices: [{ index: 0, message, finish_reason: 'tool_calls' }] }))
+  })
+  const { client } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
+  const { reply } = await streamed(client)
+  expect(reply).toMatchObject({ content: '查一下', tool_calls: [{ name: 'ls' }, { name: 'glob' }] })
+  expect(new Set(reply.tool_calls!.map(({ id }) => id)).size).toBe(2)
+})
+
 test('the request is made plain, with the model and options of the settings', async () => {
   const model = await startTestModel(() => '好')
   const { ask } = await openProxy({ ...model.settings, AGENT_OPTIONS: '{"top_p":0.5}' })
