@@ -124,7 +124,9 @@ test('the largest logo and platforms that were turned off survive a restart', as
   const path = join(desktop.folder, 'logo.svg')
   writeFileSync(path, logo)
 
-  await click(`${BASIC} header button`)
+  // The second press of a double click lands on the backdrop.
+  await page.locator(`${BASIC} header button`).click({ count: 2 })
+  await isFocused('[role=dialog] input')
   await (await page.waitForSelector('[role=dialog] input[type=file]'))!.uploadFile(path)
   await page.waitForSelector('[role=dialog] img')
   await page.type('[placeholder^=输入关键词]', '护眼台灯')

@@ -49,7 +49,10 @@ export function Dialog({
       <Base.Portal>
         <Base.Overlay
           className={cn('motion-backdrop fixed inset-0 bg-backdrop', zIndex)}
-          onMouseDown={event => (isSecondClick.current = isRepeatedClick(event))}
+          onMouseDown={event => {
+            event.preventDefault() // The press would take the focus out of the dialog.
+            isSecondClick.current = isRepeatedClick(event)
+          }}
         />
         <div className={cn('pointer-events-none fixed inset-0 flex items-center justify-center p-6', zIndex)}>
           <Base.Content
