@@ -14,6 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
 
 export const root = dirname(import.meta.dirname)
@@ -125,6 +126,43 @@ async function installFromSystem(thing) {
   return hasWorked
 }
 
+/** Holds the id of the process that installs or builds. One that was killed leaves it behind. */
+const lock = join(root, '.preparing')
+
+function takeLock() {
+  try {
+    writeFileSync(lock, String(process.pid), { flag: 'wx' })
+    return true
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error
+    return false
+  }
+}
+
+function isLockAbandoned() {
+  try {
+    process.kill(Number(readFileSync(lock, 'utf8')), 0)
+    return false
+  } catch (error) {
+    return error.code === 'ESRCH'
+  }
+}
+
+/** Does the work unless it is done. Two starts at once would write the same files, so the second one waits. */
+async function doOnce(isDone, work) {
+  if (isDone()) return
+  for (let isTold = false; !takeLock(); isTold = true) {
+    if (!isTold) console.log('Waiting for another start, which is installing or building …')
+    if (isLockAbandoned()) rmSync(lock, { force: true })
+    else await delay(200)
+  }
+  const release = () => rmSync(lock, { force: true })
+  process.once('exit', release)
+  if (!isDone()) await work()
+  process.off('exit', release)
+  release()
+}
+
 const readJson = file => JSON.parse(readFileSync(join(root, file), 'utf8'))
 
 /** Compares npm's record of the installed packages with the lock file. */
@@ -136,9 +174,7 @@ function arePackagesInstalled() {
   return Object.entries(readJson('package-lock.json').packages).every(isInstalledOrOptional)
 }
 
-/** Returns whether anything had to be installed. */
 async function installPackages() {
-  if (arePackagesInstalled()) return false
   console.log(
     'Installing the packages of package-lock.json. The first time, this takes two to five minutes …',
   )
@@ -147,7 +183,7 @@ async function installPackages() {
   releasePackagedNode()
   // On Windows npm is a batch file, which only the shell runs.
   const { hasWorked, output } = await runLong(`npm ${command} --no-audit --no-fund --include=optional`)
-  if (hasWorked) return true
+  if (hasWorked) return
   console.error(output)
   giveUp('The npm packages could not be installed. Check the network connection and try again.')
 }
@@ -197,10 +233,11 @@ function findOwnNode() {
 /** Installs the packages. A script that was started by another Node.js continues in the application's own one. */
 export async function preparePackages() {
   deleteReplacedNode()
-  const hasInstalled = await installPackages()
+  const wasInstalled = arePackagesInstalled()
+  await doOnce(arePackagesInstalled, installPackages)
   const program = findOwnNode()
   // The installation may have replaced the program that runs this script.
-  const isOutdated = hasInstalled && run(program, ['--version']).output !== process.version
+  const isOutdated = !wasInstalled && run(program, ['--version']).output !== process.version
   if (realpathSync(program) === realpathSync(process.execPath) && !isOutdated) return
   const script = spawn(program, [...process.execArgv, ...process.argv.slice(1)], { stdio: 'inherit' })
   forwardSignals(() => script)
@@ -273,9 +310,11 @@ function sourceHash() {
 export async function buildIfChanged() {
   const note = join(root, 'out/built-from')
   const hash = sourceHash()
-  if (existsSync(note) && readFileSync(note, 'utf8') === hash) return
-  console.log('Building …')
-  const { status } = spawnSync(process.execPath, [join(root, 'scripts/build.mjs')], { stdio: 'inherit' })
-  if (status !== 0) giveUp('The build failed.')
-  writeFileSync(note, hash)
+  const isBuilt = () => existsSync(note) && readFileSync(note, 'utf8') === hash
+  await doOnce(isBuilt, () => {
+    console.log('Building …')
+    const { status } = spawnSync(process.execPath, [join(root, 'scripts/build.mjs')], { stdio: 'inherit' })
+    if (status !== 0) giveUp('The build failed.')
+    writeFileSync(note, hash)
+  })
 }

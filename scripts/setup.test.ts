@@ -1,0 +1,35 @@
+import { execFile, spawnSync } from 'node:child_process'
+import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, onTestFinished, test } from 'vitest'
+
+/** Takes a while, like the real one, and fails if another build is under way. */
+const BUILD = `
+import { appendFileSync, mkdirSync, rmdirSync } from 'node:fs'
+mkdirSync('building')
+await new Promise(resolve => setTimeout(resolve, 500))
+rmdirSync('building')
+mkdirSync('out')
+appendFileSync('builds', 'built ')
+`
+
+test.each([
+  { when: 'three starts at the same time', starts: 3 },
+  { when: 'a start after one that was killed', starts: 1, isKilledBefore: true },
+])('the application is built once by $when', async ({ starts, isKilledBefore }) => {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-setup-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  for (const file of ['package.json', 'package-lock.json', 'scripts/setup.mjs', 'runtime/engine'])
+    cpSync(file, join(folder, file), { recursive: true })
+  writeFileSync(join(folder, 'scripts/build.mjs'), BUILD)
+  const { pid } = spawnSync(process.execPath, ['--version'])
+  if (isKilledBefore) writeFileSync(join(folder, '.preparing'), String(pid))
+
+  const script = "import('./scripts/setup.mjs').then(setup => setup.buildIfChanged())"
+  const start = () => promisify(execFile)(process.execPath, ['--eval', script], { cwd: folder })
+  await Promise.all(Array.from({ length: starts }, start))
+
+  expect(readFileSync(join(folder, 'builds'), 'utf8')).toBe('built ')
+})
