@@ -70,12 +70,18 @@ test("a page is left without a question only if it holds no input of the user's"
 })
 
 test('the window opens again when it is wanted, with the banner of a scheduled run, and the old page closes', async () => {
+  const connected: unknown[] = []
+  const connect = (...values: unknown[]) => void connected.push(values.at(-1))
+  Object.assign(services, { agentWindows: { addWindow: connect }, updateManager: { init: connect } })
   await openMainWindow(services)
   reopenOnActivation(services)
   const { browserHost } = await openUsersPage(1)
   application.emit('activate')
   expect([application.opened.length, services.state.isWarmStartup]).toEqual([1, false])
 
+  services.closeGuard.hasUnsavedText = true
+  application.opened[0]!.close()
+  expect(application.opened[0]!.isDestroyed).toBe(false)
   application.opened[0]!.destroy()
   const setBrand = vi.spyOn(BrowserHost.prototype, 'setOverlayBrand')
   services.scheduledRuns = { getOccupancy: () => ({ brandName: '栗野' }) } as Services['scheduledRuns']
@@ -84,6 +90,8 @@ test('the window opens again when it is wanted, with the banner of a scheduled r
   await expect.poll(() => browserHost.state).toBe('idle')
   expect([application.opened.length, services.state.isWarmStartup]).toEqual([2, true])
   expect(setBrand.mock.calls).toEqual([['栗野']])
+  const [first, second] = application.opened.map(window => window.asWindow)
+  expect(connected).toEqual([first, first, second, second])
 })
 
 test('a window that cannot open again ends the application, which would stay invisible', async () => {

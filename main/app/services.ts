@@ -15,11 +15,30 @@ import type { PowerSaveBlockerManager } from '../system/keep-awake'
 import type { TrackingManager } from '../telemetry/tracking-manager'
 import type { UpdateManager } from '../updates/update-manager'
 
+export interface SystemServices {
+  updateManager: UpdateManager
+  diskSpaceMonitor: DiskSpaceMonitorService
+  powerSaveManager: PowerSaveBlockerManager
+}
+
+/** The services that need the open database. */
+export interface DataServices {
+  workerPool: AgentWorkerPool
+  /** The windows that receive the agents' streams and events. */
+  agentWindows: Pick<AgentHost, 'addWindow'>
+  scheduledRuns: ScheduledRuns
+  searches: Searches
+  publishClient: { stop(): Promise<void> }
+  publishStatusChecker: { checkAll(): Promise<unknown> }
+  insightReader: InsightReader
+  knowledgeWatcher: { close(): unknown }
+}
+
 /**
  * What start-up, the main window and shutdown share. A field is optional because the application can quit, or the
  * database can fail, before it is set. Domains never see this record: `wiring.ts` hands them what they need.
  */
-export interface Services {
+export interface Services extends Partial<SystemServices>, Partial<DataServices> {
   readonly application: Application
   readonly userDataDir: string
   readonly state: ProcessState
@@ -30,24 +49,12 @@ export interface Services {
 
   /** Present only when no external service URL is configured. */
   localService?: LocalService
-  updateManager?: UpdateManager
-  diskSpaceMonitor?: DiskSpaceMonitorService
-  powerSaveManager?: PowerSaveBlockerManager
   /** The most recently opened main window. It may already be closed. */
   mainWindow?: AppWindow
 
   cancelDelayedStart?: Off
-  workerPool?: AgentWorkerPool
-  /** The windows that receive the agents' streams and events. */
-  agentWindows?: Pick<AgentHost, 'addWindow'>
   browserHost?: BrowserHost
-  scheduledRuns?: ScheduledRuns
-  searches?: Searches
-  publishClient?: { stop(): Promise<void> }
-  publishStatusChecker?: { checkAll(): Promise<unknown> }
   stopPublishStatusTimer?: Off
   stopAnalysisPoller?: Off
-  insightReader?: InsightReader
-  knowledgeWatcher?: { close(): unknown }
   exportWindows?: { destroyAll(): void }
 }

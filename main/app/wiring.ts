@@ -38,7 +38,7 @@ import { createSearches } from '../search/searches'
 import { DiskSpaceMonitorService } from '../system/free-space'
 import { PowerSaveBlockerManager } from '../system/keep-awake'
 import { UpdateManager } from '../updates/update-manager'
-import type { Services } from './services'
+import type { DataServices, Services, SystemServices } from './services'
 
 /** Starts the updater, the free-space monitor and the keep-awake switch. */
 export function wireSystemServices(services: Services) {
@@ -50,17 +50,19 @@ export function wireSystemServices(services: Services) {
     userDataDir,
     services.localService?.url,
   )
-  services.updateManager = updates
-
   const freeSpace = new DiskSpaceMonitorService(updates, application, tracking.track, userDataDir)
-  services.diskSpaceMonitor = freeSpace
   freeSpace.start()
 
   const keepAwake = new PowerSaveBlockerManager(application, userDataDir)
-  services.powerSaveManager = keepAwake
   void keepAwake.init()
 
   registerSystemRequests(application.ipc, { tracking, updates, keepAwake, freeSpace })
+  const wired: SystemServices = {
+    updateManager: updates,
+    diskSpaceMonitor: freeSpace,
+    powerSaveManager: keepAwake,
+  }
+  Object.assign(services, wired)
 }
 
 /** Registers the requests that work without a database. */
@@ -106,8 +108,8 @@ export function wireDataServices(services: Services) {
 
   const analysis = createAnalysis({ db, userDataDir })
   registerAnswerRequests(ipc, analysis.repositories)
-  services.insightReader = new InsightReader(join(programDir, 'insight-thread.js'), db.name)
-  registerInsightRequests(ipc, analysis, services.insightReader)
+  const insightReader = new InsightReader(join(programDir, 'insight-thread.js'), db.name)
+  registerInsightRequests(ipc, analysis, insightReader)
 
   const records = createPublishRecords({
     db,
@@ -115,10 +117,8 @@ export function wireDataServices(services: Services) {
     broadcast,
     settlePayments: (): Promise<void> => media.payments.settleOpenPayments(),
   })
-  services.publishStatusChecker = records.checker
-  registerPublishRecordRequests(ipc, records, services.insightReader)
+  registerPublishRecordRequests(ipc, records, insightReader)
 
-  const { insightReader } = services
   const media = createMediaDelivery({
     db,
     userDataDir,
@@ -141,7 +141,6 @@ export function wireDataServices(services: Services) {
       broadcast('platformPublish:unfinishedChanged', posts)
     },
   })
-  services.publishClient = publishing.client
   registerPlatformPublishHandlers(ipc, publishing)
 
   const searches = createSearches({
@@ -154,7 +153,6 @@ export function wireDataServices(services: Services) {
     getOccupancy: (): BrowserOccupancyInfo | null => agents.scheduledRuns.getOccupancy(),
     linkCitations: async answerId => records.matcher.linkNewSearchResultRefs(answerId),
   })
-  services.searches = searches
   registerSearchRequests(application, searches)
 
   const knowledge = createKnowledge({
@@ -168,7 +166,6 @@ export function wireDataServices(services: Services) {
     },
     trackSslAnomaly: (error, domain) => tracking.trackSslAnomalyIfAny(error, domain),
   })
-  services.knowledgeWatcher = knowledge
   registerKnowledgeRequests(ipc, knowledge)
   const imports = createImports({ knowledge, programDir, webViews: application.webViews, broadcast })
   registerImportRequests(ipc, imports)
@@ -185,7 +182,7 @@ export function wireDataServices(services: Services) {
       userDataDir,
       auditLogger: services.auditLogger,
       track: tracking.track,
-      insightReader: services.insightReader,
+      insightReader,
       knowledge,
       tasks,
       searches,
@@ -196,10 +193,19 @@ export function wireDataServices(services: Services) {
     pageGate: searches.pageGate,
     pushBrands: () => void sync.syncAll(),
   })
-  services.workerPool = agents.pool
-  services.agentWindows = agents
-  services.scheduledRuns = agents.scheduledRuns
   registerAgentRequests(ipc, agents)
+
+  const wired: DataServices = {
+    workerPool: agents.pool,
+    agentWindows: agents,
+    scheduledRuns: agents.scheduledRuns,
+    searches,
+    publishClient: publishing.client,
+    publishStatusChecker: records.checker,
+    insightReader,
+    knowledgeWatcher: knowledge,
+  }
+  Object.assign(services, wired)
 
   return function startBackgroundWork() {
     services.stopAnalysisPoller = analysis.start(broadcast)
