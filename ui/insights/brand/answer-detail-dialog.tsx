@@ -5,6 +5,7 @@ import { RotateCw } from 'lucide-react'
 import type { MentionRecord } from '../../../common/insights'
 import { Badge } from '../../kit/badge'
 import { Button } from '../../kit/button'
+import { oncePerDoubleClick } from '../../kit/double-click'
 import { formatBeijingTimestamp, formatWithDefault, toBeijingWallClock } from '../../kit/format'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
@@ -75,7 +76,13 @@ export function AnswerDetailDialog({
             ]}
           >
             {(reanalyzing || !isBeingAnalysed(record)) && (
-              <Button variant="outline" size="sm" className="mr-1" busy={reanalyzing} onClick={onReanalyze}>
+              <Button
+                variant="outline"
+                size="sm"
+                className="mr-1"
+                busy={reanalyzing}
+                onClick={oncePerDoubleClick(onReanalyze)}
+              >
                 <RotateCw />
                 {t(reanalyzing ? 'bi.detail.reanalyzing' : 'bi.detail.reanalyze')}
               </Button>

@@ -290,7 +290,10 @@ test('a re-analysis continues while the dialog is closed or shows another answer
   })
   await open()
   await press('button', /问题甲/)
-  await press('button', '重新分析')
+  const button = within(dialog()).getByRole('button', { name: '重新分析' })
+  for (const detail of [1, 2]) fireEvent.click(button, { detail }) // a double click
+  await elapse()
+  expect(fakeMain.calls('brand-indices:reanalyze')).toHaveLength(1)
   await closeDialog()
   expect(rows()[0]).toContain('分析中')
   await press('button', /问题乙/)
