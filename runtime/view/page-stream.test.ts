@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Session } from '../engine/protocol'
 import { PageStream } from './page-stream'
-import type { TakenPicture } from './picture-queue'
+import { PictureQueue, type TakenPicture } from './picture-queue'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -14,45 +14,118 @@ const png = (width: number, height: number) => {
   return header.toString('base64')
 }
 
-// A real engine is never slow enough at the right moment.
-test('a patch that a busy engine completes late is never shown as the whole page', async () => {
-  const screenshots = [png(200, 40), png(800, 600)]
+const field = (width: number, height: number) => {
+  const box = { x: 10, y: 10, width, height }
+  return { box, caret: box, isOnScrollingPage: false }
+}
+
+/** Streams a page of 800 × 600 from an engine that takes its screenshots with `capture`. */
+function openStream(capture: (format: string) => unknown) {
+  const commands: string[] = []
   const session = Object.assign(new EventEmitter(), {
     async send(method: string, options?: { format: string }) {
-      if (method !== 'Page.captureScreenshot') return {}
-      return options!.format === 'jpeg' ? new Promise(() => {}) : { data: screenshots.shift() }
+      commands.push(method.replace('Page.', ''))
+      return method === 'Page.captureScreenshot' ? capture(options!.format) : {}
     },
-  }) as unknown as Session
+  })
   const shown: TakenPicture[] = []
   const stream = new PageStream(
-    session,
+    session as unknown as Session,
     { session: undefined, isInUse: false },
     picture => shown.push(picture),
     async () => {},
   )
-  const receive = (data: string, deviceWidth: number, deviceHeight: number) =>
-    (session as unknown as EventEmitter).emit('Page.screencastFrame', {
-      data,
-      sessionId: 1,
-      metadata: { deviceWidth, deviceHeight },
-    })
   stream.size = { width: 800, height: 600, ratio: 1 }
   stream.setOn(true)
-  receive('first', 800, 600)
+  return {
+    stream,
+    takeCommands: () => commands.splice(0).filter(command => command !== 'screencastFrameAck'),
+    shown: () =>
+      shown.map(({ kind, data, isBehindPatch }) => `${kind} ${data}${isBehindPatch ? ' behind' : ''}`),
+    receive: (data: string, deviceWidth = 800, deviceHeight = 600, takenAt = Date.now()) =>
+      session.emit('Page.screencastFrame', {
+        data,
+        sessionId: 1,
+        metadata: { deviceWidth, deviceHeight, timestamp: takenAt / 1000 },
+      }),
+  }
+}
 
+test('each key shows its field at once, over frames from before it, and the whole page once typing pauses', async () => {
+  const sharp = png(800, 600)
+  const { stream, shown, receive, takeCommands } = openStream(format => ({
+    data: format === 'png' ? sharp : 'field',
+  }))
+  receive('before')
+  stream.field = field(200, 40)
+  await vi.advanceTimersByTimeAsync(100)
+  takeCommands()
+
+  const beforeKey = Date.now() - 1
+  stream.holdFrames()
+  expect(takeCommands()).toEqual(['stopScreencast'])
+  // The second key comes while the field is being captured.
+  await Promise.all([stream.showField(), stream.showField()])
+  expect(takeCommands()).toEqual(['captureScreenshot', 'captureScreenshot', 'startScreencast'])
+  receive('late', 800, 600, beforeKey)
+  receive('late', 800, 600, beforeKey)
+  await vi.advanceTimersByTimeAsync(500)
+  receive('next')
+  expect(shown()).toEqual(['frame before', 'patch field', 'patch field', 'frame late behind', 'frame next'])
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(shown().slice(5)).toEqual([`rest ${sharp}`])
+
+  // The page hangs and never acknowledges the next key.
+  takeCommands()
+  stream.holdFrames()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(takeCommands().slice(0, 2)).toEqual(['stopScreencast', 'startScreencast'])
+
+  stream.setOn(false)
+  receive('unseen')
+  await stream.showField()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(takeCommands().slice(-1)).toEqual(['stopScreencast'])
+  expect(shown()).not.toContain('frame unseen')
+})
+
+// A real engine is never slow enough at the right moment.
+test('a patch that a busy engine completes late is never shown as the whole page', async () => {
+  const screenshots = [png(200, 40), png(800, 600)]
+  const { stream, shown, receive } = openStream(format =>
+    format === 'jpeg' ? new Promise(() => {}) : { data: screenshots.shift() },
+  )
+  receive('first')
   for (const height of [40, 60]) {
-    const box = { x: 10, y: 10, width: 200, height }
-    stream.field = { box, caret: box, isOnScrollingPage: false }
+    stream.field = field(200, height)
     const patch = stream.showField()
     await vi.advanceTimersByTimeAsync(1000)
     await patch
   }
   receive('late', 200, 40)
-  receive('second', 800, 600)
+  receive('second')
   await vi.advanceTimersByTimeAsync(5000)
-  expect(shown.map(({ kind, data }) => `${kind} ${data}`)).toEqual([
-    'frame first',
-    'frame second',
-    `rest ${png(800, 600)}`,
-  ])
+  expect(shown()).toEqual(['frame first', 'frame second', `rest ${png(800, 600)}`])
+})
+
+test('a window that fetches slowly gets the newest frame, and over it only the patches that are newer', async () => {
+  const queue = new PictureQueue()
+  const box = { x: 0, y: 0, width: 9, height: 9 }
+  const add = (kind: TakenPicture['kind'], data: string, isBehindPatch = false) =>
+    queue.add({ kind, data, box, isBehindPatch })
+  const next = async () => (await queue.next()).data
+  const first = next()
+  add('frame', '1')
+  expect(await first).toBe('1')
+  add('frame', '2')
+  add('patch', 'a')
+  add('patch', 'b')
+  add('frame', '3', true)
+  expect([await next(), await next(), await next()]).toEqual(['3', 'a', 'b'])
+  add('patch', 'c')
+  add('rest', '4')
+  expect(await next()).toBe('4')
+  const last = next()
+  queue.end()
+  await expect(last).rejects.toThrow('ended')
 })
