@@ -99,7 +99,7 @@ class DesktopApplication implements Application {
     openMessageWindow: title =>
       this.windows.open({
         width: 480,
-        height: 320,
+        height: 440,
         title,
         content: { kind: 'page', html: '<!doctype html>' },
       }),
