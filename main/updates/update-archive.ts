@@ -49,7 +49,8 @@ async function fetchRest(
   onProgress: (percent: number) => void,
 ) {
   const stalled = new AbortController()
-  const timer = setTimeout(() => stalled.abort(new Error('timeout')), STALL_TIMEOUT_MS)
+  const reason = new AppError('update_error', '更新服务器一分钟没有传来数据，请检查网络后重试')
+  const timer = setTimeout(() => stalled.abort(reason), STALL_TIMEOUT_MS)
   try {
     const response = await fetch(url, {
       headers: { 'Accept-Encoding': 'identity', ...(received ? { Range: `bytes=${received}-` } : {}) },

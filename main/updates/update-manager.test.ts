@@ -28,6 +28,8 @@ let server: Server
 let requests: string[]
 /** The server breaks the connection after this many bytes of the archive. */
 let breakAfter: number
+/** While this is set, the server keeps that connection, and each call sends one more byte. */
+let trickle: (() => void) | undefined
 let supportsRanges: boolean
 let statuses: UpdateStatus[]
 let tracked: unknown[]
@@ -40,6 +42,7 @@ beforeEach(async () => {
   mkdirSync(appPath)
   requests = []
   breakAfter = Infinity
+  trickle = undefined
   supportsRanges = true
   statuses = []
   tracked = []
@@ -61,13 +64,15 @@ beforeEach(async () => {
     if (file.endsWith('.json') || body.length <= breakAfter) response.end(body)
     else {
       response.write(body.subarray(0, breakAfter))
-      void vi.waitUntil(hasSavedSome, { timeout: 30_000 }).then(() => response.destroy())
+      if (trickle) trickle = () => response.write(body.subarray(breakAfter, ++breakAfter))
+      else void vi.waitUntil(() => savedBytes() > 0, { timeout: 30_000 }).then(() => response.destroy())
     }
   }).listen(0, '127.0.0.1')
   await new Promise(done => server.once('listening', done))
   vi.stubEnv('VELMORA_UPDATE_URL', `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
 })
 afterEach(() => {
+  vi.useRealTimers()
   vi.unstubAllEnvs()
   vi.restoreAllMocks()
   server.closeAllConnections()
@@ -76,9 +81,9 @@ afterEach(() => {
 })
 
 /** Data that the client has not read yet is lost when the connection breaks. */
-function hasSavedSome() {
+function savedBytes() {
   const downloads = join(dir, 'data/velmora-updater')
-  return readdirSync(downloads).some(name => statSync(join(downloads, name)).size > 0)
+  return Math.max(0, ...readdirSync(downloads).map(name => statSync(join(downloads, name)).size))
 }
 
 /** Publishes a release on the server: an archive with a package.json and some filler. */
@@ -181,6 +186,31 @@ test.each([
   const rest = Number(/bytes=(\d+)-/.exec(requests.at(-1)!)?.[1])
   expect(rest).toBeGreaterThan(0)
   expect(rest).toBeLessThan(size)
+})
+
+test('a slow download goes on until it receives nothing for a minute, and the next check resumes it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  release('1.10.0')
+  const { manager } = startRun()
+  breakAfter = 100_000
+  trickle = () => {}
+  await manager.checkForUpdates()
+  for (let minute = 0; minute < 2; minute++) {
+    await expect.poll(savedBytes).toBe(breakAfter)
+    await vi.advanceTimersByTimeAsync(50_000)
+    expect(manager.getStatus().status).toBe('downloading')
+    trickle()
+  }
+  await expect.poll(savedBytes).toBe(breakAfter)
+  await vi.advanceTimersByTimeAsync(60_000)
+  await reached(manager, 'error')
+  expect(manager.getStatus().error).toBe('更新服务器一分钟没有传来数据，请检查网络后重试')
+  trickle = undefined
+
+  breakAfter = Infinity
+  await manager.checkForUpdates()
+  await reached(manager, 'downloaded')
+  expect(requests.at(-1)).toMatch(/bytes=100002-/)
 })
 
 test('a damaged archive is refused, and so is one that was changed after the download, until it is downloaded anew', async () => {
