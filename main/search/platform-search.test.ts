@@ -125,6 +125,7 @@ test('an abort returns immediately at any stage of the search', async () => {
   offer(workflowSync, [{ id: 'open', type: 'navigate', params: { url: 'https://chat.test/' } }])
   service.misbehave(CHAT, { delayMs: 5000 })
   browser.ensureOpen = () => new Promise(() => {})
+  const fetches = vi.spyOn(globalThis, 'fetch')
   const abort = new AbortController()
   const searches = ['kimi', 'chat', 'chat'].map(code =>
     platformSearch.search({ ...ask(code), signal: abort.signal }),
@@ -138,6 +139,9 @@ test('an abort returns immediately at any stage of the search', async () => {
     'Execution aborted',
   ])
   expect(Date.now() - startedAt).toBeLessThan(2000)
+  // The service stops asking the platform, which costs the user money, only when its request is aborted.
+  expect(fetches.mock.calls.map(([, init]) => init?.signal?.aborted)).toEqual([true])
+  fetches.mockRestore()
   await pageGate.hold(async () => {})
 })
 

@@ -111,6 +111,27 @@ test('a conversation shows what was said, when, and what can be done with it', (
   })
 })
 
+test('the view stays at the end of a growing answer, unless the user scrolls up, and returns for the next question', () => {
+  const { update } = show({ messages: [question, answer('一')], isSending: true })
+  const view = document.querySelector('[data-slot=conversation]')!
+  let height = 1000
+  Object.defineProperties(view, { scrollHeight: { get: () => height }, clientHeight: { value: 300 } })
+  const grow = (...messages: ChatMessage[]) => {
+    height += 500
+    update({ messages: [question, ...messages] })
+    return view.scrollTop
+  }
+  expect(grow(answer('一二'))).toBe(1500)
+  fireEvent.scroll(view, { target: { scrollTop: 700 } })
+  expect(grow(answer('一二三'))).toBe(700)
+  fireEvent.scroll(view, { target: { scrollTop: 1700 } })
+  expect(grow(answer('一二三四'))).toBe(2500)
+  // The first small step of a wheel is enough.
+  fireEvent.wheel(view, { deltaY: -1 })
+  expect(grow(answer('一二三四五'))).toBe(2500)
+  expect(grow(answer('一二三四五'), { ...question, id: 'next' })).toBe(3500)
+})
+
 test('a long conversation opens at its end, and its earlier messages follow on request', async () => {
   vi.stubGlobal(
     'IntersectionObserver',

@@ -173,6 +173,10 @@ test('an open document shows what another program writes, and back leads to wher
   screen.getByRole('region', { name: '搜索' })
   await press('button', '返回')
   expect(readScreen()[0]).toBe('文档目录')
+  fireEvent.click(screen.getByText('a.md'))
+  await elapse()
+  await press('button', '返回')
+  expect(screen.queryByRole('region', { name: '搜索' })).toBeNull()
 })
 
 test('an empty tree says so, and a right-click offers to begin', async () => {
