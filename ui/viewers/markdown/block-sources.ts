@@ -66,9 +66,9 @@ export function findMissingEnd(node: Node, text: string) {
 export class BlockSources {
   readonly #known = new WeakMap<Node, Source>()
   readonly #borders = new WeakMap<Source, Border>()
-  /** The known blocks that unknown ones were made from. */
-  readonly #origins = new WeakMap<Node, Node>()
-  readonly #written = new WeakMap<Node, string>()
+  /** The known blocks that unknown ones were made from: one, or the first and the last of several joined blocks. */
+  readonly #origins = new WeakMap<Node, readonly Node[]>()
+  readonly #written = new WeakMap<Node, Map<string, string>>()
   /** Blocks that are no longer in the document, by their Markdown. Undoing brings back equal ones. */
   readonly #replaced = new Map<string, Node[]>()
   #replacedLength = 0
@@ -106,10 +106,14 @@ export class BlockSources {
       this.#known.has(node) ? node : (this.#origins.get(node) ?? []),
     )
     for (const origin of origins) this.#remember(origin)
+    const [first, last] = [origins[0], origins.at(-1)]
+    if (!last) return
+    const isJoined = change.after.length === 1 && first !== last
     for (const [index, node] of change.after.entries()) {
+      if (this.#known.has(node)) continue
       const isLast = index === change.after.length - 1
-      const origin = (isLast ? undefined : origins[index]) ?? origins.at(-1)
-      if (origin && !this.#known.has(node)) this.#origins.set(node, origin)
+      const origin = (isLast ? undefined : origins[index]) ?? last
+      this.#origins.set(node, isJoined ? [first, last] : [origin])
     }
   }
 
@@ -198,7 +202,7 @@ export class BlockSources {
   }
 
   #derive(node: Node, doc: Node): Source {
-    const origin = this.#origins.get(node)
+    const origin = this.#origins.get(node)?.at(-1)
     const old = origin && this.#known.get(origin)
     const isSource = node.type === nodes.sourceBlock || node.type === nodes.frontMatter
     const markdown = isSource ? this.#write(node) : this.#express(node, doc)
@@ -212,23 +216,25 @@ export class BlockSources {
   /** Finds Markdown that reads as the block. */
   #express(node: Node, doc: Node) {
     const definitions = findDefinitions(doc.children)
-    const origin = this.#origins.get(node)
+    const origins = this.#origins.get(node) ?? []
     // Code without an end would take in the next block.
     const isRight = (markdown: string) =>
       node === doc.lastChild
         ? readsAs(markdown, definitions, [node])
         : readsAs(`${markdown}\n\n***`, definitions, [node, nodes.horizontalRule.create()])
-    const tree = toTree(node)
+    const sources = origins.map(origin => this.#known.get(origin)!.text.replaceAll('\r\n', '\n'))
     const marker = isList(node) ? this.#chooseMarker(node, doc) : undefined
-    const style = marker ? styleOfList(marker) : {}
-
-    if (origin) {
-      const source = this.#known.get(origin)!.text.replaceAll('\r\n', '\n')
-      for (const patched of patch(source, this.#write(origin), this.#write(node)))
+    const style = marker ? styleOfList(sources[origins.findIndex(isList)], marker) : {}
+    const written = this.#write(node, style)
+    if (origins.length) {
+      const before = origins.map((origin, index) =>
+        this.#write(origin, isList(origin) ? styleOfList(sources[index]) : {}),
+      )
+      for (const patched of patch(sources.join('\n\n'), before.join('\n\n'), written))
         if ((!marker || markerOf(patched) === marker) && isRight(patched)) return patched
     }
-    const written = writeTree(tree, 'plain', style)
     if (!isRight(written)) {
+      const tree = toTree(node)
       // Right after a line of text, an empty list item would turn that line into a heading.
       const loose = { ...style, join: [() => 1] }
       const others = [
@@ -252,9 +258,11 @@ export class BlockSources {
   /** Keeps a list's own marker, unless a list next to it has the same. */
   #chooseMarker(list: Node, doc: Node) {
     const index = doc.children.indexOf(list)
-    const markers = [this.#origins.get(list), doc.maybeChild(index - 1), doc.maybeChild(index + 1)].map(
-      node => node && isList(node) && markerOf(this.#known.get(node)?.text ?? ''),
-    )
+    const markers = [
+      this.#origins.get(list)?.find(isList),
+      doc.maybeChild(index - 1),
+      doc.maybeChild(index + 1),
+    ].map(node => node && isList(node) && markerOf(this.#known.get(node)?.text ?? ''))
     const [own, ...others] = markers
     const possible = list.type === nodes.orderedList ? ['.', ')'] : ['-', '*', '+']
     const free = possible.filter(marker => !others.includes(marker))
@@ -280,7 +288,7 @@ export class BlockSources {
       // Only the first markers of the lines change, unless that changes the list.
       if (isTwin) changed = changed.replace(/^( {0,3}(?:\d+)?)[-*+.)](?=\s|$)/gm, `$1${other}`)
       const isSame = readsAs(changed, findDefinitions(doc.children), [nextNode])
-      const text = isSame ? changed : writeTree(toTree(nextNode), 'plain', styleOfList(other))
+      const text = isSame ? changed : writeTree(toTree(nextNode), 'plain', styleOfList(next.text, other))
       border.rewritten = { ...next, text: text.replaceAll('\n', this.#lineEnd) }
     }
     this.#borders.set(source, border)
@@ -311,9 +319,12 @@ export class BlockSources {
     }
   }
 
-  #write(node: Node) {
-    const written = this.#written.get(node) ?? writeTree(toTree(node))
-    this.#written.set(node, written)
+  #write(node: Node, style: Options = {}) {
+    const texts = this.#written.get(node) ?? new Map<string, string>()
+    this.#written.set(node, texts)
+    const key = JSON.stringify(style)
+    const written = texts.get(key) ?? writeTree(toTree(node), 'plain', style)
+    texts.set(key, written)
     return written
   }
 }
@@ -382,11 +393,14 @@ function staysApart(text: string, next: string, doc: Node) {
   return readsAs(text + next, definitions, alone)
 }
 
-/** A rule in a list must not look like its marker. */
-const styleOfList = (marker: string): Options =>
-  /[.)]/.test(marker)
+/** Describes how a list is written, so that another one can get the same look. */
+const styleOfList = (list = '', marker = markerOf(list)): Options => ({
+  listItemIndent: /^\s*(\d+[.)] |[-+*] {2})(?= \S)/.test(list) ? 'tab' : 'one',
+  ...(/[.)]/.test(marker ?? '')
     ? { bulletOrdered: marker as '.' }
-    : { bullet: marker as '-', rule: marker === '-' ? '*' : '-' }
+    : // A rule in a list must not look like its marker.
+      { bullet: marker as '-', rule: marker === '-' ? '*' : '-' }),
+})
 
 const markerOf = (list: string) => /^\s*(?:\d+)?([-+*.)])/.exec(list)?.[1]
 
@@ -401,13 +415,11 @@ function* patch(source: string, before: string, after: string) {
   const byLine = patchLines(source, before, after)
   // A new row must not be cut out of two old ones.
   if (before.startsWith('|') && (removed + added).includes('\n')) yield* byLine
-  const [itemStart = '- '] = /^[-*+] +/m.exec(source) ?? []
-  const additions = new Set([
-    removeEscapes(added),
-    added,
-    // New items of a list look like the old ones.
-    added.replace(/^- /gm, itemStart),
-  ])
+  // New items of a list look like the old ones.
+  const [itemStart = '$&'] = /^[-*+] +/m.exec(source) ?? []
+  const additions = new Set(
+    [added.replace(/^[-*+] +/gm, itemStart), added].flatMap(text => [removeEscapes(text), text]),
+  )
   const expected = findSamePlace(source, before, start)
   const tried = new Set<number>()
   for (const width of [30, 8, 2])
