@@ -143,9 +143,13 @@ test('a login form in a frame of another site is filled in and stays signed in a
   await page.mouse.up()
 
   await page.mouse.click(150, 180)
-  await page.waitForSelector('::-p-aria([role="listitem"])')
-  await page.mouse.click(150, 245)
+  const suggestions = async () => (await page.$$('::-p-aria([role="listitem"])')).length
+  await expect.poll(suggestions).toBe(2)
+  await page.keyboard.type('上')
+  await expect.poll(suggestions).toBe(1)
+  await page.mouse.click(150, 215)
   await form().toBe('+86,138,100,上海,')
+  expect(await suggestions()).toBe(0)
 
   await page.evaluate(() => {
     HTMLSelectElement.prototype.showPicker = function () {

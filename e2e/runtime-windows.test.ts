@@ -92,6 +92,11 @@ test('the window reports its state, keeps its minimum size and closes unless a l
   await ask('hold', true)
   await desktop.press('alt+F4')
   await toldEvents().toContain('close')
+  // Each request to quit is asked about again.
+  for (const count of [2, 3]) {
+    application.process.kill('SIGTERM')
+    await expect.poll(() => events().filter(event => event === 'close').length).toBe(count)
+  }
   expect(await ask('echo', 'still here')).toBe('still here')
   await ask('hold', false)
   await desktop.press('alt+F4')
@@ -124,8 +129,19 @@ test('dialogs: a message, chosen and dropped files, a place to save', async () =
   })
   const message = ask('dialog', [
     'message',
-    { kind: 'warning', message: '关闭吗？', buttons: ['取消', '关闭'] },
+    {
+      kind: 'warning',
+      title: '试验',
+      message: '关闭吗？',
+      detail: '草稿会丢失。',
+      buttons: ['取消', '关闭'],
+    },
   ])
+  const texts = async () => {
+    const dialog = await page.waitForSelector('::-p-aria([role="alertdialog"])')
+    return dialog!.evaluate(({ childNodes }) => [...childNodes].map(node => node.textContent))
+  }
+  expect(await texts()).toEqual(['!', '试验', '关闭吗？', '草稿会丢失。', '取消关闭'])
   await desktop.press('Tab', 'Return')
   expect(await message).toBe(1)
   const question = { kind: 'warning', message: '删除吗？', buttons: ['取消', '删除'] }
