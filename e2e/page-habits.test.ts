@@ -149,10 +149,8 @@ const habits: Record<string, { page: string; visit(visitor: Visitor): Promise<un
         result = Math.min(count, 3)
       })).observe(end)
     </script>`,
-    visit: async ({ scroll }) => {
-      // A scroll may come before the page has loaded more.
-      for (let i = 0; i < 6; i++) await scroll(900)
-    },
+    // A scroll may come before the page has loaded more.
+    visit: ({ scroll }) => expect.poll(() => scroll(900).then(() => look('globalThis.result'))).toBe(3),
     result: 3,
   },
   'a shortcut that leads to the search': {
@@ -202,6 +200,11 @@ const gestures: Record<string, { page: string; use(file: string): Promise<unknow
     page: `<input id=file type=file onchange="file.files[0].text().then(text => { result = text })">`,
     use: () => person.click('file'),
     result: '报告',
+  },
+  'choosing several files': {
+    page: `<input id=file type=file multiple onchange="result = [...file.files].map(file => file.name).join()">`,
+    use: () => person.click('file'),
+    result: '报告.txt,报告.txt',
   },
   'dropping a file from another program': {
     page: `<p id=place>上传</p><script>
@@ -277,7 +280,11 @@ beforeAll(async () => {
   if (hasPinyin) pinyin = await startPinyin(desktop)
   writeFileSync(file, '报告')
   const tools = desktop.pathWithout('zenity')
-  writeFileSync(join(tools, 'zenity'), `#!/bin/sh\necho '${file}'`, { mode: 0o755 })
+  writeFileSync(
+    join(tools, 'zenity'),
+    `#!/bin/sh\necho '${file}'\ncase "$*" in *--multiple*) echo '${file}';; esac`,
+    { mode: 0o755 },
+  )
   application = await desktop.open({
     PATH: tools,
     BUILT_PROGRAM: join(import.meta.dirname, '../out/main'),

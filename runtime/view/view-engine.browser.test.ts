@@ -140,6 +140,10 @@ test('a load follows redirects, or rejects with the reason', async () => {
   await view.load(`${base}/links`)
   await view.clearHistory()
   expect(view.canGoBack()).toBe(false)
+  await evaluate(view, 'history.pushState(null, "", "/chat")')
+  await expect.poll(() => [view.url, view.canGoBack()]).toEqual([`${base}/chat`, true])
+  view.goBack()
+  await expect.poll(() => [view.url, view.canGoBack()]).toEqual([`${base}/links`, false])
 
   const failed = next(view, 'didFailLoad')
   await expect(view.load('http://127.0.0.1:9999/x')).rejects.toMatchObject({
@@ -335,12 +339,13 @@ test('the engine runs only while a page needs it, and sign-ins outlast its end',
   expect(view.url).toBe(`${base}/sign-in-once`)
 
   const other = await openView()
+  const blank = await openView()
   for (let round = 0; round < 6; round++) {
     // The next calls come before, while and after the engine ends.
     await Promise.all([view.load('about:blank'), other.load('about:blank')])
     await delay(idleLimitMs - 50 + round * 50)
     const cookies = engine.partition.cookies(base)
-    await Promise.all([view.load(`${base}/end`), evaluate(other, '1'), other.load(`${base}/links`)])
+    await Promise.all([view.load(`${base}/end`), evaluate(blank, '1'), other.load(`${base}/links`)])
     expect([view.title, other.title]).toEqual(['页面 /end', '页面 /links'])
     expect(await cookies).toMatchObject([
       { name: 'once', value: 'wang', httpOnly: true, domain: '127.0.0.1' },
@@ -349,8 +354,10 @@ test('the engine runs only while a page needs it, and sign-ins outlast its end',
   await expect(other.load('http://127.0.0.1:9999/')).rejects.toThrow()
   await Promise.all([view.load('about:blank'), other.load('about:blank')])
   await expect.poll(isRunning, { timeout: 20_000 }).toBe(false)
+  const size = { width: 800, height: 500, ratio: 1, screen: { width: 1366, height: 768 } }
+  view.tell({ type: 'resize', size })
   await view.load(`${base}/end`)
-  expect(await evaluate(view, '[innerWidth, innerHeight].join()')).toBe('900,600')
+  expect(await evaluate(view, '[innerWidth, innerHeight].join()')).toBe('800,500')
   expect(signedIn.at(-1)).toBe('once=wang')
 })
 
@@ -382,6 +389,10 @@ test('cookie changes are reported, and cookies survive a restart', async () => {
   )
   await view.load(`${base}/sign-in`)
   await expect.poll(() => changes).toEqual(['set user=wang'])
+  await evaluate(view, 'document.cookie = "theme=dark"')
+  await expect.poll(() => changes.slice(1)).toEqual(['set theme=dark'])
+  await evaluate(view, 'document.cookie = "theme=; max-age=0"')
+  await expect.poll(() => changes.slice(2)).toEqual(['removed theme=dark'])
   await engine.close()
 
   engine = start()
