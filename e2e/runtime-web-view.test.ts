@@ -64,9 +64,26 @@ test('a page in a window can be shown, clicked, scrolled, typed into in Chinese,
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText()), patient).not.toBe('')
   const copied = await page.evaluate(() => navigator.clipboard.readText())
   expect(copied).toBe(await inView('String(getSelection())'))
+  // An editor of the application takes over the formatting.
+  expect(await page.evaluate(async () => (await navigator.clipboard.read())[0].types)).toContain('text/html')
   await page.mouse.click(300, 95)
   await desktop.press('End', 'ctrl+v')
   await seenInView('field.value').toBe(`a>b 净水器é${copied}`)
+  await desktop.press('ctrl+a', 'ctrl+x')
+  await seenInView('field.value').toBe('')
+  await expect
+    .poll(() => page.evaluate(() => navigator.clipboard.readText()), patient)
+    .toBe(`a>b 净水器é${copied}`)
+  await desktop.press('ctrl+z')
+  await seenInView('field.value').toBe(`a>b 净水器é${copied}`)
+
+  await page.click('input')
+  await page.keyboard.type('beside')
+  expect(await page.$eval('input', input => input.value)).toBe('beside')
+  await page.focus('web-view')
+  await desktop.press('End')
+  await page.keyboard.type('!')
+  await seenInView('field.value').toBe(`a>b 净水器é${copied}!`)
 
   await page.mouse.move(300, 300)
   await page.mouse.wheel({ deltaY: 500 })
@@ -97,10 +114,13 @@ test('a denied pop-up is reported, and the page keeps running, even while its wi
   await expect.poll(() => inView('count'), patient).toBeGreaterThan(before + 5)
 })
 
-test('a redirect in a window on an external address can be cancelled', async () => {
+test('a redirect in a window on an external address can be cancelled; a view ends with its window or element', async () => {
   await application.page.evaluate(() => host.invoke('open address'))
   await expect.poll(events, patient).toContain('willNavigate velmora://auth/callback?code=7 true')
-  await expect.poll(() => application.page.evaluate(() => host.invoke('count views')), patient).toBe(1)
+  const countViews = () => application.page.evaluate(() => host.invoke('count views'))
+  await expect.poll(countViews, patient).toBe(1)
+  await application.page.$eval('web-view', view => view.remove())
+  await expect.poll(countViews, patient).toBe(0)
 })
 
 declare global {

@@ -79,12 +79,13 @@ test('an answer inside an open component is awaited, extracted and searched for 
   expect(await call(references, { selector })).toMatchObject([{ link: 'https://a.cn/', title: '来源' }])
 })
 
-test('150 buttons get 150 refs, of which 100 are listed; the next snapshot renumbers them', async () => {
+test('of a long page, a snapshot holds 5000 characters and 100 of its 150 numbered buttons; the next one renumbers them', async () => {
   const face = '😀'
   await show(
-    `<button>${'字'.repeat(99)}${face}</button>${'<button style="width: 40px">b</button>'.repeat(149)}`,
+    `<p style="height: 0; overflow: hidden">${'文'.repeat(6000)}</p><button>${'字'.repeat(99)}${face}</button>${'<button style="width: 40px">b</button>'.repeat(149)}`,
   )
-  const { interactiveElements } = await look()
+  const { interactiveElements, visibleText } = await look()
+  expect(visibleText).toBe('文'.repeat(5000))
   expect(interactiveElements).toHaveLength(100)
   expect(interactiveElements[0].text).toBe('字'.repeat(99))
   expect(await run('document.querySelector("body > :last-child").dataset.velmoraRef')).toBe('150')
@@ -266,6 +267,14 @@ test.each([
     'a user of Qwen',
     '<script>document.cookie = "tongyi_sso_ticket_hash=a"</script><a>退出登录</a>',
     'https://www.tongyi.com/',
+    false,
+    0.3,
+    { qwenHasLoggedInEvidence: true },
+  ],
+  [
+    'a user of Qwen who is known by a picture only',
+    '<img class=rounded-full>',
+    'https://www.qianwen.com/',
     false,
     0.3,
     { qwenHasLoggedInEvidence: true },

@@ -93,11 +93,13 @@ test('cards without links supply their URL in data attributes', async () => {
   const extra =
     '{&amp;quot;url&amp;quot;:&amp;quot;https://a.cn/&amp;quot;,&amp;quot;title&amp;quot;:&amp;quot;一&amp;quot;}'
   await show(`<div class=list><p data-click-extra="${extra}"></p>
-    <p data-click-extra="?" data-url="https://b.cn/">二\n第二行</p><p data-ref-url="/c">三</p></div>`)
+    <p data-click-extra="?" data-url="https://b.cn/">二\n第二行</p>
+    <p data-click-extra='{"ref_url":"https://c.cn/"}'>三</p><p data-ref-url="/d">四</p></div>`)
   expect((await read('.list')).map(({ link, title }) => `${link} ${title}`)).toEqual([
     'https://a.cn/ 一',
     'https://b.cn/ 二',
-    '/c 三',
+    'https://c.cn/ 三',
+    '/d 四',
   ])
 })
 
