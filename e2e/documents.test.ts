@@ -354,12 +354,12 @@ test('PDF, DOCX, CSV and code are drawn from the release alone', async () => {
   await page.waitForSelector('td[title="灯,49999"]')
   expect((await textsOf('tr')).length).toBeLessThan(100)
 
-  files.write('a.txt', '一\r\n二\r\n三')
+  files.write('a.txt', '\ufeff一\r\n二\r\n三')
   await files.open('a.txt#L9')
   await page.waitForSelector('.monaco-editor .velmora-ref-highlight')
   await page.click('.monaco-editor')
   await page.keyboard.type('!')
-  await eventually(() => files.read('a.txt')).toBe('一\r\n二\r\n三!')
+  await eventually(() => files.read('a.txt')).toBe('\ufeff一\r\n二\r\n三!')
 
   files.write('../../notes/a.json', '{"id":12345678901234567890}')
   await files.openLocal('notes/a.json')
