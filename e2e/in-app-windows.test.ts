@@ -16,7 +16,8 @@ const site = createServer(({ url }, response) => {
   if (url === '/leave')
     return response.writeHead(302, { location: 'velmora://auth/callback?code=a&state=b' }).end()
   response.setHeader('content-type', 'text/html')
-  response.end(`<title>${url!.split('?')[0]}</title><a href="/second" target="_blank">second`)
+  const link = url === '/third' ? 'href="#part"' : 'href="/second" target="_blank"'
+  response.end(`<title>${url!.split('?')[0]}</title><a ${link}>next`)
 })
 beforeAll(() => new Promise<void>(done => site.listen(0, '127.0.0.1', done)))
 afterAll(() => {
@@ -47,6 +48,9 @@ test("without a system browser, sign-in and a page with a toolbar open in the ap
   await page.$eval('#url-input', (input, url) => ((input as HTMLInputElement).value = url), ` ${SITE}/third `)
   await page.keyboard.press('Enter')
   await expect.poll(() => page.title(), slow).toBe('/third')
+  await page.click('#content', { offset: { x: 20, y: 20 } })
+  await expect.poll(address, slow).toBe(`${SITE}/third#part`)
+  await page.focus('#url-input')
   await page.$eval('#content', view =>
     view.addEventListener('did-fail-load', event => (document.title = (event as CustomEvent).detail.url)),
   )
