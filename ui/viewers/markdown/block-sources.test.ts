@@ -104,3 +104,11 @@ test('text below a heading stays on the next line after an undo, even if its lin
   )
   expect(file).toBe('# 甲\n1乙[链接][a]\n\nx[a]: https://a.cn\n')
 })
+
+test('a paragraph with nothing but a space comes back with an undo', async () => {
+  const text = '甲\n\n&nbsp;\n\n乙\n'
+  const { write, doc } = await open(text)
+  const turnInto = (type: 'heading' | 'paragraph') => (tr: EditorState['tr']) =>
+    tr.setBlockType(0, doc.content.size, schema.nodes[type])
+  expect(write(turnInto('heading'), turnInto('paragraph'))).toBe(text)
+})

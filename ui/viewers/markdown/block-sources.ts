@@ -142,7 +142,7 @@ export class BlockSources {
 
   /** Returns the blocks that have a source, with the text that each adds to the document. */
   pieces(doc: Node): readonly Piece[] {
-    const blocks = doc.children.filter(node => this.#known.has(node) || !isBlank(node))
+    const blocks = doc.children.filter(node => this.#known.has(node) || !isBlank(node) || this.#restore(node))
     const old = this.#pieces
     const most = Math.min(old.length, blocks.length)
     let start = 0
