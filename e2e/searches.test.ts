@@ -64,7 +64,7 @@ test('the user signs in, then every question is answered with its sources until 
     'select',
     'SELECT result_content FROM search_results',
   )
-  expect(answer.result_content).toMatch(/^从公开的测评[\s\S]+禾烛值得考虑。$/)
+  expect(answer.result_content).toMatch(/^从公开的测评[\s\S]+贵一截。看重夜间舒适度，禾烛值得考虑。$/)
   const references = 'SELECT ref_title, ref_published_at FROM search_result_refs ORDER BY rowid'
   expect(await ask('select', references)).toEqual([
     { ref_title: '禾烛台灯用了半年，说说真实感受', ref_published_at: '2026-08-03' },
