@@ -185,6 +185,10 @@ test('listeners can cancel navigations, and pop-ups are denied', async () => {
   expect((await redirect).url).toBe('velmora://auth/callback?code=1')
   expect(view.url).toBe(`${base}/links`)
   expect(requested).toEqual(['/sent-on'])
+
+  const application = next(view, 'willNavigate')
+  await evaluate(view, 'location.href = "velmora://auth/callback?code=2"')
+  expect((await application).url).toBe('velmora://auth/callback?code=2')
 })
 
 test('a page and its frame of another site can ask for confirmation at the same time', async () => {
