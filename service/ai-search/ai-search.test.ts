@@ -105,6 +105,7 @@ test.each([
   [429, { status: 429, code: 'RATE_LIMITED' }],
   [503, { status: 502, code: 'UPSTREAM_AI_SEARCH_ERROR' }],
   [401, { status: 400, code: 'PLATFORM_KEY_REFUSED' }],
+  [403, { status: 400, code: 'PLATFORM_KEY_REFUSED' }],
   [404, { status: 400, code: 'PLATFORM_REQUEST_REFUSED' }],
 ])("a platform's status %i is reported with its words, but without the key", async (status, expected) => {
   const search = await openSearch((await startProvider('yuanbao', () => ({ status }))).settings)

@@ -108,7 +108,7 @@ test.each(AI_PLATFORMS)('$code accepts the request for an analysis at once', asy
 })
 
 test('an analysis waits until the model has credit and time and accepts the key, and is then made once', async () => {
-  const refusals = [402, 401, 429, 503]
+  const refusals = [402, 401, 403, 429, 503]
   const content = '{"summary":"摘要","products":[],"sentiments":[],"keywords":[]}'
   let answers = 0
   const url = await startPlatform((_, response) => {
