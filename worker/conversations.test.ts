@@ -534,6 +534,7 @@ describe('a failing model request', () => {
     expect(agent.appEvents('LLMAuthError')).toEqual([
       { type: 'LLMAuthError', code: 401, message: '登录已过期' },
     ])
+    expect(agent.appEvents('RuntimeCrashed')).toEqual([])
   })
 
   test('with 429 is repeated after the wait that the reply names', async () => {
@@ -586,6 +587,7 @@ describe('a failing model request', () => {
     await agent.prompt('问').completion
     expect(agent.dataOf('lifecycle').at(-1)).toEqual({ event: 'failed', error: expect.stringMatching(error) })
     expect(agent.appEvents('LLMAuthError')).toEqual([])
+    expect(agent.appEvents('RuntimeCrashed')).toHaveLength(1)
     expect(model.requests).toHaveLength(turns.length)
     expect((await transcript()).join()).toMatch(/^human: 问,ai: 半?$/)
     expect((await agent.messages())[1].finish_reason).toBe('error')
