@@ -164,14 +164,17 @@ describe('a tool', () => {
       { type: 'Risk', title: '乙', description: '' },
       { type: '机会', title: '丙', description: '长'.repeat(500) },
       null,
+      '丁',
     ]
     const { sent, answer } = callTool('sync_domain_data', {
       domain: 'opportunities',
       data: { opportunities },
     })
     expect(JSON.parse(await answer)).toMatchObject({
-      message: '同步完成，其中成功 2 项，忽略 2 项',
-      warnings: [{ index: 1, reason: expect.stringMatching(/^type: /) }, { index: 3 }],
+      message: '同步完成，其中成功 2 项，忽略 3 项',
+      synced_count: 2,
+      failed_count: 3,
+      warnings: [{ index: 1, reason: expect.stringMatching(/^type: /) }, { index: 3 }, { index: 4 }],
     })
     const defaults = { severity: 'medium', status: 'new' }
     expect(sent[0].payload.data.opportunities).toEqual([
