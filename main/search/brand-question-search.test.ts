@@ -129,6 +129,20 @@ test('a matrix of questions is asked on all platforms at the same time, and ever
   ])
 })
 
+test('the service learns whether a schedule, the agent or the user asked', async () => {
+  const sources: string[] = []
+  const { settings } = await startModels(['qwen'])
+  const { db, workflowSync, questionSearch } = await openSearches({
+    settings,
+    onRequest: ({ path, body }) => void (path.endsWith('/chat') && sources.push(JSON.parse(body).source)),
+  })
+  await workflowSync.syncAll()
+  addBrand(db, ['qwen'], questions(1))
+  const requests = [{ triggerSource: 'cron_job', originRunId: 'run' }, { originRunId: 'run' }, {}] as const
+  for (const request of requests) await questionSearch.search({ brandId: BRAND_ID, ...request })
+  expect(sources).toEqual(['scheduled_task', 'agent_chat', 'platform_question_search'])
+})
+
 test('a platform that is down is skipped while the others continue', async () => {
   const up = await startModels(['qwen'])
   const requests: string[] = []
