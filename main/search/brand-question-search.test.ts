@@ -409,6 +409,21 @@ test('a missing answer is asked for again, but not one that could not be stored,
   expect(db.prepare('SELECT count(*) AS n FROM search_result_refs').get()).toEqual({ n: 1 })
 })
 
+test('a platform is asked again when it was busy or failing, but not when it refused the question', async () => {
+  const refusals = new Map([429, 500, 503, 402].map(status => [`状态 ${status}？`, status]))
+  const provider = await startProvider('yuanbao', question => {
+    const status = refusals.get(question)
+    refusals.delete(question)
+    return { status }
+  })
+  const { db, workflowSync, questionSearch } = await openSearches({ settings: provider.settings })
+  await workflowSync.syncAll()
+  addBrand(db, ['yuanbao'], ['台灯怎么选？', ...refusals.keys()])
+  const { succeeded, failedTasks } = await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
+  expect(failedTasks.map(({ questionContent }) => questionContent)).toEqual(['状态 402？'])
+  expect(succeeded).toBe(4)
+})
+
 test('a full disk ends the batch before more answers are paid for', async () => {
   const model = await startModels(['deepseek'])
   const { db, browser, workflowSync, questionSearch } = await openSearches({ settings: model.settings })

@@ -103,6 +103,7 @@ test.each([{ message: { refusal: '不能回答' } }, { message: { content: '…�
 
 test.each([
   [429, { status: 429, code: 'RATE_LIMITED' }],
+  [500, { status: 502, code: 'UPSTREAM_AI_SEARCH_ERROR' }],
   [503, { status: 502, code: 'UPSTREAM_AI_SEARCH_ERROR' }],
   [401, { status: 400, code: 'PLATFORM_KEY_REFUSED' }],
   [403, { status: 400, code: 'PLATFORM_KEY_REFUSED' }],
