@@ -70,6 +70,37 @@ test('a dashboard query defaults to all platforms and needs a bounded time range
   expect((await ask('emotion:answerDetail', { id: 'a' })).error?.code).toBe('not_found')
 })
 
+test('answers are filtered by emotion, and their sources are read page by page', async () => {
+  const { ask } = setUp()
+  const create = async (area: string, fields: object) => (await ask(`${area}:create`, fields)).data.id
+  const answers: string[] = []
+  for (const sentiment of [0, 1, 2]) {
+    const answer = { brand_id: brandId, platform_code: 'kimi', question: '哪个好？', status: 'completed' }
+    const id = await create('search-results', { ...answer, completed_at: '1970-01-01T08:00:00.000Z' })
+    await create('search-result-prods', { search_result_id: id, product_id: brandId, sentiment })
+    answers.push(id)
+  }
+  const found = async (emotionCategory?: number) => {
+    const { data } = await ask('emotion:answers', { brandId, startTime: 0, endTime: 86_400, emotionCategory })
+    return data.item.map((answer: any) => answer.id).sort()
+  }
+  for (const [emotion, id] of answers.entries()) expect(await found(emotion)).toEqual([id])
+  for (const any of [3, undefined]) expect(await found(any)).toEqual(answers.toSorted())
+
+  const [id] = answers
+  const urls = ['https://a.cn/1', 'https://a.cn/2', 'https://a.cn/3']
+  for (const ref_url of urls) await create('search-result-refs', { search_result_id: id, ref_url })
+  for (const [channel, answer] of Object.entries({
+    'emotion:relatedArticles': { id },
+    'brand-indices:relatedArticles': { resultId: id },
+  })) {
+    const pages = [1, 2].map(pageNo => ask(channel, { ...answer, pageNo, pageSize: 2 }))
+    const items = (await Promise.all(pages)).map(({ data }) => data.items.map((item: any) => item.ref_url))
+    expect(items.map(({ length }) => length)).toEqual([2, 1])
+    expect(items.flat().sort()).toEqual(urls)
+  }
+})
+
 test('an answer is stored, listed and deleted with its records', async () => {
   const { ask } = setUp()
   const value = async (channel: string, input?: object) => {
