@@ -1,11 +1,11 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { nodeProcess } from '../../scripts/build.mjs'
 import { root } from '../../scripts/page-scripts.mjs'
 import { startLocalService } from './local-service'
@@ -129,4 +129,24 @@ test('a service that cannot start reports the reason', async () => {
   const service = await startLocalService({ ...options, dataFolder: join(entry, 'data') })
   await expect(service.started).rejects.toThrow('本地服务未能启动')
   expect(await isUp(service.url)).toBe(false)
+})
+
+test('a service that hangs at its start is ended', async () => {
+  const noted = join(folder, 'hanging-process')
+  const hanging = join(folder, 'hanging.mjs')
+  writeFileSync(
+    hanging,
+    `import { writeFileSync } from 'node:fs'
+    process.on('message', () => {}) // keeps it running until the application ends
+    writeFileSync(${JSON.stringify(noted)}, String(process.pid))`,
+  )
+  const timeLimit = new AbortController()
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(timeLimit.signal)
+  const service = await startLocalService({ ...options, entry: hanging })
+  timeout.mockRestore()
+  const failure = expect(service.started).rejects.toThrow('本地服务未能启动')
+  await expect.poll(() => existsSync(noted) && readFileSync(noted, 'utf8')).toBe(String(service.processId))
+  timeLimit.abort()
+  await failure
+  await expect.poll(() => isRunning(service.processId)).toBe(false)
 })
