@@ -82,6 +82,9 @@ describe('the page', () => {
       website_urls: ['https://helio.cn/', 'https://b.cn'],
     })
     Object.assign(products[0], { industry: '照明', aliases: ['小 Y'], website_url: 'y.cn' })
+    // Some stored records say with dashes that there is no industry.
+    products[1].industry = '-'
+    products[2].industry = ' -- '
     fakeMain.handle({
       'brands:getLogo': () => 'data:image/png;base64,AAAA',
       'competitors:list': () => [
@@ -455,6 +458,12 @@ describe('records', () => {
       for (const key of keys) fireEvent.keyDown(industry, { key })
       return [industry.value, ...options()]
     }
+    // A press takes the focus away from the field unless the pressed element prevents it.
+    const clickOn = (element: HTMLElement) => {
+      if (fireEvent.mouseDown(element)) act(() => industry.blur())
+      fireEvent.click(element)
+    }
+    act(() => industry.focus())
     type(industry, '家')
     expect(options()).toEqual(['家居'])
     type(industry, '新')
@@ -464,11 +473,11 @@ describe('records', () => {
     expect(press('ArrowUp', 'ArrowDown', 'ArrowDown', 'Enter')).toEqual(['餐饮'])
     expect(press('ArrowDown')).toEqual(['餐饮', '餐饮'])
     expect(press('Escape')).toEqual(['餐饮'])
-    clickIcon('清除')
-    clickIcon('收起选项')
+    clickOn(screen.getByLabelText('清除'))
+    clickOn(screen.getByLabelText('收起选项'))
     expect(options()).toEqual([])
-    clickIcon('展开选项')
-    fireEvent.click(screen.getByRole('option', { name: '健康' }))
+    clickOn(screen.getByLabelText('展开选项'))
+    clickOn(screen.getByRole('option', { name: '健康' }))
     expect(press()).toEqual(['健康'])
   })
 

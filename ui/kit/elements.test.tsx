@@ -129,12 +129,16 @@ test('the page jumper accepts whole numbers in range and clears itself', () => {
   const onChange = vi.fn()
   show(<Pagination current={3} total={95} pageSize={10} showJumper onChange={onChange} />)
   const field = screen.getByLabelText('前往') as HTMLInputElement
-  for (const typed of ['2.9', '0', '11', '3']) {
+  for (const typed of ['2.9', '0', '11', '3', '1', '10']) {
     fireEvent.change(field, { target: { value: typed } })
     act(() => field.form!.requestSubmit())
     expect(field.value).toBe('')
   }
-  expect(onChange.mock.calls).toEqual([[2, 10]])
+  expect(onChange.mock.calls).toEqual([
+    [2, 10],
+    [1, 10],
+    [10, 10],
+  ])
   expect(screen.getByText('共 95 条')).toBeTruthy()
 })
 

@@ -179,6 +179,18 @@ test('an open document shows what another program writes, and back leads to wher
   expect(screen.queryByRole('region', { name: '搜索' })).toBeNull()
 })
 
+test.each([
+  ['not_found', '文件不存在，可能已被删除或移动'],
+  ['io_error', '请检查文件是否可以访问'],
+] as const)('a document that cannot be read (%s) says why, and can be tried again', async (code, reason) => {
+  fakeMain.handle({ 'localfiles:readText': () => Promise.reject(new AppError(code, '')) })
+  await open('a.md')
+  expect(pane().join(' ')).toContain(`无法读取此文件 ${reason} [重试]`)
+  fakeMain.handle({ 'localfiles:readText': () => '旧稿' })
+  await press('button', '重试')
+  expect(pane()).toContain('[正文 旧稿]')
+})
+
 test('an empty tree says so, and a right-click offers to begin', async () => {
   files = {}
   await show(<KnowledgeBaseManager brandId={brandId} />)

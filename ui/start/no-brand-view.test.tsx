@@ -15,6 +15,7 @@ vi.mock('../sign-in/auth-provider', () => ({
 const { Toaster } = await import('../kit/toaster')
 const { isBrandClaimDismissed } = await import('../brands/claim-dismissal')
 const { NoBrandView } = await import('./no-brand-view')
+const { useWorkspaceStore } = await import('../workspace-store')
 
 const onBrandCreated = vi.fn()
 const brand = { id: crypto.randomUUID(), name: '栗野' } as Brand
@@ -95,6 +96,30 @@ test('a new brand needs a name, and a failure keeps what was entered', async () 
   expect(dialog()).toBeNull()
   press('新建品牌')
   expect(nameField().value).toBe('')
+})
+
+test('a brand whose dialog was closed is offered, unless it has been opened already', async () => {
+  let finish = () => {}
+  fakeMain.handle({
+    'brands:create': ({ name }) =>
+      new Promise(resolve => (finish = () => resolve({ ...brand, id: name, name }))),
+  })
+  await show('nothing')
+  useWorkspaceStore.getState().setCurrentBrand({ ...brand, id: '栗野' })
+  for (const name of ['栗野', '砚光']) {
+    press('新建品牌')
+    fireEvent.change(nameField(), { target: { value: name } })
+    fireEvent.submit(nameField().form!)
+    await waitFor(() => expect(fakeMain.calls('brands:create').at(-1)).toMatchObject({ name }))
+    press('取消')
+    await waitFor(() => expect(dialog()).toBeNull())
+    await act(async () => finish())
+  }
+  await screen.findByText('品牌「砚光」已创建')
+  expect(screen.queryByText('品牌「栗野」已创建')).toBeNull()
+  expect(onBrandCreated).not.toHaveBeenCalled()
+  press('打开')
+  expect(onBrandCreated.mock.calls).toMatchObject([[{ name: '砚光' }]])
 })
 
 test('a brand from the web site is created as it is; when that fails, it is offered again next time', async () => {

@@ -307,6 +307,19 @@ test.each([
   expect(readScreen(await screen.findByRole('menu')).join(' ')).toBe(entries)
 })
 
+test('the arrow of a folder only closes it, and the button of a row only opens its menu', async () => {
+  await show()
+  const row = (name: string) => screen.getByRole('treeitem', { name })
+  fireEvent.click(row('原始物料与素材').querySelector('[aria-hidden]')!)
+  expect(screen.queryByText('a.txt')).toBeNull()
+  fireEvent.click(row('top.md').querySelector('button')!)
+  expect(readScreen(await screen.findByRole('menu'))).toContain('[发布]')
+  expect([selected(), store.getState().knowledgeItemId]).toEqual([
+    [],
+    store.getInitialState().knowledgeItemId,
+  ])
+})
+
 /** Drags a row onto another one, or onto the free space below the last one, in a tree that is scrolled a little. */
 async function drag(from: string, to?: string) {
   const tree = screen.getByRole('tree')

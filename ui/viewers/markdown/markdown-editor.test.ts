@@ -346,6 +346,7 @@ test.each([
   ['```\n‹a\nb›\n```', 'Tab', '```\n  ‹a\n  b›\n```'],
   ['```\na‸\n```\n', 'Ctrl+Enter', '```\na\n```\n\n‸\n'],
   ['甲‸乙', 'Shift+Enter', '甲  \n‸乙'],
+  ['甲‹乙  \n›丙', 'Ctrl+b', '甲‹**乙**  \n›丙'],
 ])('%j with %j becomes %j', async (text, keys, result) => {
   await openMarked(text)
   enter(keys)
@@ -454,6 +455,30 @@ test('a click ticks a task off, and opens web links only', async () => {
   await open('[甲](https://a.cn)[乙](javascript:alert)[丙](b.md) www.c.cn\n')
   for (const link of view.dom.querySelectorAll('a')) fireEvent.click(link)
   expect(opened).toEqual(['https://a.cn', 'http://www.c.cn'])
+})
+
+test('the preview of HTML keeps its harmless links and pictures, and nothing that runs', async () => {
+  const addresses = [
+    'https://a.cn',
+    'mailto:a@b.cn',
+    'b.md',
+    'javascript:alert(1)',
+    'JavaScript:x',
+    'data:text/html,x',
+  ]
+  const links = addresses.map(address => `<a href="${address}" onclick="x()">链</a>`)
+  await open(`<div>${links.join('')}<img src="a.png" onerror="x()"><script>x()</script></div>\n`)
+  const preview = view.dom.querySelector('.source-preview')!
+  expect([...preview.querySelectorAll('a')].map(link => link.getAttribute('href'))).toEqual([
+    'https://a.cn',
+    'mailto:a@b.cn',
+    'b.md',
+    null,
+    null,
+    null,
+  ])
+  expect(preview.querySelector('img')).not.toBeNull()
+  expect(preview.querySelectorAll('script, [onclick], [onerror]')).toHaveLength(0)
 })
 
 test('pasted pictures go where they were pasted, even if the user types or closes the document meanwhile', async () => {
