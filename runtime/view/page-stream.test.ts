@@ -129,3 +129,15 @@ test('a window that fetches slowly gets the newest frame, and over it only the p
   queue.end()
   await expect(last).rejects.toThrow('ended')
 })
+
+test('a screenshot that a navigation interrupts is taken again, and a page that stays without one says why', async () => {
+  const replies = [new Error('Internal error'), { data: 'cGljdHVyZQ==' }]
+  const { stream } = openStream(() => {
+    const reply = replies.length > 1 ? replies.shift() : replies[0]
+    if (reply instanceof Error) throw reply
+    return reply
+  })
+  expect(Buffer.from(await stream.screenshot()).toString()).toBe('picture')
+  replies.splice(0, 1, new Error('The page is gone'))
+  await expect(stream.screenshot()).rejects.toThrow('The page is gone')
+})

@@ -166,7 +166,7 @@ export class PageStream {
     while (this.#patch) await this.#patch.done
   }
 
-  /** Takes a screenshot for a caller of `capture`, with a second attempt if the first one gets lost. */
+  /** Takes a screenshot for a caller of `capture`. A navigation can make the first attempt fail or get lost. */
   async screenshot(clip?: Protocol.Page.Viewport): Promise<Uint8Array> {
     this.#screenshots++
     const { size } = this
@@ -174,7 +174,9 @@ export class PageStream {
       await this.whole()
       for (let attempt = 0; attempt < 2; attempt++) {
         const picture = await Promise.race([
-          this.#camera.send('Page.captureScreenshot', { format: 'png', clip }),
+          this.#camera.send('Page.captureScreenshot', { format: 'png', clip }).catch(error => {
+            if (attempt) throw error
+          }),
           delay(screenshotTimeoutMs, undefined, { ref: false }),
         ])
         if (picture) return Buffer.from(picture.data, 'base64')

@@ -174,7 +174,9 @@ test('every text that was reported as stored is there, whoever else works on the
         await settleFiles()
         const folder = path.slice(0, path.lastIndexOf('/')) as KnowledgePath
         await treeApi.move(BRAND, node, folder)
-        moveTo(document, childPath(folder, document.path.slice(document.path.lastIndexOf('/') + 1)))
+        // When it already was in this folder, the other program may have renamed it meanwhile.
+        if (document.path === node.path)
+          moveTo(document, childPath(folder, document.path.slice(document.path.lastIndexOf('/') + 1)))
       } else if (documents.filter(({ isDeleted }) => isDeleted).length < 3) {
         await saveAllFiles()
         await deleteFile(itemOfPath(BRAND, document.path))
