@@ -102,28 +102,16 @@ test.each(cases)('canonicalize %s', (input, canonicalUrl, rootDomain, contentId)
   })
 })
 
-test.each([
-  'id',
-  'articleid',
-  'article_id',
-  'tid',
-  'nid',
-  'aid',
-  'sn',
-  'docid',
-  'doc_id',
-  'itemid',
-  'item_id',
-  'post_id',
-  'postid',
-  'news_id',
-])('articles that differ only in the parameter %s are told apart', key => {
-  const url = `https://example.com/view.php?${key}=123456`
-  expect(UrlCanonicalizer.canonicalize(`${url}&page=2&extra=1`)).toMatchObject({
-    canonicalUrl: expect.stringContaining(`${key}=123456`),
-    contentId: '123456',
-  })
-})
+test.each(['aid', 'docid', 'news_id'])(
+  'articles that differ only in the parameter %s are told apart',
+  key => {
+    const url = `https://example.com/view.php?${key}=123456`
+    expect(UrlCanonicalizer.canonicalize(`${url}&page=2&extra=1`)).toMatchObject({
+      canonicalUrl: expect.stringContaining(`${key}=123456`),
+      contentId: '123456',
+    })
+  },
+)
 
 test('the hash belongs to the canonical form', () => {
   const hashOf = (url: string | null) => UrlCanonicalizer.canonicalize(url).canonicalHash

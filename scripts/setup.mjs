@@ -13,6 +13,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
+import { uptime } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
@@ -141,6 +142,8 @@ function takeLock() {
 
 function isLockAbandoned() {
   try {
+    // After a restart of the computer, another program may have the same id.
+    if (statSync(lock).mtimeMs < Date.now() - uptime() * 1000) return true
     process.kill(Number(readFileSync(lock, 'utf8')), 0)
     return false
   } catch (error) {

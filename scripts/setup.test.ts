@@ -1,5 +1,5 @@
 import { execFile, spawnSync } from 'node:child_process'
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -17,15 +17,26 @@ appendFileSync('builds', 'built ')
 
 test.each([
   { when: 'three starts at the same time', starts: 3 },
-  { when: 'a start after one that was killed', starts: 1, isKilledBefore: true },
-])('the application is built once by $when', async ({ starts, isKilledBefore }) => {
+  {
+    when: 'a start after one that was killed',
+    starts: 1,
+    lockedBy: spawnSync(process.execPath, ['--version']).pid,
+  },
+  {
+    when: 'a start after the computer was switched off during one',
+    starts: 1,
+    lockedBy: process.pid,
+    lockedIn: 2000,
+  },
+])('the application is built once by $when', async ({ starts, lockedBy, lockedIn }) => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-setup-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   for (const file of ['package.json', 'package-lock.json', 'scripts/setup.mjs', 'runtime/engine'])
     cpSync(file, join(folder, file), { recursive: true })
   writeFileSync(join(folder, 'scripts/build.mjs'), BUILD)
-  const { pid } = spawnSync(process.execPath, ['--version'])
-  if (isKilledBefore) writeFileSync(join(folder, '.preparing'), String(pid))
+  const lock = join(folder, '.preparing')
+  if (lockedBy) writeFileSync(lock, String(lockedBy))
+  if (lockedIn) utimesSync(lock, new Date(lockedIn, 0), new Date(lockedIn, 0))
 
   const script = "import('./scripts/setup.mjs').then(setup => setup.buildIfChanged())"
   const start = () => promisify(execFile)(process.execPath, ['--eval', script], { cwd: folder })
