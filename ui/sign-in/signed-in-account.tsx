@@ -3,8 +3,8 @@ import { useState } from 'react'
 import { Button } from '../kit/button'
 import { cn } from '../kit/cn'
 import { text } from '../texts'
+import { accountName, maskPhone } from './account-name'
 import { useAuth } from './auth-provider'
-import { accountName, maskPhone } from './mask-phone'
 
 const t = text('common')
 

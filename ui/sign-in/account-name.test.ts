@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { maskPhone } from './mask-phone'
+import { maskPhone } from './account-name'
 
 test.each([
   ['13812345678', '138****5678'],
