@@ -1,6 +1,8 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { type RenderOptions, render } from '@testing-library/react'
 import type { ReactNode } from 'react'
+import { toast } from 'sonner'
+import { afterAll } from 'vitest'
 import { TooltipProvider } from './kit/tooltip'
 import { createQueryClient } from './requests/query-client'
 
@@ -10,6 +12,12 @@ globalThis.ResizeObserver = class {
   unobserve() {}
   disconnect() {}
 }
+
+/** A closed toast fades for 200 ms, also after its unmounting, and then it needs the window. */
+const toastFadeMs = 250
+afterAll(async () => {
+  if (toast.getHistory().length) await new Promise(done => setTimeout(done, toastFadeMs))
+})
 
 /** Renders a screen for a test, with a new query client and the tooltip provider. `rerender` keeps both. */
 export function renderScreen(screen: ReactNode, options?: Pick<RenderOptions, 'reactStrictMode'>) {

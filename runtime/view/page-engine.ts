@@ -48,6 +48,7 @@ export class PageEngine {
   #resting: Promise<void> | undefined
   #idleTimer: NodeJS.Timeout | undefined
   #openingCount = 0
+  #isClosed = false
   readonly #dependencies: PageEngineDependencies
 
   constructor(dependencies: PageEngineDependencies) {
@@ -58,6 +59,7 @@ export class PageEngine {
   async start(): Promise<RunningEngine> {
     clearTimeout(this.#idleTimer)
     await this.#resting
+    if (this.#isClosed) throw new Error('The browser for web pages has been closed')
     this.#engine ??= this.#start().catch(error => {
       this.#engine = undefined
       throw error
@@ -104,7 +106,9 @@ export class PageEngine {
     this.#pages.set(targetId, listener)
   }
 
+  /** Closes the engine for good. A late call must not start another one, which would hold the profile. */
   async close() {
+    this.#isClosed = true
     await (await this.#engine?.catch(() => undefined))?.close()
   }
 

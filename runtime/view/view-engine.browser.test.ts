@@ -398,6 +398,7 @@ test('cookie changes are reported, and cookies survive a restart', async () => {
   await evaluate(view, 'document.cookie = "theme=; max-age=0"')
   await expect.poll(() => changes.slice(2)).toEqual(['removed theme=dark'])
   await engine.close()
+  await expect(engine.partition.cookies()).rejects.toThrow('closed')
 
   engine = start()
   const cookies = await engine.partition.cookies(`${base}/any`)
