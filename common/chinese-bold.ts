@@ -5,9 +5,13 @@
 /** A Unicode noncharacter, which no real text contains. */
 const BOLD_GUARD = '\ufdd0'
 
-/** Stands for the asterisks of sizes such as "30cm*20cm*10cm" during parsing, where they would mark emphasis. */
+/**
+ * Stands for the asterisks of sizes such as "30cm*20cm*10cm" and of words such as "a*b*c" during parsing, where they
+ * would mark emphasis.
+ */
 const TIMES_SIGN = '\ufdd3'
-const MULTIPLICATION = /\*(?=\d)(?<=\d\p{L}{0,2}\*)/gu
+const MULTIPLICATION =
+  /\*(?=\d)(?<=\d\p{L}{0,2}\*)|\*(?=[a-z\d])(?<=(?<![a-z\d]|(?<!\\)\*)[a-z\d]+(?:\*[a-z\d]+)*\*)/giu
 
 const LETTER = String.raw`[\p{L}\p{N}]`
 /** Other emphasis markers and the escape character must stay next to their neighbours. */

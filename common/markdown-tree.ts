@@ -32,6 +32,9 @@ function keepLines(node: MarkdownNode) {
   })
 }
 
+/** Finds web addresses in text. In Markdown, they need no markup and no escapes. */
+export const ADDRESS = /(\b(?:https?:\/\/|www\.)[\w.~:/?#@!$&'()*+,;=%-]*[\w/])/gi
+
 /** A rare space. Without one, a web address would go on in the Chinese text that follows it. */
 const ADDRESS_END = '\u1680'
 const PUNCTUATION = '，。；：！？、（）【】《》「」“”‘’…'

@@ -1,5 +1,6 @@
 import { highlightedCodeBlock, strikethrough, taskListItems } from '@joplin/turndown-plugin-gfm'
 import TurndownService from 'turndown'
+import { dropNeedlessEscapes, escapeMarkdown } from '../base/escape-markdown'
 import { tables } from './tables-to-markdown'
 
 /** These stand for the marks of bold and italic text until the marks of neighbouring elements have been joined. */
@@ -15,19 +16,16 @@ export function htmlToMarkdown(html: string): string {
     codeBlockStyle: 'fenced',
     bulletListMarker: '-',
   })
-  // The text "<name>" would otherwise count as an element and vanish.
-  const escapeMarks = converter.escape
-  converter.escape = text => escapeMarks(text).replace(/<(?=[a-z/!?])/gi, '\\<')
+  converter.escape = escapeMarkdown
   converter.use([highlightedCodeBlock, strikethrough, taskListItems, tables, headingsAndMarks])
-  return (
-    converter
-      .turndown(html)
-      .replaceAll(BOLD + BOLD, '')
-      .replaceAll(ITALIC + ITALIC, '')
-      .replaceAll(BOLD, '**')
-      // Between Chinese characters, an underscore would not count as a mark.
-      .replaceAll(ITALIC, '*')
-  )
+  const markdown = converter
+    .turndown(html)
+    .replaceAll(BOLD + BOLD, '')
+    .replaceAll(ITALIC + ITALIC, '')
+    .replaceAll(BOLD, '**')
+    // Between Chinese characters, an underscore would not count as a mark.
+    .replaceAll(ITALIC, '*')
+  return dropNeedlessEscapes(markdown)
 }
 
 /** A Turndown plugin for headings, links, and bold and italic text that contain line breaks or whole paragraphs. */

@@ -57,6 +57,14 @@ test.each([
     '<p>选<em>护眼</em>灯<b>甲</b><strong><i>乙</i><br></strong>&lt;name&gt;</p>',
     '选*护眼*灯**甲*乙***  \n\\<name>',
   ],
+  [
+    '<p># 甲</p><p>1. 乙<b>丙</b>- 丁 a_b.png 3*4 a*b*c [1] C:\\品牌 https://a.cn/_x_</p>',
+    '\\# 甲\n\n1. 乙**丙**- 丁 a_b.png 3*4 a*b*c [1] C:\\品牌 https://a.cn/_x_',
+  ],
+  [
+    '<p>*限*新用户 __init__ `x` [甲](乙) ~~丙~~ &amp;lt; 单价US$、HK$</p>',
+    '\\*限\\*新用户 \\_\\_init\\_\\_ \\`x\\` [甲\\](乙) \\~~丙\\~~ \\&lt; 单价US\\$、HK$',
+  ],
   ['<h2><div>上<br>行</div>下</h2><a href="/x"><div>题</div></a>', '## 上 行\n\n下\n\n[题](/x)'],
   ['<a href="/x"><h3>题</h3><p>文</p></a><b><p>甲</p><p>乙</p></b>', '### 题\n\n文\n\n甲\n\n乙'],
   ['<table><thead><tr><th>名</th></tr></thead><tr><td>a|b</td></tr></table>', '| 名 |\n| --- |\n| a\\|b |'],

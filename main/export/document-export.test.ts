@@ -51,6 +51,7 @@ test.each([
     '<a href="https://www.a.cn/b%EF%BC%8Cc">甲</a> <code>www.a.cn，</code>',
   ],
   ['30cm*20cm*10 `2*3*4` *5*元', '30cm*20cm*10 <code>2*3*4</code> <em>5</em>元'],
+  ['a*b*c和*a*b', 'a*b*c和<em>a</em>b'],
   ['电话\n**地址\n邮编**', '电话<br>\n<strong>地址<br>\n邮编</strong>'],
   ['---\ntitle: 甲\nAIGC: "x"\n---\n\n正文', '正文'],
   ['a<script>alert(1)</script><b onclick="x()">b</b>', 'a<b>b</b>'],

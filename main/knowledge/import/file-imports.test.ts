@@ -78,6 +78,20 @@ test.each([
   expect(base.read('materials/_parsed_a.pdf.md')).toBe(`${heading} ${text}`)
 })
 
+test('the text of a PDF reads as text, and signs that format nothing are found as they were written', async () => {
+  const pages = [
+    ['# 净水器<b>新品</b>'],
+    ['- 滤芯a*b*c，尺寸3*4，图file_name.png'],
+    ['1. 安装说明与注意事项'],
+  ]
+  await importFile(choose('a.pdf', chinesePdf(pages)))
+  const text = base.read('materials/_parsed_a.pdf.md')
+  expect(text).toBe(
+    '\\# 净水器\\<b>新品\\</b>\n\n\\- 滤芯a*b*c，尺寸3*4，图file_name.png\n\n1. 安装说明与注意事项',
+  )
+  expect(base.indexed('滤芯a*b*c，尺寸3*4')).toHaveLength(1)
+})
+
 test.each([
   [
     'Arabic words, whose letters come from the left',

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { textToMarkdown } from '../../base/escape-markdown'
 import type { ParseRequest, ParseResult } from './parsers'
 import { findLines, joinPages, type Line, type TypedText } from './pdf-layout'
 import { cleanPdfTextForScannerDetection, isGarbled, NeedsRemoteParseError } from './pdf-text'
@@ -38,7 +39,7 @@ export async function parsePdf({ filePath, cMapsDir }: ParseRequest): Promise<Pa
     const message = `PDF 可能为扫描版（共 ${pageCount} 页，有效提取 ${length} 字符），需要远程 OCR 解析。`
     throw new NeedsRemoteParseError(filePath, 'pdf_ocr', pageCount, message)
   }
-  return { content, metadata: { pageCount } }
+  return { content: textToMarkdown(content), metadata: { pageCount } }
 }
 
 /** Returns the value of a text field or a selection, or a text that was typed onto the page. */

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { CFB } from '@e965/xlsx'
 import mammoth from 'mammoth'
+import { textToMarkdown } from '../../base/escape-markdown'
 import { htmlToMarkdown } from '../../browser/html-to-markdown'
 import type { ParseResult } from './parsers'
 
@@ -34,7 +35,7 @@ export async function parseWord(path: string): Promise<ParseResult> {
     if (buffer.includes(ENCRYPTED_STREAM))
       return { content: '', error: 'DOCX 解析失败: 文件已加密', errorType: 'encrypted_word' }
     const { default: WordExtractor } = await import('word-extractor')
-    return { content: (await new WordExtractor().extract(buffer)).getBody().trim() }
+    return { content: textToMarkdown((await new WordExtractor().extract(buffer)).getBody().trim()) }
   }
   const document = { buffer: withReadableElements(buffer) }
   const { value: html } = await mammoth.convertToHtml(document, withoutPictures)

@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import type { Options } from 'mdast-util-to-markdown'
-import { splitBetweenBlocks } from '../../kit/markdown-parsing'
+import { splitBetweenBlocks } from '../../../common/split-markdown'
 import { findChangedBlocks, findCommonEnds } from './changed-blocks'
 import {
   type Definitions,
