@@ -248,7 +248,7 @@ export class BlockSources {
     }
     // The library escapes more than is needed.
     let shortest = written
-    for (const sign of new Set(written.match(/\\[^\w\s|]/g))) {
+    for (const sign of new Set(written.match(ESCAPE))) {
       const shorter = shortest.replaceAll(sign, sign[1])
       if (isRight(shorter)) shortest = shorter
     }
@@ -404,7 +404,11 @@ const styleOfList = (list = '', marker = markerOf(list)): Options => ({
 
 const markerOf = (list: string) => /^\s*(?:\d+)?([-+*.)])/.exec(list)?.[1]
 
-const removeEscapes = (markdown: string) => markdown.replace(/\\([^\w\s|])/g, '$1')
+/** In a table, a vertical line always needs its escape. */
+const ESCAPE = /\\([!-/:-@[-`{}~])/g
+const ESCAPES_AT_END = new RegExp(`(?:${ESCAPE.source})+$`)
+const ESCAPES_AT_START = new RegExp(`^(?:${ESCAPE.source})+`)
+const removeEscapes = (markdown: string) => markdown.replace(ESCAPE, '$1')
 
 /** Repeats on a source the change that leads from one text to another, in the places where it seems to belong. */
 function* patch(source: string, before: string, after: string) {
@@ -433,8 +437,13 @@ function* patch(source: string, before: string, after: string) {
         findNearest(source, context + removed + before.slice(stop, stop + right), expected) + context.length
       if (place < context.length || tried.has(place)) continue
       tried.add(place)
-      for (const addition of additions)
-        yield source.slice(0, place) + addition + source.slice(place + removed.length)
+      const [head, tail] = [source.slice(0, place), source.slice(place + removed.length)]
+      // A lone "#" needs an escape, but not once it has become "#标签".
+      const plainHead = head.replace(ESCAPES_AT_END, removeEscapes)
+      const plainTail = tail.replace(ESCAPES_AT_START, removeEscapes)
+      if (plainHead !== head || plainTail !== tail)
+        for (const addition of additions) yield plainHead + addition + plainTail
+      for (const addition of additions) yield head + addition + tail
     }
   yield* byLine
 }

@@ -69,9 +69,10 @@ const normalize = (blocks: string[]) =>
     .replaceAll('"}],[{"type":"text","value":"', '')
     .replace(/(?<=\\n|"value":") +(?=<)/g, '')
 
-/** A list that gets next to another one needs another marker, and no indentation. */
+/** A list that gets next to another one needs another marker, and no indentation. Code after a list needs fences. */
 const withoutMarkers = (text: string) =>
   text
+    .replace(/^[ \t]*```(\r?\n|$)/gm, '')
     .replace(/^[ \t]*[*+-](?= )/gm, '-')
     .replace(/^(\d+)\)/gm, '$1.')
     .replace(/^[ \t]+/gm, '')
@@ -97,6 +98,6 @@ export async function checkFile({ before, after, shownBefore, shown, isInSource 
   const head = withoutMarkers(top + texts.slice(0, start).join('').trimEnd())
   const tail = withoutMarkers(texts.slice(texts.length - end).join(''))
   const file = withoutMarkers(after)
-  expect([file.slice(0, head.length), end ? file.slice(-tail.length) : ''], history).toEqual([head, tail])
+  expect([file.slice(0, head.length), file.slice(file.length - tail.length)], history).toEqual([head, tail])
   expect(normalize(await describeFile(after)), history).toBe(normalize(shown))
 }

@@ -3,6 +3,7 @@ import type { BlockContent, Nodes, PhrasingContent, RootContent } from 'mdast'
 import { gfmTableToMarkdown } from 'mdast-util-gfm-table'
 import { gfmTaskListItemToMarkdown } from 'mdast-util-gfm-task-list-item'
 import { defaultHandlers, type Handle, type Options, toMarkdown } from 'mdast-util-to-markdown'
+import { ADDRESS } from '../../../common/markdown-tree'
 import { schema } from './schema'
 
 const { nodes, marks } = schema
@@ -215,22 +216,26 @@ const heading: Handle = (node, parent, state, info) =>
     .heading({ ...node, depth: 6 }, parent, state, info)
     .replace('######', '#'.repeat(node.depth))
 
-const ADDRESS = /((?:https?:\/\/|www\.)[\w.~:/?#@!$&'()*+,;=%-]+)/i
+const targetOf = (address: string) => (/^www/i.test(address) ? `http://${address}` : address)
+
+/** A bare address would take in a picture or a link that follows it. */
+const enclose = (address: string) =>
+  address === targetOf(address) ? `<${address}>` : `[${address}](${targetOf(address)})`
 
 /** The library would escape the underscores of a web address, and so break it. */
-const text: Handle = (node, _, state, info) =>
-  node.value
-    .split(ADDRESS)
-    .map((part: string, index: number, parts: string[]) =>
-      index % 2
-        ? part
-        : state.safe(part, {
-            ...info,
-            before: index ? parts[index - 1].slice(-1) : info.before,
-            after: parts[index + 1]?.[0] ?? info.after,
-          }),
-    )
-    .join('')
+const text =
+  (isExact: boolean): Handle =>
+  (node, _, state, info) => {
+    const isInLink = state.stack.some(name => name === 'label' || name === 'autolink')
+    return node.value
+      .split(ADDRESS)
+      .map((part: string, index: number, parts: string[]) => {
+        if (index % 2) return isExact && !isInLink ? enclose(part) : part
+        const before = index ? parts[index - 1].slice(-1) : info.before
+        return state.safe(part, { ...info, before, after: parts[index + 1]?.[0] ?? info.after })
+      })
+      .join('')
+  }
 
 const options: Options = {
   extensions: [gfmTableToMarkdown({ tablePipeAlign: false }), gfmTaskListItemToMarkdown()],
@@ -256,15 +261,18 @@ const asHtml = {
 
 const styles = {
   /** The form that people write. Next to some characters, it reads as something else. */
-  plain: { strong: emphasis('**'), emphasis: emphasis('*'), delete: emphasis('~~'), text, ...common },
-  html: { ...asHtml, text, ...common },
-  exact: { ...asHtml, text: defaultHandlers.text, ...common, ...asIndented },
+  plain: {
+    strong: emphasis('**'),
+    emphasis: emphasis('*'),
+    delete: emphasis('~~'),
+    text: text(false),
+    ...common,
+  },
+  html: { ...asHtml, text: text(false), ...common },
+  exact: { ...asHtml, text: text(true), ...common, ...asIndented },
 } satisfies Record<string, Options['handlers']>
 
 const unsafeNeighbours: Options['unsafe'] = [
-  /** A web address would take in what follows it. */
-  { character: ':', before: '[ps]', after: '/', inConstruct: 'phrasing' },
-  { character: '.', before: '[Ww]', after: '\\w', inConstruct: 'phrasing' },
   /** The text of a link would become the name of a definition. */
   { character: ':', before: '\\]', inConstruct: 'phrasing' },
   /** Before a digit, a dollar sign belongs to a price instead of a formula. */
@@ -290,12 +298,22 @@ export const describe = (node: Node) => JSON.stringify(flatten(toTree(node)))
 
 type Described = [shown: { type?: unknown; value?: unknown }, ...formatsOrContent: unknown[]]
 
+/** A bare web address shows the same as a link to it. */
+const describeLink = (address: string) =>
+  JSON.stringify({ type: 'link', url: targetOf(address), title: null })
+
 /** Lists the formats of each piece of text, because it does not matter which of them is outside. */
 function flatten(tree: Nodes, formats: string[] = []): Described[] {
   // These fields change how the Markdown looks, but not what it shows.
   const { spread, referenceType, label, ...shown } = tree as unknown as Record<string, unknown>
   // A footnote reference is text wherever its footnote is missing.
   if (shown.type === 'asWritten' && String(shown.value).startsWith('[^')) shown.type = 'text'
+  const isInLink = formats.some(format => format.startsWith('{"type":"link'))
+  const parts = tree.type === 'text' && !isInLink ? tree.value.split(ADDRESS) : []
+  if (parts.length > 1)
+    return parts.flatMap((value, index) =>
+      value ? flatten({ type: 'text', value }, index % 2 ? [...formats, describeLink(value)] : formats) : [],
+    )
   if (!('children' in tree)) return [[shown, ...formats.toSorted()]]
   const { children, ...own } = shown
   if (!['strong', 'emphasis', 'delete', 'link', 'linkReference'].includes(tree.type))
