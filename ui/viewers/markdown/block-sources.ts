@@ -102,19 +102,39 @@ export class BlockSources {
   /** Notes which blocks came from which. This has to be called for every change. */
   follow(before: Node, after: Node) {
     const change = findChangedBlocks(before, after)
-    const origins = change.before.flatMap(node =>
-      this.#known.has(node) ? node : (this.#origins.get(node) ?? []),
-    )
+    const places = new Map(change.after.map((node, index) => [node, index]))
+    let [removed, added] = [0, 0]
+    // Blocks between the changed ones may have stayed as they were.
+    for (const [index, node] of [...change.before, undefined].entries()) {
+      const place = node ? places.get(node) : change.after.length
+      if (place === undefined || place < added) continue
+      this.#followPlace(change.before.slice(removed, index), change.after.slice(added, place))
+      ;[removed, added] = [index + 1, place + 1]
+    }
+  }
+
+  #followPlace(before: readonly Node[], after: readonly Node[]) {
+    const origins = before.flatMap(node => (this.#known.has(node) ? node : (this.#origins.get(node) ?? [])))
     for (const origin of origins) this.#remember(origin)
     const [first, last] = [origins[0], origins.at(-1)]
     if (!last) return
-    const isJoined = change.after.length === 1 && first !== last
-    for (const [index, node] of change.after.entries()) {
+    const isJoined = after.length === 1 && first !== last
+    for (const [index, node] of after.entries()) {
       if (this.#known.has(node)) continue
-      const isLast = index === change.after.length - 1
+      const isLast = index === after.length - 1
       const origin = (isLast ? undefined : origins[index]) ?? last
       this.#origins.set(node, isJoined ? [first, last] : [origin])
     }
+  }
+
+  /** Reads a block again, because definitions of the document have changed. It keeps its source. */
+  readAgain(node: Node, changed: Definitions, definitions: Definitions) {
+    const source = this.#known.get(node)
+    if (!source || !selectDefinitions(changed, source.text)) return node
+    const [read, ...others] = readBlocks(source.text, definitions)
+    if (!read || others.length || read.eq(node)) return node
+    this.#known.set(read, source)
+    return read
   }
 
   /** Returns the document's text. */
@@ -309,7 +329,7 @@ export class BlockSources {
   #remember(node: Node) {
     const markdown = this.#write(node)
     const alike = this.#replaced.get(markdown) ?? []
-    if (alike.some(other => this.#known.get(other) === this.#known.get(node))) return
+    if (alike.some(other => this.#known.get(other) === this.#known.get(node) && other.eq(node))) return
     this.#replaced.set(markdown, [...alike, node])
     this.#replacedLength += markdown.length
     for (const [oldest, { length }] of this.#replaced) {

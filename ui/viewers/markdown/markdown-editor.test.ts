@@ -445,6 +445,48 @@ test.each([
   expect(view.someProp('clipboardTextSerializer', write => write(selection.content(), view))).toBe(copied)
 })
 
+const OTHER = '\n\n丁[a]'
+test.each([
+  ['a new one', `甲‸${OTHER}`, '乙\n\n[a]: b\n\n丙', `甲乙\n\n[a]: b\n\n丙${OTHER}`, ['b']],
+  [
+    'a pasted one of the same name',
+    `[a]: b\n\n甲‸${OTHER}`,
+    '[乙][a]\n\n[a]: c\n\n丙',
+    `[a]: b\n\n甲[乙](c)\n\n[a]: c\n\n丙${OTHER}`,
+    ['c', 'b'],
+  ],
+  [
+    'one that is now below another',
+    `甲‸${OTHER}\n\n[a]: b`,
+    '乙\n\n[a]: c\n\n丙',
+    `甲乙\n\n[a]: c\n\n丙\n\n丁[a](b)\n\n[a]: b`,
+    ['b'],
+  ],
+])('links follow their definitions: %s', async (_, text, pasted, result, targets) => {
+  await openMarked(text)
+  view.pasteText(pasted)
+  const links = [...view.dom.querySelectorAll('a')]
+  expect([file, links.map(link => link.getAttribute('href'))]).toEqual([result, targets])
+})
+
+test('a link follows its definition while that is written anew, and keeps the last address without it', async () => {
+  const hrefs = () => [...view.dom.querySelectorAll('a')].map(link => link.getAttribute('href'))
+  const select = (from: number, to = from) =>
+    view.dispatch(view.state.tr.setSelection(TextSelection.create(view.state.doc, from, to)))
+  await open('__甲__[乙][a]\n\n[a]: https://a.cn')
+  select(10, 22)
+  press('Backspace')()
+  type('c.cn')
+  select(1)
+  expect([file, hrefs()]).toEqual(['__甲__[乙][a]\n\n[a]: c.cn', ['c.cn']])
+  select(5, 14)
+  press('Backspace')()
+  select(1)
+  expect(file).toBe('__甲__[乙](c.cn)\n')
+  while (run(undo));
+  expect([file, hrefs()]).toEqual(['__甲__[乙][a]\n\n[a]: https://a.cn', ['https://a.cn']])
+})
+
 test('a click ticks a task off, and opens web links only', async () => {
   await open('- [ ] 甲\n- [x] 乙\n')
   for (const box of view.dom.querySelectorAll('input')) fireEvent.click(box)

@@ -14,7 +14,7 @@ import { createNodeViews } from './node-views'
 import { findOrStartLink, type PanelTarget } from './panel-target'
 import { pastePictures } from './pasted-pictures'
 import { Pictures } from './pictures'
-import { bareAddresses, corrections, highlight, setHighlight } from './plugins'
+import { bareAddresses, createCorrections, highlight, setHighlight } from './plugins'
 import { schema } from './schema'
 import { sections } from './sections'
 import { findSelectedLines } from './selected-lines'
@@ -122,7 +122,15 @@ export class MarkdownEditor {
     this.view = new EditorView(host, {
       state: EditorState.create({
         schema,
-        plugins: [events, ...editing, tableEditing(), ...corrections, bareAddresses, highlight, sections],
+        plugins: [
+          events,
+          ...editing,
+          tableEditing(),
+          ...createCorrections(this.#sources),
+          bareAddresses,
+          highlight,
+          sections,
+        ],
       }),
       nodeViews: createNodeViews(this.pictures),
       editable: () => !readOnly,

@@ -1,8 +1,9 @@
 import type { Attrs, Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { ADDRESS } from '../../../common/markdown-tree'
 import { HIGHLIGHT_CLS } from '../selection/use-scroll-target'
-import { findMissingEnd } from './block-sources'
+import { type BlockSources, findMissingEnd } from './block-sources'
 import { findChangedBlocks } from './changed-blocks'
 import { type Definitions, findDefinitions } from './definitions'
 import { readMarkdown } from './read-markdown'
@@ -37,8 +38,6 @@ export const highlight = new Plugin<DecorationSet>({
   },
   props: { decorations: state => highlightKey.getState(state) },
 })
-
-const ADDRESS = /\b(?:https?:\/\/|www\.)[\w.~:/?#@!$&'()*+,;=%-]*[\w/]/gi
 
 function findAddresses(block: Node, place: number) {
   const found: Decoration[] = []
@@ -89,6 +88,8 @@ export const bareAddresses = new Plugin<DecorationSet>({
 
 const isSource = ({ type }: Node) => type === nodes.sourceBlock || type === nodes.frontMatter
 
+const isHistory = (transaction: Transaction) => !!transaction.getMeta('history$')
+
 /** Finds the source that the selection is in. */
 function findOpenSource({ selection: { $from, $to } }: EditorState) {
   const isOpen = isSource($from.parent) && $from.sameParent($to)
@@ -118,7 +119,7 @@ function findChange(before: Node, after: Node) {
 }
 
 /** Shows the source of a formula or of HTML while the selection is in it, and reads it again afterwards. */
-const sources = new Plugin({
+const rereadSources = new Plugin({
   props: {
     decorations(state) {
       const open = findOpenSource(state)
@@ -130,7 +131,7 @@ const sources = new Plugin({
     },
   },
   appendTransaction(transactions, before, after) {
-    if (transactions.some(transaction => transaction.getMeta('history$'))) return null
+    if (transactions.some(isHistory)) return null
     const { doc, tr } = after
     const places = new Set<number>()
     const left = findOpenSource(before)
@@ -153,25 +154,78 @@ const sources = new Plugin({
   },
 })
 
-/** Keeps the address of a link or a picture whose definition is deleted, or was not pasted with it. */
-const references = new Plugin({
-  appendTransaction(transactions, before, { doc, tr }) {
-    if (before.doc === doc || transactions.some(transaction => transaction.getMeta('history$'))) return null
-    const change = findChange(before.doc, doc)
-    let defined: Definitions | undefined
-    const isDefined = (identifier: string) => (defined ??= findDefinitions(doc.children)).has(identifier)
-    const isLost = ({ reference }: Attrs) => reference && !isDefined(reference.identifier)
-    const hasLostDefinition = ![...findDefinitions(change.before).keys()].every(isDefined)
-    const [from, to] = hasLostDefinition ? [0, doc.content.size] : [change.start, change.end]
-    doc.nodesBetween(from, to, (node, place) => {
-      if (node.type === nodes.image && isLost(node.attrs)) tr.setNodeAttribute(place, 'reference', null)
-      const link = schema.marks.link.isInSet(node.marks)
-      if (link && isLost(link.attrs))
-        tr.addMark(place, place + node.nodeSize, link.type.create({ ...link.attrs, reference: null }))
+/** Returns the attributes of the links that have this definition. */
+function readTarget(identifier: string, definitions: Definitions) {
+  const [link] = readMarkdown(`[x][${identifier}]`, definitions.get(identifier))
+  return link.node.firstChild?.marks[0]?.attrs
+}
+
+/** Tells whether the document still has a definition, perhaps below another one of the same name. */
+function hasSource(doc: Node, definition?: string) {
+  let isFound = false
+  if (definition)
+    doc.descendants(node => {
+      isFound ||= node.type === nodes.sourceBlock && node.textContent.includes(definition)
+      return !isFound && !node.isTextblock
     })
-    return tr.docChanged ? tr : null
-  },
-})
+  return isFound
+}
+
+const UNKNOWN: Definitions = new Map()
+
+/**
+ * Reads references again when the user has changed their definitions. A link or a picture keeps its address if its
+ * definition was deleted, was not pasted with it, or is not the first one of that name.
+ */
+function createReferences(sources: BlockSources) {
+  /** Knows the definitions that the references were read with. */
+  const references: Plugin<Definitions> = new Plugin<Definitions>({
+    state: {
+      init: (_, { doc }) => findDefinitions(doc.children),
+      apply(tr, known, before, after) {
+        // Half an address is no definition.
+        if (findOpenSource(after)) return isHistory(tr) ? UNKNOWN : known
+        return tr.docChanged || findOpenSource(before) ? findDefinitions(after.doc.children) : known
+      },
+    },
+    appendTransaction(transactions, before, after) {
+      const { doc, tr } = after
+      const [old, known] = [before, after].map(state => references.getState(state)!)
+      if ((before.doc === doc && old === known) || transactions.some(isHistory)) return null
+      const changes = [...known].filter(([name, text]) => old.get(name) !== text)
+      const changed = new Map(changes.filter(([name]) => !hasSource(doc, old.get(name))))
+      if (changed.size)
+        doc.forEach((block, place) => {
+          const read = sources.readAgain(block, changed, new Map([...old, ...changed]))
+          const start = tr.mapping.map(place)
+          if (read !== block) tr.replaceWith(start, start + block.nodeSize, read)
+        })
+
+      const definitions = findOpenSource(after)
+        ? new Map([...findDefinitions(doc.children), ...known])
+        : known
+      const targets = new Map<string, Attrs | undefined>()
+      const isLost = ({ reference, href, src, title }: Attrs) => {
+        if (!reference) return false
+        const { identifier } = reference
+        if (!targets.has(identifier)) targets.set(identifier, readTarget(identifier, definitions))
+        const target = targets.get(identifier)
+        return target?.href !== (href ?? src) || target?.title !== title
+      }
+      const isAnyLost =
+        old === UNKNOWN || changed.size < changes.length || [...old.keys()].some(name => !known.has(name))
+      const { start, end } = isAnyLost ? { start: 0, end: doc.content.size } : findChange(before.doc, doc)
+      tr.doc.nodesBetween(tr.mapping.map(start), tr.mapping.map(end), (node, place) => {
+        if (node.type === nodes.image && isLost(node.attrs)) tr.setNodeAttribute(place, 'reference', null)
+        const link = schema.marks.link.isInSet(node.marks)
+        if (link && isLost(link.attrs))
+          tr.addMark(place, place + node.nodeSize, link.type.create({ ...link.attrs, reference: null }))
+      })
+      return tr.docChanged ? tr : null
+    },
+  })
+  return references
+}
 
 /** Turns the line ends of code that was joined to a paragraph into line breaks. */
 const lineBreaks = new Plugin({
@@ -189,4 +243,8 @@ const lineBreaks = new Plugin({
 })
 
 /** What keeps the document such that Markdown can express it. */
-export const corrections = [sources, references, lineBreaks]
+export const createCorrections = (sources: BlockSources) => [
+  rereadSources,
+  createReferences(sources),
+  lineBreaks,
+]
