@@ -30,9 +30,14 @@ function parseText(text: string) {
   return Slice.maxOpen(Fragment.from(blocks.length ? blocks : nodes.paragraph.create()))
 }
 
-/** Only a paragraph at an end of the content continues the text around it. A list or a table stays apart. */
-function joinParagraphs(content: Fragment) {
+/**
+ * Only a paragraph at an end of the content continues the text around it. A list or a table stays apart, and the text
+ * that is typed next stands below it.
+ */
+function joinParagraphs(pasted: Fragment, { parent, parentOffset }: ResolvedPos) {
   const isOpen = (node: Node | null) => Number(node?.type === nodes.paragraph)
+  const isAtEnd = parentOffset === parent.content.size
+  const content = isAtEnd && !isOpen(pasted.lastChild) ? pasted.addToEnd(nodes.paragraph.create()) : pasted
   return new Slice(content, isOpen(content.firstChild), isOpen(content.lastChild))
 }
 
@@ -88,7 +93,7 @@ export function createClipboard(pictures: EmbeddedPictures) {
           tr.replaceWith(0, tr.doc.content.size, [first, ...rest])
         } else if (first?.type === nodes.frontMatter) {
           const code = nodes.codeBlock.create({ language: 'yaml' }, first.content)
-          tr.replaceSelection(joinParagraphs(Fragment.from([code, ...others])))
+          tr.replaceSelection(joinParagraphs(Fragment.from([code, ...others]), tr.selection.$from))
         } else if (isInCell(tr.selection.$from) && first?.isBlock)
           tr.replaceSelection(new Slice(toLine(slice.content), 0, 0))
         else {
@@ -96,7 +101,7 @@ export function createClipboard(pictures: EmbeddedPictures) {
           const { $from } = tr.selection
           const isInEmptyItem = !$from.parent.childCount && $from.node(-1)?.type === nodes.listItem
           const isOpen = isOwn || !first?.isBlock || (isInEmptyItem && isList(first))
-          tr.replaceSelection(isOpen ? slice : joinParagraphs(slice.content))
+          tr.replaceSelection(isOpen ? slice : joinParagraphs(slice.content, $from))
         }
         view.dispatch(tr.scrollIntoView())
         return true

@@ -6,6 +6,9 @@ const BLOCKS_IN_CELLS =
 export function preparePastedHtml(html: string) {
   const template = Object.assign(document.createElement('template'), { innerHTML: html })
   const { content } = template
+  // Pages show a placeholder until a picture is scrolled into view.
+  for (const picture of content.querySelectorAll<HTMLImageElement>('img[data-src]'))
+    picture.setAttribute('src', picture.dataset.src!)
   collectListItems(content)
   for (const table of content.querySelectorAll('table')) splitCellsOf(table)
   for (const block of content.querySelectorAll(BLOCKS_IN_CELLS)) {
