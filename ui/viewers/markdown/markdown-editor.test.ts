@@ -45,7 +45,8 @@ const files = globSync('{node_modules/**/*,main/skills/**/*,docs/*,*}.md', { cwd
 
 function readDocument() {
   if (!random(4)) return EVERYTHING
-  const text = readFileSync(`${root}/${choose(files)}`, 'utf8')
+  // The editor names embedded pictures instead of showing their data.
+  const text = readFileSync(`${root}/${choose(files)}`, 'utf8').replaceAll(';base64,', ';base64 ')
   const start = random(Math.max(1, text.length - 5000))
   const part = text.slice(start, start + 5000).replaceAll('\r\n', '\n')
   return random(5) ? part : part.replaceAll('\n', '\r\n')
