@@ -11,7 +11,7 @@ import type { Question } from '../../common/schemas/questions'
 import { fakeMain } from '../testing-bridge'
 import { readScreen, renderScreen } from '../testing-screen'
 
-vi.mock('sonner', () => ({ toast: { success: vi.fn(), error: vi.fn(), warning: vi.fn() } }))
+for (const kind of ['success', 'error', 'warning'] as const) vi.spyOn(toast, kind)
 
 const { BrandConfig } = await import('./brand-config')
 

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { CFB } from '@e965/xlsx'
 import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { Plugin } from '@tiptap/pm/state'
 import { useEffect } from 'react'
@@ -89,22 +90,38 @@ async function wordFile(html: string) {
   return buffer.slice(byteOffset, byteOffset + byteLength) as ArrayBuffer
 }
 
-test('only the web links of a Word document work', async () => {
-  const source = await wordFile(
-    '<p><a href="https://a.cn/x">官网</a><a href="file:///etc/passwd">文件</a><a href="javascript:alert(1)">脚本</a></p>',
+/** Adds a part in HTML, which Word inserts into the text. */
+function addHtml(source: ArrayBuffer, html: string) {
+  const archive = CFB.read(Buffer.from(source), { type: 'buffer' })
+  const edit = (name: string, before: string, added: string) => {
+    const part = CFB.find(archive, name)!
+    part.content = Buffer.from(String(part.content).replace(before, added + before))
+  }
+  const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/aFChunk'
+  edit('document.xml', '<w:p>', '<w:altChunk r:id="html"/>')
+  edit('document.xml.rels', '</Relationships>', `<Relationship Id="html" Type="${type}" Target="a.html"/>`)
+  CFB.utils.cfb_add(archive, '/word/a.html', Buffer.from(html))
+  const { buffer } = new Uint8Array(CFB.write(archive, { type: 'buffer', fileType: 'zip' }) as Buffer)
+  return buffer as ArrayBuffer
+}
+
+test('only the web links of a Word document work, and its HTML parts are left out', async () => {
+  const links = '<a href="https://a.cn/x">官网</a><a href="file:///etc/passwd">文件</a>'
+  const source = await wordFile(`<p>${links}<a href="javascript:alert(1)">脚本</a></p>`)
+  const { container } = renderScreen(
+    <DocxViewerRenderer source={addHtml(source, '<script>alert(1)</script>')} />,
   )
-  const { container } = renderScreen(<DocxViewerRenderer source={source} />)
   const pages = () => container.querySelector('[data-select-all]')!.shadowRoot
   await waitFor(() => expect(pages()?.textContent).toContain('官网'))
-  const links = [...pages()!.querySelectorAll('a')].map(link => [
+  const shown = [...pages()!.querySelectorAll('a, iframe')].map(link => [
     link.textContent,
     link.getAttribute('href'),
-    link.target,
+    link.getAttribute('target'),
   ])
-  expect(links).toEqual([
+  expect(shown).toEqual([
     ['官网', 'https://a.cn/x', '_blank'],
-    ['文件', null, ''],
-    ['脚本', null, ''],
+    ['文件', null, null],
+    ['脚本', null, null],
   ])
 })
 

@@ -12,7 +12,7 @@ import { readScreen } from '../../testing-screen'
 const { ImportDialog } = await import('./import-dialog')
 const { TooltipProvider } = await import('../../kit/tooltip')
 
-vi.mock('sonner', () => ({ toast: { warning: vi.fn(), error: vi.fn(), success: vi.fn() } }))
+for (const kind of ['success', 'error', 'warning'] as const) vi.spyOn(toast, kind)
 
 const props = {
   brandId: crypto.randomUUID(),

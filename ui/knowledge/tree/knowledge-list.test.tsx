@@ -14,9 +14,7 @@ import { readScreen, renderScreen } from '../../testing-screen'
 const { KnowledgeList } = await import('./knowledge-list')
 const { useWorkspaceStore: store } = await import('../../workspace-store')
 
-vi.mock('sonner', () => ({
-  toast: { warning: vi.fn(), error: vi.fn(), success: vi.fn(), loading: vi.fn() },
-}))
+for (const kind of ['success', 'error', 'warning'] as const) vi.spyOn(toast, kind)
 
 const brandId = crypto.randomUUID()
 const done = { success: true } as const
@@ -320,7 +318,10 @@ test('the arrow of a folder only closes it, and the button of a row only opens i
   ])
 })
 
-/** Drags a row onto another one, or onto the free space below the last one, in a tree that is scrolled a little. */
+/**
+ * Drags a row onto another one, or onto the free space below the last one, in a tree that is scrolled a little. Returns
+ * the row that was marked as the target.
+ */
 async function drag(from: string, to?: string) {
   const tree = screen.getByRole('tree')
   const [top, scrollTop] = [100, 28]
@@ -333,8 +334,10 @@ async function drag(from: string, to?: string) {
   }
   fireEvent.pointerDown(screen.getByText(from), { button: 0, ...placeOf(from) })
   fireEvent.pointerMove(tree, { buttons: 1, ...(to ? placeOf(to) : { clientX: 50, clientY: 690 }) })
+  const marked = tree.querySelector<HTMLElement>('[data-marked]')?.dataset.id
   fireEvent.pointerUp(tree)
   await act(() => new Promise(resolve => setTimeout(resolve)))
+  return marked
 }
 
 /** Moves the file or folder as the main process does. */
@@ -365,8 +368,9 @@ test.each([
     'knowledge:moveDirectory': ({ dirPath, targetDirPath }) => move(dirPath, targetDirPath),
   })
   await show()
-  await drag(from, to)
+  const marked = await drag(from, to)
   expect(moves.join()).toBe(expected)
+  if (expected) expect(marked ?? 'knowledge').toBe(expected.split(' → ')[1])
   await waitFor(() => expect(selected()).toEqual(expected ? [from] : []))
   expect([vi.mocked(toast.error).mock.calls, screen.queryByRole('dialog')]).toEqual([[], null])
 })

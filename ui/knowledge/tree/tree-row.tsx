@@ -57,12 +57,13 @@ export function KnowledgeTreeRow({
       aria-level={level + 1}
       aria-selected={isSelected}
       aria-expanded={isFolder ? isOpen : undefined}
+      data-marked={isMarked || undefined}
       style={{ top: TOP_PADDING + index * ROW_HEIGHT, height: ROW_HEIGHT, paddingLeft: 4 + level * INDENT }}
       className={cn(
         'group/row absolute inset-x-[calc(var(--page-inset,--spacing(4))_-_--spacing(2))] flex items-center rounded-chip pr-1 text-body-sm -outline-offset-1 outline-primary',
         isSelected ? 'bg-primary-soft font-semibold text-primary' : 'hover:bg-surface',
         hasCursor && 'group-focus-visible/tree:outline',
-        isMarked && 'outline',
+        'data-marked:outline',
       )}
       {...props}
     >

@@ -5,6 +5,7 @@ import { toast } from 'sonner'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../../common/app-error'
 import type { MediaPlatformItem, MediaPlatformQuery } from '../../../../common/media-delivery'
+import type { PublishRecord } from '../../../../common/publish-records'
 import {
   after,
   brandId,
@@ -158,15 +159,43 @@ test.each([
   expect(firstCard().ariaLabel).toBe('news-1-0')
 })
 
-test('a search without results can be cleared', async () => {
+test('a search shows placeholders, and one without results says so and can be cleared', async () => {
   fakeMain.handle({
-    [PLATFORMS]: query => (query.keyword ? { ...pageFor(query), items: [], total: 0 } : pageFor(query)),
+    [PLATFORMS]: query =>
+      query.keyword ? after(1000, { ...pageFor(query), items: [], total: 0 }) : pageFor(query),
   })
   await show(<Flow />)
   type('没有')
   await elapse(300)
+  const found = () => {
+    const lines = readScreen()
+    return lines.slice(lines.findIndex(line => line.includes('[重置]')) + 1, lines.indexOf('已选媒体'))
+  }
+  expect(found()).toEqual([...Array(8).fill('…'), '共 60 条 [上一页 disabled] [1 current] [2] [3] [下一页] 跳至 [] 页'])
+  await elapse(1000)
+  expect(found()).toEqual(['没有', '[清空筛选条件]'])
   await clickText('清空筛选条件')
   expect(firstCard().ariaLabel).toBe('news-1-0')
+})
+
+test('the earlier publications of a medium open from its card, whose count follows them', async () => {
+  const record = { id: 'r', brand_id: brandId, source: 'toumei', status: 'failed', title: '台灯' } as PublishRecord
+  let records = [record]
+  fakeMain.handle({
+    [COUNTS]: () => ({ 'news-1-1': records.length }),
+    'article-publishes:listByPublisherAndDoc': () => ({ items: records, total: records.length }),
+    'article-publishes:delete': () => void (records = []),
+  })
+  await show(<Flow />)
+  await clickText('已发 1 次')
+  expect(readScreen(latestDialog())).toEqual([])
+  expect(fakeMain.calls('article-publishes:listByPublisherAndDoc')).toEqual([])
+  fireEvent.keyDown(screen.getByRole('button', { name: '更多操作' }), { key: 'Enter' })
+  await elapse()
+  await clickText('删除')
+  await click(within(latestDialog()).getByText('删除'))
+  await closeDialog()
+  expect(screen.queryByText(/^已发/)).toBeNull()
 })
 
 test('the checkout opens although earlier publications cannot be looked up', async () => {
