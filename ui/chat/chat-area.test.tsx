@@ -409,10 +409,14 @@ test('steps name their skill or file, and a finished one opens a knowledge file'
   const steps = [skill, resultOf('1'), step('2', 'read_file', { file_path: '/knowledge/50%25 #1.md' })]
   const { update } = show({ messages: steps, isSending: true })
   press('已调用工具 2 次')
-  expect(screen.getByText('加载技能：brand-profiler')).toBeTruthy()
-  expect(screen.queryByLabelText('查看文件')).toBeNull()
-
+  const shown = () => readScreen(document.querySelector('[data-row=activity]')!)
+  expect(shown()).toEqual([
+    '[已调用工具 2 次 expanded] 加载技能：brand-profiler 已完成 读取文件 50%25 #1.md 执行中',
+  ])
   update({ messages: [...steps, resultOf('2')] })
+  expect(shown()).toEqual([
+    '[已调用工具 2 次 expanded] 加载技能：brand-profiler 已完成 [查看文件 读取文件 50%25 #1.md 已完成]',
+  ])
   press('查看文件')
   expect(useWorkspaceStore.getState().knowledgeItemId).toBe('knowledge/50%25 #1.md')
 })

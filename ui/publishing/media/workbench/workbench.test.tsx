@@ -167,19 +167,29 @@ test('a search shows placeholders, and one without results says so and can be cl
   await show(<Flow />)
   type('没有')
   await elapse(300)
-  const found = () => {
-    const lines = readScreen()
-    return lines.slice(lines.findIndex(line => line.includes('[重置]')) + 1, lines.indexOf('已选媒体'))
-  }
-  expect(found()).toEqual([...Array(8).fill('…'), '共 60 条 [上一页 disabled] [1 current] [2] [3] [下一页] 跳至 [] 页'])
+  const found = () => readScreen().slice(2, -6)
+  const bar = '[行业] [AI 平台] [出稿耗时] [重置] [搜索新闻媒体... 没有] [清空搜索]'
+  expect(found()).toEqual([`${bar} …`])
   await elapse(1000)
-  expect(found()).toEqual(['没有', '[清空筛选条件]'])
+  expect(found()).toEqual([
+    bar,
+    '未找到符合条件的媒体',
+    '尝试更换行业分类或清空搜索关键词查看更多媒体',
+    '[清空筛选条件]',
+  ])
   await clickText('清空筛选条件')
   expect(firstCard().ariaLabel).toBe('news-1-0')
 })
 
 test('the earlier publications of a medium open from its card, whose count follows them', async () => {
-  const record = { id: 'r', brand_id: brandId, source: 'toumei', status: 'failed', title: '台灯' } as PublishRecord
+  const record = {
+    id: 'r',
+    brand_id: brandId,
+    source: 'toumei',
+    status: 'failed',
+    title: '台灯',
+    reference_count: 3,
+  } as PublishRecord
   let records = [record]
   fakeMain.handle({
     [COUNTS]: () => ({ 'news-1-1': records.length }),
@@ -188,8 +198,15 @@ test('the earlier publications of a medium open from its card, whose count follo
   })
   await show(<Flow />)
   await clickText('已发 1 次')
-  expect(readScreen(latestDialog())).toEqual([])
-  expect(fakeMain.calls('article-publishes:listByPublisherAndDoc')).toEqual([])
+  expect(readScreen(latestDialog())).toEqual([
+    'news-1-1 发布记录',
+    '[关闭]',
+    '第三方媒体发布 [发布失败] 台灯 -- [更多操作]',
+    '发布日期 -- 引用次数 3 最近引用 -',
+  ])
+  expect(fakeMain.calls('article-publishes:listByPublisherAndDoc')).toMatchObject([
+    { publisher: 'news-1-1', docId: 'doc' },
+  ])
   fireEvent.keyDown(screen.getByRole('button', { name: '更多操作' }), { key: 'Enter' })
   await elapse()
   await clickText('删除')
