@@ -32,6 +32,7 @@ export interface Dependencies extends Omit<PoolOptions, 'hasBrand' | 'isIdle'> {
   domainHandlers: DomainHandlers
   getBrowserHost(): BrowserHost | undefined
   pageGate: PageGate
+  /** Sends the brands to the online service if they have changed. */
   pushBrands(): void
 }
 
@@ -62,8 +63,12 @@ export function createAgentHost(dependencies: Dependencies) {
       case 'TransportStreamChunk':
       case 'TransportStreamClosed':
         return routes.deliver(message)
-      case 'AppEvent':
-        return events.handleAppEvent(worker, message.event)
+      case 'AppEvent': {
+        const { event } = message
+        // A renamed brand may get another model: the service recognises the practice brand by its name.
+        if (event.type === 'ThreadRunChanged' && event.status === 'started') dependencies.pushBrands()
+        return events.handleAppEvent(worker, event)
+      }
       case 'RuntimeHealth':
         return events.handleHealth(worker, message)
       case 'AgentDomainRequest':

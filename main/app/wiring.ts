@@ -191,7 +191,7 @@ export function wireDataServices(services: Services) {
     }),
     getBrowserHost,
     pageGate: searches.pageGate,
-    pushBrands: () => void sync.syncAll(),
+    pushBrands: () => sync.syncChanges(),
   })
   registerAgentRequests(ipc, agents)
 

@@ -82,6 +82,22 @@ describe('pushing the brand list', () => {
     expect(await listed()).toHaveLength(2)
   })
 
+  test('sends a rename before the next run, and nothing while the service has the present list', async () => {
+    const { id } = brands.create({ name: '旧' })
+    service.misbehave(SYNC, { status: 500, times: 2 })
+    expect(await sync.syncAll()).toBe(false)
+    for (const [name, total] of [
+      ['旧', 3],
+      ['旧', 3],
+      ['新', 4],
+    ] as const) {
+      brands.update(id, { name })
+      sync.syncChanges()
+      await expect.poll(listed).toMatchObject([{ brand_name: name }])
+      expect(pushes).toBe(total)
+    }
+  })
+
   test.each<[string, Fault, { requests: number; analysis_status?: string | null }]>([
     ['one failure', { status: 500, times: 1 }, { requests: 2, analysis_status: 'init' }],
     ['a shape that it refuses', { ...BAD_SHAPE, times: 1 }, { requests: 2, analysis_status: null }],

@@ -37,11 +37,19 @@ export class BrandSyncService {
     return this.#pushInFlight
   }
 
+  /** Pushes the list if the service does not have its present state, for example after a rename. */
+  syncChanges() {
+    if (!this.#hasSentAll()) void this.syncAll()
+  }
+
   async #push(): Promise<boolean> {
     for (let attempt = 1; ; attempt++) {
       // Callers that changed a brand during this push are waiting on it, so push again until their changes are sent.
       if (await this.#attempt()) return this.#hasSentAll() || this.#push()
-      if (attempt === ATTEMPTS) return false
+      if (attempt === ATTEMPTS) {
+        this.#sentList = ''
+        return false
+      }
       await delay(PAUSE_MS)
     }
   }

@@ -12,7 +12,7 @@ interface Dependencies {
   handlers: DomainHandlers
   getBrowserHost(): BrowserHost | undefined
   pageGate: PageGate
-  /** Sends the brands to the online service. */
+  /** Sends the brands to the online service if they have changed. */
   pushBrands(): void
 }
 
