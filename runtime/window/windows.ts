@@ -44,7 +44,7 @@ export class Windows implements WindowRegistry {
       url,
       content,
       this.#dependencies.onRequest,
-      ({ page }) => this.#equip(page, options.title),
+      ({ page }) => this.#equip(page),
     )
     const shown =
       options.content.kind === 'address'
@@ -83,15 +83,16 @@ export class Windows implements WindowRegistry {
     return [...this.#open.values()].every(window => window.close())
   }
 
-  #contentOf({ content }: WindowOptions): { url: string; content: PageContent } {
+  #contentOf({ content, title }: WindowOptions): { url: string; content: PageContent } {
     if (content.kind === 'application') return { url: content.devUrl ?? PAGE_ORIGIN + content.path, content }
     const html = content.kind === 'page' ? content.html : this.#dependencies.views().addressPage(content.url)
+    const body = title ? withTitle(html, title) : html
     const serve = async (path: string) =>
-      path === '/window' ? { body: html, type: 'text/html; charset=utf-8' } : undefined
+      path === '/window' ? { body, type: 'text/html; charset=utf-8' } : undefined
     return { url: `${PAGE_ORIGIN}/window`, content: { serve } }
   }
 
-  async #equip(page: OwnPage, title: string | undefined) {
+  async #equip(page: OwnPage) {
     page.session.on('Log.entryAdded', ({ entry }) => {
       const error = certificateFailureIn(entry.text)
       if (error) this.#dependencies.onCertificateError({ url: entry.url ?? '', error })
@@ -101,14 +102,17 @@ export class Windows implements WindowRegistry {
     await Promise.all([
       keepBackgroundUntilLoaded(page.session, this.#dependencies.startPage.background),
       host.addScript(messageDialogScript),
-      title &&
-        host.addScript(
-          `addEventListener('DOMContentLoaded', () => { document.title ||= ${JSON.stringify(title)} })`,
-        ),
       this.#dependencies.views().equip(page),
       userAgent && page.session.send('Emulation.setUserAgentOverride', { userAgent }),
     ])
   }
+}
+
+/** Puts the title first, because the window shows its raw address until it knows one. */
+function withTitle(html: string, title: string) {
+  if (/<title>/i.test(html)) return html
+  const escaped = title.replace(/[&<]/g, character => `&#${character.charCodeAt(0)};`)
+  return html.replace(/^(<!doctype html>)?/i, doctype => `${doctype}<title>${escaped}</title>`)
 }
 
 /** Otherwise the window turns white between the start page and the first paint of the real page. */
