@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
+import { ApiError } from '../requests/errors'
 import { fakeMain } from '../testing-bridge'
 import { readScreen, renderScreen } from '../testing-screen'
 
@@ -74,9 +75,13 @@ test('a sign-in that comes back is completed with the verifier of its own attemp
   await comeBack(first.state!)
   expect(exchangeDesktopCode).toHaveBeenCalledTimes(2)
   expect(screen.getByRole('alert').textContent).toBe('登录失败，请重试')
+  expect(screen.getByRole('status').textContent).toMatch(/已失效，请.*重新打开/)
 })
 
-test('a failure says so until the next attempt', async () => {
+test.each([
+  ['an expired code', new ApiError(400, 'expired'), /已失效，请.*重新打开/],
+  ['a lost connection', new TypeError('Failed to fetch'), /网络连接错误/],
+])('a sign-in that fails because of %s says so until the next attempt', async (_, failure, advice) => {
   fakeMain.handle({ 'auth:openWebLogin': () => Promise.reject(new AppError('internal', '')) })
   await begin()
   expect(screen.getByRole('alert').textContent).toBe('无法打开登录页面，请检查默认浏览器设置')
@@ -84,7 +89,13 @@ test('a failure says so until the next attempt', async () => {
   const { state } = await begin()
   expect(screen.queryByRole('alert')).toBeNull()
 
-  exchangeDesktopCode.mockRejectedValue(new Error('expired'))
+  exchangeDesktopCode.mockRejectedValue(failure)
   await comeBack(state!)
   expect([screen.getByRole('alert').textContent, button().disabled]).toEqual(['登录失败，请重试', false])
+  expect(screen.getByRole('status').textContent).toMatch(advice)
+  await begin()
+  expect([screen.queryByRole('alert'), screen.getByRole('status').textContent]).toEqual([
+    null,
+    '请在打开的浏览器页面中登录',
+  ])
 })

@@ -5,6 +5,8 @@ import logo from '../../common/logo.svg'
 import { drawBackdrop } from '../../common/sign-in-backdrop'
 import { desktopAPI, isDesktopMode, webSiteUrl } from '../bridge'
 import { Button } from '../kit/button'
+import { getFriendlyErrorMessage } from '../requests/error-texts'
+import { ApiError } from '../requests/errors'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
@@ -23,6 +25,8 @@ function useWebLogin() {
   const [exchanging, setExchanging] = useState(false)
   const [hasOpened, setHasOpened] = useState(false)
   const [error, setError] = useState<string>()
+  /** What helps against the error, if the error itself does not say it. */
+  const [advice, setAdvice] = useState<string>()
   /** Maps each attempt's state parameter to its verifier. */
   const attempts = useRef(new Map<string, string>())
   const timer = useRef<number>(undefined)
@@ -42,6 +46,11 @@ function useWebLogin() {
       } catch (error) {
         tracker.track('login_failed', { source: 'deep_link', error: (error as Error).message })
         setError('登录失败，请重试')
+        setAdvice(
+          !verifier || (error instanceof ApiError && error.status < 500)
+            ? '浏览器中的登录页面已失效，请点击下方按钮重新打开'
+            : getFriendlyErrorMessage(error),
+        )
       }
       setExchanging(false)
     })
@@ -53,6 +62,7 @@ function useWebLogin() {
     setOpening(true)
     setHasOpened(true)
     setError(undefined)
+    setAdvice(undefined)
     tracker.track('login_page_web_login_click')
     const start = Date.now()
     try {
@@ -71,13 +81,13 @@ function useWebLogin() {
     timer.current = window.setTimeout(() => setOpening(false), start + MIN_OPENING_MS - Date.now())
   }
 
-  return { open, loading, error, isWaiting: hasOpened && !error }
+  return { open, loading, error, advice, isWaiting: hasOpened && !error }
 }
 
 export function LoginPage() {
   useTrackScreen('login')
   const { user } = useAuth()
-  const { open, loading, error, isWaiting } = useWebLogin()
+  const { open, loading, error, advice, isWaiting } = useWebLogin()
   const card = useRef<HTMLElement>(null)
   if (user) return <Navigate to="/" replace />
   return (
@@ -91,7 +101,7 @@ export function LoginPage() {
         <img src={logo} alt={t('appName')} className="size-12" draggable={false} />
         <h1 className="mt-6 text-display">{t('loginTitle')}</h1>
         <p role="status" className="mt-1 text-secondary-foreground">
-          {isWaiting ? '请在打开的浏览器页面中登录' : t('webLoginSubtitle')}
+          {isWaiting ? '请在打开的浏览器页面中登录' : (advice ?? t('webLoginSubtitle'))}
         </p>
         {error && (
           <p
