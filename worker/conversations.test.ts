@@ -590,7 +590,10 @@ describe('a failing model request', () => {
     expect(agent.appEvents('RuntimeCrashed')).toHaveLength(1)
     expect(model.requests).toHaveLength(turns.length)
     expect((await transcript()).join()).toMatch(/^human: 问,ai: 半?$/)
-    expect((await agent.messages())[1].finish_reason).toBe('error')
+    expect((await agent.messages())[1]).toMatchObject({
+      finish_reason: 'error',
+      failure: expect.stringMatching(error),
+    })
   })
 
   test('keeps the text so far, which the model sees with the next prompt', async () => {

@@ -12,6 +12,8 @@ type InlineSegment =
       path: string
       displayPath: string
       isDirectory: boolean
+      /** What the tag encloses: a label, or the text of a passage. */
+      content: string
     }
 
 /** Writes the tag that stands for a file, folder or passage in a message. The path must be encoded already. */
@@ -21,10 +23,11 @@ export const formatAttachmentTag = (path: string, content: string) =>
 /** Splits a message of the user into its text and its attachments. */
 export const parseInlineAttachments = (text: string): InlineSegment[] =>
   text
-    .split(/<attachment\s+path="([^"]*)">.*?<\/attachment>/s)
+    .split(/(<attachment\s+path="[^"]*">.*?<\/attachment>)/s)
     .map((part, index) => (index % 2 ? readAttachment(part) : { type: 'text', content: part }))
 
-function readAttachment(path: string): InlineSegment {
+function readAttachment(tag: string): InlineSegment {
+  const [, path, content] = /"([^"]*)">(.*)<\/attachment>$/s.exec(tag)!
   const { file, lines } = splitLineRange(path)
   const displayPath = decodePath(file)
   const systemName = getSystemFileDisplayName(readKnowledgePath(displayPath))
@@ -37,5 +40,6 @@ function readAttachment(path: string): InlineSegment {
     path,
     displayPath,
     isDirectory: !/\.\w+$/.test(displayPath),
+    content,
   }
 }

@@ -359,6 +359,14 @@ test('a question that lacks a key goes on by itself once there is one', async ()
   isAvailable = true
   await vi.advanceTimersByTimeAsync(10_000)
   expect(onSend.mock.calls).toEqual([['问题', 'q']])
+
+  // Seen again later, with the key in place, it waits for the user.
+  cleanup()
+  const later = show({ messages: [question], error: { code: 'LLM_NOT_CONFIGURED', message: '' } })
+  await screen.findByText('已经有密钥了')
+  expect(later.onSend).not.toHaveBeenCalled()
+  press('继续')
+  expect(later.onSend.mock.calls).toEqual([['问题', 'q']])
 })
 
 test.each([
@@ -639,8 +647,8 @@ test('Enter sends a mention that matches nothing', async () => {
   expect(onSend).toHaveBeenCalledWith('请看@查无此文')
 })
 
-test('chips from other screens keep their own content and get a path that the agent can open', async () => {
-  const { onSend } = show({})
+test('chips from other screens keep their own content, also when the message comes back, and get a path that the agent can open', async () => {
+  const { onSend, update } = show({})
   const insert = useWorkspaceStore.getState().insertChipToComposer!
   await act(async () => {
     insert({ name: 'overview.md', path: 'knowledge/profile/overview.md', kind: 'file' })
@@ -657,6 +665,11 @@ test('chips from other screens keep their own content and get a path that the ag
     '<attachment path="knowledge/profile/overview.md">[文件: 品牌概述]</attachment>' +
       '<attachment path="knowledge/产品 C%23/a.md#L1">甲 $&</attachment><attachment path="knowledge/y/a.md#L1">乙</attachment>',
   )
+  const [message] = onSend.mock.lastCall!
+  update({ initialMessage: message })
+  expect(screen.getByRole('textbox').textContent).toBe('M品牌概述.mdMa.md#L1Ma.md#L1')
+  press('发送')
+  expect(onSend.mock.calls).toEqual([[message], [message]])
   cleanup()
   expect(useWorkspaceStore.getState().insertChipToComposer).toBeNull()
 })

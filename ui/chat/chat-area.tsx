@@ -42,6 +42,8 @@ export interface ChatAreaProps {
   onSend(text: string, replacedId?: string): void
   /** The user has begun to write a message. */
   onBeginMessage?(): void
+  /** The message that the user is writing has changed. */
+  onDraftChange?(text: string): void
   onStop?(): void
   /** A run of this conversation is in flight, wherever it was started. */
   isSending: boolean
@@ -192,7 +194,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
               onRetry={wasStopped && hasAnswerBar ? undefined : retry}
             />
           )}
-          {isMissingKeyError(error) && <MissingKeyNotice onKeyEntered={retry} />}
+          {isMissingKeyError(error) && <MissingKeyNotice onContinue={retry} />}
           {!!error && !isMissingKeyError(error) && error !== dismissedError && (
             <ErrorBar error={error} onRetry={retry} onDismiss={() => setDismissedError(error)} />
           )}
@@ -206,6 +208,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
         <Composer
           onSend={actions.onSend}
           onBegin={actions.onBegin}
+          onDraftChange={props.onDraftChange}
           onStop={props.onStop && actions.onStop}
           isSending={isSending}
           disabled={isCreatingChat || isInitializing}

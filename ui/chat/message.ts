@@ -22,6 +22,8 @@ export interface ChatMessage {
   status?: string
   /** On an answer, why the model stopped, in the words of its server. */
   finish_reason?: string
+  /** On an answer that a failure has cut short, the structured error. */
+  failure?: string
 }
 
 const joinBlocks = (content: unknown, type: 'text' | 'reasoning') =>

@@ -266,8 +266,11 @@ describe('opening a brand', () => {
       workspaces: { [first]: { activeThreadId: '近对话' } },
     })
     expect(chat.initialMessage).toBeNull()
+    await run(() => chat.onDraftChange!('给栗野的草稿'))
     await goTo(first)
     expect(chat.initialMessage).toBe('给禾烛的话')
+    await goTo(second)
+    expect(chat.initialMessage).toBe('给栗野的草稿')
   })
 })
 
@@ -342,6 +345,13 @@ describe('a first message', () => {
     fakeMain.handle({ 'agent-transport:generate-title': fail })
     await send('写一篇新品介绍')
     expect(chat.title).toBe('写一篇新品介绍')
+  })
+
+  test('that failed says why, also when its conversation is opened again', async () => {
+    const failure = 'AGENT_RUNTIME::AppError::LLM_NOT_CONFIGURED::没有密钥'
+    worker.methods['state.get'] = async () => worker.stateOf([{ type: 'ai', content: '', failure }])
+    await click('旧对话')
+    expect(chat.error).toMatchObject({ code: 'LLM_NOT_CONFIGURED' })
   })
 
   test.each([

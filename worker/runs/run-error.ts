@@ -56,6 +56,9 @@ export function isAuthErrorLike(failure: unknown): boolean {
   )
 }
 
+export const isSignInMissing = (error: Error) =>
+  isAuthErrorLike(error) || fieldsOf(error).code === 'no_access_token'
+
 /** Returns the one line of text in which a run's failure travels to the window. */
 export function encodeStructuredError(error: Error): string {
   const chain = errorChain(error)

@@ -172,11 +172,10 @@ export class SessionManager {
       if (isStopped) telemetry.reportLifecycle('cancel')
       // The runtime may be in the middle of storing a step, which it finishes within this turn of the event loop.
       await setImmediate()
-      await threads.commitUnfinishedRun(threadId, input, output.getActiveMessages(), {
-        hasFailed: !isStopped,
-      })
-      if (isStopped) output.report('completed')
-      else this.#fail(run, unwrapRunError(failure))
+      const error = isStopped ? undefined : unwrapRunError(failure)
+      await threads.commitUnfinishedRun(threadId, input, output.getActiveMessages(), error)
+      if (error) this.#fail(run, error)
+      else output.report('completed')
     } finally {
       if (this.#activeRuns.get(threadId)?.run === run) this.#activeRuns.delete(threadId)
       setTimeout(() => this.#releaseMemory(), MEMORY_RELEASE_DELAY_MS).unref()

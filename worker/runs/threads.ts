@@ -8,6 +8,7 @@ import { log } from '../log'
 import type { PendingInterrupt } from '../streams/run-output'
 import type { StreamedMessage } from '../streams/streamed-messages'
 import { toWire } from '../streams/to-wire'
+import { encodeStructuredError, isSignInMissing } from './run-error'
 import type { RunInput } from './run-input'
 
 const MODEL_NODE = 'model_request'
@@ -60,12 +61,18 @@ function withStoppedAnswer(partial: BaseMessage[]): BaseMessage[] {
   return partial
 }
 
-/** Marks the answer that a failure has cut short. Where there was none yet, an empty one tells of the failure. */
-function withBrokenAnswer(partial: BaseMessage[]): BaseMessage[] {
+/**
+ * Marks the answer that a failure has cut short, and keeps the reason with it. Where there was none yet, an empty one
+ * tells of the failure. An expired sign-in is no reason any more when the user reads the conversation again.
+ */
+function withBrokenAnswer(partial: BaseMessage[], error: Error): BaseMessage[] {
   const answer =
     partial.find(AIMessage.isInstance) ??
     new AIMessage({ content: '', additional_kwargs: { timestamp: Date.now() } })
-  answer.response_metadata = { finish_reason: BROKEN_OFF }
+  answer.response_metadata = {
+    finish_reason: BROKEN_OFF,
+    ...(!isSignInMissing(error) && { failure: encodeStructuredError(error) }),
+  }
   return [...partial.filter(message => message !== answer), answer]
 }
 
@@ -130,17 +137,12 @@ export class Threads {
    * Saves what a stopped or failed run has not stored itself: the answer so far, and the prompt if the run ended that
    * early.
    */
-  async commitUnfinishedRun(
-    threadId: string,
-    input: RunInput,
-    streamed: StreamedMessage[],
-    { hasFailed }: { hasFailed: boolean },
-  ) {
+  async commitUnfinishedRun(threadId: string, input: RunInput, streamed: StreamedMessage[], error?: Error) {
     try {
       const stored = await this.#messages(threadId)
       const prompt = input.messages.filter(({ id }) => !stored.some(message => message.id === id))
       const partial = selectPartialMessages(streamed, stored)
-      const messages = [...prompt, ...(hasFailed ? withBrokenAnswer(partial) : withStoppedAnswer(partial))]
+      const messages = [...prompt, ...(error ? withBrokenAnswer(partial, error) : withStoppedAnswer(partial))]
       this.#unsaved.set(threadId, [...(this.#unsaved.get(threadId) ?? []), ...messages])
       await this.saveRemaining(threadId)
     } catch (error) {

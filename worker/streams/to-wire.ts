@@ -10,6 +10,7 @@ function flattenMessage(message: BaseMessage) {
     fieldsOf(message)
   // The client keeps a second, unparsed copy of the tool calls, which would double their size.
   const { tool_calls: _unparsed, ...additional_kwargs } = message.additional_kwargs
+  const { finish_reason, failure } = fieldsOf(response_metadata)
   return {
     id,
     type,
@@ -20,7 +21,8 @@ function flattenMessage(message: BaseMessage) {
     tool_calls,
     invalid_tool_calls,
     additional_kwargs,
-    finish_reason: fieldsOf(response_metadata).finish_reason,
+    finish_reason,
+    failure,
   }
 }
 

@@ -35,6 +35,7 @@ const triggers = {
 export const Composer = memo(function Composer({
   onSend,
   onBegin,
+  onDraftChange,
   onStop,
   isSending,
   disabled = false,
@@ -44,6 +45,7 @@ export const Composer = memo(function Composer({
   onSend(text: string): void
   /** The user has begun to write a message. */
   onBegin?(): void
+  onDraftChange?(text: string): void
   onStop?(): void
   isSending: boolean
   disabled?: boolean
@@ -51,7 +53,7 @@ export const Composer = memo(function Composer({
   initialMessage?: string | null
   placeholder?: string
 }) {
-  const { editor, query, closeQuery, isBlank, showsPlaceholder } = useMentionEditor({
+  const { editor, query, closeQuery, draft, showsPlaceholder } = useMentionEditor({
     disabled,
     initialMessage,
   })
@@ -59,10 +61,12 @@ export const Composer = memo(function Composer({
   const [selectedIndex, setSelectedIndex] = useSelectedIndex(
     query && query.trigger + query.filter + query.searchText,
   )
+  const isBlank = !draft
   const canSend = !isBlank && !isSending && !disabled
   useEffect(() => {
     if (!isBlank) onBegin?.()
   }, [isBlank, onBegin])
+  useEffect(() => onDraftChange?.(draft), [draft, onDraftChange])
 
   // Tells screen readers which row is highlighted, since the focus never leaves the editor.
   const listId = useId()

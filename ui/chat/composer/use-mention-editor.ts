@@ -11,7 +11,7 @@ import { tracker } from '../../usage/tracker'
 import { type ComposerChip, useWorkspaceStore } from '../../workspace-store'
 import { currentBrandId } from '../chat-usage'
 import { toReadableReference } from '../files/file-paths'
-import { toInlineContent, toMessage } from './editor-document'
+import { fromMessage, toMessage } from './editor-document'
 import { createChip, MentionChipExtension } from './mention-chip'
 import { PlainTextInput } from './plain-text-input'
 import { detectQuery, type TriggerQuery } from './trigger-query'
@@ -49,7 +49,7 @@ export function useMentionEditor({
   const content = useEditorState({
     editor,
     selector: ({ editor: { state } }) => ({
-      isBlank: !toMessage(state.doc),
+      draft: toMessage(state.doc),
       showsPlaceholder: state.doc.childCount === 1 && state.doc.child(0).childCount === 0,
     }),
   })
@@ -72,7 +72,7 @@ export function useMentionEditor({
     const draft = toMessage(editor.state.doc)
     if (draft.includes(initialMessage)) return
     // What the user has typed since stays, below the text that came back.
-    const returned = { type: 'paragraph', content: toInlineContent(initialMessage) }
+    const returned = { type: 'paragraph', content: fromMessage(initialMessage) }
     editor.commands.setContent({
       type: 'doc',
       content: [returned, ...(draft ? editor.getJSON().content : [])],

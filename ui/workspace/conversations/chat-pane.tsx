@@ -4,6 +4,7 @@ import { useStore } from 'zustand'
 import { isRecord } from '../../../common/unknown-values'
 import { decodeStructuredError, getFriendlyAgentError, isNoAccessTokenError } from '../../chat/agent-errors'
 import { ChatArea } from '../../chat/chat-area'
+import type { ChatMessage } from '../../chat/message'
 import {
   AgentStreamProvider,
   useAgentStreamActions,
@@ -66,7 +67,7 @@ function Chat({
   const initialMessage = useWorkspaceStore(store => store.composerInitialMessage)
   const isReady = useStreamBinding(conversations)
   const isUnresponsive = useIsOverdue(!!activeChatId && thread.isAwaitingReply, rawStream)
-  const shownError = useShownError(error)
+  const shownError = useShownError(error, messages)
   const closeDialog = useAppCloseGuard(conversations, isLoading)
 
   async function send(content: string, replacedId?: string) {
@@ -103,6 +104,7 @@ function Chat({
         error={shownError}
         onSend={send}
         onBeginMessage={() => rawStream.wakeWorker()}
+        onDraftChange={conversations.keepDraft}
         onStop={() => conversations.stop()}
         onDeleteHumanMessage={deleteFrom}
         initialMessage={initialMessage}
@@ -156,17 +158,21 @@ function useStreamBinding(conversations: Conversations) {
   return isReady
 }
 
-/** A missing access token ends the sign-in only if it cannot be renewed; otherwise the service was out of reach. */
-function useShownError(error: Error | undefined) {
+/**
+ * Returns why the last run failed. The reason is saved with the answer, so that it is still there after a restart.
+ * A missing access token ends the sign-in only if it cannot be renewed; otherwise the service was out of reach.
+ */
+function useShownError(error: Error | undefined, messages: ChatMessage[]) {
+  const failure = messages.at(-1)?.failure
   const { shown, lacksToken } = useMemo(() => {
-    const decoded = decodeStructuredError(error)
+    const decoded = decodeStructuredError(error ?? (failure && new Error(failure)))
     const lacksToken =
       isNoAccessTokenError(decoded) || (isRecord(decoded) && decoded.code === 'no_access_token')
     return {
       lacksToken,
       shown: lacksToken ? new AppError('network_error', t('ipcError.network_error')) : decoded,
     }
-  }, [error])
+  }, [error, failure])
 
   useEffect(() => {
     if (lacksToken) void handleSessionInvalid()

@@ -73,7 +73,7 @@ export class Conversations {
   open() {
     this.#isOpen = true
     this.store.setState({ isInitializing: false })
-    useWorkspaceStore.getState().setComposerInitialMessage(unsentTexts.take(this.agent))
+    useWorkspaceStore.getState().setComposerInitialMessage(unsentTexts.takeAll(this.agent))
     this.#workspaceFile
       .setLastActiveBrandId(this.agent.brandId)
       .catch(error => console.error('Failed to save last active brandId:', error))
@@ -85,6 +85,9 @@ export class Conversations {
       if (this.state.isSending) this.#stream?.stop()
     }
   }
+
+  /** Keeps the text in the composer, also across a restart. */
+  keepDraft = (text: string) => unsentTexts.setDraft(this.agent, text)
 
   attachStream(stream: Pick<AgentStreamActions, 'send' | 'stop'>) {
     this.#stream = stream
@@ -208,7 +211,7 @@ export class Conversations {
   async #showUnsentText() {
     // With an expired sign-in, this composer is about to make way for the login page.
     const refreshToken = await desktopAPI.auth.getRefreshToken(this.agent.accountId).catch(() => undefined)
-    const text = this.#isOpen && refreshToken !== null && unsentTexts.take(this.agent)
+    const text = this.#isOpen && refreshToken !== null && unsentTexts.takeReturned(this.agent)
     if (text) useWorkspaceStore.getState().setComposerInitialMessage(text)
   }
 
