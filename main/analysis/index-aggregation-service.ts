@@ -12,8 +12,8 @@ import type { AnalysisRepositories } from './repositories'
 
 /** Returns one JSON text, which is several times faster to pass to JavaScript than a row for each entry. */
 const ANALYSIS_OF_ANSWER = `SELECT '[' || (
-    SELECT json_group_array(json_array(product_id, competitor_brand_id, rank, sentiment))
-    FROM (SELECT * FROM search_result_prods WHERE search_result_id = @id ORDER BY rowid)
+    SELECT json_group_array(json_array(product_id, competitor_brand_id, rank, sentiment) ORDER BY rowid)
+    FROM search_result_prods WHERE search_result_id = @id
   ) || ',' || (
     SELECT json_group_array(content_channel_id)
     FROM search_result_refs WHERE @cited AND search_result_id = @id AND content_channel_id <> ''

@@ -31,23 +31,29 @@ function allMatches(selector: string) {
 
 /** Prefers articles to the `main` element, and that to the whole page. */
 function mainContent() {
-  const page = visibleContentOf(document.body)
-  const main = findElement('main')
-  const candidates = [mainArticles(), main ? [visibleContentOf(main)] : []]
+  const copies = new Map<Element, Element>()
+  const body = copyOf(document.body, part => getComputedStyle(part).display !== 'none', copies)
+  without(`${furniture}, ${pageHeader}`, body)
+  const contentOf = (element: Element | null) => {
+    const copy = element && copies.get(element)
+    return copy ? [{ copy, length: lengthOutsideLinks(copy) }] : []
+  }
+  const [page] = contentOf(document.body)
+  const articles = findAll('article').filter(
+    article => article.checkVisibility() && !isInside(article, 'article'),
+  )
+  const candidates = [mainPart(articles.flatMap(contentOf)), contentOf(findElement('main'))]
   const parts = candidates.find(found => sum(found) > leastShare * page.length) ?? [page]
   const html =
     parts.length === 1 ? parts[0].copy.innerHTML : parts.map(({ copy }) => copy.outerHTML).join('\n')
   return parts.some(({ copy }) => copy.querySelector('h1')) ? html : titleOutside() + html
 }
 
-/** Returns the longest article when it holds most of the articles' text, and otherwise all of them. */
-function mainArticles() {
-  const articles = findAll('article')
-    .filter(article => article.checkVisibility() && !isInside(article, 'article'))
-    .map(visibleContentOf)
-  const half = sum(articles) / 2
-  const longest = articles.find(({ length }) => length > half)
-  return longest ? [longest] : articles
+/** Returns the longest part when it holds most of their text, and otherwise all of them. */
+function mainPart<Part extends { length: number }>(parts: Part[]) {
+  const half = sum(parts) / 2
+  const longest = parts.find(({ length }) => length > half)
+  return longest ? [longest] : parts
 }
 
 /** Returns a title that stands outside the content. The name of the site would be a link. */
@@ -70,12 +76,17 @@ function isInside(element: Element, tag: string) {
 /** Elements of this document are inert, so copies of components do not run. */
 const desk = document.implementation.createHTMLDocument()
 
-/** Copies an element as rendered: a component contains what it shows. */
-function copyOf(element: Element, isCopied = (_: Element) => true): Element {
+/** Copies an element as rendered: a component contains what it shows. `copies` gets the copy of each element. */
+function copyOf(
+  element: Element,
+  isCopied = (_: Element) => true,
+  copies?: Map<Element, Element>,
+): Element {
   const copy = desk.importNode(element, false)
+  copies?.set(element, copy)
   for (const child of renderedChildren(element))
     if (!(child instanceof Element)) copy.append(desk.importNode(child))
-    else if (isCopied(child)) copy.append(copyOf(child, isCopied))
+    else if (isCopied(child)) copy.append(copyOf(child, isCopied, copies))
   return copy
 }
 
@@ -84,13 +95,9 @@ function without(selector: string, copy: Element) {
   return copy
 }
 
-/** Returns a copy and the length of its text outside links, because menus and lists of other pages are links. */
-function visibleContentOf(element: Element) {
-  const copy = copyOf(element, part => getComputedStyle(part).display !== 'none')
-  without(`${furniture}, ${pageHeader}`, copy)
-  const links = [...copy.querySelectorAll('a')].map(link => ({ length: textLength(link) }))
-  return { copy, length: textLength(copy) - sum(links) }
-}
+/** Menus and lists of other pages are links. */
+const lengthOutsideLinks = (copy: Element) =>
+  textLength(copy) - sum([...copy.querySelectorAll('a')].map(link => ({ length: textLength(link) })))
 
 const textLength = (element: Element) => element.textContent.replace(/\s/g, '').length
 const sum = (parts: { length: number }[]) => parts.reduce((total, { length }) => total + length, 0)
