@@ -7,6 +7,7 @@ import { createQueryClient } from './requests/query-client'
 import './styles.css'
 import { App } from './app/app'
 import { copyWithoutStyles } from './app/copied-text'
+import { keepDoubleClicksOnOneControl } from './app/double-clicks'
 import { GlobalErrorBoundary } from './app/global-error-boundary'
 import { setupGlobalRoutingGuard } from './app/link-guard'
 import { keepSelectAllInFields } from './app/select-all'
@@ -17,6 +18,7 @@ import { TooltipProvider } from './kit/tooltip'
 applyStoredTheme()
 setupGlobalRoutingGuard()
 keepSelectAllInFields()
+keepDoubleClicksOnOneControl()
 copyWithoutStyles()
 captureWindowErrors()
 

@@ -5,7 +5,6 @@ import { errorMessage } from '../../../common/error-message'
 import { extensionOf } from '../../../common/knowledge'
 import { KnowledgeFileIcon } from '../../chat/files/knowledge-file-icon'
 import { Button } from '../../kit/button'
-import { useSecondClickGuard } from '../../kit/double-click'
 import { IconButton } from '../../kit/icon-button'
 import { PanelHeader } from '../../kit/panel-header'
 import { Hint } from '../../kit/tooltip'
@@ -38,7 +37,6 @@ export function KnowledgeEditor({
   onDeleted(item: DocumentItem): void
 }) {
   useTrackScreen('workspace_tab_knowledge_editor')
-  const secondClickGuard = useSecondClickGuard()
   const editor = useRef<FileEditorHandle>(null)
   const [isDeleteOpen, setIsDeleteOpen] = useState(false)
   const fileType = extensionOf(item.file_path) || 'txt'
@@ -103,7 +101,7 @@ export function KnowledgeEditor({
 
   const canPublish = fileType === 'md'
   return (
-    <div className="relative flex h-full flex-col" {...secondClickGuard}>
+    <div className="relative flex h-full flex-col">
       <PanelHeader
         className="gap-1.5 pr-(--page-inset,--spacing(2)) pl-[calc(var(--page-inset,--spacing(4))_-_--spacing(2))]"
         leading={

@@ -83,8 +83,6 @@ test('a changed rule searches again, and a found line opens in its document', as
 test('collapsing every file turns the toggle into "expand all"', async () => {
   await (await search('滤芯'))('a.md', 'b.md')
   await screen.findByText('2 个文件中有 2 个结果')
-  // The second half of the double click that opened the panel does not count.
-  fireEvent.click(screen.getByText('a.md'), { detail: 2 })
   for (const name of ['a.md', 'b.md']) fireEvent.click(screen.getByText(name))
   expect(screen.queryAllByText('滤芯')).toEqual([])
   fireEvent.click(screen.getByLabelText('全部展开'))

@@ -14,7 +14,6 @@ import { useCallback, useDeferredValue, useEffect, useRef, useState } from 'reac
 import type { Track } from '../../../common/usage-events'
 import { escapePath } from '../../chat/files/file-paths'
 import { navigateToFileReference } from '../../chat/files/file-references'
-import { useSecondClickGuard } from '../../kit/double-click'
 import { Input } from '../../kit/field'
 import { IconButton } from '../../kit/icon-button'
 import { PanelHeader } from '../../kit/panel-header'
@@ -43,7 +42,6 @@ export function KnowledgeSearchPanel({ brandId, onBack }: { brandId: string; onB
   // Drawing a thousand lines must not hold up the next key press.
   const results = useDeferredValue(latestResults)
   const search = useKnowledgeSearch(brandId)
-  const secondClickGuard = useSecondClickGuard()
   const [collapsedIds, setCollapsedIds] = useState<string[]>([])
   const isAllCollapsed = results.length > 0 && results.every(file => collapsedIds.includes(file.itemId))
 
@@ -107,11 +105,7 @@ export function KnowledgeSearchPanel({ brandId, onBack }: { brandId: string; onB
   }
 
   return (
-    <section
-      aria-label={t('knowledge.search.title')}
-      className="absolute inset-0 flex flex-col select-none"
-      {...secondClickGuard}
-    >
+    <section aria-label={t('knowledge.search.title')} className="absolute inset-0 flex flex-col select-none">
       <PanelHeader
         className="pr-(--page-inset,--spacing(2)) pl-[calc(var(--page-inset,--spacing(4))_-_--spacing(2))]"
         leading={
