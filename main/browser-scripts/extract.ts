@@ -77,11 +77,7 @@ function isInside(element: Element, tag: string) {
 const desk = document.implementation.createHTMLDocument()
 
 /** Copies an element as rendered: a component contains what it shows. `copies` gets the copy of each element. */
-function copyOf(
-  element: Element,
-  isCopied = (_: Element) => true,
-  copies?: Map<Element, Element>,
-): Element {
+function copyOf(element: Element, isCopied = (_: Element) => true, copies?: Map<Element, Element>): Element {
   const copy = desk.importNode(element, false)
   copies?.set(element, copy)
   for (const child of renderedChildren(element))
