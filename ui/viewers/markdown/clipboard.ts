@@ -31,13 +31,16 @@ function parseText(text: string) {
 }
 
 /**
- * Only a paragraph at an end of the content continues the text around it. A list or a table stays apart, and the text
- * that is typed next stands below it.
+ * Only a paragraph at an end of the content continues the text around it. A list or a table stays apart. What is typed
+ * next goes on in the list or stands below the table.
  */
 function joinParagraphs(pasted: Fragment, { parent, parentOffset }: ResolvedPos) {
   const isOpen = (node: Node | null) => Number(node?.type === nodes.paragraph)
+  const last = pasted.lastChild!
   const isAtEnd = parentOffset === parent.content.size
-  const content = isAtEnd && !isOpen(pasted.lastChild) ? pasted.addToEnd(nodes.paragraph.create()) : pasted
+  if (isAtEnd && isList(last))
+    return new Slice(pasted, isOpen(pasted.firstChild), Slice.maxOpen(pasted).openEnd)
+  const content = isAtEnd && !isOpen(last) ? pasted.addToEnd(nodes.paragraph.create()) : pasted
   return new Slice(content, isOpen(content.firstChild), isOpen(content.lastChild))
 }
 

@@ -21,7 +21,7 @@ import {
 } from '@tiptap/pm/tables'
 import { createElement } from 'react'
 import { toast } from 'sonner'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { root } from '../../../scripts/page-scripts.mjs'
 import { renderScreen } from '../../testing-screen'
 import { unfinishedPastes } from '../editing/unsaved-files'
@@ -197,6 +197,9 @@ function findLost(before: string, after: string) {
 const describeAll = () => view.state.doc.children.filter(node => !isBlank(node)).map(describe)
 
 test('no edit loses a letter, and one undo brings back the exact file', async () => {
+  // However slow the computer is, the letters of one edit are undone together.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   let history: string[] = []
   let opened = ''
   for (let count = 0; count < EDITS; count++) {
@@ -421,6 +424,7 @@ test.each([
   ['甲‸乙', '**丙**', '甲**丙**‸乙'],
   ['甲‸乙', '丙\n\n丁', '甲丙\n\n丁‸乙'],
   ['甲‸乙', '- 丙\n- 丁', '甲\n\n- 丙\n- 丁\n\n‸乙'],
+  ['甲‸\n\n乙', '- 丙\n- 丁', '甲\n\n- 丙\n- 丁‸\n\n乙'],
   ['甲‸\n\n- 乙', '|丙|\n|-|', '甲\n\n| 丙 |\n| - |\n\n‸\n\n- 乙'],
   ['- 甲\n- ‸', '- 丙\n- 丁', '- 甲\n- 丙\n- 丁‸'],
   ['|甲‸|\n|-|', '丙\n\n丁', '| 甲丙<br>丁‸ |\n|-|'],
