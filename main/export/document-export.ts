@@ -101,7 +101,7 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
       try {
         replaceFile(target.path, bytes)
       } catch (error) {
-        throw saveFailure(target, mapWriteFileError(error))
+        throw saveFailure(target, error, '文件写入失败')
       }
       return {
         canceled: false,
@@ -115,13 +115,4 @@ export function createDocumentExport({ userDataDir, programDir, printToPdf }: De
     /** Ends the conversions in progress and refuses new ones. */
     destroyAll: () => quit.abort(new AppError('aborted', '导出已取消')),
   }
-}
-
-function mapWriteFileError(error: unknown): AppError {
-  if (error instanceof AppError) return error
-  const code = (error as NodeJS.ErrnoException).code ?? ''
-  if (code === 'ENOSPC') return new AppError('disk_full', '磁盘空间不足，无法保存文件')
-  if (['EACCES', 'EPERM', 'EROFS'].includes(code))
-    return new AppError('io_error', '文件写入权限不足，请检查保存路径权限', { type: 'permission_denied' })
-  return new AppError('io_error', '文件写入失败', { error: String(error) })
 }

@@ -1,5 +1,4 @@
 import { basename } from 'node:path'
-import { AppError } from '../../common/app-error'
 import { replaceByCopy, statIfThere } from '../../common/files'
 import { type ChosenFile, dialogRequests } from '../../common/ipc/requests-window'
 import type { Application } from '../../runtime/types'
@@ -53,11 +52,7 @@ export function registerDialogRequests(application: Application, userDataDir: st
         await replaceByCopy(target.path, source)
       } catch (error) {
         log.error('[KB] saveFile copy failed:', error)
-        const failure =
-          error instanceof AppError
-            ? error
-            : new AppError('io_error', '保存文件失败', { error: (error as Error).message })
-        throw saveFailure(target, failure)
+        throw saveFailure(target, error, '保存文件失败')
       }
       return { canceled: false, filePath: target.path }
     },

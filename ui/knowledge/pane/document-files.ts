@@ -2,7 +2,6 @@ import { AppError } from '../../../common/app-error'
 import { EXPORTABLE_TEXT_EXTENSIONS, extensionOf } from '../../../common/knowledge'
 import { desktopAPI } from '../../bridge'
 import { escapePath } from '../../chat/files/file-paths'
-import { decodeDataUrl } from '../../viewers/data-url'
 import type { FileLoadResult } from '../../viewers/file-types'
 import type { DocumentItem } from '../item-of-path'
 
@@ -11,7 +10,7 @@ export type DocumentContent = FileLoadResult & { content: string }
 export const brandPathOf = (item: DocumentItem) => `/brands/${item.brand_id}/${item.file_path}`
 
 /** The main process decodes the path, so a "%" in a name must be escaped. */
-const bridgePathOf = (item: DocumentItem) => escapePath(brandPathOf(item))
+export const bridgePathOf = (item: DocumentItem) => escapePath(brandPathOf(item))
 
 export const isTextItem = (item: DocumentItem) =>
   EXPORTABLE_TEXT_EXTENSIONS.includes(extensionOf(item.file_path))
@@ -32,13 +31,6 @@ export async function loadContent(item: DocumentItem): Promise<DocumentContent> 
     contentType,
     lastModified: info.data && Date.parse(info.data.mtime),
   }
-}
-
-/** Returns the file's own bytes, whatever encoding its text has. */
-export async function loadBytes(item: DocumentItem) {
-  const { data, error } = await desktopAPI.localfiles.readBinary(bridgePathOf(item))
-  if (error) throw new AppError(error.code, error.message, error.details)
-  return decodeDataUrl(data.dataUrl)
 }
 
 export async function saveContent(item: DocumentItem, content: string, expected?: string) {

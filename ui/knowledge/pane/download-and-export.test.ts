@@ -12,20 +12,25 @@ vi.mock('sonner', () => ({ toast: { error: vi.fn(), success: vi.fn() } }))
 
 const item = itemOfPath('6b8f0c1e-1111-4222-8333-444455556666', readKnowledgePath('价格.csv'))
 
-test('a download waits for the save and holds the bytes of the file', async () => {
-  const inGbk = Buffer.from('bcdbb8f1', 'hex')
-  let stored = Buffer.from('old')
-  const blobs: Blob[] = []
-  Object.assign(URL, { createObjectURL: (blob: Blob) => blobs.push(blob), revokeObjectURL() {} })
-  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+test('a download waits for the save and tells where the file is, or why it is nowhere', async () => {
+  let stored = 'old'
+  const copied: string[] = []
   fakeMain.handle({
-    'localfiles:readBinary': () => ({
-      dataUrl: `data:application/octet-stream;base64,${stored.toString('base64')}`,
-      mime: 'application/octet-stream',
-    }),
+    'dialog:saveFile': ({ sourcePath, defaultName }) => {
+      copied.push(`${sourcePath} ${defaultName} ${stored}`)
+      return { canceled: false, filePath: `/${defaultName}` }
+    },
   })
-  await downloadDocument(item, async () => void (stored = inGbk))
-  expect(Buffer.from(await blobs[0].arrayBuffer())).toEqual(inGbk)
+  await downloadDocument(item, async () => void (stored = 'new'))
+  expect(copied).toEqual([`/brands/${item.brand_id}/knowledge/价格.csv 价格.csv new`])
+  expect(toast.success).toHaveBeenLastCalledWith('已导出到 /价格.csv')
+
+  fakeMain.handle({ 'dialog:saveFile': () => Promise.reject(new AppError('disk_full', '')) })
+  await downloadDocument(item, async () => {})
+  expect(toast.error).toHaveBeenLastCalledWith('下载失败', {
+    description: '磁盘空间不足，请清理磁盘后重试',
+  })
+  vi.mocked(toast.error).mockClear()
 })
 
 test('nothing is downloaded or exported when the text on show could not be saved', async () => {

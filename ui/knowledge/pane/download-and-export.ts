@@ -12,54 +12,36 @@ import { fileNameOf } from '../../viewers/file-types'
 import { isTooLongByPictures } from '../../viewers/markdown/embedded-pictures'
 import { findLocalPicture } from '../../viewers/markdown/find-local-picture'
 import type { DocumentItem } from '../item-of-path'
-import { brandPathOf, isTextItem, loadBytes } from './document-files'
+import { brandPathOf, bridgePathOf } from './document-files'
 
 const t = text('workspace')
 
 export type ExportFormat = 'docx' | 'pdf'
 
-const extensionsByMimeType = {
-  'text/plain': ['txt', 'ini', 'log'],
-  'text/markdown': ['md'],
-  'application/json': ['json'],
-  'text/csv': ['csv'],
-  'text/html': ['html'],
-  'text/css': ['css'],
-  'application/javascript': ['js', 'jsx'],
-  'application/typescript': ['ts', 'tsx'],
-  'text/x-python': ['py'],
-  'text/yaml': ['yaml', 'yml'],
-  'application/xml': ['xml'],
-  'application/x-sh': ['sh'],
-  'application/toml': ['toml'],
-}
-
-const getMimeType = (fileType: string) =>
-  Object.entries(extensionsByMimeType).find(([, extensions]) => extensions.includes(fileType))?.[0] ??
-  'application/octet-stream'
-
 const NOT_READY = { description: '文档未能读取或保存，请处理后重试' }
 
 /** `save` puts the text on show into the file, or throws. */
 export async function downloadDocument(item: DocumentItem, save: () => Promise<void>) {
-  const fileType = extensionOf(item.file_path)
+  let isReady = false
   try {
     await save()
-    const { bytes, type } = await loadBytes(item)
-    const href = URL.createObjectURL(
-      new Blob([bytes], { type: isTextItem(item) ? getMimeType(fileType) : type }),
-    )
-    Object.assign(document.createElement('a'), { href, download: fileNameOf(item.file_path) }).click()
-    URL.revokeObjectURL(href)
+    isReady = true
+    const { data, error } = await desktopAPI.dialogs.saveFile({
+      sourcePath: bridgePathOf(item),
+      defaultName: fileNameOf(item.file_path),
+    })
+    if (error) throw new AppError(error.code, error.message, error.details)
+    if (!data?.filePath) return
     tracker.track('workspace_knowledge_editor_download', {
       brand_id: item.brand_id,
       item_id: item.id,
       file_path: item.file_path,
-      file_type: fileType,
+      file_type: extensionOf(item.file_path),
     })
+    toast.success(t('knowledge.editor.exportSuccess', { path: data.filePath }))
   } catch (error) {
     console.error('Failed to download document:', error)
-    toast.error('下载失败', NOT_READY)
+    toast.error('下载失败', isReady ? { description: describeSaveFailure(error) } : NOT_READY)
   }
 }
 
