@@ -59,6 +59,8 @@ export interface ScriptedModelOptions extends ModelDemands {
    * proxy could make acceptable, and refuses in the service's form {code, message, detail}.
    */
   asProxy?: boolean
+  /** The status of the strict server's refusals. Some servers use 422 instead of 400. */
+  refusalStatus?: number
   /** The reply to requests that offer no tools, such as titles. They then don't use up the script. */
   withoutTools?: Turn
 }
@@ -76,7 +78,7 @@ export async function startScriptedModel(script: Script = [], options: ScriptedM
     const { authorization } = request.headers
     if (!options.asProxy && authorization !== `Bearer ${KEY}`)
       return { status: 401, message: `Incorrect API key: ${authorization}` }
-    if (request.refusal) return { status: 400, message: request.refusal }
+    if (request.refusal) return { status: options.refusalStatus ?? 400, message: request.refusal }
     if (options.withoutTools !== undefined && !request.body.tools?.length) return options.withoutTools
     const turn = turns.shift()
     if (turn !== undefined) return turn

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { FieldsOf } from './forms'
 
 const sentiment = z.int().min(0).max(2)
 const questionType = z.int().min(0).max(2)
@@ -22,7 +23,7 @@ export const searchResultCreateSchema = z.object({
     .string()
     .min(1)
     .default(() => new Date().toISOString()),
-})
+} satisfies FieldsOf<SearchResult>)
 
 export const searchResultProdCreateSchema = z.object({
   search_result_id: searchResultId,
@@ -31,7 +32,7 @@ export const searchResultProdCreateSchema = z.object({
   rank: z.int().min(1).optional(),
   sentiment: sentiment.optional(),
   competitor_brand_id: z.string().optional(),
-})
+} satisfies FieldsOf<SearchResultProd>)
 
 export const searchResultRefCreateSchema = z.object({
   search_result_id: searchResultId,
@@ -43,14 +44,14 @@ export const searchResultRefCreateSchema = z.object({
   root_domain: z.string().optional(),
   ref_summary: z.string().optional(),
   ref_title: z.string().optional(),
-})
+} satisfies FieldsOf<SearchResultRef, 'ref_published_at' | 'content_channel_id'>)
 
 export const searchResultKeywordCreateSchema = z.object({
   search_result_id: searchResultId,
   sentiment_type: z.int().min(1).max(2),
   product_id: z.string().optional(),
   keyword: z.string().min(1, '关键词不能为空'),
-})
+} satisfies FieldsOf<SearchResultKeyword>)
 
 interface StoredTimes {
   created_at: string

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { type StoredRecord, updateForm, urlMessage, urlText } from './forms'
+import { type FieldsOf, type StoredRecord, updateForm, urlMessage, urlText } from './forms'
 
 /** The progress of the agent's first analysis of the brand. */
 export const workflowStatus = z.enum(['init', 'analyzing', 'analysis_completed', 'analysis_failed'])
@@ -21,7 +21,7 @@ export const brandCreateSchema = z.object({
   platforms_initialized: z.boolean().optional(),
   status: brandStatus.optional(),
   workflow_status: workflowStatus.default('init'),
-})
+} satisfies FieldsOf<Brand>)
 
 /** A brand that the service already knows keeps its id. */
 export const brandClaimCreateSchema = brandCreateSchema.extend({

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { type StoredRecord, updateForm } from './forms'
+import { type FieldsOf, type StoredRecord, updateForm } from './forms'
 
 const list = z.array(z.string()).optional()
 
@@ -17,7 +17,7 @@ export const competitorCreateSchema = z.object({
   related_products: list,
   file_name: z.string().max(500).optional(),
   local_path: z.string().max(2000).optional(),
-})
+} satisfies FieldsOf<Competitor, 'competitor_brand_id' | 'source'>)
 
 export const competitorUpdateSchema = updateForm(competitorCreateSchema.omit({ brand_id: true }))
 

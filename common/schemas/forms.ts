@@ -7,6 +7,16 @@ export interface StoredRecord {
   updated_at: string
 }
 
+/**
+ * The fields with which a record is created. A schema that satisfies this has every field of the record except `Other`,
+ * and none that the record lacks.
+ */
+export type FieldsOf<Stored extends StoredRecord, Other extends keyof Stored = never> = Record<
+  Exclude<keyof Stored, keyof StoredRecord | Other>,
+  z.ZodType
+> &
+  Partial<Record<keyof Stored, z.ZodType>>
+
 /** Accepts an absolute URL without normalizing it. */
 export const urlText = (message?: string) => z.string().refine(text => URL.canParse(text), message)
 

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { FieldsOf } from './forms'
 
 const count = z.int().min(0)
 
@@ -13,7 +14,7 @@ export const geoBrandIndicesUpsertSchema = z.object({
   platform_code: z.string().optional(),
   question_type: z.int().min(0).max(2).optional(),
   record_date: z.string().min(1, '记录日期不能为空'),
-})
+} satisfies FieldsOf<BrandIndex>)
 
 export const geoPreferenceIndicesUpsertSchema = z.object({
   brand_id: z.string().min(1),
@@ -23,7 +24,7 @@ export const geoPreferenceIndicesUpsertSchema = z.object({
   ref_website_count: count.optional(),
   conversation_total_count: count.optional(),
   record_date: z.string().min(1),
-})
+} satisfies FieldsOf<PreferenceIndex>)
 
 export const geoEmotionIndicesUpsertSchema = z.object({
   product_id: z.string().min(1, '产品ID不能为空'),
@@ -36,7 +37,7 @@ export const geoEmotionIndicesUpsertSchema = z.object({
   positive_keyword: z.string().optional(),
   negative_keyword: z.string().optional(),
   record_time: z.string().min(1, '记录时间不能为空'),
-})
+} satisfies FieldsOf<EmotionIndex>)
 
 /**
  * What all index rows have. The migration that adds a counter must also empty the table, so that start-up recounts the

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { KnowledgePath } from '../knowledge-path'
-import { type StoredRecord, urlMessage, urlText } from './forms'
+import { type FieldsOf, type StoredRecord, urlMessage, urlText } from './forms'
 
 // The knowledge items table rejects any other value.
 export const knowledgeItemTypeSchema = z.enum(['file', 'url', 'text', 'generated'])
@@ -29,7 +29,7 @@ export const knowledgeItemCreateSchema = z.object({
   index_status: knowledgeIndexStatusSchema.optional(),
   confidence: z.number().min(0).max(10).optional(),
   expire_at: z.iso.datetime().optional(),
-})
+} satisfies FieldsOf<KnowledgeItem, 'last_verified_at' | 'deleted_at'>)
 
 /** One document of a brand's knowledge base. */
 export interface KnowledgeItem extends StoredRecord {

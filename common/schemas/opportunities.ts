@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { type StoredRecord, updateForm } from './forms'
+import { type FieldsOf, type StoredRecord, updateForm } from './forms'
 
 export const opportunityType = z.enum(['opportunity', 'risk'])
 export const opportunityStatusSchema = z.enum(['new', 'in_progress', 'completed', 'dismissed'])
@@ -21,7 +21,7 @@ export const opportunityCreateSchema = z.object({
   source_id: z.string().max(100).optional(),
   chat_id: z.string().max(100).nullish(),
   metadata: opportunityMetadata.optional(),
-})
+} satisfies FieldsOf<Opportunity, 'severity' | 'priority' | 'impact' | 'scene' | 'problem_type'>)
 
 export const opportunityUpdateSchema = updateForm(opportunityCreateSchema.omit({ brand_id: true }))
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { type StoredRecord, updateForm } from './forms'
+import { type FieldsOf, type StoredRecord, updateForm } from './forms'
 
 const shortList = z.array(z.string().max(200))
 
@@ -14,7 +14,7 @@ export const productCreateSchema = z.object({
   website_url: z.string().max(1000).nullish(),
   aliases: shortList.default(() => []),
   keywords: shortList.default(() => []),
-})
+} satisfies FieldsOf<Product, 'brand_id' | 'file_name' | 'local_path' | 'source'>)
 
 export const productUpdateSchema = updateForm(productCreateSchema)
 

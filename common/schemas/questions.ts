@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import type { StoredRecord } from './forms'
+import type { FieldsOf, StoredRecord } from './forms'
 
 const difficultyLevel = z.enum(['S', 'A', 'B', 'C', 'D'])
 
@@ -16,7 +16,7 @@ export const questionSyncItemSchema = z.object({
   search_intent: z.string().nullish(),
   core_advantage: z.string().nullish(),
   created_at: z.string().optional(),
-})
+} satisfies FieldsOf<Question, 'brand_id'>)
 
 /** A question as the window or the agent saves it. */
 export type QuestionItem = z.input<typeof questionSyncItemSchema>

@@ -69,8 +69,13 @@ test.each<[AiPlatformCode, object]>([
   expect(provider.bodies[0].parameters ?? provider.bodies[0]).toMatchObject(options)
 })
 
-test("a gateway without the provider's search interface is asked through plain chat", async () => {
+test.each([
+  ['a gateway without the search interface', 'deepseek', '', ['/anthropic/v1/messages', '/v1/chat/completions']],
+  ['a bot, which searches by itself,', 'doubao', '/bots', ['/v1/bots/chat/completions']],
+])('%s is asked through plain chat', async (_, code, path, expected) => {
+  const asked: string[] = []
   const url = await startPlatform((request, response) => {
+    asked.push(request.url!)
     const annotations = [
       { type: 'url_citation', url_citation: { url: 'https://a.example/1', title: '一' } },
       'https://b.example/2',
@@ -83,13 +88,15 @@ test("a gateway without the provider's search interface is asked through plain c
       search_info: { search_results },
       citations: ['https://a.example/1', 'no address'],
     }
-    response.writeHead(request.url === '/v1/chat/completions' ? 200 : 404).end(JSON.stringify(reply))
+    response.writeHead(request.url!.endsWith('/chat/completions') ? 200 : 404).end(JSON.stringify(reply))
   })
-  const search = await openSearch({ DEEPSEEK_URL: url, DEEPSEEK_KEY: 'sk-key' })
-  expect((await search('deepseek')).data.sources).toEqual([
+  const name = code.toUpperCase()
+  const search = await openSearch({ [`${name}_URL`]: url + path, [`${name}_KEY`]: 'sk-key' })
+  expect((await search(code)).data.sources).toEqual([
     { url: 'https://a.example/1', title: '一', snippet: '', published_at: '' },
     { url: 'https://b.example/2', title: '二', snippet: '摘要', published_at: '2026-01-02' },
   ])
+  expect(asked).toEqual(expected)
 })
 
 test.each([{ message: { refusal: '不能回答' } }, { message: { content: '……' }, flag: 2 }])(

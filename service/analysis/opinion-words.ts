@@ -5,7 +5,7 @@ export interface Opinion {
 }
 
 const words = (text: string) => text.trim().split(/\s+/)
-/** Longest first, so that "安全隐患" is not read as "安全". Entries may hold look-aheads. */
+/** Longest first, so that "做工优秀" is not cut to "做工优". Entries may hold look-aheads. */
 const any = (list: string[]) => [...list].sort((a, b) => b.length - a.length).join('|')
 
 const praise = words(`

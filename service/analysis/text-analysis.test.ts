@@ -17,6 +17,15 @@ const [NEGATIVE, NEUTRAL, POSITIVE] = [0, 1, 2]
 const sentiments = (content: string) =>
   Object.fromEntries(analyse(content).sentiments.map(({ product_id, sentiment }) => [product_id, sentiment]))
 
+/** Returns the quoted words of praise (+) and blame (-) for each product. */
+const opinions = (content: string) =>
+  Object.fromEntries(
+    analyse(content).sentiments.map(({ product_id, sentiment_kws }) => [
+      product_id,
+      sentiment_kws.map(({ sentiment, keyword }) => `${sentiment === 1 ? '+' : '-'}${keyword}`).join(' '),
+    ]),
+  )
+
 test('a long answer is read as a reader would', () => {
   const result = analyse(longAnswer)
   expect(deepAnalysisResultSchema.parse(result)).toEqual(result)
@@ -27,11 +36,7 @@ test('a long answer is read as a reader would', () => {
   ])
   expect(sentiments(longAnswer)).toEqual({ rival: NEUTRAL, brand: POSITIVE, third: NEGATIVE })
   expect(result.keywords).toEqual(['净水器', '滤芯'])
-  const words = result.sentiments.map(({ product_id, sentiment_kws }) => [
-    product_id,
-    sentiment_kws.map(({ sentiment, keyword }) => `${sentiment === 1 ? '+' : '-'}${keyword}`).join(' '),
-  ])
-  expect(Object.fromEntries(words)).toEqual({
+  expect(opinions(longAnswer)).toEqual({
     rival: '+很快 +精度高 +稳定 -价格高 -成本高 -噪音明显',
     brand: '+优势 +性价比高 +不错 +安静 +及时 -缺点 +省心',
     third: '+便宜 -不达标 -召回 -投诉 -迟缓 -不建议 -不推荐',
@@ -40,6 +45,17 @@ test('a long answer is read as a reader would', () => {
     /^家用净水器怎么选？泉枳 S8 Pro；泉枳是.*沅滤不用插电，也没有废水，价格便宜。$/,
   )
   expect(result.summary.length).toBeLessThanOrEqual(200)
+})
+
+test('opinions are quoted whole, with their negation, and only the first ten', () => {
+  expect(opinions('澄杉做工优秀，价格不算高，没有出现漏水，但噪音不小。泉枳有安全隐患，售后不太好。')).toEqual({
+    brand: '+做工优秀 +价格不算高 +没有出现漏水 -噪音不小',
+    rival: '-安全隐患 -售后不太好',
+  })
+  const faults = '漏水 漏电 异响 异味 掉漆 生锈 开裂 松动 过热 断连 死机'.split(' ')
+  expect(opinions(`澄杉${faults.join('、')}。`).brand.split(' ')).toEqual(
+    faults.slice(0, 10).map(fault => `-${fault}`),
+  )
 })
 
 test('an answer that names nobody gives no mention', () => {

@@ -245,8 +245,8 @@ test.each([
   ['of which one is missing', ['想法', undefined], { reasonings: [], thinking: disabled }],
 ])('the reasonings of earlier answers %s never lead to a refusal', async (_, reasonings, sent) => {
   const messages = [user, ...reasonings.flatMap(reasoning => [answer(reasoning), user])]
-  for (const provider of ['deepseek', undefined] as const) {
-    const model = await startTestModel(() => '好', { provider })
+  for (const options of [{ provider: 'deepseek' as const }, {}, { refusalStatus: 422 }]) {
+    const model = await startTestModel(() => '好', options)
     const { ask } = await openProxy(model.settings)
     expect((await ask({ messages, tools })).status).toBe(200)
     const { body } = model.requests.at(-1)!
@@ -255,7 +255,7 @@ test.each([
       thinking: body.thinking,
     }).toEqual(sent)
     // The rules of a provider are known. Those of other servers are learnt from a refusal.
-    if (provider) expect(model.requests).toHaveLength(1)
+    if ('provider' in options) expect(model.requests).toHaveLength(1)
     await ask({ messages: [user, answer('另一段对话'), user], tools })
     expect(model.requests.at(-1)!.body.thinking).toBeUndefined()
   }
