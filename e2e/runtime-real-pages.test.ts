@@ -101,7 +101,11 @@ test('at a scale of 125 % a still page ends with one picture of every device pix
     const draw = CanvasRenderingContext2D.prototype.drawImage
     CanvasRenderingContext2D.prototype.drawImage = function (image: any, ...place: any) {
       draw.apply(this, [image, ...place] as any)
-      lastDrawn = { at: Date.now(), isSharp: image.width === place[2] && image.width >= 879 }
+      const { canvas } = this
+      const shownWidth = canvas.getBoundingClientRect().width * devicePixelRatio
+      // The picture can be a pixel wider than the view.
+      const isWhole = [canvas.width, shownWidth].every(width => Math.abs(width - image.width) < 2)
+      lastDrawn = { at: Date.now(), isSharp: isWhole && image.width === place[2] && image.width >= 879 }
     }
   })
   await load('/still')
