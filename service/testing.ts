@@ -3,6 +3,7 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { parseHTML } from 'linkedom'
 import { onTestFinished } from 'vitest'
 import { type RunningService, type ServiceOptions, startService } from './index'
 import { type Script, type ScriptedModelOptions, startScriptedModel } from './testing-model'
@@ -45,6 +46,10 @@ export async function shortenSilence(milliseconds: number) {
   onTestFinished(() => void (holder[name] = original))
   return { patient: { dispatcher: original } as RequestInit }
 }
+
+/** Returns what a reader sees of a page, or of one of its elements, as one line. */
+export const visibleText = (source: string, selector = 'main') =>
+  parseHTML(source).document.querySelector(selector)?.textContent?.replace(/\s+/g, ' ').trim()
 
 interface ApiCall {
   token?: string

@@ -97,7 +97,15 @@ test.each<[keys: string, Partial<KeyPress>, sent: object]>([
   ['Ctrl+Alt+A', { code: 'KeyA', modifiers: commandKey | 1 }, {}],
 ])('%s reaches the page with what it does there', async (_, press, sent) => {
   const { input, takeEvents } = openPage()
-  const key = { type: 'down', key: '', code: '', keyCode: 7, location: 0, modifiers: 0, isRepeat: false } as const
+  const key = {
+    type: 'down',
+    key: '',
+    code: '',
+    keyCode: 7,
+    location: 0,
+    modifiers: 0,
+    isRepeat: false,
+  } as const
   input.act({ type: 'key', press: { ...key, ...press } })
   const [event] = await takeEvents()
   expect(JSON.parse(event.replace('dispatchKeyEvent ', ''))).toEqual({

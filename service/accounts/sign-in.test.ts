@@ -263,19 +263,35 @@ test("only a sign-in started by the owner's application creates an account or ge
   expect((await newAttempt(service).submit(lin)).status).toBe(400)
 })
 
-test('the cookie alone gets no code, and signing out of the application ends it', async () => {
-  const service = await startTestService()
+test('a browser stays signed in for ninety days, until it or the application signs out, and alone gets no code', async () => {
+  const time = clock()
+  const service = await startTestService({ now: time.now })
   const { submit, exchange } = newAttempt(service)
-  const signedIn = await submit(lin, '&create=1')
-  const cookie = signedIn.headers.get('set-cookie')!.split(';')[0]
-  const token = (await exchange(await codeIn(signedIn))).data.access_token
+  const signIn = async (choice = '') => {
+    const signedIn = await submit(lin, choice)
+    expect(signedIn.headers.get('set-cookie')).toMatch(/; HttpOnly; SameSite=Lax$/)
+    return { cookie: signedIn.headers.get('set-cookie')!.split(';')[0], code: await codeIn(signedIn) }
+  }
+  const visit = (cookie: string, path = '', method = 'GET') =>
+    fetch(`${service.url}/dashboard${path}`, { method, headers: { cookie }, redirect: 'manual' })
+  const { cookie, code } = await signIn('&create=1')
+  const token = (await exchange(code)).data.access_token
   expect(await (await submit({ continue: '1' }, '', cookie)).text()).not.toContain('href="velmora:')
 
-  const dashboardStatus = async () =>
-    (await fetch(`${service.url}/dashboard`, { headers: { cookie }, redirect: 'manual' })).status
-  expect(await dashboardStatus()).toBe(200)
+  const other = (await signIn()).cookie
+  const left = await visit(other, '/logout', 'POST')
+  expect(left.headers.get('location')).toBe('/dashboard/login')
+  expect(left.headers.get('set-cookie')).toMatch(/=; Max-Age=0;/)
+  const statuses = () => Promise.all([cookie, other].map(async cookie => (await visit(cookie)).status))
+  expect(await statuses()).toEqual([200, 303])
   await callApi(service, 'v1/auth/logout', { token, json: {} })
-  expect(await dashboardStatus()).toBe(303)
+  expect(await statuses()).toEqual([303, 303])
+
+  const last = (await signIn()).cookie
+  time.pass(89 * 24 * 60 * MINUTE)
+  expect((await visit(last)).status).toBe(200)
+  time.pass(24 * 60 * MINUTE)
+  expect((await visit(last)).status).toBe(303)
 })
 
 test('a name stays free when the disk refused to store its new account', async () => {

@@ -70,7 +70,12 @@ test.each<[AiPlatformCode, object]>([
 })
 
 test.each([
-  ['a gateway without the search interface', 'deepseek', '', ['/anthropic/v1/messages', '/v1/chat/completions']],
+  [
+    'a gateway without the search interface',
+    'deepseek',
+    '',
+    ['/anthropic/v1/messages', '/v1/chat/completions'],
+  ],
   ['a bot, which searches by itself,', 'doubao', '/bots', ['/v1/bots/chat/completions']],
 ])('%s is asked through plain chat', async (_, code, path, expected) => {
   const asked: string[] = []

@@ -48,7 +48,9 @@ test('a long answer is read as a reader would', () => {
 })
 
 test('opinions are quoted whole, with their negation, and only the first ten', () => {
-  expect(opinions('澄杉做工优秀，价格不算高，没有出现漏水，但噪音不小。泉枳有安全隐患，售后不太好。')).toEqual({
+  expect(
+    opinions('澄杉做工优秀，价格不算高，没有出现漏水，但噪音不小。泉枳有安全隐患，售后不太好。'),
+  ).toEqual({
     brand: '+做工优秀 +价格不算高 +没有出现漏水 -噪音不小',
     rival: '-安全隐患 -售后不太好',
   })

@@ -4,7 +4,14 @@ import { parseHTML } from 'linkedom'
 import { expect, test } from 'vitest'
 import { isPrivate } from '../../common/testing'
 import { CITED, PROVIDER_KEY, startProvider } from '../providers/testing-providers'
-import { callApi, startPlatform, startTestService, temporaryFolder, writeServiceSettings } from '../testing'
+import {
+  callApi,
+  startPlatform,
+  startTestService,
+  temporaryFolder,
+  visibleText,
+  writeServiceSettings,
+} from '../testing'
 
 async function openDashboard(settings: Record<string, string>) {
   const dataFolder = temporaryFolder()
@@ -91,4 +98,22 @@ test.each([
   const { textOf } = await visit()
   expect(textOf('#kimi .outcome')).toContain(reason)
   expect(textOf('.uses')).toContain('腾讯元宝')
+})
+
+test('the account page says what each key does, who pays for what, and how far the brands are', async () => {
+  const { service, token, visit } = await openDashboard({
+    KIMI_KEY: 'sk-a',
+    KIMI_URL: 'https://kimi.example/v1',
+  })
+  const brand = { brand_id: '1', brand_name: '<禾烛>', status: 'active', website_url: 'https://a.cn' }
+  const brands = [{ ...brand, analysis_status: 'analyzing' }]
+  await callApi(service, 'v1/brands/sync', { token, json: { brands } })
+  const { source } = await visit()
+  const shown = ['#kimi', '#wenxin', '.uses', '.rows'].map(selector => visibleText(source, selector))
+  expect(shown).toEqual([
+    'Kimi 已设置 联网搜索，不提供信源 使用设置文件里的地址。它不支持平台的搜索接口时，回答不经联网搜索 保存 获取密钥 重新验证 移除',
+    '文心一言 未设置 联网搜索，提供信源 是否搜索由模型自己决定，没有搜索的回答不带信源 保存 获取密钥',
+    `Agent使用「Kimi」的密钥付费，模型是 kimi-k2.6 回答分析使用「Kimi」的密钥付费，模型是 kimi-k2.6 练习平台已停用，以免虚构的回答混进真实数据。${service.practiceUrl}`,
+    '<禾烛> https://a.cn 分析中',
+  ])
 })

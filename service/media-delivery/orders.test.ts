@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { fetchWithLocalhost } from '../../common/localhost-fetch'
-import { callApi, startTestService } from '../testing'
+import { callApi, startTestService, visibleText } from '../testing'
 
 const newOrder = {
   id: 'order-1',
@@ -47,17 +47,18 @@ test('an order is delivered once, and only a published placement has a page', as
 })
 
 test('only its owner sees an order, the latest first, and signing in leads back to it', async () => {
-  let time = Date.now()
+  let time = Date.parse('2026-03-01T20:00:00Z')
   const service = await startTestService({ now: () => time })
   const [owner, other] = await Promise.all([service.signUp('owner'), service.signUp('other')])
   const { order_no } = service.putOrder(owner.accountId, newOrder)
-  time += 1000
+  time += 50 * 60_000
   service.putOrder(owner.accountId, { ...newOrder, id: 'order-2', articleTitle: '后来的文章' })
   expect(
     (await callApi(service, 'v1/media-delivery/orders/order-1', { token: other.access_token })).status,
   ).toBe(404)
 
   const orders = '/dashboard/account/media-delivery'
+  const note = '练习订单没有真实扣款，文章只出现在这台电脑的练习网站上'
   const request = (path: string, init?: RequestInit) =>
     fetch(service.url + path, { redirect: 'manual', ...init })
   async function signIn(name: string, path: string) {
@@ -66,7 +67,9 @@ test('only its owner sees an order, the latest first, and signing in leads back 
       body: new URLSearchParams({ name, password: 'correct horse' }),
     })
     const read = async (path: string) =>
-      (await request(path, { headers: { Cookie: headers.get('set-cookie')!.split(';')[0] } })).text()
+      visibleText(
+        await (await request(path, { headers: { Cookie: headers.get('set-cookie')!.split(';')[0] } })).text(),
+      )
     return {
       next: headers.get('location'),
       list: await read(orders),
@@ -75,8 +78,10 @@ test('only its owner sees an order, the latest first, and signing in leads back 
   }
   expect(await signIn('owner', (await request(`${orders}/order-1`)).headers.get('location')!)).toEqual({
     next: `${orders}/order-1`,
-    list: expect.stringMatching(/后来的文章.*&lt;台灯&gt;.*¥0.30/s),
-    detail: expect.stringMatching(new RegExp(`<dd>${order_no}</dd>.*乙报`, 's')),
+    list: `媒体订单 后来的文章 2026-03-02 04:50 2 家媒体 ¥0.30 出稿中 <台灯> 2026-03-02 04:00 2 家媒体 ¥0.30 已完结 ${note}`,
+    detail:
+      `<台灯> 订单号${order_no} 支付时间2026-03-02 04:00 金额¥0.30 状态已完结 ${note}` +
+      ' 媒体 甲报 查看文章 ¥0.10 已发布 乙报 内容不符 ¥0.20 发布失败',
   })
   expect(await signIn('other', '/dashboard/login?next=//elsewhere.example')).toEqual({
     next: '/dashboard',
