@@ -139,3 +139,29 @@ test('where names overlap, the longest one counts', () => {
     'brand',
   ])
 })
+
+test('each cited site is listed once, by its usual name or else by the name in its page titles', () => {
+  const titles = {
+    'https://news.163.com/a': '净水器怎么选 - 某某频道',
+    'https://my163.com/b': '滤芯多久换一次 | 净水之家',
+    'https://home.example/d': '家庭用水_都市家居周刊',
+    'https://other.example/e': '没有站名的标题',
+  }
+  const [first, second, ...others] = Object.keys(titles)
+  const { channels } = analyseText({
+    idempotency_key: '1',
+    request: {
+      content: '回答',
+      products: [],
+      keywords: [],
+      sources: [first, second, 'https://home.example/c', 'no address', ...others],
+    },
+    geo_context: { source_titles: titles },
+  })
+  expect(channels).toEqual([
+    { domain: 'news.163.com', name: '网易', url: 'https://news.163.com' },
+    { domain: 'my163.com', name: '净水之家', url: 'https://my163.com' },
+    { domain: 'home.example', name: '都市家居周刊', url: 'https://home.example' },
+    { domain: 'other.example', name: 'other.example', url: 'https://other.example' },
+  ])
+})

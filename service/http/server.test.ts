@@ -119,6 +119,7 @@ test('each site has the style sheets, scripts, pictures and pages that its pages
     } as const
     const { headers } = await fetchWithLocalhost(url + path, form)
     await visit(`${url}/`, headers.get('set-cookie')!.split(';')[0])
+    await visit(url + path, '')
   }
   for (const name of ['news', 'home', 'review', 'forum'])
     await visit(`${addressOf(`${name}.localhost`)}/`, '')
@@ -126,7 +127,9 @@ test('each site has the style sheets, scripts, pictures and pages that its pages
     await visit(service.url + path, '')
   expect(broken).toEqual([])
   const paths = [...visited].map(address => new URL(address).pathname)
-  expect(paths).toEqual(expect.arrayContaining(['/forms.js', '/chat.js', '/editor.js', '/cabin-size-rules']))
+  expect(paths).toEqual(
+    expect.arrayContaining(['/forms.js', '/chat.js', '/editor.js', '/backdrop.js', '/cabin-size-rules']),
+  )
 })
 
 test('requests that cannot be read are refused with the reason', async () => {

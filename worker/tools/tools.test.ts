@@ -68,6 +68,47 @@ describe('a tool', () => {
       { brand_id: 'brand', platform_code: 'qwen', query: '灯', triggerSource: 'cron_job' },
     ],
     ['browser_press_key', { key: 'Enter', ref: '1' }, { key: 'Enter', ref: '1', ...scheduled }],
+    ['browser_scroll', { direction: 'up' }, { direction: 'up', amount: 500, ...scheduled }],
+    [
+      'create_scheduled_task',
+      { description: '每周一写', cron_expression: '0 9 * * 1', task_name: '周报', prompt: '写周报' },
+      {
+        brandId: 'brand',
+        name: '周报',
+        description: '每周一写',
+        prompt: '写周报',
+        cron_expression: '0 9 * * 1',
+        task_type: 'prompt',
+        status: 'active',
+      },
+    ],
+    [
+      'update_scheduled_task',
+      { task_id: 't', name: '月报', status: 'paused' },
+      { brandId: 'brand', task_id: 't', name: '月报', status: 'paused' },
+    ],
+    [
+      'query_db_data',
+      { domain: 'article_publishes', filter: { sortBy: 'created_at' } },
+      { brandId: 'brand', domain: 'article_publishes', filter: { sortBy: 'created_at' } },
+    ],
+    [
+      'publish_article',
+      { filePath: '/knowledge/a.md', platforms: ['a'] },
+      { brandId: 'brand', filePath: '/knowledge/a.md', platforms: ['a'], options: { publishDirectly: true } },
+    ],
+    [
+      'knowledge_search',
+      { query: '灯', tags: ['产品'] },
+      {
+        brandId: 'brand',
+        query: '灯',
+        tags: ['产品'],
+        limit: 5,
+        runId: expect.any(String),
+        source: 'knowledge_search',
+      },
+    ],
     [
       'sync_domain_data',
       { domain: 'brand_analysis_status', data: '{"workflow_status":"analyzing","analysis_summary":"好"}' },
