@@ -5,6 +5,7 @@ import { act, fireEvent, renderHook, screen, within } from '@testing-library/rea
 import { type Action, toast } from 'sonner'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
+import { computeDocId } from '../../common/doc-id'
 import { readKnowledgePath } from '../../common/knowledge-path'
 import type { UnfinishedPost } from '../../common/platform-publish'
 import { after, brandId, changeFilter, elapse, fakeMain, show } from '../insights/testing'
@@ -196,7 +197,11 @@ describe('the own-account dialog', () => {
     await elapse()
   }
 
-  async function openDialog(logins: Record<string, string | undefined>, counts: Record<string, number> = {}) {
+  async function openDialog(
+    logins: Record<string, string | undefined>,
+    counts: Record<string, number> = {},
+    checkLoginOfA?: () => Promise<{ loggedIn: boolean; username: string }>,
+  ) {
     fakeMain.handle({
       'platformPublish:listUnfinished': () => unfinishedPosts,
       'platformPublish:forgetUnfinished': () => {},
@@ -207,11 +212,13 @@ describe('the own-account dialog', () => {
           loginUrl: `https://${code}.example`,
           supported: code !== 'c',
         })),
-      'platformPublish:checkAuth': ({ platformCode }) => ({
-        loggedIn: !!logins[platformCode],
-        username: logins[platformCode],
-      }),
-      'article-publishes:countByPublisherAndDoc': ({ publisher }) => counts[publisher] ?? 0,
+      'platformPublish:checkAuth': ({ platformCode }) =>
+        (platformCode === 'a' && checkLoginOfA?.()) || {
+          loggedIn: !!logins[platformCode],
+          username: logins[platformCode],
+        },
+      'article-publishes:countByPublisherAndDoc': ({ publisher, docId }) =>
+        (docId === computeDocId(knowledgeFile.filePath) && counts[publisher]) || 0,
       'article-publishes:checkPendingReview': () => ({
         checked: 0,
         updated: 0,
@@ -250,8 +257,25 @@ describe('the own-account dialog', () => {
       'a',
     ])
     expect(card('a').textContent).toContain('小禾')
+
+    fakeMain.send('browser:authChanged', { platform: 'a', domain: 'a.example', removed: false })
+    await elapse(1000)
     expect(fakeMain.calls('browser:closeWindow')).toEqual([{ windowId: 7 }])
     expect(toast.success).toHaveBeenCalledExactlyOnceWith('平台a 登录成功')
+  })
+
+  test('the latest check of a login counts, whichever ends last', async () => {
+    const delays = [9000, 5000, 0]
+    await openDialog({}, {}, () => {
+      const delayMs = delays.shift()!
+      return after(delayMs, { loggedIn: !delayMs, username: '小禾' })
+    })
+    for (let i = 0; i < 2; i++) {
+      fakeMain.send('browser:authChanged', { platform: 'a', domain: 'a.example', removed: false })
+      await elapse(1000)
+    }
+    await elapse(10_000)
+    expect(readScreen(card('a'))).toEqual(['平台a [小禾] [发布记录 (0)] [发布]'])
   })
 
   test('a double click opens one login window', async () => {
@@ -273,7 +297,11 @@ describe('the own-account dialog', () => {
       platformName: `平台${code}`,
       isRunning: code === 'a',
     }))
-    unfinishedPosts = [running, { ...lost, filePath: readKnowledgePath('another document.md') }]
+    unfinishedPosts = [
+      running,
+      { ...lost, filePath: readKnowledgePath('another document.md') },
+      { ...lost, brandId: 'another brand', isRunning: true },
+    ]
     await openDialog({ a: '甲', b: '乙' })
     expect(within(card('a')).queryByRole('button', { name: '发布' })).toBeNull()
     expect(within(card('b')).getByRole('button', { name: '发布' })).toHaveProperty('disabled', true)
@@ -303,21 +331,38 @@ describe('the own-account dialog', () => {
     act(() =>
       fakeMain.send('platformPublish:progress', { platformCode: 'a', stage: 'image_upload', percent: 0.426 }),
     )
-    expect(card('a').textContent).toContain('上传图片43%')
-    expect(screen.getByRole('button', { name: '发布中...' })).toHaveProperty('disabled', true)
+    expect(readScreen().slice(2)).toEqual([
+      '[配置平台] [关闭 disabled]',
+      '封面图片',
+      '[封面图说明] [封面 1] 1 [封面 2] 2 [上传封面 disabled]',
+      '支持JPG/PNG格式，最多3张，每张不超过5MB，尺寸不低于450×300',
+      '[平台a checked disabled] 平台a [甲] 上传图片 43%',
+      '[平台b checked disabled] 平台b [乙]',
+      '[暂不发布 disabled] [发布中... disabled busy]',
+    ])
 
     counts.a = 1
     act(() => fakeMain.send('article-publishes:changed', { brandId }))
     await elapse(1000)
-    expect(fakeMain.calls('platformPublish:publish')).toMatchObject([
-      { platforms: ['a', 'b'], coverImageNames: ['image-1.png', 'image-2.png'] },
+    expect(fakeMain.calls('platformPublish:publish')).toEqual([
+      {
+        brandId,
+        filePath: knowledgeFile.filePath,
+        platforms: ['a', 'b'],
+        options: { publishDirectly: true },
+        coverImageNames: ['image-1.png', 'image-2.png'],
+      },
     ])
     expect(toast.error).toHaveBeenCalledExactlyOnceWith('b: 标题太长', { description: '平台b' })
     expect(toast.success).toHaveBeenCalledExactlyOnceWith('发布成功')
-    expect(screen.getAllByText(/发布记录/).map(button => button.textContent)).toEqual([
-      '发布记录 (1)',
-      '发布记录 (0)',
+    expect([card('a'), card('b')].flatMap(readScreen)).toEqual([
+      '平台a [甲] [发布记录 (1)] [发布]',
+      '平台b [乙] [发布记录 (0)] [发布]',
     ])
+    await press('发布', within(card('a')))
+    await press('确认并发布')
+    expect(readScreen(card('a'))).toEqual(['平台a [甲]'])
+    await elapse(1000)
   })
 
   test.each([
@@ -330,13 +375,14 @@ describe('the own-account dialog', () => {
     expect(!!screen.queryByText(/将以「未命名文章」发布/)).toBe(isWarned)
   })
 
-  test('an error reply is shown and leaves the dialog usable', async () => {
+  test.each([
+    ['投放操作超时（5分钟）', new AppError('timeout', '投放操作超时（5分钟）')],
+    ['发布失败', new Error('Unexpected')],
+  ])('a failure is reported with "%s" and leaves the dialog usable', async (words, error) => {
     await openDialog({ a: '甲' })
-    fakeMain.handle({
-      'platformPublish:publish': () => Promise.reject(new AppError('timeout', '投放操作超时（5分钟）')),
-    })
+    fakeMain.handle({ 'platformPublish:publish': () => Promise.reject(error) })
     for (const name of ['发布', '确认并发布']) await press(name)
-    expect(toast.error).toHaveBeenCalledExactlyOnceWith('投放操作超时（5分钟）')
+    expect(toast.error).toHaveBeenCalledExactlyOnceWith(words)
     expect(screen.getByRole('button', { name: '发布' })).toHaveProperty('disabled', false)
   })
 

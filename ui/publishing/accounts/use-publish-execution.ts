@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { toast } from 'sonner'
-import { errorMessage } from '../../../common/error-message'
 import type {
   PublishPlatformMeta,
   PublishPlatformResult,
@@ -35,28 +34,24 @@ export function usePublishExecution(file: PublishKnowledgeFile, running: string[
     const stopListening = desktopAPI.platformPublish.onProgress(event =>
       setProgress(current => ({ ...current, [event.platformCode]: event })),
     )
-    try {
-      const { data: results, error } = await desktopAPI.platformPublish.publish({
-        brandId: file.brandId,
-        filePath: file.filePath,
-        platforms,
-        options: { publishDirectly: true },
-        ...(coverNames.length > 0 && { coverImageNames: coverNames }),
+    const { data: results, error } = await desktopAPI.platformPublish.publish({
+      brandId: file.brandId,
+      filePath: file.filePath,
+      platforms,
+      options: { publishDirectly: true },
+      ...(coverNames.length > 0 && { coverImageNames: coverNames }),
+    })
+    if (error) {
+      track('publish_failed', { error_code: error.code })
+      // An unexpected failure has no message for users.
+      toast.error(error.code === 'internal' ? FAILED : error.message)
+    } else {
+      showResults(results, chosen)
+      const successCount = results.filter(({ success }) => success).length
+      track('publish_complete', {
+        success_count: successCount,
+        failed_count: results.length - successCount,
       })
-      if (error) {
-        track('publish_failed', { error_code: error.code })
-        toast.error(error.message || FAILED)
-      } else {
-        showResults(results, chosen)
-        const successCount = results.filter(({ success }) => success).length
-        track('publish_complete', {
-          success_count: successCount,
-          failed_count: results.length - successCount,
-        })
-      }
-    } catch (error) {
-      console.error('[PublishDialog] Publishing failed:', error)
-      toast.error(errorMessage(error) || FAILED)
     }
     stopListening()
     setRequested([])
