@@ -72,6 +72,13 @@ test.each([
   expect((await open(file)).doc.textContent).toBe(text)
 })
 
+test('only text that Markdown cannot express otherwise becomes HTML', async () => {
+  const { write, find } = await open('*甲*与__乙__\n中（文）字\n')
+  const place = find('（文）')
+  const file = write(tr => tr.addMark(place, place + 3, schema.marks.italic.create()))
+  expect(file).toBe('*甲*与__乙__\n中<em>（文）</em>字\n')
+})
+
 test.each([
   ['甲\n\n乙\n', 'task', '- [ ] 甲\n- [ ] 乙\n'],
   ['- [x] 甲\n- [ ] 乙\n', 'ordered', '1. 甲\n2. 乙\n'],

@@ -11,7 +11,7 @@ import {
 } from './definitions'
 import { type ReadBlock, readMarkdown } from './read-markdown'
 import { isList, isSourceText, schema } from './schema'
-import { describe, isBlank, toTree, writeTree } from './write-markdown'
+import { describe, isBlank, toTree, type WrittenForm, writeTree } from './write-markdown'
 
 const { nodes } = schema
 
@@ -245,15 +245,21 @@ export class BlockSources {
     const sources = origins.map(origin => this.#known.get(origin)!.text.replaceAll('\r\n', '\n'))
     const marker = isList(node) ? this.#chooseMarker(node, doc) : undefined
     const style = marker ? styleOfList(sources[origins.findIndex(isList)], marker) : {}
-    const written = this.#write(node, style)
-    if (origins.length) {
+    const findPatch = (form?: WrittenForm) => {
       const before = origins.map((origin, index) =>
-        this.#write(origin, isList(origin) ? styleOfList(sources[index]) : {}),
+        this.#write(origin, isList(origin) ? styleOfList(sources[index]) : {}, form),
       )
-      for (const patched of patch(sources.join('\n\n'), before.join('\n\n'), written))
+      const patches = patch(sources.join('\n\n'), before.join('\n\n'), this.#write(node, style, form))
+      for (const patched of origins.length ? patches : [])
         if ((!marker || markerOf(patched) === marker) && isRight(patched)) return patched
     }
+    const patched = findPatch()
+    if (patched !== undefined) return patched
+    const written = this.#write(node, style)
     if (!isRight(written)) {
+      // Mostly, only the changed text needs another form.
+      const patched = findPatch('html') ?? findPatch('exact')
+      if (patched !== undefined) return patched
       const tree = toTree(node)
       // Right after a line of text, an empty list item would turn that line into a heading.
       const loose = { ...style, join: [() => 1] }
@@ -339,11 +345,11 @@ export class BlockSources {
     }
   }
 
-  #write(node: Node, style: Options = {}) {
+  #write(node: Node, style: Options = {}, form: WrittenForm = 'plain') {
     const texts = this.#written.get(node) ?? new Map<string, string>()
     this.#written.set(node, texts)
-    const key = JSON.stringify(style)
-    const written = texts.get(key) ?? writeTree(toTree(node), 'plain', style)
+    const key = form + JSON.stringify(style)
+    const written = texts.get(key) ?? writeTree(toTree(node), form, style)
     texts.set(key, written)
     return written
   }

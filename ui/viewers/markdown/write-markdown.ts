@@ -272,6 +272,8 @@ const styles = {
   exact: { ...asHtml, text: text(true), ...common, ...asIndented },
 } satisfies Record<string, Options['handlers']>
 
+export type WrittenForm = keyof typeof styles
+
 const unsafeNeighbours: Options['unsafe'] = [
   /** The text of a link would become the name of a definition. */
   { character: ':', before: '\\]', inConstruct: 'phrasing' },
@@ -280,7 +282,7 @@ const unsafeNeighbours: Options['unsafe'] = [
 ]
 
 /** Writes one block as Markdown. */
-export const writeTree = (tree: Nodes, style: keyof typeof styles = 'plain', more: Options = {}) =>
+export const writeTree = (tree: Nodes, style: WrittenForm = 'plain', more: Options = {}) =>
   toMarkdown(
     { type: 'root', children: [tree as RootContent] },
     {
