@@ -13,7 +13,7 @@ const REACTION_TIMEOUT_MS = 10_000
 export class CloseGuard {
   /** True while the window reports that the visible conversation's run is streaming. */
   isAgentRunning = false
-  /** True while the window reports text that is not in its file yet. */
+  /** True while the window reports text that is not in its file yet, or files that are being imported. */
   hasUnsavedText = false
   /** True while an article is being posted, which only the main process knows. */
   isPublishing = false

@@ -11,6 +11,7 @@ import { readScreen } from '../../testing-screen'
 
 const { ImportDialog } = await import('./import-dialog')
 const { TooltipProvider } = await import('../../kit/tooltip')
+const { UnsavedFilesGuard } = await import('../../viewers/editing/unsaved-files-guard')
 
 for (const kind of ['success', 'error', 'warning'] as const) vi.spyOn(toast, kind)
 
@@ -105,6 +106,29 @@ test('a batch that ends after its dialog was closed names the files that failed'
       expect.objectContaining({ description: 'b.pdf: 内容过大或过于复杂，无法处理，请拆分后重试' }),
     ),
   )
+})
+
+test('a window that closes while files are imported asks first, and no longer when they are stored', async () => {
+  const replies: string[] = []
+  let reply = (_: ImportBatchResult) => {}
+  fakeMain.handle({
+    'knowledge:importBatch': () => new Promise(resolve => (reply = resolve)),
+    'window:setUnsavedText': ({ isUnsaved }) => void replies.push(isUnsaved ? 'hold' : 'let go'),
+    'window:acceptCloseRequest': () => {},
+    'window:cancelClose': () => void replies.push('stay'),
+    'window:confirmClose': () => void replies.push('close'),
+  })
+  render(<UnsavedFilesGuard />)
+  await startBatch('a.pdf')
+  setOpen(false)
+  for (const answer of ['继续导入', '仍然关闭']) {
+    await waitFor(() => expect(replies).toContain('hold'))
+    fakeMain.send('window:close-request', undefined)
+    fireEvent.click(await screen.findByText(answer))
+    await waitFor(() => expect(screen.queryByText(answer)).toBeNull())
+  }
+  reply({ results: [], succeededTasks: [], failedTasks: [] })
+  await waitFor(() => expect(replies).toEqual(['let go', 'hold', 'stay', 'close', 'let go']))
 })
 
 test('an address is checked and completed, stays after a failure, and is gone at the next opening', async () => {

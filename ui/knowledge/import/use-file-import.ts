@@ -9,6 +9,7 @@ import { desktopAPI } from '../../bridge'
 import { getIpcErrorMessage } from '../../requests/error-texts'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
+import { noteUnfinished, unfinishedImports } from '../../viewers/editing/unsaved-files'
 import { fileNameOf } from '../../viewers/file-types'
 import { knowledgeApi } from '../knowledge-api'
 
@@ -93,9 +94,11 @@ export function useFileImport(
 
   async function start() {
     setRows(rows.map(row => ({ ...row, status: 'importing' })))
-    const batch = await knowledgeApi
+    const importing = knowledgeApi
       .importBatch({ brandId, filePaths: rows.map(row => row.path), targetDirPath })
       .catch(error => console.error('[ImportDialog] Batch import failed:', error))
+    noteUnfinished(unfinishedImports, importing)
+    const batch = await importing
     if (!batch) {
       const error = { code: 'internal', message: t('knowledge.import.fileImportFailed') }
       return void finish(

@@ -7,23 +7,28 @@ import { ConfirmDialog } from '../../kit/confirm-dialog'
 import { useConfirm } from '../../kit/use-confirm'
 import { followDocuments } from './drafts'
 import type { FileSession } from './file-session'
-import { saveAllFiles, unfinishedPastes, unsavedFiles } from './unsaved-files'
+import { saveAllFiles, unfinishedImports, unfinishedPastes, unsavedFiles } from './unsaved-files'
 
 const SLOW_SAVE_MS = 500
 
-/** Saves all documents before the window closes, and asks the user when one cannot be saved. Drafts follow their files. */
+/**
+ * Saves all documents before the window closes, and asks the user when one cannot be saved or files are still being
+ * imported. Drafts follow their files.
+ */
 export function UnsavedFilesGuard() {
   const { confirm, dialogProps } = useConfirm()
   const hasUnsavedFile = useStore(unsavedFiles, files => files.size > 0)
   const hasUnfinishedPaste = useStore(unfinishedPastes, pastes => pastes.size > 0)
-  const isUnsaved = hasUnsavedFile || hasUnfinishedPaste
+  const isImporting = useStore(unfinishedImports, imports => imports.size > 0)
+  const isUnsaved = hasUnsavedFile || hasUnfinishedPaste || isImporting
 
   useEffect(() => {
     void desktopAPI.window.setUnsavedText(isUnsaved).catch(logFailure)
     if (!isUnsaved) return
     return checkBeforeClose(async () => {
       const failed = await saveAllWithNotice()
-      return !failed.length || confirm(questionAbout(failed))
+      if (failed.length && !(await confirm(questionAbout(failed)))) return false
+      return !unfinishedImports.getState().size || confirm(QUESTION_ABOUT_IMPORTS)
     })
   }, [isUnsaved, confirm])
 
@@ -31,6 +36,14 @@ export function UnsavedFilesGuard() {
 
   return <ConfirmDialog {...dialogProps} />
 }
+
+const QUESTION_ABOUT_IMPORTS = {
+  title: '文件正在导入',
+  description: '部分文件还没有导入知识库。现在关闭，需要重新选择它们再导入。',
+  confirmLabel: '仍然关闭',
+  cancelLabel: '继续导入',
+  variant: 'destructive',
+} as const
 
 async function saveAllWithNotice() {
   const id = 'saving-before-close'

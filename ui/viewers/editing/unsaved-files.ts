@@ -33,13 +33,17 @@ export async function settleFiles() {
   if (lost) throw new AppError('io_error', `「${lost.fileName}」的修改还没有保存`, { type: 'unsaved_text' })
 }
 
-/** Pasted pictures that are still being reduced and are in no document yet. */
-export const unfinishedPastes = createStore<ReadonlySet<Promise<void>>>(() => new Set())
+const createWorkList = () => createStore<ReadonlySet<Promise<unknown>>>(() => new Set())
 
-export function noteUnfinishedPaste(paste: Promise<void>) {
-  unfinishedPastes.setState(pastes => new Set(pastes).add(paste), true)
-  const remove = () =>
-    unfinishedPastes.setState(pastes => new Set([...pastes].filter(other => other !== paste)), true)
-  // By then the document counts as unsaved.
-  void paste.finally(() => setTimeout(remove))
+/** Pasted pictures that are still being reduced and are in no document yet. */
+export const unfinishedPastes = createWorkList()
+/** Batches of files that are still being imported. They go on without their dialog. */
+export const unfinishedImports = createWorkList()
+
+/** Keeps the work in the list until it ends. It must not reject. */
+export function noteUnfinished(list: typeof unfinishedPastes, work: Promise<unknown>) {
+  list.setState(all => new Set(all).add(work), true)
+  const remove = () => list.setState(all => new Set([...all].filter(other => other !== work)), true)
+  // By then a document with a new picture counts as unsaved.
+  void work.finally(() => setTimeout(remove))
 }

@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { toast } from 'sonner'
-import { noteUnfinishedPaste } from '../editing/unsaved-files'
+import { noteUnfinished, unfinishedPastes } from '../editing/unsaved-files'
 import { deleteSelection } from './delete-selection'
 import type { EmbeddedPictures } from './embedded-pictures'
 import { schema } from './schema'
@@ -124,7 +124,7 @@ export function pastePictures(embedded: EmbeddedPictures) {
         if (!pictures.length) return false
         const { tr } = view.state
         if (!tr.selection.empty) view.dispatch(deleteSelection(tr))
-        noteUnfinishedPaste(insert(view, pictures, view.state.selection.from))
+        noteUnfinished(unfinishedPastes, insert(view, pictures, view.state.selection.from))
         return true
       },
       handleDrop(view, event) {
@@ -132,7 +132,7 @@ export function pastePictures(embedded: EmbeddedPictures) {
         const place = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
         if (!pictures.length || place === undefined) return false
         event.preventDefault()
-        noteUnfinishedPaste(insert(view, pictures, place))
+        noteUnfinished(unfinishedPastes, insert(view, pictures, place))
         return true
       },
     },
