@@ -180,8 +180,8 @@ test('a stop before the worker has the message keeps the run from starting', asy
   const worker = fakeWorker()
   const chat = await open(worker)
   worker.methods['subscription.reconnect'] = () => chat.actions().stop()
-  expect(await chat.actions().send('问')).toBe(false)
-  expect(worker.calls('run.start')).toEqual([])
+  expect(await act(() => chat.actions().send('问'))).toBe(false)
+  expect([worker.calls('run.start'), chat.state().messages]).toEqual([[], []])
 })
 
 test('after a restart of the worker, the subscriptions are restored once and the state is read again', async () => {

@@ -90,6 +90,11 @@ export class ThreadStream {
       assistant_id: '_',
     }
     const wasReceived = await this.#runCommand('run.start', params, onAccepted)
+    if (!wasReceived && !this.#error) {
+      // The user has stopped it before the worker had the message, which returns to where it was written.
+      this.#content.messages.discard(messages.map(({ id }) => id))
+      this.store.publishNow()
+    }
     if (!wasReceived || !this.#error) return wasReceived
     // A run can fail before its input is saved, for example on a full disk.
     const state = await this.#dependencies.threads.getState(this.#dependencies.threadId)
