@@ -44,6 +44,8 @@ export function Dialog({
   const focusedBefore = useRef<Element>(null)
   // After a double click on the button that opens the dialog, the second click lands on the backdrop.
   const isSecondClick = useRef(false)
+  // A click beside the dialog must not discard what the user has entered.
+  const hasInput = useRef(false)
   return (
     <Base.Root open={open} onOpenChange={next => !next && onClose()}>
       <Base.Portal>
@@ -64,7 +66,11 @@ export function Dialog({
               'dark:border dark:border-border',
               className,
             )}
+            onInput={() => {
+              hasInput.current = true
+            }}
             onOpenAutoFocus={event => {
+              hasInput.current = false
               focusedBefore.current = document.activeElement
               const stop = firstStop(event.target as HTMLElement)
               if (!stop) return
@@ -81,7 +87,8 @@ export function Dialog({
             }}
             onInteractOutside={event => {
               const onToast = (event.target as Element).closest?.('[data-sonner-toaster]')
-              if (!closeOnBackdropClick || onToast || isSecondClick.current) event.preventDefault()
+              const mayClose = closeOnBackdropClick && !hasInput.current && !isSecondClick.current
+              if (!mayClose || onToast) event.preventDefault()
             }}
           >
             {children}

@@ -101,21 +101,41 @@ test('a destructive confirmation focuses "cancel" first and restores the focus a
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
+const settle = () => act(() => new Promise(resolve => setTimeout(resolve)))
+async function clickBackdrop(detail = 1) {
+  const backdrop = document.querySelector('.motion-backdrop')!
+  for (const fire of [fireEvent.pointerDown, fireEvent.mouseDown, fireEvent.click])
+    fire(backdrop, { detail, button: 0 })
+  await settle()
+}
+
 test('a click on the backdrop closes a dialog, unless it ends the double click that opened it', async () => {
-  const settle = () => act(() => new Promise(resolve => setTimeout(resolve)))
-  async function clickBackdrop(detail: number) {
-    const backdrop = document.querySelector('.motion-backdrop')!
-    for (const fire of [fireEvent.pointerDown, fireEvent.mouseDown, fireEvent.click])
-      fire(backdrop, { detail, button: 0 })
-    await settle()
-  }
   show(<Asking />)
   fireEvent.click(button('删除'))
   await settle()
   await clickBackdrop(2)
   expect(screen.queryByRole('dialog')).toBeTruthy()
-  await clickBackdrop(1)
+  await clickBackdrop()
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), 10_000)
+})
+
+test('a click on the backdrop closes no dialog with something entered, until it is opened again', async () => {
+  const onClose = vi.fn()
+  const dialog = (open: boolean) => (
+    <Dialog open={open} onClose={onClose}>
+      <DialogTitle>新建品牌</DialogTitle>
+      <Input />
+    </Dialog>
+  )
+  const { rerender } = render(dialog(true))
+  await settle()
+  fireEvent.input(screen.getByRole('textbox'), { target: { value: '禾烛' } })
+  await clickBackdrop()
+  expect(onClose).not.toHaveBeenCalled()
+  for (const open of [false, true]) rerender(dialog(open))
+  await settle()
+  await clickBackdrop()
+  expect(onClose).toHaveBeenCalledOnce()
 })
 
 test('neither button can be pressed while the confirmed action runs', () => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import { Button } from '../../kit/button'
 import { Dialog, DialogClose, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../kit/dialog'
 import { text } from '../../texts'
@@ -6,7 +6,7 @@ import { useTrackScreen } from '../../usage/use-track-screen'
 
 const t = text('workspace')
 
-/** The frame of the three edit dialogs. Once something was entered, a click beside the dialog doesn't close it. */
+/** The frame of the three edit dialogs. Once something was changed, a click beside the dialog doesn't close it. */
 export function FormDialog({
   open,
   busy,
@@ -31,15 +31,8 @@ export function FormDialog({
   children: ReactNode
 }) {
   useTrackScreen(screenName, { isModal: true, active: open })
-  // The text of an unfinished tag is not part of the record yet.
-  const [hasTyped, setHasTyped] = useState(false)
   return (
-    <Dialog
-      open={open}
-      onClose={onCancel}
-      closeOnBackdropClick={!isChanged && !hasTyped}
-      className={className}
-    >
+    <Dialog open={open} onClose={onCancel} closeOnBackdropClick={!isChanged} className={className}>
       <DialogHeader>
         <DialogTitle>{title}</DialogTitle>
         <DialogClose label={t('bc.cancel')} />
@@ -47,7 +40,6 @@ export function FormDialog({
       <form
         noValidate
         className="contents"
-        onInput={() => setHasTyped(true)}
         onSubmit={event => {
           event.preventDefault()
           onSubmit()
