@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { log } from '../base/log'
+import { insertBrand } from '../db/testing'
 import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
 import { addAnswer, indexRows, openAnalysisTest } from './testing'
@@ -186,7 +187,18 @@ describe('a day', () => {
     repositories.jobRepo.markCompleted(job.id)
     addAnswer(db, { ...morning, channels: ['not analysed.com'] })
 
-    for (const id of [first, second, job.search_result_id]) indices.aggregate(id)
+    // The days before and after, and another brand on the same day, keep their rows.
+    insertBrand(db, 'neighbour')
+    const others = ['2026-03-01', '2026-03-02', '2026-03-03'].map(day =>
+      addAnswer(db, {
+        completed_at: `${day}T01:00:00.000Z`,
+        brand_id: day === DAY ? 'neighbour' : 'brand',
+        rankings: [[day === DAY ? 'neighbour' : 'brand', 1, 2]],
+        channels: ['a.com'],
+      }),
+    )
+
+    for (const id of [first, second, job.search_result_id, ...others]) indices.aggregate(id)
     const added = indexRows(db)
     expect(mention('brand')).toEqual([3, 1, 1, 1, 1])
     recount()

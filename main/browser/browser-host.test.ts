@@ -212,6 +212,17 @@ test('concurrent callers are served one after another', async () => {
   expect(host.state).toBe('agent_control')
 })
 
+test('of two pages that are opened at the same time, the second is refused', async () => {
+  const both = [A, B].map(url => outcome(host.open(url)))
+  await settled()
+  view.finish()
+  expect(await Promise.all(both)).toEqual([
+    'done',
+    ['validation', '状态错误: 当前状态 opening, 需要状态 idle'],
+  ])
+  expect(host.getStatus()).toMatchObject({ state: 'agent_control', url: A })
+})
+
 test('an address that the user corrects replaces the one that is still loading', async () => {
   const entered = ['http://typo.test/', A, B].map(url => outcome(host.openEntered(url)))
   await settled()

@@ -131,8 +131,14 @@ test('the dictionary falls back without the service, is cached, and is served st
   expect(await start().industries.getIndustries()).toEqual(fetched)
   expect(requestsTo('/industries')).toHaveLength(3)
 
+  const store = (text: string) => settings.set('media_delivery_industries_cache_v2', text)
+  const now = new Date().toISOString()
+  for (const damaged of ['{', 'null', `{"news_channel_types":["甲"],"cached_at":"${now}"}`]) {
+    store(damaged)
+    expect(await start().industries.getIndustries()).toEqual({ ...fetched, cached_at: expect.any(String) })
+  }
   const stale = { news_channel_types: ['甲'], wmedia_industries: ['乙'], cached_at: '2020-01-01T00:00:00Z' }
-  settings.set('media_delivery_industries_cache_v2', JSON.stringify(stale))
+  store(JSON.stringify(stale))
   const { industries } = start()
   expect(await industries.getIndustries()).toEqual({ ...STATIC_FALLBACK_INDUSTRIES, ...stale })
   await expect.poll(async () => (await industries.getIndustries()).wmedia_industries).toContain('科技')
