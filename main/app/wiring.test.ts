@@ -2,11 +2,14 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { readKnowledgePath } from '../../common/knowledge-path'
+import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import type { Cookie, IpcEvent, IpcRegistry, Partition } from '../../runtime/types'
 import { temporaryFolder } from '../../service/testing'
 import { newProcessState } from '../base/process-state'
 import { getBrandDir } from '../base/user-data'
+import { BrandRepo } from '../db/brand-repo'
 import { insertBrand, openTestDatabase } from '../db/testing'
+import { WorkflowRepo } from '../db/workflow-repo'
 import { unhandledChannels } from '../ipc/register'
 import { PublishMcpClient } from '../publishing/publish-mcp-client'
 import { CloseGuard } from '../shell/close-guard'
@@ -92,4 +95,14 @@ test('while an article is posted, closing is asked about, and renames and sign-i
   expect((await publication).error).toBeUndefined()
   window.close()
   expect(window.isDestroyed).toBe(true)
+})
+
+test("a user's search is refused while a scheduled run has the page to itself", async () => {
+  const { services, db, ask } = wire()
+  new BrandRepo(db).ensureSystemBrand()
+  new WorkflowRepo(db).create({ brand_id: SYSTEM_BRAND_ID, name: '豆包', platform_code: 'doubao' })
+  const run = { brandId: 'b', brandName: '栗野', triggerSource: 'cron_job', phase: 'running' } as const
+  vi.spyOn(services.scheduledRuns!, 'getOccupancy').mockReturnValue(run)
+  const { data } = await ask('aiSearch:run', { platformCode: 'doubao', query: '哪个好？' })
+  expect(data.error).toContain('正被「栗野」的定时任务占用')
 })

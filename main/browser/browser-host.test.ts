@@ -65,9 +65,9 @@ test('opening, taking over, navigating and closing are each reported once', asyn
   expect(host.state).toBe('opening')
   view.finish()
   await opening
-  expect(view.commands).toEqual(['overlay-inject'])
   await host.takeover()
-  expect(view.debugger.isAttached).toBe(false)
+  expect(view.commands).toEqual(['overlay-inject', 'overlay-remove'])
+  expect([view.debugger.isAttached, view.isMuted]).toEqual([false, true])
   const navigating = host.ensureOpen(B)
   await settled()
   view.finish()

@@ -4,6 +4,7 @@ import type { AppWindow, LoadFailure, WebView, WebViewEvents } from '../../runti
 /** A fake web view. The test decides when a load ends, and the debugger replies to every command immediately. */
 export class TestView implements WebView {
   isDestroyed = false
+  isMuted = false
   url = 'about:blank'
   title = ''
   icons = []
@@ -80,7 +81,9 @@ export class TestView implements WebView {
   goBack() {}
   goForward() {}
   async clearHistory() {}
-  setMuted() {}
+  setMuted(isMuted: boolean) {
+    this.isMuted = isMuted
+  }
   evaluateInFrames = async () => []
   capture = async () => new Uint8Array()
 }
