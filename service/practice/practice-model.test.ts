@@ -82,6 +82,12 @@ test('anything else gets the figures, or else what it can do; titles, other bran
     expect(reply).toMatchObject({ status: 400, code: 'LLM_NOT_CONFIGURED' })
 })
 
+test('whoever asks for a scheduled task learns of the built-in ones', async () => {
+  const { converse } = await openPractice()
+  const { calls, text } = await converse(['请帮我创建一个定时任务。'])
+  expect([calls, text]).toEqual([[], expect.stringMatching(/^我不会创建定时任务.*内置的任务/)])
+})
+
 test('an account that signs in later can practise with the brand too', async () => {
   const { service, ask } = await openPractice()
   const { access_token } = await service.signUp('chen')

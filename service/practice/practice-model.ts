@@ -32,6 +32,9 @@ const ABILITIES = `我只会做两件事：为「${PRACTICE_BRAND}」准备竞�
 
 ${NEXT_STEPS}`
 
+const TASKS =
+  '我不会创建定时任务。您可以在右侧的「定时任务」中使用内置的任务：打开或暂停它们，或者点击铅笔，修改提示词和执行周期。'
+
 const WHERE_FIGURES =
   '提问后，回答会在后台自动分析，通常不到一分钟。分析的进度和数据都在右侧的「AI 洞察」「AI 信源」和「AI 情感」中。\n\n接下来可以到「知识库」导入一份文档，或者新建文档写一篇文章，再点击「发布」。'
 
@@ -91,7 +94,9 @@ function nextStep(messages: Message[]): Step {
       return searchReport(results[0] ?? '')
   }
   const asked = messages.filter(({ role }) => role === 'user').map(message => textOf(message))
-  if (asksForTracking.test(asked.at(-1) ?? '')) return [{ name: SEARCH_TOOL, args: {} }]
+  const question = asked.at(-1) ?? ''
+  if (question.includes('定时任务')) return TASKS
+  if (asksForTracking.test(question)) return [{ name: SEARCH_TOOL, args: {} }]
   return asked.length === 1
     ? [{ name: 'query_db_data', args: { domain: 'brand_questions' } }]
     : askForFigures()
