@@ -22,7 +22,7 @@ import { tracker } from '../../usage/tracker'
 import { useWorkspaceStore } from '../../workspace-store'
 import { FileGroup } from './file-group'
 import type { SearchRules } from './search-fields'
-import { useKnowledgeSearch } from './use-knowledge-search'
+import { RESULT_LIMIT, useKnowledgeSearch } from './use-knowledge-search'
 
 const t = text('workspace')
 
@@ -99,7 +99,8 @@ export function KnowledgeSearchPanel({ brandId, onBack }: { brandId: string; onB
 
   function summary() {
     const matches = results.reduce((sum, file) => sum + file.matches.length, 0)
-    if (matches) return t('knowledge.search.matchesSummary', { count: results.length, matches })
+    const found = t('knowledge.search.matchesSummary', { count: results.length, matches })
+    if (matches) return matches < RESULT_LIMIT ? found : `${found}，可能还有更多`
     const isSearching = search.isPending || results !== latestResults
     return t(isSearching ? 'knowledge.search.searching' : 'knowledge.search.noResults')
   }

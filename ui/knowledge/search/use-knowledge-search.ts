@@ -8,7 +8,8 @@ import type { SearchRules } from './search-fields'
 const t = text('workspace')
 
 const DEBOUNCE_MS = 300
-const RESULT_LIMIT = 1000
+/** The search leaves out further lines of the files with the most. */
+export const RESULT_LIMIT = 1000
 
 interface SearchRequest {
   query: string
