@@ -69,7 +69,7 @@ export class BlockSources {
   /** The known blocks that unknown ones were made from: one, or the first and the last of several joined blocks. */
   readonly #origins = new WeakMap<Node, readonly Node[]>()
   readonly #written = new WeakMap<Node, Map<string, string>>()
-  /** Blocks that are no longer in the document, by their Markdown. Undoing brings back equal ones. */
+  /** Blocks that are no longer in the document, by their text. Undoing brings back equal ones. */
   readonly #replaced = new Map<string, Node[]>()
   #replacedLength = 0
   /** The result of the last call, most of which stays true after an edit. */
@@ -211,7 +211,7 @@ export class BlockSources {
 
   /** Finds the source of an equal block that was replaced, if possible of one with the same neighbours. */
   #restore(node: Node, previous?: Source, following: Source | 'end' = 'end') {
-    const alike = this.#replaced.get(this.#write(node))?.filter(other => other.eq(node)) ?? []
+    const alike = this.#replaced.get(keyOf(node))?.filter(other => other.eq(node)) ?? []
     const sources = alike.map(other => this.#known.get(other)!)
     if (sources.length < 2) return sources[0]
     return (
@@ -237,13 +237,29 @@ export class BlockSources {
   #express(node: Node, doc: Node) {
     const definitions = findDefinitions(doc.children)
     const origins = this.#origins.get(node) ?? []
-    // Code without an end would take in the next block.
-    const isRight = (markdown: string) =>
-      node === doc.lastChild
-        ? readsAs(markdown, definitions, [node])
-        : readsAs(`${markdown}\n\n***`, definitions, [node, nodes.horizontalRule.create()])
     const sources = origins.map(origin => this.#known.get(origin)!.text.replaceAll('\r\n', '\n'))
     const marker = isList(node) ? this.#chooseMarker(node, doc) : undefined
+    const part = origins.length === 1 ? findChangedPart(origins[0], node, sources[0]) : undefined
+    if (part && (!marker || markerOf(sources[0]) === marker)) {
+      const written = this.#rewrite(part.after, [part.before], [part.source], { definitions, marker })
+      const whole = part.insert(written)
+      if (whole !== undefined) return whole
+    }
+    return this.#rewrite(node, origins, sources, { definitions, marker, isLast: node === doc.lastChild })
+  }
+
+  /** Changes the sources of the blocks from which a block was made, or writes it anew. */
+  #rewrite(
+    node: Node,
+    origins: readonly Node[],
+    sources: readonly string[],
+    { definitions, marker, isLast }: { definitions: Definitions; marker?: string; isLast?: boolean },
+  ) {
+    // Code without an end would take in the next block.
+    const isRight = (markdown: string) =>
+      isLast
+        ? readsAs(markdown, definitions, [node])
+        : readsAs(`${markdown}\n\n***`, definitions, [node, nodes.horizontalRule.create()])
     const style = marker ? styleOfList(sources[origins.findIndex(isList)], marker) : {}
     const findPatch = (form?: WrittenForm) => {
       const before = origins.map((origin, index) =>
@@ -301,10 +317,11 @@ export class BlockSources {
     const gap = this.#gapBetween(node, source, next, doc)
     const border = { next, gap, rewritten: next }
     // After a list, an indented block would belong to the last item, and another list of its kind would continue it.
+    // Indented code continues other indented code.
     const marker = markerOf(source.text)
     const isTwin = nextNode.type === node.type && markerOf(next.text) === marker
     const mayContinue =
-      (isList(node) || node.type === nodes.sourceBlock) && (isTwin || /^[ \t]/.test(next.text))
+      (isList(node) || isSourceText(node)) && (isTwin || /^[ \t]/.test(next.text))
     if (mayContinue && !staysApart(source.text + gap, next.text, doc)) {
       const other = { '-': '*', '*': '-', '+': '-', '.': ')', ')': '.' }[marker ?? '*']!
       const [indent] = /^[ \t]*/.exec(next.text)!
@@ -333,11 +350,11 @@ export class BlockSources {
   }
 
   #remember(node: Node) {
-    const markdown = this.#write(node)
-    const alike = this.#replaced.get(markdown) ?? []
+    const key = keyOf(node)
+    const alike = this.#replaced.get(key) ?? []
     if (alike.some(other => this.#known.get(other) === this.#known.get(node) && other.eq(node))) return
-    this.#replaced.set(markdown, [...alike, node])
-    this.#replacedLength += markdown.length
+    this.#replaced.set(key, [...alike, node])
+    this.#replacedLength += key.length
     for (const [oldest, { length }] of this.#replaced) {
       if (this.#replacedLength < MAX_REPLACED_LENGTH) break
       this.#replaced.delete(oldest)
@@ -352,6 +369,51 @@ export class BlockSources {
     const written = texts.get(key) ?? writeTree(toTree(node), form, style)
     texts.set(key, written)
     return written
+  }
+}
+
+const keyOf = (node: Node) => `${node.type.name} ${node.textContent}`
+
+/** A table's first row goes with the line below it. */
+const splitRows = (table: string) => table.split(/\n(?![ >]*[|:-][-:| ]*(?:\n|$))/)
+
+function splitItems(list: string) {
+  const [indent] = /^ */.exec(list)!
+  return list.split(new RegExp(`\\n(?=${indent}(?:[-*+]|\\d{1,9}[.)])(?:\\s|$))`))
+}
+
+/**
+ * Finds the only item of a list or row of a table that changed, with what it depends on: its neighbours or the header.
+ * Reading all of a long one at every key press would take too long.
+ */
+function findChangedPart(before: Node, after: Node, source: string) {
+  const isTable = after.type === nodes.table
+  if (!(isTable || isList(after)) || !before.sameMarkup(after) || before.childCount !== after.childCount)
+    return undefined
+  const { start: changed, end } = findCommonEnds(before.children, after.children)
+  const parts = isTable ? splitRows(source) : splitItems(source)
+  if (changed + end !== before.childCount - 1 || parts.length !== before.childCount) return undefined
+
+  const first = isTable ? changed : Math.max(0, changed - 1)
+  const next = isTable ? changed + 1 : changed + 2
+  const header = isTable && changed ? [0] : []
+  const start = first && Number(/\d+/.exec(parts[first])?.[0] ?? 1)
+  const take = <T>(all: readonly T[]) => [...header.map(index => all[index]), ...all.slice(first, next)]
+  const copy = ({ type, attrs, children }: Node) =>
+    type.create(first ? { ...attrs, start } : attrs, take(children))
+  const taken = take(parts).join('\n')
+  const text = taken.replace(/[ \t\n]+$/, '')
+  return {
+    before: copy(before),
+    after: copy(after),
+    source: text,
+    /** Returns the whole source with a new one of the part, unless that changes the header of another row. */
+    insert(written: string) {
+      const head = header.map(index => `${parts[index]}\n`).join('')
+      if (!written.startsWith(head)) return undefined
+      const part = written.slice(head.length) + taken.slice(text.length)
+      return [...parts.slice(0, first), part, ...parts.slice(next)].join('\n')
+    },
   }
 }
 
