@@ -320,8 +320,7 @@ export class BlockSources {
     // Indented code continues other indented code.
     const marker = markerOf(source.text)
     const isTwin = nextNode.type === node.type && markerOf(next.text) === marker
-    const mayContinue =
-      (isList(node) || isSourceText(node)) && (isTwin || /^[ \t]/.test(next.text))
+    const mayContinue = (isList(node) || isSourceText(node)) && (isTwin || /^[ \t]/.test(next.text))
     if (mayContinue && !staysApart(source.text + gap, next.text, doc)) {
       const other = { '-': '*', '*': '-', '+': '-', '.': ')', ')': '.' }[marker ?? '*']!
       const [indent] = /^[ \t]*/.exec(next.text)!
@@ -377,9 +376,10 @@ const keyOf = (node: Node) => `${node.type.name} ${node.textContent}`
 /** A table's first row goes with the line below it. */
 const splitRows = (table: string) => table.split(/\n(?![ >]*[|:-][-:| ]*(?:\n|$))/)
 
+const indentOf = (text: string) => /^ */.exec(text)![0]
+
 function splitItems(list: string) {
-  const [indent] = /^ */.exec(list)!
-  return list.split(new RegExp(`\\n(?=${indent}(?:[-*+]|\\d{1,9}[.)])(?:\\s|$))`))
+  return list.split(new RegExp(`\\n(?=${indentOf(list)}(?:[-*+]|\\d{1,9}[.)])(?:\\s|$))`))
 }
 
 /**
@@ -407,10 +407,10 @@ function findChangedPart(before: Node, after: Node, source: string) {
     before: copy(before),
     after: copy(after),
     source: text,
-    /** Returns the whole source with a new one of the part, unless that changes the header of another row. */
+    /** Returns the whole source with a new one of the part, unless the rest does not fit it any more. */
     insert(written: string) {
       const head = header.map(index => `${parts[index]}\n`).join('')
-      if (!written.startsWith(head)) return undefined
+      if (!written.startsWith(head) || indentOf(written) !== indentOf(text)) return undefined
       const part = written.slice(head.length) + taken.slice(text.length)
       return [...parts.slice(0, first), part, ...parts.slice(next)].join('\n')
     },
