@@ -152,7 +152,10 @@ test('searches on the page run one at a time, whoever starts them', async () => 
     {
       id: 'cite',
       type: 'store',
-      params: { key: 'sources', value: [{ link: 'https://a.cn', url: 'x' }, 5, {}] },
+      params: {
+        key: 'sources',
+        value: [{ link: 'https://a.cn', url: 'x', title: '题', snippet: '摘要' }, 5, {}, { url: 'https://b.cn' }],
+      },
     },
   ])
   const order: string[] = []
@@ -170,7 +173,7 @@ test('searches on the page run one at a time, whoever starts them', async () => 
     success: true,
     executionMode: 'browser',
     answer: '二',
-    sources: [{ url: 'https://a.cn' }],
+    sources: [{ url: 'https://a.cn', title: '题', snippet: '摘要' }, { url: 'https://b.cn' }],
   })
   expect(db.prepare('SELECT count(*) AS n FROM search_results').get()).toEqual({ n: 0 })
 })

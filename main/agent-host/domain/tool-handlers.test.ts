@@ -85,7 +85,7 @@ describe('reading', () => {
     for (let day = 0; day < 60; day++)
       addAnswer(db, {
         completed_at: new Date(Date.now() - day * MS_PER_DAY).toISOString(),
-        rankings: [[BRAND_ID, 1, 2]],
+        rankings: [[BRAND_ID, 1, day < 45 ? 2 : 0]],
         channels: [`site${day}.cn`],
         keywords: [[BRAND_ID, 1, `词${day}`]],
       })
@@ -100,7 +100,30 @@ describe('reading', () => {
     const replies: Record<string, any> = {}
     for (const domain of READ_DOMAINS) replies[domain] = await read(domain, filter)
 
-    expect(Object.values(replies)).not.toContain(undefined)
+    expect(replies).toMatchObject({
+      brand_identity: { id: BRAND_ID },
+      brand_questions: [
+        { question_content: '三？' },
+        { question_content: '二？' },
+        { question_content: '一？' },
+      ],
+      brand_index_overview: { ai_conversation_count: 60, brand_mentions: 60 },
+      brand_index_competitor_compare: {
+        competitors: { competitor_mention_rate: [{ rate: 100, tag: true }] },
+      },
+      emotion_overview: { positive: 75, conversation_total_count: 60 },
+      emotion_platform_compare: { items: [{ platform: 'qwen', positive: 75 }] },
+      emotion_competitor_rank: { items: [{ positive: 75, tag: true }] },
+      preference_overview: { ref_website_count: 60 },
+      preference_source_distribution: {
+        items: expect.arrayContaining([{ keyword: 'site7.cn', weight: 1.7 }]),
+      },
+    })
+    for (const [domain, reply] of Object.entries(replies).filter(([name]) =>
+      /index|mention|emotion|preference/.test(name),
+    ))
+      for (const narrower of [{ platformCode: 'kimi' }, { startTime: Date.now() / 1000 }])
+        expect([domain, await read(domain, { ...filter, ...narrower })]).not.toEqual([domain, reply])
     expect({
       points: replies.brand_index_overview.items[0].brand_mention_rate.length,
       trend: replies.emotion_trend.positive.items.length,
