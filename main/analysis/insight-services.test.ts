@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { addBeijingDays, beijingDateToTimestamp } from '../../common/business-day'
+import { insertBrand } from '../db/testing'
 import { BrandIndexService } from './brand-index-service'
 import { EmotionService } from './emotion-service'
 import { IndexAggregationService } from './index-aggregation-service'
@@ -13,6 +14,20 @@ let repositories: AnalysisRepositories
 
 beforeEach(() => {
   ;({ db, repositories } = openAnalysisTest())
+  // What another brand was told in March, and the brand itself just before and after, counts nowhere.
+  insertBrand(db, 'neighbour')
+  for (const [brand_id, completed_at] of [
+    ['neighbour', '2026-03-03T04:00:00.000Z'],
+    ['brand', '2026-02-28T15:59:59.999Z'],
+    ['brand', '2026-03-30T16:00:00.000Z'],
+  ] as const)
+    addAnswer(db, {
+      brand_id,
+      completed_at,
+      rankings: [[brand_id, 1, 0]],
+      channels: ['a.com'],
+      keywords: [[brand_id, 2, '旧']],
+    })
   return () => db.close()
 })
 
