@@ -38,6 +38,7 @@ const range = (startDay: string, endDay: string) => ({
   startTime: beijingDateToTimestamp(startDay),
   endTime: beijingDateToTimestamp(endDay) + 3600,
 })
+/** Most tests use its first and last day, because limits are where mistakes happen. */
 const march = range('2026-03-01', '2026-03-30')
 const noon = (day: string) => ({ completed_at: `${day}T04:00:00.000Z` })
 const count = () => new IndexAggregationService(repositories).backfillIndices()
@@ -255,8 +256,8 @@ describe('emotions', () => {
 
   test('are shares of the dialogues, with a score', () => {
     expect(service.getOverview(march)).toMatchObject({ positive: 0, emotional_score: 0 })
-    add('2026-03-03', 'qwen', [2, 2, 2])
-    add('2026-03-04', 'kimi', [1, 0])
+    add('2026-03-01', 'qwen', [2, 2, 2])
+    add('2026-03-30', 'kimi', [1, 0])
     count()
     expect(service.getOverview(march)).toEqual({
       positive: 60,
@@ -332,17 +333,19 @@ describe('emotions', () => {
 
   test('are compared with those of competitors', () => {
     addAnswer(db, {
-      ...noon('2026-03-03'),
+      ...noon('2026-03-01'),
       rankings: [
-        ['rival', 1, 2],
-        ['brand', 2, 0],
+        ['rival', 1, 0],
+        ['brand', 2, 2],
       ],
     })
     count()
-    expect(service.getCompetitorRank(march).items).toEqual([
-      { positive: 0, neutral: 0, negative: 100, name: '净泉', tag: true },
-      { positive: 100, neutral: 0, negative: 0, name: '清溪', tag: false },
-    ])
+    const ranked = [
+      { positive: 100, neutral: 0, negative: 0, name: '净泉', tag: true },
+      { positive: 0, neutral: 0, negative: 100, name: '清溪', tag: false },
+    ]
+    for (const platformCode of ['all', 'qwen'])
+      expect(service.getCompetitorRank({ ...march, platformCode }).items).toEqual(ranked)
   })
 
   test('list the answers that they come from, on the day and with the question of the answer', () => {
@@ -402,7 +405,7 @@ describe('sources', () => {
     service = new PreferenceInsightService(repositories)
   })
   const cite = (question_type: number, ...references: [domain: string, path: string, hash?: string][]) => {
-    const id = addAnswer(db, { ...noon('2026-03-03'), question_type, rankings: [['brand', 1]] })
+    const id = addAnswer(db, { ...noon('2026-03-01'), question_type, rankings: [['brand', 1]] })
     return references.map(([domain, path, url_hash = `${domain}${path}`]) => {
       const content_channel_id = repositories.contentChannelRepo.resolveByDomain(domain, domain).id
       const ref_url = `https://${domain}/${path}`
@@ -487,7 +490,7 @@ describe('sources', () => {
       article_content: '摘要',
       article_url: 'https://a.com/1',
       channel: 'qwen',
-      date_time: beijingDateToTimestamp('2026-03-03') + 12 * 3600,
+      date_time: beijingDateToTimestamp('2026-03-01') + 12 * 3600,
       reference_count: 2,
       citation_count: 2,
       is_match: true,
