@@ -33,8 +33,8 @@ describe('full-text search', () => {
     [{ query: '反渗透', tags: ['产品'] }, ''],
     [{ query: ' ' }, ''],
   ])('%j finds "%s"', async (input, found) => {
-    await base.create('a.md', '反渗透滤芯，反渗透膜，反渗透')
     await base.create('b.md', '型号 "pro" 使用反渗透技术')
+    await base.create('a.md', '反渗透滤芯，反渗透膜，反渗透')
     await base.create('c.md', '更换滤芯 ÉLAN')
     await base.create('d.md', '反渗透滤芯', OTHER_BRAND)
     expect(await titles(input)).toBe(found)

@@ -184,12 +184,20 @@ test.each<[Partial<BrandListQuery>, string]>([
   [{ source: 'toumei' }, 'C0'],
   [{ searchKeyword: ' b ' }, 'B1'],
   [{ searchKeyword: '2025' }, 'C0'],
+  [{ searchKeyword: 'm-7' }, 'C0'],
+  [{ searchKeyword: '晚报' }, 'C0'],
 ])('the list for %j', (query, expected) => {
   const { db, service, matcher, addRecord } = openTestRecords()
   const created_at = '2025-01-01T00:00:00.000Z'
   addRecord({ title: 'A', publish_url: 'https://a.cn', created_at })
   addRecord({ title: 'B', publish_url: 'https://b.cn', created_at, doc_id: 'doc' })
-  addRecord({ title: 'C', source: 'toumei', order_no: 'N20250101' })
+  addRecord({
+    title: 'C',
+    source: 'toumei',
+    order_no: 'N20250101',
+    item_no: 'ITEM-7',
+    media_name: '家居晚报',
+  })
   for (const [url, beijingTime, platform_code, question_type] of [
     ['https://a.cn', '01T23:59', 'qwen', 0],
     ['https://a.cn', '02T00:00', 'qwen', 1],
