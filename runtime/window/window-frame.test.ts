@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { windowEngineSettings } from './engine-settings'
 import { centred } from './window-frame'
 
 test.runIf(process.platform === 'linux').each([
@@ -12,4 +13,18 @@ test.runIf(process.platform === 'linux').each([
   expect(left).toBeGreaterThan(free.left)
   expect(top + height).toBeLessThan(free.top + free.height)
   expect(left + width).toBeLessThan(free.left + free.width)
+})
+
+test('the first window opens in the middle of the screen that the last one was on', () => {
+  const window = { width: 800, height: 600 }
+  const placementOf = (before: object, background = 'white') => {
+    const { app_window_placement } = windowEngineSettings(background, window)(before).browser as any
+    return Object.values<any>(app_window_placement)[0]
+  }
+  const workArea = { work_area_left: 1366, work_area_top: 0, work_area_right: 3286, work_area_bottom: 1080 }
+  const before = { browser: { app_window_placement: { 'with an earlier background': workArea } } }
+  const { left, top, right, bottom } = placementOf(before)
+  expect([right - left, bottom - top, (left + right) / 2]).toEqual([800, 600, 1366 + 1920 / 2])
+  expect(Math.abs((top + bottom) / 2 - 540)).toBeLessThan(30)
+  expect(placementOf({}).right).toBeLessThan(1366)
 })
