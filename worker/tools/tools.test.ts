@@ -114,6 +114,58 @@ describe('a tool', () => {
       { domain: 'brand_analysis_status', data: '{"workflow_status":"analyzing","analysis_summary":"好"}' },
       { brandId: 'brand', domain: 'brand_analysis_status', data: { workflow_status: 'analyzing' } },
     ],
+    [
+      'sync_domain_data',
+      { domain: 'brand_products', data: { products: [{ name: '灯', description: '', file_name: '灯.md' }] } },
+      {
+        brandId: 'brand',
+        domain: 'brand_products',
+        data: {
+          products: [
+            {
+              name: '灯',
+              description: '',
+              industry: '--',
+              file_name: '灯.md',
+              local_path: '/knowledge/products/灯.md',
+            },
+          ],
+        },
+      },
+    ],
+    [
+      'sync_domain_data',
+      {
+        domain: 'brand_competitors',
+        data: { competitors: [{ name: '砚光', description: '', website_url: '', file_name: '砚光.md' }] },
+      },
+      {
+        brandId: 'brand',
+        domain: 'brand_competitors',
+        data: {
+          competitors: [
+            {
+              name: '砚光',
+              description: '',
+              website_url: '',
+              file_name: '砚光.md',
+              local_path: '/knowledge/competitors/砚光.md',
+            },
+          ],
+        },
+      },
+    ],
+    [
+      'sync_domain_data',
+      { domain: 'scenario_questions', data: { questions: [{ id: 'q', question_content: '哪款灯好？' }] } },
+      {
+        brandId: 'brand',
+        domain: 'scenario_questions',
+        data: {
+          questions: [{ id: 'q', question_content: '哪款灯好？', source_type: 0, question_type: 0 }],
+        },
+      },
+    ],
   ])('%s %j sends its complete payload', async (name, args, payload) => {
     const { sent, answer } = callTool(name, args, { success: true })
     await answer
