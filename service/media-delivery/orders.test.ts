@@ -89,3 +89,20 @@ test('only its owner sees an order, the latest first, and signing in leads back 
     detail: expect.stringContaining('没有这笔订单'),
   })
 })
+
+test('the links of every medium lead to a page', async () => {
+  const service = await startTestService()
+  const { access_token: token } = await service.signUp('lin')
+  const links = new Set<string>()
+  for (const kind of ['news', 'self_media']) {
+    const query = `resource_kind=${kind}&page_size=100`
+    const { data } = await callApi(service, `v1/media-delivery/platforms?${query}`, { token })
+    for (const { news_detail, self_media_detail } of data.items) {
+      const { entrance_link, case_link = entrance_link } = news_detail ?? self_media_detail
+      links.add(entrance_link).add(case_link)
+    }
+  }
+  const replies = await Promise.all([...links].map(link => fetchWithLocalhost(link)))
+  expect(replies.filter(({ status }) => status !== 200).map(({ url }) => url)).toEqual([])
+  expect(links.size).toBeGreaterThan(4)
+})
