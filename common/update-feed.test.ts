@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isNewerVersion } from './update-feed'
+import { isNewerVersion, updateFeedFolder } from './update-feed'
 
 test('versions follow the precedence of semantic versioning', () => {
   const ascending = [
@@ -16,4 +16,9 @@ test('versions follow the precedence of semantic versioning', () => {
   for (const [i, a] of ascending.entries())
     for (const [j, b] of ascending.entries()) expect(isNewerVersion(a, b), `${a} > ${b}`).toBe(i > j)
   expect(isNewerVersion('1.9.0+build.2', '1.9.0+build.1')).toBe(false)
+})
+
+test('each system and processor has its own folder on the update server', () => {
+  const systems = ['linux', 'win32', 'darwin'].map(platform => updateFeedFolder(platform, 'arm64'))
+  expect(systems).toEqual(['linux-arm64', 'win-arm64', 'mac-arm64'])
 })

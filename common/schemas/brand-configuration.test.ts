@@ -64,7 +64,7 @@ test.each<[string, z.ZodType, payload: object, result?: object]>([
   [
     'knowledge item without address',
     knowledgeItemCreateSchema,
-    { ...item, source_url: '', parse_status: 'skipped', expire_at: '2024-01-31T00:00:00Z' },
+    { ...item, source_url: '', parse_status: 'skipped', confidence: 0, expire_at: '2024-01-31T00:00:00Z' },
   ],
 ])('%s', (_, schema, payload, result = payload) => {
   expect(schema.parse(payload)).toEqual(result)

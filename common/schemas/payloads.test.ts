@@ -26,6 +26,19 @@ const fulfilment = {
   platforms: [outlet],
 }
 
+const publishFilters = {
+  brandId: 'b',
+  page: 2,
+  pageSize: 100,
+  sortBy: 'created_at',
+  source: 'direct',
+  searchKeyword: 'k',
+  questionType: -1,
+  platformCode: 'qwen',
+  startTime: 0,
+  endTime: 1,
+}
+
 test.each<[string, z.ZodType, payload: object, result: object]>([
   [
     'an unknown field is dropped',
@@ -53,6 +66,12 @@ test.each<[string, z.ZodType, payload: object, result: object]>([
     publishing.articlePublishListByBrandSchema,
     { brandId: 'b' },
     { brandId: 'b', page: 1, pageSize: 10, sortBy: 'reference_count', source: 'all' },
+  ],
+  [
+    'a publish list passes on each of its filters',
+    publishing.articlePublishListByBrandSchema,
+    publishFilters,
+    publishFilters,
   ],
   [
     'a new publish record is published',

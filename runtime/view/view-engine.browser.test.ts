@@ -156,6 +156,9 @@ test('a load follows redirects, or rejects with the reason', async () => {
   await next(view, 'didFinishLoad')
   expect(view.url).toBe(`${base}/links`)
   await expect(view.load('nonsense')).rejects.toMatchObject({ failure: { code: -300 } })
+  const left = next(view, 'didFailLoad')
+  await evaluate(view, 'location.href = "http://127.0.0.1:9999/y"')
+  expect(await left).toMatchObject({ code: -102, url: 'http://127.0.0.1:9999/y' })
 
   const first = view.load(`${base}/never`)
   const second = view.load(`${base}/asks`)
