@@ -154,7 +154,12 @@ test('searches on the page run one at a time, whoever starts them', async () => 
       type: 'store',
       params: {
         key: 'sources',
-        value: [{ link: 'https://a.cn', url: 'x', title: '题', snippet: '摘要' }, 5, {}, { url: 'https://b.cn' }],
+        value: [
+          { link: 'https://a.cn', url: 'x', title: '题', snippet: '摘要' },
+          5,
+          {},
+          { url: 'https://b.cn' },
+        ],
       },
     },
   ])
