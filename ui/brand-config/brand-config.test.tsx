@@ -565,8 +565,9 @@ describe('questions', () => {
     type(editor(), ' 丙二 ')
     fireEvent.keyDown(editor(), { key: 'Enter' })
     await editorCloses()
-    expect(fakeMain.calls('questions:sync')).toMatchObject([
-      { items: [{ id: '丙', question_content: '丙二', source_type: 0, search_intent: '比价' }] },
+    const edited = { question_content: '丙二', question_type: 0, source_type: 0, search_intent: '比价' }
+    expect(fakeMain.calls('questions:sync')).toEqual([
+      { brand_id: brandId, items: [{ id: '丙', product_id: 'Y', ...edited }] },
     ])
   })
 

@@ -680,7 +680,7 @@ test('a picture from the web loads on a click, one of the brand at once', async 
   const webPicture = 'https://leak.example/p.png?d=secret'
   show({ messages: [question, answer(`![甲](${webPicture}) ![乙](/knowledge/图.png)`)] })
   expect(((await screen.findByAltText('乙')) as HTMLImageElement).src).toBe(dataUrl)
-  expect(fakeMain.calls('localfiles:readBinary')).toMatchObject([{ path: expect.stringContaining(brandId) }])
+  expect(fakeMain.calls('localfiles:readBinary')).toEqual([{ path: expect.stringContaining(brandId) }])
   expect(document.querySelectorAll('img')).toHaveLength(1)
   press('显示来自 leak.example 的图片')
   expect((screen.getByAltText('甲') as HTMLImageElement).src).toBe(webPicture)

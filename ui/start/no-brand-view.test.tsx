@@ -110,7 +110,9 @@ test('a brand whose dialog was closed is offered, unless it has been opened alre
     press('新建品牌')
     fireEvent.change(nameField(), { target: { value: name } })
     fireEvent.submit(nameField().form!)
-    await waitFor(() => expect(fakeMain.calls('brands:create').at(-1)).toMatchObject({ name }))
+    await waitFor(() =>
+      expect(fakeMain.calls('brands:create').at(-1)).toEqual({ name, material: { filePaths: [] } }),
+    )
     press('取消')
     await waitFor(() => expect(dialog()).toBeNull())
     await act(async () => finish())

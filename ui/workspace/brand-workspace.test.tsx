@@ -43,6 +43,7 @@ const { useUpdateStore } = await import('../app/update-store')
 const { useWorkspaceStore } = await import('../workspace-store')
 
 const [first, second] = [crypto.randomUUID(), crypto.randomUUID()]
+const address = { accountId: 'a', brandId: first }
 let brands: Brand[]
 let rows: ChatIndexEntry[]
 let opportunities: Opportunity[]
@@ -185,7 +186,7 @@ describe('opening a brand', () => {
     useWorkspaceStore.setState({ activeTab: 'cron', knowledgeItemId: 'knowledge/a.md' as KnowledgePath })
     const draft = chatInstance
     await goTo(second)
-    expect(fakeMain.calls('agent-transport:cancel-run')).toMatchObject([{ threadId: '近对话' }])
+    expect(fakeMain.calls('agent-transport:cancel-run')).toEqual([{ ...address, threadId: '近对话' }])
     expect(chatInstance).not.toBe(draft)
     expect(useWorkspaceStore.getState()).toMatchObject({
       currentBrand: { id: second },
@@ -260,7 +261,17 @@ describe('opening a brand', () => {
 
     await run(release)
     expect(listed('对话')).toEqual(['【跟进】栗野的机会', '栗野的对话1 分钟前'])
-    expect(worker.calls('run.start')).toMatchObject([{ brandId: second }])
+    const [{ brandId, threadId, params }] = worker.calls('run.start')
+    expect([brandId, params.config.configurable]).toEqual([
+      second,
+      {
+        brand_id: second,
+        thread_id: threadId,
+        run_id: expect.any(String),
+        source_type: 'opportunity',
+        source_id: '栗野的机会',
+      },
+    ])
     expect(workspaceFile).toMatchObject({
       lastActiveBrandId: second,
       workspaces: { [first]: { activeThreadId: '近对话' } },
@@ -306,7 +317,10 @@ describe('a first message', () => {
     await send('你好')
     expect([sent(), chat.isSwitchingChat]).toEqual([[], true])
     await load()
-    expect(worker.calls('run.start')).toMatchObject([{ threadId: rows[0].threadId, brandId: first }])
+    const [{ threadId }] = rows
+    const configurable = { brand_id: first, thread_id: threadId, run_id: expect.any(String) }
+    expect(worker.calls('run.start')).toMatchObject([{ ...address, threadId }])
+    expect(worker.calls('run.start')[0].params.config.configurable).toEqual(configurable)
 
     const timestamp = Date.now() + 5000
     await run(() => {
@@ -392,7 +406,7 @@ describe('runs', () => {
     await click('旧对话')
     await click('终止任务并切换')
     expect([chat.title, chat.isSending]).toEqual(['旧对话', false])
-    expect(fakeMain.calls('agent-transport:cancel-run')).toMatchObject([{ threadId: '近对话' }])
+    expect(fakeMain.calls('agent-transport:cancel-run')).toEqual([{ ...address, threadId: '近对话' }])
   })
 
   test.each([
@@ -421,7 +435,7 @@ describe('runs', () => {
       await click(answer)
     }
     expect(hasHappened()).toBe(true)
-    expect(fakeMain.calls('agent-transport:cancel-run')).toMatchObject([{ threadId: '近对话' }])
+    expect(fakeMain.calls('agent-transport:cancel-run')).toEqual([{ ...address, threadId: '近对话' }])
   })
 
   test('closing the window during a run asks once, and stops the run only when the user agrees', async () => {
@@ -554,7 +568,7 @@ describe('runs', () => {
     await rowAction('早报', '删除')
     expect(asked()).toEqual(['删除对话', '确定要删除对话「早报」吗？', '[取消] [确认]'])
     await click('确认')
-    expect(worker.calls('thread.delete')).toMatchObject([{ threadId: '早报' }])
+    expect(worker.calls('thread.delete')).toMatchObject([{ ...address, payload: { threadId: '早报' } }])
     expect(fakeMain.calls('cron:stopRun')).toEqual([{ threadId: '早报' }])
     expect([chat.title, rows.length]).toEqual(['近对话', 3])
   })
@@ -760,7 +774,8 @@ describe('the navigation', () => {
     await click('确认删除')
     expect([brands.length, router.state.location.pathname]).toEqual([1, `/brand/${shown}`])
     expect(fakeMain.calls('cron:stopAllForBrand')).toHaveLength(1)
-    expect(fakeMain.calls('brands:update')).toMatchObject([{ data: { status: 'archived' } }])
+    const data = { status: 'archived', name: expect.stringMatching(`^${name}-archived-\\d+$`) }
+    expect(fakeMain.calls('brands:update')).toEqual([{ id: shown === first ? second : first, data }])
     expect(!!screen.queryByText('品牌已删除')).toBe(name === '栗野')
     await click(shown === first ? '禾烛' : '栗野')
     expect(screen.queryByText(name)).toBeNull()

@@ -196,7 +196,9 @@ test('a new filter returns to page 1, and neither a late reply nor a failure rep
   fakeMain.handle({ 'brand-indices:overview': fail, 'brand-indices:competitorCompar': fail })
   const now = Math.floor(Date.now() / 1000)
   await press('radio', '近 7 天')
-  expect(fakeMain.calls('brand-indices:overview').at(-1)).toMatchObject({
+  expect(fakeMain.calls('brand-indices:overview').at(-1)).toEqual({
+    brandId,
+    platformCode: 'qwen',
     startTime: now - 7 * 86_400,
     endTime: now,
     questionType: 0,

@@ -143,8 +143,13 @@ test('an address is checked and completed, stays after a failure, and is gone at
   screen.getByText('请输入有效的 URL')
   enter(' a.example/x ')
   await screen.findByText('操作超时', { selector: '[role=alert]' })
-  expect(fakeMain.calls('knowledge:importUrl')).toMatchObject([
-    { url: 'https://a.example/x', targetDirPath: 'knowledge/products' },
+  expect(fakeMain.calls('knowledge:importUrl')).toEqual([
+    {
+      brandId: props.brandId,
+      requestId: expect.any(String),
+      url: 'https://a.example/x',
+      targetDirPath: 'knowledge/products',
+    },
   ])
   const page = () => readScreen(screen.getByRole('tabpanel'))
   expect(page()).toEqual(['[输入网页 URL https://a.example/x invalid] [导入网页]', '操作超时'])

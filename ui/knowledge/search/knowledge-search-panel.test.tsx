@@ -11,13 +11,14 @@ import { excerptOf } from './line-excerpt'
 const { KnowledgeSearchPanel } = await import('./knowledge-search-panel')
 const { useWorkspaceStore: store } = await import('../../workspace-store')
 
+const brandId = crypto.randomUUID()
 let replies: ((reply: GlobalSearchReply) => void)[]
 
 beforeEach(() => {
   store.setState(store.getInitialState())
   replies = []
   fakeMain.handle({ 'knowledge:globalSearch': () => new Promise(resolve => replies.push(resolve)) })
-  renderScreen(<KnowledgeSearchPanel brandId={crypto.randomUUID()} onBack={() => {}} />)
+  renderScreen(<KnowledgeSearchPanel brandId={brandId} onBack={() => {}} />)
 })
 afterEach(cleanup)
 
@@ -68,8 +69,11 @@ test('a changed rule searches again, and a found line opens in its document', as
   await (await search('滤芯'))('100%.md')
   for (const rule of ['大小写敏感 (Aa)', '正则表达式 (.*)']) fireEvent.click(screen.getByLabelText(rule))
   await waitFor(() => expect(replies).toHaveLength(2))
-  expect(fakeMain.calls('knowledge:globalSearch').at(-1)).toMatchObject({
+  expect(fakeMain.calls('knowledge:globalSearch').at(-1)).toEqual({
+    brandId,
+    searchId: expect.stringContaining(brandId),
     query: '滤芯',
+    limit: 1000,
     caseSensitive: true,
     wholeWord: false,
     useRegex: true,

@@ -128,8 +128,8 @@ test('a renamed file keeps its extension, and a failure is reported once', async
       ['命名冲突或重命名失败', { description: '磁盘空间不足，请清理磁盘后重试' }],
     ]),
   )
-  expect(fakeMain.calls('knowledge:renameItem')).toMatchObject([
-    { newTitle: 'v1.2', newFileName: 'v1.2.txt' },
+  expect(fakeMain.calls('knowledge:renameItem')).toEqual([
+    { brandId, id: 'knowledge/materials/a.txt', newTitle: 'v1.2', newFileName: 'v1.2.txt' },
   ])
 })
 

@@ -214,7 +214,8 @@ test('an earlier order that proves to be paid is submitted in place of a new one
   await open()
   await agree()
   expect(dialog().textContent).toMatch(/之前.*已经支付.*丁/)
-  expect(fakeMain.calls(FULFIL)).toMatchObject([earlier_order])
+  const payment = { payment_id: '0', paid_at: expect.any(String) }
+  expect(fakeMain.calls(FULFIL)).toEqual([{ ...earlier_order, ...payment, isEarlierOrder: true }])
 })
 
 test('an order whose reply was lost is repeated only after the user has read about it', async () => {
@@ -330,5 +331,8 @@ test('each step tells what it waits for and what can be done, from the preview t
     agreement_accepted: true,
     fulfillment: order,
   })
-  expect(fakeMain.calls(FULFIL)).toMatchObject([{ ...order, order_id: 'order-1', order_no: '1' }])
+  const payment = { payment_id: '1', paid_at: expect.any(String) }
+  expect(fakeMain.calls(FULFIL)).toEqual([
+    { ...order, ...payment, order_id: 'order-1', order_no: '1', isEarlierOrder: false },
+  ])
 })

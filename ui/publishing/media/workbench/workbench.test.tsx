@@ -204,8 +204,8 @@ test('the earlier publications of a medium open from its card, whose count follo
     '第三方媒体发布 [发布失败] 台灯 -- [更多操作]',
     '发布日期 -- 引用次数 3 最近引用 -',
   ])
-  expect(fakeMain.calls('article-publishes:listByPublisherAndDoc')).toMatchObject([
-    { publisher: 'news-1-1', docId: 'doc' },
+  expect(fakeMain.calls('article-publishes:listByPublisherAndDoc')).toEqual([
+    { brandId, docId: 'doc', publisher: 'news-1-1', page: 1, pageSize: 100, sortBy: 'reference_count' },
   ])
   fireEvent.keyDown(screen.getByRole('button', { name: '更多操作' }), { key: 'Enter' })
   await elapse()
