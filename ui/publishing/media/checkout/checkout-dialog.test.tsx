@@ -39,11 +39,16 @@ const checkoutPayload = {
   summary: { total_amount: '3.00', estimated_duration_text: '约2小时' },
 } as CheckoutPayload
 
+const paid_at = '2026-01-02T03:04:05Z'
+
 /** The computer's clock is 20 minutes ahead of the service's. */
 const transaction = (id: string, status = 'pending') =>
   ({
     status,
     payment_id: id,
+    payment_no: `number-${id}`,
+    amount: '3.00',
+    paid_at: status === 'success' ? paid_at : null,
     order_id: `order-${id}`,
     order_no: id,
     expires_in_seconds: 60,
@@ -214,7 +219,7 @@ test('an earlier order that proves to be paid is submitted in place of a new one
   await open()
   await agree()
   expect(dialog().textContent).toMatch(/之前.*已经支付.*丁/)
-  const payment = { payment_id: '0', paid_at: expect.any(String) }
+  const payment = { payment_id: '0', payment_no: 'number-0', paid_amount: '3.00', paid_at }
   expect(fakeMain.calls(FULFIL)).toEqual([{ ...earlier_order, ...payment, isEarlierOrder: true }])
 })
 
@@ -331,7 +336,7 @@ test('each step tells what it waits for and what can be done, from the preview t
     agreement_accepted: true,
     fulfillment: order,
   })
-  const payment = { payment_id: '1', paid_at: expect.any(String) }
+  const payment = { payment_id: '1', payment_no: 'number-1', paid_amount: '3.00', paid_at }
   expect(fakeMain.calls(FULFIL)).toEqual([
     { ...order, ...payment, order_id: 'order-1', order_no: '1', isEarlierOrder: false },
   ])
