@@ -232,9 +232,12 @@ describe('opening a brand', () => {
     await open()
     await pass(5000)
     expect([chat.isInitializing, rows]).toEqual([true, []])
-    expect(screen.getByText<HTMLButtonElement>('新对话').disabled).toBe(true)
+    const navigation = () => readScreen(screen.getByRole('navigation'))
+    const list = ['[新对话 disabled] [机会] [风险]', '对话', '暂无历史对话']
+    expect(navigation()).toEqual(['[收起侧边栏]', '[禾烛]', ...list, '[林晚舟]'])
     setups.set(first, { isImporting: false, failedFiles: [] })
     await pass(1000)
+    expect(navigation()).toEqual(['[收起侧边栏]', '[禾烛 disabled]', ...list, '[林晚舟 disabled]'])
     await goTo(second)
     await pass(3000)
     await goTo(first)
@@ -449,6 +452,7 @@ describe('runs', () => {
     const isReportedRunning = () => fakeMain.calls('window:setAgentRunning').at(-1)
     await open()
     await send('你好')
+    expect(listed('对话')).toEqual(['近对话', '旧对话30 分钟前'])
     expect(isReportedRunning()).toEqual({ running: true })
     await close()
     await close()
@@ -797,7 +801,7 @@ describe('the navigation', () => {
   test('shows everything that the brand has, and the ways to the rest', async () => {
     opportunities = [opportunity('榜单', { status: 'in_progress', chat_id: '旧对话' })]
     const opened = vi.spyOn(window, 'open').mockReturnValue(null)
-    const navigation = () => readScreen(screen.getByRole('navigation'))
+    const navigation = () => readScreen(screen.getByRole('navigation', { hidden: true }))
     await open()
     expect(navigation()).toEqual([
       '[收起侧边栏]',
@@ -818,6 +822,7 @@ describe('the navigation', () => {
     expect(readScreen(screen.getByRole('menu'))).toEqual(menu)
     await run(() => useUpdateStore.setState({ status: 'downloading', percent: 42 }))
     expect(readScreen(screen.getByRole('menu'))).toEqual(menu.with(4, '[下载中 (42%) disabled]'))
+    expect(navigation().at(-1)).toBe('[林晚舟 expanded] 正在下载更新...')
     await click('主题')
     expect([document.documentElement.className, !!screen.queryByRole('menu')]).toEqual(['dark', true])
     await click('媒体发布订单')
