@@ -323,11 +323,18 @@ describe('the own-account dialog', () => {
     fakeMain.handle({
       'platformPublish:publish': () =>
         after(1000, [
-          { platformCode: 'a', success: true },
+          { platformCode: 'a', success: true, imageFailures: [{ source: 'a.png', message: '太大' }] },
           { platformCode: 'b', success: false, error: { code: 'refused', message: '标题太长' } },
         ]),
     })
-    for (const name of ['批量发布', '发布到 2 个平台', '确认并发布']) await press(name)
+    for (const name of ['批量发布', '发布到 2 个平台']) await press(name)
+    expect(readScreen(latestDialog())).toEqual([
+      '发布确认',
+      '文章即将批量发布至 2 个平台：',
+      '目标文件： GEO 内容/100%25.md 目标平台： 平台a 平台b',
+      '[暂不发布] [确认并发布]',
+    ])
+    await press('确认并发布')
     act(() =>
       fakeMain.send('platformPublish:progress', { platformCode: 'a', stage: 'image_upload', percent: 0.426 }),
     )
@@ -354,6 +361,9 @@ describe('the own-account dialog', () => {
       },
     ])
     expect(toast.error).toHaveBeenCalledExactlyOnceWith('b: 标题太长', { description: '平台b' })
+    expect(toast.warning).toHaveBeenCalledExactlyOnceWith('1 张图片未上传，请到平台上检查文章', {
+      description: '平台a',
+    })
     expect(toast.success).toHaveBeenCalledExactlyOnceWith('发布成功')
     expect([card('a'), card('b')].flatMap(readScreen)).toEqual([
       '平台a [甲] [发布记录 (1)] [发布]',

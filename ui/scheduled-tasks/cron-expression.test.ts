@@ -15,6 +15,7 @@ test.each([
   ['*/15 9-18 * * *', { mode: 'custom' }, false, '*/15 9-18 * * *'],
   ['0 9 * * 1,3-5', { mode: 'weekly' }, false, '0 9 * * 1,3-5'],
   ['30 10 * * 5,1', { mode: 'weekly', weeklyDays: [5, 1], weeklyTime: '10:30' }, true, '周五、周一 10:30'],
+  ['0 9 * * 2,3,4', { mode: 'weekly', weeklyDays: [2, 3, 4] }, true, '周二、周三、周四 09:00'],
   ['0 14 * * 1', { mode: 'weekly', weeklyDays: [1] }, true, '周一 14:00'],
   ['0 9 * * 1-5', { mode: 'weekly', weeklyDays: [1] }, false, '周一至周五 09:00'],
   ['0 9 * * 7', { mode: 'weekly', weeklyDays: [1] }, false, '0 9 * * 7'],

@@ -152,6 +152,30 @@ test.each([
   expect([next.getDate(), next.getHours(), next.getMinutes()]).toEqual(nextRun)
 })
 
+test.each([
+  ['分钟', '自定义', 60, '间隔必须在 1 到 60 分钟之间'],
+  ['小时', '自定义', 24, '间隔必须在 1 到 24 小时之间'],
+  ['每月', '每月日期', 31, '日期必须在 1 到 31 之间'],
+])('the schedule "%s" takes numbers (%s) up to %i', async (mode, label, last, reason) => {
+  await show({})
+  edit()
+  press(mode)
+  const field = () => screen.getAllByLabelText(label)[0]
+  for (const wrong of [0, last + 1]) {
+    type(field(), `${wrong}`)
+    expect([screen.getByRole('alert').textContent, saveButton().disabled]).toEqual([reason, true])
+  }
+  type(field(), `${last}`)
+  expect([screen.queryByRole('alert'), saveButton().disabled]).toEqual([null, false])
+})
+
+test('a weekly task needs a day', async () => {
+  await show({ cron_expression: '0 9 * * 1' })
+  edit()
+  press('一')
+  expect([screen.getByRole('alert').textContent, saveButton().disabled]).toEqual(['请至少选择一天', true])
+})
+
 test('an invalid schedule shows its error and cannot be saved', async () => {
   const task = await show({ cron_expression: '0 8 15 * *' })
   edit()

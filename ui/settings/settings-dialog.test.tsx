@@ -43,14 +43,28 @@ test('the general settings act at once and are kept', async () => {
     'powersave:setEnabled': ({ enabled }) => ({ enabled }),
   })
   show('general')
-  screen.getByText('138****8000')
-  expect(readScreen().filter(line => line.startsWith('['))).toEqual([
+  expect(readScreen()).toEqual([
     '[通用设置 current] [关于] [退出登录]',
+    '通用设置',
     '[关闭]',
+    '账户',
+    '138****8000',
+    '活跃',
+    'AI 平台密钥',
+    '填入一个平台的密钥，即可向它提问，并启用 Agent 和回答分析',
     '[管理密钥]',
+    '同步搜索脚本',
+    '从服务端拉取最新 AI 搜索脚本，离线时仍可用上次同步版本',
     '[同步搜索脚本]',
+    '媒体选品与发布',
+    '进入选品时自动勾选品牌行业',
+    '开启后，进入媒体选品工作台将根据当前品牌的行业配置自动勾选推荐行业；关闭后默认展示全部媒体。',
     '[进入选品时自动勾选品牌行业]',
+    '外观',
     '[浅色模式 checked] [深色模式] [跟随系统]',
+    '系统',
+    '保持系统唤醒',
+    '开启后，应用运行期间电脑将保持唤醒状态，避免长耗时任务被中断',
     '[保持系统唤醒 disabled] [退出登录]',
   ])
   press('管理密钥')

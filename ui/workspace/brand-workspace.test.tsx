@@ -627,6 +627,21 @@ describe('the navigation', () => {
     expect([chat.title, sent().length]).toEqual(['【跟进】榜单', 1])
   })
 
+  test('a risk is handled in a conversation of its own, also when that cannot be noted', async () => {
+    const known = { description: '灯罩发黄', priority: 'P1', impact: 'high', scene: '宿舍' } as const
+    opportunities = [opportunity('差评', { type: 'risk', ...known })]
+    fakeMain.handle({ 'opportunities:update': () => Promise.reject(new AppError('internal', '')) })
+    await open()
+    await click('风险')
+    await click('差评')
+    await click('处理风险')
+    expect([chat.title, sent()]).toEqual([
+      '【处理】差评',
+      ['处理风险：差评\n描述：灯罩发黄\n优先级：P1\n影响程度：high\n场景：宿舍'],
+    ])
+    screen.getByText('会话已创建，但关联机会失败')
+  })
+
   test('an opportunity stays new until the agent has the message about it', async () => {
     opportunities = [opportunity('榜单')]
     await open()
@@ -681,7 +696,10 @@ describe('the navigation', () => {
     opportunities = [opportunity('榜单')]
     await open()
     await goTo(first, { pendingWorkspaceAction: { type, id: '榜单', title: '榜单' } })
-    if (answer) await click(answer)
+    if (answer) {
+      expect(asked()).toEqual(['忽略机会/风险', '确定要放弃「榜单」吗？', '[取消] [确认]'])
+      await click(answer)
+    }
     expect([opportunities[0].status, router.state.location.state]).toEqual([status, {}])
     if (notice) screen.getByText(notice)
     expect(fakeMain.calls('opportunities:update')).toHaveLength(1)

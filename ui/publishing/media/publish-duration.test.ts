@@ -20,6 +20,8 @@ test.each([
   [{ publication_time_label: ' 秒出 ', publication_time_code: 24 }, '秒出'],
   [{ publication_time_label: ' ', publication_time_code: '24' }, '当天出稿'],
   [{ publication_time_code: 3 }, '以媒体实际出稿为准'],
+  [{ publication_time_code: 12 }, '约12小时'],
+  [{ publication_time_code: 49 }, '2天以上'],
   [undefined, '以媒体实际出稿为准'],
 ])('a news medium with %j reads %s', (news_detail, expected) => {
   const medium = { code: 'a', name: '甲', price: '1.00', resource_kind: 'news' as const, news_detail }

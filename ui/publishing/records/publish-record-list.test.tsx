@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { act, fireEvent, screen } from '@testing-library/react'
+import { toast } from 'sonner'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
 import type { PublishRecord, PublishStatusChange, StoredPublishRecord } from '../../../common/publish-records'
@@ -197,6 +198,12 @@ test('a paid placement cannot be deleted while it is pending, and follows the ch
     await press('button', '刷新状态')
   }
   expect(shownErrors()).toEqual(['刷新失败，请稍后重试', '刷新失败，请稍后重试'])
+  const succeeded = vi.spyOn(toast, 'success')
+  fakeMain.handle({
+    'media-delivery:sync-orders': () => ({ ordersChecked: 1, itemsUpdated: 0, statusChanges: [] }),
+  })
+  await press('button', '刷新状态')
+  expect(succeeded.mock.calls).toEqual([['状态已刷新']])
   await closeDialog()
 
   listing({ ...paid, status: 'failed', failure_message: '内容不符' })
@@ -285,25 +292,45 @@ test('the list shows each article with its link, status, medium and citations, a
   ])
 })
 
-test.each<[Partial<PublishRecord>, string, string]>([
-  [{ status: 'processing' }, '发布中', '以媒体实际出稿时间为准'],
+const byHand = (...options: string[]) => [
+  '人工修改状态',
+  options.map(option => `[标记为${option}]`).join(' '),
+]
+test.each<[Partial<PublishRecord>, string, ...string[]]>([
+  [{ status: 'processing' }, '发布中', '媒体出稿处理中，以媒体实际出稿时间为准', '[刷新状态]'],
   [
     { status: 'processing', expected_publish_at: '2001-01-01T12:00:00Z' },
     '发布中',
-    '已超出预计最晚出稿时间（2001',
+    '已超出预计最晚出稿时间（2001-01-01 12:00:00），媒体仍在处理中',
+    '[刷新状态]',
   ],
-  [{ status: 'processing', expected_publish_at: '2999-01-01T12:00:00Z' }, '发布中', '预计 2999'],
-  [{ status: 'failed' }, '发布失败', '失败原因媒体渠道已退稿'],
-  [{ ...own, status: 'published' }, '已发布', '已通过审核'],
-  [{ ...own, status: 'rejected' }, '已拒绝', '被平台拒绝'],
-  [{ ...own, status: 'pending_review' }, '审核中', '等待平台审核'],
-  [{ ...own, status: 'pending_review', check_count: 1000 }, '未确认', '请人工核实'],
-])('hovering over the status of a record with %j explains it', async (fields, badge, explanation) => {
+  [
+    { status: 'processing', expected_publish_at: '2999-01-01T12:00:00Z' },
+    '发布中',
+    '预计 2999-01-01 12:00:00 前出稿',
+    '[刷新状态]',
+  ],
+  [{ status: 'failed' }, '发布失败', '失败原因', '媒体渠道已退稿，已触发系统自动原路退款'],
+  [{ ...own, status: 'published' }, '已发布', '文章已通过审核并正式发布', ...byHand('审核中', '已拒绝')],
+  [{ ...own, status: 'rejected' }, '已拒绝', '文章被平台拒绝发布', ...byHand('审核中', '已发布')],
+  [
+    { ...own, status: 'pending_review' },
+    '审核中',
+    '文章已提交，等待平台审核通过',
+    ...byHand('已发布', '已拒绝'),
+  ],
+  [
+    { ...own, status: 'pending_review', check_count: 1000 },
+    '未确认',
+    '系统已多次检测但未确认发布结果，请人工核实',
+    ...byHand('已发布', '已拒绝'),
+  ],
+])('hovering over the status of a record with %j explains it', async (fields, badge, ...explanation) => {
   listing({ ...paid, ...fields })
   await show(<PublishRecordList brandId={brandId} />)
   fireEvent.pointerEnter(screen.getByRole('button', { name: badge }))
   await elapse(150)
-  expect(dialog().textContent).toContain(explanation)
+  expect(readScreen(dialog())).toEqual([`${badge} --`, ...explanation])
 })
 
 test('a navigation request searches for the article and outlines its record for two seconds', async () => {

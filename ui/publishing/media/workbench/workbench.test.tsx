@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { fireEvent, screen, within } from '@testing-library/react'
+import { act, fireEvent, screen, within } from '@testing-library/react'
 import { useState } from 'react'
-import { toast } from 'sonner'
+import { type Action, toast } from 'sonner'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../../common/app-error'
 import type { MediaPlatformItem, MediaPlatformQuery } from '../../../../common/media-delivery'
@@ -143,7 +143,11 @@ test('prices add up exactly, an eleventh medium is refused, and leaving asks fir
   for (let i = 0; i < 9; i++) await selectNext()
   expect(warn.mock.calls).toEqual([['单次最多支持选择 10 家媒体，如需投放更多请分批发布', expect.anything()]])
   await closeDialog()
-  screen.getByText(/当前已选择 10 家媒体（合计 ¥5.50）/)
+  expect(readScreen(latestDialog())).toEqual([
+    '确定退出媒体选品？',
+    '当前已选择 10 家媒体（合计 ¥5.50），退出将清空已选列表。是否确认退出？',
+    '[继续选品] [放弃已选并退出]',
+  ])
 })
 
 test.each([
@@ -225,6 +229,33 @@ test('the checkout opens although earlier publications cannot be looked up', asy
   expect(onProceed).toHaveBeenCalledOnce()
 })
 
+test('a medium that is pinned moves to the first page, and a notice leads there', async () => {
+  const told = (['success', 'info'] as const).map(kind => vi.spyOn(toast, kind).mockClear())
+  const pinned: string[] = []
+  fakeMain.handle({
+    'media-delivery:toggle-pinned-platform': ({ code }) => {
+      if (pinned.includes(code)) pinned.pop()
+      else pinned.push(code)
+      return { pinnedCodes: [...pinned], isPinned: pinned.length > 0 }
+    },
+  })
+  await show(<Flow />)
+  await clickText('3')
+  const press = (label: string) => click(screen.getAllByLabelText(label)[0])
+  await press('置顶该媒体')
+  const { action } = told[0].mock.lastCall![1] as unknown as { action: Action }
+  await press('取消置顶')
+  act(() => action.onClick(new Event('click') as never))
+  await elapse()
+  await press('置顶该媒体')
+  expect(told.flatMap(({ mock }) => mock.calls.map(([message]) => message))).toEqual([
+    '已置顶该媒体，已移至列表首页',
+    '已置顶该媒体',
+    '已取消置顶',
+  ])
+  expect(firstCard().ariaLabel).toBe('news-1-0')
+})
+
 test('a pin that cannot be stored is reported as failed', async () => {
   fakeMain.handle({
     'media-delivery:toggle-pinned-platform': () => Promise.reject(new AppError('internal', '')),
@@ -246,7 +277,14 @@ test('earlier publications are named before the checkout, whose new prices then 
   await show(<Flow newPrices={{ 'news-1-0': '9.00' }} />)
   for (let i = 0; i < 3; i++) await selectNext()
   await clickText('确认发布')
-  expect(screen.getAllByText('上次: 2025/03/04 09:05（共 2 次）')).toHaveLength(2)
+  expect(readScreen(latestDialog())).toEqual([
+    '重复发布提醒',
+    '检测到您选择的媒体中，有 2 家媒体此前已发布过本文：',
+    'news-1-1 上次: 2025/03/04 09:05（共 2 次）',
+    'news-1-2 上次: 2025/03/04 09:05（共 2 次）',
+    '重复在相同媒体发布相同文章可能无法获得额外收录效果，且部分媒体可能判定为重复稿件而拒稿。是否确认继续？',
+    '[返回调整已选] [确认继续发布]',
+  ])
   await closeDialog()
   await clickText('确认发布')
   await clickText('返回调整已选')
