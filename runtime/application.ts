@@ -274,7 +274,7 @@ class DesktopApplication implements Application {
       browser: this.#installedBrowser,
       profileFolder: this.#profile('window'),
       switches: { ...windowEngineSwitches, ...this.#switches, ...switches },
-      settings: windowEngineSettings(this.#startPage.html, firstWindow),
+      settings: windowEngineSettings(firstWindow),
       crashDumpsPath: this.#reportsCrashes ? this.crashDumpsPath : undefined,
       onSpawn: connection => {
         onSpawn(connection)

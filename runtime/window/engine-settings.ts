@@ -16,22 +16,25 @@ const settings = {
   download_bubble: { partial_view_enabled: false },
 }
 
+/**
+ * The engine names a window after its first address, up to the "?", and shows that name until the page has a title. So
+ * the page itself follows behind a "?", which this comment hides.
+ */
+export const START_PAGE_NAME = 'text/html,<!'
+
 const usualScreen = { left: 0, top: 0, width: 1440, height: 900 }
 
 /**
  * Returns the preferences to write before the start. They center the first window in the work area that the engine
  * recorded when it last closed a window.
  */
-export const windowEngineSettings = (startPage: string, firstWindow?: Size) => (before: any) => {
+export const windowEngineSettings = (firstWindow?: Size) => (before: any) => {
   // Uses the system's title bar, which has no browser menu.
   const browser = { custom_chrome_frame: false }
   if (!firstWindow) return { ...settings, browser }
-  const placementName = `_text/html,${startPage}`
+  const placementName = `_${START_PAGE_NAME}`
   const placements = before.browser?.app_window_placement ?? {}
-  // The name changes with the start page's color.
-  const noted = [placements[placementName], ...Object.values<any>(placements)].find(
-    entry => entry?.work_area_right,
-  )
+  const noted = Object.values<any>(placements).find(entry => entry?.work_area_right)
   const screen = noted
     ? {
         left: noted.work_area_left,

@@ -5,6 +5,7 @@ import type { Engine, EngineExit } from '../engine/launch'
 import type { Connection, Session } from '../engine/protocol'
 import { engineSwitches, type Switches, toArguments } from '../engine/switches'
 import type { FirstWindow } from '../types'
+import { START_PAGE_NAME } from './engine-settings'
 
 /** Events about a window's page that only the browser session reports. */
 export interface TargetListener {
@@ -56,7 +57,7 @@ export class WindowEngine {
   }
 
   get #newWindow(): Switches {
-    return { app: `data:text/html,${this.#dependencies.startPage()}` }
+    return { app: `data:${START_PAGE_NAME}?>${this.#dependencies.startPage()}` }
   }
 
   get isStarted() {

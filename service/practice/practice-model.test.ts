@@ -46,6 +46,13 @@ test('the first message stores competitors and three questions, unless the brand
   expect(text).toMatch(/保存了.*开始跟踪/s)
   expect((await first('同步失败: 磁盘已满')).text).toMatch(/^练习数据没有保存成功.*磁盘已满/)
   expect((await first({ success: true }, [{ question_content: '台灯？' }])).calls).toHaveLength(3)
+
+  const renamed = await converse(['你好', '开始跟踪'], {
+    execute_platform_question_search: { success: false, error: '品牌下没有配置问题' },
+    query_db_data: [],
+    sync_domain_data: { success: true },
+  })
+  expect(renamed.text).toMatch(/保存了.*开始跟踪/s)
 })
 
 test.each([

@@ -46,6 +46,9 @@ const asksForTracking = /问答搜索|[跟追]踪(?!数据)/
 
 type Step = string | { name: string; args: object }[]
 
+/** Begins to store the competitors and questions. */
+const PREPARATION: Step = [{ name: 'query_db_data', args: { domain: 'brand_questions' } }]
+
 /** Returns nothing for titles and the knowledge search, whose callers manage without a model. */
 export function practiceCompletion(request: ChatRequest, keysUrl: string): Completion | undefined {
   if (request.velmora_usage_source === 'title_generation' || request.response_format) return
@@ -91,15 +94,15 @@ function nextStep(messages: Message[]): Step {
       return failed ? `练习数据没有保存成功：${failed}\n\n请新建一个对话再试一次。` : STORED
     }
     case SEARCH_TOOL:
+      // A brand that was renamed to the practice brand's name has none yet.
+      if (results[0]?.includes('没有配置问题')) return PREPARATION
       return searchReport(results[0] ?? '')
   }
   const asked = messages.filter(({ role }) => role === 'user').map(message => textOf(message))
   const question = asked.at(-1) ?? ''
   if (question.includes('定时任务')) return TASKS
   if (asksForTracking.test(question)) return [{ name: SEARCH_TOOL, args: {} }]
-  return asked.length === 1
-    ? [{ name: 'query_db_data', args: { domain: 'brand_questions' } }]
-    : askForFigures()
+  return asked.length === 1 ? PREPARATION : askForFigures()
 }
 
 const resultSchema = z
