@@ -17,12 +17,12 @@ test.runIf(process.platform === 'linux').each([
 
 test('the first window opens in the middle of the screen that the last one was on', () => {
   const window = { width: 800, height: 600 }
-  const placementOf = (before: object, background = 'white') => {
-    const { app_window_placement } = windowEngineSettings(background, window)(before).browser as any
+  const placementOf = (before: object) => {
+    const { app_window_placement } = windowEngineSettings(window)(before).browser as any
     return Object.values<any>(app_window_placement)[0]
   }
   const workArea = { work_area_left: 1366, work_area_top: 0, work_area_right: 3286, work_area_bottom: 1080 }
-  const before = { browser: { app_window_placement: { 'with an earlier background': workArea } } }
+  const before = { browser: { app_window_placement: { 'of any window': workArea } } }
   const { left, top, right, bottom } = placementOf(before)
   expect([right - left, bottom - top, (left + right) / 2]).toEqual([800, 600, 1366 + 1920 / 2])
   expect(Math.abs((top + bottom) / 2 - 540)).toBeLessThan(30)
