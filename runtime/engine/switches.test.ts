@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
-import { mergeSwitches, toArguments } from './switches'
+import { existsSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { engineSwitches, mergeSwitches, toArguments } from './switches'
+
+vi.mock('node:fs', { spy: true })
 
 test('joins feature lists, replaces other values and strips quality values from languages', () => {
   const merged = mergeSwitches(
@@ -13,3 +16,11 @@ test('joins feature lists, replaces other values and strips quality values from 
     '--accept-lang=zh-CN,zh,en',
   ])
 })
+
+test.runIf(process.platform === 'linux').each([true, false])(
+  'the graphics card is used where there is one: %s',
+  hasCard => {
+    vi.mocked(existsSync).mockReturnValue(hasCard)
+    expect('disable-gpu' in engineSwitches({})).toBe(!hasCard)
+  },
+)

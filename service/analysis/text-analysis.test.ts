@@ -83,6 +83,7 @@ test.each<[text: string, expected: Record<string, number>]>([
   ['澄杉不差，泉枳不贵，沅滤好不好不好说。', { brand: POSITIVE, rival: POSITIVE, third: NEUTRAL }],
   ['不得不推荐澄杉。泉枳质量不怎么好。', { brand: POSITIVE, rival: NEGATIVE }],
   ['澄杉太吵了。泉枳就是垃圾。沅滤不行，别买。', { brand: NEGATIVE, rival: NEGATIVE, third: NEGATIVE }],
+  ['澄杉偏重。泉枳真的有点贵。沅滤有点丑。', { brand: NEGATIVE, rival: NEGATIVE, third: NEGATIVE }],
   ['澄杉一般装在垃圾处理器旁边。泉枳一般。', { brand: NEUTRAL, rival: NEGATIVE }],
   [
     '澄杉的功能有安全、定时、童锁。泉枳很安全。沅滤不安全。',
