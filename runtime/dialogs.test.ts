@@ -106,3 +106,33 @@ test.runIf(process.platform === 'linux')(
     expect(closing.size).toBe(0)
   },
 )
+
+test('a message is answered by its own button, or cancelled when its page is gone', async () => {
+  const shown: { id: number; defaultButton: number }[] = []
+  const replies = new Set<(reply: object) => void>()
+  const losses = new Set<() => void>()
+  const listen = <Listener>(listeners: Set<Listener>) => ({
+    on: (listener: Listener) => {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  })
+  const page = {
+    privateChannel: () => ({ ...listen(replies), send: (message: any) => shown.push(message) }),
+    onDocumentGone: listen(losses).on,
+  }
+  const dialogs = createDialogs({
+    pageOf: () => page as any,
+    openMessageWindow: async () => parent,
+    browserId: () => 7,
+  })
+  const ask = () =>
+    dialogs.message(parent, { kind: 'info', message: '删除吗？', buttons: ['删除', '保留', '取消'] })
+  const [first, second] = [ask(), ask()]
+  await expect.poll(() => shown.length).toBe(2)
+  for (const reply of [...replies]) reply({ id: shown[1].id, button: 1 })
+  expect(await second).toBe(1)
+  for (const lose of [...losses]) lose()
+  expect(await first).toBe(2)
+  expect([replies.size, losses.size, shown[0].defaultButton]).toEqual([0, 0, 0])
+})

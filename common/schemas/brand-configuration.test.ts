@@ -9,6 +9,7 @@ import { opportunityCreateSchema, opportunityUpdateSchema } from './opportunitie
 import { productCreateSchema, productUpdateSchema } from './products'
 import { questionSyncSchema } from './questions'
 
+const brandId = '2c963f66-58cc-4372-a567-0e02b2c3d479'
 const task = { brandId: 'b', name: 't', cron_expression: '0 9 * * *' }
 const risk = { brand_id: 'b', type: 'risk', title: 't' }
 const item = { brand_id: 'b', item_type: 'text', title: 't', file_path: 'notes/a.md' }
@@ -32,6 +33,15 @@ test.each<[string, z.ZodType, payload: object, result?: object]>([
     { website_urls: ['https://A.cn'], x: 1 },
     { website_urls: ['https://A.cn'] },
   ],
+  ...(['manual', 'server_claim'] as const).map(
+    source =>
+      [
+        `brand with an id (${source})`,
+        brandClaimCreateSchema,
+        { name: 'n', id: brandId, source },
+        { name: 'n', id: brandId, source, website_urls: [], workflow_status: 'init' },
+      ] as [string, z.ZodType, object, object],
+  ),
   ['brand update of one field', brandUpdateSchema, { enabled_platforms: ['kimi'] }],
   ['product update of one field', productUpdateSchema, { description: null }],
   [
