@@ -151,6 +151,15 @@ describe('the page', () => {
     fakeMain.handle({ 'competitors:list': () => [], 'platforms:listTrackable': () => [] })
     renderScreen(<BrandConfig brandId={brandId} />)
     await screen.findByText('暂无竞品数据')
+    await screen.findByText('暂无可跟踪平台')
+    expect(readScreen().slice(-6)).toEqual([
+      '竞品配置',
+      '[添加竞品]',
+      '暂无竞品数据',
+      'AI 平台跟踪',
+      '开启的平台将用于执行品牌问答搜索任务（影响 AI 平台数据采集）',
+      '暂无可跟踪平台',
+    ])
     const full = screen.getByText('添加产品', { selector: 'button' })
     expect(full).toHaveProperty('disabled', true)
     fireEvent.focus(full.parentElement!)
@@ -505,7 +514,8 @@ describe('platforms', () => {
       clickIcon(code)
       await screen.findByLabelText(code, { selector: '[aria-checked=false]:enabled' })
     }
-    expect(toast.warning).toHaveBeenCalledOnce()
+    expect(toast.success).toHaveBeenCalledTimes(3)
+    expect(toast.warning).toHaveBeenCalledExactlyOnceWith('已关闭所有平台跟踪，将无法获取 AI 平台数据')
     cleanup()
     await open()
     expect(brand.enabled_platforms).toEqual([])

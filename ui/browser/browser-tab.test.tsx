@@ -296,7 +296,11 @@ test('only another brand that holds the browser is named', async () => {
   const occupancy = { brandName: '禾烛', triggerSource: 'cron_job', phase: 'running' } as const
   fakeMain.handle({ 'browser:getOccupancy': () => ({ ...occupancy, brandId: 'other' }) })
   await show({})
-  expect(screen.getAllByText(/「禾烛」的定时任务/)).toHaveLength(2)
+  expect(readScreen().slice(1)).toEqual([
+    '当前浏览器正被「禾烛」的定时任务使用',
+    '网页由 Agent 控制，要自己操作请点击「接管控制」 · 由「禾烛」的定时任务占用运行中',
+    '[接管控制]',
+  ])
   act(() => fakeMain.send('browser:occupancyChanged', { ...occupancy, brandId: 'own' }))
   expect(screen.queryByText(/禾烛/)).toBeNull()
 })

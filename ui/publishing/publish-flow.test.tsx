@@ -67,6 +67,16 @@ describe('the paid branch', () => {
     })
   })
 
+  test.each([
+    [undefined, '未选中发布文档'],
+    [{ ...knowledgeFile, brandId: '' }, '文档信息无效'],
+    [knowledgeFile, '读取文章内容失败，请检查文件是否存在'],
+  ])('says why there is no article (%#)', async (file, reason) => {
+    fakeMain.handle({ 'localfiles:readText': () => Promise.reject(new AppError('not_found', '')) })
+    expect(await prepareArticle({ knowledgeFile: file })).toBeUndefined()
+    expect(toast.error).toHaveBeenCalledExactlyOnceWith(reason)
+  })
+
   test('warns that local pictures do not reach the media', async () => {
     const initialContent = '![](a.png) ![](https://a.example/b.png) <img src="c.jpg">'
     expect(await prepareArticle({ knowledgeFile, initialContent })).toBeDefined()

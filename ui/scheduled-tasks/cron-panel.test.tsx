@@ -89,6 +89,16 @@ test('a task and each part of its settings are shown', async () => {
   ])
 })
 
+test('a new task that never ran says so, and the panel tells that the computer is kept awake', async () => {
+  await show({})
+  fakeMain.handle({ 'powersave:setEnabled': ({ enabled }) => ({ enabled }) })
+  fireEvent.click(screen.getByLabelText('保持系统唤醒'))
+  await screen.findByText('守护中')
+  expect(fakeMain.calls('powersave:setEnabled')).toEqual([{ enabled: true }])
+  edit()
+  expect(readScreen(screen.getByRole('dialog')).at(-2)).toMatch(/^上次执行 从未执行 /)
+})
+
 test('without tasks, and after a failed load, the panel offers the next step', async () => {
   const onCreateTaskClick = vi.fn()
   fakeMain.handle({

@@ -169,10 +169,24 @@ test('a chart draws each value beside its axis value and explains the day neares
 })
 
 test('a brand without answers has no figures', async () => {
-  fakeMain.handle({ 'brand-indices:overview': () => overviewOf(0) })
+  fakeMain.handle({
+    'brand-indices:overview': () => ({ ...overviewOf(0), items: [] }),
+    'brand-indices:mentionRecords': page => ({ items: [], page_info: { total: 0, ...page } }),
+  })
   await open()
-  expect(figures()).toContain('推荐类对话次数 0 次--品牌提及数--品牌提及率--首位推荐率')
-  expect(itemsOf(section('行业竞品对比'))).toEqual(['1砚光--', '2禾烛--'])
+  expect(readScreen().slice(4).with(1, '')).toEqual([
+    '推荐类对话次数 0 次',
+    '',
+    '数据来自 AI 平台的回答。要获取新的回答，请在新对话中选择「AI 平台问答跟踪」。',
+    '品牌/产品提及率',
+    '当前时间范围内暂无趋势数据',
+    '行业竞品对比',
+    '1 砚光 --',
+    '2 禾烛 --',
+    '[提及记录 selected] [未提及记录]',
+    '当前筛选条件下暂无提及记录',
+  ])
+  expect(figures()).toContain('--品牌提及数--品牌提及率--首位推荐率')
 })
 
 test('a new filter returns to page 1, and neither a late reply nor a failure replaces the figures', async () => {

@@ -270,7 +270,9 @@ test('the Delete key asks about one entry, and never about the last of several',
   fireEvent.click(screen.getByText('a.txt'), { ctrlKey: true })
   key('Delete')
   expect(onRequestDelete).toHaveBeenCalledOnce()
-  expect(toast.warning).toHaveBeenCalledOnce()
+  expect(toast.warning).toHaveBeenCalledExactlyOnceWith(
+    '一次只能删除一个文件或文件夹，请只选中要删除的那一个',
+  )
 })
 
 test('a failed folder deletion keeps its confirmation open for another try', async () => {
@@ -283,13 +285,19 @@ test('a failed folder deletion keeps its confirmation open for another try', asy
   })
   await show()
   await choose('旧稿', '删除')
-  await screen.findByText(/knowledge\/原始物料与素材\/旧稿 及其中/)
+  expect(readScreen(await screen.findByRole('dialog'))).toEqual([
+    '删除文件夹确认',
+    '确定要彻底删除文件夹 knowledge/原始物料与素材/旧稿 及其中的所有文档吗？该操作不可恢复！',
+    '[取消] [确认删除]',
+  ])
   const confirm = screen.getByText<HTMLButtonElement>('确认删除')
   fireEvent.click(confirm)
   await waitFor(() => expect(toast.error).toHaveBeenCalledWith('删除文件夹失败，请稍后重试', {}))
   await waitFor(() => expect(confirm.disabled).toBe(false))
   fireEvent.click(confirm)
   await waitFor(() => expect(screen.queryByText('旧稿')).toBeNull())
+  const deletion = { brandId, dirPath: 'knowledge/materials/旧稿' }
+  expect(fakeMain.calls('knowledge:deleteDirectory')).toEqual([deletion, deletion])
 })
 
 test.each([
@@ -435,6 +443,11 @@ test('a new document opens, and a new or renamed folder is selected and keeps it
   await waitFor(() => expect(selected()).toEqual(['新稿']))
   await screen.findByText('资料')
   expect(paths).toContain('materials/新稿/资料/图.md')
+  const [from, to] = ['knowledge/materials/旧稿', 'knowledge/materials/新稿']
+  expect([fakeMain.calls('knowledge:createDirectory'), fakeMain.calls('knowledge:renameDirectory')]).toEqual([
+    [{ brandId, dirPath: `${from}/资料` }],
+    [{ brandId, oldDirPath: from, newDirPath: to }],
+  ])
 })
 
 test('the keyboard selects ranges, closes folders, opens documents and leaves system entries alone', async () => {
