@@ -31,7 +31,7 @@ test('each request for a fresh token gets its own reply, and silence is no reaso
   )
   const reply = { type: 'TokenRefreshResponse' } as const
   refreshes.settle({ ...reply, requestId: sent[1].requestId, ok: true, token: 'for b' })
-  refreshes.settle({ ...reply, requestId: sent[0].requestId, ok: false, error: '会话已结束' })
+  refreshes.settle({ ...reply, requestId: sent[0].requestId, ok: false, token: null, error: '会话已结束' })
   await vi.advanceTimersByTimeAsync(15_000)
   expect(await Promise.all(outcomes)).toEqual(['timeout', 'for b', 'network_error'])
   expect(vi.getTimerCount()).toBe(0)
