@@ -531,6 +531,25 @@ describe('runs', () => {
     expect([chat.isSending, chat.stream?.respond]).toEqual([true, expect.any(Function)])
   })
 
+  test('a scheduled conversation tells why its run failed, and loads again when it could not be read', async () => {
+    rows = [row('早报', 0, { source: 'cron', runError: '超时' })]
+    worker.methods['state.get'] = () => Promise.reject(new AppError('internal', ''))
+    await open()
+    const shown = { activeChatId: '早报', title: '早报', isScheduled: true, runError: '超时' }
+    expect(chat).toMatchObject({ ...shown, isUnreadable: true, isSwitchingChat: false })
+    worker.methods['state.get'] = () => worker.stateOf([{ id: 'q', type: 'human', content: '写早报' }])
+    await run(chat.onReload!)
+    expect(chat).toMatchObject({ ...shown, isUnreadable: false, messages: [{ content: '写早报' }] })
+  })
+
+  test('a run can be stopped', async () => {
+    await open()
+    await send('你好')
+    await run(chat.onStop!)
+    expect(chat.isSending).toBe(false)
+    expect(fakeMain.calls('agent-transport:cancel-run')).toEqual([{ ...address, threadId: '近对话' }])
+  })
+
   test('a conversation counts as running until its latest run ends', async () => {
     await open()
     const report = (runId: string, status: 'started' | 'completed') =>
