@@ -55,7 +55,7 @@ export function NavigateToBrand() {
   function openNewBrand({ id }: { id: string }) {
     if (accountId) clearBrandClaimDismissed(accountId)
     setOffer(undefined)
-    void navigate(`/brand/${id}`)
+    void navigate(`/brand/${id}`, { replace: true })
   }
 
   return offer ? <NoBrandView offer={offer} onBrandCreated={openNewBrand} /> : <Waiting text={t('loading')} />

@@ -441,6 +441,13 @@ describe('runs', () => {
     expect(fakeMain.calls('agent-transport:cancel-run')).toEqual([{ ...address, threadId: '近对话' }])
   })
 
+  test("the mouse's back button does not return to another brand", async () => {
+    await open()
+    for (const text of ['禾烛', '栗野']) await click(text)
+    await run(() => router.navigate(-1))
+    expect(router.state.location.pathname).toBe(`/brand/${second}`)
+  })
+
   test('closing the window during a run asks once, and stops the run only when the user agrees', async () => {
     const replies: string[] = []
     fakeMain.handle({

@@ -124,7 +124,8 @@ export function createWorkspaceActions({
     maySignOut: () => mayLeave('signOut'),
 
     async switchBrand(id: string) {
-      if (await mayLeave('switchBrand')) void navigate(`/brand/${id}`)
+      // Without a history, the mouse's back button cannot leave a running conversation or open a deleted brand.
+      if (await mayLeave('switchBrand')) void navigate(`/brand/${id}`, { replace: true })
     },
 
     async createBrand() {
