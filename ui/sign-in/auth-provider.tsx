@@ -80,7 +80,12 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     setLoading(false)
   }, [])
 
-  useEffect(() => setSession(accountId, () => setUser(undefined)), [accountId])
+  useEffect(() => {
+    setSession(accountId, () => {
+      setUser(undefined)
+      setError(t('auth.tokenExpired'))
+    })
+  }, [accountId])
 
   const exchangeDesktopCode = useCallback(
     async (code: string, state: string, codeVerifier: string) => {
@@ -143,7 +148,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       error_message: 'All token refresh attempts failed',
     })
     const isOver = await handleSessionInvalid()
-    setError(isOver ? t('auth.tokenExpired') : getFriendlyErrorMessage(failure))
+    if (!isOver) setError(getFriendlyErrorMessage(failure))
     window.dispatchEvent(new Event('auth:token-refresh-failed'))
   }, [])
 

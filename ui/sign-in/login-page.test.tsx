@@ -8,7 +8,8 @@ import { fakeMain } from '../testing-bridge'
 import { readScreen, renderScreen } from '../testing-screen'
 
 const exchangeDesktopCode = vi.fn()
-vi.mock('./auth-provider', () => ({ useAuth: () => ({ exchangeDesktopCode }) }))
+let endOfSession: string | undefined
+vi.mock('./auth-provider', () => ({ useAuth: () => ({ exchangeDesktopCode, error: endOfSession }) }))
 vi.mock('../../common/sign-in-backdrop', () => ({ drawBackdrop() {} })) // jsdom has no layout.
 
 const { LoginPage } = await import('./login-page')
@@ -17,17 +18,20 @@ beforeEach(() => {
   vi.useFakeTimers()
   exchangeDesktopCode.mockReset()
   fakeMain.handle({ 'auth:openWebLogin': ({ state }) => ({ state: state! }) })
-  renderScreen(
-    <MemoryRouter>
-      <LoginPage />
-    </MemoryRouter>,
-  )
+  endOfSession = undefined
+  open()
 })
 afterEach(() => {
   cleanup()
   vi.useRealTimers()
 })
 
+const open = () =>
+  renderScreen(
+    <MemoryRouter>
+      <LoginPage />
+    </MemoryRouter>,
+  )
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms))
 const button = () => screen.getByRole<HTMLButtonElement>('button')
 const attempts = () => fakeMain.calls('auth:openWebLogin')
@@ -57,6 +61,11 @@ test('the page leads to the web site and then says what to do there', async () =
   expect(readScreen()).toEqual(shown)
   expect((await begin()).loginPageUrl).toBe('http://service.example/dashboard/login')
   expect(readScreen()).toEqual(shown.with(2, '请在打开的浏览器页面中登录'))
+
+  cleanup()
+  endOfSession = '登录已过期，请重新登录'
+  open()
+  expect(readScreen()).toEqual(shown.with(2, endOfSession))
 })
 
 test('a sign-in that comes back is completed with the verifier of its own attempt', async () => {

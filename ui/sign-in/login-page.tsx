@@ -86,7 +86,7 @@ function useWebLogin() {
 
 export function LoginPage() {
   useTrackScreen('login')
-  const { user } = useAuth()
+  const { user, error: endOfSession } = useAuth()
   const { open, loading, error, advice, isWaiting } = useWebLogin()
   const card = useRef<HTMLElement>(null)
   if (user) return <Navigate to="/" replace />
@@ -101,7 +101,7 @@ export function LoginPage() {
         <img src={logo} alt={t('appName')} className="size-12" draggable={false} />
         <h1 className="mt-6 text-display">{t('loginTitle')}</h1>
         <p role="status" className="mt-1 text-secondary-foreground">
-          {isWaiting ? '请在打开的浏览器页面中登录' : (advice ?? t('webLoginSubtitle'))}
+          {isWaiting ? '请在打开的浏览器页面中登录' : (advice ?? endOfSession ?? t('webLoginSubtitle'))}
         </p>
         {error && (
           <p
