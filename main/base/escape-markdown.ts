@@ -52,9 +52,12 @@ const describe = (markdown: string) =>
 export const dropNeedlessEscapes = (markdown: string) =>
   splitBetweenBlocks(markdown, 0).map(dropFromBlock).join('').slice(0, -1)
 
+/** A longer block keeps its escapes, because reading it several times would take seconds. */
+const LONGEST_BLOCK = 50_000
+
 function dropFromBlock(block: string) {
   const escapes = new Set(block.match(ESCAPES))
-  if (!escapes.size || block.search(DEEP_NESTING) >= 0) return block
+  if (!escapes.size || block.length > LONGEST_BLOCK || block.search(DEEP_NESTING) >= 0) return block
   const right = describe(block)
   const isRight = (shorter: string) => shorter.search(DEEP_NESTING) < 0 && describe(shorter) === right
   const plain = block.replace(ESCAPES, '$1')
