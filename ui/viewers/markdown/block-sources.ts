@@ -383,22 +383,27 @@ function splitItems(list: string) {
 }
 
 /**
- * Finds the only item of a list or row of a table that changed, with what it depends on: its neighbours or the header.
+ * Finds the items of a list or rows of a table that changed, with what they depend on: their neighbours or the header.
  * Reading all of a long one at every key press would take too long.
  */
 function findChangedPart(before: Node, after: Node, source: string) {
   const isTable = after.type === nodes.table
-  if (!(isTable || isList(after)) || !before.sameMarkup(after) || before.childCount !== after.childCount)
-    return undefined
+  if (!(isTable || isList(after)) || !before.sameMarkup(after)) return undefined
   const { start: changed, end } = findCommonEnds(before.children, after.children)
+  // The numbers of an ordered list, and the line below the header, depend on more.
+  const needsSameCount = after.type === nodes.orderedList || (isTable && !changed)
   const parts = isTable ? splitRows(source) : splitItems(source)
-  if (changed + end !== before.childCount - 1 || parts.length !== before.childCount) return undefined
+  if (parts.length !== before.childCount || (needsSameCount && before.childCount !== after.childCount))
+    return undefined
 
   const first = isTable ? changed : Math.max(0, changed - 1)
-  const next = isTable ? changed + 1 : changed + 2
+  const following = Math.max(0, isTable ? end : end - 1)
   const header = isTable && changed ? [0] : []
   const start = first && Number(/\d+/.exec(parts[first])?.[0] ?? 1)
-  const take = <T>(all: readonly T[]) => [...header.map(index => all[index]), ...all.slice(first, next)]
+  const take = <T>(all: readonly T[]) => [
+    ...header.map(index => all[index]),
+    ...all.slice(first, all.length - following),
+  ]
   const copy = ({ type, attrs, children }: Node) =>
     type.create(first ? { ...attrs, start } : attrs, take(children))
   const taken = take(parts).join('\n')
@@ -412,7 +417,7 @@ function findChangedPart(before: Node, after: Node, source: string) {
       const head = header.map(index => `${parts[index]}\n`).join('')
       if (!written.startsWith(head) || indentOf(written) !== indentOf(text)) return undefined
       const part = written.slice(head.length) + taken.slice(text.length)
-      return [...parts.slice(0, first), part, ...parts.slice(next)].join('\n')
+      return [...parts.slice(0, first), part, ...parts.slice(parts.length - following)].join('\n')
     },
   }
 }
