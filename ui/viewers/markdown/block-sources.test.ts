@@ -83,6 +83,7 @@ test.each([
   ['甲\n\n乙\n', 'task', '- [ ] 甲\n- [ ] 乙\n'],
   ['- [x] 甲\n- [ ] 乙\n', 'ordered', '1. 甲\n2. 乙\n'],
   ['- 甲\n- 乙\n', 'bullet', '甲\n\n乙\n'],
+  ['  <div>\n甲\n</div>\n', 'bullet', '- <div>\n  甲\n  </div>\n'],
   ['- ```\n  码\n  ```\n- 乙\n', 'task', '- ```\n  码\n  ```\n- [ ] 乙\n'],
 ] as const)('%j becomes a list of the kind "%s", or plain text again', async (text, kind, expected) => {
   const { write, doc } = await open(text)

@@ -59,7 +59,13 @@ export function toTree(node: Node): Nodes {
 }
 
 const toBlocks = (node: Node) =>
-  node.children.filter(child => !isBlank(child)).map(child => toTree(child) as BlockContent)
+  node.children
+    .filter(child => !isBlank(child))
+    .map(child => {
+      const block = toTree(child) as BlockContent
+      // After the marker of a list item, such spaces would have to stand before all of its lines.
+      return block.type === 'html' ? { ...block, value: block.value.trimStart() } : block
+    })
 
 /** A paragraph without anything to see cannot be expressed in Markdown. */
 export const isBlank = (node: Node) =>
