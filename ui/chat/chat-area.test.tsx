@@ -576,7 +576,8 @@ test('an approval sends one decision per action, and shows again when that fails
   )
   await screen.findByText('需要人工确认')
   press('拒绝')
-  expect(respond.mock.lastCall![0].decisions).toMatchObject([{ type: 'reject' }, { type: 'reject' }])
+  const refusal = { type: 'reject', message: '用户拒绝执行' }
+  expect(respond.mock.lastCall![0]).toEqual({ decisions: [refusal, refusal] })
 })
 
 test('a text that is handed back goes in front of the draft and leaves the store', () => {

@@ -1,8 +1,9 @@
 import { act, cleanup, fireEvent, screen, within } from '@testing-library/react'
 import type { ReactElement } from 'react'
 import { toast } from 'sonner'
-import { afterEach, beforeEach, vi } from 'vitest'
+import { afterEach, beforeEach, expect, vi } from 'vitest'
 import type { RelatedArticlePage } from '../../common/insights'
+import type { RequestChannel } from '../../common/ipc/requests'
 import type { AiPlatform } from '../../common/schemas/platforms'
 import { fakeMain } from '../testing-bridge'
 import { readScreen, renderScreen } from '../testing-screen'
@@ -103,6 +104,17 @@ export function tooltipAt(
 ) {
   fireEvent.pointerMove(picture(chart).querySelector('svg')!, { clientX: x, clientY: y })
   return within(picture(chart)).queryByRole('tooltip')?.textContent
+}
+
+/** Returns the input of the last request on each channel. */
+export const lastRequests = (...channels: RequestChannel[]) =>
+  channels.map(channel => fakeMain.calls(channel).at(-1) as object)
+
+/** Returns the time range of the first request, which must last for so many seconds. */
+export function lastingFor(seconds: number, [request]: object[]) {
+  const { startTime, endTime } = request as { startTime: number; endTime: number }
+  expect(endTime - startTime).toBe(seconds)
+  return { startTime, endTime }
 }
 
 export const shownErrors = () => vi.mocked(toast.error).mock.calls.map(([message]) => message)

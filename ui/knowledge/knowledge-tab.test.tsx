@@ -79,6 +79,9 @@ test('what was typed is in the file before it is exported or published, and noth
     '新稿',
     { initialContent: '新稿', knowledgeFile: { brandId, filePath: 'knowledge/a.md', title: 'a' } },
   ])
+  type('发布前的更改')
+  await act(() => usePublishFlowStore.getState().source!.onFlushSave!())
+  expect(files['a.md']).toBe('发布前的更改')
 
   type('更新')
   fakeMain.handle({ 'dialog:exportDocument': () => ({ canceled: true, durationMs: 1 }) as const })

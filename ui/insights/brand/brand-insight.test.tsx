@@ -16,6 +16,8 @@ import {
   fakeMain,
   itemsOf,
   labelIn,
+  lastingFor,
+  lastRequests,
   placeOf,
   press,
   readScreen,
@@ -220,6 +222,22 @@ test('a new filter returns to page 1, and neither a late reply nor a failure rep
   expect(eventsNamed('workspace_brand_insight_time_range_change')).toEqual([{ brand_id: brandId, days: 7 }])
   expect(figures()).toContain(' 2 次')
   expect(section('行业竞品对比').textContent).toContain('暂无竞品对比数据')
+})
+
+test('every section follows the whole filter', async () => {
+  await open()
+  await changeFilter({
+    brandInsightTimeRange: [100, 200],
+    brandInsightPlatformCode: 'kimi',
+    brandInsightQuestionType: 2,
+  })
+  const requests = lastRequests(
+    'brand-indices:overview',
+    'brand-indices:competitorCompar',
+    'brand-indices:mentionRecords',
+  )
+  const filter = { brandId, ...lastingFor(100, requests), platformCode: 'kimi', questionType: 2 }
+  expect(requests).toEqual([filter, filter, { ...filter, mentionType: 'mentioned', pageNo: 1, pageSize: 10 }])
 })
 
 test('a pending record is refreshed silently every 5 s, and the figures once more when its analysis ends', async () => {

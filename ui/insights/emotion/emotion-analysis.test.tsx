@@ -13,6 +13,8 @@ import {
   fakeMain,
   itemsOf,
   labelIn,
+  lastingFor,
+  lastRequests,
   numbersOnPage,
   placeOf,
   press,
@@ -182,6 +184,24 @@ test('the trend shows scores for all platforms and shares for one, and a failing
   expect(tableOf('品牌指标趋势图')).toEqual(['日期|正面|负面', '1月 1|60%|10%'])
   expect(section('情感分析概览').textContent).toContain('12,345 次62.5%正面10%负面7 / 10情感评分')
   expect(shownErrors()).toEqual(['操作超时'])
+})
+
+test('every section follows the whole filter', async () => {
+  await open()
+  await changeFilter({ emotionTimeRange: [100, 200], emotionPlatformCode: 'kimi' })
+  const requests = lastRequests(
+    'emotion:overview',
+    'emotion:exponentialTrend',
+    'emotion:keywordCloud',
+    'emotion:platformCompare',
+    'emotion:competitorRank',
+    'emotion:answers',
+  )
+  const filter = { brandId, ...lastingFor(100, requests), platformCode: 'kimi' }
+  expect(requests).toEqual([
+    ...Array(5).fill(filter),
+    { ...filter, emotionCategory: 2, pageNo: 1, pageSize: 5 },
+  ])
 })
 
 test('the answers follow the keyword cloud, and a new filter returns both to positive', async () => {

@@ -13,6 +13,8 @@ import {
   eventsNamed,
   fakeMain,
   itemsOf,
+  lastingFor,
+  lastRequests,
   numbersOnPage,
   press,
   readScreen,
@@ -101,6 +103,31 @@ test('every section has a placeholder while it loads, and then shows its figures
       number => `[${number} 站点${number} 信源引用次数 1,200 引用文章数 3]`,
     ),
     '共 35 条 [上一页 disabled] [1 current] [2] [3] [4] [下一页]',
+  ])
+})
+
+test('every section follows the whole filter', async () => {
+  await open()
+  await changeFilter({
+    preferenceInsightTimeRange: [100, 200],
+    preferenceInsightPlatformCode: 'kimi',
+    preferenceInsightQuestionType: 2,
+  })
+  await press('button', /站点3/)
+  const requests = lastRequests(
+    'preference-indices:overview',
+    'preference-indices:sourceDistribution',
+    'preference-indices:websiteRank',
+    'preference-indices:websiteDetail',
+    'article-publishes:listByBrand',
+  )
+  const filter = { brandId, ...lastingFor(100, requests), platformCode: 'kimi', questionType: 2 }
+  expect(requests).toEqual([
+    filter,
+    filter,
+    { ...filter, pageNo: 1, pageSize: 10 },
+    { ...filter, pageNo: 1, pageSize: 10, channelId: '3' },
+    { ...filter, page: 1, pageSize: 10, sortBy: 'reference_count', source: 'all' },
   ])
 })
 

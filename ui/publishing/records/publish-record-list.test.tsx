@@ -18,6 +18,7 @@ import {
 } from '../../insights/testing'
 import { findDeadButtons } from '../../testing-dead-buttons'
 import { readScreen } from '../../testing-screen'
+import { useWorkspaceStore } from '../../workspace-store'
 
 const { PublishRecordList } = await import('./publish-record-list')
 const { PublishRecordsDialog } = await import('./publish-records-dialog')
@@ -156,6 +157,11 @@ test('an unconfirmed article opens at its preview, and can be set, corrected and
 
   await press('button', '未确认')
   expect(screen.queryByText('标记为审核中')).toBeNull()
+  fakeMain.handle({ 'article-publishes:update': refuse })
+  await press('button', '标记为已拒绝')
+  expect(shownErrors()).toEqual(['操作失败，请稍后重试', '状态更新失败，请稍后重试'])
+  fakeMain.handle({ 'article-publishes:update': () => ({}) as StoredPublishRecord })
+  await press('button', '未确认')
   await press('button', '标记为已拒绝')
   await openMenu()
   await press('menuitem', '编辑')
@@ -164,6 +170,7 @@ test('an unconfirmed article opens at its preview, and can be set, corrected and
   type('URL', 'a.cn/2')
   await press('button', '保存')
   expect(fakeMain.calls('article-publishes:update')).toEqual([
+    { id: 'own', status: 'rejected' },
     { id: 'own', status: 'rejected' },
     { id: 'own', status: 'published', publishUrl: 'https://a.cn/2' },
   ])
@@ -336,8 +343,10 @@ test.each<[Partial<PublishRecord>, string, ...string[]]>([
 test('a navigation request searches for the article and outlines its record for two seconds', async () => {
   listing(own, paid)
   const navigation = { searchKeyword: ' 台灯 ', highlightRecordId: 'paid', source: 'toumei' }
+  useWorkspaceStore.setState({ publishTrackingNav: navigation })
   await show(<PublishRecordList brandId={brandId} navigationPayload={navigation} />)
   expect(listings()).toMatchObject([{ searchKeyword: '台灯', source: 'toumei' }])
+  expect(useWorkspaceStore.getState().publishTrackingNav).toBeNull()
   const outlined = () => document.querySelector<HTMLElement>('[data-highlighted]')?.dataset.recordId
   await elapse(1900)
   expect(outlined()).toBe('paid')
