@@ -187,7 +187,10 @@ test('a wait ends with what the page did', async () => {
   expect(await outcome(host.agentWait('colour', 'red'))).toEqual(['validation', 'Unknown wait condition'])
 
   replies['page-complete'] = false
-  expect(await outcome(host.agentWait('load'))).toMatchObject({ success: false })
+  expect(await outcome(host.agentWait('load'))).toEqual({
+    success: false,
+    error: '等待页面 complete 状态超时',
+  })
   replies['page-complete'] = true
   expect(await outcome(host.agentWait('load'))).toEqual({ success: true })
   void view.load('http://b.test/').catch(() => {})
@@ -200,7 +203,12 @@ test('a wait ends with what the page did', async () => {
 
 test('the network is quiet when no request has been open for half a second, whatever streams', async () => {
   let report = (_method: string, _params: object) => {}
+  let detach = () => {}
   Object.assign(view.debugger, {
+    onDetach(listener: typeof detach) {
+      detach = listener
+      return () => {}
+    },
     onEvent(listener: typeof report) {
       report = listener
       return () => (report = () => {})
@@ -231,6 +239,17 @@ test('the network is quiet when no request has been open for half a second, what
   request('3')
   await vi.advanceTimersByTimeAsync(1000)
   expect(await impatient).toEqual([1000, false])
+
+  // The user takes the page over, and then closes it.
+  for (const isDestroyed of [false, true]) {
+    const interrupted = host.agentWait('networkidle')
+    await vi.advanceTimersByTimeAsync(100)
+    view.isDestroyed = isDestroyed
+    detach()
+    expect(await interrupted).toEqual(
+      isDestroyed ? { success: false, error: '浏览器已关闭' } : { success: true },
+    )
+  }
 })
 
 test('a screenshot is written or returned with its size, but not taken on demand while the user has the page', async () => {

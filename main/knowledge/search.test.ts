@@ -1,7 +1,8 @@
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { FileMatches, KnowledgeHit } from '../../common/knowledge-records'
-import { startTestModel } from '../../service/testing'
+import { startTestModel, temporaryFolder } from '../../service/testing'
 import type { Turn } from '../../service/testing-model'
 import { setActiveAccountId } from '../accounts/active-account'
 import { TokenStore } from '../accounts/token-store'
@@ -136,6 +137,15 @@ describe('line search', () => {
       ['b', [1]],
       ['c', [2]],
     ])
+  })
+
+  test('says why its thread has ended, and starts another one for the next search', async () => {
+    const programDir = temporaryFolder()
+    writeFileSync(join(programDir, 'line-search-thread.js'), "throw new Error('no memory')")
+    const broken = openTestKnowledge({ programDir })
+    for (const query of ['a', 'b'])
+      expect((await broken.ask('globalSearch', { query })).error?.message).toBe('no memory')
+    await broken.close()
   })
 
   test('ends a pattern that never finishes, and the next search works', async () => {
