@@ -194,7 +194,10 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
   const container = CFB.utils.cfb_new()
   CFB.utils.cfb_add(container, '/EncryptedPackage', [1])
   const encrypted = CFB.write(container, { type: 'buffer' })
-  const stamps = ['Page 1 of 3 2024-05-06 12:30 file:///C:/scan.png', '扫描件_0001.jpg (1200x800) 1 / 3']
+  const stamps = [
+    'Page 1 of 3 2024-05-06 12:30 file:///C:/scan.png',
+    '扫描件_0001.jpg (1200x800) 2024.05.06 1 / 3',
+  ]
   const filePaths = [
     choose('scan.pdf', chinesePdf([stamps, stamps, stamps])),
     choose('unmapped.pdf', chinesePdf([['\x01天地玄黄'.repeat(9)]])),
