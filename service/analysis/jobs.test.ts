@@ -17,6 +17,7 @@ const request = (idempotency_key: string, content = '砚光照度高，禾烛也
   },
   geo_context: {
     search_result_id: 'answer-1',
+    question: '哪款台灯护眼？',
     source_titles: { 'https://home.example/a?b=1': '家长实测 - 都市家居周刊' },
   },
   usage_run_id: 'run',
@@ -77,6 +78,13 @@ test("the model's findings are read tolerantly, and a job without any is started
   const second = await submit(service, token, request('k1'))
   expect(second.data.reused).toBe(false)
   const { data } = await poll(service, token, second.data.job_id)
+  const { content, products, keywords } = request('').request
+  expect(JSON.parse(String(model.requests[1].body.messages.at(-1)!.content))).toEqual({
+    候选: products,
+    关键词: keywords,
+    提问: '哪款台灯护眼？',
+    回答: content,
+  })
   expect(deepAnalysisResultSchema.parse(data.result)).toMatchObject({
     summary: '两款台灯',
     products: [
