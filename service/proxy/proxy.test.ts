@@ -157,19 +157,25 @@ test.each([
   expect(error.message).not.toContain('sk-key')
 })
 
-test('a server may name no role and call the thinking "reasoning"', async () => {
-  const delta = {
-    reasoning: '想',
-    tool_calls: [{ index: 0, id: 'c', function: { name: 'ls', arguments: '{}' } }],
-  }
-  const body = `data: ${JSON.stringify({ choices: [{ delta, finish_reason: 'tool_calls' }] })}`
-  const url = await startPlatform((_, response) => response.end(body))
-  const { client } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
-  expect((await streamed(client)).reply).toMatchObject({
-    tool_calls: [{ name: 'ls' }],
-    additional_kwargs: { reasoning_content: '想' },
-  })
-})
+test.each([
+  ['a reason', { finish_reason: 'tool_calls' }, ''],
+  ['its last line', {}, '\n\ndata: [DONE]'],
+])(
+  'a server may name no role, call the thinking "reasoning" and end only with %s',
+  async (_, reason, end) => {
+    const delta = {
+      reasoning: '想',
+      tool_calls: [{ index: 0, id: 'c', function: { name: 'ls', arguments: '{}' } }],
+    }
+    const body = `data: ${JSON.stringify({ choices: [{ delta, ...reason }] })}${end}`
+    const url = await startPlatform((_, response) => response.end(body))
+    const { client } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
+    expect((await streamed(client)).reply).toMatchObject({
+      tool_calls: [{ name: 'ls' }],
+      additional_kwargs: { reasoning_content: '想' },
+    })
+  },
+)
 
 test('a server that replies whole although a stream was asked for loses no tool call', async () => {
   const tool_calls = ['ls', 'glob'].map(name => ({ type: 'function', function: { name, arguments: '{}' } }))
