@@ -41,4 +41,11 @@ test('links are added by key or on leaving the field, once each, and can be take
   expect(links!.complete()).toEqual(['https://c.example'])
   type('d.example')
   expect(links!.complete()).toEqual(['https://c.example', 'https://d.example'])
+
+  const paste = (text: string) => {
+    fireEvent.paste(field(), { clipboardData: { getData: () => text } })
+    return [links.links.length, field().value, !!links.error]
+  }
+  expect(paste('d.example')).toEqual([1, 'd.example', false])
+  expect(paste('c.example，错的\ne.example')).toEqual([2, 'd.example, 错的', true])
 })

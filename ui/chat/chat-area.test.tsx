@@ -661,6 +661,7 @@ test('chips from other screens keep their own content, also when the message com
     })
     insert({ name: 'a.md#L1', path: 'knowledge/y/a.md#L1', kind: 'text', content: '乙' })
   })
+  expect(screen.getByRole('textbox').textContent).not.toContain('knowledge/')
   press('发送')
   expect(onSend).toHaveBeenCalledWith(
     '<attachment path="knowledge/profile/overview.md">[文件: 品牌概述]</attachment>' +

@@ -83,6 +83,8 @@ test('a new brand needs a name, and a failure keeps what was entered', async () 
   fireEvent.click(await screen.findByRole('button', { name: '先试用练习品牌「禾烛」' }))
   expect([nameField().value, create().disabled]).toEqual(['禾烛', false])
   fireEvent.change(nameField(), { target: { value: ' 栗野 ' } })
+  const address = screen.getByRole('textbox', { name: /链接/ })
+  fireEvent.change(address, { target: { value: 'liye.example' } })
 
   fakeMain.handle({ 'brands:create': () => Promise.reject(new AppError('conflict', '同名品牌已存在')) })
   press('新建品牌')
@@ -92,7 +94,11 @@ test('a new brand needs a name, and a failure keeps what was entered', async () 
   fakeMain.handle({ 'brands:create': () => brand })
   press('新建品牌')
   await waitFor(() => expect(onBrandCreated.mock.calls).toEqual([[brand]]))
-  expect(fakeMain.calls('brands:create')[1].name).toBe('栗野')
+  expect(fakeMain.calls('brands:create')[1]).toEqual({
+    name: '栗野',
+    website_urls: ['https://liye.example'],
+    material: { filePaths: [] },
+  })
   expect(dialog()).toBeNull()
   press('新建品牌')
   expect(nameField().value).toBe('')

@@ -161,11 +161,13 @@ test('the charts explain the row under the pointer and draw its shares to the sc
   )
   expect(starts.slice(0, 2)).toEqual(['0%', '50%'].map(share => placeOf(labelIn(rank, share)).x))
   const places = ['禾烛', '砚光', '朗书'].map(name => placeOf(labelIn(rank, name)))
-  expect(places.map(({ y }) => tooltipAt(rank, { y }))).toEqual([
-    '禾烛正面50%中性40%负面10%',
-    '砚光正面70%中性30%负面0%',
-    '朗书正面50%中性30%负面20%',
-  ])
+  const rowHeight = places[1].y - places[0].y
+  for (const offset of [-0.45, 0, 0.45])
+    expect(places.map(({ y }) => tooltipAt(rank, { y: y + offset * rowHeight }))).toEqual([
+      '禾烛正面50%中性40%负面10%',
+      '砚光正面70%中性30%负面0%',
+      '朗书正面50%中性30%负面20%',
+    ])
   expect(
     tooltipAt('各平台情感分布对比', { x: placeOf(labelIn('各平台情感分布对比', '文心一言')).x }),
   ).toEqual('文心一言正面60%中性30%负面10%')
