@@ -43,7 +43,7 @@ export function keyRow(provider: Provider, status: KeyStatus, error?: string) {
     <form method="post" action="${action}#${code}">
       <input id="key-${code}" name="key" type="password" autocomplete="off" required
         placeholder="${hasKey ? '已保存。粘贴新密钥可以替换' : '粘贴密钥（API Key）'}"
-        ${error && html`autofocus aria-invalid="true" aria-describedby="error"`}>
+        ${error && html`aria-invalid="true" aria-describedby="error"`}>
       <button class="button" data-busy="验证中…">保存</button>
     </form>
     ${error && html`<p class="error" id="error" role="alert">${error}</p>`}
