@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { createHash } from 'node:crypto'
 import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -79,7 +80,10 @@ test('a sign-in that comes back is completed with the verifier of its own attemp
     verifier,
   }))
   expect(verifiers).toMatchObject([{ state: second.state }, { state: first.state }])
-  expect(new Set(verifiers.map(({ verifier }) => verifier)).size).toBe(2)
+  const challengeOf = ({ verifier }: { verifier: string }) =>
+    createHash('sha256').update(verifier).digest('base64url')
+  expect(verifiers.map(challengeOf)).toEqual([second.codeChallenge, first.codeChallenge])
+  expect(first.codeChallenge).not.toBe(second.codeChallenge)
 
   await comeBack(first.state!)
   expect(exchangeDesktopCode).toHaveBeenCalledTimes(2)
