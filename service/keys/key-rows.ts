@@ -40,7 +40,7 @@ export function keyRow(provider: Provider, status: KeyStatus, error?: string) {
     ${hasOwnAddress && html`<p class="muted">使用设置文件里的地址。它不支持平台的搜索接口时，回答不经联网搜索</p>`}
   </div>
   <div class="field">
-    <form method="post" action="${action}#${code}">
+    <form method="post" action="${action}#key-${code}">
       <input id="key-${code}" name="key" type="password" autocomplete="off" required
         placeholder="${hasKey ? '已保存。粘贴新密钥可以替换' : '粘贴密钥（API Key）'}"
         ${error && html`aria-invalid="true" aria-describedby="error"`}>

@@ -117,3 +117,17 @@ test('the account page says what each key does, who pays for what, and how far t
     '<禾烛> https://a.cn 分析中',
   ])
 })
+
+test('the account page lists the brands without the deleted ones', async () => {
+  const { service, token, visit } = await openDashboard({})
+  const brands = ['active', 'archived'].map(status => ({
+    brand_id: status,
+    brand_name: `${status} brand`,
+    status,
+    website_url: null,
+  }))
+  await callApi(service, 'v1/brands/sync', { token, json: { brands } })
+  const { source } = await visit()
+  expect(source).toContain('active brand')
+  expect(source).not.toContain('archived brand')
+})

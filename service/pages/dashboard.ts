@@ -41,7 +41,9 @@ export function dashboardRoutes(dependencies: Dependencies): Routes {
     const platforms = sessions.isSignedIn(account.id)
       ? platformSections(dependencies, refusal)
       : html`<section><h2>AI 平台</h2><p class="secondary">${SIGN_IN_FIRST}，才能查看和填写密钥</p></section>`
-    return dashboard(account, [platforms, brandSection(brands.list(account.id))], refusal ? 400 : 200)
+    // The application keeps a deleted brand in its list as an archived one.
+    const current = brands.list(account.id).filter(({ status }) => status !== 'archived')
+    return dashboard(account, [platforms, brandSection(current)], refusal ? 400 : 200)
   }
 
   const changeKey = (change: (provider: Provider, call: Call) => unknown) => async (call: Call) => {
