@@ -24,7 +24,7 @@ async function openSite(needsReview: boolean) {
     },
   }
 }
-const draft = { title: '台灯', content: '正文', tags: [], covers: [] as string[] }
+const draft = { title: '台灯', content: '正文', tags: ['护眼'], covers: [] as string[] }
 
 test('an article is refused for its length, its covers and a missing sign-in, with the reason', async () => {
   const { signUp, post } = await openSite(false)
@@ -49,6 +49,8 @@ test('an article under review is shown to its author only, and to everybody a mi
   const { data } = await post('articles', author, JSON.stringify(draft))
   const read = async (path: string, cookie: string) =>
     visibleText(await (await visit(path, cookie)).text())!.includes('正文')
+  const preview = visibleText(await (await visit(data.previewUrl, author)).text(), 'article')
+  expect(preview).toMatch(/^台灯 林林 \d{4}-\d\d-\d\d 审核中 正文 护眼$/)
   const readers = () =>
     Promise.all([read(data.previewUrl, author), read(data.previewUrl, other), read(data.url, author)])
   expect(await readers()).toEqual([true, false, false])
