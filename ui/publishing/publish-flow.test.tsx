@@ -169,9 +169,15 @@ test('a lost outcome is told once, with the way to the platform, and closing dur
     'window:cancelClose': () => {},
   })
   await show(<UnfinishedPostsGuard />)
-  expect(toast.warning).toHaveBeenCalledExactlyOnceWith('《台灯》可能已经发布到平台a', expect.anything())
+  expect(toast.warning).toHaveBeenCalledExactlyOnceWith(
+    '《台灯》可能已经发布到平台a',
+    expect.objectContaining({ duration: Infinity }),
+  )
   const { action, cancel } = vi.mocked(toast.warning).mock.lastCall![1] as Record<string, Action>
-  action.onClick(new Event('click') as never)
+  const click = new Event('click', { cancelable: true })
+  action.onClick(click as never)
+  // The notice stays until the user has read it.
+  expect([action.label, cancel.label, click.defaultPrevented]).toEqual(['去平台查看', '知道了', true])
   expect(fakeMain.calls('browser:openWindow')).toEqual([{ url: post.loginUrl, title: '平台a' }])
   cancel.onClick(new Event('click') as never)
   expect(fakeMain.calls('platformPublish:forgetUnfinished')).toEqual([{ ids: ['1'] }])
@@ -197,7 +203,12 @@ test('a lost outcome is told once, with the way to the platform, and closing dur
 
 describe('the own-account dialog', () => {
   let unfinishedPosts: UnfinishedPost[] = []
-  beforeEach(() => void (unfinishedPosts = []))
+  const [onClose, onFlushSave] = [vi.fn(), vi.fn(async () => {})]
+  beforeEach(() => {
+    unfinishedPosts = []
+    onClose.mockClear()
+    onFlushSave.mockClear()
+  })
 
   const latestDialog = () => screen.getAllByRole('dialog').at(-1)!
   const card = (code: string) => document.querySelector<HTMLElement>(`[data-platform=${code}]`)!
@@ -242,7 +253,7 @@ describe('the own-account dialog', () => {
       'browser:openWindow': () => ({ windowId: 7 }),
       'browser:closeWindow': () => {},
     })
-    await show(<PublishFlow open onClose={() => {}} knowledgeFile={knowledgeFile} />)
+    await show(<PublishFlow open onClose={onClose} onFlushSave={onFlushSave} knowledgeFile={knowledgeFile} />)
     fireEvent.click(screen.getByText('自有账号发布'))
     await elapse()
     await elapse()
@@ -286,6 +297,16 @@ describe('the own-account dialog', () => {
     }
     await elapse(10_000)
     expect(readScreen(card('a'))).toEqual(['平台a [小禾] [发布记录 (0)] [发布]'])
+  })
+
+  test('it opens with the latest edits in the file, and closing it leads back to the other ways', async () => {
+    await openDialog({})
+    expect(onFlushSave).toHaveBeenCalledOnce()
+    await press('关闭')
+    screen.getByText('选择发布方式')
+    expect(onClose).not.toHaveBeenCalled()
+    await press('关闭')
+    expect(onClose).toHaveBeenCalledOnce()
   })
 
   test('a double click opens one login window', async () => {
