@@ -12,6 +12,7 @@ import { fakeMain } from '../../testing-bridge'
 import { readScreen, renderScreen } from '../../testing-screen'
 
 const { KnowledgeList } = await import('./knowledge-list')
+const { usePublishFlowStore } = await import('../../publishing/publish-flow-store')
 const { useWorkspaceStore: store } = await import('../../workspace-store')
 
 for (const kind of ['success', 'error', 'warning'] as const) vi.spyOn(toast, kind)
@@ -30,7 +31,7 @@ function nodesBelow(prefix: string): KnowledgeTreeNode[] {
     const id = readKnowledgePath(prefix + name)
     const path = id
     if (name.includes('.')) {
-      const item = { id, file_path: path } as KnowledgeTreeItem
+      const item = { id, file_path: path, title: name.split('.')[0] } as KnowledgeTreeItem
       return {
         id,
         path,
@@ -73,6 +74,7 @@ async function show() {
 
 const key = (key: string, options = {}) => fireEvent.keyDown(document.activeElement!, { key, ...options })
 const loads = () => fakeMain.calls('knowledge:getTree').length
+const eventsOf = (event: string) => fakeMain.calls('tracking:track').filter(({ name }) => name === event)
 const selected = () => [...document.querySelectorAll('[aria-selected=true]')].map(row => row.ariaLabel)
 
 function writeOnDisk(path: string) {
@@ -313,6 +315,27 @@ test.each([
   expect(readScreen(await screen.findByRole('menu')).join(' ')).toBe(entries)
 })
 
+test('a document can be published from its menu', async () => {
+  await show()
+  await choose('top.md', '发布')
+  const knowledgeFile = { brandId, filePath: 'knowledge/top.md', title: 'top' }
+  await waitFor(() => expect(usePublishFlowStore.getState().source).toEqual({ knowledgeFile }))
+})
+
+test('a document that is created after its brand was left does not open in the next one', async () => {
+  let finish = (_: KnowledgeItem) => {}
+  fakeMain.handle({ 'knowledge:create': () => new Promise(resolve => (finish = resolve)) })
+  await show()
+  fireEvent.click(screen.getByLabelText('新建文档'))
+  await submitName('周报')
+  await waitFor(() => expect(fakeMain.calls('knowledge:create')).toHaveLength(1))
+  const left = { currentBrand: { id: 'next' } as Brand, knowledgeItemId: null }
+  act(() => store.setState(left))
+  await act(async () => finish({} as KnowledgeItem))
+  await waitFor(() => expect(eventsOf('workspace_knowledge_create')).toHaveLength(1))
+  expect(store.getState()).toMatchObject(left)
+})
+
 test('the arrow of a folder only closes it, and the button of a row only opens its menu', async () => {
   await show()
   const row = (name: string) => screen.getByRole('treeitem', { name })
@@ -465,4 +488,6 @@ test('the keyboard selects ranges, closes folders, opens documents and leaves sy
   expect([screen.queryByText('a.txt'), screen.queryByRole('textbox')]).toEqual([null, null])
   for (const name of ['End', 'Enter']) key(name)
   expect(store.getState()).toMatchObject({ knowledgeViewMode: 'editor', knowledgeItemId: 'knowledge/top.md' })
+  key('Escape')
+  expect([selected(), store.getState().knowledgeItemId]).toEqual([[], null])
 })
