@@ -243,7 +243,10 @@ test('an interrupted batch lists what never ran, which can be asked for again', 
     question_id: questionId,
     platform_code: platformCode,
   }))
-  await call('workflow:executePlatformQuestionSearch', { question_platform_pairs })
+  const origin_run_id = crypto.randomUUID()
+  await call('workflow:executePlatformQuestionSearch', { question_platform_pairs, origin_run_id })
+  const runs = db.prepare('SELECT origin_run_id FROM search_result_analysis_jobs ORDER BY 1').pluck().all()
+  expect(runs).toEqual([null, null, null, origin_run_id, origin_run_id, origin_run_id])
   const ask = (platform_code: string) => call('aiPlatform:search', { platform_code, query: '台灯？' })
   expect((await ask('qwen')).data).toMatchObject({ success: true, executionMode: 'server_api' })
   expect(['search_results', 'search_result_refs', 'search_result_analysis_jobs'].map(count)).toEqual([
