@@ -191,12 +191,13 @@ describe('mentions', () => {
       ],
       channels: ['a.com', 'b.com'],
     })
+    db.exec("UPDATE search_result_prods SET product_name = iif(product_id = 'brand', '净泉', '清溪')")
     expect(service.getAnswerDetail(id)).toEqual({
       date_time: '2026-03-05T04:00:00.000Z',
       question: '哪个好？',
       question_type: 2,
       platform: 'Kimi',
-      product_name: expect.any(String),
+      product_name: '净泉',
       keywords: '静音',
       alias: 'JQ',
       ai_answer: '净泉 X5',
@@ -352,7 +353,9 @@ describe('emotions', () => {
     const content = '好'.repeat(121)
     repositories.questionRepo.syncQuestions('brand', [{ question_content: '改过的问' }])
     const [{ id: question_id }] = repositories.questionRepo.list()
+    const { id: product_id } = repositories.productRepo.create({ brand_id: 'brand', name: 'X5' })
     const id = addAnswer(db, {
+      product_id,
       result_content: content,
       result_summary: '摘要',
       question: '问',
@@ -391,7 +394,7 @@ describe('emotions', () => {
       platform: 'qwen',
       ai_answer: content,
       emotion: 1,
-      product_name: '',
+      product_name: 'X5',
       ...evidence,
     })
     expect(service.getRelatedArticles(id, 1, 10_000).page_info.total_item_count).toBe(2)
