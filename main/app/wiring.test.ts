@@ -86,7 +86,10 @@ test('while an article is posted, closing is asked about, and renames and sign-i
 
   const rename = { id: readKnowledgePath('a.md'), brandId, newTitle: 'b', newFileName: 'b.md' }
   expect((await ask('knowledge:renameItem', rename)).error).toBeUndefined()
-  expect((await ask('platformPublish:listUnfinished')).data).toMatchObject([{ filePath: 'knowledge/b.md' }])
+  const renamed = [{ filePath: 'knowledge/b.md', isRunning: true }]
+  expect((await ask('platformPublish:listUnfinished')).data).toMatchObject(renamed)
+  const announced = sent.filter(([channel]) => channel === 'platformPublish:unfinishedChanged')
+  expect(announced.at(-1)![1]).toMatchObject(renamed)
   expect(told()).toContain('knowledge:moved')
   changeCookie({ cookie: { domain: 'a.test' } as Cookie, removed: false })
   expect(sent.at(-1)).toEqual(['browser:authChanged', { platform: 'site', domain: 'a.test', removed: false }])
