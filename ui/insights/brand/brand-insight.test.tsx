@@ -306,14 +306,17 @@ test('the whole answer can be copied, and a failure is reported', async () => {
 
 test('an empty answer says so and has nothing to copy', async () => {
   answerText = ''
+  fakeMain.handle({ 'brand-indices:relatedArticles': page => sourcePage(0, page) })
   await open()
   await press('button', /问题乙/)
-  expect(readScreen(dialog()).slice(0, 5)).toEqual([
+  expect(readScreen(dialog())).toEqual([
     'AI 回答详情',
     'Kimi · 2025-01-02 上午 12:00:05 · 推荐类 [重新分析] [关闭]',
     '问题乙',
     '暂无内容',
     '引用来源',
+    '共 0 篇',
+    '暂无引用来源',
   ])
 })
 

@@ -225,6 +225,22 @@ test('the answers follow the keyword cloud, and a new filter returns both to pos
   screen.getByRole('radio', { name: '正面', checked: true })
 })
 
+test('only the empty list of negative answers is good news', async () => {
+  fakeMain.handle({
+    'emotion:answers': ({ pageNo, pageSize }) => ({
+      item: [],
+      page_info: { page_no: pageNo, page_size: pageSize, total_item_count: 0 },
+    }),
+  })
+  await open()
+  const news: string[] = []
+  for (const name of ['正面情感回答', '中性情感回答', '负面情感回答']) {
+    await press('tab', name)
+    news.push(readScreen(section('情感回答')).slice(1).join())
+  }
+  expect(news).toEqual(['暂无数据', '暂无数据', '您的品牌声誉健康，未发现相关负面内容'])
+})
+
 test('the ranking sorts in both directions, and equal shares keep their order', async () => {
   await open()
   const order = () =>
