@@ -1,12 +1,37 @@
 // Runs in the account page: asks before a removal, and shows progress while a key is being tried.
 
 addEventListener('submit', event => {
-  const question = (event.target as HTMLFormElement).dataset.confirm
-  if (question && !confirm(question)) return event.preventDefault()
+  const form = event.target as HTMLFormElement
   const button = event.submitter as HTMLButtonElement | null
+  if (form.dataset.confirm) {
+    event.preventDefault()
+    return ask(form.dataset.confirm, button!.textContent, () => form.submit())
+  }
   if (!button?.dataset.busy) return
   button.textContent = button.dataset.busy
   button.disabled = true
 })
+
+/** `confirm` would show nothing where the application itself displays this page. */
+function ask(question: string, action: string, onConfirm: () => void) {
+  const dialog = document.createElement('dialog')
+  const text = document.createElement('p')
+  text.textContent = question
+  const buttons = ['取消', action].map(label => {
+    const button = document.createElement('button')
+    button.textContent = label
+    button.className = 'button'
+    button.onclick = () => dialog.close(label)
+    return button
+  })
+  buttons[1].classList.add('destructive')
+  dialog.append(text, ...buttons)
+  dialog.onclose = () => {
+    dialog.remove()
+    if (dialog.returnValue === action) onConfirm()
+  }
+  document.body.append(dialog)
+  dialog.showModal()
+}
 
 export {}
