@@ -15,8 +15,8 @@ addEventListener('submit', event => {
 /** `confirm` would show nothing where the application itself displays this page. */
 function ask(question: string, action: string, onConfirm: () => void) {
   const dialog = document.createElement('dialog')
-  const text = document.createElement('p')
-  text.textContent = question
+  const choices = document.createElement('div')
+  choices.className = 'choices'
   const buttons = ['取消', action].map(label => {
     const button = document.createElement('button')
     button.textContent = label
@@ -25,7 +25,8 @@ function ask(question: string, action: string, onConfirm: () => void) {
     return button
   })
   buttons[1].classList.add('destructive')
-  dialog.append(text, ...buttons)
+  choices.append(...buttons)
+  dialog.append(question, choices)
   dialog.onclose = () => {
     dialog.remove()
     if (dialog.returnValue === action) onConfirm()
