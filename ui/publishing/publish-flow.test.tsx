@@ -454,7 +454,8 @@ describe('the own-account dialog', () => {
   })
 
   test('each platform shows its login and records, and only logged-in ones can be chosen for a batch', async () => {
-    await openDialog({ a: '小禾', b: '' }, { a: 2 })
+    const logins: Record<string, string | undefined> = { a: '小禾', b: '' }
+    await openDialog(logins, { a: 2 })
     expect(readScreen()).toEqual([
       '发布文章到内容平台',
       'GEO 内容/100%25.md',
@@ -473,6 +474,16 @@ describe('the own-account dialog', () => {
       '平台b 未登录',
       '[取消全选] [暂不发布] [发布到 1 个平台]',
     ])
+    // After a logout, the platform can still be deselected.
+    for (const [name, shown] of [
+      [undefined, '未登录'],
+      ['小禾', '[小禾]'],
+    ]) {
+      logins.a = name
+      fakeMain.send('browser:authChanged', { platform: 'a', domain: 'a.example', removed: !name })
+      await elapse(1000)
+      expect(batch()[0]).toBe(`[平台a checked] 平台a ${shown}`)
+    }
     await press('取消全选')
     expect(batch()).toEqual(['[平台a] 平台a [小禾]', '平台b 未登录', '[全选] [暂不发布] [选择平台 disabled]'])
     await press('暂不发布')
