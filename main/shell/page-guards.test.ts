@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { contentPolicy } from './content-policy'
+import { contentPolicy, paymentOrigins } from './content-policy'
 import { allowedOrigins, isAllowed } from './navigation-guard'
 import { servePages } from './own-pages'
 
@@ -26,12 +26,25 @@ test.each([
   ])
 })
 
-test('only pages of the development server may use eval; the service is allowed by its origin', () => {
-  expect(contentPolicy(false)).toMatch(
-    /^default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline' https:/,
-  )
-  expect(contentPolicy(false)).toContain("connect-src 'self' blob: https://service.test; ")
-  expect(contentPolicy(true)).toContain("script-src 'self' 'unsafe-eval' 'unsafe-inline'; ")
+test('the window loads from its own folder, the service and the font and payment sites; only in development may it use eval', () => {
+  vi.stubEnv('VELMORA_FONT_STYLE_ORIGIN', 'https://styles.test')
+  vi.stubEnv('VELMORA_FONT_FILE_ORIGIN', 'https://fonts.test')
+  const payment = paymentOrigins()
+  expect(payment).toHaveLength(3)
+  const packaged = [
+    "default-src 'self'",
+    "script-src 'self'",
+    "style-src 'self' 'unsafe-inline' https://styles.test",
+    "img-src 'self' data: https: blob:",
+    "connect-src 'self' blob: https://service.test",
+    "font-src 'self' https://fonts.test",
+    "media-src 'self' blob:",
+    "worker-src 'self' blob:",
+    `frame-src 'self' ${payment.join(' ')}`,
+  ]
+  expect(contentPolicy(false).split('; ')).toEqual(packaged)
+  const development = packaged.with(1, "script-src 'self' 'unsafe-eval' 'unsafe-inline'")
+  expect(contentPolicy(true).split('; ')).toEqual(development)
 })
 
 test('pages are served from their folder and from nowhere else', async () => {
