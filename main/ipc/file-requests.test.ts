@@ -70,12 +70,15 @@ test('files are written whole, read back, and opened only when they are document
     mime: 'image/svg+xml',
   })
 
-  for (const name of ['run.sh', 'report.PDF', 'broken.md', 'plain']) writeFileSync(join(materials, name), '')
+  for (const name of ['run.sh', 'report.PDF', 'settings.json', 'photo.jpg', 'broken.md', 'plain'])
+    writeFileSync(join(materials, name), '')
   const failures = [
     ['open', 'run.sh', "validation File type '.sh' is not allowed to be opened externally"],
     ['open', 'plain', "validation File type '.unknown' is not allowed to be opened externally"],
     ['open', 'broken.md', 'internal 没有程序'],
     ['open', 'report.PDF', undefined],
+    ['open', 'settings.json', undefined],
+    ['open', 'photo.jpg', undefined],
     ['open', 'gone.md', 'not_found File not found'],
     ['readText', 'new', 'not_found File not found'],
     ['delete', 'gone.md', 'not_found File not found'],
@@ -85,7 +88,7 @@ test('files are written whole, read back, and opened only when they are document
     const { error } = await ask(`localfiles:${action}`, { path })
     expect(error && `${error.code} ${error.message}`, `${action} ${path}`).toBe(failure)
   }
-  expect(opened).toEqual([join(materials, 'report.PDF')])
+  expect(opened).toEqual(['report.PDF', 'settings.json', 'photo.jpg'].map(name => join(materials, name)))
 
   for (const [dataUrl, message] of [
     [image('image/svg+xml', 'a'), 'Invalid data URL format'],
