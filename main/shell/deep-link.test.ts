@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Application, AppWindow } from '../../runtime/types'
-import { createSignInDelivery, findDeepLink, handleAuthCallbackUrl } from './deep-link'
+import { createSignInDelivery, findDeepLink, handleAuthCallbackUrl, setupDeepLinkHandler } from './deep-link'
+import { TestApplication } from './testing'
 
 test.each([
   [
@@ -53,4 +54,25 @@ test('a sign-in goes to the first ready window, or else to the first window once
     [{ code: 'before', state: 'any window' }],
     [{ code: 'a', state: 'b' }],
   ])
+})
+
+test('a second start hands its sign-in over, brings the minimised window back, and ends', async () => {
+  const application = new TestApplication()
+  await application.windows.open({} as never)
+  const [window] = application.opened
+  window!.isMinimized = true
+  const focus = vi.spyOn(window!, 'focus')
+  const quit = vi.spyOn(application, 'quit').mockReturnValue()
+  const onSignIn = vi.fn()
+  const start = (isFirst: boolean) => {
+    Object.assign(application, { requestSingleInstanceLock: async () => isFirst })
+    return setupDeepLinkHandler(application.asApplication, onSignIn)
+  }
+  expect(await start(true)).toBe(true)
+  application.emit('secondInstance', { argv: ['velmora://auth/callback?code=a&state=b'] })
+  expect(onSignIn.mock.calls).toEqual([['a', 'b']])
+  expect([window!.isMinimized, focus.mock.calls.length, quit.mock.calls.length]).toEqual([false, 1, 0])
+
+  expect(await start(false)).toBe(false)
+  expect(quit).toHaveBeenCalledOnce()
 })
