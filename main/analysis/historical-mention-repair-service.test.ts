@@ -43,7 +43,7 @@ test('the repair adds a ranking of the brand itself to old answers', () => {
   repositories.brandRepo.update('brand', { aliases: ['JQ', '泉'] })
   const product = repositories.productRepo.create({ brand_id: 'brand', name: '净泉 X5' }).id
   const add = (
-    result_content: string,
+    result_content: string | null,
     sentiment: number,
     ...rankings: [string | null, string, number | null, number | null][]
   ) => {
@@ -60,7 +60,7 @@ test('the repair adds a ranking of the brand itself to old answers', () => {
     return id
   }
   const products = add('净泉和清溪', 0, [product, '净泉 X5', 1, 2], ['rival', '清溪', 3, 2])
-  const unlinked = add('', 1, [null, '无关', 3, 0], [null, 'jq pro', 2, 0], ['rival', '净泉清溪', 1, 2])
+  const unlinked = add(null, 1, [null, '无关', 3, 0], [null, 'jq pro', 2, 0], ['rival', '净泉清溪', 1, 2])
   const unnamed = add('泉水很好', 2)
   const silent = add('JQ', 2, ['brand', '净泉', null, null])
 

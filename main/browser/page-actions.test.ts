@@ -199,6 +199,11 @@ test('a wait ends with what the page did', async () => {
   expect(await impatient).toMatchObject({ success: false, error: expect.stringContaining('超时') })
   view.finish()
   expect(await loaded).toEqual({ success: true })
+
+  host.unregisterWebview()
+  for (const condition of ['load', 'networkidle'])
+    expect(await outcome(host.agentWait(condition))).toEqual({ success: false, error: 'WebContents 不可用' })
+  host.registerWebview(1)
 })
 
 test('the network is quiet when no request has been open for half a second, whatever streams', async () => {
