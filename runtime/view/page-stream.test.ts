@@ -20,11 +20,12 @@ const field = (width: number, height: number) => {
 }
 
 /** Streams a page of 800 × 600 from an engine that takes its screenshots with `capture`. */
-function openStream(capture: (format: string) => unknown) {
+function openStream(capture: (format: string) => unknown, start = async () => ({})) {
   const commands: string[] = []
   const session = Object.assign(new EventEmitter(), {
     async send(method: string, options?: { format: string }) {
       commands.push(method.replace('Page.', ''))
+      if (method === 'Page.startScreencast') return start()
       return method === 'Page.captureScreenshot' ? capture(options!.format) : {}
     },
   })
@@ -140,4 +141,12 @@ test('a screenshot that a navigation interrupts is taken again, and a page that 
   expect(Buffer.from(await stream.screenshot()).toString()).toBe('picture')
   replies.splice(0, 1, new Error('The page is gone'))
   await expect(stream.screenshot()).rejects.toThrow('The page is gone')
+})
+
+test('a stream that opens during a navigation begins when the next page is there', async () => {
+  const start = vi.fn(async () => ({}))
+  for (const _ of [1, 2]) start.mockRejectedValueOnce(new Error('Not attached to an active page'))
+  const { stream } = openStream(() => ({ data: png(800, 600) }), start)
+  await expect.poll(() => start.mock.calls.length).toBe(3)
+  stream.setOn(false)
 })

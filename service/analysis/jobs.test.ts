@@ -79,7 +79,14 @@ test("the model's findings are read tolerantly, and a job without any is started
   expect(second.data.reused).toBe(false)
   const { data } = await poll(service, token, second.data.job_id)
   const { content, products, keywords } = request('').request
-  expect(JSON.parse(String(model.requests[1].body.messages.at(-1)!.content))).toEqual({
+  const { body } = model.requests[1]
+  // Thinking would make every analysis slower and more expensive.
+  expect(body).toMatchObject({
+    temperature: 0,
+    response_format: { type: 'json_object' },
+    thinking: { type: 'disabled' },
+  })
+  expect(JSON.parse(String(body.messages.at(-1)!.content))).toEqual({
     候选: products,
     关键词: keywords,
     提问: '哪款台灯护眼？',

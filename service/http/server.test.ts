@@ -99,7 +99,7 @@ test('each site has the style sheets, scripts, pictures and pages that its pages
     const { document } = parseHTML(source)
     const text = document.body.textContent!
     const isRendered = !/^\s*(#+|-|\d+\.) |\*\*|\[\^|\b(false|null|undefined|NaN)\b|\[object/m.test(text)
-    if (!isRendered) broken.push(address)
+    if (!isRendered || /="(undefined|null|NaN)"/.test(source)) broken.push(address)
     for (const name of ['src', 'href'])
       for (const element of document.querySelectorAll(`[${name}]`)) {
         const url = new URL(element.getAttribute(name)!, response.url)

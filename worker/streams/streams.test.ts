@@ -78,6 +78,15 @@ test('tool calls are joined from their pieces, and complete ones replace each ot
   ])
 })
 
+test('a tool call is shown before its arguments have come, and also when it has none', () => {
+  const { piece, data } = open()
+  piece({ tool_call_chunks: [{ index: 0, id: 'c', name: 'browser_status', args: '' }] })
+  expect(data().at(-1)).toMatchObject({
+    event: 'content-block-finish',
+    content: { id: 'c', name: 'browser_status', args: {} },
+  })
+})
+
 test('long arguments are sent when they have grown by half, and whole at the end', () => {
   const { piece, data, output } = open()
   piece({ tool_call_chunks: [{ index: 0, id: 'c', name: 'write', args: `{"a":"${'x'.repeat(5000)}` }] })
