@@ -172,6 +172,7 @@ test('the service applies every filter, and lists pinned media before cited ones
     [{ industry: '科技,教育' }, item => /科技|教育/.test(item.self_media_detail!.industry!)],
     [{ ai_platforms: 'f' }, item => detailOf(item)!.geo_rank_platform!.includes('f')],
     [{ fans_num_codes: '10000' }, item => item.self_media_detail!.fans_num_label === '500万+'],
+    [{ publish_time_tier: '1h' }, item => hours(item) > 0 && hours(item) <= 1],
     [{ publish_time_tier: '3h' }, item => hours(item) > 0 && hours(item) <= 3],
     [{ publish_time_tier: 'gt24h' }, item => hours(item) > 24],
     [{ publish_time_tier: 'actual' }, item => hours(item) === 0],
