@@ -73,7 +73,12 @@ test("the model's findings are read tolerantly, and a job without any is started
 
   const first = await submit(service, token, request('k1'))
   const failed = await poll(service, token, first.data.job_id)
-  expect(failed.data).toMatchObject({ status: 'failed', error_code: 'LLM_REQUEST_FAILED' })
+  expect(failed.data).toEqual({
+    status: 'failed',
+    result: null,
+    error_code: 'LLM_REQUEST_FAILED',
+    error_message: '分析模型没有按要求的格式回答',
+  })
 
   const second = await submit(service, token, request('k1'))
   expect(second.data.reused).toBe(false)
