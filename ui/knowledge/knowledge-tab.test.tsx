@@ -97,7 +97,13 @@ test('what was typed is in the file before it is exported or published, and noth
   type('未保存')
   await press('button', '发布')
   expect([shownErrors(), usePublishFlowStore.getState().source]).toEqual([['无法发布'], undefined])
-  fakeMain.handle({ 'localfiles:writeText': writeOnDisk })
+  fakeMain.handle({
+    'localfiles:writeText': writeOnDisk,
+    'localfiles:readText': () => Promise.reject(new AppError('io_error', '')),
+  })
+  await press('button', '发布')
+  expect([shownErrors().length, usePublishFlowStore.getState().source]).toEqual([2, undefined])
+  fakeMain.handle({ 'localfiles:readText': ({ path }) => files[nameOf(path)] })
   await press('button', '发布')
   expect([files['a.md'], usePublishFlowStore.getState().source?.initialContent]).toEqual(['未保存', '未保存'])
 })
