@@ -64,7 +64,7 @@ test('a log line contains time, level and text, and goes to the file for its loc
 
 test('no file grows beyond 10 MiB and no line is lost', () => {
   vi.setSystemTime(new Date(2026, 2, 3))
-  for (let i = 0; i < 150; i++) log.info(`line ${i} `, '字'.repeat(70_000))
+  for (let i = 0; i < 150; i++) log.info(`line ${i} `, '字'.repeat(i ? 70_000 : 4_000_000))
   const files = readdirSync(logs).filter(name => name.startsWith('2026-03-03'))
   expect(files).toHaveLength(4)
   for (const name of files) expect(statSync(join(logs, name)).size).toBeLessThanOrEqual(10 * 1024 * 1024)
