@@ -37,6 +37,13 @@ test.each([
     news: ['汽车网站'],
     self: ['汽车'],
   },
+  {
+    rule: 'finds a name within a longer one',
+    brand: '国产汽车',
+    products: [],
+    news: [],
+    self: ['汽车'],
+  },
   { rule: 'can be empty', brand: '--', products: ['航天'], news: [], self: [] },
 ])('the recommendation $rule', ({ brand, products, news, self }) => {
   const result = recommendIndustries(STATIC_FALLBACK_INDUSTRIES, { brand, products })
