@@ -69,11 +69,12 @@ test('the window stays open until the user has decided about text that cannot be
 
 test('a page that hangs does not keep the application from quitting', async () => {
   const { page, process, exited } = await typeInto('c.md', '开头\n')
-  page
-    .evaluate(() => {
+  // The page hangs before it can hear of the end.
+  await page.evaluate(() => {
+    setTimeout(() => {
       for (;;);
     })
-    .catch(() => {})
+  })
   process.kill('SIGTERM')
   expect(await exited).toBe(0)
 })
