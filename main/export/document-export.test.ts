@@ -106,11 +106,12 @@ function pageOf(xml: string) {
   return { width, height, textWidth: width - left - right, textHeight: height - top - bottom }
 }
 
-test('prices in a Word file have room beside long texts', async () => {
+test('prices in a Word file have room beside long texts and empty cells', async () => {
   const path = join(folder, 'prices.docx')
   const row = (cells: string[]) => `|${cells.join('|')}|\n`
   const prices = Array(6).fill('¥12,309.00')
-  const markdown = row(Array(7).fill('-')).repeat(2) + row([...prices, '适合三口之家。'.repeat(20)])
+  const markdown =
+    row(Array(7).fill('-')).repeat(2) + row([...prices, '适合三口之家。'.repeat(20)]) + row(Array(7).fill(''))
   await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
     path,
     isEmptied: false,

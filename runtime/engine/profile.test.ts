@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -33,6 +33,8 @@ testLinks(
     symlinkSync(socket, join(folder, 'SingletonSocket'))
     expect(await openProfile(folder, { download: { ask: true } })).toBe(`${folder}-2`)
     engine.close()
+    // Other users of the computer must not read the cookies.
+    expect(statSync(`${folder}-2/Default`).mode & 0o077).toBe(0)
 
     const preferences = join(`${folder}-2`, 'Default/Preferences')
     writeFileSync(preferences, '{"download":{"folder":"/a"},"list":[1]}')

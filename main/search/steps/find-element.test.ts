@@ -29,6 +29,7 @@ test.each<[string, boolean]>([
   ['.send', false],
   ['#send.btn[aria-label="发送"]', true],
   ['[aria-label=发送]', true],
+  ['[aria-label="发送"].other', false],
   ['[placeholder]', false],
   ['[data-x]', true],
   // An empty attribute value matches none of the supported forms, so it imposes no condition.

@@ -15,6 +15,7 @@ test('a hundred keywords fit a narrow card without overlapping, in the same plac
   expect(placed[0].fontSize).toBeGreaterThan(placed[1].fontSize)
   const faults = placed.filter(
     a =>
+      a.width < a.fontSize * a.word.length ||
       Math.abs(a.x) + a.width / 2 > area.width / 2 ||
       Math.abs(a.y) + a.height / 2 > area.height / 2 ||
       placed.some(
