@@ -69,8 +69,15 @@ async function startIntoWorkspace() {
     await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
     usable.push(Date.now() - start)
     await page.focus(EDITOR)
+    // What an earlier run has typed is still there.
+    const draft = await page.$eval(EDITOR, editor => editor.textContent)
     await page.keyboard.press('a')
-    await page.waitForFunction(editor => document.querySelector(editor)?.textContent === 'a', {}, EDITOR)
+    await page.waitForFunction(
+      (editor, draft) => document.querySelector(editor)!.textContent !== draft,
+      {},
+      EDITOR,
+      draft,
+    )
     typed.push(Date.now() - start)
     painted.push((await firstPaint(page)) - start)
     process.kill()

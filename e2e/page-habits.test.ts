@@ -144,10 +144,14 @@ const habits: Record<string, { page: string; visit(visitor: Visitor): Promise<un
   'a page that loads more at its end': {
     page: `<main></main><p id=end>加载中</p><script>
       let count = 0
-      new IntersectionObserver(([{ isIntersecting }]) => isIntersecting && setTimeout(() => {
+      const observer = new IntersectionObserver(([{ isIntersecting }]) => isIntersecting && setTimeout(() => {
         document.querySelector('main').insertAdjacentHTML('beforeend', '<div style="height: 900px">' + ++count + '</div>')
         result = Math.min(count, 3)
-      })).observe(end)
+        // A scroll within the same frame would otherwise go unnoticed.
+        observer.unobserve(end)
+        observer.observe(end)
+      }))
+      observer.observe(end)
     </script>`,
     // A scroll may come before the page has loaded more.
     visit: ({ scroll }) => expect.poll(() => scroll(900).then(() => look('globalThis.result'))).toBe(3),
