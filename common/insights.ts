@@ -1,6 +1,8 @@
 // The result types of the queries on the daily indices. The dashboards and the brand agent rely on these field names.
 // Rates, shares and weights are percentages with one decimal.
 
+import type { BrandFigureField, BrandRanking } from './brand-figures'
+
 /** A time range that includes the whole of its first and last business day. */
 export interface InsightWindow {
   brandId: string
@@ -37,24 +39,14 @@ export type DayPoint = TrendPoint<string>
 /** A point whose time is the start of a day in Unix seconds. */
 export type TimePoint = TrendPoint<number>
 
-export interface BrandTrend {
+/** In the points of `brand_mentions`, `rate` holds the number of mentions. */
+export interface BrandTrend extends Record<BrandFigureField, DayPoint[]> {
   brand_or_product_name: string
   brand_or_product_id: string
-  /** In these points, `rate` holds the number of mentions. */
-  brand_mentions: DayPoint[]
-  brand_mention_rate: DayPoint[]
-  top_mind_rate: DayPoint[]
-  ai_recommend_rate: DayPoint[]
 }
 
-export interface BrandOverview {
+export interface BrandOverview extends Record<BrandFigureField, number> {
   ai_conversation_count: number
-  brand_mentions: number
-  brand_mention_rate: number
-  /** The percentage of mentions in which the brand ranks first. */
-  top_mind_rate: number
-  /** The percentage of mentions in which the brand ranks in the top three. */
-  ai_recommend_rate: number
   items: BrandTrend[]
 }
 
@@ -66,13 +58,8 @@ export interface RankedBrand {
 }
 
 export interface CompetitorComparison {
-  competitors: {
-    /** In these entries, `rate` holds the number of mentions. */
-    competitor_mentions: RankedBrand[]
-    competitor_mention_rate: RankedBrand[]
-    competitor_top_mind_rate: RankedBrand[]
-    competitor_ai_recommend_rate: RankedBrand[]
-  }
+  /** In the entries of `competitor_mentions`, `rate` holds the number of mentions. */
+  competitors: Record<BrandRanking, RankedBrand[]>
 }
 
 export interface MentionRecord {

@@ -12,6 +12,7 @@ const filesIn = folder =>
 /** The code that defines what the tools accept and return. */
 const sources = [
   ...['common/agent', 'common/schemas', 'worker/tools'].flatMap(filesIn),
+  'common/brand-figures.ts',
   'common/insights.ts',
   'common/platform-search.ts',
   'common/publish-records.ts',

@@ -51,17 +51,20 @@ interface IndexRow {
   updated_at: string
 }
 
+export interface MentionCounts {
+  conversation_total_count: number
+  mention_total_count: number
+  top_mention_count: number
+  top_three_mention_count: number
+  related_dialogues: number
+}
+
 /** A business day's mentions of a brand, of one of its products, or of a competitor. */
-export interface BrandIndex extends IndexRow {
+export interface BrandIndex extends IndexRow, MentionCounts {
   /** The brand's id, or the competitor's. */
   brand_id: string
   /** Holds the brand's own id in the row that counts the brand itself. */
   product_id: string | null
-  mention_total_count: number
-  top_mention_count: number
-  top_three_mention_count: number
-  conversation_total_count: number
-  related_dialogues: number
   question_type: number
   record_date: string
 }

@@ -1,8 +1,10 @@
+import { BRAND_FIGURES, type BrandFigure } from '../../common/brand-figures'
 import { addBeijingDays, beijingDayStartIso, timestampToBeijingDate } from '../../common/business-day'
+import { groupBy } from '../../common/group-by'
 import type {
   BrandOverview,
-  BrandTrend,
   CompetitorComparison,
+  DayPoint,
   InsightWindow,
   MentionAnswerDetail,
   MentionRecordPage,
@@ -12,7 +14,7 @@ import type {
   RelatedArticlePage,
 } from '../../common/insights'
 import { getPlatformName } from '../../common/platform-names'
-import type { BrandIndex } from '../../common/schemas/indices'
+import type { BrandIndex, MentionCounts } from '../../common/schemas/indices'
 import { resolveBrandNameFromRepo } from '../db/brand-repo'
 import { percentage } from './rates'
 import { findRelatedArticles, pageOr, toUnixSeconds } from './related-articles'
@@ -25,19 +27,15 @@ export class BrandIndexService {
 
   computeOverview(query: InsightWindow & QuestionFilter): BrandOverview {
     const { brandId } = query
-    const days = new Map<string, Mentions>()
-    for (const row of this.#findRows(query, brandId))
-      days.set(row.record_date, sumMentions([days.get(row.record_date) ?? noMentions, mentionsOf(row)]))
-    const total = sumMentions([...days.values()])
+    const rows = this.#findRows(query, brandId)
     return {
-      ai_conversation_count: total.conversations,
-      brand_mentions: total.mentions,
-      ...ratesOf(total),
+      ai_conversation_count: sumOf(rows, 'conversation_total_count'),
+      ...eachFigure('field', figure => compute(figure, rows)),
       items: [
         {
           brand_or_product_name: this.#getBrandName(brandId),
           brand_or_product_id: brandId,
-          ...buildTrend(days),
+          ...buildTrend(rows),
         },
       ],
     }
@@ -45,25 +43,18 @@ export class BrandIndexService {
 
   computeCompetitorCompar(query: InsightWindow & QuestionFilter): CompetitorComparison {
     const { brandId } = query
-    const own = sumMentions(this.#findRows(query, brandId).map(mentionsOf))
-    const competitors = this.repositories.competitorRepo.listByBrandId(brandId).map(({ id, name }) => {
-      const { conversations: _, ...mentions } = sumMentions(this.#findRows(query, id).map(mentionsOf))
-      // A competitor has no conversations of its own; its mentions are counted in the brand's conversations.
-      return { name, tag: false, ...mentions, conversations: own.conversations }
-    })
-    const brands = [{ name: this.#getBrandName(brandId), tag: true, ...own }, ...competitors]
-    const rankBy = (rateOf: (brand: Mentions) => number): RankedBrand[] =>
+    const ownRows = this.#findRows(query, brandId)
+    const brands = [
+      { name: this.#getBrandName(brandId), tag: true, rows: ownRows },
+      ...this.repositories.competitorRepo
+        .listByBrandId(brandId)
+        .map(({ id, name }) => ({ name, tag: false, rows: this.#findRows(query, id) })),
+    ]
+    const rankBy = (figure: BrandFigure): RankedBrand[] =>
       brands
-        .map(brand => ({ name: brand.name, rate: rateOf(brand), tag: brand.tag }))
+        .map(({ name, tag, rows }) => ({ name, rate: compute(figure, rows, ownRows), tag }))
         .sort((a, b) => b.rate - a.rate)
-    return {
-      competitors: {
-        competitor_mentions: rankBy(brand => brand.mentions),
-        competitor_mention_rate: rankBy(brand => ratesOf(brand).brand_mention_rate),
-        competitor_top_mind_rate: rankBy(brand => ratesOf(brand).top_mind_rate),
-        competitor_ai_recommend_rate: rankBy(brand => ratesOf(brand).ai_recommend_rate),
-      },
-    }
+    return { competitors: eachFigure('ranking', rankBy) }
   }
 
   getMentionRecords(
@@ -139,63 +130,41 @@ export class BrandIndexService {
   }
 }
 
-interface Mentions {
-  conversations: number
-  mentions: number
-  inFirstPlace: number
-  inFirstThree: number
+/** Calls the function for each figure and names the results by the figures' fields or rankings. */
+const eachFigure = <Key extends 'field' | 'ranking', Value>(key: Key, call: (figure: BrandFigure) => Value) =>
+  Object.fromEntries(BRAND_FIGURES.map(figure => [figure[key], call(figure)])) as Record<
+    (typeof BRAND_FIGURES)[number][Key],
+    Value
+  >
+
+const sumOf = (rows: readonly BrandIndex[], counter: keyof MentionCounts) =>
+  rows.reduce((sum, row) => sum + row[counter], 0)
+
+/** A competitor has no conversations of its own; its mentions are counted in the brand's conversations. */
+function compute({ counter, of }: BrandFigure, rows: readonly BrandIndex[], ownRows = rows) {
+  const count = sumOf(rows, counter)
+  return of ? percentage(count, sumOf(of === 'conversation_total_count' ? ownRows : rows, of)) : count
 }
 
-const noMentions: Mentions = { conversations: 0, mentions: 0, inFirstPlace: 0, inFirstThree: 0 }
-
-const mentionsOf = (row: BrandIndex): Mentions => ({
-  conversations: row.conversation_total_count,
-  mentions: row.mention_total_count,
-  inFirstPlace: row.top_mention_count,
-  inFirstThree: row.top_three_mention_count,
-})
-
-const sumMentions = (list: readonly Mentions[]): Mentions =>
-  list.reduce(
-    (sum, each) => ({
-      conversations: sum.conversations + each.conversations,
-      mentions: sum.mentions + each.mentions,
-      inFirstPlace: sum.inFirstPlace + each.inFirstPlace,
-      inFirstThree: sum.inFirstThree + each.inFirstThree,
-    }),
-    noMentions,
+/**
+ * A short series has a point for every day with data. A long series omits the days without mentions, or without
+ * conversations where the figure is a percentage of these.
+ */
+function buildTrend(rows: readonly BrandIndex[]) {
+  const dataDays = [...groupBy(rows, row => row.record_date)].filter(
+    ([, day]) => sumOf(day, 'conversation_total_count') > 0 || sumOf(day, 'mention_total_count') > 0,
   )
-
-const ratesOf = ({ conversations, mentions, inFirstPlace, inFirstThree }: Mentions) => ({
-  brand_mention_rate: percentage(mentions, conversations),
-  top_mind_rate: percentage(inFirstPlace, mentions),
-  ai_recommend_rate: percentage(inFirstThree, mentions),
-})
-
-/** A short series has a point for every day with data. A long series omits the days without mentions. */
-function buildTrend(days: ReadonlyMap<string, Mentions>): Omit<BrandTrend, `brand_or_product_${string}`> {
-  const dataDays = [...days].filter(([, day]) => day.conversations > 0 || day.mentions > 0)
   const zeroDays = leadingZeroDays(dataDays.map(([date]) => date))
-  const points = [...zeroDays.map(date => [date, noMentions] as const), ...dataDays]
-  const isShort = zeroDays.length > 0
-  const series = (rateOf: (day: Mentions) => number, says: (day: Mentions) => boolean) =>
+  const points = [...zeroDays.map(date => [date, []] as [string, BrandIndex[]]), ...dataDays]
+  return eachFigure('field', (figure): DayPoint[] =>
     points
-      .filter(([, day]) => isShort || says(day))
+      .filter(([, day]) => zeroDays.length > 0 || sumOf(day, figure.of ?? 'mention_total_count') > 0)
       .map(([date, day]) => ({
         date_time: date.replaceAll('-', '/'),
-        rate: rateOf(day),
-        ...(day === noMentions && { no_answers: true as const }),
-      }))
-  const isMentioned = (day: Mentions) => day.mentions > 0
-  return {
-    brand_mentions: series(day => day.mentions, isMentioned),
-    brand_mention_rate: series(
-      day => ratesOf(day).brand_mention_rate,
-      day => day.conversations > 0,
-    ),
-    top_mind_rate: series(day => ratesOf(day).top_mind_rate, isMentioned),
-    ai_recommend_rate: series(day => ratesOf(day).ai_recommend_rate, isMentioned),
-  }
+        rate: compute(figure, day),
+        ...(!day.length && { no_answers: true as const }),
+      })),
+  )
 }
 
 /** Extracts the answer text. For some platforms the stored content is the raw API response. */

@@ -1,8 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { isoToBeijingDate } from '../../common/business-day'
 import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
-import type { BrandIndex } from '../../common/schemas/indices'
-import type { BrandIndexCounters } from '../db/geo-brand-indices-repo'
+import type { BrandIndex, MentionCounts } from '../../common/schemas/indices'
 import type { PreferenceIndexCounters } from '../db/geo-preference-indices-repo'
 import { prepared } from '../db/prepared'
 import { type CountedAnswer, isAnalysed } from '../db/search-result-repo'
@@ -174,7 +173,7 @@ const countConversations = (rows: readonly BrandIndex[], brandId: string) =>
     .filter(row => row.product_id === brandId && row.platform_code === 'all')
     .reduce((sum, row) => sum + row.conversation_total_count, 0)
 
-const negatedMentions = (row: BrandIndexCounters): BrandIndexCounters => ({
+const negatedMentions = (row: MentionCounts): MentionCounts => ({
   mention_total_count: -row.mention_total_count,
   top_mention_count: -row.top_mention_count,
   top_three_mention_count: -row.top_three_mention_count,

@@ -1,5 +1,5 @@
 import type { SearchResult } from '../../common/schemas/answers'
-import type { BrandIndex, EmotionIndex, PreferenceIndex } from '../../common/schemas/indices'
+import type { BrandIndex, EmotionIndex, MentionCounts, PreferenceIndex } from '../../common/schemas/indices'
 import { type EmotionKey, EmotionTally, type SentimentKeyword } from './emotion-tally'
 
 /** The data that the indices need from one answer. */
@@ -23,9 +23,7 @@ interface Mention {
   /** The id that the row is stored under: the brand's, or the competitor's own. */
   ownerId: string
   subjectId: string
-  /** Undefined when the subject is not mentioned, null when it is mentioned without a rank. */
-  rank: number | null | undefined
-  conversations: number
+  counts: MentionCounts
 }
 
 type Counted<Row> = Omit<Row, 'id' | 'created_at' | 'updated_at'>
@@ -73,7 +71,7 @@ export class IndexCounts {
 
   #addMentions(mentions: readonly Mention[], dimension: Dimension) {
     const rows = this.#mentionRows.of(dimension)
-    for (const { ownerId, subjectId, rank, conversations } of mentions) {
+    for (const { ownerId, subjectId, counts } of mentions) {
       const row = getOrCreate(rows, subjectId, () => ({
         brand_id: ownerId,
         product_id: subjectId,
@@ -86,12 +84,7 @@ export class IndexCounts {
         top_mention_count: 0,
         top_three_mention_count: 0,
       }))
-      row.conversation_total_count += conversations
-      if (rank === undefined) continue
-      row.mention_total_count++
-      row.related_dialogues++
-      if (rank === 1) row.top_mention_count++
-      if (rank !== null && rank <= 3) row.top_three_mention_count++
+      for (const name of MENTION_COUNTERS) row[name] += counts[name]
     }
   }
 
@@ -131,16 +124,34 @@ export class IndexCounts {
  */
 function mentionsIn({ product_id, rankings }: AnalysedAnswer, brandId: string): Mention[] {
   const own = rankings.find(({ subjectId }) => subjectId === brandId)
-  const ofBrand = (subjectId: string) => ({ ownerId: brandId, subjectId, rank: own?.rank, conversations: 1 })
+  const ofBrand = (subjectId: string) => ({ ownerId: brandId, subjectId, counts: countsOf(own?.rank, 1) })
   const competitorRanks = new Map<string, number | null>()
   for (const { subjectId, rank } of rankings)
     if (subjectId !== brandId) competitorRanks.set(subjectId, competitorRanks.get(subjectId) ?? rank)
   return [
     ofBrand(brandId),
     ...(product_id ? [ofBrand(product_id)] : []),
-    ...Array.from(competitorRanks, ([id, rank]) => ({ ownerId: id, subjectId: id, rank, conversations: 0 })),
+    ...Array.from(competitorRanks, ([id, rank]) => ({
+      ownerId: id,
+      subjectId: id,
+      counts: countsOf(rank, 0),
+    })),
   ]
 }
+
+/** A subject that is not mentioned has the rank undefined, one that is mentioned without a rank has null. */
+function countsOf(rank: number | null | undefined, conversations: number): MentionCounts {
+  const mentions = rank === undefined ? 0 : 1
+  return {
+    conversation_total_count: conversations,
+    mention_total_count: mentions,
+    related_dialogues: mentions,
+    top_mention_count: rank === 1 ? 1 : 0,
+    top_three_mention_count: rank != null && rank <= 3 ? 1 : 0,
+  }
+}
+
+const MENTION_COUNTERS = Object.keys(countsOf(undefined, 0)) as (keyof MentionCounts)[]
 
 interface Dimension {
   platform_code: string

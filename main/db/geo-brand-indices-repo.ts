@@ -1,4 +1,4 @@
-import type { BrandIndex } from '../../common/schemas/indices'
+import type { BrandIndex, MentionCounts } from '../../common/schemas/indices'
 import { log } from '../base/log'
 import { DailyIndexRepo } from './daily-index-repo'
 
@@ -6,7 +6,6 @@ type BrandIndexKey = Pick<
   BrandIndex,
   'brand_id' | 'product_id' | 'platform_code' | 'question_type' | 'record_date'
 >
-export type BrandIndexCounters = Omit<BrandIndex, keyof BrandIndexKey | 'id' | 'created_at' | 'updated_at'>
 
 /** Stores how often a brand, its products and its competitors are mentioned. */
 export class GeoBrandIndicesRepo extends DailyIndexRepo<BrandIndex> {
@@ -26,9 +25,9 @@ export class GeoBrandIndicesRepo extends DailyIndexRepo<BrandIndex> {
     related_dialogues: 0,
     platform_code: 'all',
     question_type: 0,
-  } satisfies BrandIndexCounters & Partial<BrandIndexKey>
+  } satisfies MentionCounts & Partial<BrandIndexKey>
 
-  upsertWithDelta(key: BrandIndexKey, delta: BrandIndexCounters) {
+  upsertWithDelta(key: BrandIndexKey, delta: MentionCounts) {
     this.addDelta(key, delta, (counter, stored, change) =>
       log.warn(
         `brand_index ${counter} would go negative: ${stored} + ${change}, clamping to 0`,

@@ -1,5 +1,6 @@
 import { getIndustryLabelsSnapshot } from '../../common/agent/llm-config'
 import { AI_PLATFORMS, GIVEN_ANSWERS, type Platform, searchCodes } from '../../common/ai-platforms'
+import { BRAND_FIGURES } from '../../common/brand-figures'
 
 /** Returns what the skill files' "{{NAME}}" placeholders stand for. */
 export const skillVariables = () => ({
@@ -13,6 +14,14 @@ export const skillVariables = () => ({
     ({ name, gives, note }: Platform) =>
       `| ${name} | 服务端接口 | ${[GIVEN_ANSWERS[gives], note ?? []].flat().join('。')} |`,
   ).join('\n'),
+  BRAND_FIGURES: BRAND_FIGURES.map(({ field, name, meaning }) => `\`${field}\` ${name}（${meaning}）`).join(
+    '，',
+  ),
+  /** The rows of a table: name, meaning. */
+  BRAND_FIGURE_MEANINGS: BRAND_FIGURES.map(({ name, meaning }) => `| ${name} | ${meaning} |`).join('\n'),
+  BRAND_RANKINGS: BRAND_FIGURES.map(
+    figure => `\`${figure.ranking}\`${'of' in figure ? '' : '（其中的数值是次数）'}`,
+  ).join('、'),
   SEARCH_PLATFORMS: searchCodes('supported'),
   RETIRED_SEARCH_PLATFORMS: searchCodes('retired'),
 })

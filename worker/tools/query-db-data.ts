@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { queryFilterSchema, READ_DOMAINS, type ReadDomain } from '../../common/agent/domain-methods'
+import { BRAND_FIGURES } from '../../common/brand-figures'
 import { defineTool } from './define-tool'
 
 const CONTENTS: Record<ReadDomain, string> = {
@@ -8,7 +9,7 @@ const CONTENTS: Record<ReadDomain, string> = {
   brand_competitors: '竞品列表',
   brand_questions: '问题矩阵，含每个问题的 id',
   opportunities: '机会与风险列表',
-  brand_index_overview: '品牌指数总览（提及次数、提及率、首位提及率、推荐率）及每日趋势',
+  brand_index_overview: `品牌指数总览（${BRAND_FIGURES.map(({ name }) => name).join('、')}）及每日趋势`,
   brand_index_competitor_compare: '品牌与竞品的指数对比',
   brand_mention_records: '提及记录（分页，默认 20 条，最多 50 条）',
   emotion_overview: '情感总览：正面、中性、负面的占比和情感得分',

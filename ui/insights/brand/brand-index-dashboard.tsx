@@ -53,7 +53,7 @@ export function BrandIndexDashboard({
         {METRIC_CARDS.map(metric => (
           <MetricCard
             key={metric.type}
-            label={t(`bi.${metric.type}`)}
+            label={metric.name}
             explanation={metric.explanation}
             value={formatWithDefault(hasAnswers ? overview.data?.[metric.field] : undefined, metric.format)}
             loading={isFirstLoad}
@@ -81,13 +81,13 @@ function Trend({ metric, data, loading }: Section<BrandOverview> & { metric: Met
     [data, metric],
   )
   return (
-    <DataCard title={t(`bi.chartTitle.${metric.type}`)}>
+    <DataCard title={metric.chartTitle ?? metric.name}>
       <CardBody className="h-65 px-3">
         <BrandTrendChart
           series={series}
           loading={loading}
           formatValue={metric.format}
-          allowDecimals={metric.type !== 'mentionCount'}
+          allowDecimals={metric.isRate}
         />
       </CardBody>
     </DataCard>
@@ -106,7 +106,7 @@ function BrandCompare({
         <SkeletonRows rows={3} className="p-5" />
       </DataCard>
     )
-  const brands = [...(data?.competitors[metric.competitors] ?? [])].sort((a, b) => b.rate - a.rate)
+  const brands = [...(data?.competitors[metric.ranking] ?? [])].sort((a, b) => b.rate - a.rate)
   const scale = Math.max(1, ...brands.map(({ rate }) => rate))
   return (
     <DataCard title={t('bi.competitorCompare')}>

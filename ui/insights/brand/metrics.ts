@@ -1,39 +1,35 @@
+import { BRAND_FIGURES, type BrandFigureField } from '../../../common/brand-figures'
 import { formatNumber } from '../../kit/format'
 import { text } from '../../texts'
 import { formatPercent } from '../charts/chart-parts'
 
 const t = text('workspace')
 
-/** `field` names both the overview's value and its trend series; the comparison list is `competitors`. */
-export const METRIC_CARDS = [
-  {
-    type: 'mentionCount',
-    field: 'brand_mentions',
-    competitors: 'competitor_mentions',
-    format: formatNumber,
-    explanation: undefined,
-  },
-  {
+interface Card {
+  /** Names the card in usage events. */
+  type: string
+  /** The default is the figure's name. */
+  chartTitle?: string
+  /** It is shown on a question mark after the name. */
+  explanation?: string
+}
+
+const CARDS: Record<BrandFigureField, Card> = {
+  brand_mentions: { type: 'mentionCount', chartTitle: t('bi.chartTitle.mentionCount') },
+  brand_mention_rate: {
     type: 'mentionRate',
-    field: 'brand_mention_rate',
-    competitors: 'competitor_mention_rate',
-    format: formatPercent,
+    chartTitle: t('bi.chartTitle.mentionRate'),
     explanation: t('bi.mentionRateTooltip'),
   },
-  {
-    type: 'firstMentionRate',
-    field: 'top_mind_rate',
-    competitors: 'competitor_top_mind_rate',
-    format: formatPercent,
-    explanation: undefined,
-  },
-  {
-    type: 'aiRecommendRate',
-    field: 'ai_recommend_rate',
-    competitors: 'competitor_ai_recommend_rate',
-    format: formatPercent,
-    explanation: undefined,
-  },
-] as const
+  top_mind_rate: { type: 'firstMentionRate' },
+  ai_recommend_rate: { type: 'aiRecommendRate' },
+}
+
+export const METRIC_CARDS = BRAND_FIGURES.map(figure => ({
+  ...figure,
+  ...CARDS[figure.field],
+  format: 'of' in figure ? formatPercent : formatNumber,
+  isRate: 'of' in figure,
+}))
 
 export type Metric = (typeof METRIC_CARDS)[number]
