@@ -39,10 +39,7 @@ export const geoEmotionIndicesUpsertSchema = z.object({
   record_time: z.string().min(1, '记录时间不能为空'),
 } satisfies FieldsOf<EmotionIndex>)
 
-/**
- * What all index rows have. The migration that adds a counter must also empty the table, so that start-up recounts the
- * past days.
- */
+/** What all index rows have. After a migration that adds a counter, start-up counts the past days anew. */
 interface IndexRow {
   id: string
   /** A platform's code, or "all" for the total over all platforms. */

@@ -257,8 +257,23 @@ describe('the full rebuild', () => {
     expect(areIndicesMissing(db)).toBe(false)
     expect(mention('brand')).toEqual([1, 1, 1, 1, 1])
 
-    db.exec('DELETE FROM geo_preference_indices')
+    for (const table of ['geo_brand_indices', 'geo_emotion_indices', 'geo_preference_indices']) {
+      db.exec(`DELETE FROM ${table}`)
+      expect([table, areIndicesMissing(db)]).toEqual([table, true])
+      indices.backfillIndices()
+    }
+  })
+
+  test('is not repeated when the answers neither mention nor cite anyone', () => {
+    const job = repositories.jobRepo.create({ search_result_id: addAnswer(db, morning), brand_id: 'brand' })
+    repositories.jobRepo.markCompleted(job.id)
+    repositories.searchResultRefRepo.create({
+      search_result_id: job.search_result_id,
+      content_channel_id: '',
+    })
     expect(areIndicesMissing(db)).toBe(true)
+    indices.backfillIndices()
+    expect(areIndicesMissing(db)).toBe(false)
   })
 
   test('leaves everything as it was when it fails', () => {

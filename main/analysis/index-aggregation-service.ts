@@ -197,11 +197,13 @@ export function areIndicesMissing(db: Database): boolean {
         `SELECT 1 FROM brands WHERE id <> '${SYSTEM_BRAND_ID}' AND (
           NOT EXISTS (SELECT 1 FROM geo_brand_indices)
             AND EXISTS (SELECT 1 FROM search_results WHERE brand_id = brands.id AND ${isAnalysed})
+          OR NOT EXISTS (SELECT 1 FROM geo_emotion_indices)
+            AND EXISTS (SELECT 1 FROM geo_brand_indices WHERE mention_total_count > 0)
           OR NOT EXISTS (SELECT 1 FROM geo_preference_indices WHERE brand_id = brands.id)
             AND EXISTS (
               SELECT 1 FROM search_results WHERE brand_id = brands.id AND ${isAnalysed} AND EXISTS (
                 SELECT 1 FROM search_result_refs
-                WHERE search_result_id = search_results.id AND content_channel_id IS NOT NULL
+                WHERE search_result_id = search_results.id AND content_channel_id <> ''
               )
             )
         )`,

@@ -114,6 +114,21 @@ describe('a database of an earlier version', () => {
       expect(upgraded).toEqual(schema())
     },
   )
+
+  test('has an index table emptied by a new column, so that start-up counts the past days anew', () => {
+    start()
+    fill()
+    writeFileSync(
+      join(folder, '999_new.sql'),
+      `ALTER TABLE geo_emotion_indices ADD COLUMN new_count INTEGER NOT NULL DEFAULT 0;
+      UPDATE geo_brand_indices SET related_dialogues = 0;`,
+    )
+    resume()
+    const count = (table: string) => rows(`SELECT 1 FROM ${table}`).length
+    expect([
+      ...['geo_brand_indices', 'geo_emotion_indices', 'geo_preference_indices', 'search_results'].map(count),
+    ]).toEqual([2, 0, 2, 2])
+  })
 })
 
 describe('corrections', () => {

@@ -5,6 +5,15 @@ import type { log } from '../base/log'
 
 export type Log = Pick<typeof log, 'info' | 'warn' | 'error'>
 
+/**
+ * The tables that are computed from the answers. A migration that changes their columns empties them, because start-up
+ * counts all days anew when one is empty. Otherwise the past days would keep the new counter's default for ever.
+ */
+const INDEX_TABLES = ['geo_brand_indices', 'geo_emotion_indices', 'geo_preference_indices']
+
+const columnsOf = (db: Database, table: string) =>
+  db.prepare<[string], string>('SELECT group_concat(name) FROM pragma_table_info(?)').pluck().get(table)
+
 interface MigrationOptions {
   folder: string
   log: Log
@@ -36,8 +45,12 @@ export function migrate(db: Database, { folder, log, onFailure }: MigrationOptio
     try {
       db.transaction(() => {
         const restoreMatches = name.startsWith('007_') ? setCitationMatchesAside(db) : undefined
+        const indexColumns = INDEX_TABLES.map(table => columnsOf(db, table))
         db.exec(sql)
         restoreMatches?.()
+        INDEX_TABLES.forEach((table, n) => {
+          if (columnsOf(db, table) !== indexColumns[n]) db.exec(`DELETE FROM ${table}`)
+        })
         db.prepare('INSERT INTO _migrations (name) VALUES (?)').run(name)
       })()
     } catch (error) {

@@ -1,10 +1,11 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { READ_DOMAINS } from '../../../common/agent/domain-methods'
 import { MS_PER_DAY } from '../../../common/business-day'
 import { startProvider } from '../../../service/providers/testing-providers'
+import { skillVariables } from '../../../worker/files/skill-variables'
 import { createAnalysis } from '../../analysis/analysis'
 import { slowQueries } from '../../analysis/slow-queries'
 import { addAnswer } from '../../analysis/testing'
@@ -138,6 +139,29 @@ describe('reading', () => {
     expect((await read('emotion_answers', { startTime: 0, emotionCategory: 2 })).item).toHaveLength(10)
     await expect(read('emotion_answers')).rejects.toThrow('emotion_answers 需要 filter.emotionCategory')
     await expect(read('emotion_trend', { endTime: Date.now() })).rejects.toThrow('参数校验失败')
+  })
+
+  test("the agent's skill explains every field of the dashboards' figures", async () => {
+    const { db, analysis, read } = await start()
+    addAnswer(db, {
+      completed_at: new Date().toISOString(),
+      rankings: [[BRAND_ID, 1, 2]],
+      channels: ['a.cn'],
+      keywords: [[BRAND_ID, 1, '静音']],
+    })
+    analysis.indices.backfillIndices()
+    const fields = new Set<string>()
+    for (const domain of READ_DOMAINS.filter(name => /index|mention|emotion|preference/.test(name)))
+      JSON.stringify(await read(domain, { emotionCategory: 2 }), (name, value) => {
+        fields.add(name)
+        return value
+      })
+    const skill = readFileSync(join(import.meta.dirname, '../../skills/db-connector/SKILL.md'), 'utf8')
+    const explained = [skill, ...Object.values(skillVariables())].join()
+    expect(
+      [...fields].filter(name => /[a-z]/.test(name) && !explained.includes(`\`${name}\``)),
+      'main/skills/db-connector/SKILL.md explains all but ids and a field that is always empty',
+    ).toEqual(['brand_or_product_id', 'result_id', 'url', 'channel_id'])
   })
 })
 
