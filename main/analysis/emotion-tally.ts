@@ -1,4 +1,5 @@
 import type { SearchResultKeyword } from '../../common/schemas/answers'
+import type { StoredRecord } from '../../common/schemas/forms'
 import type { EmotionIndex } from '../../common/schemas/indices'
 import { emotionalScore } from './rates'
 
@@ -41,7 +42,7 @@ export class EmotionTally {
         for (const word of words(keyword)) this.#keywords[sentiment_type]?.add(word)
   }
 
-  toRow() {
+  toRow(): Omit<EmotionIndex, keyof StoredRecord> {
     const { positive_count, neutral_count, negative_count } = this.#counts
     const total = positive_count + neutral_count + negative_count
     return {

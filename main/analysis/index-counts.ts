@@ -1,5 +1,5 @@
 import type { SearchResult } from '../../common/schemas/answers'
-import type { BrandIndex, EmotionIndex, MentionCounts, PreferenceIndex } from '../../common/schemas/indices'
+import type { BrandIndex, EmotionIndex, PreferenceIndex } from '../../common/schemas/indices'
 import { type EmotionKey, EmotionTally, type SentimentKeyword } from './emotion-tally'
 
 /** The data that the indices need from one answer. */
@@ -23,14 +23,17 @@ interface Mention {
   /** The id that the row is stored under: the brand's, or the competitor's own. */
   ownerId: string
   subjectId: string
-  counts: MentionCounts
+  /** Undefined when the subject is not mentioned, null when it is mentioned without a rank. */
+  rank: number | null | undefined
+  conversations: number
 }
 
 type Counted<Row> = Omit<Row, 'id' | 'created_at' | 'updated_at'>
 
 /**
  * Accumulates answers into the index rows of one business day of a brand. Each answer counts for its own platform and
- * for the all-platform total. Rows are built without spread syntax, which is many times slower.
+ * for the all-platform total. Rows are built without spread syntax, which is many times slower. An answer replaces the
+ * rows that it changes, so that the compiler notices a counter that nothing counts.
  */
 export class IndexCounts {
   readonly #mentionRows = new RowTable<Counted<BrandIndex>>()
@@ -71,37 +74,37 @@ export class IndexCounts {
 
   #addMentions(mentions: readonly Mention[], dimension: Dimension) {
     const rows = this.#mentionRows.of(dimension)
-    for (const { ownerId, subjectId, counts } of mentions) {
-      const row = getOrCreate(rows, subjectId, () => ({
+    for (const { ownerId, subjectId, rank, conversations } of mentions) {
+      const row = rows.get(subjectId)
+      const mentioned = rank === undefined ? 0 : 1
+      rows.set(subjectId, {
         brand_id: ownerId,
         product_id: subjectId,
         platform_code: dimension.platform_code,
         question_type: dimension.question_type,
         record_date: this.day,
-        conversation_total_count: 0,
-        mention_total_count: 0,
-        related_dialogues: 0,
-        top_mention_count: 0,
-        top_three_mention_count: 0,
-      }))
-      for (const name of MENTION_COUNTERS) row[name] += counts[name]
+        conversation_total_count: (row?.conversation_total_count ?? 0) + conversations,
+        mention_total_count: (row?.mention_total_count ?? 0) + mentioned,
+        related_dialogues: (row?.related_dialogues ?? 0) + mentioned,
+        top_mention_count: (row?.top_mention_count ?? 0) + (rank === 1 ? 1 : 0),
+        top_three_mention_count: (row?.top_three_mention_count ?? 0) + (rank != null && rank <= 3 ? 1 : 0),
+      })
     }
   }
 
   #addCitations(references: ReadonlyMap<string, number>, dimension: Dimension) {
     const rows = this.#citationRows.of(dimension)
     for (const [id, count] of references) {
-      const row = getOrCreate(rows, id, () => ({
+      const row = rows.get(id)
+      rows.set(id, {
         brand_id: this.brandId,
         content_channel_id: id,
         platform_code: dimension.platform_code,
         question_type: dimension.question_type,
         record_date: this.day,
-        ref_website_count: 0,
-        conversation_total_count: 0,
-      }))
-      row.ref_website_count += count
-      row.conversation_total_count++
+        ref_website_count: (row?.ref_website_count ?? 0) + count,
+        conversation_total_count: (row?.conversation_total_count ?? 0) + 1,
+      })
     }
   }
 
@@ -124,34 +127,16 @@ export class IndexCounts {
  */
 function mentionsIn({ product_id, rankings }: AnalysedAnswer, brandId: string): Mention[] {
   const own = rankings.find(({ subjectId }) => subjectId === brandId)
-  const ofBrand = (subjectId: string) => ({ ownerId: brandId, subjectId, counts: countsOf(own?.rank, 1) })
+  const ofBrand = (subjectId: string) => ({ ownerId: brandId, subjectId, rank: own?.rank, conversations: 1 })
   const competitorRanks = new Map<string, number | null>()
   for (const { subjectId, rank } of rankings)
     if (subjectId !== brandId) competitorRanks.set(subjectId, competitorRanks.get(subjectId) ?? rank)
   return [
     ofBrand(brandId),
     ...(product_id ? [ofBrand(product_id)] : []),
-    ...Array.from(competitorRanks, ([id, rank]) => ({
-      ownerId: id,
-      subjectId: id,
-      counts: countsOf(rank, 0),
-    })),
+    ...Array.from(competitorRanks, ([id, rank]) => ({ ownerId: id, subjectId: id, rank, conversations: 0 })),
   ]
 }
-
-/** A subject that is not mentioned has the rank undefined, one that is mentioned without a rank has null. */
-function countsOf(rank: number | null | undefined, conversations: number): MentionCounts {
-  const mentions = rank === undefined ? 0 : 1
-  return {
-    conversation_total_count: conversations,
-    mention_total_count: mentions,
-    related_dialogues: mentions,
-    top_mention_count: rank === 1 ? 1 : 0,
-    top_three_mention_count: rank != null && rank <= 3 ? 1 : 0,
-  }
-}
-
-const MENTION_COUNTERS = Object.keys(countsOf(undefined, 0)) as (keyof MentionCounts)[]
 
 interface Dimension {
   platform_code: string
