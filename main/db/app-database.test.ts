@@ -22,7 +22,7 @@ import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { isPrivate } from '../../common/testing'
 import { AppDatabase } from './app-database'
-import { insertBrand, silentLog } from './testing'
+import { insertBrand, MIGRATIONS_DIR, silentLog } from './testing'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -63,7 +63,7 @@ describe('an intact database', () => {
     await database.initialize()
     const applied = () => database.getInstance().prepare('SELECT * FROM _migrations ORDER BY name').all()
     const first = applied()
-    expect(first).toHaveLength(11)
+    expect(first).toHaveLength(readdirSync(MIGRATIONS_DIR).length)
     expect([file(), dir].every(isPrivate)).toBe(true)
     insertBrand(database.getInstance(), 'a')
 

@@ -65,15 +65,12 @@ export const OverviewSection = ({
   title,
   countLabel,
   count,
-  className = 'grid-cols-3',
   children,
 }: {
   title: string
   countLabel: string
   /** Undefined shows a placeholder. */
   count: string | undefined
-  /** Sets the columns; the default suits three cards. */
-  className?: string
   children: ReactNode
 }) => (
   <section aria-label={title}>
@@ -87,7 +84,7 @@ export const OverviewSection = ({
         </p>
       )}
     </div>
-    <div className={cn('grid gap-2 @lg:gap-4', className)}>{children}</div>
+    <div className="grid auto-cols-fr grid-flow-col gap-2 @lg:gap-4">{children}</div>
     {count === '0' && <p className="mt-2 text-caption text-muted-foreground">{t('bi.noAnswersHint')}</p>}
   </section>
 )

@@ -48,7 +48,6 @@ export function BrandIndexDashboard({
         title={t('bi.dashboardTitle')}
         countLabel={t(COUNT_LABELS[questionType] ?? 'bi.aiConversationCount')}
         count={isFirstLoad ? undefined : formatWithDefault(overview.data?.ai_conversation_count)}
-        className="grid-cols-4"
       >
         {METRIC_CARDS.map(metric => (
           <MetricCard
