@@ -39,7 +39,7 @@ export type DayPoint = TrendPoint<string>
 /** A point whose time is the start of a day in Unix seconds. */
 export type TimePoint = TrendPoint<number>
 
-/** In the points of `brand_mentions`, `rate` holds the number of mentions. */
+/** A point's `rate` holds the figure's value, even where that is a count. */
 export interface BrandTrend extends Record<BrandFigureField, DayPoint[]> {
   brand_or_product_name: string
   brand_or_product_id: string
@@ -58,7 +58,7 @@ export interface RankedBrand {
 }
 
 export interface CompetitorComparison {
-  /** In the entries of `competitor_mentions`, `rate` holds the number of mentions. */
+  /** An entry's `rate` holds the figure's value, even where that is a count. */
   competitors: Record<BrandRanking, RankedBrand[]>
 }
 

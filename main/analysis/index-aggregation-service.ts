@@ -187,8 +187,8 @@ const negatedCitations = (row: PreferenceIndexCounters): PreferenceIndexCounters
 })
 
 /**
- * Returns whether the indices need a rebuild because a migration emptied them or they were never filled. It only
- * checks brands without index rows, which keeps the usual start fast.
+ * Returns whether the indices need a rebuild because a migration emptied them or they were never filled. It reads
+ * answers only where an index has no rows, which keeps the usual start fast.
  */
 export function areIndicesMissing(db: Database): boolean {
   return Boolean(
