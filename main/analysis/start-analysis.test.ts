@@ -6,7 +6,7 @@ import {
   getSearchResultAnalysisService,
   stopSearchResultAnalysisService,
 } from './search-result-analysis-service'
-import { startAnalysis } from './start-analysis'
+import { repairIndices, startAnalysis } from './start-analysis'
 import { addAnswer, openAnalysisTest } from './testing'
 
 afterEach(stopSearchResultAnalysisService)
@@ -18,16 +18,16 @@ test('missing indices are rebuilt at start-up, and complete ones are left alone'
   addAnswer(db, { ...completed, rankings: [['brand', 1]], channels: ['a.test'] })
   expect(areIndicesMissing(db)).toBe(true)
 
-  startAnalysis(repositories, '/nowhere', () => {})
+  repairIndices(repositories)
   expect(areIndicesMissing(db)).toBe(false)
   const rebuild = vi.spyOn(IndexAggregationService.prototype, 'backfillIndices')
-  startAnalysis(repositories, '/nowhere', () => {})
+  repairIndices(repositories)
   expect(rebuild).not.toHaveBeenCalled()
 
   db.exec('DELETE FROM geo_preference_indices')
   expect(areIndicesMissing(db)).toBe(true)
   // The one-time repair has run by now, so only the backfill can bring these rows back.
-  startAnalysis(repositories, '/nowhere', () => {})
+  repairIndices(repositories)
   expect(areIndicesMissing(db)).toBe(false)
   db.close()
 })

@@ -13,15 +13,8 @@ import {
   stopSearchResultAnalysisService,
 } from './search-result-analysis-service'
 
-/**
- * Repairs data left by earlier versions and interrupted runs, then starts the analysis. Returns a function that stops
- * it.
- */
-export function startAnalysis(
-  repositories: AnalysisRepositories,
-  userDataDir: string,
-  broadcast: Broadcast,
-): Off {
+/** Counts the answers anew where an earlier version or a migration has left the indices incomplete. */
+export function repairIndices(repositories: AnalysisRepositories) {
   const indexAggregationService = new IndexAggregationService(repositories)
   attempt('Historical mention repair', () => {
     const repair = new HistoricalMentionRepairService(repositories, indexAggregationService)
@@ -30,6 +23,14 @@ export function startAnalysis(
   attempt('Index backfill', () => {
     if (areIndicesMissing(repositories.db)) indexAggregationService.backfillIndices()
   })
+}
+
+/** Takes up the jobs that interrupted runs left, and starts the analysis. Returns a function that stops it. */
+export function startAnalysis(
+  repositories: AnalysisRepositories,
+  userDataDir: string,
+  broadcast: Broadcast,
+): Off {
   attempt('Analysis job recovery', () => {
     const revived = repositories.jobRepo.reviveAuthFailedJobs()
     const reset = repositories.jobRepo.resetOrphanProcessingJobs()
@@ -43,7 +44,7 @@ export function startAnalysis(
   }
   startSearchResultAnalysisService({
     ...repositories,
-    indexAggregationService,
+    indexAggregationService: new IndexAggregationService(repositories),
     serverUrl: setting('serviceUrl'),
     pollIntervalMs: Number(setting('analysisPollMs')) || undefined,
     onTick: () => broadcast('analysis:queue-checked', repositories.jobRepo.countOpenByBrand()),

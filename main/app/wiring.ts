@@ -107,6 +107,7 @@ export function wireDataServices(services: Services) {
   registerBrandRequests(ipc, db, brandServices)
 
   const analysis = createAnalysis({ db, userDataDir })
+  analysis.repairIndices()
   registerAnswerRequests(ipc, analysis.repositories)
   const insightReader = new InsightReader(join(programDir, 'insight-thread.js'), db.name)
   registerInsightRequests(ipc, analysis, insightReader)

@@ -100,6 +100,7 @@ async function openApplication(folder: string, { state, browser, settings }: Pla
     linkCitations: async () => {},
   })
   const analysis = createAnalysis({ db, userDataDir: folder })
+  analysis.repairIndices()
   const stopAnalysis = analysis.start(() => {})
   return {
     service,
