@@ -13,6 +13,8 @@ metadata:
 [模板](../writer/reference/a.md) /skills/writer/SKILL.md \`aliases\` \`writer\` {{AI_PLATFORMS}}
 \`query_db_data({"domain": "emotion_trend", "filter": {"pageNo": 1}})\`
 \`sync_domain_data({"domain": "brand_products", "data": {"products": [{"name": "甲", "description": ""}]}})\`
+### brand_analysis_status
+workflow_status
 `
 
 const faultsOf = (skill: string) =>
@@ -34,6 +36,7 @@ test.each([
   ['"name": "甲"', '"name": "甲", "price": 1', '"price" is not an argument'],
   ['`aliases`', '`alias_list`', 'alias_list'],
   ['{{AI_PLATFORMS}}', '{{PLATFORMS}}', '{{PLATFORMS}} stands for nothing'],
+  ['\nworkflow_status', '', 'does not explain the field "workflow_status"'],
   ['reference/a.md', 'reference/b.md', 'writer/reference/b.md does not exist'],
   ['/skills/writer', '/skills/reader', 'reader/SKILL.md does not exist'],
 ])('reports a fault when %j is changed', (right, wrong, fault) => {

@@ -118,10 +118,28 @@ export function findSkillFaults(files: SkillFiles, sources: string): string[] {
         ...linkedFiles(path, content)
           .filter(target => !(target in files))
           .map(target => `${target} does not exist`),
+        ...missingFields(content),
       ].map(fault => `${path}: ${fault}`),
     ),
   ]
 }
+
+/** The agent writes only the fields that it has read about, so a section about a domain names each of them. */
+const missingFields = (content: string) =>
+  content.split(/^#+ /m).flatMap(section => {
+    const domain = section.match(/^\w+/)?.[0] ?? ''
+    const form = Object.hasOwn(SYNC_FORMS, domain) ? SYNC_FORMS[domain] : z.object({})
+    return fieldNames(z.toJSONSchema(form, { io: 'input', unrepresentable: 'any' }))
+      .filter(field => !section.includes(field))
+      .map(
+        field => `the section "${domain}" does not explain the field "${field}", which the agent may write`,
+      )
+  })
+
+const fieldNames = ({ properties = {}, items }: z.core.JSONSchema.BaseSchema): string[] => [
+  ...Object.entries(properties).flatMap(([name, form]) => [name, ...fieldNames(Object(form))]),
+  ...(items ? fieldNames(Object(items)) : []),
+]
 
 function frontMatterFaults(content: string, folder: string, skills: string[]) {
   const fields = FRONT_MATTER.exec(content)?.groups

@@ -1,9 +1,16 @@
-// The forms of the data that the agent may write.
+// The forms of the data that the agent may write. `satisfies` lists the stored fields that it may not write.
 
 import { z } from 'zod'
-import { workflowStatus } from '../schemas/brands'
-import { urlText } from '../schemas/forms'
-import { opportunityMetadata, opportunityStatusSchema, opportunityType } from '../schemas/opportunities'
+import { type Brand, workflowStatus } from '../schemas/brands'
+import type { Competitor } from '../schemas/competitors'
+import { type FieldsOf, urlText } from '../schemas/forms'
+import {
+  type Opportunity,
+  opportunityMetadata,
+  opportunityStatusSchema,
+  opportunityType,
+} from '../schemas/opportunities'
+import type { Product } from '../schemas/products'
 import { questionSyncItemSchema } from '../schemas/questions'
 import { sliceText } from '../slice-text'
 
@@ -51,7 +58,7 @@ const opportunityItemSchema = z.object({
   source: atMost(100).optional(),
   source_id: atMost(100).optional(),
   metadata: opportunityMetadata.optional(),
-})
+} satisfies FieldsOf<Opportunity, 'brand_id' | 'chat_id' | 'priority' | 'impact' | 'scene' | 'problem_type'>)
 
 const scenarioQuestionItemSchema = questionSyncItemSchema.omit({ created_at: true })
 
@@ -68,7 +75,7 @@ const brandProductItemSchema = z
     aliases: aliases.optional(),
     keywords: keywords.optional(),
     file_name: atMost(500).optional(),
-  })
+  } satisfies FieldsOf<Product, 'brand_id' | 'local_path' | 'source'>)
   .transform(withLocalPath('products'))
 
 const competitorItemSchema = z
@@ -84,7 +91,7 @@ const competitorItemSchema = z
     aliases: aliases.optional(),
     keywords: keywords.optional(),
     file_name: atMost(500).optional(),
-  })
+  } satisfies FieldsOf<Competitor, 'brand_id' | 'related_products' | 'local_path' | 'source'>)
   .transform(withLocalPath('competitors'))
 
 /** The domains whose data is one record, which is accepted or refused as a whole. */
@@ -94,7 +101,20 @@ export const recordDomains = {
     keywords,
     website_urls: z.array(url).max(10).optional(),
     industry: cutTo(100).optional(),
-  }),
+  } satisfies FieldsOf<
+    Brand,
+    | 'name'
+    | 'description'
+    | 'logo_url'
+    | 'country'
+    | 'province'
+    | 'city'
+    | 'is_favorite'
+    | 'workflow_status'
+    | 'enabled_platforms'
+    | 'platforms_initialized'
+    | 'status'
+  >),
   brand_analysis_status: z.object({ workflow_status: workflowStatus }),
 }
 

@@ -86,5 +86,8 @@ const tables: [string, z.ZodType, store: (fields: any) => object | undefined][] 
 
 test.each(tables)('every field of a new %s is stored', (_, schema, store) => {
   const fields = samplesOf(z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' }).properties!)
-  expect(store(fields)).toMatchObject(fields)
+  expect(
+    store(fields),
+    'A field needs a column (see main/db/migrations) and must pass through its repository',
+  ).toMatchObject(fields)
 })

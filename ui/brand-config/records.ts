@@ -4,15 +4,10 @@ import type { Brand, brandUpdateSchema } from '../../common/schemas/brands'
 import type { Competitor, competitorUpdateSchema } from '../../common/schemas/competitors'
 import type { Product, productUpdateSchema } from '../../common/schemas/products'
 
-/** The fields that an update may change, without the null of a missing value. */
-type Editable<Update extends z.ZodType> = {
-  [Field in keyof z.input<Update>]?: NonNullable<z.input<Update>[Field]>
-}
-
 const NO_TEXTS: string[] = []
 
-// The fields that the window edits, each with its value in an empty form. Loading, comparing and saving follow from
-// these tables.
+// The fields that the window edits, each with its value in an empty form: '' for a text, `null as number | null` for a
+// number. Loading, comparing and saving follow from these tables.
 const EMPTY_BRAND = {
   name: '',
   industry: '',
@@ -20,7 +15,7 @@ const EMPTY_BRAND = {
   aliases: NO_TEXTS,
   keywords: NO_TEXTS,
   description: '',
-} satisfies Editable<typeof brandUpdateSchema>
+} satisfies z.input<typeof brandUpdateSchema>
 
 export const EMPTY_PRODUCT = {
   name: '',
@@ -29,13 +24,13 @@ export const EMPTY_PRODUCT = {
   aliases: NO_TEXTS,
   keywords: NO_TEXTS,
   description: '',
-} satisfies Editable<typeof productUpdateSchema>
+} satisfies z.input<typeof productUpdateSchema>
 
 export const EMPTY_COMPETITOR = {
   name: '',
   website_url: '',
   related_products: NO_TEXTS,
-} satisfies Editable<typeof competitorUpdateSchema>
+} satisfies z.input<typeof competitorUpdateSchema>
 
 export type BrandBasicInfo = typeof EMPTY_BRAND & {
   /** The addresses as the form edits them, on one line. */

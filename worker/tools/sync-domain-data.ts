@@ -3,10 +3,14 @@ import { WRITE_DOMAINS, type WriteDomain } from '../../common/agent/domain-metho
 import { listDomains, recordDomains } from '../../common/agent/sync-data'
 import { defineTool } from './define-tool'
 
+const BRAND_FIELDS = Object.entries(recordDomains.brand_identity.shape)
+  .map(([name, form]) => (form.safeParse(undefined).success ? `${name}?` : name))
+  .join(', ')
+
 export const syncDomainData = defineTool({
   name: 'sync_domain_data',
   description: `把当前品牌某一个业务域的数据同步到数据库，按域批量创建或更新记录。这是覆盖式写入：给出的字段会覆盖已有的值。一次调用只能同步一个域，不得混合多个域的数据。各字段的详细规范见 db-connector 技能。data 的形式：
-- brand_identity：{ aliases, keywords, website_urls?, industry? }
+- brand_identity：{ ${BRAND_FIELDS} }
 - brand_analysis_status：{ workflow_status }，取值为 init、analyzing、analysis_completed 或 analysis_failed
 - opportunities：{ opportunities: [{ type, title, description, … }] }，type 和 title 都相同的记录会被更新
 - scenario_questions：{ questions: [{ question_content, id?, … }] }，带已有 id 的问题会被更新，其余的会新增；新增的问题不能与已有问题重复，否则整次同步失败

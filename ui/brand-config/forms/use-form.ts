@@ -19,6 +19,10 @@ interface FormOptions<Values> extends FormDialogProps<Values> {
   usage: { target: string; action_type: string; product_id?: string; competitor_id?: string }
 }
 
+type TextFields<Values> = {
+  [Field in keyof Values]-?: Values[Field] extends string ? Field : never
+}[keyof Values]
+
 /** Usage events name the website after a product's other fields, although its message ranks higher. */
 const inReportOrder = <Values>(problems: Problem<Values>[]) =>
   problems.toSorted((a, b) => Number(a.flag === 'websiteUrl') - Number(b.flag === 'websiteUrl'))
@@ -76,7 +80,7 @@ export function useForm<Values extends object>({
     set,
     errorOf: (field: keyof Values) => problems.find(problem => problem.field === field)?.message,
     /** Returns the props that bind a text field. */
-    bindText: <Field extends keyof Values>(field: Field) => ({
+    bindText: <Field extends TextFields<Values>>(field: Field) => ({
       value: values[field],
       onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
         set(field, event.target.value as Values[Field]),
