@@ -1,6 +1,10 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import Database from 'better-sqlite3'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { addAnswer } from '../main/analysis/testing'
+import { GeoBrandIndicesRepo } from '../main/db/geo-brand-indices-repo'
+import { insertBrand } from '../main/db/testing'
 import { useDesktop } from './support/use-desktop'
 
 const slow = { timeout: 10_000 }
@@ -27,6 +31,17 @@ test('the first start creates the database, a second start passes on its sign-in
   expect(await first.exited).toBe(0)
   expect(desktop.processes()).toEqual([])
   expect(readdirSync(desktop.userDataDir)).not.toContain('velmora.db-wal')
+})
+
+test('answers without figures, as after an update, are counted before the window opens', async () => {
+  const db = new Database(inUserData('velmora.db'))
+  onTestFinished(() => void db.close())
+  insertBrand(db, 'brand')
+  addAnswer(db, { completed_at: '2026-03-02T01:00:00.000Z', rankings: [['brand', 1]] })
+  const { process, exited } = await desktop.open()
+  expect(new GeoBrandIndicesRepo(db).list()).toHaveLength(2)
+  process.kill('SIGTERM')
+  await exited
 })
 
 test('a quit waits for confirmation while a run is streaming', async () => {

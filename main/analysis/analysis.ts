@@ -4,7 +4,7 @@ import { BrandIndexService } from './brand-index-service'
 import { EmotionService } from './emotion-service'
 import { IndexAggregationService } from './index-aggregation-service'
 import { analysisRepositories } from './repositories'
-import { repairIndices, startAnalysis } from './start-analysis'
+import { startAnalysis } from './start-analysis'
 
 export type Analysis = ReturnType<typeof createAnalysis>
 
@@ -16,8 +16,6 @@ export function createAnalysis({ db, userDataDir }: { db: Database; userDataDir:
     brandInsights: new BrandIndexService(repositories),
     emotionInsights: new EmotionService(repositories),
     indices: new IndexAggregationService(repositories),
-    /** Must run before the dashboards can be opened. It takes time only after an update. */
-    repairIndices: () => repairIndices(repositories),
     /** Starts analysing new answers. Returns the function that stops it. */
     start: (broadcast: Broadcast) => startAnalysis(repositories, userDataDir, broadcast),
   }

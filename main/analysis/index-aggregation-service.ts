@@ -200,11 +200,12 @@ export function areIndicesMissing(db: Database): boolean {
           OR NOT EXISTS (SELECT 1 FROM geo_emotion_indices)
             AND EXISTS (SELECT 1 FROM geo_brand_indices WHERE mention_total_count > 0)
           OR NOT EXISTS (SELECT 1 FROM geo_preference_indices WHERE brand_id = brands.id)
+            AND EXISTS (SELECT 1 FROM search_result_refs WHERE content_channel_id > '')
             AND EXISTS (
-              SELECT 1 FROM search_results WHERE brand_id = brands.id AND ${isAnalysed} AND EXISTS (
+              SELECT 1 FROM search_results WHERE brand_id = brands.id AND EXISTS (
                 SELECT 1 FROM search_result_refs
                 WHERE search_result_id = search_results.id AND content_channel_id <> ''
-              )
+              ) AND ${isAnalysed}
             )
         )`,
       )

@@ -1,36 +1,14 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startTestService, temporaryFolder } from '../../service/testing'
 import { signIn } from '../search/testing-searches'
-import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
 import {
   getSearchResultAnalysisService,
   stopSearchResultAnalysisService,
 } from './search-result-analysis-service'
-import { repairIndices, startAnalysis } from './start-analysis'
+import { startAnalysis } from './start-analysis'
 import { addAnswer, openAnalysisTest } from './testing'
 
 afterEach(stopSearchResultAnalysisService)
-
-test('missing indices are rebuilt at start-up, and complete ones are left alone', () => {
-  const { db, repositories } = openAnalysisTest()
-  expect(areIndicesMissing(db)).toBe(false)
-  const completed = { status: 'completed', completed_at: '2024-03-01T00:00:00.000Z' } as const
-  addAnswer(db, { ...completed, rankings: [['brand', 1]], channels: ['a.test'] })
-  expect(areIndicesMissing(db)).toBe(true)
-
-  repairIndices(repositories)
-  expect(areIndicesMissing(db)).toBe(false)
-  const rebuild = vi.spyOn(IndexAggregationService.prototype, 'backfillIndices')
-  repairIndices(repositories)
-  expect(rebuild).not.toHaveBeenCalled()
-
-  db.exec('DELETE FROM geo_preference_indices')
-  expect(areIndicesMissing(db)).toBe(true)
-  // The one-time repair has run by now, so only the backfill can bring these rows back.
-  repairIndices(repositories)
-  expect(areIndicesMissing(db)).toBe(false)
-  db.close()
-})
 
 test('what earlier runs left is analysed for the signed-in account, and the window learns how much is open', async () => {
   const service = await startTestService()

@@ -5,25 +5,12 @@ import { deduplicatedRefreshAccessToken, getUsableAccessToken } from '../account
 import { TokenStore } from '../accounts/token-store'
 import { log } from '../base/log'
 import type { Broadcast } from '../base/window-events'
-import { HistoricalMentionRepairService } from './historical-mention-repair-service'
-import { areIndicesMissing, IndexAggregationService } from './index-aggregation-service'
+import { IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
 import {
   startSearchResultAnalysisService,
   stopSearchResultAnalysisService,
 } from './search-result-analysis-service'
-
-/** Counts the answers anew where an earlier version or a migration has left the indices incomplete. */
-export function repairIndices(repositories: AnalysisRepositories) {
-  const indexAggregationService = new IndexAggregationService(repositories)
-  attempt('Historical mention repair', () => {
-    const repair = new HistoricalMentionRepairService(repositories, indexAggregationService)
-    if (repair.shouldRepair()) repair.repairAll()
-  })
-  attempt('Index backfill', () => {
-    if (areIndicesMissing(repositories.db)) indexAggregationService.backfillIndices()
-  })
-}
 
 /** Takes up the jobs that interrupted runs left, and starts the analysis. Returns a function that stops it. */
 export function startAnalysis(

@@ -1,4 +1,6 @@
+import { join } from 'node:path'
 import type { Application } from '../../runtime/types'
+import { repairIndices } from '../analysis/repair-indices'
 import { log } from '../base/log'
 import { unhandledChannels } from '../ipc/register'
 import { type createSignInDelivery, registerDeepLinkProtocol } from '../shell/deep-link'
@@ -61,11 +63,13 @@ async function openDatabase(
   wireDataServices: (services: Services) => () => void,
   opening?: Promise<void>,
 ): Promise<{ startBackgroundWork?: () => void; failure?: unknown }> {
-  const { database, state, tracking } = services
+  const { application, database, state, tracking } = services
   try {
     await (opening ?? database.initialize())
     state.mainInitMs = Date.now() - state.mainProcessStartTime
     log.info('[velmora] Database initialized')
+    const programDir = join(application.appPath, 'out/main')
+    await repairIndices(database.getInstance(), join(programDir, 'repair-indices-thread.js'))
     const startBackgroundWork = wireDataServices(services)
     await tracking.initialize()
     return { startBackgroundWork }

@@ -5,11 +5,9 @@ import { readKnowledgePath } from '../../common/knowledge-path'
 import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
 import type { Cookie, IpcEvent, IpcRegistry, Partition } from '../../runtime/types'
 import { temporaryFolder } from '../../service/testing'
-import { addAnswer } from '../analysis/testing'
 import { newProcessState } from '../base/process-state'
 import { getBrandDir } from '../base/user-data'
 import { BrandRepo } from '../db/brand-repo'
-import { GeoBrandIndicesRepo } from '../db/geo-brand-indices-repo'
 import { insertBrand, openTestDatabase } from '../db/testing'
 import { WorkflowRepo } from '../db/workflow-repo'
 import { unhandledChannels } from '../ipc/register'
@@ -21,7 +19,7 @@ import { shutDownOnQuit } from './shutdown'
 import { wireDataServices, wireShellServices, wireSystemServices } from './wiring'
 
 /** Connects all services the way a start does, with a fake window and no child processes. */
-function wire(db = openTestDatabase()) {
+function wire() {
   const userDataDir = temporaryFolder()
   const handlers = new Map<string, Parameters<IpcRegistry['handle']>[1]>()
   let changeCookie!: Parameters<Partition['onCookieChanged']>[0]
@@ -35,6 +33,7 @@ function wire(db = openTestDatabase()) {
       isHandled: channel => handlers.has(channel),
     } as IpcRegistry,
   })
+  const db = openTestDatabase()
   const services = {
     application,
     userDataDir,
@@ -60,14 +59,6 @@ function wire(db = openTestDatabase()) {
 
 test('every request of the window has its handler', () => {
   expect(unhandledChannels(wire().application.asApplication.ipc)).toEqual([])
-})
-
-test('answers without figures, as after an update, are counted before a window can open', () => {
-  const db = openTestDatabase()
-  const brand_id = insertBrand(db, crypto.randomUUID())
-  addAnswer(db, { brand_id, completed_at: new Date().toISOString(), rankings: [[brand_id, 1]] })
-  wire(db)
-  expect(new GeoBrandIndicesRepo(db).list()).toHaveLength(2)
 })
 
 test('while an article is posted, closing is asked about, and renames and sign-ins are noticed', async () => {

@@ -107,7 +107,6 @@ export function wireDataServices(services: Services) {
   registerBrandRequests(ipc, db, brandServices)
 
   const analysis = createAnalysis({ db, userDataDir })
-  analysis.repairIndices()
   registerAnswerRequests(ipc, analysis.repositories)
   const insightReader = new InsightReader(join(programDir, 'insight-thread.js'), db.name)
   registerInsightRequests(ipc, analysis, insightReader)

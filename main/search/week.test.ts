@@ -8,11 +8,13 @@ import { startService } from '../../service'
 import { startProvider } from '../../service/providers/testing-providers'
 import { temporaryFolder } from '../../service/testing'
 import { createAnalysis } from '../analysis/analysis'
+import { repairIndices } from '../analysis/repair-indices'
 import { getSearchResultAnalysisService } from '../analysis/search-result-analysis-service'
 import type { BrowserHost } from '../browser/browser-host'
 import { configure } from '../db/app-database'
 import { CompetitorRepo } from '../db/competitor-repo'
 import { migrateFully } from '../db/testing'
+import { buildThreads } from '../knowledge/testing'
 import { createSearches } from './searches'
 import { TestBrowser, workflowOf } from './testing'
 import { addBrand, BRAND_ID, signIn } from './testing-searches'
@@ -26,6 +28,7 @@ const ANSWERS = [
   '先看照度和显色指数，再看价格。',
 ]
 const MINUTE_MS = 60_000
+const threads = buildThreads('main/analysis/repair-indices-thread.ts')
 
 const chatPlatform = {
   code: 'chat',
@@ -100,7 +103,7 @@ async function openApplication(folder: string, { state, browser, settings }: Pla
     linkCitations: async () => {},
   })
   const analysis = createAnalysis({ db, userDataDir: folder })
-  analysis.repairIndices()
+  await repairIndices(db, join(await threads, 'repair-indices-thread.js'))
   const stopAnalysis = analysis.start(() => {})
   return {
     service,
