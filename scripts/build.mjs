@@ -50,6 +50,12 @@ const pageFiles = [
   { name: 'icons', test: /lucide-react/ },
 ]
 
+/**
+ * Makes the engine compile all functions of a file on its own thread, right when it has loaded. Nearly all of React is
+ * used at the start. For the other files, this would take longer than it saves.
+ */
+const compileAtOnce = ({ name }) => (name === 'react' ? '//# allFunctionsCalledOnLoad' : '')
+
 /** Without this, these files would be requested only when the first script runs. The last one imports the others. */
 const preloadedFiles = ['editor', 'workspace', 'brand-workspace']
 const preloadWorkspace = {
@@ -79,7 +85,9 @@ export const uiConfig = {
     chunkSizeWarningLimit: 4000,
     // The content policy refuses fonts that are part of a style sheet.
     assetsInlineLimit: file => (file.endsWith('.woff2') ? false : undefined),
-    rollupOptions: { output: { ...compactText, codeSplitting: { groups: pageFiles } } },
+    rollupOptions: {
+      output: { ...compactText, postBanner: compileAtOnce, codeSplitting: { groups: pageFiles } },
+    },
   },
 }
 

@@ -34,6 +34,7 @@ export class OwnPage implements PageHost {
   /** Replies to the requests that the document is about to make, by their URL. */
   readonly #prepared = new Map<string, Promise<Reply>>()
   readonly #ownOrigins: string[]
+  #documentHold: Promise<unknown> | undefined
   #world: { id: number; isOurs: boolean } | undefined
   readonly #content: PageContent
   readonly #onMessage: (message: FromPage, reply: (value: ToPage) => void) => void
@@ -95,6 +96,11 @@ export class OwnPage implements PageHost {
         worldName: bridgeWorld,
       }),
     ])
+  }
+
+  /** Keeps the document back, so that the page can be requested before everything is prepared for it. */
+  holdDocumentUntil(ready: Promise<unknown>) {
+    this.#documentHold = ready
   }
 
   async addScript(source: string) {
@@ -224,10 +230,12 @@ export class OwnPage implements PageHost {
           { name: 'Content-Security-Policy', value: withoutPopups },
         ],
       })
+    const isPage = resourceType === 'Document' && frameId === this.mainFrameId
+    if (isPage) await this.#documentHold
     const url = new URL(request.request.url)
     // A blob request is a download, because the page script cancels blob navigations.
     if (url.protocol === 'blob:') return session.send('Fetch.continueRequest', { requestId })
-    if (resourceType === 'Document' && frameId === this.mainFrameId && !this.#mayLoad(request))
+    if (isPage && !this.#mayLoad(request))
       // With any other reason an error page would replace the current one.
       return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     if (url.origin !== PAGE_ORIGIN) return session.send('Fetch.continueRequest', { requestId })

@@ -76,12 +76,14 @@ export class EngineWindow implements AppWindow {
     const window = new EngineWindow(browser, session, targetId, windowId, size, url, content, onRequest)
     engine.listen(targetId, window.#target)
     window.#watch()
-    // The start page may still be loading, which would cancel the evaluations below.
-    await Promise.all([equip(window), window.page.prepare()])
     // The engine keeps showing a page until the next origin's first paint, but only if it has had a user gesture.
-    await Promise.all([window.#centre(), window.page.touch()])
-    // Not awaited, so that the caller can subscribe before the page's first event.
+    const ready = Promise.all([equip(window), window.page.prepare(), window.page.touch().catch(() => {})])
+    void window.#centre()
+    // The engine starts a process for the page while the start page still answers the commands above.
+    window.page.holdDocumentUntil(ready)
     window.load(url).catch(() => {})
+    // The document follows only after the caller has subscribed to the page's events.
+    await ready
     return window
   }
 
@@ -320,11 +322,16 @@ export class EngineWindow implements AppWindow {
   }
 
   async #centre() {
-    const { result } = await this.#session.send('Runtime.evaluate', {
-      expression:
-        '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
-      returnByValue: true,
-    })
-    await this.#frame.centreIn(result.value)
+    const readScreen = () =>
+      this.#session.send('Runtime.evaluate', {
+        expression:
+          '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
+        returnByValue: true,
+      })
+    // A page that is just being replaced does not answer, but the next one does.
+    const reply = await readScreen()
+      .catch(readScreen)
+      .catch(() => undefined)
+    if (reply) await this.#frame.centreIn(reply.result.value)
   }
 }
