@@ -16,11 +16,14 @@ const settings = {
   download_bubble: { partial_view_enabled: false },
 }
 
+const blank = ' '.repeat(250)
+
 /**
- * The engine names a window after its first address, up to the "?", and shows that name until the page has a title. So
- * the page itself follows behind a "?", which this comment hides.
+ * The engine names a window after its first address, up to the "?", and shows that name until the page has a title. The
+ * spaces push the address out of the title bar, also where a long title is shortened in the middle. The page itself
+ * follows behind the "?", which this comment hides.
  */
-export const START_PAGE_NAME = 'text/html,<!'
+export const START_PAGE_NAME = `${blank}text/html,<!${blank}_`
 
 const usualScreen = { left: 0, top: 0, width: 1440, height: 900 }
 
