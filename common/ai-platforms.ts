@@ -18,8 +18,8 @@ export const GIVEN_ANSWERS = {
 }
 
 /**
- * The AI platforms that every installation has from its first start, in display order. The agent turns to the supported
- * ones in the same order.
+ * The AI platforms that the local service can ask, in display order. The agent turns to the supported ones in the same
+ * order. Each start of the application enters them in its database.
  */
 export const AI_PLATFORMS = [
   {

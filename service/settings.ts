@@ -2,7 +2,14 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'n
 import { join } from 'node:path'
 import { parse } from 'dotenv'
 import { changeFile } from '../common/files'
-import template from './settings-template.env?raw'
+import { keySetting } from './providers/access'
+import { PROVIDERS } from './providers/providers'
+import templateText from './settings-template.env?raw'
+
+const template = templateText.replace(
+  '{{KEYS}}',
+  PROVIDERS.map(provider => `# ${keySetting(provider)}=`).join('\n'),
+)
 
 /** The settings by name, trimmed. Empty ones are left out. */
 export type SettingValues = Record<string, string | undefined>

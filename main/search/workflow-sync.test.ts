@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { AI_PLATFORMS } from '../../common/ai-platforms'
 import { TokenStore } from '../accounts/token-store'
 import { BrandRepo } from '../db/brand-repo'
 import { insertBrand } from '../db/testing'
@@ -25,8 +26,8 @@ const platform = (
 
 test("the service's manifest supplies the platforms and their workflow", async () => {
   const { workflowSync, db, service } = await openSearches()
-  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: 6 })
-  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 0, skipped: 7 })
+  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: AI_PLATFORMS.length })
+  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 0, skipped: AI_PLATFORMS.length + 1 })
   const row = new WorkflowRepo(db).findByPlatformCode('practice')!
   expect(workflowRowToDefinition(row)).toMatchObject({
     id: 'practice_search_workflow',
@@ -156,14 +157,14 @@ test('the sync after a new sign-in does not wait because the old session had end
   tokens.setRefreshToken('refused')
   expect((await workflowSync.syncAll()).error).toBe('no-token')
   signIn(userDataDir, session)
-  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: 6 })
+  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: AI_PLATFORMS.length })
 })
 
 test('a sync whose token is refused goes on with a new one', async () => {
   const { workflowSync, userDataDir, session } = await openSearches()
   const claims = Buffer.from(JSON.stringify({ exp: Date.now() / 1000 + 3600 })).toString('base64url')
   new TokenStore(userDataDir, session.accountId).setAccessToken(`header.${claims}.signature`)
-  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: 6 })
+  expect(await workflowSync.syncAll()).toEqual({ ok: true, synced: 1, skipped: AI_PLATFORMS.length })
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { AiPlatformCode } from '../../common/ai-platforms'
 import { PROVIDERS } from '../providers/providers'
@@ -22,6 +23,18 @@ test.each(PROVIDERS)(
       title: null,
       sources: gives === 'sources' ? sources : [],
     })
+  },
+)
+
+test.each(['README.md', 'README.zh-CN.md'])(
+  '%s lists the platforms in the order in which their keys pay, and says which give sources',
+  name => {
+    const rows = readFileSync(new URL(`../../${name}`, import.meta.url), 'utf8').matchAll(
+      /^\| (\S+) +\|.+\| (yes|no|是|否) +\|$/gm,
+    )
+    expect([...rows].map(([, platform, gives]) => [platform, /yes|是/.test(gives)])).toEqual(
+      PROVIDERS.map(({ name, gives }) => [name, gives === 'sources']),
+    )
   },
 )
 
