@@ -358,6 +358,19 @@ describe('a first message', () => {
     if (other) expect([chat.title, rows.length]).toEqual([other, length])
   })
 
+  test('that is stopped before its conversation has loaded returns to the empty one', async () => {
+    holdLoading()
+    await send('别丢了')
+    const { length } = rows
+    const saveSlowly = async ({ data }: { data: unknown }) => {
+      await new Promise(resolve => setTimeout(resolve, 50))
+      rows = data as ChatIndexEntry[]
+    }
+    fakeMain.handle({ 'chat-index:write': saveSlowly })
+    await run(chat.onStop!)
+    expect([chat.activeChatId, chat.initialMessage, rows.length]).toEqual([null, '别丢了', length - 1])
+  })
+
   test('gives the conversation its title when the agent finds none', async () => {
     fakeMain.handle({ 'agent-transport:generate-title': fail })
     await send('写一篇新品介绍')

@@ -169,7 +169,8 @@ export class Conversations {
     const message = this.#takePendingMessage()
     if (!message) return
     if (message.isOpening && activeChatId) {
-      this.store.setState({ activeChatId: null })
+      // The row is still listed for a moment and must not be restored.
+      this.store.setState({ activeChatId: null, isNewChat: true })
       void this.chats.discard(activeChatId)
     }
     this.#giveBack(message)
