@@ -388,6 +388,22 @@ test.each([{ breakOff: true }, { status: 502, body: '<html>' }])(
   },
 )
 
+test('an order whose ids the service writes as numbers is recorded and followed', async () => {
+  const { service, order, media, requestsTo, statuses } = await setUp()
+  const ids = { order_id: 71, order_no: 72, payment_id: 73, payment_no: 74 }
+  const reply = (status: string) => ({
+    body: JSON.stringify({ data: { ...ids, status, iframe_payment_html: 'name="ticket" value="1"' } }),
+  })
+  service.misbehave(CREATE, reply('pending'))
+  service.misbehave(STATUS, reply('success'))
+  expect(await order()).toMatchObject({ order_id: '71', payment_id: '73' })
+  await media.sync()
+  expect([statuses(), requestsTo('/orders')]).toEqual([
+    ['pending', 'pending'],
+    ['/api/v1/media-delivery/orders/71 '],
+  ])
+})
+
 test('a code that cannot be closed prevents another order until it has expired', async () => {
   const { service, order } = await setUp()
   await order()

@@ -21,6 +21,7 @@ const SENT_ORDER_PREFIX = 'media_delivery_sent_order_'
 /** The window polls every 2 seconds, so one slow reply must not hold it up for long. */
 const STATUS_TIMEOUT_MS = 5000
 const DEFAULT_PAYABLE_SECONDS = 30 * 60
+const ID_FIELDS = ['order_id', 'order_no', 'payment_id', 'payment_no']
 
 type PaidOrder = z.output<typeof initFulfillmentSchema>
 
@@ -172,7 +173,13 @@ export class MediaPayments {
 
   async #send(path: string, request: ServiceRequest): Promise<PaymentTransaction> {
     const userDataPath = this.dependencies.userDataDir
-    return openEnvelope(await authenticatedFetchJson(serviceAddress(path), { userDataPath, ...request }))
+    const transaction = openEnvelope(
+      await authenticatedFetchJson(serviceAddress(path), { userDataPath, ...request }),
+    )
+    // The database would store a number as "71.0", by which the service knows no order.
+    for (const name of ID_FIELDS)
+      if (typeof transaction[name] === 'number') transaction[name] = String(transaction[name])
+    return transaction
   }
 
   #activeAccountId() {
