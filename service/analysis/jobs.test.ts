@@ -2,7 +2,14 @@ import { expect, test, vi } from 'vitest'
 import { AI_PLATFORMS } from '../../common/ai-platforms'
 import { deepAnalysisResultSchema } from '../../common/schemas/deep-analysis'
 import type { RunningService } from '../index'
-import { callApi, startPlatform, startTestModel, startTestService } from '../testing'
+import {
+  callApi,
+  startPlatform,
+  startTestModel,
+  startTestService,
+  temporaryFolder,
+  writeServiceSettings,
+} from '../testing'
 
 const request = (idempotency_key: string, content = '砚光照度高，禾烛也不错。') => ({
   idempotency_key,
@@ -127,8 +134,8 @@ test.each(AI_PLATFORMS)('$code accepts the request for an analysis at once', asy
   expect(model.requests).toHaveLength(1)
 })
 
-test('an analysis waits until the model has credit and time and accepts the key, and is then made once', async () => {
-  const refusals = [402, 401, 403, 429, 503]
+test('an analysis waits until the model exists, has credit and time and accepts the key, and is then made once', async () => {
+  const refusals = [402, 401, 403, 404, 429, 503]
   const content = '{"summary":"摘要","products":[],"sentiments":[],"keywords":[]}'
   let answers = 0
   const url = await startPlatform((_, response) => {
@@ -152,6 +159,22 @@ test('an analysis waits until the model has credit and time and accepts the key,
   await statusLater()
   await poll(service, token, (await submit(service, token, request('k2'))).data.job_id)
   expect(answers).toBe(2)
+})
+
+test('an analysis waits until a mistake in the settings has been corrected', async () => {
+  const model = await startTestModel(['{"summary":"模型的摘要"}'], { provider: 'deepseek' })
+  const dataFolder = temporaryFolder()
+  writeServiceSettings(dataFolder, { ...model.settings, ANALYSIS_OPTIONS: '{temperature:0}' })
+  let clock = 0
+  const service = await startTestService({ dataFolder, now: () => Date.now() + clock })
+  const { access_token: token } = await service.signUp('lin')
+  const { data } = await submit(service, token, request('k1'))
+  const path = `v1/deep-analysis/jobs/${data.job_id}`
+  expect((await callApi(service, path, { token })).data.status).toBe('running')
+
+  writeServiceSettings(dataFolder, model.settings)
+  clock = 31_000
+  expect((await poll(service, token, data.job_id)).data.result.summary).toBe('模型的摘要')
 })
 
 test.each([

@@ -101,7 +101,7 @@ export class AnalysisJobs {
   #start(id: string, request: JobRequest) {
     const analyse = async () => {
       const { endpoint, problem } = analysisAccess(this.#settings.read())
-      if (problem) throw new Error(problem)
+      if (problem) throw new ModelError('unreachable', problem)
       return endpoint ? analyseWithModel(endpoint, request, this.#optionalFields) : analyseText(request)
     }
     // If the service has stopped in the meantime, its next start marks the job as failed.
@@ -129,16 +129,15 @@ export class AnalysisJobs {
 }
 
 /**
- * Without a connection, a valid key or credit, and while the server is busy, every analysis fails. The application
- * gives a job up after a few failures, so these must not count.
+ * Without a connection, valid settings, a valid key or credit, and while the server is busy, every analysis fails. The
+ * application gives a job up after a few failures, so these must not count.
  */
 const isUnavailable = (error: unknown) =>
   error instanceof ModelError &&
   (error.reason === 'unreachable' ||
     error.isKeyRefused ||
     error.isBusy ||
-    error.status === 402 ||
-    error.status === 429)
+    [402, 404, 429].includes(error.status ?? 0))
 
 export const analysisRoutes = (authenticate: Authenticate, jobs: AnalysisJobs): Routes => ({
   'POST /api/v1/deep-analysis/jobs': authenticate((call, { account }) => {
