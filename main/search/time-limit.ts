@@ -1,4 +1,4 @@
-/** A timeout that can be paused. Paused time does not count. */
+/** A timeout that can be paused. Paused time does not count, nor does a change of the clock. */
 export class TimeLimit {
   #remainingMs = 0
   #runningSince = 0
@@ -20,13 +20,13 @@ export class TimeLimit {
 
   pause() {
     clearTimeout(this.#timer)
-    this.#remainingMs -= Date.now() - this.#runningSince
+    this.#remainingMs -= performance.now() - this.#runningSince
   }
 
   /** Does nothing once the limit has been stopped. */
   resume() {
     if (this.#isOver) return
-    this.#runningSince = Date.now()
+    this.#runningSince = performance.now()
     this.#timer = setTimeout(this.onEnd, this.#remainingMs)
   }
 

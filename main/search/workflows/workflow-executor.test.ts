@@ -380,7 +380,10 @@ describe('a platform that requires a login', () => {
       return browser.loginState
     }
     const running = execute(workflow)
-    await vi.advanceTimersByTimeAsync(60_000)
+    await vi.advanceTimersByTimeAsync(1000)
+    // The computer sleeps for an hour, or its clock is corrected.
+    vi.setSystemTime(Date.now() + 3_600_000)
+    await vi.advanceTimersByTimeAsync(59_000)
     browser.takeover()
     await vi.advanceTimersByTimeAsync(60_000)
     browser.release()
