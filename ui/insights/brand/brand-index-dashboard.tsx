@@ -112,7 +112,7 @@ function BrandCompare({
       {brands.length ? (
         <ol className="mb-3 space-y-2.5 overflow-y-auto px-5 -outline-offset-2 @2xl:max-h-62">
           {brands.map(({ name, rate, tag: own }, index) => (
-            <li key={`${own}-${name}`} className={cn('text-body-sm', own && 'font-semibold')}>
+            <li key={index} className={cn('text-body-sm', own && 'font-semibold')}>
               <div className="flex items-center gap-2.5">
                 <RankBadge position={index + 1} own={own} />
                 <span title={name} className="flex-1 truncate">
