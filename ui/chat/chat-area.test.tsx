@@ -91,7 +91,7 @@ test('a conversation shows what was said, when, and what can be done with it', (
   const hint = '按 Enter 发送，Shift + Enter 换行'
   expect(readScreen()).toEqual([
     '[周报 disabled]',
-    ...firstTurn.with(2, `${firstTurn[2]} 问题 思考中`),
+    ...firstTurn.with(2, '[赞] [踩] [复制] [重新生成 disabled] 4 分钟前 由 AI 生成 问题 思考中'),
     '[引用] [指令] [停止生成]',
     hint,
   ])

@@ -516,6 +516,20 @@ describe('runs', () => {
     expect(chat.messages).toHaveLength(1)
   })
 
+  test('a question that replaces an old one counts as sending meanwhile, and never goes to another conversation', async () => {
+    worker.methods['state.get'] = () => worker.stateOf([{ id: 'q1', type: 'human', content: '旧问题' }])
+    let replace = () => {}
+    const removed = new Promise<void>(resolve => (replace = resolve))
+    worker.methods['state.update'] = () => removed.then(() => worker.stateOf([]))
+    await open()
+    await run(() => chat.onSend('旧问题', 'q1'))
+    expect(chat.isSending).toBe(true)
+    await click('旧对话')
+    await click('终止任务并切换')
+    await run(replace)
+    expect([chat.title, chat.initialMessage, sent()]).toEqual(['旧对话', '旧问题', []])
+  })
+
   test('an agent that stays silent for ten seconds is reported until it replies', async () => {
     await open()
     worker.methods['run.start'] = () => new Promise(() => {})

@@ -29,6 +29,7 @@ export const AssistantMessage = memo(function AssistantMessage({
   isStep = false,
   showsActions = false,
   isLastAnswer = false,
+  isSending = false,
 }: {
   message: ChatMessage
   /** The message is being written. */
@@ -37,6 +38,8 @@ export const AssistantMessage = memo(function AssistantMessage({
   isStep?: boolean
   showsActions?: boolean
   isLastAnswer?: boolean
+  /** A run of the conversation is in flight. */
+  isSending?: boolean
 }) {
   const { activeChatId } = useChatActions()
   const [time, refreshTime] = useMessageTime(message)
@@ -66,7 +69,7 @@ export const AssistantMessage = memo(function AssistantMessage({
       {hasTools && <MessageTools message={message} />}
       {showsActions && activeChatId && (
         <div className="mb-2 flex flex-wrap items-center gap-x-2 text-caption text-muted-foreground select-none">
-          <MessageActions message={message} />
+          <MessageActions message={message} isSending={isSending} />
           <span className={`${revealOnHover} hidden @xs:inline`}>{time}</span>
           {isLastAnswer && <span className="ml-auto">{t('messageActions.aiGenerated')}</span>}
         </div>

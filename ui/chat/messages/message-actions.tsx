@@ -15,8 +15,8 @@ const ratings = [
   ['dislike', ThumbsDown],
 ] as const
 
-/** The bar under an answer: rate it, copy it or ask again. */
-export function MessageActions({ message }: { message: ChatMessage }) {
+/** The bar under an answer: rate it, copy it or ask again, which would end a run in flight. */
+export function MessageActions({ message, isSending }: { message: ChatMessage; isSending: boolean }) {
   const { activeChatId, getMessages, onSend, onScrollToBottom } = useChatActions()
   const [feedback, setFeedback] = useMessageFeedback(message.id)
 
@@ -56,7 +56,7 @@ export function MessageActions({ message }: { message: ChatMessage }) {
         </ActionButton>
       ))}
       <CopyButton message={message} />
-      <ActionButton label={t('messageActions.retry')} onClick={regenerate}>
+      <ActionButton label={t('messageActions.retry')} disabled={isSending} onClick={regenerate}>
         <RefreshCw />
       </ActionButton>
     </div>

@@ -63,6 +63,7 @@ export function MessageList({
         isLoading={isStreaming(message)}
         showsActions={turnEnds.has(message)}
         isLastAnswer={message === lastAnswer}
+        isSending={isSending}
       />
     )
   }

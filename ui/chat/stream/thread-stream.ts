@@ -1,7 +1,7 @@
 import type { ProtocolEvent, TransportMethod } from '../../../common/agent/protocol'
 import { errorMessage } from '../../../common/error-message'
 import { asList } from '../../../common/unknown-values'
-import type { ChatMessage } from '../message'
+import { type ChatMessage, deletionRange } from '../message'
 import type { IpcThreadsClient } from './agent-client'
 import { type EventFilter, type IpcStreamTransport, streamClosedError } from './stream-transport'
 import { ThreadContent } from './thread-content'
@@ -71,16 +71,30 @@ export class ThreadStream {
       .catch(error => console.debug('[ThreadStream] The worker is not ready yet:', error))
   }
 
-  /** Starts a run. Resolves at its end, with whether the worker has kept the input. A failure becomes `error`. */
+  /**
+   * Starts a run. Resolves at its end, with whether the worker has kept the input. A failure becomes `error`. The input
+   * takes the place of the question with the id `replacedId` and of its answer.
+   */
   async submit(
     input: { messages: ChatMessage[] },
     options: RunOptions = {},
     onAccepted?: () => void,
+    replacedId?: string,
   ): Promise<boolean> {
     await this.#hydrate()
     if (!this.#isAttached) return false
     const messages = input.messages.map(message => ({ id: crypto.randomUUID(), ...message }))
-    for (const message of messages) this.#content.messages.put(message)
+    const show = () => {
+      for (const message of messages) this.#content.messages.put(message)
+    }
+    const replace = async (question: string) => {
+      await this.removeMessages(idsOfTurn(question, this.#content.messages.list)).catch(error =>
+        console.error('Failed to replace the question:', error),
+      )
+      show()
+      this.store.publishNow()
+    }
+    if (!replacedId) show()
     const configurable = { ...options.config?.configurable, thread_id: this.#dependencies.threadId }
     this.#content.interrupts = []
     const params = {
@@ -89,7 +103,8 @@ export class ThreadStream {
       config: { ...options.config, configurable },
       assistant_id: '_',
     }
-    const wasReceived = await this.#runCommand('run.start', params, onAccepted)
+    const prepare = replacedId ? () => replace(replacedId) : undefined
+    const wasReceived = await this.#runCommand('run.start', params, { prepare, onAccepted })
     if (!wasReceived && !this.#error) {
       // The user has stopped it before the worker had the message, which returns to where it was written.
       this.#content.messages.discard(messages.map(({ id }) => id))
@@ -193,7 +208,11 @@ export class ThreadStream {
     this.store.cancel()
   }
 
-  async #runCommand(method: TransportMethod, params: object, onAccepted?: () => void): Promise<boolean> {
+  async #runCommand(
+    method: TransportMethod,
+    params: object,
+    { prepare, onAccepted }: { prepare?: () => Promise<void>; onAccepted?: () => void } = {},
+  ): Promise<boolean> {
     this.#run?.onEnd()
     const run: LocalRun = { isAccepted: false, onEnd() {} }
     const ended = new Promise<void>(resolve => (run.onEnd = resolve))
@@ -203,6 +222,7 @@ export class ThreadStream {
     try {
       const transport = await this.#connect()
       await transport.reconnect()
+      if (this.#run === run) await prepare?.()
       if (this.#run !== run) return false
       // The worker replies to "input.respond" only after the resumed run has ended.
       if (method === 'input.respond') this.#accept(run)
@@ -274,6 +294,10 @@ export class ThreadStream {
     }
   }
 }
+
+/** Returns the ids of the user's message and of its answer. */
+export const idsOfTurn = (humanMessageId: string, messages: ChatMessage[]) =>
+  deletionRange(humanMessageId, messages).flatMap(({ id }) => id ?? [])
 
 const noContent = new ThreadContent()
 const noValues = {}

@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { toast } from 'sonner'
 import { agentTransport, browserAPI } from '../../bridge'
-import { type ChatMessage, deletionRange } from '../message'
+import type { ChatMessage } from '../message'
 import { IpcAgentClient } from './agent-client'
-import { type RunOptions, ThreadStream } from './thread-stream'
+import { idsOfTurn, type RunOptions, ThreadStream } from './thread-stream'
 import type { ThreadAddress } from './worker-request'
 
 export type AgentStreamActions = ReturnType<typeof createActions> & {
@@ -47,10 +47,16 @@ export function useAgentStream({ threadId, brandId, accountId }: ThreadAddress) 
 }
 
 function createActions(current: () => { stream: ThreadStream; thread: ThreadAddress }) {
-  function submit(input: { messages: ChatMessage[] }, options: RunOptions = {}, onAccepted?: () => void) {
+  function submit(
+    input: { messages: ChatMessage[] },
+    options: RunOptions = {},
+    onAccepted?: () => void,
+    replacedId?: string,
+  ) {
     const { stream, thread } = current()
     const configurable = { ...options.config?.configurable, brand_id: thread.brandId }
-    return stream.submit(input, { ...options, config: { ...options.config, configurable } }, onAccepted)
+    const config = { ...options.config, configurable }
+    return stream.submit(input, { ...options, config }, onAccepted, replacedId)
   }
 
   return {
@@ -58,13 +64,20 @@ function createActions(current: () => { stream: ThreadStream; thread: ThreadAddr
 
     /**
      * Sends the user's message. Resolves at the end of the run, with false if the agent has not kept it; `onAccepted`
-     * is called as soon as the run has begun.
+     * is called as soon as the run has begun. The message replaces the user's message `replacedId` and its answer.
      */
-    send: (content: string, configurable?: object, runId?: string, onAccepted?: () => void) =>
+    send: (
+      content: string,
+      configurable?: object,
+      runId?: string,
+      onAccepted?: () => void,
+      replacedId?: string,
+    ) =>
       submit(
         { messages: [{ type: 'human', content, additional_kwargs: { timestamp: Date.now() } }] },
         { config: { configurable: { ...configurable, ...(runId && { run_id: runId }) } } },
         onAccepted,
+        replacedId,
       ),
 
     stop() {
@@ -78,7 +91,7 @@ function createActions(current: () => { stream: ThreadStream; thread: ThreadAddr
 
     /** Removes a message of the user together with its answer. Returns whether they are gone. */
     async deleteMessagesFrom(humanMessageId: string, messages: ChatMessage[]) {
-      const ids = deletionRange(humanMessageId, messages).flatMap(({ id }) => id ?? [])
+      const ids = idsOfTurn(humanMessageId, messages)
       if (ids.length > 0) return current().stream.removeMessages(ids)
       console.warn('The message to delete was not found:', humanMessageId)
       return false

@@ -71,12 +71,8 @@ function Chat({
   const closeDialog = useAppCloseGuard(conversations, isLoading)
 
   async function send(content: string, replacedId?: string) {
-    if (replacedId)
-      await deleteMessagesFrom(replacedId, messages).catch(error =>
-        console.error('Failed to replace the question:', error),
-      )
     const isFirst = !messages.some(({ type, id }) => type === 'human' && id !== replacedId)
-    await conversations.send({ content, isTyped: true }, isFirst)
+    await conversations.send({ content, isTyped: true, replacedId }, isFirst)
   }
 
   async function deleteFrom(messageId: string) {

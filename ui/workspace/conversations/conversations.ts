@@ -20,6 +20,8 @@ interface OutgoingMessage {
   content: string
   /** The user wrote it, so it goes back into the composer when it cannot be sent. */
   isTyped?: boolean
+  /** The user's message that it replaces, together with the answer. */
+  replacedId?: string
   sourceContext?: { source_type: 'opportunity' | 'risk'; source_id: string }
   /** The conversation was created for this message, and goes if it is never sent. */
   isOpening?: boolean
@@ -140,7 +142,7 @@ export class Conversations {
 
   /** `isFirst` says that the active conversation holds no message yet. */
   async send(message: OutgoingMessage, isFirst: boolean) {
-    const { content, sourceContext, isTyped, onAccepted } = message
+    const { content, sourceContext, isTyped, onAccepted, replacedId } = message
     const { activeChatId } = this.state
     if (isTyped) useWorkspaceStore.getState().setComposerInitialMessage(null)
     if (!activeChatId) return void (await this.startWith(message))
@@ -149,13 +151,14 @@ export class Conversations {
     if (isFirst && this.chats.find(activeChatId)?.isTitleGenerated)
       void this.chats.generateTitle(activeChatId, content, runId)
     this.#trackSend(activeChatId, message)
-    const wasReceived = await this.#stream!.send(content, sourceContext, runId, () =>
-      onAccepted?.(activeChatId),
-    ).catch(error => {
-      console.error('Failed to send the message:', error)
-      toast.error(t('sendMessageFailed'))
-      return false
-    })
+    const accept = () => onAccepted?.(activeChatId)
+    const wasReceived = await this.#stream!.send(content, sourceContext, runId, accept, replacedId).catch(
+      error => {
+        console.error('Failed to send the message:', error)
+        toast.error(t('sendMessageFailed'))
+        return false
+      },
+    )
     if (!wasReceived) this.#giveBack(message)
   }
 
