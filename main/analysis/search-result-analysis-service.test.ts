@@ -282,6 +282,15 @@ describe('submitting', () => {
     expect(jobOf(empty)).toMatchObject({ status: 'failed', last_error: '搜索内容不能为空' })
   })
 
+  test('is repeated when the clock was ahead at the failure and has been corrected since', async () => {
+    const year = 365 * 24 * HOUR_MS
+    pass(year)
+    const id = await submitAgainst({ status: 500, times: 1 })
+    pass(-year)
+    await tick()
+    expect(jobOf(id).status).toBe('processing')
+  })
+
   test('follows however long the application was closed', async () => {
     const id = queue()
     pass(1000 * HOUR_MS)

@@ -61,7 +61,8 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
 
   isAnyDue(): boolean {
     return (
-      this.first(`SELECT * FROM search_result_analysis_jobs WHERE ${isDue} LIMIT 1`, this.now()) !== undefined
+      this.first(`SELECT * FROM search_result_analysis_jobs WHERE ${isDue} LIMIT 1`, { now: this.now() }) !==
+      undefined
     )
   }
 
@@ -75,17 +76,15 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
 
   /** Claims the oldest pending job that is due. */
   acquireNextPending(): AnalysisJob | null {
-    const now = this.now()
     return (
       this.first(
-        `UPDATE search_result_analysis_jobs SET status = 'processing', updated_at = ?
+        `UPDATE search_result_analysis_jobs SET status = 'processing', updated_at = @now
         WHERE id = (
           SELECT id FROM search_result_analysis_jobs WHERE ${isDue}
           ORDER BY julianday(created_at), rowid LIMIT 1
         )
         RETURNING *`,
-        now,
-        now,
+        { now: this.now() },
       ) ?? null
     )
   }
@@ -158,6 +157,9 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
   }
 }
 
-const isDue = `status = 'pending' AND (next_retry_at IS NULL OR julianday(next_retry_at) <= julianday(?))`
+/** A job that was changed in the future got its retry time from a clock that has been corrected since. */
+const isDue = `status = 'pending' AND (
+  next_retry_at IS NULL OR julianday(next_retry_at) <= julianday(@now) OR julianday(updated_at) > julianday(@now)
+)`
 
 const fresh = { attempts: 0, next_retry_at: null, server_job_id: null }
