@@ -2,15 +2,15 @@ import { existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Database } from 'better-sqlite3'
 import { computeDocId, PUBLISH_IMAGES_CACHE_DIR } from '../../common/doc-id'
-import { statIfThere } from '../../common/files'
 import type { WindowEvents } from '../../common/ipc/events'
-import { movedPath, pathInKnowledge } from '../../common/knowledge-path'
+import { movedPath } from '../../common/knowledge-path'
 import { GeoArticlePublishesRepo } from '../db/geo-article-publishes-repo'
 import { KnowledgeRepo } from '../db/knowledge-repo'
 
 /**
  * Records and covers name their document by an id made from its path. They get the id of the new path, so that a
- * renamed document keeps its covers and is not published again without a hint. The index still has the old paths.
+ * renamed document keeps its covers and is not published again without a hint. A deleted document takes its covers with
+ * it, or the next one of its name would get them. The index still has the old paths.
  */
 export function followMovedDocuments(
   db: Database,
@@ -20,17 +20,16 @@ export function followMovedDocuments(
   const index = new KnowledgeRepo(db)
   const records = new GeoArticlePublishesRepo(db)
   const coversOf = (docId: string) => join(knowledgeRoot, PUBLISH_IMAGES_CACHE_DIR, docId)
-  for (const { from, to } of moves) {
-    if (!to) continue
-    const isFolder = statIfThere(join(knowledgeRoot, pathInKnowledge(to)))?.isDirectory()
-    const documents = isFolder ? index.listBelow(brandId, from).map(row => row.file_path) : [from]
-    for (const path of documents) {
-      const docId = computeDocId(path)
+  for (const { from, to } of moves)
+    for (const path of [from, ...index.listBelow(brandId, from).map(row => row.file_path)]) {
+      const covers = coversOf(computeDocId(path))
+      if (!to) {
+        rmSync(covers, { recursive: true, force: true })
+        continue
+      }
       const newDocId = computeDocId(movedPath(path, from, to))
-      records.changeDocId(brandId, docId, newDocId)
-      if (!existsSync(coversOf(docId))) continue
+      records.changeDocId(brandId, computeDocId(path), newDocId)
       rmSync(coversOf(newDocId), { recursive: true, force: true })
-      renameSync(coversOf(docId), coversOf(newDocId))
+      if (existsSync(covers)) renameSync(covers, coversOf(newDocId))
     }
-  }
 }

@@ -352,6 +352,23 @@ test('records and covers follow a document when its folder is renamed', async ()
   expect(readdirSync(pathOf(`.publish-images/${computeDocId(newPath)}`))).toEqual(['image-1.png'])
 })
 
+test('a document gets no covers of another one that had its name', async () => {
+  const { write, pathOf, files } = await setUp()
+  const [a, b, folder] = ['a.md', 'x/a.md', 'x'].map(readKnowledgePath)
+  const coversLeft = () => readdirSync(pathOf('.publish-images'))
+  const addCover = () => write(`.publish-images/${computeDocId(b)}/image-1.png`, 'cover')
+  for (const remove of [
+    () => files.moveItem(a, folder, 'overwrite'),
+    () => files.delete(b),
+    () => files.deleteDirectory(folder),
+  ]) {
+    for (const file_path of [a, b]) await files.create({ file_path, item_type: 'text', title: '' }, '').catch(() => {})
+    addCover()
+    await remove()
+    expect(coversLeft()).toEqual([])
+  }
+})
+
 testWithProcesses(
   'calls share one child, which is started again after it dies, and ends with stop or when it is not used',
   async () => {
