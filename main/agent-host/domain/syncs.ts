@@ -26,7 +26,10 @@ const ANNOUNCED_AS: Record<WriteDomain, DataDomain> = {
   brand_competitors: 'competitors',
 }
 
-/** Creates the method that writes one domain of a brand's data, completely or not at all. */
+/**
+ * Creates the method that writes one domain of a brand's data, completely or not at all. An entry is matched with the
+ * stored ones and with those before it, because a model may list one twice.
+ */
 export function createSyncHandlers(dependencies: SyncDependencies) {
   const writers = createWriters(dependencies)
   return {
@@ -68,7 +71,7 @@ function createWriters({
       const stored = opportunities.listByBrandId(brand_id)
       for (const item of readList(listDomains.opportunities, data)) {
         const match = stored.find(({ type, title }) => type === item.type && title === item.title)
-        if (!match) opportunities.create({ ...item, brand_id })
+        if (!match) stored.push(opportunities.create({ ...item, brand_id }))
         // "new" is the default, and a repeated diagnosis must not revive what the user has dealt with.
         else opportunities.update(match.id, item.status === 'new' ? { ...item, status: match.status } : item)
       }
@@ -85,7 +88,7 @@ function createWriters({
         const match = stored.find(hasNameOf(item))
         const industry = keepKnownIndustry(item.industry, match)
         if (match) products.update(match.id, { ...item, industry })
-        else products.create({ ...item, brand_id })
+        else stored.push(products.create({ ...item, brand_id }))
       }
       for (const { industry } of items) trackIndustry('product', brand_id, industry)
     },
@@ -95,7 +98,7 @@ function createWriters({
       for (const item of readList(listDomains.brand_competitors, data)) {
         const match = stored.find(hasNameOf(item))
         if (match) competitors.update(match.id, item)
-        else competitors.create({ ...item, brand_id })
+        else stored.push(competitors.create({ ...item, brand_id }))
       }
     },
   }

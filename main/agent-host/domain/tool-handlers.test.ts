@@ -180,6 +180,16 @@ describe('writing', () => {
     expect(track.mock.calls.map(([, { is_fallback }]) => is_fallback)).toEqual([false, true, true])
   })
 
+  test.each([
+    ['brand_products', 'products', named('风扇')],
+    ['brand_competitors', 'competitors', named('风扇')],
+    ['opportunities', 'opportunities', { type: 'risk', title: '风扇' }],
+  ])('an entry that is given twice is stored once in %s', async (domain, member, entry) => {
+    const { sync, read } = await start()
+    await sync(domain, { [member]: ['旧', '新'].map(description => ({ ...entry, description })) })
+    expect(await read(domain)).toMatchObject([{ description: '新' }])
+  })
+
   test('an industry that the agent cannot tell does not replace the one of the brand', async () => {
     const { sync, read } = await start()
     for (const industry of ['家居', '--']) {
