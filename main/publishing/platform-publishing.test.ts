@@ -362,7 +362,8 @@ test('a document gets no covers of another one that had its name', async () => {
     () => files.delete(b),
     () => files.deleteDirectory(folder),
   ]) {
-    for (const file_path of [a, b]) await files.create({ file_path, item_type: 'text', title: '' }, '').catch(() => {})
+    for (const file_path of [a, b])
+      await files.create({ file_path, item_type: 'text', title: '' }, '').catch(() => {})
     addCover()
     await remove()
     expect(coversLeft()).toEqual([])
