@@ -312,6 +312,14 @@ test('a closed page that has just redirected itself does not stay open', async (
 
 test.each([
   ['the user holds the page', () => host.takeover()],
+  [
+    'the user opens another one in it',
+    async () => {
+      await host.takeover()
+      void outcome(host.openEntered(B))
+      await settled()
+    },
+  ],
   ['the user is asked to take it over', () => void outcome(host.requestTakeover('登录'))],
   ['a scheduled run has the browser', () => host.setOverlayBrand('栗野')],
 ])('the end of a chat does not close the page while %s, but the close button does', async (_, occupy) => {

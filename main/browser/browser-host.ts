@@ -334,7 +334,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   }
 
   get #isInUse() {
-    return this.#holderCount > 0 || this.#page.state === 'user_control' || this.#takeovers.isPending
+    return this.#holderCount > 0 || this.#isUsersPage || this.#takeovers.isPending
   }
 
   /** True while the user works in the page or loads another one, but not once they have closed it. */
