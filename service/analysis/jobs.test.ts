@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
 import { AI_PLATFORMS } from '../../common/ai-platforms'
 import { deepAnalysisResultSchema } from '../../common/schemas/deep-analysis'
@@ -30,6 +32,8 @@ const request = (idempotency_key: string, content = '砚光照度高，禾烛也
   usage_run_id: 'run',
   usage_source: 'search_result_analysis',
 })
+
+vi.spyOn(console, 'error')
 
 const submit = (service: RunningService, token: string, json: object) =>
   callApi(service, 'v1/deep-analysis/jobs', { token, json })
@@ -175,6 +179,27 @@ test('an analysis waits until a mistake in the settings has been corrected', asy
   writeServiceSettings(dataFolder, model.settings)
   clock = 31_000
   expect((await poll(service, token, data.job_id)).data.result.summary).toBe('模型的摘要')
+})
+
+test('a result that cannot be stored, as on a full disk, is kept and stored later', async () => {
+  const model = await startTestModel(['{"summary":"模型的摘要"}'], { provider: 'deepseek' })
+  const dataFolder = temporaryFolder()
+  let clock = 0
+  const service = await startTestService({
+    dataFolder,
+    settings: model.settings,
+    now: () => Date.now() + clock,
+  })
+  const { access_token: token } = await service.signUp('lin')
+  const db = new Database(join(dataFolder, 'service.db'))
+  db.exec("CREATE TRIGGER full BEFORE UPDATE ON analysis_jobs BEGIN SELECT raise(ABORT, 'disk is full'); END")
+  const { data } = await submit(service, token, request('k1'))
+  await expect.poll(() => vi.mocked(console.error).mock.calls.flat().join()).toContain('disk is full')
+  db.exec('DROP TRIGGER full')
+  db.close()
+  clock = 31_000
+  expect((await poll(service, token, data.job_id)).data.result.summary).toBe('模型的摘要')
+  expect(model.requests).toHaveLength(1)
 })
 
 test.each([

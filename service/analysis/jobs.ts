@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import { errorMessage } from '../../common/error-message'
-import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
 import type { Authenticate } from '../accounts/api'
 import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
 import { analysisAccess } from '../providers/access'
@@ -22,8 +21,8 @@ interface Job {
 }
 
 const KEPT_DAYS = 7
-/** The least time between two requests to a model that is unavailable. */
-const MODEL_PAUSE_MS = 30_000
+/** The least time before a postponed job goes on. */
+const PAUSE_MS = 30_000
 
 /** Analyses answers for the application. Results are kept for a week; the answers are not stored. */
 export class AnalysisJobs {
@@ -31,8 +30,11 @@ export class AnalysisJobs {
   readonly #settings: Settings
   readonly #now: () => number
   readonly #optionalFields = new OptionalFields()
-  /** Requests whose model was unavailable, by job. They are tried again when the application asks for the result. */
-  readonly #postponed = new Map<string, { request: JobRequest; until: number }>()
+  /**
+   * The jobs whose model was unavailable or whose result could not be stored, as on a full disk. They go on when the
+   * application asks for the result.
+   */
+  readonly #postponed = new Map<string, { goOn(): void; until: number }>()
 
   constructor(db: Database, settings: Settings, now: () => number) {
     this.#db = db
@@ -67,12 +69,12 @@ export class AnalysisJobs {
       .get(id)
   }
 
-  /** Tries a postponed analysis again. Its job counts as running all the time. */
+  /** Goes on with a postponed job, which counts as running all the time. */
   resume(id: string) {
     const postponed = this.#postponed.get(id)
     if (!postponed || this.#now() < postponed.until) return
     this.#postponed.delete(id)
-    this.#start(id, postponed.request)
+    postponed.goOn()
   }
 
   /** Returns the existing job with the same idempotency key, or starts a new one if there is none or it failed. */
@@ -104,27 +106,39 @@ export class AnalysisJobs {
       if (problem) throw new ModelError('unreachable', problem)
       return endpoint ? analyseWithModel(endpoint, request, this.#optionalFields) : analyseText(request)
     }
-    // If the service has stopped in the meantime, its next start marks the job as failed.
     analyse().then(
-      result => this.#db.open && this.#succeed(id, result),
+      result => this.#finish(id, { status: 'succeeded', result: JSON.stringify(result) }),
       error => {
-        if (isUnavailable(error)) this.#postponed.set(id, { request, until: this.#now() + MODEL_PAUSE_MS })
-        else if (this.#db.open) this.#fail(id, error)
+        if (isUnavailable(error)) return this.#postpone(id, () => this.#start(id, request))
+        console.error('An analysis failed:', error)
+        this.#finish(id, {
+          status: 'failed',
+          errorCode: 'LLM_REQUEST_FAILED',
+          errorMessage: errorMessage(error),
+        })
       },
     )
   }
 
-  #succeed(id: string, result: DeepAnalysisResult) {
-    this.#db
-      .prepare("UPDATE analysis_jobs SET status = 'succeeded', result = ? WHERE id = ?")
-      .run(JSON.stringify(result), id)
+  #finish(id: string, outcome: Partial<Job>) {
+    // If the service has stopped in the meantime, its next start marks the job as failed.
+    if (!this.#db.open) return
+    try {
+      this.#db
+        .prepare(`
+          UPDATE analysis_jobs SET status = @status, result = @result, error_code = @errorCode,
+            error_message = @errorMessage
+          WHERE id = @id
+        `)
+        .run({ result: null, errorCode: null, errorMessage: null, ...outcome, id })
+    } catch (error) {
+      console.error('An analysis could not be stored:', error)
+      this.#postpone(id, () => this.#finish(id, outcome))
+    }
   }
 
-  #fail(id: string, error: unknown) {
-    console.error('An analysis failed:', error)
-    this.#db
-      .prepare("UPDATE analysis_jobs SET status = 'failed', error_code = ?, error_message = ? WHERE id = ?")
-      .run('LLM_REQUEST_FAILED', errorMessage(error), id)
+  #postpone(id: string, goOn: () => void) {
+    this.#postponed.set(id, { goOn, until: this.#now() + PAUSE_MS })
   }
 }
 
