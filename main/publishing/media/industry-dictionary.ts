@@ -86,8 +86,9 @@ const isText = (value: unknown) => typeof value === 'string' && value.trim() !==
 const hasBothLists = (dictionary: IndustryDictionary | null) =>
   listOf(dictionary?.news_channel_types).length > 0 && listOf(dictionary?.wmedia_industries).length > 0
 
+/** A copy from the future was fetched while the clock was wrong. */
 const isFresh = (dictionary?: IndustryDictionary) =>
-  Date.now() - Date.parse(dictionary?.cached_at ?? '') < TTL_MS
+  Math.abs(Date.now() - Date.parse(dictionary?.cached_at ?? '')) < TTL_MS
 
 const ensureComplete = (dictionary: IndustryDictionary): IndustryDictionary =>
   listOf(dictionary.brand_industry_options).length

@@ -137,11 +137,13 @@ test('the dictionary falls back without the service, is cached, and is served st
     store(damaged)
     expect(await start().industries.getIndustries()).toEqual({ ...fetched, cached_at: expect.any(String) })
   }
-  const stale = { news_channel_types: ['甲'], wmedia_industries: ['乙'], cached_at: '2020-01-01T00:00:00Z' }
-  store(JSON.stringify(stale))
-  const { industries } = start()
-  expect(await industries.getIndustries()).toEqual({ ...STATIC_FALLBACK_INDUSTRIES, ...stale })
-  await expect.poll(async () => (await industries.getIndustries()).wmedia_industries).toContain('科技')
+  for (const cached_at of ['2020-01-01T00:00:00Z', '2999-01-01T00:00:00Z']) {
+    const stale = { news_channel_types: ['甲'], wmedia_industries: ['乙'], cached_at }
+    store(JSON.stringify(stale))
+    const { industries } = start()
+    expect(await industries.getIndustries()).toEqual({ ...STATIC_FALLBACK_INDUSTRIES, ...stale })
+    await expect.poll(async () => (await industries.getIndustries()).wmedia_industries).toContain('科技')
+  }
 })
 
 test('pins belong to one brand and survive a restart, and a pin that cannot be stored fails', async () => {
