@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { BrowserStatus } from '../../common/browser-status'
 import { BrowserHost } from './browser-host'
+import { waitForHandBack } from './browser-readiness'
 import type { HtmlConverter } from './html-converter'
 import type { PageScripts } from './page-scripts'
 import { TestView, testWindow } from './testing-view'
@@ -330,6 +331,21 @@ test.each([
   expect(host.state).toBe(state)
   await host.close()
   expect(host.state).toBe('idle')
+})
+
+test('a scheduled run waits for the user also while the user opens another page', async () => {
+  await open()
+  await host.takeover()
+  const entered = host.openEntered(B)
+  await settled()
+  const turn = vi.fn()
+  const waiting = waitForHandBack(host).then(turn)
+  await settled()
+  expect([host.state, turn.mock.calls]).toEqual(['opening', []])
+  view.finish()
+  await entered
+  await host.release()
+  await waiting
 })
 
 test('a page that runs have used closes when the last of them ends, unless the user needs it', async () => {

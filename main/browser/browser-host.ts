@@ -80,7 +80,8 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     return this.#page.state
   }
 
-  getState = () => this.state
+  /** The state by which automation decides. A page that the user replaces with another one stays the user's. */
+  getState = (): BrowserState => (this.#loads.controlState === 'user_control' ? 'user_control' : this.state)
 
   getStatus(): BrowserStatus {
     const { state, url, title } = this.#page
