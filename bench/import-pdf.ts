@@ -9,9 +9,9 @@ import { report } from './support/report'
 import { timeWithStall } from './support/stalls'
 
 export default () =>
-  withKnowledge(async ({ knowledge, userDataDir }) => {
+  withKnowledge(async ({ db, knowledge, userDataDir }) => {
     const withoutWindow = { webViews: { get: () => undefined }, broadcast() {} }
-    const imports = createImports({ knowledge, programDir: resolve('out/main'), ...withoutWindow })
+    const imports = createImports({ db, knowledge, programDir: resolve('out/main'), ...withoutWindow })
     const line = () => chineseText(40).replaceAll('\n', '')
     const pdf = chinesePdf(Array.from({ length: 500 }, () => Array.from({ length: 50 }, line)))
     // Padding before the end of the file stands in for pictures, which the parser does not read.

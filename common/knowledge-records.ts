@@ -59,6 +59,13 @@ export interface ImportBatchResult {
   failedTasks: FailedImport[]
 }
 
+/** A batch of files that an earlier run of the application has not imported completely. */
+export interface UnfinishedImport {
+  id: string
+  /** The names of the files that are missing. */
+  fileNames: string[]
+}
+
 export interface FailedImport {
   /** The file's name. */
   identifier: string

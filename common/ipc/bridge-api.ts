@@ -57,6 +57,7 @@ export const electronAPI = {
     ...area('knowledge', 'get', 'getTree', 'getByPath', 'create', 'delete', 'renameItem', 'moveItem'),
     ...area('knowledge', 'moveDirectory', 'createDirectory', 'deleteDirectory', 'renameDirectory', 'search'),
     ...area('knowledge', 'importFile', 'importBatch', 'importUrl', 'cancelImportUrl', 'rebuildIndex'),
+    ...area('knowledge', 'listUnfinishedImports', 'resumeImport', 'forgetImport'),
     ...area('knowledge', 'verifyStartup', 'syncFileChange', 'globalSearch'),
     onMoved: on('knowledge:moved'),
   },

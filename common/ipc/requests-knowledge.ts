@@ -10,9 +10,10 @@ import type {
   MoveResult,
   RemoteParseStatus,
   StartupReport,
+  UnfinishedImport,
 } from '../knowledge-records'
 import { type KnowledgeItem, knowledgeItemCreateSchema } from '../schemas/knowledge-items'
-import { brandId, checkedBy, knowledgePath, validateFileName } from './guards'
+import { brandId, checkedBy, knowledgePath, nothing, validateFileName } from './guards'
 import { request } from './request'
 
 type Done = { success: true }
@@ -90,6 +91,7 @@ export const knowledgeRequests = {
   ).returns<Done>(),
 }
 
+const ofImport = z.object({ id: z.string() })
 const ofFetch = z.object({ requestId: z.string() })
 
 /** Imports of files and web pages. A file must have been chosen in a dialog or dropped onto the window. */
@@ -98,6 +100,9 @@ export const importRequests = {
   'knowledge:importBatch': request(
     inBrand.extend({ filePaths: z.array(z.string()), targetDirPath: knowledgePath.optional() }),
   ).returns<ImportBatchResult>(),
+  'knowledge:listUnfinishedImports': request(nothing).returns<UnfinishedImport[]>(),
+  'knowledge:resumeImport': request(ofImport).returns<ImportBatchResult>(),
+  'knowledge:forgetImport': request(ofImport).returns<void>(),
   'knowledge:importUrl': request(
     inBrand.extend({
       url: z.string(),

@@ -167,7 +167,7 @@ export function wireDataServices(services: Services) {
     trackSslAnomaly: (error, domain) => tracking.trackSslAnomalyIfAny(error, domain),
   })
   registerKnowledgeRequests(ipc, knowledge)
-  const imports = createImports({ knowledge, programDir, webViews: application.webViews, broadcast })
+  const imports = createImports({ db, knowledge, programDir, webViews: application.webViews, broadcast })
   registerImportRequests(ipc, imports)
 
   const agents = createAgentHost({

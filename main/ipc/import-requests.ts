@@ -4,20 +4,23 @@ import { importRequests, remoteParserRequests } from '../../common/ipc/requests-
 import type { FailedImport, ImportBatchResult } from '../../common/knowledge-records'
 import type { IpcRegistry } from '../../runtime/types'
 import { describeImportFailure } from '../knowledge/import/import-failure'
-import type { ImportQueue } from '../knowledge/import/import-queue'
 import type { Imports } from '../knowledge/import/imports'
 import { RemoteParserClient } from '../knowledge/import/remote-parser-client'
-import { admitChosenFile } from './dialog-files'
+import type { FileBatch } from '../knowledge/import/unfinished-imports'
+import { admitChosenFile, validateImportFile } from './dialog-files'
 import { registerRequests } from './register'
 
 type Ipc = Pick<IpcRegistry, 'handle'>
 
-export function registerImportRequests(ipc: Ipc, { queueFor, importUrl, fetches }: Imports) {
+export function registerImportRequests(ipc: Ipc, imports: Imports) {
+  const { queueFor, importUrl, fetches, unfinished } = imports
   registerRequests(ipc, importRequests, {
     'knowledge:importFile': ({ brandId, filePath }) =>
       queueFor(brandId).importFile(admitChosenFile(filePath)),
-    'knowledge:importBatch': ({ brandId, filePaths, targetDirPath }) =>
-      importBatch(queueFor(brandId, targetDirPath), filePaths),
+    'knowledge:importBatch': batch => importBatch(imports, batch, admitChosenFile),
+    'knowledge:listUnfinishedImports': () => unfinished.list(),
+    'knowledge:resumeImport': ({ id }) => importBatch(imports, unfinished.find(id), validateImportFile, id),
+    'knowledge:forgetImport': ({ id }) => unfinished.forget(id),
     'knowledge:importUrl': importUrl,
     'knowledge:cancelImportUrl': ({ requestId }) => fetches.cancel(requestId),
     'urlfetch:register': ({ requestId, webContentsId }) => fetches.completeMount(requestId, webContentsId),
@@ -40,10 +43,25 @@ export function registerRemoteParserRequests(ipc: Ipc, baseUrl: string) {
 }
 
 /** All files are admitted at once, because a choice could expire while a long batch runs. */
-async function importBatch(queue: ImportQueue, filePaths: string[]): Promise<ImportBatchResult> {
-  const outcomes = await Promise.allSettled(
-    filePaths.map(async path => queue.importFile(admitChosenFile(path))),
-  )
+async function importBatch(
+  { queueFor, unfinished }: Imports,
+  batch: FileBatch,
+  admit: (path: string) => void,
+  id?: string,
+): Promise<ImportBatchResult> {
+  const { filePaths } = batch
+  const queue = queueFor(batch.brandId, batch.targetDirPath)
+  const settle = unfinished.begin(batch, id)
+  const importFile = async (path: string) => {
+    try {
+      admit(path)
+      // Settled before the document appears, so that a crash cannot lead to a second copy.
+      return await queue.importFile(path, () => settle(path))
+    } finally {
+      settle(path)
+    }
+  }
+  const outcomes = await Promise.allSettled(filePaths.map(importFile))
   const succeededTasks: ImportBatchResult['succeededTasks'] = []
   const failedTasks: FailedImport[] = []
   for (const [i, outcome] of outcomes.entries())

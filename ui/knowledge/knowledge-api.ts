@@ -46,6 +46,7 @@ export const knowledgeApi = {
   },
   /** The files are imported one after another; one that fails doesn't stop the others. */
   importBatch: request(methods => methods.importBatch),
+  resumeImport: request(methods => methods.resumeImport),
   importUrl: request(methods => methods.importUrl),
   /** The user asked for this, so a failure is not shown. */
   cancelImportUrl: request(methods => methods.cancelImportUrl, { silent: true }),

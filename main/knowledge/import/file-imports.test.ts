@@ -18,6 +18,8 @@ vi.mock('node:fs/promises', { spy: true })
 let programDir: string
 let base: TestKnowledge
 const withoutWindow = { webViews: { get: () => undefined }, broadcast() {} }
+const startImports = (dir = programDir) =>
+  createImports({ db: base.db, knowledge: base.knowledge, programDir: dir, ...withoutWindow })
 beforeAll(async () => {
   programDir = await buildThreads('main/knowledge/import/parse-thread.ts')
   symlinkSync(resolve('node_modules/pdfjs-dist/cmaps'), join(programDir, 'cmaps'), 'junction')
@@ -25,8 +27,7 @@ beforeAll(async () => {
 afterAll(() => rmSync(programDir, { recursive: true }))
 beforeEach(() => {
   base = openTestKnowledge({ programDir })
-  const imports = createImports({ knowledge: base.knowledge, programDir, ...withoutWindow })
-  registerImportRequests(base.application.ipc, imports)
+  registerImportRequests(base.application.ipc, startImports())
   mkdirSync(base.pathOf('materials'), { recursive: true })
 })
 afterEach(() => base.close())
@@ -226,14 +227,35 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
   expect(outside.error?.message).toBe('Path traversal not allowed')
 })
 
+test('after a crash, the files that are missing are named and can be imported into their folder', async () => {
+  const filePaths = ['a.md', 'b.md', 'gone.md', 'c.md'].map(name => choose(name, name))
+  vi.mocked(writeFile)
+    .mockClear()
+    .mockImplementationOnce(async path => writeFileSync(path as string, 'a.md'))
+    .mockReturnValueOnce(new Promise(() => {}))
+  void base.ask('importBatch', { filePaths, targetDirPath: 'products' })
+  await expect.poll(() => vi.mocked(writeFile).mock.calls.length).toBe(2)
+  expect((await base.ask('listUnfinishedImports')).data).toEqual([])
+
+  rmSync(filePaths[2])
+  registerImportRequests(base.application.ipc, startImports())
+  const left = (await base.ask('listUnfinishedImports')).data
+  expect(left).toEqual([{ id: expect.any(String), fileNames: ['b.md', 'gone.md', 'c.md'] }])
+  expect((await base.ask('resumeImport', left[0])).data.results).toMatchObject([
+    { itemId: 'knowledge/products/b.md' },
+    { itemId: 'knowledge/products/c.md' },
+    { fileName: 'gone.md', error: { code: 'not_found' } },
+  ])
+  expect((await base.ask('listUnfinishedImports')).data).toEqual([])
+})
+
 test('a small file whose parser never ends holds up its batch for half a minute at most', async () => {
   const stuckDir = join(base.userDataDir, 'program')
   mkdirSync(stuckDir)
   writeFileSync(join(stuckDir, 'parse-thread.js'), 'for (;;);')
-  const imports = createImports({ knowledge: base.knowledge, programDir: stuckDir, ...withoutWindow })
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const importing = imports.queueFor(BRAND).importFile(choose('a.pdf', report))
+  const importing = startImports(stuckDir).queueFor(BRAND).importFile(choose('a.pdf', report))
   const failure = expect(importing).rejects.toMatchObject({ code: 'too_complex' })
   while (!vi.getTimerCount()) await new Promise(setImmediate)
   await vi.advanceTimersByTimeAsync(31_000)

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { Database } from 'better-sqlite3'
 import { AppError } from '../../../common/app-error'
 import { childPath, KNOWLEDGE_ROOT, type KnowledgePath } from '../../../common/knowledge-path'
 import { LIMITS } from '../../../common/limits'
@@ -8,12 +9,14 @@ import { runJob } from '../../base/thread-client'
 import type { Broadcast } from '../../base/window-events'
 import { HtmlConverter } from '../../browser/html-converter'
 import { PageScripts } from '../../browser/page-scripts'
+import { AppSettingsRepo } from '../../db/app-settings-repo'
 import { complete, summarize } from '../item-records'
 import type { Knowledge } from '../knowledge'
 import { ImportQueue } from './import-queue'
 import { generateUrlFilename, normalizeUrl, validateUrl } from './page-address'
 import type { parseDocument } from './parsers'
 import { storeUnderFreeName } from './store-files'
+import { UnfinishedImports } from './unfinished-imports'
 import { UrlFetchBrowser } from './url-fetch-browser'
 
 /** A small file that keeps its parser busy must not hold up the rest of its batch for long. */
@@ -22,6 +25,7 @@ const parseTimeoutMs = (size: number) => 30_000 + (size / LIMITS.MAX_FILE_SIZE) 
 const DEFAULT_FOLDER = childPath(KNOWLEDGE_ROOT, 'materials')
 
 interface Dependencies {
+  db: Database
   knowledge: Pick<Knowledge, 'folderOf' | 'indexer'>
   /** The folder of the built threads, page scripts and character maps; `out/main` in the application. */
   programDir: string
@@ -41,6 +45,7 @@ export type Imports = ReturnType<typeof createImports>
 
 /** Brings local files and web pages into a brand's knowledge base. */
 export function createImports({
+  db,
   knowledge: { folderOf, indexer },
   programDir,
   webViews,
@@ -59,6 +64,7 @@ export function createImports({
 
   return {
     fetches,
+    unfinished: new UnfinishedImports(new AppSettingsRepo(() => db)),
 
     /** Returns a new queue for one request. Throws when the target lies outside the knowledge folder. */
     queueFor(brandId: string, targetDirPath?: KnowledgePath) {

@@ -10,6 +10,8 @@ import { fakeMain } from '../../testing-bridge'
 import { readScreen } from '../../testing-screen'
 
 const { ImportDialog } = await import('./import-dialog')
+const { tellOfUnfinishedImports } = await import('./import-notices')
+const { Toaster } = await import('../../kit/toaster')
 const { TooltipProvider } = await import('../../kit/tooltip')
 const { UnsavedFilesGuard } = await import('../../viewers/editing/unsaved-files-guard')
 
@@ -106,6 +108,21 @@ test('a batch that ends after its dialog was closed names the files that failed'
       expect.objectContaining({ description: 'b.pdf: 内容过大或过于复杂，无法处理，请拆分后重试' }),
     ),
   )
+})
+
+test('a start names the files that the last run has not imported, and imports them on request', async () => {
+  const results = [{ fileName: 'a.pdf', status: 'success' as const, itemId: readKnowledgePath('a.pdf') }]
+  fakeMain.handle({
+    'knowledge:listUnfinishedImports': () => [{ id: 'batch', fileNames: ['a.pdf', 'b.pdf'] }],
+    'knowledge:resumeImport': () => ({ results, succeededTasks: results, failedTasks: [] }),
+  })
+  render(<Toaster />)
+  tellOfUnfinishedImports()
+  await screen.findByText('上次有 2 个文件没有导入')
+  screen.getByText(/a\.pdf\s+b\.pdf/)
+  fireEvent.click(screen.getByText('继续导入'))
+  await screen.findByText('导入完成：1 个成功，0 个失败')
+  expect(fakeMain.calls('knowledge:resumeImport')).toEqual([{ id: 'batch' }])
 })
 
 test('a window that closes while files are imported asks first, and no longer when they are stored', async () => {

@@ -1,6 +1,5 @@
 import { Upload } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
-import { toast } from 'sonner'
 import { getDisplayPath } from '../../../common/knowledge'
 import type { KnowledgePath } from '../../../common/knowledge-path'
 import { Button } from '../../kit/button'
@@ -18,6 +17,7 @@ import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
 import { FileTab } from './file-tab'
+import { tellOutcome } from './import-notices'
 import { UrlTab } from './url-tab'
 import { type BatchOutcome, measure, useFileImport } from './use-file-import'
 import { useUrlImport } from './use-url-import'
@@ -52,19 +52,9 @@ export function ImportDialog({ onBatchImportComplete, ...props }: ImportDialogPr
     }
   }, [opening])
 
-  function onBatchEnd({ summary, failures, documentId }: BatchOutcome) {
+  function onBatchEnd({ documentId, ...outcome }: BatchOutcome) {
     const latest = latestOpening.current
-    if (latest !== opening) {
-      const outcome = t('knowledge.import.batch.summary', summary)
-      const details = {
-        description: failures.join('\n'),
-        classNames: { description: 'whitespace-pre-line' },
-        duration: Number.POSITIVE_INFINITY,
-        closeButton: true,
-      }
-      if (summary.failed) toast.warning(outcome, details)
-      else toast.success(outcome)
-    }
+    if (latest !== opening) tellOutcome(outcome)
     // Another brand may be open by now, or the user may have started the next import.
     if (!latest || (latest.open && latest !== opening)) return
     if (documentId) onImportComplete({ id: documentId })

@@ -39,7 +39,7 @@ export function UnsavedFilesGuard() {
 
 const QUESTION_ABOUT_IMPORTS = {
   title: '文件正在导入',
-  description: '部分文件还没有导入知识库。现在关闭，需要重新选择它们再导入。',
+  description: '部分文件还没有导入知识库。现在关闭，下次启动时可以继续导入。',
   confirmLabel: '仍然关闭',
   cancelLabel: '继续导入',
   variant: 'destructive',
