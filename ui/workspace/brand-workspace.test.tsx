@@ -288,6 +288,18 @@ describe('opening a brand', () => {
   })
 })
 
+test('an unsent text that is too long for the storage is kept all the same', async () => {
+  await open()
+  const storage = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('', 'QuotaExceededError')
+  })
+  await run(() => chat.onDraftChange!('整份表格'))
+  storage.mockRestore()
+  await goTo(second)
+  await goTo(first)
+  expect(chat.initialMessage).toBe('整份表格')
+})
+
 describe('a brand that cannot be opened', () => {
   const refuse = (code: string) => () => Promise.reject(new AppError(code, '数据库忙'))
 

@@ -3,17 +3,20 @@ import type { AgentAddress } from '../../chat/stream/worker-request'
 const returnedKey = ({ accountId, brandId }: AgentAddress) => `velmora_unsent_text:${accountId}:${brandId}`
 const draftKey = ({ accountId, brandId }: AgentAddress) => `velmora_draft_text:${accountId}:${brandId}`
 
+/** The texts for which local storage has no room, such as a message with a whole file in it. */
+const oversized = new Map<string, string>()
+
 /** What an account has typed for a brand and not sent, for the next time that it opens the brand. */
 export const unsentTexts = {
   /** Adds a message that could not be sent and that no composer has shown again yet. */
   add(agent: AgentAddress, text: string) {
-    const earlier = localStorage.getItem(returnedKey(agent))
-    localStorage.setItem(returnedKey(agent), earlier ? `${earlier}\n${text}` : text)
+    const earlier = take(returnedKey(agent))
+    store(returnedKey(agent), earlier ? `${earlier}\n${text}` : text)
   },
   /** Replaces what is known of the text in the composer. */
   setDraft(agent: AgentAddress, text: string) {
-    if (text) localStorage.setItem(draftKey(agent), text)
-    else localStorage.removeItem(draftKey(agent))
+    if (text) store(draftKey(agent), text)
+    else take(draftKey(agent))
   },
   takeReturned: (agent: AgentAddress) => take(returnedKey(agent)),
   /** Returns all of it, for a new composer. */
@@ -21,8 +24,19 @@ export const unsentTexts = {
     [take(returnedKey(agent)), take(draftKey(agent))].filter(Boolean).join('\n') || null,
 }
 
+function store(key: string, text: string) {
+  oversized.delete(key)
+  try {
+    localStorage.setItem(key, text)
+  } catch (error) {
+    console.warn('An unsent text is kept only until the page closes:', error)
+    oversized.set(key, text)
+  }
+}
+
 function take(key: string) {
-  const text = localStorage.getItem(key)
+  const text = oversized.get(key) ?? localStorage.getItem(key)
+  oversized.delete(key)
   localStorage.removeItem(key)
   return text
 }
