@@ -170,6 +170,17 @@ test('a newer version is found, downloaded and installed over the old one', asyn
   )
 })
 
+test('asking for the restart several times leaves the new version complete', async () => {
+  release('1.10.0')
+  const { manager } = startRun()
+  await manager.checkForUpdates()
+  await reached(manager, 'downloaded')
+  await Promise.all([manager.restartAndInstall(), manager.restartAndInstall()])
+  writeFileSync(`${appPath}.update/mark`, 'Nobody has touched this folder since.')
+  await manager.restartAndInstall()
+  expect(readdirSync(`${appPath}.update`)).toEqual(['mark', 'package.json', 'weight'])
+})
+
 test.each([
   ['is resumed', true],
   ['starts anew when the server always sends the whole archive', false],

@@ -35,6 +35,7 @@ export class UpdateManager {
   #autoDownload = true
   #checking?: Promise<UpdateCheck>
   #downloading?: Promise<void>
+  #restarting?: Promise<void>
   #downloaded?: { archive: string; feed: UpdateFeed }
   /** The folder of an unpacked version that is ready to replace the application. */
   #unpacked?: string
@@ -84,11 +85,22 @@ export class UpdateManager {
     return this.#checking
   }
 
-  /** Prepares the downloaded version and requests a quit, which the user can still cancel. */
-  async restartAndInstall() {
+  /**
+   * Prepares the downloaded version and requests a quit, which the user can still cancel. Impatient users ask several
+   * times, and a second unpacking would damage the folder that is about to replace the application.
+   */
+  restartAndInstall(): Promise<void> {
+    this.#restarting ??= this.#restart().finally(() => {
+      this.#restarting = undefined
+    })
+    return this.#restarting
+  }
+
+  async #restart() {
     log.info('[UpdateManager] Restarting application to install update...')
-    if (this.application.isPackaged) await this.#unpack()
-    else log.info('[UpdateManager] App is not packaged. Simulating restart by relaunching.')
+    if (!this.application.isPackaged)
+      log.info('[UpdateManager] App is not packaged. Simulating restart by relaunching.')
+    else if (!this.state.isRestartingForUpdate) await this.#unpack()
     this.state.isRestartingForUpdate = true
     this.application.quit()
   }
