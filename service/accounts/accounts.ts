@@ -55,6 +55,7 @@ export class Accounts {
     return this.db.prepare('SELECT 1 FROM accounts LIMIT 1').get() !== undefined
   }
 
+  /** If the account exists already and the password is right, returns it. */
   async create(name: string, password: string): Promise<Account> {
     const shown = name.trim()
     if (shown.length < NAME_LIMITS.min || shown.length > NAME_LIMITS.max)
@@ -76,7 +77,11 @@ export class Accounts {
     const { changes } = this.db
       .prepare('INSERT OR IGNORE INTO accounts VALUES (?, ?, ?, ?, ?)')
       .run(account.id, shown, keyOf(name), await hashPassword(password), account.createdAt)
-    if (!changes) throw new ServiceError(409, 'account_name', '这个账户名已经有人使用，请换一个或直接登录')
+    // A double click on the button, or reloading the next page, sends the form again.
+    if (!changes)
+      return this.signIn(name, password).catch(cause => {
+        throw new ServiceError(409, 'account_name', '这个账户名已经有人使用，请换一个或直接登录', { cause })
+      })
     await this.onCreated()
     return account
   }

@@ -71,6 +71,18 @@ test('a sign-in ends with a code that works once, for five minutes, with its own
   expect(await attempt.exchange(old)).toMatchObject({ status: 400, code: 'AUTH_CODE_EXPIRED' })
 })
 
+test('a double click on the button that creates an account signs in to it, but nobody else can take its name', async () => {
+  const service = await startTestService()
+  const { submit, exchange } = newAttempt(service)
+  const responses = await Promise.all([submit(lin, '&create=1'), submit(lin, '&create=1')])
+  const ids = responses.map(async response => {
+    const { data } = await exchange(await codeIn(response))
+    return (await callApi(service, 'v1/auth/me', { token: data.access_token })).data.id
+  })
+  expect(await ids[0]).toBe(await ids[1])
+  expect((await submit({ ...lin, password: 'another one' }, '&create=1')).status).toBe(409)
+})
+
 test('codes are sent only to the application', async () => {
   const service = await startTestService()
   for (const redirect of [
@@ -89,7 +101,6 @@ test('wrong passwords are refused, and guessing is slowed down', async () => {
   const service = await startTestService({ now: time.now })
   const { submit } = newAttempt(service)
   await submit(lin, '&create=1')
-  expect((await submit(lin, '&create=1')).status).toBe(409)
   expect((await submit({ ...lin, name: 'nobody' })).status).toBe(401)
 
   const guess = async (password: string) => {
