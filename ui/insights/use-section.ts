@@ -79,12 +79,16 @@ export function usePagedSection<T extends { page_info: PageNumbers & { total: nu
     queryFn: () => load({ pageNo: page.pageNo, pageSize: PAGE_SIZE }),
     refetchInterval: ({ state }) => state.data && refreshInterval?.(state.data),
   })
+  const total = data?.page_info.total ?? 0
+  // Rows leave a list while it is shown, for example when their analysis ends, and may take the last page with them.
+  const lastPage = Math.max(1, Math.ceil(total / PAGE_SIZE))
+  if (data?.page_info.pageNo === page.pageNo && page.pageNo > lastPage) showPage(lastPage)
   // After a failure the previous rows are still shown, and so is their page number.
   const current = loading || !data ? page.pageNo : data.page_info.pageNo
   return {
     data,
     loading: loading && !refreshing,
-    paging: { current, pageSize: PAGE_SIZE, total: data?.page_info.total ?? 0 },
+    paging: { current, pageSize: PAGE_SIZE, total },
     showPage,
   }
 }

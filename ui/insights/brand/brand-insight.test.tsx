@@ -18,6 +18,7 @@ import {
   labelIn,
   lastingFor,
   lastRequests,
+  numbersOnPage,
   placeOf,
   press,
   readScreen,
@@ -267,6 +268,33 @@ test('a pending record is refreshed silently every 5 s, and the figures once mor
   await elapse(5000)
   await elapse(20_000)
   expect(requestCounts()).toEqual([2, 2, 4])
+})
+
+test('a page whose last record has moved to the other tab gives way to the page before', async () => {
+  let total = 21
+  fakeMain.handle({
+    'brand-indices:mentionRecords': ({ pageNo, pageSize }) => ({
+      items: numbersOnPage(total, { pageNo, pageSize }).map(number => ({
+        result_id: String(number),
+        question: `问题${number}`,
+        question_type: 0,
+        model: 'Kimi',
+        date_time: 0,
+        brand: '禾烛',
+        keyword: '',
+        alias: '',
+        analysis_status: number === 21 ? 'processing' : null,
+      })),
+      page_info: { total, pageNo, pageSize },
+    }),
+  })
+  await open()
+  await press('tab', '未提及记录')
+  await press('button', '3')
+  expect(rows()[0]).toContain('问题21')
+  total = 20
+  await elapse(5000)
+  expect(rows()[0]).toContain('问题11')
 })
 
 test('a record whose analysis failed says so and can be analysed again', async () => {
