@@ -45,6 +45,20 @@ export function usePage(filter: InsightFilter) {
   return [page, showPage] as const
 }
 
+/**
+ * Shows the last page when the present one no longer exists. Rows leave a list while it is shown, for example when they
+ * are deleted or when their analysis ends.
+ */
+export function leaveMissingPage(
+  page: number,
+  total: number,
+  pageSize: number,
+  showPage: (page: number) => void,
+) {
+  const lastPage = Math.max(1, Math.ceil(total / pageSize))
+  if (page > lastPage) showPage(lastPage)
+}
+
 const PAGE_SIZE = 10
 
 export interface Paging {
@@ -80,9 +94,7 @@ export function usePagedSection<T extends { page_info: PageNumbers & { total: nu
     refetchInterval: ({ state }) => state.data && refreshInterval?.(state.data),
   })
   const total = data?.page_info.total ?? 0
-  // Rows leave a list while it is shown, for example when their analysis ends, and may take the last page with them.
-  const lastPage = Math.max(1, Math.ceil(total / PAGE_SIZE))
-  if (data?.page_info.pageNo === page.pageNo && page.pageNo > lastPage) showPage(lastPage)
+  if (data?.page_info.pageNo === page.pageNo) leaveMissingPage(page.pageNo, total, PAGE_SIZE, showPage)
   // After a failure the previous rows are still shown, and so is their page number.
   const current = loading || !data ? page.pageNo : data.page_info.pageNo
   return {

@@ -12,6 +12,7 @@ import {
   elapse,
   eventsNamed,
   fakeMain,
+  numbersOnPage,
   press,
   show,
   shownErrors,
@@ -184,6 +185,27 @@ test('an unconfirmed article opens at its preview, and can be set, corrected and
   expect(eventsNamed('workspace_knowledge_editor_publish').map(event => event?.action)).toEqual(
     ['click', 'edit', 'delete'].map(action => `publish_records_${action}`),
   )
+})
+
+test('the deletion of the last record on a page leads to the page before', async () => {
+  let total = 11
+  fakeMain.handle({
+    'article-publishes:listByBrand': page => ({
+      items: numbersOnPage(total, { ...page, pageNo: page.page }).map(number => ({
+        ...own,
+        id: String(number),
+        title: `文章${number}`,
+      })),
+      total,
+    }),
+    'article-publishes:delete': () => void total--,
+  })
+  await show(<PublishRecordList brandId={brandId} />)
+  await press('button', '2')
+  await openMenu()
+  await press('menuitem', '删除')
+  await press('button', '删除')
+  expect(screen.getAllByRole('link')[0].textContent).toBe('文章1')
 })
 
 test('a paid placement cannot be deleted while it is pending, and follows the changes of its own brand', async () => {

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { PublishRecord } from '../../../common/publish-records'
 import { ListPagination, Rows } from '../../insights/lists'
+import { leaveMissingPage } from '../../insights/use-section'
 import { InsightEmptyState } from '../../insights/widgets'
 import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
@@ -56,6 +57,7 @@ export function PublishRecordList({
     onRecordChange,
   })
   const { items = [], total = 0 } = data ?? {}
+  if (data && !loading) leaveMissingPage(controls.query.page, total, rowsPerPage, controls.showPage)
 
   // The list stands far down its page. A highlighted row scrolls itself into view; otherwise the list does.
   const list = useRef<HTMLDivElement>(null)
