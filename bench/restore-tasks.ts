@@ -21,7 +21,7 @@ export default function restoreTasks() {
       cron_expression: `${i % 60} ${i % 24} * * ${i % 7}`,
     })
 
-  const scheduler = new CronScheduler({ tasks, track() {}, execute: async () => undefined })
+  const scheduler = new CronScheduler({ tasks, track() {}, execute: async () => undefined, onRecorded() {} })
   report(`restoring ${TASKS} active tasks`, `${fastest(() => scheduler.start(), 1).toFixed(0)} ms`)
   scheduler.stop()
   report('reading their rows', `${fastest(() => tasks.list()).toFixed(0)} ms`)

@@ -40,7 +40,12 @@ export function createScheduledRuns({
     void getBrowserHost()?.setOverlayBrand(occupancy?.brandName ?? null)
   })
   const executor = new CronExecutor({ userDataDir, tasks, brands, pool, lease, registry, broadcast })
-  const scheduler = new CronScheduler({ tasks, track, execute: id => executor.executeTask(id) })
+  const scheduler = new CronScheduler({
+    tasks,
+    track,
+    execute: id => executor.executeTask(id),
+    onRecorded: () => broadcast('agent:app-event', { type: 'DomainDataSynced', domain: 'cron_tasks' }),
+  })
   // An aborted run gives the browser back as it ends.
   pool.on('exit', (worker, exit) => registry.abortByWorker(worker, exit))
 

@@ -14,6 +14,7 @@ function setUp(execute: () => Promise<RunOutcome | undefined> = async () => unde
   const tasks = new CronTaskRepo(db)
   const fired: string[] = []
   const results: unknown[] = []
+  const announced: unknown[] = []
   const scheduler = new CronScheduler({
     tasks,
     track: (name, properties) => void (name === 'sys_cron_task_complete' && results.push(properties)),
@@ -21,10 +22,11 @@ function setUp(execute: () => Promise<RunOutcome | undefined> = async () => unde
       fired.push(`${tasks.get(id).name} ${new Date().toTimeString().slice(0, 8)}`)
       return execute()
     },
+    onRecorded: () => void announced.push(tasks.list().map(({ last_run_at }) => last_run_at)),
   })
   const task = (name: string, cron_expression: string, fields?: object) =>
     ({ brandId, name, task_type: 'prompt', cron_expression, ...fields }) as const
-  return { tasks, scheduler, fired, results, task }
+  return { tasks, scheduler, fired, results, announced, task }
 }
 
 test('restores the active tasks without making up missed times, and follows later changes', async () => {
@@ -67,9 +69,10 @@ test.each([
     { status: 'failed', error_message: 'skipped' },
   ],
   [() => Promise.reject(new Error('broken')), { status: 'failed', error_message: 'broken' }],
-])('records how a run ended (%#)', async (execute, result) => {
-  const { tasks, scheduler, results, task } = setUp(execute)
+])('records how a run ended, and tells the window that there was one (%#)', async (execute, result) => {
+  const { tasks, scheduler, results, announced, task } = setUp(execute)
   scheduler.startTask(tasks.create(task('task', '* * * * *')))
   await pass(1)
   expect(results).toMatchObject([result])
+  expect(announced).toEqual([[new Date(2026, 0, 5, 9, 1).toISOString()]])
 })

@@ -25,6 +25,8 @@ interface Dependencies {
   track: Track
   /** A run that returns no outcome counts as completed. */
   execute(taskId: string): Promise<RunOutcome | undefined>
+  /** Called when a task's last run has been stored. */
+  onRecorded(): void
 }
 
 interface Job {
@@ -87,7 +89,7 @@ export class CronScheduler implements TaskScheduler {
   }
 
   async #runAndRecord({ id, task_type, ...scheduled }: ScheduledTask) {
-    const { tasks, track } = this.#dependencies
+    const { tasks, track, onRecorded } = this.#dependencies
     const startedAt = new Date()
     const stored = tasks.find(id)
     const identity = {
@@ -102,7 +104,9 @@ export class CronScheduler implements TaskScheduler {
     const durationMs = Date.now() - startedAt.getTime()
     track('sys_cron_task_complete', { ...identity, status, duration_ms: durationMs, error_message: error })
     log[error ? 'error' : 'info']('任务执行结束:', id, status, `耗时: ${durationMs} ms`, error ?? '')
-    if (tasks.find(id)) tasks.update(id, { last_run_at: startedAt.toISOString() })
+    if (!tasks.find(id)) return
+    tasks.update(id, { last_run_at: startedAt.toISOString() })
+    onRecorded()
   }
 
   /** The timeout counts from the fire time and only ends this wait; the executor stops the run itself. */
