@@ -1,4 +1,8 @@
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../service/testing'
+import { getCheckpointerDbPath, getScreenshotDir } from '../base/user-data'
 import { TestApplication } from '../shell/testing'
 import { startScheduledWork } from './scheduled-work'
 import type { Services } from './services'
@@ -14,6 +18,7 @@ test('all background work is repeated at least every half hour, and the user is 
   let backup: string | undefined
   const services = {
     application,
+    userDataDir: temporaryFolder(),
     database: { backup: () => note('backup')().then(() => backup) },
     searches: { workflowSync: { syncAll: note('workflows') } },
     publishStatusChecker: { checkAll: note('articles') },
@@ -37,4 +42,25 @@ test('all background work is repeated at least every half hour, and the user is 
   backup = 'lacks-space'
   await passMinutes(60)
   expect(application.messages).toMatchObject([{ title: '数据没有备份' }])
+})
+
+test('screenshots are deleted after a month, and nothing else is', async () => {
+  const userDataDir = temporaryFolder()
+  const folder = getScreenshotDir(userDataDir, 'account', 'brand')
+  const write = (path: string, ageInDays: number) => {
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, '')
+    const time = Date.now() / 1000 - ageInDays * 86_400
+    utimesSync(path, time, time)
+    return path
+  }
+  const kept = [
+    write(join(folder, 'recent.png'), 29),
+    write(getCheckpointerDbPath(userDataDir, 'account', 'brand'), 400),
+  ]
+  const old = write(join(folder, 'old.png'), 31)
+  const database = { backup: async () => undefined }
+  startScheduledWork({ application: new TestApplication(), userDataDir, database } as unknown as Services)
+  await expect.poll(() => existsSync(old)).toBe(false)
+  expect(kept.filter(existsSync)).toEqual(kept)
 })

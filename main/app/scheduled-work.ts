@@ -1,5 +1,7 @@
+import { MS_PER_DAY } from '../../common/business-day'
 import { log } from '../base/log'
 import { startPublishStatusTimer } from '../publishing/publish-status-timer'
+import { removeOldScreenshots } from '../search/failure-pictures'
 import type { Services } from './services'
 import { tellOfMissingBackup } from './start-messages'
 
@@ -16,10 +18,12 @@ export function startAfterFirstScreen(services: Services, start: () => void) {
 
 /** Starts the scheduled background work. It may open web pages, so it must start after the main window. */
 export function startScheduledWork(services: Services) {
-  const { searches, publishStatusChecker, scheduledRuns } = services
+  const { userDataDir, searches, publishStatusChecker, scheduledRuns } = services
   const backUp = backUpAndTell(services)
   void backUp()
   setInterval(backUp, BACKUP_CHECK_INTERVAL_MS).unref()
+  void removeOldScreenshots(userDataDir)
+  setInterval(() => void removeOldScreenshots(userDataDir), MS_PER_DAY).unref()
   if (searches) {
     const { workflowSync } = searches
     void workflowSync.syncAll()

@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { AppError } from '../../common/app-error'
+import { MS_PER_DAY } from '../../common/business-day'
 import { assertWithinRoot } from '../../common/within-root'
+import { log } from '../base/log'
 import { getAccountsDir, getScreenshotDir } from '../base/user-data'
 import type { SearchBrowser } from './search-browser'
 
@@ -53,4 +56,20 @@ export async function captureFailure(
   assertWithinRoot(getAccountsDir(userDataDir), path)
   await browser.capturePage('auto_failure', { outputPath: path })
   return toVirtualPath(path, folder)
+}
+
+const KEPT_DAYS = 30
+
+/** Deletes old screenshots, which would slowly fill the disk. Only the agent looks at them, in the run that takes them. */
+export async function removeOldScreenshots(userDataDir: string) {
+  try {
+    const files = await readdir(getAccountsDir(userDataDir), { recursive: true, withFileTypes: true })
+    for (const { name, parentPath } of files) {
+      if (!/[/\\]screenshots$/.test(parentPath) || !name.endsWith('.png')) continue
+      const path = join(parentPath, name)
+      if (Date.now() - (await stat(path)).mtimeMs > KEPT_DAYS * MS_PER_DAY) await rm(path)
+    }
+  } catch (error) {
+    log.warn('[Screenshots] Old ones could not be deleted:', error)
+  }
 }
