@@ -226,6 +226,8 @@ export interface AppWindow {
   close(): void
   /** Closes without asking. */
   destroy(): void
+  /** Resolves once the page runs no script. A page that hangs never gets there. */
+  untilResponsive(): Promise<void>
   focus(): void
   minimize(): void
   maximize(): void

@@ -25,7 +25,7 @@ export function registerWindowRequests(
     'window:setUnsavedText': ({ isUnsaved }) => {
       closeGuard.hasUnsavedText = isUnsaved
     },
-    'window:acceptCloseRequest': () => closeGuard.noteReaction(),
+    'window:acceptCloseRequest': (_, { sender }) => closeGuard.noteReaction(sender),
     'window:confirmClose': (_, { sender }) => closeGuard.confirm(sender),
     'window:cancelClose': () => {
       closeGuard.cancel()

@@ -24,12 +24,12 @@ const requests = (window: TestWindow) =>
 
 test.each(['isAgentRunning', 'hasUnsavedText', 'isPublishing'] as const)(
   'while %s, the window closes only after the user has agreed',
-  reason => {
+  async reason => {
     const window = openWindow()
     guard[reason] = true
     window.close()
-    guard.noteReaction()
-    vi.advanceTimersByTime(60 * 60_000) // The user is thinking.
+    guard.noteReaction(window.asWindow)
+    await vi.advanceTimersByTimeAsync(60 * 60_000) // The user is thinking.
     guard.cancel()
     window.close()
     expect([requests(window), window.isDestroyed]).toEqual([2, false])
@@ -64,6 +64,21 @@ test('a page that does not react to the request for 10 seconds is closed without
   expect(window.isDestroyed).toBe(false)
   vi.advanceTimersByTime(1)
   expect(window.isDestroyed).toBe(true)
+})
+
+test('a page that hangs before the user has answered is closed, and one that hangs later is not', async () => {
+  const window = openWindow()
+  guard.hasUnsavedText = true
+  for (const hasAnswered of [true, false]) {
+    window.isHung = false
+    window.close()
+    guard.noteReaction(window.asWindow)
+    await vi.advanceTimersByTimeAsync(60_000)
+    if (hasAnswered) guard.cancel()
+    window.isHung = true
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(window.isDestroyed).toBe(!hasAnswered)
+  }
 })
 
 test('nothing keeps an idle window open, nor one whose page has crashed', () => {

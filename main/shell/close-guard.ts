@@ -49,14 +49,23 @@ export class CloseGuard {
     return true
   }
 
-  /** The page has received the request. From now on it may take as long as the user needs. */
-  noteReaction() {
-    clearTimeout(this.#reactionTimer)
-    this.#reactionTimer = undefined
+  /**
+   * The page has received the request. From now on it may take as long as the user needs, but a hung page must not keep
+   * the window open.
+   */
+  noteReaction(window: AppWindow) {
+    this.#stopWaiting()
+    this.#reactionTimer = setTimeout(() => {
+      const timer = this.#closeAfterTimeout(window)
+      window.untilResponsive().then(
+        () => this.#reactionTimer === timer && this.noteReaction(window),
+        () => {}, // The page is gone.
+      )
+    }, REACTION_TIMEOUT_MS)
   }
 
   confirm(window: AppWindow) {
-    this.noteReaction()
+    this.#stopWaiting()
     const wasQuitting = this.isQuitting
     this.isAgentRunning = false
     this.forceClose = true
@@ -65,7 +74,7 @@ export class CloseGuard {
   }
 
   cancel() {
-    this.noteReaction()
+    this.#stopWaiting()
     this.isQuitting = false
     this.forceClose = false
     log.info('[index] cancelClose: reset isQuitting and forceClose to false')
@@ -73,10 +82,20 @@ export class CloseGuard {
 
   #ask(window: AppWindow) {
     sendToWindow(window, 'window:close-request', undefined)
-    this.#reactionTimer ??= setTimeout(() => {
+    if (!this.#reactionTimer) this.#closeAfterTimeout(window)
+  }
+
+  #closeAfterTimeout(window: AppWindow) {
+    this.#reactionTimer = setTimeout(() => {
       log.warn('[index] The page does not react to the close request, closing without it')
       this.confirm(window)
     }, REACTION_TIMEOUT_MS)
+    return this.#reactionTimer
+  }
+
+  #stopWaiting() {
+    clearTimeout(this.#reactionTimer)
+    this.#reactionTimer = undefined
   }
 
   #holds() {
@@ -85,7 +104,7 @@ export class CloseGuard {
   }
 
   #reset() {
-    this.noteReaction()
+    this.#stopWaiting()
     this.isAgentRunning = false
     this.hasUnsavedText = false
     this.isQuitting = false

@@ -21,10 +21,12 @@ export class TestWindow {
   isDestroyed = false
   isMinimized = false
   isFullScreen = false
+  isHung = false
 
   constructor(readonly options?: WindowOptions) {}
 
   send = (channel: string, value?: unknown) => void this.sent.push([channel, value])
+  untilResponsive = () => (this.isHung ? new Promise<void>(() => {}) : Promise.resolve())
   swallowKeys() {}
   suppressContextMenu() {}
   restore() {

@@ -104,6 +104,7 @@ export class AddressWindow implements AppWindow {
   send() {}
   close = () => this.#window.close()
   destroy = () => this.#window.destroy()
+  untilResponsive = () => this.#window.untilResponsive()
   focus = () => this.#window.focus()
   minimize = () => this.#window.minimize()
   maximize = () => this.#window.maximize()

@@ -138,6 +138,8 @@ export class EngineWindow implements AppWindow {
       this.#browser.send('Target.closeTarget', { targetId: this.#targetId }).catch(() => {})
   }
 
+  untilResponsive = () => this.page.touch()
+
   focus() {
     this.#session.send('Page.bringToFront').catch(() => {})
   }
