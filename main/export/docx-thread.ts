@@ -7,9 +7,11 @@ import { MARGINS, PAGE_SIZE, TEXT_HEIGHT } from './docx-page'
 import { fitColumns } from './docx-tables'
 
 const INNERMOST_CELL = /<(t[hd])\b([^>]*)>((?:(?!<t[hd]\b).)*?)<\/\1>/gs
-const BLOCK = /<(p|h\d|ul|ol|pre|blockquote|div)\b/
+const BLOCK = /<(p|h\d|ul|ol|pre|blockquote|div|table)\b/
+/** A link target that its author never closed, such as `<a name="x"/>`, holds the rest of the document. */
+const LINK_OR_SPAN = /<(a|span)\b[^>]*>(.*?)<\/\1>/gs
 /** The converter drops these elements together with their text. */
-const DROPPED_FORMATTING = /(?<=<\/?)(?:kbd|samp|tt|var|q|ruby|rt|rp)(?=>)/g
+const DROPPED_FORMATTING = /(?<=<\/?)(?:kbd|samp|tt|var|q|ruby|rt|rp|picture)(?=>)/g
 const PICTURE = /<img\b[^>]*>/g
 const REMOTE_SOURCE = /\bsrc="(https?:[^"]*)"/
 /** All remote pictures together. Those that take longer are left out. */
@@ -58,6 +60,10 @@ const withInlineLayout = (page: string) =>
     // The converter takes the values of attributes literally.
     .replace(/<[a-z][^>]*>/g, tag => tag.replaceAll('&#x26;', '&'))
     .replace(DROPPED_FORMATTING, 'span')
+    // The converter drops the blocks in these, and makes a link of a link target.
+    .replace(LINK_OR_SPAN, (element, _, content) =>
+      BLOCK.test(content) || /^<a(?![^>]* href=)/.test(element) ? content : element,
+    )
     .replaceAll('<table>', '<table border="1" style="border-collapse: collapse">')
     .replace(/<pre>.*?<\/pre>/gs, block => block.replace(/\n(?!<\/code>)/g, '</code></pre><pre><code>'))
     .replace(/<blockquote>.*?<\/blockquote>/gs, quote =>
