@@ -540,6 +540,12 @@ describe('runs', () => {
     await click('终止任务并切换')
     await run(replace)
     expect([chat.title, chat.initialMessage, sent()]).toEqual(['旧对话', '旧问题', []])
+
+    // Before the old one is gone, there is nothing to give back.
+    useWorkspaceStore.getState().setComposerInitialMessage(null)
+    worker.methods['subscription.reconnect'] = () => chat.onStop!()
+    await run(() => chat.onSend('旧问题', 'q1'))
+    expect([chat.initialMessage, chat.messages.length]).toEqual([null, 1])
   })
 
   test('an agent that stays silent for ten seconds is reported until it replies', async () => {
@@ -641,6 +647,18 @@ describe('runs', () => {
     expect(fakeMain.calls('cron:stopRun')).toEqual([{ threadId: '早报' }])
     expect([chat.title, rows.length]).toEqual(['近对话', 3])
   })
+})
+
+test('a deleted conversation is left and hidden at once, and returns only if its row cannot be removed', async () => {
+  let finish = () => {}
+  worker.methods['thread.delete'] = () => new Promise<void>(resolve => (finish = resolve))
+  fakeMain.handle({ 'chat-index:write': () => Promise.reject(new AppError('io_error', '')) })
+  await open()
+  await rowAction('近对话', '删除')
+  await click('确认')
+  expect([chat.title, listed('对话')]).toEqual(['旧对话', ['旧对话30 分钟前']])
+  await run(finish)
+  expect([chat.title, listed('对话')]).toEqual(['旧对话', ['近对话5 分钟前', '旧对话30 分钟前']])
 })
 
 describe('the navigation', () => {

@@ -21,6 +21,10 @@ export class MessageLog {
     this.#list = undefined
   }
 
+  isSaved(id: string) {
+    return this.#savedById.has(id)
+  }
+
   setSaved(messages: ChatMessage[]) {
     this.#saved = messages.map(enrich).map(message => {
       const previous = this.#savedById.get(message.id)

@@ -110,6 +110,8 @@ export class ThreadStream {
       this.#content.messages.discard(messages.map(({ id }) => id))
       this.store.publishNow()
     }
+    // The question that it was to replace still stands.
+    if (!wasReceived && replacedId && this.#content.messages.isSaved(replacedId)) return true
     if (!wasReceived || !this.#error) return wasReceived
     // A run can fail before its input is saved, for example on a full disk.
     const state = await this.#dependencies.threads.getState(this.#dependencies.threadId)

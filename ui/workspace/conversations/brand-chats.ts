@@ -19,6 +19,8 @@ export class BrandChats {
   readonly #client: QueryClient
   readonly #agent: AgentAddress
   readonly #index: LocalChatIndexStore
+  /** The conversations that are being removed. They are not listed any more, so that nobody writes in them. */
+  readonly #leaving = new Set<string>()
 
   constructor(client: QueryClient, agent: AgentAddress) {
     this.#client = client
@@ -77,6 +79,7 @@ export class BrandChats {
 
   /** Returns whether the row is gone. It is removed even when the agent cannot delete the messages. */
   async delete({ threadId, source }: ChatIndexEntry) {
+    this.#hide(threadId)
     if (source === 'cron')
       await cronTasksApi.stopCronRun(threadId).catch(error => console.warn('Failed to stop the run:', error))
     await new IpcAgentClient(this.#agent).threads.delete(threadId)
@@ -84,8 +87,17 @@ export class BrandChats {
   }
 
   /** Removes the row only. Returns whether it is gone. */
-  discard(threadId: string) {
-    return this.#change(rows => rows.filter(row => row.threadId !== threadId))
+  async discard(threadId: string) {
+    this.#hide(threadId)
+    if (await this.#change(rows => rows.filter(row => row.threadId !== threadId))) return true
+    this.#leaving.delete(threadId)
+    void this.#client.invalidateQueries(this.query)
+    return false
+  }
+
+  #hide(threadId: string) {
+    this.#leaving.add(threadId)
+    this.#client.setQueryData(this.query.queryKey, rows => rows && this.#listOf(rows))
   }
 
   #update(threadId: string, changes: Partial<ChatIndexEntry>, applies = (_row: ChatIndexEntry) => true) {
@@ -106,6 +118,8 @@ export class BrandChats {
   }
 
   #listOf(rows: ChatIndexEntry[]) {
-    return rows.filter(row => row.brandId === this.#agent.brandId).sort(compareChats)
+    return rows
+      .filter(({ brandId, threadId }) => brandId === this.#agent.brandId && !this.#leaving.has(threadId))
+      .sort(compareChats)
   }
 }

@@ -172,7 +172,6 @@ export class Conversations {
     const message = this.#takePendingMessage()
     if (!message) return
     if (message.isOpening && activeChatId) {
-      // The row is still listed for a moment and must not be restored.
       this.store.setState({ activeChatId: null, isNewChat: true })
       void this.chats.discard(activeChatId)
     }
@@ -189,9 +188,14 @@ export class Conversations {
 
   async delete(threadId: string) {
     const chat = this.chats.find(threadId)
-    if (!chat || !(await this.chats.delete(chat)) || this.state.activeChatId !== threadId) return
-    this.dropPendingMessage()
-    this.store.setState({ activeChatId: null })
+    if (!chat) return
+    const deletion = this.chats.delete(chat)
+    if (this.state.activeChatId === threadId) {
+      this.dropPendingMessage()
+      // Another conversation shows at once. What the user writes meanwhile would be deleted, too.
+      this.store.setState({ activeChatId: null, isNewChat: false })
+    }
+    await deletion
   }
 
   async #lastActiveThread(): Promise<string | undefined> {
