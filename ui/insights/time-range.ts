@@ -20,10 +20,13 @@ export function computeTimeRange(days: number): TimeRange {
   return [now - days * SECONDS_PER_DAY, now]
 }
 
-/** A range that was chosen on an earlier day would leave out all answers since, so it moves to end at `now`. */
+/**
+ * A range that was chosen on an earlier day would leave out all answers since, so it moves to end at `now`. So does one
+ * that was chosen while the clock was ahead.
+ */
 export function moveToDayOf(now: number, range: TimeRange): TimeRange {
   const [start, end] = range
-  return timestampToBeijingDate(end) < timestampToBeijingDate(now) ? [now - (end - start), now] : range
+  return timestampToBeijingDate(end) !== timestampToBeijingDate(now) ? [now - (end - start), now] : range
 }
 
 export const getDaysFromRange = ([start, end]: TimeRange) => Math.round((end - start) / SECONDS_PER_DAY)
