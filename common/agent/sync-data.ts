@@ -1,4 +1,4 @@
-// The forms of the data that the agent may write. `satisfies` lists the stored fields that it may not write.
+// The forms of the data that the agent may write. Each `FieldsOf` names the stored fields that it may not write.
 
 import { z } from 'zod'
 import { type Brand, workflowStatus } from '../schemas/brands'
