@@ -369,6 +369,8 @@ describe('emotions', () => {
         ['rival', 2, '贵'],
       ],
     })
+    // Some platforms name a source without its address. It is listed, but does not count as an article.
+    repositories.searchResultRefRepo.create({ search_result_id: id, ref_url: '', ref_title: '书' })
     const day = beijingDateToTimestamp('2026-03-05')
     const sameDay = { ...march, startTime: day, endTime: day }
     const evidence = { quote_articles: 2, positive_keywords: ['静音'], negative_keywords: [] }
@@ -397,7 +399,7 @@ describe('emotions', () => {
       product_name: 'X5',
       ...evidence,
     })
-    expect(service.getRelatedArticles(id, 1, 10_000).page_info.total_item_count).toBe(2)
+    expect(service.getRelatedArticles(id, 1, 10_000).page_info.total_item_count).toBe(3)
     expect(() => service.getAnswerDetail('gone')).toThrow('search_results with id "gone" not found')
   })
 })

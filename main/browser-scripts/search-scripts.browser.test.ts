@@ -42,6 +42,8 @@ test.each<[string | null, string, AnomalyConfig?, string?]>([
   ['login_overlay', 'Sign In<div id=ice-container style="filter: blur(4px)">内容</div>'],
   [null, box('dialog', '提问次数超限')],
   ['rate_limit', box('dialog', '提问次数超限'), limited],
+  ['rate_limit', box('wait-popup', '提问次数超限'), limited],
+  ['rate_limit', `<section role=dialog>${box('', '提问次数超限')}</section>`, limited],
   ['rate_limit', box('dialog', '提问次数超限'), { anomaly_config: { rateLimit: limited.rate_limit } }],
   ['account_banned', '<p role=alert>您已被禁言</p>'],
   ['account_banned', '<p role=alert>您已被禁言</p>', { accountBanned: { keywords: [] } }],

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
@@ -57,11 +57,15 @@ test('files are written whole, read back, and opened only when they are document
   })
   expect(await ask('localfiles:readText', { path: 'new/a.md' })).toEqual({ data: '一' })
   expect(readdirSync(join(materials, 'new'))).toEqual(['a.md'])
-  expect((await ask('localfiles:readInfo', { path: 'new/a.md' })).data).toMatchObject({
+  utimesSync(join(materials, 'new/a.md'), new Date(), new Date('2100-01-01'))
+  expect((await ask('localfiles:readInfo', { path: 'new/a.md' })).data).toEqual({
     exists: true,
     name: 'a.md',
     size: 3,
+    mtime: '2100-01-01T00:00:00.000Z',
+    birthtime: expect.stringMatching(/^20[2-9]/),
     isFile: true,
+    isDirectory: false,
     fullPath: join(materials, 'new/a.md'),
   })
   await ask('localfiles:writeBinary', { path: 'a.svg', dataUrl: image('image/png', 'x') })

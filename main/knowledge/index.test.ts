@@ -174,7 +174,12 @@ test('a row with an old key is found, and gets the new key when it is written', 
   await base.create('a.md', '旧版本的文字')
   base.db.exec(`BEGIN; PRAGMA defer_foreign_keys = ON;
     UPDATE knowledge_items SET id = 'knowledge/a.md';
-    UPDATE knowledge_chunks SET knowledge_item_id = 'knowledge/a.md'; COMMIT`)
+    UPDATE knowledge_chunks SET knowledge_item_id = 'knowledge/a.md';
+    -- An earlier document at this path was deleted.
+    UPDATE knowledge_items SET rowid = 9;
+    INSERT INTO knowledge_items (rowid, id, brand_id, item_type, title, file_path, status, created_at, updated_at)
+      SELECT 1, 'a.md', brand_id, item_type, '旧', file_path, 'deleted', '', '' FROM knowledge_items; COMMIT`)
+  expect(base.knowledge.get(inKnowledge('a.md'), BRAND).status).toBe('active')
   await base.create('a.md', '别家的文字', OTHER_BRAND)
   expect((await base.ask('search', { query: '旧版本' })).data).toMatchObject([{ id: 'knowledge/a.md' }])
   base.write('a.md', '新版本的文字。')

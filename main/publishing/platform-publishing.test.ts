@@ -130,13 +130,14 @@ test('posts text, tags, pictures and covers, and follows the review', async () =
   const large = 'x'.repeat(9 * 1024 * 1024)
   write('content/灯 1.png', 'lamp')
   write('materials/large.jpg', large)
+  write('content/图.SVG', '<svg/>')
   write('../secret.png', 'secret')
   for (const n of [4, 2, 1, 3]) write(`.publish-images/${docId}/image-${n}.png`, `cover ${n}`)
   write(`.publish-images/${docId}/Thumbs.db`, 'no cover')
   write(
     'content/a.md',
     `---\ntags: [护眼]\n---\n# 台灯怎么选\n\n先看**照度**<script>steal()</script>\n\n![](${encodeURI('灯 1.png')}) <img src="灯 1.png">
-![](../materials/large.jpg) ![](${remote}) ![](../../secret.png) ![](${new URL('/huge', remote)}) ![](<灯 1.png>)`,
+![](../materials/large.jpg) ![](${remote}) ![](../../secret.png) ![](${new URL('/huge', remote)}) ![](<灯 1.png>) ![](图.SVG)`,
   )
   await logIn(PLAIN, REVIEWED)
 
@@ -151,7 +152,7 @@ test('posts text, tags, pictures and covers, and follows the review', async () =
   const page = await read(plain.publishUrl!)
   expect(page).toMatch(/<h1>台灯怎么选<\/h1>.*<strong>照度<\/strong>.*护眼/s)
   expect(page).not.toContain('steal')
-  const inBody = ['lamp', 'lamp', 'large', 'remote', 'lamp']
+  const inBody = ['lamp', 'lamp', 'large', 'remote', 'lamp', '<svg/>']
   const shown = async (url: string) =>
     (await picturesOn(url)).map(picture => (picture === large ? 'large' : picture))
   expect(await shown(plain.publishUrl!)).toEqual(['cover 1', 'cover 2', 'cover 3', ...inBody])

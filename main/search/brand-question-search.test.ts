@@ -129,18 +129,26 @@ test('a matrix of questions is asked on all platforms at the same time, and ever
   ])
 })
 
-test('the service learns whether a schedule, the agent or the user asked', async () => {
-  const sources: string[] = []
+test('the service learns for which brand and run a schedule, the agent or the user asked', async () => {
+  const told: unknown[] = []
   const { settings } = await startModels(['qwen'])
   const { db, workflowSync, questionSearch } = await openSearches({
     settings,
-    onRequest: ({ path, body }) => void (path.endsWith('/chat') && sources.push(JSON.parse(body).source)),
+    onRequest({ path, body }) {
+      if (!path.endsWith('/chat')) return
+      const { source, brand_id, run_id } = JSON.parse(body)
+      told.push([source, brand_id, run_id])
+    },
   })
   await workflowSync.syncAll()
   addBrand(db, ['qwen'], questions(1))
   const requests = [{ triggerSource: 'cron_job', originRunId: 'run' }, { originRunId: 'run' }, {}] as const
   for (const request of requests) await questionSearch.search({ brandId: BRAND_ID, ...request })
-  expect(sources).toEqual(['scheduled_task', 'agent_chat', 'platform_question_search'])
+  expect(told).toEqual([
+    ['scheduled_task', BRAND_ID, 'run'],
+    ['agent_chat', BRAND_ID, 'run'],
+    ['platform_question_search', BRAND_ID, undefined],
+  ])
 })
 
 test('a platform that is down is skipped while the others continue', async () => {

@@ -10,7 +10,8 @@ export class TestBrowser extends EventEmitter<{ stateChanged: [state: BrowserSta
   /** The calls made to the page, in order. */
   readonly calls: string[] = []
   anomaly: string | null = null
-  loginState = { isLoggedIn: true, confidence: 0.9 }
+  /** The page's script is never surer than this of a user who has signed in. */
+  loginState = { isLoggedIn: true, confidence: 0.7 }
   elements: Partial<InteractiveElement>[] = []
   #release: (() => void) | undefined
 

@@ -33,7 +33,7 @@ export function watchPickers(report: (picker: Picker | null) => void) {
   addEventListener('mousedown', event => {
     const select = targetOf(event)
     if (!(select instanceof HTMLSelectElement) || select.multiple || select.size > 1) return
-    if (event.defaultPrevented || event.button !== 0 || select.disabled) return
+    if (event.defaultPrevented || event.button !== 0) return
     event.preventDefault()
     select.focus()
     open(select, optionsOf(select))
@@ -53,8 +53,9 @@ export function watchPickers(report: (picker: Picker | null) => void) {
 
 const targetOf = (event: Event) => event.composedPath()[0]
 
+/** Disabled controls get no events of the mouse and the keyboard. */
 const isEditable = (target: EventTarget): target is HTMLInputElement =>
-  target instanceof HTMLInputElement && !target.disabled && !target.readOnly
+  target instanceof HTMLInputElement && !target.readOnly
 
 /** The rest of a date field is for typing. */
 function isOnPickerButton(input: HTMLInputElement, { clientX }: MouseEvent) {

@@ -43,12 +43,15 @@ test('a focused view gets every key with its modifiers and text, except those th
   press('ArrowLeft', { altKey: true })
   press('k', { ctrlKey: true, shiftKey: true })
   press('k', { metaKey: true })
+  // On many keyboards the @ needs AltGr, which also reports Ctrl and Alt.
+  press('@', { ctrlKey: true, altKey: true, modifierAltGraph: true })
   expect(takeSent()).toEqual([
     ...['down a 0 a', 'up a 0 a'],
     ...['down , 0 ，', 'up , 0 ,'],
     ...['down ArrowLeft 1', 'up ArrowLeft 1'],
     ...['down k 10', 'up k 10'],
     ...['down k 4', 'up k 4'],
+    ...['down @ 0 @', 'up @ 0 @'],
   ])
   expect(windowKeys).toEqual([])
   press('F6')

@@ -255,7 +255,8 @@ test('a page stays usable when typing submits its form', async () => {
   }
 })
 
-test('a page has the size of its view while its user types, also when a debugger comes and goes or the view is resized', async () => {
+test('a page has the size of its view while its user types, also when a debugger comes and goes or a view is resized', async () => {
+  const other = await openView(`${base}/end`)
   const view = await openView()
   view.tell({ type: 'seen', isSeen: true })
   await view.load(`${base}/sizes`)
@@ -275,6 +276,7 @@ test('a page has the size of its view while its user types, also when a debugger
     view.tell({ type: 'resize', size })
     await expect.poll(() => evaluate(view, 'innerWidth')).toBe(width)
   }
+  expect(await evaluate(other, '[innerWidth, innerHeight].join()')).toBe('900,600')
 })
 
 test('a debugger changes the page only while it is attached', async () => {

@@ -116,7 +116,7 @@ test.each([
   ['美的', ['美的空调', '和美的相比', '首选美的'], ['完美的体验', '很美的风景']],
   ['小米', ['小米手机', '小米的售后'], ['喝小米粥']],
   ['砚光', ['砚光照度高'], []],
-  ['iPhone', ['iPhone16', 'iphone 16', 'iPhonePro'], ['iPhoneography']],
+  ['iPhone', ['iPhone16', 'iphone 16', 'iPhonePro', '| iPhone | vivo |'], ['iPhoneography']],
   ['vivo', ['vivoX200', '推荐vivo'], ['Vivobook 15']],
   ['C3', ['C3Pro', '选 C3。'], ['C30']],
   ['TP-Link', ['tp-link 路由器'], []],

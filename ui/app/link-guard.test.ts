@@ -6,6 +6,7 @@ setupGlobalRoutingGuard()
 
 test.each([
   { href: 'https://a.example/', isPrevented: true, isOpenedOutside: true },
+  { href: 'HTTPS://A.EXAMPLE/', isPrevented: true, isOpenedOutside: true },
   { href: 'javascript:alert(1)', isPrevented: true, isOpenedOutside: false },
   { href: 'file:///etc/passwd', isPrevented: true, isOpenedOutside: false },
   { href: 'notes.md', isPrevented: true, isOpenedOutside: false },

@@ -332,7 +332,7 @@ describe('records', () => {
     await dialogCloses()
   })
 
-  test('an edited product that is gone fails and stays in its dialog', async () => {
+  test('a product that could not be saved stays in its dialog, and can be saved again', async () => {
     await open()
     clickIcon('编辑')
     products.shift()
@@ -340,6 +340,10 @@ describe('records', () => {
     click('确定')
     await waitFor(() => expect(errors()).toEqual(['记录不存在', '提交失败']))
     expect(field('请选择或输入产品所属行业').value).toBe('家居')
+    products.unshift(product('Y'))
+    click('确定')
+    await dialogCloses()
+    expect(products[0].industry).toBe('家居')
   })
 
   test('only the changed fields of the basic information are overwritten', async () => {

@@ -126,10 +126,13 @@ test('the view stays at the end of a growing answer, unless the user scrolls up,
   expect(grow(answer('一二三'))).toBe(700)
   fireEvent.scroll(view, { target: { scrollTop: 1700 } })
   expect(grow(answer('一二三四'))).toBe(2500)
+  // Up a little and back, while nothing arrives
+  for (const scrollTop of [1500, 2200]) fireEvent.scroll(view, { target: { scrollTop } })
+  expect(grow(answer('一二三四五'))).toBe(3000)
   // The first small step of a wheel is enough.
   fireEvent.wheel(view, { deltaY: -1 })
-  expect(grow(answer('一二三四五'))).toBe(2500)
-  expect(grow(answer('一二三四五'), { ...question, id: 'next' })).toBe(3500)
+  expect(grow(answer('一二三四五六'))).toBe(3000)
+  expect(grow(answer('一二三四五六'), { ...question, id: 'next' })).toBe(4000)
 })
 
 test('a long conversation opens at its end, and its earlier messages follow on request', async () => {
@@ -414,14 +417,16 @@ test('a web address in a message of the user ends where the Chinese text goes on
 
 test('steps name their skill or file, and a finished one opens a knowledge file', () => {
   const skill = step('1', 'read_file', { file_path: '/skills/brand-profiler/SKILL.md' })
-  const steps = [skill, resultOf('1'), step('2', 'read_file', { file_path: '/knowledge/50%25 #1.md' })]
-  const { update } = show({ messages: steps, isSending: true })
+  const steps = [skill, resultOf('1'), step('2', 'read_file', {})]
+  // The step's own event can be the first to name the file.
+  const started = { id: 'call-2', status: 'running', args: { file_path: '/knowledge/50%25 #1.md' } } as const
+  const { update } = show({ messages: steps, toolCalls: [started], isSending: true })
   press('已调用工具 2 次')
   const shown = () => readScreen(document.querySelector('[data-row=activity]')!)
   expect(shown()).toEqual([
     '[已调用工具 2 次 expanded] 加载技能：brand-profiler 已完成 读取文件 50%25 #1.md 执行中',
   ])
-  update({ messages: [...steps, resultOf('2')] })
+  update({ messages: [...steps, resultOf('2')], toolCalls: [{ ...started, status: 'finished' }] })
   expect(shown()).toEqual([
     '[已调用工具 2 次 expanded] 加载技能：brand-profiler 已完成 [查看文件 读取文件 50%25 #1.md 已完成]',
   ])

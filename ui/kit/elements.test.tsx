@@ -8,8 +8,10 @@ import { Button } from './button'
 import { ConfirmDialog } from './confirm-dialog'
 import { Dialog, DialogClose, DialogTitle } from './dialog'
 import { Field, Input } from './field'
+import { Menu, MenuContent, MenuItem, MenuTrigger } from './menu'
 import { MetricCard } from './metric-card'
 import { Pagination } from './pagination'
+import { Popover, PopoverContent, PopoverTrigger } from './popover'
 import { Select } from './select'
 import { TooltipProvider } from './tooltip'
 import { useConfirm } from './use-confirm'
@@ -207,6 +209,28 @@ test('typing a number in a list selects exactly that number', () => {
     return list.textContent
   }
   expect([type('22'), type('00'), type('7'), type('15')]).toEqual(['22', '00', '07', '15'])
+})
+
+test('what floats over the page is not cut off by the area that opens it', () => {
+  const trigger = <button type="button">打开</button>
+  const { container } = show(
+    <>
+      <Popover open>
+        <PopoverTrigger render={trigger} />
+        <PopoverContent>说明</PopoverContent>
+      </Popover>
+      <Menu open modal={false}>
+        <MenuTrigger render={trigger} />
+        <MenuContent>
+          <MenuItem>重命名</MenuItem>
+        </MenuContent>
+      </Menu>
+    </>,
+  )
+  expect([readScreen(container), readScreen()]).toEqual([
+    ['[打开 expanded] [打开 expanded]'],
+    ['[打开 expanded] [打开 expanded] 说明', '[重命名]'],
+  ])
 })
 
 test('an action that waits for the end of a press runs once', () => {

@@ -99,6 +99,16 @@ describe('calls of the service', () => {
       code: 'internal',
       message: 'name: 太短; website_url: 无效',
     },
+    {
+      fault: { status: 429, body: '{"detail":{"wait_seconds":30}}' },
+      code: 'rate_limit_exceeded',
+      message: '{"wait_seconds":30}',
+    },
+    {
+      fault: { status: 403, body: '{"detail":["没有权限",{"loc":"query","msg":"过期"},{"msg":"请续费"}]}' },
+      code: 'forbidden',
+      message: '没有权限; query: 过期; 请续费',
+    },
     { fault: { status: 503, body: 'down' }, code: 'service_unavailable', message: 'API Error: 503' },
     {
       fault: { status: 400, code: 'AUTH_002', message: '密码不对' },

@@ -13,6 +13,7 @@ import type { Opportunity } from '../../common/schemas/opportunities'
 import type { ChatAreaProps } from '../chat/chat-area'
 import type { ChatMessage } from '../chat/message'
 import { fakeWorker } from '../chat/stream/testing-worker'
+import { ThreadStream } from '../chat/stream/thread-stream'
 import { fakeMain } from '../testing-bridge'
 import { findLeaks } from '../testing-leaks'
 import { readScreen, renderScreen } from '../testing-screen'
@@ -356,16 +357,19 @@ describe('a first message', () => {
 
   const fail = () => Promise.reject(new AppError('internal', 'failed'))
   const refuseRow = () => fakeMain.handle({ 'chat-index:write': fail })
+  const refuseStream = () => fakeMain.handle({ 'agent-transport:open-stream': fail })
+  const breakStream = () => vi.spyOn(ThreadStream.prototype, 'submit').mockImplementationOnce(fail)
   test.each([
-    ['its row cannot be written', refuseRow, undefined],
-    ['the agent cannot start', () => fakeMain.handle({ 'agent-transport:open-stream': fail }), undefined],
-    ['another conversation is opened first', holdLoading, '旧对话'],
-  ])('goes back into the composer when %s', async (_, prepare, other) => {
+    ['its row cannot be written', refuseRow, undefined, '创建对话失败'],
+    ['the agent cannot start', refuseStream, undefined, undefined],
+    ['sending it fails unexpectedly', breakStream, undefined, '发送消息失败，请重试'],
+    ['another conversation is opened first', holdLoading, '旧对话', undefined],
+  ])('goes back into the composer when %s', async (_, prepare, other, notice) => {
     const { length } = rows
     prepare()
     await send('别丢了')
     if (other) await click(other)
-    expect(!!screen.queryByText('创建对话失败')).toBe(prepare === refuseRow)
+    expect(document.querySelector('[data-sonner-toast]')?.textContent).toBe(notice)
     expect([chat.initialMessage, sent()]).toEqual(['别丢了', []])
     if (other) expect([chat.title, rows.length]).toEqual([other, length])
   })

@@ -328,6 +328,12 @@ describe('a browser call', () => {
         'resize 400 undefined',
       ],
       [
+        'browserSetViewport',
+        { width: 1280, height: 720 },
+        { success: true, viewportSize: { width: 1280, height: 720 } },
+        'resize 1280 720',
+      ],
+      [
         'browserScreenshot',
         {},
         {

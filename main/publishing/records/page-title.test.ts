@@ -46,6 +46,17 @@ test.each([
   expect(await fetchPageTitle({ url })).toBe(title)
 })
 
+test('a page is asked for by a computer, unless its check target is the page for telephones', async () => {
+  const url = await startSite(({ headers }, response) =>
+    response.end(`<title>${/iPhone/.test(headers['user-agent']!) ? '手机版' : '网页版'}</title>`),
+  )
+  const { userAgent } = resolveCheckUrl({ publisher: 'toutiaohao', platform_article_id: '34' })
+  expect([await fetchPageTitle({ url }), await fetchPageTitle({ url, userAgent })]).toEqual([
+    '网页版',
+    '手机版',
+  ])
+})
+
 test('a title is found in a page that never ends', async () => {
   const url = await startSite((_, response) => response.write(`<title>台灯</title>${'灯'.repeat(2_000_000)}`))
   expect(await fetchPageTitle({ url })).toBe('台灯')

@@ -60,6 +60,11 @@ test('a run streams its answer, which the saved state then replaces', async () =
     additional_kwargs: { timestamp: 1000, reasoning_content: '想' },
   })
   expect(fakeMain.calls('browser:close')).toEqual([{ preserveIfUserControl: true }])
+
+  // Loading the page again keeps the time of an answer.
+  vi.resetModules()
+  const { messageTimeCache } = await import('../message-time-cache')
+  expect(messageTimeCache.get('answer')).toBe(1000)
 })
 
 test('a thread whose messages cannot be read says so and loads them again', async () => {

@@ -149,4 +149,10 @@ test('the panel can be maximised and restored, and closes after its animation', 
   expect(panel().isRightPanelOpen).toBe(true)
   await pass(500)
   expect(panel().isRightPanelOpen).toBe(false)
+
+  // Over the whole window it has no room to slide out.
+  useWorkspaceStore.setState({ isRightPanelOpen: true })
+  press('最大化右侧面板')
+  press('收起右侧栏')
+  expect(panel()).toEqual({ isRightPanelOpen: false, isRightPanelMaximized: false })
 })
