@@ -1,28 +1,16 @@
 import Database from 'better-sqlite3'
 import { serveRequests } from '../base/serve-requests'
 import { configure } from '../db/app-database'
-import { HistoricalMentionRepairService } from './historical-mention-repair-service'
-import { IndexAggregationService } from './index-aggregation-service'
-import { analysisRepositories } from './repositories'
+import { type Repair, repair } from './repair-indices'
 
-interface Job {
-  /** The database file. */
-  file: string
-  work: 'mentions' | 'indices'
-}
-
-/** Each repair is one transaction, so that an interrupted one is made again at the next start. */
-export async function repair({ file, work }: Job) {
+export async function repairFile({ file, name }: { file: string; name: Repair }) {
   const db = new Database(file)
   try {
     configure(db)
-    const repositories = analysisRepositories(db)
-    const indices = new IndexAggregationService(repositories)
-    if (work === 'indices') indices.backfillIndices()
-    else new HistoricalMentionRepairService(repositories, indices).repairAll()
+    repair(db, name)
   } finally {
     db.close()
   }
 }
 
-serveRequests(repair)
+serveRequests(repairFile)
