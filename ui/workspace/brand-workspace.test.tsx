@@ -660,6 +660,7 @@ test('a deleted conversation is left and hidden at once, and returns only if its
   await open()
   await rowAction('近对话', '删除')
   await click('确认')
+  for (const brandId of [second, first]) await goTo(brandId)
   expect([chat.title, listed('对话')]).toEqual(['旧对话', ['旧对话30 分钟前']])
   await run(finish)
   expect([chat.title, listed('对话')]).toEqual(['旧对话', ['近对话5 分钟前', '旧对话30 分钟前']])

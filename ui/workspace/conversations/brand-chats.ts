@@ -13,14 +13,18 @@ const t = text('common')
 /** A message moves its conversation up the list only when it is this much newer than the row. */
 const ACTIVITY_TOLERANCE_MS = 1000
 
+/**
+ * The conversations that are being removed. They are not listed any more, so that nobody writes in them, not even when
+ * the brand is left and opened again meanwhile.
+ */
+const leaving = new Set<string>()
+
 /** One brand's list of conversations. No change rejects: a failure has shown its toast and is logged. */
 export class BrandChats {
   readonly query
   readonly #client: QueryClient
   readonly #agent: AgentAddress
   readonly #index: LocalChatIndexStore
-  /** The conversations that are being removed. They are not listed any more, so that nobody writes in them. */
-  readonly #leaving = new Set<string>()
 
   constructor(client: QueryClient, agent: AgentAddress) {
     this.#client = client
@@ -89,14 +93,14 @@ export class BrandChats {
   /** Removes the row only. Returns whether it is gone. */
   async discard(threadId: string) {
     this.#hide(threadId)
-    if (await this.#change(rows => rows.filter(row => row.threadId !== threadId))) return true
-    this.#leaving.delete(threadId)
-    void this.#client.invalidateQueries(this.query)
-    return false
+    const isGone = await this.#change(rows => rows.filter(row => row.threadId !== threadId))
+    leaving.delete(threadId)
+    if (!isGone) void this.#client.invalidateQueries(this.query)
+    return isGone
   }
 
   #hide(threadId: string) {
-    this.#leaving.add(threadId)
+    leaving.add(threadId)
     this.#client.setQueryData(this.query.queryKey, rows => rows && this.#listOf(rows))
   }
 
@@ -119,7 +123,7 @@ export class BrandChats {
 
   #listOf(rows: ChatIndexEntry[]) {
     return rows
-      .filter(({ brandId, threadId }) => brandId === this.#agent.brandId && !this.#leaving.has(threadId))
+      .filter(({ brandId, threadId }) => brandId === this.#agent.brandId && !leaving.has(threadId))
       .sort(compareChats)
   }
 }
