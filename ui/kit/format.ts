@@ -52,7 +52,8 @@ export function formatBeijingTimestamp(
 
 /** Returns a date whose local fields show Beijing time, for components that only support local time. */
 export const toBeijingWallClock = (date: Date) =>
-  new Date(date.getTime() + BEIJING_UTC_OFFSET_MS - localOffsetMs(date))
+  // Without the "Z" at its end, the text is read as local time.
+  new Date(new Date(date.getTime() + BEIJING_UTC_OFFSET_MS).toISOString().slice(0, -1))
 
 export function formatCreatedAt(value: string | Date | null | undefined): string {
   if (!value) return DEFAULT_CONTENT

@@ -64,7 +64,11 @@ describe.each(['America/New_York', 'Asia/Shanghai', 'Asia/Kolkata'])('times on a
     const shown = '2023-11-15 06:13:20'
     for (const time of [1700000000, '1700000000', 1700000000000])
       expect(formatBeijingTimestamp(time)).toBe(shown)
-    expect(formatDate(toBeijingWallClock(new Date(1700000000000)), 'YYYY-MM-DD HH:mm:ss')).toBe(shown)
+    const wallClock = (time: string | number) =>
+      formatDate(toBeijingWallClock(new Date(time)), 'YYYY-MM-DD HH:mm:ss')
+    expect(wallClock(1700000000000)).toBe(shown)
+    // New York changes to daylight saving time between this time and its Beijing wall clock.
+    expect(wallClock('2026-03-08T06:00:00Z')).toBe('2026-03-08 14:00:00')
     expect([formatBeijingTimestamp(0), formatBeijingTimestamp('')]).toEqual(['', ''])
   })
 
