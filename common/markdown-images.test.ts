@@ -7,6 +7,7 @@ test.each([
     '![](a.png "title") ![](<b c.png>) ![](d (1).png)',
     '![]([a.png] "title") ![](<[b c.png]>) ![]([d (1).png])',
   ],
+  ['![图\\[1\\].png](a.png) ![图[1]](b.png)', '![图\\[1\\].png]([a.png]) ![图[1]]([b.png])'],
   [
     `<IMG data-src="x" SRC='a.png'> <img src="b.png">`,
     `<IMG data-src="x" SRC='[a.png]'> <img src="[b.png]">`,

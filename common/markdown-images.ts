@@ -1,6 +1,8 @@
 const FENCED_CODE = /^ {0,3}(?<fence>```|~~~)[\s\S]*?^ {0,3}\k<fence>/
 const INLINE_CODE = /`[^`\n]*`/
-const MARKDOWN_IMAGE = /!\[[^\]]{0,1000}\]\((?<target>[^()\n]*(?:\([^()\n]*\)[^()\n]*)*)\)/
+/** The alternative text is often a file name such as "a[1].png". */
+const MARKDOWN_IMAGE =
+  /!\[(?:\\[\s\S]|[^\\[\]]|\[[^[\]]{0,1000}\]){0,1000}\]\((?<target>[^()\n]*(?:\([^()\n]*\)[^()\n]*)*)\)/
 const HTML_IMAGE = /<img\s(?:[^<>]*?\s)?src\s*=\s*(?:"(?<double>[^"]*)"|'(?<single>[^']*)')/
 const PATTERN = [FENCED_CODE, INLINE_CODE, MARKDOWN_IMAGE, HTML_IMAGE].map(({ source }) => source).join('|')
 
