@@ -31,6 +31,13 @@ test.each([
     [],
     '```sh\n# install\n```\n```\na\n```',
   ],
+  [
+    'a heading as plain text',
+    '# **30\\*\\*40cm：**台灯 `A1` \\#1 #\n正文',
+    '30**40cm：台灯 A1 #1',
+    [],
+    '正文',
+  ],
   ['a heading below an introduction', '引言\n\n# 标题\n\n正文', '标题', [], '引言\n\n正文'],
   [
     'a second block, which supplies no fields',

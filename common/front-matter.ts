@@ -16,13 +16,20 @@ export function parseArticleFrontMatter(
   const { blocks, body } = splitFrontMatter(document)
   const { title, tags } = parseFrontMatterFields(blocks[0] ?? [])
   const found = findHeading(body, lowestLevel)
-  const heading = found?.[1].trim()
+  const heading = found && withoutMarks(found[1].trim())
   // The platform shows the title itself, so a heading that repeats it would show it twice.
   if (title && title !== heading) return { title, tags, body }
   if (!found) return { title: UNTITLED_ARTICLE, tags, body }
   const rest = body.slice(0, found.index) + body.slice(found.index + found[0].length)
   return { title: heading || UNTITLED_ARTICLE, tags, body: rest }
 }
+
+/** The title is published as plain text, where Markdown signs would show. */
+const withoutMarks = (heading: string) =>
+  heading
+    .replace(/\s+#+$/, '')
+    .replace(/(?<!\\)(\*{2,3}|__|~~|`)(\S.*?)(?<![\s\\])\1/g, '$2')
+    .replace(/\\([!-/:-@[-`{-~])/g, '$1')
 
 /** Returns the match of the first heading. A line in a code block may begin with "#" as well. */
 function findHeading(body: string, lowestLevel: number) {
