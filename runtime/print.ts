@@ -1,4 +1,5 @@
 import { networkPermissions } from './engine/network-permissions'
+import type { Session } from './engine/protocol'
 import type { PrintedPage } from './types'
 import { openOwnPage } from './view/own-page'
 import type { PageEngine } from './view/page-engine'
@@ -21,25 +22,30 @@ export async function printToPdf(
   html: string,
   signal?: AbortSignal,
 ): Promise<PrintedPage> {
-  signal?.throwIfAborted()
-  const { browser } = (await engine.start()).connection
-  const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true })
-  const end = () => browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
-  const allow = (name: string) =>
-    browser
-      .send('Browser.setPermission', {
-        permission: { name },
-        setting: 'granted',
-        origin: address,
-        browserContextId,
-      })
-      .catch(() => {})
+  let disposeContext: (() => Promise<unknown>) | undefined
+  async function createContext(browser: Session) {
+    signal?.throwIfAborted()
+    const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true })
+    disposeContext = () => browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
+    signal?.throwIfAborted()
+    const allow = (name: string) =>
+      browser
+        .send('Browser.setPermission', {
+          permission: { name },
+          setting: 'granted',
+          origin: address,
+          browserContextId,
+        })
+        .catch(() => {})
+    await Promise.all(networkPermissions.map(allow))
+    return browserContextId
+  }
+  const end = () => disposeContext?.()
   signal?.addEventListener('abort', end)
   let timer: NodeJS.Timeout | undefined
   try {
     signal?.throwIfAborted()
-    await Promise.all(networkPermissions.map(allow))
-    const { session } = await engine.open(browserContextId)
+    const { session } = await engine.open(createContext)
     const loaded = openOwnPage(session, address, html, [
       { name: 'Content-Security-Policy', value: "script-src 'none'" },
     ])

@@ -26,6 +26,8 @@ export interface RunningEngine extends Engine {
   ownPage: Session
 }
 
+type CreateContext = (browser: Session) => Promise<string>
+
 const blank = 'about:blank'
 const replyLimitMs = 6000
 const pages = [{ type: 'page' }]
@@ -71,25 +73,29 @@ export class PageEngine {
     }
   }
 
-  /** An engine that a page keeps too busy to open another one is replaced. */
-  async open(browserContextId?: string): Promise<EnginePage> {
+  /**
+   * Opens a page, in a browser context of its own if `createContext` returns the id of one. An engine that a page keeps
+   * too busy for that is replaced.
+   */
+  async open(createContext?: CreateContext): Promise<EnginePage> {
     this.#openingCount++
-    return this.#open(browserContextId).finally(() => this.#openingCount--)
+    return this.#open(createContext).finally(() => this.#openingCount--)
   }
 
-  async #open(browserContextId?: string): Promise<EnginePage> {
+  async #open(createContext?: CreateContext): Promise<EnginePage> {
     const engine = await this.start()
     const page = await Promise.race([
-      this.#createPage(engine, browserContextId),
+      this.#createPage(engine, createContext),
       delay(replyLimitMs, undefined, { ref: false }),
     ])
     if (page) return page
     engine.kill()
     await engine.exited
-    return this.#createPage(await this.start(), browserContextId)
+    return this.#createPage(await this.start(), createContext)
   }
 
-  async #createPage({ connection }: RunningEngine, browserContextId?: string): Promise<EnginePage> {
+  async #createPage({ connection }: RunningEngine, createContext?: CreateContext): Promise<EnginePage> {
+    const browserContextId = await createContext?.(connection.browser)
     const { targetId } = await connection.browser.send('Target.createTarget', {
       url: blank,
       newWindow: true,

@@ -380,13 +380,15 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test('an engine that no longer responds is replaced when a view is opened', async () => {
+test.each([
+  ['a view is opened', async () => (await openView()).load(`${base}/end`)],
+  ['a document is printed', () => engine.printToPdf('<p>文字')],
+])('an engine that no longer responds is replaced when %s', async (_, use) => {
   const stuck = await openView()
   await stuck.load(`${base}/end`)
   const processId = execFileSync('pgrep', ['-of', `user-data-dir=${profileFolder}`], { encoding: 'utf8' })
   process.kill(Number(processId), 'SIGSTOP')
-  const view = await openView()
-  await view.load(`${base}/end`)
+  await use()
   expect(stuck.isDestroyed).toBe(true)
 })
 
