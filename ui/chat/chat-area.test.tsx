@@ -341,6 +341,18 @@ test.each([
   expect(onSend.mock.calls.flat()).toEqual(sent)
 })
 
+test.each([
+  ['问题', ''],
+  ['问题和别的', '问题和别的'],
+])(
+  'a failed question that is asked again does not stay in the composer, only what else is there: %s',
+  (draft, left) => {
+    const { onSend } = show({ messages: [question], error: new Error('断网'), initialMessage: draft })
+    press('重试')
+    expect([onSend.mock.calls, screen.getByRole('textbox').textContent]).toEqual([[['问题', 'q']], left])
+  },
+)
+
 test('a question that lacks a key goes on by itself once there is one', async () => {
   let isAvailable = false
   vi.useFakeTimers({ shouldAdvanceTime: true })

@@ -99,6 +99,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
   } = props
   useTrackScreen('workspace_chat')
   const [dismissedError, setDismissedError] = useState<unknown>()
+  const [askedAgain, setAskedAgain] = useState<{ text: string }>()
   const { scroller, scrollToBottom, scrollHandlers } = useAutoScroll({
     activeChatId,
     messages,
@@ -117,7 +118,9 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
       activeChatId,
       getMessages: () => latest.current.messages,
       onSend(...message: Parameters<ChatAreaProps['onSend']>) {
+        const [text, replacedId] = message
         setDismissedError(undefined)
+        if (replacedId) setAskedAgain({ text })
         latest.current.onSend(...message)
       },
       onBegin: () => latest.current.onBeginMessage?.(),
@@ -213,6 +216,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
           isSending={isSending}
           disabled={isCreatingChat || isInitializing}
           initialMessage={props.initialMessage}
+          askedAgain={askedAgain}
           placeholder={isInitializing ? t('composer.placeholderInitializing') : placeholder}
         />
       </div>

@@ -40,6 +40,7 @@ export const Composer = memo(function Composer({
   isSending,
   disabled = false,
   initialMessage,
+  askedAgain,
   placeholder,
 }: {
   onSend(text: string): void
@@ -51,11 +52,14 @@ export const Composer = memo(function Composer({
   disabled?: boolean
   /** Put into the input, in front of any draft. */
   initialMessage?: string | null
+  /** A question that was repeated from the conversation. It leaves the input, into which a failure had put it back. */
+  askedAgain?: { text: string }
   placeholder?: string
 }) {
   const { editor, query, closeQuery, draft, showsPlaceholder } = useMentionEditor({
     disabled,
     initialMessage,
+    askedAgain,
   })
   const options = useOptions(editor, query)
   const [selectedIndex, setSelectedIndex] = useSelectedIndex(

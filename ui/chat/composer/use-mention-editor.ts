@@ -32,9 +32,11 @@ const editorProps = {
 export function useMentionEditor({
   disabled,
   initialMessage,
+  askedAgain,
 }: {
   disabled: boolean
   initialMessage?: string | null
+  askedAgain?: { text: string }
 }) {
   const [query, setQuery] = useState<TriggerQuery | null>(null)
   const checkTriggers = ({ editor }: { editor: Editor }) => setQuery(detectQuery(editor.state))
@@ -79,6 +81,11 @@ export function useMentionEditor({
     })
     setQuery(null)
   }, [editor, initialMessage])
+
+  useEffect(() => {
+    if (!askedAgain || editor.isDestroyed) return
+    if (toMessage(editor.state.doc) === askedAgain.text) editor.commands.clearContent()
+  }, [editor, askedAgain])
 
   useEffect(() => {
     const { setInsertChipToComposer } = useWorkspaceStore.getState()
