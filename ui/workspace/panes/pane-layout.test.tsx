@@ -64,8 +64,7 @@ test('a dragged divider stays where it is let go, and the embedded page gives wa
 
   fireEvent.pointerDown(left, { button: 0, clientX: 250 })
   fireEvent.pointerMove(document.body, { clientX: 100 })
-  await waitFor(() => expect(onCollapseLeft).toHaveBeenCalledOnce())
-  expect(isResizing()).toBe(false)
+  await waitFor(() => expect([onCollapseLeft.mock.calls.length, isResizing()]).toEqual([1, false]))
 })
 
 test('a window too narrow for three panes shows the right panel over the others', () => {
