@@ -135,8 +135,12 @@ function takeLock() {
     writeFileSync(lock, String(process.pid), { flag: 'wx' })
     return true
   } catch (error) {
-    if (error.code !== 'EEXIST') throw error
-    return false
+    if (error.code === 'EEXIST') return false
+    // A full disk leaves an empty file, for which the next start would wait forever.
+    rmSync(lock, { force: true })
+    giveUp(
+      `This folder cannot be written to. Check its permissions and the free disk space.\n${error.message}`,
+    )
   }
 }
 

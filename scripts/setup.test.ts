@@ -15,6 +15,21 @@ mkdirSync('out')
 appendFileSync('builds', 'built ')
 `
 
+const script = "import('./scripts/setup.mjs').then(setup => setup.buildIfChanged())"
+
+function projectToBuild() {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-setup-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  for (const file of ['package.json', 'package-lock.json', 'scripts/setup.mjs', 'runtime/engine'])
+    cpSync(file, join(folder, file), { recursive: true })
+  writeFileSync(join(folder, 'scripts/build.mjs'), BUILD)
+  return {
+    folder,
+    start: () => promisify(execFile)(process.execPath, ['--eval', script], { cwd: folder }),
+    builds: () => readFileSync(join(folder, 'builds'), 'utf8'),
+  }
+}
+
 test.each([
   { when: 'three starts at the same time', starts: 3 },
   {
@@ -29,18 +44,25 @@ test.each([
     lockedIn: 2000,
   },
 ])('the application is built once by $when', async ({ starts, lockedBy, lockedIn }) => {
-  const folder = mkdtempSync(join(tmpdir(), 'velmora-setup-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  for (const file of ['package.json', 'package-lock.json', 'scripts/setup.mjs', 'runtime/engine'])
-    cpSync(file, join(folder, file), { recursive: true })
-  writeFileSync(join(folder, 'scripts/build.mjs'), BUILD)
+  const { folder, start, builds } = projectToBuild()
   const lock = join(folder, '.preparing')
   if (lockedBy) writeFileSync(lock, String(lockedBy))
   if (lockedIn) utimesSync(lock, new Date(lockedIn, 0), new Date(lockedIn, 0))
 
-  const script = "import('./scripts/setup.mjs').then(setup => setup.buildIfChanged())"
-  const start = () => promisify(execFile)(process.execPath, ['--eval', script], { cwd: folder })
   await Promise.all(Array.from({ length: starts }, start))
 
-  expect(readFileSync(join(folder, 'builds'), 'utf8')).toBe('built ')
+  expect(builds()).toBe('built ')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a start on a full disk says so and does not block the next one',
+  async () => {
+    const { folder, start, builds } = projectToBuild()
+    const onFullDisk = `trap '' XFSZ; ulimit -f 0; exec "$0" --eval "$1"`
+    const { stderr } = spawnSync('sh', ['-c', onFullDisk, process.execPath, script], { cwd: folder })
+    expect(String(stderr)).toMatch(/^This folder cannot be written to/)
+
+    await start()
+    expect(builds()).toBe('built ')
+  },
+)
