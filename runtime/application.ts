@@ -67,6 +67,7 @@ class DesktopApplication implements Application {
     startPage: () => this.#startPage.html,
     launch: (...launch) => this.#launchWindowEngine(...launch),
     onStrayAddress: url => this.#reportStrayAddress(url),
+    onFirstWindowClosed: () => this.quit(),
   })
   #lazyViews: ViewEngine | undefined
   #instanceLock: InstanceLock | undefined

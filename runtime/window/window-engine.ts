@@ -26,6 +26,8 @@ interface WindowEngineDependencies {
   ): Promise<Engine>
   /** Another program made the engine open a page, which has been closed again. */
   onStrayAddress(url: string): void
+  /** The user closed the empty first window before the application filled it. */
+  onFirstWindowClosed(): void
 }
 
 const windowTimeoutMs = 15_000
@@ -81,6 +83,17 @@ export class WindowEngine {
     this.#targets.set(targetId, listener)
   }
 
+  /** Listens to the first window until `openTarget` has passed it on and its new owner listens. */
+  readonly #untilFilled: TargetListener = {
+    crashed() {},
+    strayWindow() {},
+    engineGone() {},
+    closed: () => {
+      this.#isClosing = true
+      this.#dependencies.onFirstWindowClosed()
+    },
+  }
+
   async close() {
     this.#isClosing = true
     await (await this.#engine?.catch(() => undefined))?.close()
@@ -93,7 +106,10 @@ export class WindowEngine {
 
   async #start(firstWindow?: FirstWindow): Promise<Engine> {
     this.hasLostWindows = false
-    if (firstWindow) this.#firstWindow = this.#nextWindow()
+    if (firstWindow) {
+      this.#firstWindow = this.#nextWindow()
+      void this.#firstWindow.then(targetId => this.listen(targetId, this.#untilFilled))
+    }
     try {
       const engine = await this.#dependencies.launch(
         firstWindow ? this.#newWindow : { 'no-startup-window': true },
@@ -145,6 +161,8 @@ export class WindowEngine {
   }
 
   async #openTarget(): Promise<{ engine: Engine; targetId: string }> {
+    // The process is about to exit, so callers need neither a window nor an error.
+    if (this.#isClosing) return new Promise(() => {})
     const engine = await this.start()
     const created = this.#firstWindow ?? this.#nextWindow()
     const messenger = this.#firstWindow ? undefined : await askForWindow(engine, this.#newWindow)

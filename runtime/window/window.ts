@@ -82,8 +82,11 @@ export class EngineWindow implements AppWindow {
     // The engine starts a process for the page while the start page still answers the commands above.
     window.page.holdDocumentUntil(ready)
     window.load(url).catch(() => {})
-    // The document follows only after the caller has subscribed to the page's events.
-    await ready
+    // The document follows only after the caller has subscribed to the page's events. If the user closes the window
+    // meanwhile, the caller gets it with its "closed" event instead of an error.
+    await ready.catch(error => {
+      if (!session.isDetached) throw error
+    })
     return window
   }
 
@@ -174,7 +177,8 @@ export class EngineWindow implements AppWindow {
   }
 
   #reloadAfterCrash() {
-    const reload = () => this.isDestroyed || this.reload().catch(() => {})
+    const reload = () =>
+      this.isDestroyed || (this.#hasLeftStartPage ? this.reload() : this.load(this.url)).catch(() => {})
     setTimeout(reload, this.#reloadPauses.afterCrash()).unref()
   }
 

@@ -50,16 +50,17 @@ export class Windows implements WindowRegistry {
       options.content.kind === 'address'
         ? this.#dependencies.views().addressWindow(window, window.page)
         : window
-    if (window.isDestroyed) return shown
     this.#open.set(shown, window)
     window.on('fileDropped', this.#dependencies.onFileDropped)
     if (window.hasBridge)
       window.on('backgroundChanged', ({ color }) => this.#dependencies.startPage.rememberBackground(color))
-    window.on('closed', () => {
+    const forget = () => {
       this.#open.delete(shown)
       // Deferred, so that the window's own listeners run first.
       setImmediate(() => this.#open.size || this.#dependencies.onAllClosed())
-    })
+    }
+    if (window.isDestroyed) forget()
+    else window.on('closed', forget)
     return shown
   }
 
