@@ -15,6 +15,10 @@ const intrusions = `<script>
     () => { if (window === top) location.href = URL.createObjectURL(new Blob(['gone'], { type: 'text/html' })) },
     () => ['weixin://dl/probe', '/to-app', '/setup.exe'].forEach(embed),
     () => navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } }),
+    () => navigator.credentials.create({ publicKey: {
+      challenge: new Uint8Array(16), rp: { name: 'site' }, pubKeyCredParams: [{ type: 'public-key', alg: -7 }],
+      user: { id: new Uint8Array(16), name: 'wang', displayName: 'wang' },
+    } }),
     () => fetch('/password'),
     () => print(),
   ]

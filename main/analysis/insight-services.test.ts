@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { addBeijingDays, beijingDateToTimestamp } from '../../common/business-day'
+import { PRACTICE_PLATFORM } from '../../common/platform-names'
 import { insertBrand } from '../db/testing'
 import { BrandIndexService } from './brand-index-service'
 import { EmotionService } from './emotion-service'
@@ -178,7 +179,7 @@ describe('mentions', () => {
     const { id: product_id } = repositories.productRepo.create({ brand_id: 'brand', name: 'X5' })
     const id = addAnswer(db, {
       ...noon('2026-03-05'),
-      platform_code: 'kimi',
+      platform_code: PRACTICE_PLATFORM,
       question: '哪个好？',
       question_type: 2,
       product_id,
@@ -196,7 +197,7 @@ describe('mentions', () => {
       date_time: '2026-03-05T04:00:00.000Z',
       question: '哪个好？',
       question_type: 2,
-      platform: 'Kimi',
+      platform: '练习平台',
       product_name: '净泉',
       keywords: '静音',
       alias: 'JQ',

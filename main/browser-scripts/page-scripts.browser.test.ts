@@ -4,6 +4,7 @@ import clickGetCoords from './click-get-coords.ts?page-script'
 import contentStable from './content-stable.ts?page-script'
 import type { ExtractedHtml } from './extract'
 import extract from './extract.ts?page-script'
+import fieldSelection from './field-selection.ts?page-script'
 import type { LoginState } from './login-state'
 import loginState from './login-state.ts?page-script'
 import overlayInject from './overlay-inject.ts?page-script'
@@ -44,6 +45,18 @@ test('a snapshot lists the usable elements at the current scroll position', asyn
   expect(shown).toMatchObject({ url: 'https://site.test/', viewportSize: { width: 800, height: 600 } })
   expect(await call(clickGetCoords, { ref: '7' })).toMatchObject({ found: true, x: 790 })
   expect(await call(clickGetCoords, { ref: '8' })).toEqual({ found: false })
+})
+
+test.each([
+  ['an empty field', '<input autofocus>', false, false],
+  ['a text', '<textarea autofocus>旧</textarea>', true, true],
+  ['an empty editor', '<div contenteditable autofocus><p><br></p></div>', false, false],
+  ['an editor with a text', '<div contenteditable autofocus><p>旧</p></div>', true, false],
+])('tells what typing would replace in %s', async (_, body, hasContent, selectedAll) => {
+  await show(body)
+  await run('document.querySelector("[autofocus]").focus()')
+  const selection = await call(fieldSelection, { select: true })
+  expect(selection).toMatchObject({ editable: true, hasContent, selectedAll })
 })
 
 test('open components belong to the page, and their elements can be found again', async () => {

@@ -216,6 +216,10 @@ test('a rebuild drops the rows of vanished files and keeps the chunks of an unre
   expect((await base.ask('rebuildIndex')).data).toEqual({ success: true })
   expect([count('knowledge_items'), base.indexed('文档的')]).toEqual([1, ['locked.md']])
   expect(base.knowledge.get(inKnowledge('locked.md')).index_status).toBe('failed')
+
+  // A failing database is no matter of a single file.
+  base.db.exec(`CREATE TRIGGER refuse BEFORE UPDATE ON knowledge_items BEGIN SELECT raise(ABORT, 'refused'); END`)
+  expect((await base.ask('rebuildIndex')).error?.code).toBe('internal')
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { appendFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseHTML } from 'linkedom'
 import { expect, test } from 'vitest'
@@ -68,12 +68,14 @@ test('a key that cannot be tried is stored, and its row says so until a later ch
   const url = await startPlatform((_, response) =>
     isOnline ? response.writeHead(402).end('{"message":"No balance"}') : response.destroy(),
   )
-  const { visit, active } = await openDashboard({ KIMI_URL: url })
+  const { visit, active, file } = await openDashboard({ KIMI_URL: url })
   await visit('/keys/kimi', { key: 'sk-offline' })
   expect((await visit()).textOf('#kimi .outcome')).toMatch(/已保存，但没能验证：无法连接/)
   expect(await active()).toEqual(['kimi'])
   isOnline = true
   expect((await visit('/keys/kimi/check', {})).textOf('#kimi .outcome')).toContain('No balance')
+  appendFileSync(file, "\nKIMI_OPTIONS='{'\n")
+  expect((await visit()).textOf('#kimi .outcome')).toContain('KIMI_OPTIONS 不是有效的 JSON')
 })
 
 test('only a signed-in user can change a key, and nothing but the key', async () => {

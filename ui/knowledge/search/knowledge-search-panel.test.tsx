@@ -95,6 +95,12 @@ test('collapsing every file turns the toggle into "expand all"', async () => {
   expect(screen.queryAllByText('滤芯')).toEqual([])
   fireEvent.click(screen.getByLabelText('全部展开'))
   expect(screen.getAllByText('滤芯')).toHaveLength(2)
+
+  // A new search shows what it finds.
+  fireEvent.click(screen.getByText('a.md'))
+  fireEvent.click(screen.getByLabelText('清除搜索结果'))
+  await (await search('滤'))('a.md')
+  await screen.findByText('滤芯')
 })
 
 test.each([

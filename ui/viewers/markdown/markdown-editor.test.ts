@@ -343,6 +343,8 @@ test.each([
   ['甲\n\n‸乙', 'Backspace', '甲‸乙'],
   ['```\na\n```\n\n‸乙', 'Backspace', '```\na‸\n```\n\n乙'],
   ['甲‸\n\n```\na\n```', 'Delete', '甲\n\n```\n‸a\n```'],
+  ['甲‸\n\n|乙|\n|-|\n|1|', 'Delete', '甲\n\n| ‸乙 |\n|-|\n|1|'],
+  ['|甲|\n|-|\n|1|\n\n‸乙', 'Backspace', '|甲|\n|-|\n| 1‸ |\n\n乙'],
   ['*   甲\n*   乙‸\n\n丙', 'Delete', '*   甲\n*   乙‸\n*   丙'],
   ['*   甲\n*   乙‸\n*   丙', 'Delete', '*   甲\n*   乙‸\n\n    丙'],
   ['甲$x$‸', 'Backspace', '甲‹$x$›'],
