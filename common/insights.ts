@@ -262,5 +262,9 @@ export interface WebsiteDetail {
   page_info: { total: number } & PageNumbers
 }
 
-/** The number of answers that still await their analysis, by brand id. Brands without any are left out. */
-export type AnalysisQueue = Partial<Record<string, number>>
+export interface AnalysisQueue {
+  /** The number of answers that still await their analysis, by brand id. Brands without any are left out. */
+  waiting: Partial<Record<string, number>>
+  /** Why the analysis cannot go on at present, such as a key without credit. */
+  obstacle: string | null
+}

@@ -112,9 +112,12 @@ async function askQuestions({ page, press, textOf }: User) {
 }
 
 async function readDashboards({ page, textOf, openTab }: User) {
-  await page.waitForFunction(async () => !Object.keys((await electronAPI.analysis.getQueue()).data!).length, {
-    polling: 200,
-  })
+  await page.waitForFunction(
+    async () => !Object.keys((await electronAPI.analysis.getQueue()).data!.waiting).length,
+    {
+      polling: 200,
+    },
+  )
   await openTab('emotion')
   await textOf('[aria-label=情感指数排行榜]').toContain('1禾烛100%0%0%')
   await openTab('preference')

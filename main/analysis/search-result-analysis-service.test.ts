@@ -330,6 +330,13 @@ describe('polling for a result', () => {
       { status: 'pending', attempts: 1, server_job_id: null },
     ],
     ['an analysis that takes a day', reply({ status: 'running' }), expired, day, 10],
+    [
+      'a key without credit for a day',
+      reply({ status: 'running', error_message: '余额不足' }),
+      { status: 'processing' },
+      day,
+      10,
+    ],
     ['a refused token', { status: 401, message: '过期' }, { last_error: 'AUTH_UNAUTHORIZED: 过期' }],
     [
       'a missing key',
@@ -344,6 +351,13 @@ describe('polling for a result', () => {
     ],
   ])('%s', async (_, fault, outcome, ageMs, polls) => {
     expect(jobOf(await pollAgainst(fault, ageMs, polls))).toMatchObject(outcome)
+  })
+
+  test('the reason why an analysis has to wait is known until it goes on', async () => {
+    const id = await pollAgainst({ ...reply({ status: 'running', error_message: '余额不足' }), times: 1 })
+    expect(runner.obstacle).toBe('余额不足')
+    await finish(id)
+    expect(runner.obstacle).toBeNull()
   })
 
   test('a job that keeps being rejected stops blocking the others', async () => {

@@ -1,6 +1,7 @@
 import { AppError } from '../../common/app-error'
 import { MS_PER_DAY, parseStoredTime } from '../../common/business-day'
 import { errorMessage } from '../../common/error-message'
+import type { AnalysisQueue } from '../../common/insights'
 import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
 import { log } from '../base/log'
 import { type AnalysisJob, HAS_EARLIER_RESULT } from '../db/analysis-job-repo'
@@ -61,6 +62,8 @@ export class SearchResultAnalysisService {
    * first.
    */
   readonly #refusedPolls = new Map<string, number>()
+  /** Why the submitted job has to wait, in the service's words. */
+  obstacle: string | null = null
 
   constructor(private readonly dependencies: AnalysisDependencies) {}
 
@@ -162,9 +165,11 @@ export class SearchResultAnalysisService {
   }
 
   #handleReply(job: AnalysisJob, reply: ServerJob) {
+    const hasEnded = reply.status !== 'pending' && reply.status !== 'running'
+    this.obstacle = hasEnded ? null : reply.errorMessage
     if (reply.status === 'succeeded') return this.#handleSucceededPoll(job, reply)
-    if (reply.status !== 'pending' && reply.status !== 'running') return this.#handleFailedPoll(job, reply)
-    if (this.#isStale(job)) this.#noteRefusal(job)
+    if (hasEnded) return this.#handleFailedPoll(job, reply)
+    if (this.#isStale(job) && !this.obstacle) this.#noteRefusal(job)
     else this.#refusedPolls.delete(job.id)
   }
 
@@ -289,6 +294,11 @@ export function stopSearchResultAnalysisService() {
   runner?.stop()
   runner = undefined
 }
+
+export const readAnalysisQueue = ({ jobRepo }: Pick<AnalysisRepositories, 'jobRepo'>): AnalysisQueue => ({
+  waiting: jobRepo.countOpenByBrand(),
+  obstacle: runner?.obstacle ?? null,
+})
 
 export function getSearchResultAnalysisService(): SearchResultAnalysisService {
   if (runner) return runner

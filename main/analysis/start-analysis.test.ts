@@ -27,14 +27,14 @@ test('what earlier runs left is analysed for the signed-in account, and the wind
   startAnalysis(repositories, userDataDir, (...event) => heard.push(event))
   const runner = getSearchResultAnalysisService()
   await runner.processNext()
-  expect(heard).toEqual([['analysis:queue-checked', { brand: 2 }]])
+  expect(heard).toEqual([['analysis:queue-checked', { waiting: { brand: 2 }, obstacle: null }]])
 
   signIn(userDataDir, await service.signUp('lin'))
   service.misbehave('POST /api/v1/deep-analysis/jobs', { status: 401, times: 1 })
   await vi.waitFor(
     async () => {
       await runner.processNext()
-      expect(heard.at(-1)).toEqual(['analysis:queue-checked', {}])
+      expect(heard.at(-1)).toEqual(['analysis:queue-checked', { waiting: {}, obstacle: null }])
     },
     { timeout: 20_000 },
   )

@@ -8,6 +8,7 @@ import type { Broadcast } from '../base/window-events'
 import { IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
 import {
+  readAnalysisQueue,
   startSearchResultAnalysisService,
   stopSearchResultAnalysisService,
 } from './search-result-analysis-service'
@@ -34,7 +35,7 @@ export function startAnalysis(
     indexAggregationService: new IndexAggregationService(repositories),
     serverUrl: setting('serviceUrl'),
     pollIntervalMs: Number(setting('analysisPollMs')) || undefined,
-    onTick: () => broadcast('analysis:queue-checked', repositories.jobRepo.countOpenByBrand()),
+    onTick: () => broadcast('analysis:queue-checked', readAnalysisQueue(repositories)),
     getUserId: () => getActiveAccountId(userDataDir),
     async getAccessToken() {
       const active = account()

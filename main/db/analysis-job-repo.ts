@@ -66,7 +66,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     )
   }
 
-  countOpenByBrand(): AnalysisQueue {
+  countOpenByBrand(): AnalysisQueue['waiting'] {
     const rows = this.prepare<{ brand_id: string; count: number }>(
       `SELECT brand_id, count(*) AS count FROM search_result_analysis_jobs
       WHERE status IN ('pending', 'processing') GROUP BY brand_id`,

@@ -2,7 +2,7 @@ import { insightRequests } from '../../common/ipc/requests-insights'
 import type { IpcRegistry } from '../../runtime/types'
 import type { Analysis } from '../analysis/analysis'
 import type { InsightReader } from '../analysis/insight-reader'
-import { getSearchResultAnalysisService } from '../analysis/search-result-analysis-service'
+import { getSearchResultAnalysisService, readAnalysisQueue } from '../analysis/search-result-analysis-service'
 import { registerRequests } from './register'
 
 /** Registers the handlers for the dashboards. */
@@ -36,7 +36,7 @@ export function registerInsightRequests(
     'preference-indices:websiteRank': query => reader.read('websiteRank', query),
     'preference-indices:websiteDetail': query => reader.read('websiteDetail', query),
 
-    'analysis:queue': () => analysis.repositories.jobRepo.countOpenByBrand(),
+    'analysis:queue': () => readAnalysisQueue(analysis.repositories),
     'indices:backfill': () => indices.backfillIndices(),
   })
 }

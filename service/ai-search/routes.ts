@@ -36,7 +36,7 @@ export const aiSearchRoutes = (
  * The status decides whether the application asks again: it does after 429 and after 5xx other than 503, which would
  * tell it that the platform is closed.
  */
-function refusal(platform: string, { reason, status = 0, message, isKeyRefused }: ModelError) {
+export function refusal(platform: string, { reason, status = 0, message, isKeyRefused }: ModelError) {
   const refuse = (as: number, code: string, text: string) => new ServiceError(as, code, `${platform} ${text}`)
   if (reason === 'time_out') return refuse(504, 'UPSTREAM_AI_SEARCH_ERROR', `请求超时：${message}`)
   if (reason === 'filtered') return refuse(422, 'PLATFORM_ANSWER_FILTERED', message)

@@ -154,6 +154,9 @@ test('an analysis waits until the model exists, has credit and time and accepts 
   })
   const { access_token: token } = await service.signUp('lin')
   const { data } = await submit(service, token, request('k1'))
+  await expect
+    .poll(async () => (await callApi(service, `v1/deep-analysis/jobs/${data.job_id}`, { token })).data)
+    .toMatchObject({ status: 'running', error_message: '分析模型 账户余额不足，请先充值：HTTP 402' })
   const statusLater = async () => {
     clock += 31_000
     return (await callApi(service, `v1/deep-analysis/jobs/${data.job_id}`, { token })).data.status
@@ -174,7 +177,10 @@ test('an analysis waits until a mistake in the settings has been corrected', asy
   const { access_token: token } = await service.signUp('lin')
   const { data } = await submit(service, token, request('k1'))
   const path = `v1/deep-analysis/jobs/${data.job_id}`
-  expect((await callApi(service, path, { token })).data.status).toBe('running')
+  expect((await callApi(service, path, { token })).data).toMatchObject({
+    status: 'running',
+    error_message: '设置文件里的 ANALYSIS_OPTIONS 不是有效的 JSON',
+  })
 
   writeServiceSettings(dataFolder, model.settings)
   clock = 31_000

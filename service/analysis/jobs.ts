@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import { errorMessage } from '../../common/error-message'
 import type { Authenticate } from '../accounts/api'
+import { refusal } from '../ai-search/routes'
 import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
 import { analysisAccess } from '../providers/access'
 import { ModelError } from '../providers/model-request'
@@ -34,7 +35,7 @@ export class AnalysisJobs {
    * The jobs whose model was unavailable or whose result could not be stored, as on a full disk. They go on when the
    * application asks for the result.
    */
-  readonly #postponed = new Map<string, { goOn(): void; until: number }>()
+  readonly #postponed = new Map<string, { reason: string; goOn(): void; until: number }>()
 
   constructor(db: Database, settings: Settings, now: () => number) {
     this.#db = db
@@ -73,9 +74,12 @@ export class AnalysisJobs {
   resume(id: string) {
     const postponed = this.#postponed.get(id)
     if (!postponed || this.#now() < postponed.until) return
-    this.#postponed.delete(id)
+    postponed.until = Infinity
     postponed.goOn()
   }
+
+  /** Returns why the job has been postponed. That holds until it has ended. */
+  findObstacle = (id: string) => this.#postponed.get(id)?.reason ?? null
 
   /** Returns the existing job with the same idempotency key, or starts a new one if there is none or it failed. */
   submit(accountId: string, request: JobRequest): { job: Job; reused: boolean } {
@@ -101,15 +105,21 @@ export class AnalysisJobs {
   }
 
   #start(id: string, request: JobRequest) {
+    let model = '分析模型'
     const analyse = async () => {
       const { endpoint, problem } = analysisAccess(this.#settings.read())
       if (problem) throw new ModelError('unreachable', problem)
-      return endpoint ? analyseWithModel(endpoint, request, this.#optionalFields) : analyseText(request)
+      if (!endpoint) return analyseText(request)
+      model = endpoint.provider?.name ?? model
+      return analyseWithModel(endpoint, request, this.#optionalFields)
     }
     analyse().then(
       result => this.#finish(id, { status: 'succeeded', result: JSON.stringify(result) }),
       error => {
-        if (isUnavailable(error)) return this.#postpone(id, () => this.#start(id, request))
+        if (isUnavailable(error)) {
+          const { message } = error.status ? refusal(model, error) : error
+          return this.#postpone(id, message, () => this.#start(id, request))
+        }
         console.error('An analysis failed:', error)
         this.#finish(id, {
           status: 'failed',
@@ -131,14 +141,15 @@ export class AnalysisJobs {
           WHERE id = @id
         `)
         .run({ result: null, errorCode: null, errorMessage: null, ...outcome, id })
+      this.#postponed.delete(id)
     } catch (error) {
       console.error('An analysis could not be stored:', error)
-      this.#postpone(id, () => this.#finish(id, outcome))
+      this.#postpone(id, `分析结果无法保存：${errorMessage(error)}`, () => this.#finish(id, outcome))
     }
   }
 
-  #postpone(id: string, goOn: () => void) {
-    this.#postponed.set(id, { goOn, until: this.#now() + PAUSE_MS })
+  #postpone(id: string, reason: string, goOn: () => void) {
+    this.#postponed.set(id, { reason, goOn, until: this.#now() + PAUSE_MS })
   }
 }
 
@@ -146,7 +157,7 @@ export class AnalysisJobs {
  * Without a connection, valid settings, a valid key or credit, and while the server is busy, every analysis fails. The
  * application gives a job up after a few failures, so these must not count.
  */
-const isUnavailable = (error: unknown) =>
+const isUnavailable = (error: unknown): error is ModelError =>
   error instanceof ModelError &&
   (error.reason === 'unreachable' ||
     error.isKeyRefused ||
@@ -173,7 +184,8 @@ export const analysisRoutes = (authenticate: Authenticate, jobs: AnalysisJobs): 
       status: job.status,
       result: job.result && JSON.parse(job.result),
       error_code: job.errorCode,
-      error_message: job.errorMessage,
+      // A running job can have a message, too: why it has to wait.
+      error_message: job.errorMessage ?? jobs.findObstacle(job.id),
     })
   }),
 })

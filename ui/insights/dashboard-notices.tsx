@@ -18,12 +18,15 @@ const t = text('workspace')
 
 const QUEUE_KEY = ['analysis-queue']
 
-/** Returns how many of the brand's answers await their analysis. A failure counts as none and shows no toast. */
+/**
+ * Returns how many of the brand's answers await their analysis, and why it cannot go on. A failure counts as none and
+ * shows no toast.
+ */
 function useWaitingAnswers(brandId: string) {
   const client = useQueryClient()
   const { data } = useQuery({
     queryKey: QUEUE_KEY,
-    queryFn: async () => (await desktopAPI.analysis.getQueue()).data ?? {},
+    queryFn: async () => (await desktopAPI.analysis.getQueue()).data ?? null,
   })
   useEffect(
     () => desktopAPI.analysis.onQueueChecked(queue => client.setQueryData(QUEUE_KEY, queue)),
@@ -34,7 +37,7 @@ function useWaitingAnswers(brandId: string) {
     () => desktopAPI.search.onProgressChanged(() => void client.invalidateQueries({ queryKey: QUEUE_KEY })),
     [client],
   )
-  return data?.[brandId] ?? 0
+  return { waiting: data?.waiting[brandId] ?? 0, obstacle: data?.obstacle }
 }
 
 /** The key of a dashboard's section holds the filter in third place. */
@@ -66,7 +69,7 @@ export const DashboardNotices = (props: DashboardNoticesProps) => (
  */
 function AnalysisNotice({ brandId, onReload }: DashboardNoticesProps) {
   const client = useQueryClient()
-  const waiting = useWaitingAnswers(brandId)
+  const { waiting, obstacle } = useWaitingAnswers(brandId)
   const [seen, setSeen] = useState({ waiting, isOutdated: false })
   if (seen.waiting !== waiting) setSeen({ waiting, isOutdated: seen.isOutdated || waiting < seen.waiting })
 
@@ -77,12 +80,24 @@ function AnalysisNotice({ brandId, onReload }: DashboardNoticesProps) {
   }
 
   if (!waiting && !seen.isOutdated) return null
+  const reloadIfOutdated = seen.isOutdated ? reload : undefined
+  if (waiting && obstacle)
+    return (
+      <Notice
+        role="status"
+        className="bg-warning-soft text-warning"
+        icon={<CircleAlert aria-hidden />}
+        onReload={reloadIfOutdated}
+      >
+        {t('bi.queue.obstacle', { count: waiting, reason: obstacle })}
+      </Notice>
+    )
   return (
     <Notice
       role="status"
       className="bg-info-soft text-info"
       icon={waiting ? <Spinner className="size-4" /> : <CircleCheck aria-hidden />}
-      onReload={seen.isOutdated ? reload : undefined}
+      onReload={reloadIfOutdated}
     >
       {waiting ? t('bi.queue.waiting', { count: waiting }) : t('bi.queue.ended')}
     </Notice>

@@ -2,6 +2,7 @@
 import { screen } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import { AppError } from '../../../common/app-error'
+import type { AnalysisQueue } from '../../../common/insights'
 import { renderScreen } from '../../testing-screen'
 import {
   brandId,
@@ -290,17 +291,22 @@ test.each([
 ])('the ranking shows the name %s as %s', (name, shown) => expect(truncateName(name, 95)).toBe(shown))
 
 test('answers that await their analysis are announced, and their results can be loaded', async () => {
-  fakeMain.handle({ 'analysis:queue': () => ({ [brandId]: 2, other: 7 }) })
+  const queue = (waiting: AnalysisQueue['waiting'], obstacle: string | null = null) => ({ waiting, obstacle })
+  fakeMain.handle({ 'analysis:queue': () => queue({ [brandId]: 2, other: 7 }) })
   await show(<EmotionAnalysis brandId={brandId} />)
   const notice = () => screen.queryByText(/回答.*分析/)?.parentElement?.textContent
   expect(notice()).toBe('2 条新回答正在分析，每条约 1 分钟')
 
-  fakeMain.handle({ 'analysis:queue': () => ({ [brandId]: 3 }) })
+  fakeMain.handle({ 'analysis:queue': () => queue({ [brandId]: 3 }) })
   fakeMain.send('search:progress-changed', [])
   await elapse()
   expect(notice()).toBe('3 条新回答正在分析，每条约 1 分钟')
 
-  fakeMain.send('analysis:queue-checked', { other: 7 })
+  fakeMain.send('analysis:queue-checked', queue({ [brandId]: 3 }, 'DeepSeek 账户余额不足'))
+  await elapse()
+  expect(notice()).toBe('3 条新回答暂时无法分析。DeepSeek 账户余额不足')
+
+  fakeMain.send('analysis:queue-checked', queue({ other: 7 }, 'DeepSeek 账户余额不足'))
   await elapse()
   expect(notice()).toBe('新回答的分析已结束刷新数据')
   await press('button', '刷新数据')
@@ -333,10 +339,10 @@ test('a dashboard that opens days after the start includes today', async () => {
 })
 
 test('a dashboard that stayed open past midnight includes today after a reload', async () => {
-  fakeMain.handle({ 'analysis:queue': () => ({ [brandId]: 1 }) })
+  fakeMain.handle({ 'analysis:queue': () => ({ waiting: { [brandId]: 1 }, obstacle: null }) })
   await show(<EmotionAnalysis brandId={brandId} />)
   await elapse(24 * 60 * 60 * 1000)
-  fakeMain.send('analysis:queue-checked', {})
+  fakeMain.send('analysis:queue-checked', { waiting: {}, obstacle: null })
   await elapse()
   const now = Math.floor(Date.now() / 1000)
   await press('button', '刷新数据')
