@@ -218,7 +218,9 @@ test('a rebuild drops the rows of vanished files and keeps the chunks of an unre
   expect(base.knowledge.get(inKnowledge('locked.md')).index_status).toBe('failed')
 
   // A failing database is no matter of a single file.
-  base.db.exec(`CREATE TRIGGER refuse BEFORE UPDATE ON knowledge_items BEGIN SELECT raise(ABORT, 'refused'); END`)
+  base.db.exec(
+    `CREATE TRIGGER refuse BEFORE UPDATE ON knowledge_items BEGIN SELECT raise(ABORT, 'refused'); END`,
+  )
   expect((await base.ask('rebuildIndex')).error?.code).toBe('internal')
 })
 
