@@ -71,11 +71,11 @@ test("the model's findings are read tolerantly, and a job without any is started
   const answer = `好的：
 \`\`\`json
 {"summary": "两款台灯", "keywords": ["台灯", "别的"],
- "products": [{"id": "brand", "rank": "2"}, {"id": "invented", "rank": 1}, {"id": "rival", "rank": "1"}, {}],
+ "products": [{"id": 1, "rank": "2"}, {"id": 3, "rank": 1}, {"id": "2", "rank": "1"}, {"id": "x"}, {}],
  "sentiments": [
-   {"product_id": "brand", "sentiment": "正面", "sentiment_kws": [
+   {"product_id": "1", "sentiment": "正面", "sentiment_kws": [
      {"sentiment": "正面", "keyword": "不错"}, {"sentiment": "负面", "keyword": "偏贵"}, {"sentiment": 1}]},
-   {"product_id": "rival", "sentiment": "负面"}, {"product_id": "invented", "sentiment": "中性"}]}
+   {"product_id": 2, "sentiment": "负面"}, {"product_id": 3, "sentiment": "中性"}]}
 \`\`\`
 说明：{}里是分析结果。`
   const model = await startTestModel(['我不会 JSON', answer], { provider: 'deepseek' })
@@ -103,7 +103,7 @@ test("the model's findings are read tolerantly, and a job without any is started
     thinking: { type: 'disabled' },
   })
   expect(JSON.parse(String(body.messages.at(-1)!.content))).toEqual({
-    候选: products,
+    候选: products.map((product, i) => ({ ...product, id: i + 1 })),
     关键词: keywords,
     提问: '哪款台灯护眼？',
     回答: content,

@@ -21,10 +21,10 @@ const wordSchema = z.object({ sentiment: toneSchema, keyword: z.string().min(1) 
 
 const findingsSchema = z.object({
   summary: z.string(),
-  products: listOf(z.object({ id: z.coerce.string(), rank: z.coerce.number().positive().catch(Infinity) })),
+  products: listOf(z.object({ id: z.coerce.number(), rank: z.coerce.number().positive().catch(Infinity) })),
   sentiments: listOf(
     z.object({
-      product_id: z.coerce.string(),
+      product_id: z.coerce.number(),
       sentiment: toneSchema.transform(tone => ofProduct[tone]),
       sentiment_kws: listOf(wordSchema).transform(words =>
         words.flatMap(({ sentiment, keyword }) =>
