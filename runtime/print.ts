@@ -16,6 +16,13 @@ const countMissingPictures = `document.fonts.ready
   .then(() => Promise.all(Array.from(document.images, image => image.decode().then(() => 0, () => 1))))
   .then(failures => failures.reduce((sum, failure) => sum + failure, 0))`
 
+/** Paper does not scroll, so a table that would leave the page gets smaller. Small letters are a little wider. */
+export const fitTables = `for (const table of document.querySelectorAll('table')) {
+  const { left, width } = table.getBoundingClientRect()
+  const room = document.body.clientWidth - left
+  if (width > room) table.style.zoom = 0.98 * room / width
+}`
+
 /** Prints self-contained HTML in a page that shares nothing with the web views. Its scripts do not run. */
 export async function printToPdf(
   engine: PageEngine,
@@ -59,6 +66,7 @@ export async function printToPdf(
       awaitPromise: true,
       returnByValue: true,
     })
+    await session.send('Runtime.evaluate', { expression: fitTables })
     const { data } = await session.send('Page.printToPDF', {
       ...a4,
       printBackground: true,

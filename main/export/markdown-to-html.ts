@@ -36,6 +36,8 @@ function adjustElements(parent: Root | Element, knowledgeDir: string) {
     // Only cells with such words may break them, so that the prices beside them stay whole.
     if (/^t[dh]$/.test(node.tagName) && LONG_WORD.test(textOf(node)))
       node.properties.style = 'overflow-wrap: anywhere'
+    // Nobody can open it on paper.
+    if (node.tagName === 'details') node.properties.open = true
     const { src } = node.properties
     // The sanitizer removes sources such as "file:", but the conversion to Word fails without the attribute.
     if (node.tagName === 'img')

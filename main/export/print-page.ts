@@ -4,6 +4,7 @@ const STYLE = `
   @page { size: A4; margin: 2cm; }
   body {
     margin: 0;
+    width: 17cm;
     font: 14px/1.75 system-ui, "PingFang SC", "Microsoft YaHei", "Source Han Sans SC", "Noto Sans CJK SC", "SimSun",
       "SimHei", sans-serif;
     color: #1f2328;
