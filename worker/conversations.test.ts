@@ -594,6 +594,10 @@ describe('a failing model request', () => {
       finish_reason: 'error',
       failure: expect.stringMatching(error),
     })
+    // The window deletes a question together with its failed answer.
+    const removals = (await agent.messages()).map(({ id }) => ({ id: id ?? 'none', type: 'remove' }))
+    await agent.updateState('thread', { messages: removals })
+    expect(await transcript()).toEqual([])
   })
 
   test('keeps the text so far, which the model sees with the next prompt', async () => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { AIMessage, type BaseMessage, RemoveMessage, ToolMessage } from '@langchain/core/messages'
 import type { StateSnapshot as GraphState } from '@langchain/langgraph'
 import type { StateSnapshot } from '../../common/agent/protocol'
@@ -68,7 +69,7 @@ function withStoppedAnswer(partial: BaseMessage[]): BaseMessage[] {
 function withBrokenAnswer(partial: BaseMessage[], error: Error): BaseMessage[] {
   const answer =
     partial.find(AIMessage.isInstance) ??
-    new AIMessage({ content: '', additional_kwargs: { timestamp: Date.now() } })
+    new AIMessage({ id: randomUUID(), content: '', additional_kwargs: { timestamp: Date.now() } })
   answer.response_metadata = {
     finish_reason: BROKEN_OFF,
     ...(!isSignInMissing(error) && { failure: encodeStructuredError(error) }),
