@@ -116,7 +116,12 @@ describe('a tool', () => {
     ],
     [
       'sync_domain_data',
-      { domain: 'brand_products', data: { products: [{ name: '灯', description: '', file_name: '灯.md' }] } },
+      {
+        domain: 'brand_products',
+        data: {
+          products: [{ name: '灯', description: '', file_name: '灯.md', price_range: null, aliases: null }],
+        },
+      },
       {
         brandId: 'brand',
         domain: 'brand_products',
@@ -132,6 +137,11 @@ describe('a tool', () => {
           ],
         },
       },
+    ],
+    [
+      'sync_domain_data',
+      { domain: 'brand_identity', data: { aliases: [], keywords: ['灯'], industry: null } },
+      { brandId: 'brand', domain: 'brand_identity', data: { aliases: [], keywords: ['灯'] } },
     ],
     [
       'sync_domain_data',
