@@ -13,16 +13,17 @@ const POLL_MS = 100
  * changing at the timeout. An element that never appeared is an error.
  */
 export default async function contentStable({ selector, stableMs, maxWaitMs }: Options): Promise<boolean> {
-  const deadline = Date.now() + maxWaitMs
+  const deadline = performance.now() + maxWaitMs
   let text: string | undefined
-  let changedAt = 0
+  // Adds up the polls, because an answer does not grow while the computer sleeps.
+  let unchangedMs = 0
   while (true) {
     const element = findElement(selector)
     const now = element ? fullText(element) : text
-    if (now !== text) changedAt = Date.now()
+    unchangedMs = now === text ? unchangedMs + POLL_MS : 0
     text = now
-    if (text !== undefined && Date.now() - changedAt >= stableMs) return true
-    if (Date.now() >= deadline) break
+    if (text !== undefined && unchangedMs >= stableMs) return true
+    if (performance.now() >= deadline) break
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }
   if (text === undefined) throw new Error(`Element not found: ${selector}`)

@@ -170,6 +170,17 @@ test('an answer is stable when its text no longer changes', async () => {
   await expect(call(contentStable, { ...options, selector: '' })).rejects.toThrow(/selector is empty/)
 })
 
+test('an answer that has not grown while the computer slept is not taken for complete', async () => {
+  await show('<p class=answer>一</p>')
+  await run(`let sleptMs = 0
+    const now = Date.now
+    Date.now = () => now() + sleptMs
+    setTimeout(() => (sleptMs = 3_600_000), 150)
+    setTimeout(() => document.querySelector('.answer').append('二'), 400)`)
+  expect(await call(contentStable, { selector: '.answer', stableMs: 1000, maxWaitMs: 10_000 })).toBe(true)
+  expect(await run('document.querySelector(".answer").textContent')).toBe('一二')
+})
+
 test('a login dialog is opened by its own button', async () => {
   await show(`<a aria-hidden=true onclick="seen = 1">登录</a><p>请先登录</p>
     <li aria-label="立即登录" onclick="seen = 2"></li><script>seen = 0</script>`)
