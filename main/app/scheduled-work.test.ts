@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
 import { getCheckpointerDbPath, getScreenshotDir } from '../base/user-data'
 import { TestApplication } from '../shell/testing'
-import { startScheduledWork } from './scheduled-work'
+import { startAfterFirstScreen, startScheduledWork } from './scheduled-work'
 import type { Services } from './services'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -63,4 +63,21 @@ test('screenshots are deleted after a month, and nothing else is', async () => {
   startScheduledWork({ application: new TestApplication(), userDataDir, database } as unknown as Services)
   await expect.poll(() => existsSync(old)).toBe(false)
   expect(kept.filter(existsSync)).toEqual(kept)
+})
+
+test('background work begins step by step after the first screen, and no step follows a quit', () => {
+  const services = {} as Services
+  const begun: number[] = []
+  startAfterFirstScreen(
+    services,
+    [1, 2, 3].map(step => () => begun.push(step)),
+  )
+  vi.advanceTimersByTime(1000)
+  expect(begun).toEqual([])
+  vi.advanceTimersByTime(1000)
+  expect(begun).toEqual([1])
+  vi.advanceTimersByTime(1000)
+  services.cancelDelayedStart!()
+  vi.advanceTimersByTime(60_000)
+  expect(begun).toEqual([1, 2])
 })

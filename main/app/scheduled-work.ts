@@ -11,9 +11,14 @@ const BACKUP_CHECK_INTERVAL_MS = 10 * 60_000
 /** Background work would delay the first screen, which takes about this long. */
 const FIRST_SCREEN_MS = 2000
 
-export function startAfterFirstScreen(services: Services, start: () => void) {
-  const timer = setTimeout(start, FIRST_SCREEN_MS)
-  services.cancelDelayedStart = () => clearTimeout(timer)
+/** The steps start one after another, so that a click meanwhile waits for one of them at most. */
+const STEP_INTERVAL_MS = 1000
+
+export type BackgroundStep = () => unknown
+
+export function startAfterFirstScreen(services: Services, steps: BackgroundStep[]) {
+  const timers = steps.map((step, index) => setTimeout(step, FIRST_SCREEN_MS + index * STEP_INTERVAL_MS))
+  services.cancelDelayedStart = () => timers.forEach(clearTimeout)
 }
 
 /** Starts the scheduled background work. It may open web pages, so it must start after the main window. */

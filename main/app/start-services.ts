@@ -8,7 +8,7 @@ import { reportDatabaseFailure, reportOccupiedDebuggingPort } from '../shell/pro
 import { isDatabaseLarge, showStartingWhileSlow } from '../shell/starting-window'
 import { openMainWindow, reopenOnActivation } from './main-window'
 import { prepareProcess, startServiceIfNoneIsSet } from './prepare-process'
-import { startAfterFirstScreen, startScheduledWork } from './scheduled-work'
+import { type BackgroundStep, startAfterFirstScreen, startScheduledWork } from './scheduled-work'
 import type { Services } from './services'
 import { shutDownOnQuit } from './shutdown'
 import { tellOfStartProblems } from './start-messages'
@@ -38,7 +38,7 @@ export async function startServices(application: Application, launch: Launch) {
   wiring.wireShellServices(services)
   if (isLarge) await ready
   const endNotice = showStartingWhileSlow(application)
-  const { startBackgroundWork, failure } = await openDatabase(services, wiring.wireDataServices, opening)
+  const { backgroundWork, failure } = await openDatabase(services, wiring.wireDataServices, opening)
   const unhandled = unhandledChannels(application.ipc)
   if (unhandled.length) log.warn(`[velmora] Channels without a handler: ${unhandled.join(', ')}`)
 
@@ -48,11 +48,11 @@ export async function startServices(application: Application, launch: Launch) {
   endNotice()
   signIns.deliverPending()
   void tellOfStartProblems(services, failure)
-  startAfterFirstScreen(services, () => {
-    void registerDeepLinkProtocol(application)
-    startBackgroundWork?.()
-    startScheduledWork(services)
-  })
+  startAfterFirstScreen(services, [
+    () => registerDeepLinkProtocol(application),
+    ...backgroundWork,
+    () => startScheduledWork(services),
+  ])
   reopenOnActivation(services)
   return services
 }
@@ -60,9 +60,9 @@ export async function startServices(application: Application, launch: Launch) {
 /** Opens the database and creates the services that need it. Returns the error on failure. */
 async function openDatabase(
   services: Services,
-  wireDataServices: (services: Services) => () => void,
+  wireDataServices: (services: Services) => BackgroundStep[],
   opening?: Promise<void>,
-): Promise<{ startBackgroundWork?: () => void; failure?: unknown }> {
+): Promise<{ backgroundWork: BackgroundStep[]; failure?: unknown }> {
   const { application, database, state, tracking } = services
   try {
     await (opening ?? database.initialize())
@@ -70,12 +70,12 @@ async function openDatabase(
     log.info('[velmora] Database initialized')
     const programDir = join(application.appPath, 'out/main')
     await repairIndices(database.getInstance(), join(programDir, 'repair-indices-thread.js'))
-    const startBackgroundWork = wireDataServices(services)
+    const backgroundWork = wireDataServices(services)
     await tracking.initialize()
-    return { startBackgroundWork }
+    return { backgroundWork }
   } catch (error) {
     log.error('[velmora] Database initialization failed:', error)
     reportDatabaseFailure(tracking, error)
-    return { failure: error }
+    return { backgroundWork: [], failure: error }
   }
 }

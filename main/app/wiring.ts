@@ -86,7 +86,7 @@ export function wireShellServices(services: Services) {
   registerExportRequests(application, documentExport)
 }
 
-/** Creates the services that need the open database. Returns the function that starts their background work. */
+/** Creates the services that need the open database. Returns the steps that start their background work. */
 export function wireDataServices(services: Services) {
   const { application, userDataDir, tracking } = services
   const { ipc } = application
@@ -207,11 +207,13 @@ export function wireDataServices(services: Services) {
   }
   Object.assign(services, wired)
 
-  return function startBackgroundWork() {
-    services.stopAnalysisPoller = analysis.start(broadcast)
-    void sync.syncAll()
-    newBrands.resume()
-    void publishing.start()
-    setImmediate(() => void records.migrateIfDue())
-  }
+  return [
+    () => {
+      services.stopAnalysisPoller = analysis.start(broadcast)
+      void sync.syncAll()
+      newBrands.resume()
+    },
+    publishing.start,
+    records.migrateIfDue,
+  ]
 }
