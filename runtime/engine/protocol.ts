@@ -176,6 +176,11 @@ export class Session {
     })
   }
 
+  /** Sends a command whose outcome nobody needs, which saves preparing an error for its caller. */
+  post<M extends keyof Commands>(method: M, ...[params]: Params<M>) {
+    if (!this.isDetached) this.#connection.write(this.id, method, params)
+  }
+
   on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): Off {
     const listeners = this.#listeners.get(event) ?? new Set()
     this.#listeners.set(event, listeners.add(listener))

@@ -206,10 +206,13 @@ export class OwnPage implements PageHost {
     await this.call('giveContentToPage', name, type)
   }
 
+  /** As an argument, the text is encoded only once more. Within an expression it would be twice. */
   #sendText(contextId: number, text: string) {
-    const expression = `toPage(${JSON.stringify(text)})`
-    // The page may have navigated away in the meantime.
-    this.session.send('Runtime.evaluate', { contextId, expression }).catch(() => {})
+    this.session.post('Runtime.callFunctionOn', {
+      executionContextId: contextId,
+      functionDeclaration: 'toPage',
+      arguments: [{ value: text }],
+    })
   }
 
   #documentGone() {
