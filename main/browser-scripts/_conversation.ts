@@ -13,15 +13,24 @@ const fields = 'input:not([type="checkbox"]), textarea, [contenteditable="true"]
 /** Reads the page without the words of the conversation, which may mention anything. */
 export class PageAroundConversation {
   readonly #parts: Element[]
+  /** Found only once, because that takes longer than a search. */
+  readonly #roots = [...allRoots()]
 
   constructor({ question = '', answerSelectors = [] }: Conversation) {
     const answers = answerSelectors.flatMap(findValid).filter(answer => !findElement(fields, answer))
-    const parts = [...answers, ...findText(withoutSpaces(question))]
+    const parts = [...answers, ...this.#findText(withoutSpaces(question))]
     this.#parts = parts.filter(part => !parts.some(other => other !== part && isRenderedWithin(part, other)))
   }
 
+  /** Returns the smallest elements that contain the whole text, in the page or in one of its components. */
+  #findText(text: string) {
+    return this.#roots.flatMap(root => [...root.children].flatMap(child => findSmallest(child, text)))
+  }
+
   findAll(selector: string) {
-    return findAll(selector).filter(element => !this.#parts.some(part => isRenderedWithin(element, part)))
+    return this.#roots
+      .flatMap(root => [...root.querySelectorAll(selector)])
+      .filter(element => !this.#parts.some(part => isRenderedWithin(element, part)))
   }
 
   /** `read` returns the text of an element with everything in it. */
@@ -42,10 +51,6 @@ function findValid(selector: string): Element[] {
 }
 
 const withoutSpaces = (text: string) => text.replace(/\s+/g, '')
-
-/** Returns the smallest elements that contain the whole text, in the page or in one of its components. */
-const findText = (text: string) =>
-  [...allRoots()].flatMap(root => [...root.children].flatMap(child => findSmallest(child, text)))
 
 function findSmallest(root: Element, text: string): Element[] {
   if (!text || !withoutSpaces(root.textContent).includes(text)) return []
