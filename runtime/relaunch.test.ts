@@ -39,11 +39,13 @@ function writeProgram(folder: string, name: string, call: string) {
 test.each([
   { what: 'the same program', replacement: false, next: 'old' },
   { what: 'the replacement', replacement: true, next: 'new' },
+  // The folder for the old version would need a name of more than 255 characters.
+  { what: 'the old version if it cannot be moved', replacement: true, name: 'a'.repeat(250), next: 'old' },
 ])(
   'starts $what after the exit, with the original environment and arguments',
-  async ({ replacement, next }) => {
-    const root = join(dir, next)
-    const [app, staged, notes] = ['app', 'staged', 'notes'].map(name => join(root, name))
+  async ({ what, replacement, name = 'app', next }) => {
+    const root = join(dir, what)
+    const [app, staged, notes] = [name, 'staged', 'notes'].map(file => join(root, file))
     const call = `if (rest.length === 2) relaunchAfterExit(...${JSON.stringify(replacement ? [app, staged] : [app])})`
     writeProgram(app, 'old', call)
     if (replacement) writeProgram(staged, 'new', '')
@@ -53,6 +55,10 @@ test.each([
     const lines = () => (existsSync(notes) ? readFileSync(notes, 'utf8').split('\n') : [])
     await vi.waitFor(() => expect(lines()).toHaveLength(3), 30_000)
     expect(lines()).toEqual([`old  --flag ${link}`, `${next}  --flag`, ''])
-    expect(readdirSync(root).sort()).toEqual(['app', 'notes'])
+    expect(readdirSync(root).sort()).toEqual([
+      name,
+      'notes',
+      ...(replacement && next === 'old' ? ['staged'] : []),
+    ])
   },
 )

@@ -92,20 +92,27 @@ function waitAndStart({ pid, appPath, replacement, copyFolder, program, args, cw
       }
     })
 
+  /** What another program holds open stays until the next update, because the application must start in any case. */
+  const remove = (folder: string) => {
+    try {
+      rmSync(folder, { recursive: true, force: true, maxRetries: 9 })
+    } catch {}
+  }
+
   // The pipe closes when the application exits, even if it crashes.
   process.stdin.resume().on('close', async () => {
     await until(isGone)
     if (replacement && existsSync(replacement)) {
       const previous = `${appPath}.previous`
-      rmSync(previous, { recursive: true, force: true })
+      remove(previous)
       if ((await move(appPath, previous)) && !(await move(replacement, appPath)))
         await move(previous, appPath)
-      rmSync(previous, { recursive: true, force: true })
+      remove(previous)
     }
     spawn(program, args, { detached: true, stdio: 'ignore', cwd }).unref()
     // This program cannot delete itself, so the application's own Node.js tries until it has ended.
-    const remove =
+    const removal =
       'fs.rm(process.argv[1], { recursive: true, force: true, maxRetries: 9, retryDelay: 200 }, () => {})'
-    if (copyFolder) spawn(program, ['-e', remove, copyFolder], { detached: true, stdio: 'ignore' }).unref()
+    if (copyFolder) spawn(program, ['-e', removal, copyFolder], { detached: true, stdio: 'ignore' }).unref()
   })
 }
