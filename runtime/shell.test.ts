@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { shell } from './shell'
 
@@ -32,7 +33,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const tools = install('echo "$@" >>$0.opened')
     vi.stubEnv('PATH', tools)
-    const file = join(tools, '说明 1.md')
+    const file = join(tools, '说明, 1.md')
     writeFileSync(file, '')
     await shell.openExternal('mailto:a@b.cn')
     await shell.openPath(file)
@@ -42,5 +43,12 @@ test.runIf(process.platform === 'linux')(
     for (const open of [shell.openPath, shell.showInFolder])
       await expect(open(`${file}.gone`)).rejects.toThrow()
     expect(readFileSync(join(tools, 'xdg-open.opened'), 'utf8')).toBe(`mailto:a@b.cn\n${file}\n${tools}\n`)
+
+    // With a file manager, the file itself is selected.
+    writeFileSync(join(tools, 'dbus-send'), '#!/bin/sh\necho "$@" >$0.sent', { mode: 0o755 })
+    await shell.showInFolder(file)
+    const address = /array:string:(\S+)/.exec(readFileSync(join(tools, 'dbus-send.sent'), 'utf8'))![1]
+    expect(address).not.toContain(',')
+    expect(fileURLToPath(address)).toBe(file)
   },
 )

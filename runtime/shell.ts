@@ -31,7 +31,8 @@ const askFileManager = (path: string) =>
       '--dest=org.freedesktop.FileManager1',
       '/org/freedesktop/FileManager1',
       'org.freedesktop.FileManager1.ShowItems',
-      `array:string:${pathToFileURL(path)}`,
+      // A comma would begin the array's next element.
+      `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`,
       'string:',
     ],
   })
