@@ -87,11 +87,20 @@ function showElapsedTime() {
 
 /**
  * Runs a program that may take minutes, or a line of the shell if there are no arguments. It shows no output, which
- * explains a failure.
+ * explains a failure. After a Ctrl+C, npm still works for a while and then deletes what it has installed. The next
+ * start must not begin before that, so this process ends together with the program.
  */
 async function runLong(program, args) {
   const options = { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] }
   const child = args ? spawn(program, args, options) : spawn(program, { ...options, shell: true })
+  let isInterrupted = false
+  const stopForwarding = forwardSignals(
+    () => child,
+    () => {
+      if (!isInterrupted) console.log('\nStopping. To stop at once, press Ctrl+C again …')
+      isInterrupted = true
+    },
+  )
   let output = ''
   for (const stream of [child.stdout, child.stderr])
     stream.setEncoding('utf8').on('data', text => (output += text))
@@ -103,6 +112,8 @@ async function runLong(program, args) {
     return { hasWorked: false, output: String(error) }
   } finally {
     stopTime()
+    stopForwarding()
+    if (isInterrupted) process.exit(1)
   }
 }
 
@@ -172,10 +183,22 @@ async function doOnce(isDone, work) {
 
 const readJson = file => JSON.parse(readFileSync(join(root, file), 'utf8'))
 
+const modules = join(root, 'node_modules')
+const installationRecord = join(modules, '.package-lock.json')
+
+/** Returns npm's record of the installed packages. npm writes it last, so an interrupted installation has none. */
+function readInstallationRecord() {
+  try {
+    return JSON.parse(readFileSync(installationRecord, 'utf8'))
+  } catch {
+    return undefined
+  }
+}
+
 /** Compares npm's record of the installed packages with the lock file. */
 function arePackagesInstalled() {
-  if (!existsSync(join(root, 'node_modules/.package-lock.json'))) return false
-  const installed = readJson('node_modules/.package-lock.json').packages
+  const installed = readInstallationRecord()?.packages
+  if (!installed) return false
   const isInstalledOrOptional = ([path, { version, optional }]) =>
     !path || installed[path]?.version === version || (optional && !installed[path])
   return Object.entries(readJson('package-lock.json').packages).every(isInstalledOrOptional)
@@ -185,18 +208,22 @@ async function installPackages() {
   console.log(
     'Installing the packages of package-lock.json. The first time, this takes two to five minutes …',
   )
-  // `npm install` keeps the packages that are there already.
-  const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
+  // `npm install` keeps the packages that are there already, even incomplete ones from an interrupted installation.
+  const record = readInstallationRecord()
+  const command = record ? 'install' : 'ci'
+  rmSync(installationRecord, { force: true })
   releasePackagedNode()
   // On Windows npm is a batch file, which only the shell runs.
   const { hasWorked, output } = await runLong(`npm ${command} --no-audit --no-fund --include=optional`)
   if (hasWorked) return
+  // After a failure, npm restores the packages.
+  if (record) writeFileSync(installationRecord, JSON.stringify(record))
   console.error(output)
   giveUp('The npm packages could not be installed. Check the network connection and try again.')
 }
 
-const modules = join(root, 'node_modules')
-const replacedNode = join(modules, '.replaced-node.exe')
+/** Outside of `node_modules`, which `npm ci` deletes. */
+const replacedNode = join(root, '.replaced-node.exe')
 
 /**
  * From the second start on, `npm start` runs this script in the packaged Node.js. Windows does not let npm replace a
@@ -252,10 +279,20 @@ export async function preparePackages() {
   process.exit(code ?? 1)
 }
 
-/** Passes a request to end on to a child process. A terminal already sends its Ctrl+C to both processes. */
-export function forwardSignals(getChild) {
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
-    process.on(signal, () => process.stdin.isTTY || getChild().kill(signal))
+/**
+ * Passes a request to end on to a child process. A terminal already sends its Ctrl+C to both processes. Returns the
+ * function that stops this.
+ */
+export function forwardSignals(getChild, onSignal = () => {}) {
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP']
+  const forward = signal => {
+    onSignal()
+    if (!process.stdin.isTTY) getChild().kill(signal)
+  }
+  for (const signal of signals) process.on(signal, forward)
+  return () => {
+    for (const signal of signals) process.off(signal, forward)
+  }
 }
 
 export async function installBrowser() {

@@ -1,5 +1,14 @@
 import { execFile, spawnSync } from 'node:child_process'
-import { cpSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -66,3 +75,28 @@ test.skipIf(process.platform === 'win32')(
     expect(builds()).toBe('built ')
   },
 )
+
+// On Windows npm is a batch file.
+test.skipIf(process.platform === 'win32').each([
+  { when: 'an interrupted installation', record: undefined, command: 'ci' },
+  { when: 'a power cut', record: '', command: 'ci' },
+  { when: 'an update', record: '{"packages":{}}', command: 'install' },
+])('after $when, the packages are installed with "npm $command"', ({ record, command }) => {
+  const { folder } = projectToBuild()
+  const modules = join(folder, 'node_modules')
+  mkdirSync(modules)
+  if (record !== undefined) writeFileSync(join(modules, '.package-lock.json'), record)
+  writeFileSync(join(folder, 'npm'), '#!/bin/sh\nls -A node_modules\necho "npm $1"\nexit 1', { mode: 0o755 })
+
+  const { stderr } = spawnSync(
+    process.execPath,
+    ['--eval', script.replace('buildIfChanged', 'preparePackages')],
+    {
+      cwd: folder,
+      env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
+    },
+  )
+  // The record is missing while npm works, so that an interruption is noticed.
+  expect(String(stderr)).toMatch(new RegExp(`^npm ${command}\\n`))
+  expect(existsSync(join(modules, '.package-lock.json'))).toBe(command === 'install')
+})
