@@ -135,6 +135,29 @@ test('a renamed file keeps its extension, and a failure is reported once', async
   ])
 })
 
+test.each([
+  ['a.txt', '新.txt', 'materials/新.txt', () => key('Enter')],
+  ['旧稿', '新稿', 'materials/新稿/图.md', () => fireEvent.click(screen.getByText('图.md'))],
+])(
+  'a document that is opened while %s gets a new name appears under its new path',
+  async (row, name, path, open) => {
+    paths.push('materials/旧稿/图.md')
+    const rename = () => {
+      paths = paths.map(path => path.replace(row, name))
+      return done
+    }
+    fakeMain.handle({ 'knowledge:renameItem': rename, 'knowledge:renameDirectory': rename })
+    await show()
+    fireEvent.click(screen.getByText('旧稿'))
+    fireEvent.click(screen.getByText(row), { ctrlKey: true })
+    await choose(row, '重命名')
+    await submitName(name)
+    open()
+    expect(store.getState().knowledgeViewMode).toBe('editor')
+    await waitFor(() => expect(store.getState().knowledgeItemId).toBe(`knowledge/${path}`))
+  },
+)
+
 test('a typed name survives a reload and the Enter of an input method, and Escape drops it', async () => {
   await show()
   fireEvent.click(screen.getByLabelText('新建文档'))

@@ -2,7 +2,14 @@ import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import { toast } from 'sonner'
 import { errorMessage } from '../../../common/error-message'
-import { childPath, KNOWLEDGE_ROOT, type KnowledgePath, parentPath } from '../../../common/knowledge-path'
+import {
+  childPath,
+  isBelow,
+  KNOWLEDGE_ROOT,
+  type KnowledgePath,
+  movedPath,
+  parentPath,
+} from '../../../common/knowledge-path'
 import type { ConflictResolution, KnowledgeTreeNode } from '../../../common/knowledge-records'
 import type { Track } from '../../../common/usage-events'
 import { text } from '../../texts'
@@ -62,6 +69,14 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
     }
   }
 
+  /** Until the tree is reloaded, its rows open documents by their old paths. */
+  async function reloadMoved(from: KnowledgePath, to: KnowledgePath) {
+    await reload()
+    const { knowledgeItemId: id, knowledgeViewMode } = useWorkspaceStore.getState()
+    if (!id || knowledgeViewMode !== 'editor' || !isBrandOpen(brandId)) return
+    if (id === from || isBelow(id, from)) openDocument(movedPath(id, from, to))
+  }
+
   const create = (kind: NodeKind, id: KnowledgePath) =>
     attempt('workspace_knowledge_create', { kind, source }, t('knowledge.list.createFailed'), async () => {
       await treeApi.create(brandId, kind, id)
@@ -80,7 +95,7 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
         await treeApi.rename(brandId, node, lastSegment(id))
         if (tree.openIds.has(node.id)) tree.open(id)
         tree.select(id)
-        await reload()
+        await reloadMoved(node.id, id)
       },
     )
 
@@ -111,8 +126,10 @@ export function useTreeOperations({ brandId, nodes, tree, reload }: Dependencies
       },
     )
     if (status === 'conflict') return setConflict({ node, folderId })
-    if (status === 'success') tree.select(childPath(folderId, node.name))
-    await reload()
+    if (status !== 'success') return reload()
+    const id = childPath(folderId, node.name)
+    tree.select(id)
+    await reloadMoved(node.id, id)
   }
 
   const resolving = useMutation({
