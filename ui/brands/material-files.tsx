@@ -97,6 +97,7 @@ export function MaterialFiles({
       <p className="mb-1 text-body-sm font-semibold">{t('brand.add.files.label')}</p>
       <button
         type="button"
+        data-dialog-input
         onClick={oncePerDoubleClick(() => add(pickFiles))}
         onDragOver={event => {
           event.preventDefault()

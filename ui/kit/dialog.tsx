@@ -46,6 +46,10 @@ export function Dialog({
   const isSecondClick = useRef(false)
   // A click beside the dialog must not discard what the user has entered.
   const hasInput = useRef(false)
+  // Files that are dropped or chosen in the system's dialog raise no input event, so their button has this attribute.
+  const noteChoice = ({ target }: { target: EventTarget }) => {
+    hasInput.current ||= !!(target as Element).closest('[data-dialog-input]')
+  }
   return (
     <Base.Root open={open} onOpenChange={next => !next && onClose()}>
       <Base.Portal>
@@ -69,6 +73,8 @@ export function Dialog({
             onInput={() => {
               hasInput.current = true
             }}
+            onClick={noteChoice}
+            onDrop={noteChoice}
             onOpenAutoFocus={event => {
               hasInput.current = false
               focusedBefore.current = document.activeElement

@@ -121,17 +121,22 @@ test('a click on the backdrop closes a dialog, unless it ends the double click t
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), 10_000)
 })
 
-test('a click on the backdrop closes no dialog with something entered, until it is opened again', async () => {
+test.each([
+  ['entered', () => fireEvent.input(screen.getByRole('textbox'), { target: { value: '禾烛' } })],
+  ['chosen in a dialog of the system', () => fireEvent.click(button('选择文件'))],
+  ['dropped', () => fireEvent.drop(button('选择文件'))],
+])('a click on the backdrop closes no dialog with something %s, until it is opened again', async (_, add) => {
   const onClose = vi.fn()
   const dialog = (open: boolean) => (
     <Dialog open={open} onClose={onClose}>
       <DialogTitle>新建品牌</DialogTitle>
       <Input />
+      <Button data-dialog-input>选择文件</Button>
     </Dialog>
   )
   const { rerender } = render(dialog(true))
   await settle()
-  fireEvent.input(screen.getByRole('textbox'), { target: { value: '禾烛' } })
+  add()
   await clickBackdrop()
   expect(onClose).not.toHaveBeenCalled()
   for (const open of [false, true]) rerender(dialog(open))

@@ -78,6 +78,7 @@ const PickerButton = ({ onClick }: { onClick(): void }) => (
   <button
     type="button"
     data-autofocus
+    data-dialog-input
     className="flex h-40 w-full flex-col items-center justify-center rounded-card border border-dashed border-border-strong text-caption text-muted-foreground transition-colors hover:border-primary hover:bg-surface"
     onClick={oncePerDoubleClick(onClick)}
   >

@@ -94,7 +94,7 @@ function ImportForm({
   }
 
   return (
-    <Dialog open={open} onClose={close} closeOnBackdropClick={!isBusy} aria-describedby={descriptionId}>
+    <Dialog open={open} onClose={close} aria-describedby={descriptionId}>
       <DialogHeader>
         <DialogTitle className="flex items-center gap-2">
           <Upload aria-hidden className="size-5 text-muted-foreground" />

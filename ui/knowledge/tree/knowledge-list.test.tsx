@@ -144,7 +144,7 @@ test.each([
     paths.push('materials/旧稿/图.md')
     const rename = () => {
       paths = paths.map(path => path.replace(row, name))
-      return done
+      return done as typeof done & KnowledgeItem
     }
     fakeMain.handle({ 'knowledge:renameItem': rename, 'knowledge:renameDirectory': rename })
     await show()
