@@ -10,11 +10,13 @@ export interface Fault {
   message?: string
   /** Sends this text instead of the handler's reply. */
   body?: string
-  /** Runs the handler, sends half of its reply and drops the connection. */
+  /** Runs the handler, sends half of its reply, or a streamed one's first pieces, and drops the connection. */
   breakOff?: boolean
   /** The number of calls that fail. By default they fail until the fault is removed. */
   times?: number
 }
+
+const STREAMED_PIECES = 3
 
 /** Faults that tests inject from inside the process. They cannot be set over HTTP. */
 export class Misbehaviour {
@@ -41,6 +43,12 @@ export class Misbehaviour {
 }
 
 async function* half({ body }: Reply) {
+  let sent = 0
   if (typeof body === 'string' || Buffer.isBuffer(body)) yield body.slice(0, Math.ceil(body.length / 2))
+  else
+    for await (const piece of body) {
+      if (sent++ === STREAMED_PIECES) break
+      yield piece
+    }
   throw new Error('broken off on purpose')
 }

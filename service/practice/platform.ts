@@ -65,6 +65,12 @@ function workflow(url: string) {
         params: { condition: 'stable', value: '.answer-text', stableDuration: 3, timeout: 90_000 },
       },
       {
+        id: 'complete',
+        type: 'wait',
+        label: '等待参考资料，它们在完整的回答之后出现',
+        params: { condition: 'selector', value: '.sources', timeout: 10_000 },
+      },
+      {
         id: 'read-answer',
         type: 'extract',
         label: '读取回答',

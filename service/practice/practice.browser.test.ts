@@ -11,7 +11,7 @@ const dataFolder = temporaryFolder(afterAll)
 let service: RunningService
 let browser: Browser
 let page: Page
-let steps: Record<string, { params: any }>
+let steps: Record<string, { type: string; params: any }>
 
 beforeAll(async () => {
   service = await startService({ dataFolder, practicePieceMs: 5 })
@@ -126,6 +126,10 @@ test('a suggestion is asked at once and again after a failure, and signing out n
   const suggestion = await page.$eval('.suggestion', button => button.textContent)
   await page.click('.suggestion')
   await page.waitForSelector('.notice button')
+  // The workflow waits for something that half an answer lacks, or it would store that as a whole one.
+  const awaited = Object.values(steps).filter(({ type }) => type === 'wait')
+  const isThere = awaited.map(({ params }) => page.$eval(params.value, () => true).catch(() => false))
+  expect(await Promise.all(isThere)).toEqual([true, false])
   expect(await page.$eval('.notice', notice => notice.textContent)).toMatch(/^回答中断.*重新提问$/)
   reconnect()
   await page.click('.notice button')
