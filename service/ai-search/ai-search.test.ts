@@ -140,6 +140,18 @@ test.each([
   expect(reply.message).toMatch(/^腾讯元宝 .*No entry for \*\*\*$/)
 })
 
+test('a platform that takes one question at a time is asked again until it answers', async () => {
+  const message = 'Your account reached max organization concurrency: 1, please try again after 1 seconds'
+  const refusals = [{ status: 429, message }]
+  const provider = await startProvider('kimi', () => refusals.pop() ?? {})
+  const search = await openSearch(provider.settings)
+  expect((await search('kimi')).data.answer).toBe('答：台灯怎么选？')
+
+  const busy = await startProvider('kimi', () => ({ status: 429, message }))
+  const shortSearch = await openSearch(busy.settings, 200)
+  expect(await shortSearch('kimi')).toMatchObject({ status: 429, code: 'RATE_LIMITED' })
+})
+
 test('a platform that stays silent or has no key gives no answer', async () => {
   const silent = await startProvider('kimi', () => new Promise(() => {}))
   const search = await openSearch(silent.settings, 50)

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { z } from 'zod'
 import { isSilence } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
@@ -12,6 +13,9 @@ export interface Endpoint {
   /** Fields that are added to the request. */
   options: Record<string, unknown>
 }
+
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 8000
 
 type Reason = 'time_out' | 'unreachable' | 'unreadable' | 'refused' | 'filtered' | 'unfinished'
 
@@ -82,8 +86,26 @@ export async function readReply<T>(response: Response, request: Target, schema: 
   return data
 }
 
-export const postAndRead = async <T>(request: ModelRequest, schema: z.ZodType<T>) =>
-  readReply(await post(request), request, schema)
+/** Sends a request and reads the whole reply. Repeats it while the server asks for that, until the signal aborts. */
+export async function postAndRead<T>(request: ModelRequest, schema: z.ZodType<T>): Promise<T> {
+  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS))
+    try {
+      return await readReply(await post(request), request, schema)
+    } catch (refusal) {
+      if (!asksToRepeat(refusal)) throw refusal
+      const spread = 0.5 + Math.random()
+      await sleep(pauseMs * spread, undefined, { signal: request.signal }).catch(() => {
+        throw refusal
+      })
+    }
+}
+
+/**
+ * A new account may send only one request at a time or a few a minute, and is told to try again. One without credit
+ * gets the same status, but other words.
+ */
+const asksToRepeat = (error: unknown) =>
+  error instanceof ModelError && error.status === 429 && /try again|稍后|重试/i.test(error.message)
 
 const connectionError = ({ address, signal }: Target, cause: unknown) =>
   signal.reason?.name === 'TimeoutError' || isSilence(cause)

@@ -16,13 +16,14 @@ interface StandInAnswer {
   ending?: 'finished' | 'cut_off' | 'filtered' | 'searching'
   /** Refuses with this status instead. */
   status?: number
+  message?: string
 }
 
 interface Form {
   searchPath: string
   isSearching(body: any): unknown
   question(body: any): string
-  reply(answer: Required<Omit<StandInAnswer, 'status'>>, body: any): object
+  reply(answer: Required<Pick<StandInAnswer, 'text' | 'ending'>>, body: any): object
 }
 
 const PREAMBLE = '我来搜索一下。'
@@ -148,8 +149,8 @@ export async function startProvider(
     if (request.url !== form.searchPath || !form.isSearching(body)) return refuse(400, 'Search is not on')
 
     const question = form.question(body)
-    const { status, text = `答：${question}`, ending = 'finished' } = await answer(question)
-    if (status) return refuse(status, `No entry for ${key}`)
+    const { status, message, text = `答：${question}`, ending = 'finished' } = await answer(question)
+    if (status) return refuse(status, message ?? `No entry for ${key}`)
     send(200, form.reply({ text, ending }, body))
   })
   const url = new URL(address).origin + basePath
