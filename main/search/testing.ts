@@ -49,8 +49,8 @@ export class TestBrowser extends EventEmitter<{ stateChanged: [state: BrowserSta
     } as PageSnapshot
   }
   agentClick = async (ref: string): Promise<unknown> => void this.calls.push(`click ${ref}`)
-  agentType = async (ref: string, text: string) => {
-    this.calls.push(`type ${ref} ${text}`)
+  agentType = async (ref: string, text: string, mode = 'replace') => {
+    this.calls.push(mode === 'replace' ? `type ${ref} ${text}` : `${mode} ${ref} ${text}`)
     return { replaceDegraded: false }
   }
   agentPressKey = async (key: string, ref?: string) => void this.calls.push(`press ${key} ${ref}`)

@@ -444,15 +444,16 @@ describe('records', () => {
     expect(reasons()).toEqual(['请输入正确的网址格式', '别名不能与品牌名称相同', '品牌关键词不能为空'])
   })
 
-  test('the built-in industries are offered without a toast when the dictionary fails', async () => {
-    fakeMain.handle({
-      'media-delivery:get-industries': () => Promise.reject(new AppError('internal', 'Down')),
-    })
+  test.each([
+    ['fails', () => Promise.reject(new AppError('internal', 'Down'))],
+    ['is empty', () => ({ brand_industry_options: [], news_channel_types: [], wmedia_industries: [] })],
+  ])('the built-in industries are offered without a toast when the dictionary %s', async (_, reply) => {
+    const ask = vi.fn(reply)
+    fakeMain.handle({ 'media-delivery:get-industries': ask })
     await open()
     click('添加产品')
-    await waitFor(() =>
-      expect(JSON.stringify(fakeMain.calls('tracking:track'))).toContain('err_ipc_invoke_error'),
-    )
+    await waitFor(() => expect(ask).toHaveBeenCalled())
+    await act(() => new Promise(resolve => setTimeout(resolve, 50)))
     fireEvent.focus(field('请选择或输入产品所属行业'))
     expect(within(screen.getByRole('listbox')).getAllByRole('option')).toHaveLength(23)
     expect(errors()).toEqual([])
@@ -583,6 +584,13 @@ describe('questions', () => {
     expect(fakeMain.calls('questions:sync')).toEqual([
       { brand_id: brandId, items: [{ id: '丙', product_id: 'Y', ...edited }] },
     ])
+
+    // With another type alone, the question is still the agent's.
+    clickIcon('编辑问题')
+    fireEvent.keyDown(screen.getByRole('combobox', { name: '问题类型' }), { key: '2' })
+    fireEvent.keyDown(editor(), { key: 'Enter' })
+    await editorCloses()
+    expect(fakeMain.calls('questions:sync')[1].items).toMatchObject([{ question_type: 2, source_type: 1 }])
   })
 
   test('an editor whose question is gone keeps its text and saves it as a new question', async () => {

@@ -568,6 +568,9 @@ test('deleting a message first tells what goes with it', () => {
   ])
   press('确认删除')
   expect(onDeleteHumanMessage).toHaveBeenCalledWith('q')
+  fireEvent.click(screen.getAllByLabelText('删除')[1])
+  const lines = readScreen(screen.getByRole('dialog'))
+  expect(lines.slice(lines.indexOf('将删除：') + 1)).toEqual(['用户消息 1 条', '[取消] [确认删除]'])
 })
 
 test('an approval sends one decision per action, and shows again when that fails', async () => {
@@ -652,6 +655,9 @@ test('the next message can be written during an answer, and is sent only after i
   fireEvent.keyDown(input, { key: 'Enter' })
   expect([onSend.mock.calls, input.textContent]).toEqual([[], '还有呢'])
   update({ isSending: false })
+  // This Enter takes a suggestion of the input method.
+  fireEvent.keyDown(input, { key: 'Enter', isComposing: true })
+  expect(onSend).not.toHaveBeenCalled()
   fireEvent.keyDown(input, { key: 'Enter' })
   expect([onSend.mock.calls, input.textContent]).toEqual([[['还有呢']], ''])
 })

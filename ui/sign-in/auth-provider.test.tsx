@@ -25,10 +25,11 @@ const unreachable = () => Promise.reject(new TypeError('Failed to fetch'))
 beforeEach(() => {
   me.mockReset().mockImplementation(async () => Response.json({ data: user }))
   vi.stubGlobal('fetch', (url: string) => {
-    if (url.endsWith('/exchange'))
-      return Promise.resolve(
-        Response.json({ data: { access_token: `.${btoa('{"sub":"b2"}')}.`, refresh_token: 'r' } }),
-      )
+    if (url.endsWith('/exchange')) {
+      // Encoded, the name contains both characters that tokens use in place of "+" and "/", several times.
+      const claims = Buffer.from('{"sub":"b2","name":"~~~~~~?????"}').toString('base64url')
+      return Promise.resolve(Response.json({ data: { access_token: `.${claims}.`, refresh_token: 'r' } }))
+    }
     return url.endsWith('/logout') ? logout() : me()
   })
   fakeMain.handle({

@@ -180,6 +180,7 @@ test('the service applies every filter, and lists pinned media before cited ones
     [{ publish_time_tier: 'actual' }, item => hours(item) === 0],
   ]
   const all = [...(await find({})).items, ...(await find({ page_num: 2 })).items]
+  expect((await find({})).total).toBe(all.length)
   for (const [query, matches] of filters) {
     const { items } = await find(query)
     expect(items.length).toBeGreaterThan(0)

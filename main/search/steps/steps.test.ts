@@ -40,6 +40,7 @@ async function run(type: StepType, params: Record<string, unknown>) {
 test.each<[StepType, object, string[], object?]>([
   ['click', { textMatch: '发送' }, ['click-readiness', 'click 1']],
   ['type', { tag: 'textarea', text: '你好' }, ['type 2 你好']],
+  ['type', { tag: 'textarea', text: '你好', mode: 'insert' }, ['insert 2 你好']],
   ['press_key', { key: 'Enter', tag: 'textarea' }, ['press Enter 2']],
   ['press_key', { key: 'Escape' }, ['press Escape undefined']],
   ['press_key', { key: 'Enter', ref: '7', verifySelector: '.a' }, ['press Enter 7', 'wait selector .a 5000']],
