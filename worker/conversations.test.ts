@@ -2,6 +2,8 @@ import { getEventListeners } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { AIMessage } from '@langchain/core/messages'
+import { REMOVE_ALL_MESSAGES } from '@langchain/langgraph'
 import Database from 'better-sqlite3'
 import { format } from 'date-fns/format'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -343,6 +345,20 @@ describe('stopping', () => {
     expect(roles.filter(role => role !== 'system')).toEqual(['user', 'assistant', 'tool', 'tool', 'user'])
     expect(await transcript()).toContainEqual(finished)
     expect((await transcript()).at(-1)).toBe('ai: 好')
+  })
+
+  test('leaves no answer whose deletion would delete all, also where an earlier version stored one without an id', async () => {
+    const turns: Turn[] = ['甲', { toolCalls: [write('/knowledge/a.md'), task('# 调研')] }, '好']
+    const { agent } = await start(request =>
+      isSubAgent(request) ? { text: '子任务的话', holdUntil: forever } : turns.shift()!,
+    )
+    await agent.prompt('一').completion
+    await agent.updateState('thread', { messages: [new AIMessage('')] }, 'model_request')
+    agent.prompt('做')
+    await expect.poll(() => agent.streamedText()).toMatch(/(?=.*子任务的话)(?=.*a\.md)/)
+    await agent.stopRun('thread')
+    await agent.prompt('再来').completion
+    expect((await agent.messages()).map(({ id }) => id)).not.toContain(REMOVE_ALL_MESSAGES)
   })
 
   test.each([

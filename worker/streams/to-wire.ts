@@ -1,4 +1,5 @@
 import { BaseMessage } from '@langchain/core/messages'
+import { REMOVE_ALL_MESSAGES } from '@langchain/langgraph'
 import { fieldsOf, isRecord } from '../../common/unknown-values'
 
 /** No screen shows the images of tool results, and every step of a run would send them again. */
@@ -12,7 +13,8 @@ function flattenMessage(message: BaseMessage) {
   const { tool_calls: _unparsed, ...additional_kwargs } = message.additional_kwargs
   const { finish_reason, failure } = fieldsOf(response_metadata)
   return {
-    id,
+    // The agent library may give this one to a message without an id, and deleting that message would delete all.
+    id: id === REMOVE_ALL_MESSAGES ? undefined : id,
     type,
     content: type === 'tool' ? withoutMedia(content) : content,
     name,
