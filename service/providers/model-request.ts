@@ -40,6 +40,14 @@ export class ModelError extends Error {
     return this.status === 401 || this.status === 403
   }
 
+  /**
+   * A new account may send only one request at a time or a few a minute, and is told to try again. One without credit
+   * gets the same status, but other words.
+   */
+  get asksToRepeat() {
+    return this.status === 429 && /try again|稍后|重试/i.test(this.message)
+  }
+
   /** Providers ask for a short wait and a repetition of the request. */
   get isBusy() {
     return [500, 502, 503, 504].includes(this.status ?? 0)
@@ -92,20 +100,13 @@ export async function postAndRead<T>(request: ModelRequest, schema: z.ZodType<T>
     try {
       return await readReply(await post(request), request, schema)
     } catch (refusal) {
-      if (!asksToRepeat(refusal)) throw refusal
+      if (!(refusal instanceof ModelError && refusal.asksToRepeat)) throw refusal
       const spread = 0.5 + Math.random()
       await sleep(pauseMs * spread, undefined, { signal: request.signal }).catch(() => {
         throw refusal
       })
     }
 }
-
-/**
- * A new account may send only one request at a time or a few a minute, and is told to try again. One without credit
- * gets the same status, but other words.
- */
-const asksToRepeat = (error: unknown) =>
-  error instanceof ModelError && error.status === 429 && /try again|稍后|重试/i.test(error.message)
 
 const connectionError = ({ address, signal }: Target, cause: unknown) =>
   signal.reason?.name === 'TimeoutError' || isSilence(cause)

@@ -300,6 +300,8 @@ test('failures keep their meaning and never show the key', async () => {
     { status: 429, headers: waiting },
     { status: 404, message: 'No such model' },
     { status: 402, message: 'No balance' },
+    { status: 429, message: 'max RPM: 3, please try again after 1 seconds' },
+    { status: 429, message: 'No balance' },
   ])
   const { ask, service } = await openProxy(model.settings)
   expect(await callApi(service, PATH, { json: { messages: [user] } })).toMatchObject({ status: 401 })
@@ -313,6 +315,8 @@ test('failures keep their meaning and never show the key', async () => {
     message: '模型服务没有完成请求（No such model）。请重试；仍然失败时，请新建对话或更换模型',
   })
   expect((await ask()).message).toBe('模型服务没有完成请求（No balance）。请为该平台的账户充值')
+  // The limit of a minute outlasts the agent's own pauses.
+  for (const pause of ['15', null]) expect((await ask()).headers.get('retry-after')).toBe(pause)
 
   const refused = await (await openProxy({ ...model.settings, AGENT_KEY: 'sk-wrong' })).ask()
   expect(refused).toMatchObject({ status: 502, code: 'LLM_KEY_REFUSED' })

@@ -5,6 +5,9 @@ import { failure, type Reply, ServiceError } from '../http/call'
 import type { ChatEndpoint } from '../providers/access'
 import type { ModelError } from '../providers/model-request'
 
+/** Providers count the requests of a minute, and the agent's own pauses would end before that. */
+const RETRY_AFTER_SECONDS = '15'
+
 export function notConfigured(keysUrl: string, problem: string | undefined, canPractise: boolean) {
   const detail = { keys_url: keysUrl }
   if (problem)
@@ -39,7 +42,8 @@ export function modelFailure(error: ModelError, { provider }: ChatEndpoint): Rep
   if (status === 429) {
     const reply = fail(429, 'LLM_RATE_LIMITED', `${name}请求过于频繁或额度不足（${message}）。请稍后重试`)
     const waiting = [...headers].filter(([header]) => /^(retry-after|x-ratelimit-)/.test(header))
-    return { ...reply, headers: { ...reply.headers, ...Object.fromEntries(waiting) } }
+    const usual = error.asksToRepeat && { 'retry-after': RETRY_AFTER_SECONDS }
+    return { ...reply, headers: { ...reply.headers, ...usual, ...Object.fromEntries(waiting) } }
   }
   const remedy = status === 402 ? '请为该平台的账户充值' : '请重试；仍然失败时，请新建对话或更换模型'
   return fail(status ?? 502, 'LLM_FAILED', `${name}没有完成请求（${message}）。${remedy}`)
