@@ -44,6 +44,7 @@ test('a key is tried, stored, used at once and never shown again; a refused one 
 
   const refused = await visit('/keys/qwen', { key: 'sk-wrong' })
   expect(refused.textOf('#qwen .error')).toContain('拒绝了这个密钥，没有保存')
+  expect(refused.textOf('#kimi .error')).toBeUndefined()
   expect(refused.source + readFileSync(file, 'utf8')).not.toContain('sk-wrong')
   expect(await active()).toEqual(['practice'])
 

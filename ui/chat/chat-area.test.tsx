@@ -464,6 +464,15 @@ test('the cursor returns to the composer after it was locked', async () => {
   act(() => input.blur())
   update({ isCreatingChat: false })
   await waitFor(() => expect(document.activeElement?.ariaLabel).toBe('消息输入框'))
+
+  // A user who has gone on to another field stays there.
+  update({ isCreatingChat: true })
+  const other = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => other.remove())
+  act(() => other.focus())
+  update({ isCreatingChat: false })
+  await act(() => new Promise(resolve => setTimeout(resolve, 50)))
+  expect(document.activeElement).toBe(other)
 })
 
 test('only the newest to-do list is open, and the counts of a row never shrink', () => {

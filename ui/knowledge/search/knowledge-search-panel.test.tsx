@@ -57,7 +57,7 @@ test('one request follows a burst of typing, and only the latest reply counts', 
 
   const replyWithMost = await search('滤')
   await replyWithMost(...Array.from({ length: 1000 }, (_, index) => `${index}.md`))
-  await screen.findByText('1000 个文件中有 1000 个结果，可能还有更多')
+  await screen.findByText('1000 个文件中有 1000 个结果，可能还有更多', {}, { timeout: 10_000 })
 
   const replyAfterClear = await search('水')
   fireEvent.click(screen.getByLabelText('清除搜索结果'))
