@@ -16,9 +16,11 @@ import {
 import { uptime } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
 
-export const root = dirname(import.meta.dirname)
+// Older versions of Node.js, which `installPackages` refuses, lack `import.meta.dirname`.
+export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
 /** The package names for each system package manager. */
 const managers = [
@@ -204,7 +206,17 @@ function arePackagesInstalled() {
   return Object.entries(readJson('package-lock.json').packages).every(isInstalledOrOptional)
 }
 
+/** With other versions of Node.js, npm silently leaves out programs that the build needs. */
+function canInstall() {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  return major === 20 ? minor >= 19 : major === 22 ? minor >= 12 : major > 22
+}
+
 async function installPackages() {
+  if (!canInstall())
+    giveUp(
+      `This is Node.js ${process.versions.node}. Install the current version from https://nodejs.org and try again.`,
+    )
   console.log(
     'Installing the packages of package-lock.json. The first time, this takes two to five minutes …',
   )

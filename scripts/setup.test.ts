@@ -25,6 +25,7 @@ appendFileSync('builds', 'built ')
 `
 
 const script = "import('./scripts/setup.mjs').then(setup => setup.buildIfChanged())"
+const prepare = script.replace('buildIfChanged', 'preparePackages')
 
 function projectToBuild() {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-setup-'))
@@ -88,15 +89,28 @@ test.skipIf(process.platform === 'win32').each([
   if (record !== undefined) writeFileSync(join(modules, '.package-lock.json'), record)
   writeFileSync(join(folder, 'npm'), '#!/bin/sh\nls -A node_modules\necho "npm $1"\nexit 1', { mode: 0o755 })
 
-  const { stderr } = spawnSync(
-    process.execPath,
-    ['--eval', script.replace('buildIfChanged', 'preparePackages')],
-    {
-      cwd: folder,
-      env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
-    },
-  )
+  const { stderr } = spawnSync(process.execPath, ['--eval', prepare], {
+    cwd: folder,
+    env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
+  })
   // The record is missing while npm works, so that an interruption is noticed.
   expect(String(stderr)).toMatch(new RegExp(`^npm ${command}\\n`))
   expect(existsSync(join(modules, '.package-lock.json'))).toBe(command === 'install')
+})
+
+test.each([
+  { version: '18.20.8', isRefused: true },
+  { version: '20.18.3', isRefused: true },
+  { version: '20.19.0', isRefused: false },
+  { version: '22.11.0', isRefused: true },
+  { version: '22.12.0', isRefused: false },
+  { version: '24.0.0', isRefused: false },
+])('whether Node.js $version may install the packages: refused $isRefused', ({ version, isRefused }) => {
+  const { folder } = projectToBuild()
+  const posing = `Object.defineProperty(process, 'versions', { value: { node: '${version}' } })`
+  const { stderr } = spawnSync(process.execPath, ['--eval', `${posing}; ${prepare}`], {
+    cwd: folder,
+    env: { PATH: '' },
+  })
+  expect(String(stderr).includes(`This is Node.js ${version}. Install`)).toBe(isRefused)
 })
