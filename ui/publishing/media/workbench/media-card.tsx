@@ -4,6 +4,7 @@ import type { MediaPlatformItem } from '../../../../common/media-delivery'
 import { Badge } from '../../../kit/badge'
 import { Button } from '../../../kit/button'
 import { cn } from '../../../kit/cn'
+import { oncePerDoubleClick } from '../../../kit/double-click'
 import { IconButton } from '../../../kit/icon-button'
 import { Skeleton } from '../../../kit/placeholders'
 import { Hint } from '../../../kit/tooltip'
@@ -105,7 +106,7 @@ export const MediaCard = memo(function MediaCard({
           size="sm"
           variant={isSelected ? 'default' : 'outline'}
           aria-pressed={isSelected}
-          onClick={() => actions.onToggleSelect(item)}
+          onClick={oncePerDoubleClick(() => actions.onToggleSelect(item))}
         >
           {isSelected ? <Check /> : <Plus />}
           {t(isSelected ? 'mediaDelivery.card.selected' : 'mediaDelivery.card.select')}

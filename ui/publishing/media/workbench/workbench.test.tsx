@@ -138,6 +138,7 @@ test('prices add up exactly, an eleventh medium is refused, and leaving asks fir
   const warn = vi.spyOn(toast, 'warning')
   await show(<Flow />)
   await selectNext()
+  fireEvent.click(screen.getByText('已选'), { detail: 2 }) // the second click of a double click
   await selectNext()
   expect(cart()).toContain('合计金额¥0.30')
   for (let i = 0; i < 9; i++) await selectNext()
