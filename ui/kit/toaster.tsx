@@ -1,7 +1,8 @@
-import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react'
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { Toaster as Base, type ToasterProps } from 'sonner'
 import { buttonVariants } from './button'
+import { cn } from './cn'
 import { Spinner } from './spinner'
 
 /** Renders all toasts of the page. */
@@ -19,6 +20,7 @@ export const Toaster = (props: ToasterProps) => (
       warning: <TriangleAlert className="size-4 text-warning" />,
       info: <Info className="size-4 text-info" />,
       loading: <Spinner className="size-4 text-primary" />,
+      close: <X className="size-4" />,
     }}
     toastOptions={{
       closeButtonAriaLabel: '关闭通知',
@@ -31,6 +33,7 @@ export const Toaster = (props: ToasterProps) => (
         title: 'text-body wrap-anywhere',
         description: 'text-caption text-muted-foreground wrap-anywhere',
         actionButton: buttonVariants({ variant: 'outline', size: 'xs' }),
+        closeButton: cn(buttonVariants({ variant: 'ghost', size: 'icon-xs' }), 'order-last'),
         cancelButton: buttonVariants({ variant: 'ghost', size: 'xs' }),
       },
     }}
