@@ -153,9 +153,10 @@ test.each([
   const { result } = renderHook(useAuth, { wrapper })
   await waitFor(() => expect(result.current.user).toEqual(user))
   setBrandClaimDismissed('a1')
+  toast.warning('合同.docx 没有导入')
 
   act(() => void result.current.logout().catch(() => {}))
   await waitFor(() => expect(cleared.mock.calls).toEqual([[{ accountId: 'a1' }], [{ accountId: 'a1' }]]))
-  expect(result.current.user).toBeUndefined()
+  expect([result.current.user, toast.getToasts()]).toEqual([undefined, []])
   expect([fakeMain.calls('tracking:clear').length, isBrandClaimDismissed('a1')]).toEqual([1, false])
 })

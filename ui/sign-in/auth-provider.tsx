@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { toast } from 'sonner'
 import { clearAllBrandClaimDismissed } from '../brands/claim-dismissal'
 import { agentTransport, browserAPI, desktopAPI, isDesktopMode } from '../bridge'
 import { getFriendlyErrorMessage } from '../requests/error-texts'
@@ -166,6 +167,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     // The tokens go first: the user may quit before a slow service has answered.
     const tokens = await takeTokens(accountId).finally(() => {
       setUser(undefined)
+      toast.dismiss() // The notices name this account's documents and act on them.
       clearAllBrandClaimDismissed()
       return tracker.clear()
     })
