@@ -2,7 +2,7 @@ import { networkPermissions } from './engine/network-permissions'
 import type { Session } from './engine/protocol'
 import type { PrintedPage } from './types'
 import { openOwnPage } from './view/own-page'
-import type { PageEngine } from './view/page-engine'
+import type { PageEngine, PageListener } from './view/page-engine'
 
 /** On an `https:` page, the engine would request `http:` pictures over HTTPS, which their servers may not offer. */
 const address = 'http://print.velmora.localhost/'
@@ -22,6 +22,9 @@ export const fitTables = `for (const table of document.querySelectorAll('table')
   const room = document.body.clientWidth - left
   if (width > room) table.style.zoom = 0.98 * room / width
 }`
+
+/** The engine must not end as unused before the page is printed. */
+const keepsEngine: PageListener = { isInUse: true, crashed() {}, closed() {}, rest() {} }
 
 /** Prints self-contained HTML in a page that shares nothing with the web views. Its scripts do not run. */
 export async function printToPdf(
@@ -52,7 +55,8 @@ export async function printToPdf(
   let timer: NodeJS.Timeout | undefined
   try {
     signal?.throwIfAborted()
-    const { session } = await engine.open(createContext)
+    const { session, targetId } = await engine.open(createContext)
+    engine.listen(targetId, keepsEngine)
     const loaded = openOwnPage(session, address, html, [
       { name: 'Content-Security-Policy', value: "script-src 'none'" },
     ])

@@ -415,7 +415,8 @@ test('cookie changes are reported, and cookies survive a restart', async () => {
 
 test('HTML is printed on A4 without its scripts and without pictures that never arrive; an abort cancels the printing', async () => {
   await engine.close()
-  engine = start({ 'host-resolver-rules': 'MAP pictures.test 127.0.0.1' })
+  // The printing takes longer than an unused engine is kept.
+  engine = start({ 'host-resolver-rules': 'MAP pictures.test 127.0.0.1' }, 1000)
   const html = `<style>@page { margin: 2cm } p { break-after: page }</style><p>第一页<p>第二页
     <script>document.body.remove()</script><img src="http://pictures.test:${new URL(base).port}/picture">
     <img src="data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs="><img src="${base}/silence">`
