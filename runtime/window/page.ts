@@ -206,13 +206,9 @@ export class OwnPage implements PageHost {
     await this.call('giveContentToPage', name, type)
   }
 
-  /** As an argument, the text is encoded only once more. Within an expression it would be twice. */
   #sendText(contextId: number, text: string) {
-    this.session.post('Runtime.callFunctionOn', {
-      executionContextId: contextId,
-      functionDeclaration: 'toPage',
-      arguments: [{ value: text }],
-    })
+    const expression = `toPage(${JSON.stringify(text)})`
+    this.session.post('Runtime.evaluate', { contextId, expression })
   }
 
   #documentGone() {
