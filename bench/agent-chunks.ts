@@ -40,7 +40,7 @@ export default async function agentChunks() {
     await sleep(200)
     return [...output().matchAll(/longest stall (\d+)/g)].at(-1)![1]
   }
-  await stallsAfter(2000)
+  await stallsAfter(8000) // The application starts its background work meanwhile.
   const atRest = await stallsAfter(2000)
   const milliseconds = await page.evaluate(
     (stream, count) =>
