@@ -33,7 +33,10 @@ export const Toaster = (props: ToasterProps) => (
         title: 'text-body wrap-anywhere',
         description: 'text-caption text-muted-foreground wrap-anywhere',
         actionButton: buttonVariants({ variant: 'outline', size: 'xs' }),
-        closeButton: cn(buttonVariants({ variant: 'ghost', size: 'icon-xs' }), 'order-last'),
+        closeButton: cn(
+          buttonVariants({ variant: 'ghost', size: 'icon-xs' }),
+          'order-last bg-transparent! hover:bg-surface!',
+        ),
         cancelButton: buttonVariants({ variant: 'ghost', size: 'xs' }),
       },
     }}
