@@ -2,7 +2,6 @@ import { useQueryClient } from '@tanstack/react-query'
 import { lazy, Suspense, useEffect } from 'react'
 import { HashRouter, Navigate, Outlet, Route, Routes } from 'react-router'
 import { Waiting } from '../kit/placeholders'
-import { tellOfUnfinishedImports } from '../knowledge/import/import-notices'
 import { UnfinishedPostsGuard } from '../publishing/accounts/unfinished-posts-guard'
 import { AuthProvider, useAuth } from '../sign-in/auth-provider'
 import { NavigateToBrand } from '../start/navigate-to-brand'
@@ -25,7 +24,6 @@ export function App() {
   useEffect(() => void loadWorkspace().catch(() => {}), [])
   useEffect(watchDiskSpace, [])
   useEffect(watchUpdates, [])
-  useEffect(tellOfUnfinishedImports, [])
   useEffect(() => watchKeyChanges(client), [client])
   useMediaDeliveryNotification()
   return (

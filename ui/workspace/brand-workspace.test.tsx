@@ -170,6 +170,12 @@ describe('opening a brand', () => {
     expect(listed('对话')[0]).toBe('近对话6 分钟前')
   })
 
+  test('names the files whose import the last run has not finished', async () => {
+    fakeMain.handle({ 'knowledge:listUnfinishedImports': () => [{ id: 'import', fileNames: ['报价.docx'] }] })
+    await open()
+    expect(screen.getByText('报价.docx')).toBeTruthy()
+  })
+
   test('keeps a conversation that the user opens before the one of last time is known', async () => {
     let release = () => {}
     const held = new Promise<void>(resolve => (release = resolve))

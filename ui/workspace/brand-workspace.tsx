@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { lazy, Suspense, useCallback, useMemo, useState } from 'react'
+import { lazy, Suspense, useCallback, useEffect, useMemo, useState } from 'react'
 import { Navigate, useNavigate, useParams } from 'react-router'
 import { uuidForm } from '../../common/uuid'
 import { AddBrandDialog } from '../brands/add-brand-dialog'
@@ -9,6 +9,7 @@ import { WebviewLayers } from '../browser/webview-layers'
 import { ConfirmDialog } from '../kit/confirm-dialog'
 import { ErrorState, Waiting } from '../kit/placeholders'
 import { useConfirm } from '../kit/use-confirm'
+import { tellOfUnfinishedImports } from '../knowledge/import/import-notices'
 import { PublishFlowCoordinator } from '../publishing/publish-flow-coordinator'
 import { SettingsDialog } from '../settings/settings-dialog'
 import { text } from '../texts'
@@ -36,6 +37,7 @@ export function BrandWorkspace() {
   const { brandId = '' } = useParams()
   const isViewingFile = useWorkspaceStore(store => !!store.viewingLocalFilePath)
   useBrowserStatus()
+  useEffect(tellOfUnfinishedImports, [])
   if (!uuidForm.test(brandId)) return <Navigate to="/" replace />
   return (
     <>
