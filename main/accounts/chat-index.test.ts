@@ -39,6 +39,14 @@ test('a conversation added by a scheduled run stays until a window that has seen
   expect(stored()).toEqual([])
 })
 
+test('a run that fails between the read and the write of a window keeps its reason', () => {
+  run('run')
+  const entries = index.read(window, file) as object[]
+  repo.setRunError('run', '超时')
+  index.write(window, file, [chat('new'), ...entries])
+  expect(repo.load()).toMatchObject([{ threadId: 'new' }, { threadId: 'run', runError: '超时' }])
+})
+
 test('a file with invalid JSON is kept beside the new one', () => {
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, '[{"threadId":')

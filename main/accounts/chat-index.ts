@@ -6,7 +6,7 @@ import { getChatIndexPath } from '../base/user-data'
 
 /**
  * Merges the window's writes into an account's conversation list. The window writes the whole list back, so a
- * conversation that a scheduled run added since the window's last read must be preserved.
+ * conversation that a scheduled run added since the window's last read must be preserved, and so must a run's error.
  */
 export class WindowChatIndex {
   /** The conversations that each window has read or written, by file. A window can only have deleted one of these. */
@@ -21,8 +21,11 @@ export class WindowChatIndex {
   write(window: object, file: string, entries: unknown) {
     const written = idsOf(entries)
     const seen = new Set([...(this.#seenBy(window).get(file) ?? []), ...written])
-    const added = listOf(readStoredJson(file, [])).filter(entry => !seen.has(idOf(entry)))
-    writeStoredJson(file, Array.isArray(entries) ? [...added, ...entries] : entries)
+    const stored = listOf(readStoredJson(file, []))
+    const added = stored.filter(entry => !seen.has(idOf(entry)))
+    const errors = new Map(stored.map(entry => [idOf(entry), runErrorOf(entry)]))
+    const withError = (entry: object) => ({ ...entry, runError: errors.get(idOf(entry)) })
+    writeStoredJson(file, Array.isArray(entries) ? [...added, ...entries.map(withError)] : entries)
     this.#seenBy(window).set(file, seen)
   }
 
@@ -35,6 +38,7 @@ export class WindowChatIndex {
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const idOf = (entry: unknown) => (entry as ChatIndexEntry | null)?.threadId
+const runErrorOf = (entry: unknown) => (entry as ChatIndexEntry | null)?.runError
 const idsOf = (entries: unknown) => new Set(listOf(entries).map(idOf))
 
 /** Gives code in the main process access to one account's conversation list. */
