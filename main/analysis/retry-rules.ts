@@ -1,6 +1,5 @@
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
-import { log } from '../base/log'
 import { httpStatusOf } from './deep-analysis-api'
 
 const MINUTE_MS = 60_000
@@ -32,26 +31,3 @@ export function classifyError(error: unknown): boolean {
 /** The delays are 1, 2, 4, 8 and then 16 minutes. */
 export const calcRetryDelay = (attempts: number) =>
   Math.min(MINUTE_MS * 2 ** Math.max(0, attempts - 1), 16 * MINUTE_MS)
-
-/** The process-wide backoff that limits submissions while the service is not accepting jobs. */
-const submitBackoff = { consecutiveFailures: 0, nextAllowedAt: 0 }
-
-export const isSubmittingAllowed = () => Date.now() >= submitBackoff.nextAllowedAt
-
-export function noteSubmitFailure(reason: string) {
-  submitBackoff.consecutiveFailures++
-  const delay =
-    Math.min(300_000, 30_000 * 2 ** (submitBackoff.consecutiveFailures - 1)) + Math.random() * 5_000
-  submitBackoff.nextAllowedAt = Date.now() + delay
-  log.warn(
-    '[SearchResultAnalysisService] 提交熔断，退避:',
-    reason,
-    'retry in',
-    `${Math.round(delay / 1000)}s`,
-  )
-}
-
-export function clearSubmitBackoff() {
-  submitBackoff.consecutiveFailures = 0
-  submitBackoff.nextAllowedAt = 0
-}

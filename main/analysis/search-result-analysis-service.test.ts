@@ -6,7 +6,6 @@ import { temporaryFolder } from '../../service/testing'
 import { log } from '../base/log'
 import type { AnalysisJob } from '../db/analysis-job-repo'
 import { IndexAggregationService } from './index-aggregation-service'
-import { clearSubmitBackoff } from './retry-rules'
 import {
   type AnalysisDependencies,
   getSearchResultAnalysisService,
@@ -62,8 +61,7 @@ const misbehave = (route: string, fault: Fault) => {
 }
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['Date'] })
-  clearSubmitBackoff()
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   requests = []
   refreshes = 0
   token = signedIn
@@ -95,7 +93,8 @@ const queue = (content = '净泉很好用，清溪也不错。', fields: object 
 }
 const PATIENCE_MS = 10_000
 const jobOf = (id: string) => dependencies.jobRepo.get(id)
-const pass = (ms: number) => vi.setSystemTime(Date.now() + ms)
+const pass = (ms: number) => vi.advanceTimersByTime(ms)
+const changeClock = (ms: number) => vi.setSystemTime(Date.now() + ms)
 const tick = async (times = 1) => {
   for (let i = 0; i < times; i++) await runner.processNext()
 }
@@ -282,14 +281,18 @@ describe('submitting', () => {
     expect(jobOf(empty)).toMatchObject({ status: 'failed', last_error: '搜索内容不能为空' })
   })
 
-  test('is repeated when the clock was ahead at the failure and has been corrected since', async () => {
-    const year = 365 * 24 * HOUR_MS
-    pass(year)
-    const id = await submitAgainst({ status: 500, times: 1 })
-    pass(-year)
-    await tick()
-    expect(jobOf(id).status).toBe('processing')
-  })
+  test.each([500, 503])(
+    'is repeated when the clock was ahead at an error %i and has been corrected since',
+    async status => {
+      const year = 365 * 24 * HOUR_MS
+      changeClock(year)
+      const id = await submitAgainst({ status, times: 1 })
+      changeClock(-year)
+      pass(35_000)
+      await tick()
+      expect(jobOf(id).status).toBe('processing')
+    },
+  )
 
   test('follows however long the application was closed', async () => {
     const id = queue()

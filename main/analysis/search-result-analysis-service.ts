@@ -4,6 +4,7 @@ import { errorMessage } from '../../common/error-message'
 import type { AnalysisQueue } from '../../common/insights'
 import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
 import { log } from '../base/log'
+import { ServiceBackoff } from '../base/service-backoff'
 import { type AnalysisJob, HAS_EARLIER_RESULT } from '../db/analysis-job-repo'
 import { buildSubmission } from './analysis-request'
 import {
@@ -19,14 +20,7 @@ import {
 import type { IndexAggregationService } from './index-aggregation-service'
 import { reanalyze } from './reanalyze'
 import type { AnalysisRepositories } from './repositories'
-import {
-  calcRetryDelay,
-  classifyError,
-  clearSubmitBackoff,
-  isAuthError,
-  isSubmittingAllowed,
-  noteSubmitFailure,
-} from './retry-rules'
+import { calcRetryDelay, classifyError, isAuthError } from './retry-rules'
 import { persistAnalysisResult, validateDeepAnalysisResult } from './store-result'
 import { withValidToken } from './valid-token'
 
@@ -57,6 +51,7 @@ const NAME = '[SearchResultAnalysisService]'
 export class SearchResultAnalysisService {
   #timerId: NodeJS.Timeout | null = null
   #isRunning = false
+  readonly #submitBackoff = new ServiceBackoff()
   /**
    * Counts the job-specific failures from the service or the database per job, with the least recently polled job
    * first.
@@ -103,7 +98,7 @@ export class SearchResultAnalysisService {
     const inFlight = submitted.filter(job => !this.#isSetAside(job)).slice(0, IN_FLIGHT_CAP)
     for (const job of [...inFlight, ...this.#nextSetAside(submitted)]) await this.#pollServerJob(job)
 
-    if (inFlight.length >= IN_FLIGHT_CAP || !isSubmittingAllowed() || !jobRepo.isAnyDue()) return
+    if (inFlight.length >= IN_FLIGHT_CAP || this.#submitBackoff.isWaiting || !jobRepo.isAnyDue()) return
     // Get the token first, so that jobs stay pending while there is none.
     const token = await this.dependencies.getAccessToken()
     if (!token) return log.debug(`${NAME} 无可用 token，任务继续等待`)
@@ -239,7 +234,7 @@ export class SearchResultAnalysisService {
       const submit = (token: string) => submitJob(this.dependencies, token, submission)
       const accepted = await withValidToken(this.dependencies, job, token, submit, isAuthError)
       if (!accepted) return
-      clearSubmitBackoff()
+      this.#submitBackoff.clear()
       jobRepo.markSubmitted(job.id, accepted.jobId)
       log.info(`${NAME} 任务已提交:`, { jobId: job.id, serverJobId: accepted.jobId })
     } catch (error) {
@@ -252,7 +247,8 @@ export class SearchResultAnalysisService {
     const status = httpStatusOf(error)
     const isUnavailable = status === 503 || status === 404 || status === 501
     if (isUnavailable || error instanceof NoConnectionError) {
-      noteSubmitFailure(isUnavailable ? `http-${status}` : 'no-connection')
+      const reason = isUnavailable ? `http-${status}` : 'no-connection'
+      log.warn(`${NAME} 提交熔断，退避:`, reason, this.#submitBackoff.noteFailure())
       if (status === 404 || status === 501)
         log.error(`${NAME} 提交端点缺失（版本/部署异常），已熔断排队:`, { jobId: job.id, status })
       return this.dependencies.jobRepo.markRetry(job.id, job.attempts, 0)

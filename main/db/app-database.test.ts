@@ -135,7 +135,7 @@ describe('the backup', () => {
       truncateSync(file(), size)
       await database.backup()
       expect(readdirSync(dir).filter(name => name.includes('backup'))).toEqual([])
-      vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 6 * 3_600_000)
+      vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 6 * 3_600_000)
       await database.backup()
       vi.restoreAllMocks()
       expect(existsSync(file('.backup'))).toBe(true)

@@ -147,11 +147,11 @@ export class AppDatabase {
   async #backUpIfDue(): Promise<BackupOutcome> {
     const { log } = this.dependencies
     const db = this.#connection
-    if (!db || Date.now() < this.#nextBackupTry) return
+    if (!db || performance.now() < this.#nextBackupTry) return
     const copy = `${this.#backupFile}.new`
     try {
       if (!this.#isBackupDue(db)) return
-      const nextTry = Date.now() + BACKUP_RETRY_MS
+      const nextTry = performance.now() + BACKUP_RETRY_MS
       if (!this.#hasRoomForBackup()) {
         log.warn('[AppDatabase] There is not enough free space for a backup')
         this.#nextBackupTry = nextTry

@@ -129,24 +129,26 @@ test('a failing service is retried with increasing delays', async () => {
   const { workflowSync, service } = await openSearches()
   const fetches = vi.spyOn(globalThis, 'fetch')
   vi.spyOn(Math, 'random').mockReturnValue(0)
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   service.misbehave(MANIFEST, { status: 502, times: 2 })
   const failed = { ok: true, synced: 0, skipped: 0 }
   expect(await workflowSync.syncAll()).toEqual({ ...failed, error: 'http-502' })
-  vi.setSystemTime(Date.now() + 29_000)
+  vi.advanceTimersByTime(29_000)
   expect(await workflowSync.syncAll()).toEqual({ ...failed, error: 'backoff' })
   expect(fetches).toHaveBeenCalledTimes(1)
-  vi.setSystemTime(Date.now() + 1000)
+  // The clock was ahead and is corrected.
+  vi.setSystemTime(Date.now() - 3_600_000)
+  vi.advanceTimersByTime(1000)
   expect((await workflowSync.syncAll()).error).toBe('http-502')
-  vi.setSystemTime(Date.now() + 59_000)
+  vi.advanceTimersByTime(59_000)
   expect((await workflowSync.syncAll()).error).toBe('backoff')
-  vi.setSystemTime(Date.now() + 1000)
+  vi.advanceTimersByTime(1000)
   expect((await workflowSync.syncAll()).error).toBeUndefined()
 
   // After a success the delays begin anew.
   service.misbehave(MANIFEST, { status: 502, times: 1 })
   expect((await workflowSync.syncAll()).error).toBe('http-502')
-  vi.setSystemTime(Date.now() + 30_000)
+  vi.advanceTimersByTime(30_000)
   expect((await workflowSync.syncAll()).error).toBeUndefined()
 })
 

@@ -6,6 +6,7 @@ import { serviceAddress } from '../accounts/service-address'
 import { getUsableAccessToken, replaceRefusedToken } from '../accounts/token-refresh'
 import { TokenStore } from '../accounts/token-store'
 import { log } from '../base/log'
+import { ServiceBackoff } from '../base/service-backoff'
 import { AppSettingsRepo } from '../db/app-settings-repo'
 import { BrandRepo } from '../db/brand-repo'
 import { PlatformRepo } from '../db/platform-repo'
@@ -15,10 +16,6 @@ import { type DeliveredPlatform, readManifest, reportOddSteps } from './manifest
 
 const LAST_SYNC_SETTING = 'workflow_last_sync_at'
 const REQUEST_TIMEOUT_MS = 15_000
-const FIRST_DELAY_MS = 30_000
-const LONGEST_DELAY_MS = 300_000
-/** Random jitter, so that many installations do not retry at the same moment. */
-const SPREAD_MS = 5000
 
 interface Options {
   userDataDir: string
@@ -37,8 +34,7 @@ export class WorkflowSyncService {
   readonly #workflows: WorkflowRepo
   readonly #platforms: PlatformRepo
   #running: Promise<WorkflowSyncResult> | undefined
-  #failures = 0
-  #nextAttemptAt = 0
+  readonly #backoff = new ServiceBackoff()
 
   constructor(
     private readonly db: Database,
@@ -58,7 +54,7 @@ export class WorkflowSyncService {
 
   async #sync(): Promise<WorkflowSyncResult> {
     const nothing = { ok: true, synced: 0, skipped: 0 }
-    if (Date.now() < this.#nextAttemptAt) return { ...nothing, error: 'backoff' }
+    if (this.#backoff.isWaiting) return { ...nothing, error: 'backoff' }
     const accountId = this.options.getAccountId()
     if (!accountId || accountId === 'system') {
       log.info('[WorkflowSync] skipped: no active account')
@@ -69,15 +65,17 @@ export class WorkflowSyncService {
       if (!platforms) throw new SyncFailure('invalid-manifest')
       const counts = this.applyManifest(platforms)
       new AppSettingsRepo(() => this.db).set(LAST_SYNC_SETTING, new Date().toISOString())
-      this.#failures = 0
-      this.#nextAttemptAt = 0
+      this.#backoff.clear()
       log.info('[WorkflowSync] sync done:', `synced=${counts.synced} skipped=${counts.skipped}`)
       return { ok: true, ...counts }
     } catch (error) {
       const text = failureText(error)
       if (!(error instanceof SyncFailure)) log.warn('[WorkflowSync] syncAll failed, keep cache:', text)
       if (error instanceof SessionEnded) log.info('[WorkflowSync] skipped: the session has ended')
-      else this.#noteFailure(error instanceof SyncFailure ? text : 'exception')
+      else {
+        const reason = error instanceof SyncFailure ? text : 'exception'
+        log.warn('[WorkflowSync] skipped, backoff:', reason, this.#backoff.noteFailure())
+      }
       return { ...nothing, error: text }
     }
   }
@@ -103,13 +101,6 @@ export class WorkflowSyncService {
     }
     if (!reply.ok) throw new SyncFailure(`http-${reply.status}`)
     return reply.json()
-  }
-
-  #noteFailure(reason: string) {
-    const delayMs =
-      Math.min(FIRST_DELAY_MS * 2 ** this.#failures++, LONGEST_DELAY_MS) + Math.random() * SPREAD_MS
-    this.#nextAttemptAt = Date.now() + delayMs
-    log.warn('[WorkflowSync] skipped, backoff:', reason, `retry in ${Math.round(delayMs / 1000)}s`)
   }
 
   /** Applies the whole manifest in one transaction. */
