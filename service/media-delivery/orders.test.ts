@@ -1,6 +1,8 @@
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
 import { fetchWithLocalhost } from '../../common/localhost-fetch'
-import { callApi, startTestService, visibleText } from '../testing'
+import { callApi, startTestService, temporaryFolder, visibleText } from '../testing'
 
 const newOrder = {
   id: 'order-1',
@@ -88,6 +90,35 @@ test('only its owner sees an order, the latest first, and signing in leads back 
     list: expect.stringContaining('还没有订单'),
     detail: expect.stringContaining('没有这笔订单'),
   })
+})
+
+test('a checkout that nobody paid keeps its status, but not its article', async () => {
+  const dataFolder = temporaryFolder()
+  const first = await startTestService({ dataFolder })
+  const { access_token: token } = await first.signUp('lin')
+  first.setMediumPrice('news-1', '1.00')
+  const { data } = await callApi(first, 'v1/media-delivery/payment-transactions', {
+    token,
+    json: {
+      brand_id: 'brand',
+      app_article_id: 'doc',
+      article_title: '台灯',
+      article_content: '未付款的正文',
+      platform_codes: ['news-1'],
+      expected_total_amount: '1.00',
+      agreement_accepted: true,
+    },
+  })
+  const db = new Database(join(dataFolder, 'service.db'), { readonly: true })
+  const isArticleStored = () =>
+    String(db.prepare('SELECT order_json FROM media_payments').pluck().get()).includes('未付款的正文')
+  expect(isArticleStored()).toBe(true)
+
+  const later = await startTestService({ dataFolder, now: () => Date.now() + 16 * 60_000 })
+  const path = `v1/payment-transactions/${data.payment_id}`
+  expect((await callApi(later, path, { token })).data).toMatchObject({ status: 'closed', amount: '1.00' })
+  expect(isArticleStored()).toBe(false)
+  db.close()
 })
 
 test('the links of every medium lead to a page', async () => {

@@ -58,6 +58,13 @@ export class Payments {
         closed_at INTEGER
       )
     `)
+    // An ended payment needs its article no longer. The application may still ask for its status.
+    dependencies.db
+      .prepare(`
+        UPDATE media_payments SET order_json = json_set(order_json, '$.articleHtml', '')
+        WHERE (paid_at IS NOT NULL OR closed_at IS NOT NULL OR expires_at <= ?) AND order_json ->> 'articleHtml' != ''
+      `)
+      .run(dependencies.now())
   }
 
   create(accountId: string, { articleTitle, articleHtml, codes, expectedAmount }: Purchase): Payment {
