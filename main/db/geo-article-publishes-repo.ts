@@ -97,14 +97,18 @@ export class GeoArticlePublishesRepo extends BaseRepository<StoredPublishRecord>
     )
   }
 
-  /** Returns the orders with open placements. A placement past its deadline gets one last check. */
+  /**
+   * Returns the orders with open placements, including those published at a still unknown address. A placement past its
+   * deadline gets one last check.
+   */
   listPendingToumeiOrderIds(brandId?: string): string[] {
     const deadline = `coalesce(
       datetime(expected_publish_at, '+${TOUMEI_POLL_CIRCUIT_BREAKER_BUFFER_DAYS} days'),
       datetime(created_at, '+${POLL_DAYS_WITHOUT_EXPECTED_TIME} days'))`
     return this.prepare<{ order_id: string }>(
       `SELECT DISTINCT order_id FROM geo_article_publishes
-      WHERE source = 'toumei' AND status IN ('pending', 'processing') AND order_id IS NOT NULL
+      WHERE source = 'toumei' AND order_id IS NOT NULL
+        AND (status IN ('pending', 'processing') OR (status = 'published' AND publish_url IS NULL))
         AND brand_id != '__system__' AND brand_id = coalesce(?, brand_id)
         AND (last_checked_at IS NULL OR min(datetime(?), datetime(last_checked_at)) <= ${deadline})`,
     )

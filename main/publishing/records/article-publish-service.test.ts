@@ -142,6 +142,21 @@ describe('paid placements', () => {
     expect(changed).toHaveLength(1)
   })
 
+  test('an address that follows the publication is announced to the lists', () => {
+    const { service, changed } = openTestRecords()
+    service.initToumeiFulfillment(paidOrder('order', 'a'))
+    const sync = (publish_url?: string) =>
+      service.syncToumeiOrderFulfillment({
+        order_id: 'order',
+        order_no: 'N-1',
+        progress: 'delivering',
+        items: [{ platform_code: 'a', delivery_result: 'success', publish_url }],
+      }).statusChanges.length
+    changed.length = 0
+    expect([sync(), changed.length]).toEqual([1, 0])
+    expect([sync('https://a.cn'), changed]).toEqual([0, [{ brandId }]])
+  })
+
   test.each([
     ['pending', 'delivering', 'processing', 'processing', null],
     ['processing', 'delivering', 'unheard-of', 'processing', null],
@@ -187,6 +202,8 @@ describe('paid placements', () => {
     [{ expected_publish_at: daysAgo(5), last_checked_at: daysAgo(1) }, false],
     [{ expected_publish_at: daysAgo(2), last_checked_at: daysAgo(0) }, true],
     [{ status: 'failed' as const }, false],
+    [{ status: 'published' as const }, true],
+    [{ status: 'published' as const, publish_url: 'https://a.cn' }, false],
   ])('an order is followed until one check after its deadline (case %#)', (fields, isFollowed) => {
     const { repo, addRecord } = openTestRecords()
     addRecord({ source: 'toumei', status: 'pending', order_id: 'order', ...fields })

@@ -42,8 +42,8 @@ export class ArticlePublishService {
   constructor(
     private readonly db: Database,
     private readonly matcher: ArticleCitationMatcher,
-    /** Called when the brand has new records, which may also come from the agent or from a late payment. */
-    private readonly onAdded: (brandId: string) => void,
+    /** Called when the brand's records change. The status checker announces the new status of a placement instead. */
+    private readonly onChanged: (brandId: string) => void,
   ) {
     this.#records = new GeoArticlePublishesRepo(db)
     this.#lists = new PublishRecordLists(db)
@@ -83,7 +83,7 @@ export class ArticlePublishService {
       }),
     )()
     if (record.source !== 'direct') this.#link('linkBackfillPublish', record.id)
-    this.onAdded(record.brand_id)
+    this.onChanged(record.brand_id)
     return record
   }
 
@@ -150,7 +150,7 @@ export class ArticlePublishService {
           })),
       )
       for (const record of added) stored.set(record.publisher, record)
-      if (added.length) this.onAdded(article.brand_id)
+      if (added.length) this.onChanged(article.brand_id)
       return media.map(({ code }) => stored.get(code)!)
     })()
   }
@@ -171,7 +171,8 @@ export class ArticlePublishService {
         if (!after) continue
         records.set(item.platform_code, after)
         result.itemsUpdated++
-        if (after.status !== before.status)
+        if (after.status === before.status) this.onChanged(after.brand_id)
+        else
           result.statusChanges.push({
             id: after.id,
             brandId: after.brand_id,
