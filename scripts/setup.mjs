@@ -140,8 +140,9 @@ async function installFromSystem(thing) {
   return hasWorked
 }
 
-/** Holds the id of the process that installs or builds. One that was killed leaves it behind. */
+/** Holds the id of the process that installs or builds, or of the application. One that was killed leaves it behind. */
 const lock = join(root, '.preparing')
+const releaseLock = () => rmSync(lock, { force: true })
 
 function takeLock() {
   try {
@@ -150,7 +151,7 @@ function takeLock() {
   } catch (error) {
     if (error.code === 'EEXIST') return false
     // A full disk leaves an empty file, for which the next start would wait forever.
-    rmSync(lock, { force: true })
+    releaseLock()
     giveUp(
       `This folder cannot be written to. Check its permissions and the free disk space.\n${error.message}`,
     )
@@ -161,26 +162,52 @@ function isLockAbandoned() {
   try {
     // After a restart of the computer, another program may have the same id.
     if (statSync(lock).mtimeMs < Date.now() - uptime() * 1000) return true
-    process.kill(Number(readFileSync(lock, 'utf8')), 0)
+    process.kill(Number.parseInt(readFileSync(lock, 'utf8'), 10), 0)
     return false
   } catch (error) {
     return error.code === 'ESRCH'
   }
 }
 
+const ofApplication = ' application'
+
+/** Lets later starts install and build only when the application has ended, because it loads more files as it runs. */
+export function keepFilesFor(application) {
+  try {
+    if (isLockAbandoned()) releaseLock()
+    writeFileSync(lock, application.pid + ofApplication, { flag: 'wx' })
+    process.once('exit', releaseLock)
+  } catch (error) {
+    // A folder that cannot be written to is not built again either.
+    if (error.code === 'ENOSPC') releaseLock()
+  }
+}
+
+function tellWhoHasLock() {
+  const isRunning = existsSync(lock) && readFileSync(lock, 'utf8').endsWith(ofApplication)
+  console.log(
+    isRunning
+      ? 'The application is running. Quit it, so that the new version can be built …'
+      : 'Waiting for another start, which is installing or building …',
+  )
+}
+
 /** Does the work unless it is done. Two starts at once would write the same files, so the second one waits. */
 async function doOnce(isDone, work) {
   if (isDone()) return
-  for (let isTold = false; !takeLock(); isTold = true) {
-    if (!isTold) console.log('Waiting for another start, which is installing or building …')
-    if (isLockAbandoned()) rmSync(lock, { force: true })
-    else await delay(200)
+  for (let isTold = false; !takeLock(); ) {
+    if (isLockAbandoned()) {
+      releaseLock()
+      continue
+    }
+    if (!isTold) tellWhoHasLock()
+    isTold = true
+    await delay(200)
   }
-  const release = () => rmSync(lock, { force: true })
-  process.once('exit', release)
+  process.once('exit', releaseLock)
   if (!isDone()) await work()
-  process.off('exit', release)
-  release()
+  process.off('exit', releaseLock)
+  releaseLock()
 }
 
 const readJson = file => JSON.parse(readFileSync(join(root, file), 'utf8'))

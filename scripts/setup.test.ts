@@ -1,4 +1,5 @@
-import { execFile, spawnSync } from 'node:child_process'
+import { execFile, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import {
   cpSync,
   existsSync,
@@ -11,6 +12,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 
@@ -61,6 +63,24 @@ test.each([
 
   await Promise.all(Array.from({ length: starts }, start))
 
+  expect(builds()).toBe('built ')
+})
+
+test('the running application keeps its files until it has ended', async () => {
+  const { folder, start, builds } = projectToBuild()
+  const application = spawn(process.execPath, [
+    '--eval',
+    `import(${JSON.stringify(pathToFileURL(join(folder, 'scripts/setup.mjs')))}).then(setup => setup.keepFilesFor(process))
+     process.stdin.resume()`,
+  ])
+  await expect.poll(() => existsSync(join(folder, '.preparing'))).toBe(true)
+
+  const started = start()
+  const [told] = await once(started.child.stdout!, 'data')
+  expect(told).toMatch(/^The application is running. Quit it/)
+  expect(existsSync(join(folder, 'builds'))).toBe(false)
+  application.stdin.end()
+  await started
   expect(builds()).toBe('built ')
 })
 
