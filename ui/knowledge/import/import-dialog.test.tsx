@@ -144,8 +144,11 @@ test('a window that closes while files are imported asks first, and no longer wh
     fireEvent.click(await screen.findByText(answer))
     await waitFor(() => expect(screen.queryByText(answer)).toBeNull())
   }
+  fakeMain.send('window:close-request', undefined)
+  await screen.findByText('仍然关闭')
   reply({ results: [], succeededTasks: [], failedTasks: [] })
-  await waitFor(() => expect(replies).toEqual(['let go', 'hold', 'stay', 'close', 'let go']))
+  await waitFor(() => expect(replies).toEqual(['let go', 'hold', 'stay', 'close', 'let go', 'stay']))
+  await waitFor(() => expect(screen.queryByText('仍然关闭')).toBeNull())
 })
 
 test('an address is checked and completed, stays after a failure, and is gone at the next opening', async () => {

@@ -9,10 +9,10 @@ import { useUnfinishedPosts } from './use-unfinished-posts'
 
 /** Asks before the window closes while an article is being posted, and tells of posts whose outcome was lost. */
 export function UnfinishedPostsGuard() {
-  const { confirm, dialogProps } = useConfirm()
   const running = useUnfinishedPosts().filter(post => post.isRunning)
   const platforms = running.map(post => post.platformName).join('、')
   const title = running[0]?.title
+  const { confirm, dialogProps } = useConfirm(running.length > 0)
 
   useEffect(() => {
     if (!platforms) return

@@ -16,11 +16,11 @@ const SLOW_SAVE_MS = 500
  * imported. Drafts follow their files.
  */
 export function UnsavedFilesGuard() {
-  const { confirm, dialogProps } = useConfirm()
   const hasUnsavedFile = useStore(unsavedFiles, files => files.size > 0)
   const hasUnfinishedPaste = useStore(unfinishedPastes, pastes => pastes.size > 0)
   const isImporting = useStore(unfinishedImports, imports => imports.size > 0)
   const isUnsaved = hasUnsavedFile || hasUnfinishedPaste || isImporting
+  const { confirm, dialogProps } = useConfirm(isUnsaved)
 
   useEffect(() => {
     void desktopAPI.window.setUnsavedText(isUnsaved).catch(logFailure)

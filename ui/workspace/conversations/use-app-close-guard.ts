@@ -11,7 +11,7 @@ const reportRunning = (running: boolean) => void desktopAPI.window.setAgentRunni
 
 /** Holds back closing the window while a run streams. Returns the props of the dialog that asks the user. */
 export function useAppCloseGuard(conversations: Conversations, isSending: boolean) {
-  const { confirm, dialogProps } = useConfirm()
+  const { confirm, dialogProps } = useConfirm(isSending)
 
   useEffect(() => reportRunning(isSending), [isSending])
   useEffect(() => () => reportRunning(false), [])
