@@ -5,6 +5,7 @@ import { AppError } from '../../common/app-error'
 import { decodeText } from '../../common/decode-text'
 import { isTextIndexable } from '../../common/knowledge'
 import type { KnowledgePath } from '../../common/knowledge-path'
+import { log } from '../base/log'
 import { type KnowledgeRepo, type KnowledgeRow, storedKey } from '../db/knowledge-repo'
 import { computeContentHash, splitIntoChunks } from './chunks'
 import type { FileLocks } from './file-locks'
@@ -176,6 +177,18 @@ function* writeSteps(repo: KnowledgeRepo, fields: KnowledgeRow, file: ReadFile) 
 function* retireSteps(repo: KnowledgeRepo, row: KnowledgeRow, changes: Partial<KnowledgeRow>) {
   repo.update(row, { ...changes, updated_at: nowISO() })
   while (repo.removeChunks(row.id, CHUNKS_PER_SLICE) === CHUNKS_PER_SLICE) yield
+}
+
+/**
+ * Updates the index after files have changed. A failure, as on a full disk, does not undo that, so the operation counts
+ * as done. The next start brings the index up to date.
+ */
+export async function updateIndex(update: () => Promise<unknown>) {
+  try {
+    await update()
+  } catch (error) {
+    log.error('[DocumentIndexer] The index does not match the files:', error)
+  }
 }
 
 type ReadFile = ReturnType<typeof readForIndex>

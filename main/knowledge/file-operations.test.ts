@@ -206,6 +206,14 @@ test('the window is told where files and folders went', async () => {
   ])
 })
 
+test('a merged folder takes along the pictures that its documents show', async () => {
+  await base.create('from/docs/a.md', '![](img/p.png)')
+  base.write('from/docs/img/p.png', 'picture')
+  base.write('to/docs/img/q.png', 'other')
+  expect((await base.ask('moveDirectory', { dirPath: 'from/docs', targetDirPath: 'to' })).data).toEqual({})
+  expect([base.read('to/docs/img/p.png'), exists('from/docs')]).toEqual(['picture', false])
+})
+
 test('merging a folder into its own parent loses no file', async () => {
   await base.create('a/a/a/x.md', '深处的文字')
   await base.create('a/a/x.md', '浅处的文字')

@@ -7,13 +7,13 @@ import { exclusively } from '../../common/exclusively'
 import { assertWritableFileName } from '../../common/file-names'
 import { changeFile, renameWithRetry, retryWhileInUse, statIfThere } from '../../common/files'
 import type { WindowEvents } from '../../common/ipc/events'
-import { companionName, isSupportedFile, isSystemFile, isSystemFolder } from '../../common/knowledge'
+import { companionName, isSystemFile, isSystemFolder } from '../../common/knowledge'
 import { childPath, isBelow, type KnowledgePath, movedPath, parentPath } from '../../common/knowledge-path'
 import type { ConflictResolution, KnowledgeItemSummary, MoveResult } from '../../common/knowledge-records'
 import type { KnowledgeItem } from '../../common/schemas/knowledge-items'
 import { log } from '../base/log'
 import type { KnowledgeRepo } from '../db/knowledge-repo'
-import type { DocumentIndexer } from './document-indexer'
+import { type DocumentIndexer, updateIndex } from './document-indexer'
 import { findFreeName, isMissing, type KnowledgeFolder } from './folder'
 import { complete, itemTypeOf, summarize } from './item-records'
 
@@ -55,7 +55,7 @@ export class FileOperations {
       if (folder.has(path)) throw taken()
       return content
     })
-    await this.#updateIndex(() => this.#indexer.reindexItemByPath(folder, path))
+    await updateIndex(() => this.#indexer.reindexItemByPath(folder, path))
     const item = summarize(folder.brandId, path, fields)
     log.info('[KnowledgeService] Created:', item)
     return item
@@ -111,7 +111,7 @@ export class FileOperations {
     } catch (error) {
       throw undeletable(path, error)
     } finally {
-      await this.#updateIndex(async () => {
+      await updateIndex(async () => {
         for (const { file_path } of this.#repo.listBelow(folder.brandId, path)) {
           await nextTurn()
           if (!folder.has(file_path)) await this.#indexer.delete(folder.brandId, file_path)
@@ -145,7 +145,7 @@ export class FileOperations {
     }
 
     // When "a/a" is merged into "a", a destination can be another source. Short paths go first to clear the way.
-    const files = new Set((await folder.listFiles(from, isSupportedFile)).sort((a, b) => a.length - b.length))
+    const files = new Set((await folder.listFiles(from, () => true)).sort((a, b) => a.length - b.length))
     const companions = new Set([...files].map(file => folder.findCompanion(file)))
     const moves = [...files]
       .filter(file => !companions.has(file))
@@ -165,7 +165,7 @@ export class FileOperations {
       if (!isMissing(error)) throw undeletable(path, error)
     }
     this.#report([{ from: path, to: null }])
-    await this.#updateIndex(() => this.#indexer.delete(this.#folder.brandId, path))
+    await updateIndex(() => this.#indexer.delete(this.#folder.brandId, path))
   }
 
   /** Returns the files that keep a path from being free: the file itself and its companion. */
@@ -199,7 +199,7 @@ export class FileOperations {
           rename({ from: companion, to: childPath(parentPath(to), companionName(posix.basename(to))) })
       }
     } finally {
-      await this.#updateIndex(async () => {
+      await updateIndex(async () => {
         await this.#follow(done, 'markDeleted')
         for (const path of outdated) await this.#indexer.syncFile(folder, path)
       })
@@ -210,19 +210,7 @@ export class FileOperations {
     this.#rename({ from, to }, true)
     const rows = this.#repo.listBelow(this.#folder.brandId, from)
     const moves = rows.map(({ file_path }) => ({ from: file_path, to: movedPath(file_path, from, to) }))
-    await this.#updateIndex(() => this.#follow(moves, oldRows))
-  }
-
-  /**
-   * The files have changed already, so a failure here, as on a full disk, is not the operation's own. The next start
-   * brings the index up to date.
-   */
-  async #updateIndex(update: () => Promise<unknown>) {
-    try {
-      await update()
-    } catch (error) {
-      log.error('[KnowledgeService] The index does not match the files:', error)
-    }
+    await updateIndex(() => this.#follow(moves, oldRows))
   }
 
   /** Moves the rows, then checks them against their files: a file may have had no row, or an outdated one. */

@@ -5,9 +5,11 @@ import { CFB, utils, write } from '@e965/xlsx'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { companionName } from '../../../common/knowledge'
 import { LIMITS } from '../../../common/limits'
+import { AppSettingsRepo } from '../../db/app-settings-repo'
+import { BrandRepo } from '../../db/brand-repo'
 import { registerDialogSelectedPath } from '../../ipc/dialog-files'
 import { registerImportRequests } from '../../ipc/import-requests'
-import { BRAND, buildThreads, openTestKnowledge, type TestKnowledge } from '../testing'
+import { BRAND, buildThreads, OTHER_BRAND, openTestKnowledge, type TestKnowledge } from '../testing'
 import { createImports } from './imports'
 import { parseDocument } from './parsers'
 import { findLines, joinPages } from './pdf-layout'
@@ -247,6 +249,22 @@ test('after a crash, the files that are missing are named and can be imported in
     { fileName: 'gone.md', error: { code: 'not_found' } },
   ])
   expect((await base.ask('listUnfinishedImports')).data).toEqual([])
+})
+
+test('an unfinished import is forgotten together with its brand', async () => {
+  const unfinished = new AppSettingsRepo(() => base.db)
+  unfinished.set('file_import_x', JSON.stringify({ brandId: OTHER_BRAND, filePaths: ['/a.md'] }))
+  expect((await base.ask('listUnfinishedImports')).data).toHaveLength(1)
+  new BrandRepo(base.db).update(OTHER_BRAND, { status: 'archived' })
+  expect((await base.ask('listUnfinishedImports')).data).toEqual([])
+  expect((await base.ask('resumeImport', { id: 'x' })).error?.code).toBe('not_found')
+})
+
+test('an import counts as done when the disk has no room for the index', async () => {
+  const filePath = choose('a.md', '长文字'.repeat(100_000))
+  base.db.pragma(`max_page_count = ${base.db.pragma('page_count', { simple: true })}`)
+  expect((await importFile(filePath)).error).toBeUndefined()
+  expect(stored()).toEqual(['a.md'])
 })
 
 test('a small file whose parser never ends holds up its batch for half a minute at most', async () => {

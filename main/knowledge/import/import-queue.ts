@@ -10,7 +10,7 @@ import { LIMITS } from '../../../common/limits'
 import { AsyncSemaphore } from '../../base/async-semaphore'
 import { isDiskFull } from '../../base/disk-full'
 import { log } from '../../base/log'
-import type { DocumentIndexer } from '../document-indexer'
+import { type DocumentIndexer, updateIndex } from '../document-indexer'
 import type { KnowledgeFolder } from '../folder'
 import { nowISO, summarize } from '../item-records'
 import type { ParseResult } from './parsers'
@@ -111,7 +111,7 @@ export class ImportQueue {
     report(80)
     const item = await this.#store(originalPath, content, beforeNaming)
     report(90)
-    await indexer.reindexItemByPath(folder, item.file_path)
+    await updateIndex(() => indexer.reindexItemByPath(folder, item.file_path))
     return item
   }
 

@@ -10,6 +10,8 @@ import type { Broadcast } from '../../base/window-events'
 import { HtmlConverter } from '../../browser/html-converter'
 import { PageScripts } from '../../browser/page-scripts'
 import { AppSettingsRepo } from '../../db/app-settings-repo'
+import { BrandRepo } from '../../db/brand-repo'
+import { updateIndex } from '../document-indexer'
 import { complete, summarize } from '../item-records'
 import type { Knowledge } from '../knowledge'
 import { ImportQueue } from './import-queue'
@@ -64,7 +66,7 @@ export function createImports({
 
   return {
     fetches,
-    unfinished: new UnfinishedImports(new AppSettingsRepo(() => db)),
+    unfinished: new UnfinishedImports(new AppSettingsRepo(() => db), new BrandRepo(db)),
 
     /** Returns a new queue for one request. Throws when the target lies outside the knowledge folder. */
     queueFor(brandId: string, targetDirPath?: KnowledgePath) {
@@ -91,7 +93,7 @@ export function createImports({
       const naming = { base: generateUrlFilename(url), extension: '.md' }
       const name = await storeUnderFreeName(folder, directory, naming, [{ content }])
       const path = childPath(directory, name)
-      await indexer.reindexItemByPath(folder, path)
+      await updateIndex(() => indexer.reindexItemByPath(folder, path))
       const title = page.title.trim() || new URL(page.url || address).hostname
       const item = complete(summarize(brandId, path, { item_type: 'url', title }))
       return { ...item, source_url: address, canonical_url: address }

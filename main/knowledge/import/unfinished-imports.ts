@@ -4,6 +4,7 @@ import { AppError } from '../../../common/app-error'
 import type { KnowledgePath } from '../../../common/knowledge-path'
 import type { UnfinishedImport } from '../../../common/knowledge-records'
 import type { AppSettingsRepo } from '../../db/app-settings-repo'
+import type { BrandRepo } from '../../db/brand-repo'
 
 const KEY_PREFIX = 'file_import_'
 
@@ -18,7 +19,10 @@ export interface FileBatch {
 export class UnfinishedImports {
   readonly #running = new Set<string>()
 
-  constructor(private readonly settings: AppSettingsRepo) {}
+  constructor(
+    private readonly settings: AppSettingsRepo,
+    private readonly brands: Pick<BrandRepo, 'find'>,
+  ) {}
 
   /** Lists what earlier runs of the application have left. */
   list(): UnfinishedImport[] {
@@ -26,13 +30,23 @@ export class UnfinishedImports {
       .keysStartingWith(KEY_PREFIX)
       .map(key => key.slice(KEY_PREFIX.length))
       .filter(id => !this.#running.has(id))
-      .map(id => ({ id, fileNames: this.find(id).filePaths.map(path => basename(path)) }))
+      .flatMap(id => {
+        const batch = this.#read(id)
+        return batch ? { id, fileNames: batch.filePaths.map(path => basename(path)) } : []
+      })
   }
 
   find(id: string): FileBatch {
-    const stored = this.settings.get(KEY_PREFIX + id)
-    if (!stored) throw new AppError('not_found', 'The import has ended')
-    return JSON.parse(stored)
+    const batch = this.#read(id)
+    if (!batch) throw new AppError('not_found', 'The import has ended')
+    return batch
+  }
+
+  /** Returns nothing if the brand has been deleted since. */
+  #read(id: string): FileBatch | undefined {
+    const batch: FileBatch | null = JSON.parse(this.settings.get(KEY_PREFIX + id) ?? 'null')
+    const brand = batch && this.brands.find(batch.brandId)
+    return brand && brand.status !== 'archived' ? batch : undefined
   }
 
   /** Returns a function that must be called with each file once its outcome is known. */
