@@ -3,6 +3,7 @@ import type { MediaDeliveryOrderDetail } from '../../../common/publish-records'
 import { serviceAddress } from '../../accounts/service-address'
 import { authenticatedFetchJson } from '../../accounts/service-client'
 import { log } from '../../base/log'
+import { openEnvelope } from '../media/media-proxy'
 
 const SYNC_TIMEOUT_MS = 8000
 
@@ -21,7 +22,7 @@ export class MediaDeliverySyncClient {
           timeoutMs: SYNC_TIMEOUT_MS,
         },
       )
-      return reply.data ?? reply
+      return openEnvelope(reply)
     } catch (error) {
       const order = `[MediaDeliverySyncClient] Order ${orderId}`
       if (!(error instanceof AppError)) log.error(`${order} could not be read:`, error)

@@ -42,6 +42,8 @@ test('a paid order is followed to its end, and each change is announced once', a
 
   setActiveAccountId(userDataDir, accountId)
   new TokenStore(userDataDir, accountId).setAccessToken(access_token)
+  online.misbehave('GET /api/v1/media-delivery/orders/:id', { body: '{"code":500}', times: 1 })
+  expect(await checker.syncSingleOrder(order.id)).toMatchObject({ ordersChecked: 0 })
   for (const seconds of [0, 20, 30, 60, 100, 200]) {
     elapsedMs = seconds * 1000
     const sync = () => checker.syncToumeiDeliveryRecords(undefined, order.id)
