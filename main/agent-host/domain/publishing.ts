@@ -1,3 +1,4 @@
+import { posix } from 'node:path'
 import { type KnowledgePath, readKnowledgePath } from '../../../common/knowledge-path'
 import type { AuditLog, DomainHandlers } from './handlers'
 
@@ -20,7 +21,8 @@ export function createPublishHandlers({ auditLogger, publishing }: PublishDepend
   return {
     async 'platformPublish:publish'({ options = { publishDirectly: true }, ...article }, { signal }) {
       auditLogger.log('platformPublish:publish', article)
-      const filePath = readKnowledgePath(article.filePath)
+      // The path identifies the document's covers and records, however the model writes it.
+      const filePath = readKnowledgePath(posix.normalize(article.filePath.replaceAll('\\', '/')))
       return { data: await publishing.publishFromKnowledge({ ...article, filePath, options, signal }) }
     },
 
