@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { act, fireEvent, screen } from '@testing-library/react'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import { readKnowledgePath } from '../../common/knowledge-path'
 import type { KnowledgeTreeItem } from '../../common/knowledge-records'
@@ -137,7 +137,7 @@ test('a deletion is asked for, can fail and be repeated, and leads back to the l
   expect([readScreen().slice(2), files]).toEqual([['[a.md [更多操作]]'], { 'a.md': '旧稿' }])
 })
 
-test.each(['删除', '重命名'])('%s in the list waits until the last edit is in the file', async entry => {
+test.each(['删除', '重命名', '发布'])('%s in the list waits until the last edit is in the file', async entry => {
   const steps: string[] = []
   fakeMain.handle({
     'localfiles:writeText': async edit => {
@@ -154,13 +154,14 @@ test.each(['删除', '重命名'])('%s in the list waits until the last edit is 
       return {} as KnowledgeItem
     },
   })
+  onTestFinished(usePublishFlowStore.subscribe(() => void steps.push('发布')))
   await open('a.md')
   type('新稿')
   await press('button', '返回')
   fireEvent.contextMenu(screen.getByText('a.md'))
   await press('menuitem', entry)
   if (entry === '删除') await press('button', '删除', dialog())
-  else {
+  if (entry === '重命名') {
     fireEvent.change(screen.getByLabelText('文档名称'), { target: { value: 'b' } })
     fireEvent.keyDown(screen.getByLabelText('文档名称'), { key: 'Enter' })
   }

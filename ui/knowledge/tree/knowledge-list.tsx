@@ -9,12 +9,14 @@ import {
   Upload,
 } from 'lucide-react'
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { toast } from 'sonner'
 import type { KnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeItem, KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { IconButton } from '../../kit/icon-button'
 import { PanelHeader } from '../../kit/panel-header'
 import { EmptyState, ErrorState, Waiting } from '../../kit/placeholders'
 import { openPublishFlow } from '../../publishing/publish-flow-store'
+import { saveAllFiles } from '../../viewers/editing/unsaved-files'
 import { useWorkspaceStore } from '../../workspace-store'
 import { useKnowledgeTree } from '../use-knowledge-tree'
 import { addToChat } from './add-to-chat'
@@ -120,6 +122,13 @@ export const KnowledgeList = memo(function KnowledgeList({
     )
   }
 
+  /** The flow reads the file, so the last edit must be in it. */
+  async function publish({ id, name, item }: KnowledgeTreeNode) {
+    const [unsaved] = await saveAllFiles()
+    if (unsaved) toast.error('无法发布', { description: `「${unsaved.fileName}」的修改还没有保存` })
+    else openPublishFlow({ knowledgeFile: { brandId, filePath: id, title: item?.title ?? name } })
+  }
+
   function renderMenu(menu: MenuState) {
     const selected = tree.selectedNodes()
     const forChat = selected.length > 1 ? selected : menu.node && [menu.node]
@@ -130,9 +139,7 @@ export const KnowledgeList = memo(function KnowledgeList({
         restoreFocus={focusTree}
         onCreate={kind => operations.startCreating(kind, folderIdOf(menu.node), 'context_menu')}
         onAddToChat={forChat && (() => addToChat(forChat, { brandId, nodes, reload }))}
-        onPublish={({ id, name, item }) =>
-          openPublishFlow({ knowledgeFile: { brandId, filePath: id, title: item?.title ?? name } })
-        }
+        onPublish={publish}
         onRename={operations.startRenaming}
         onDelete={askToDelete}
       />
