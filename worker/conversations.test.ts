@@ -132,6 +132,16 @@ describe('a run', () => {
     expect(existsSync(join(agent.folder, 'brand/a.md'))).toBe(false)
   })
 
+  test('goes on after an answer with two to-do lists, and keeps the later one', async () => {
+    const toolCalls = ['甲', '乙'].map(content => ({
+      name: 'write_todos',
+      args: { todos: [{ content, status: 'pending' }] },
+    }))
+    const { agent, transcript } = await start([{ toolCalls }, '好'])
+    await agent.prompt('计划').completion
+    expect((await transcript()).slice(2)).toEqual([expect.stringContaining('乙'), 'ai: 好'])
+  })
+
   test('reads an attached file whose name has characters that the window encodes', async () => {
     const path = '产品 手册 [v2] #1 100%.md'
     const { model, agent, transcript } = await start([

@@ -6,12 +6,18 @@ const ARGUMENTS_CUT_OFF =
   '输出达到了长度上限，这次调用的参数不完整，因此没有执行。请把内容分成几次较短的调用。'
 const NOT_JSON = '这次调用的参数不是有效的 JSON 对象，因此没有执行。请按工具的参数格式重新调用。'
 
-/** The client sets aside calls whose arguments it cannot parse, and an answer without calls ends the run. */
-function withUnparsedCalls(answer: AIMessage): AIMessage {
+/**
+ * The client sets aside calls whose arguments it cannot parse, and an answer without calls ends the run. The library
+ * also ends it after two to-do lists in one answer. Each list replaces the one before, so only the last is kept.
+ */
+function withUsableCalls(answer: AIMessage): AIMessage {
   const { id, name, content, additional_kwargs, response_metadata, usage_metadata } = answer
   const { tool_calls = [], invalid_tool_calls = [] } = answer
   const unparsed = invalid_tool_calls.flatMap(({ id, name }) => (id && name ? { id, name, args: {} } : []))
-  if (!unparsed.length) return answer
+  const calls = [...tool_calls, ...unparsed]
+  const lastList = calls.findLast(isTodoList)
+  const usable = calls.filter(call => !isTodoList(call) || call === lastList)
+  if (!unparsed.length && usable.length === calls.length) return answer
   // A streamed message would derive its calls from the raw pieces again, so a plain one takes its place.
   return new AIMessage({
     id,
@@ -21,9 +27,11 @@ function withUnparsedCalls(answer: AIMessage): AIMessage {
     response_metadata,
     usage_metadata,
     invalid_tool_calls,
-    tool_calls: [...tool_calls, ...unparsed],
+    tool_calls: usable,
   })
 }
+
+const isTodoList = ({ name }: { name: string }) => name === 'write_todos'
 
 function findFault(answer: AIMessage | undefined, callId: string): string | undefined {
   const isUnparsed = answer?.invalid_tool_calls?.some(({ id }) => id === callId)
@@ -41,7 +49,7 @@ export const createFaultyToolCallMiddleware = () =>
     name: 'FaultyToolCallMiddleware',
     wrapModelCall: async (request, handler) => {
       const answer = await handler(request)
-      return AIMessage.isInstance(answer) ? withUnparsedCalls(answer) : answer
+      return AIMessage.isInstance(answer) ? withUsableCalls(answer) : answer
     },
     wrapToolCall: async (request, handler) => {
       const { id = '', name } = request.toolCall
