@@ -149,6 +149,10 @@ const piece = 'data:{"choices":[{"delta":{"role":"assistant","content":"一半"}
 test.each([
   ['ends cleanly without finishing', piece],
   ['reports an error midway', `${piece}data: {"error":{"message":"sk-key is busy"}}\n\ndata: [DONE]\n\n`],
+  [
+    'is given up by a busy server',
+    `${piece}data: {"choices":[{"delta":{},"finish_reason":"insufficient_system_resource"}]}\n\ndata: [DONE]\n\n`,
+  ],
 ])('a stream that %s is an error too', async (_, body) => {
   const url = await startPlatform((_, response) => response.end(body))
   const { client } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })

@@ -26,6 +26,8 @@ interface Chunk {
 
 const DONE = 'data: [DONE]\n\n'
 const BROKEN_OFF = '模型的回答中途断开了，请重试'
+/** DeepSeek gives these reasons when its servers had to give up an answer. */
+const GIVEN_UP = ['insufficient_system_resource', 'aborted']
 
 const newReplyId = () => `chatcmpl-${randomUUID()}`
 const event = (value: object) => `data: ${JSON.stringify(value)}\n\n`
@@ -83,6 +85,7 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
       break
     }
     const { delta, finish_reason } = chunk.choices?.[0] ?? {}
+    if (GIVEN_UP.includes(finish_reason ?? '')) break
     // Without a role the agent's client doesn't read the pieces as an assistant's and drops their tool calls.
     if (delta) {
       delta.role ||= 'assistant'
