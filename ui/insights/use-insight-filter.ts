@@ -46,7 +46,7 @@ export interface FilterControls {
 
 /**
  * Returns a tab's filter for its requests, and the values and callbacks for its header. A dashboard that stays open
- * past midnight calls `moveToToday` before it reloads.
+ * past midnight calls `moveToToday` before it reloads. A change of the filter does the same.
  */
 export function useInsightFilter(tab: keyof typeof TABS, brandId: string) {
   const fields = TABS[tab]
@@ -69,11 +69,13 @@ export function useInsightFilter(tab: keyof typeof TABS, brandId: string) {
     [brandId, timeRange, platformCode, questionType],
   )
 
+  const moveToToday = () => setLoadedAt(getNow())
   function change(name: keyof typeof fields, value: unknown, properties: Record<string, unknown>) {
     if (!fields[name]) return
     const [field, event] = fields[name]
     tracker.track(event, { brand_id: brandId, ...properties })
     useWorkspaceStore.setState({ [field]: value })
+    moveToToday()
   }
   const controls: FilterControls = {
     timeRange,
@@ -83,5 +85,5 @@ export function useInsightFilter(tab: keyof typeof TABS, brandId: string) {
     onPlatformCodeChange: code => change('platform', code, { platform_code: code }),
     onQuestionTypeChange: type => change('questionType', type, { question_type: type }),
   }
-  return { filter, controls, moveToToday: () => setLoadedAt(getNow()) }
+  return { filter, controls, moveToToday }
 }

@@ -338,13 +338,16 @@ test('a dashboard that opens days after the start includes today', async () => {
   expect(endTime - startTime).toBe(7 * day)
 })
 
-test('a dashboard that stayed open past midnight includes today after a reload', async () => {
+test.each([
+  ['button', '刷新数据'],
+  ['radio', '近 30 天'],
+])('on a dashboard that stayed open past midnight, the %s %s includes today', async (role, name) => {
   fakeMain.handle({ 'analysis:queue': () => ({ waiting: { [brandId]: 1 }, obstacle: null }) })
   await show(<EmotionAnalysis brandId={brandId} />)
   await elapse(24 * 60 * 60 * 1000)
   fakeMain.send('analysis:queue-checked', { waiting: {}, obstacle: null })
   await elapse()
   const now = Math.floor(Date.now() / 1000)
-  await press('button', '刷新数据')
+  await press(role, name)
   expect(fakeMain.calls('emotion:overview').at(-1)!.endTime).toBeGreaterThanOrEqual(now)
 })
