@@ -71,7 +71,7 @@ test("the model's findings are read tolerantly, and a job without any is started
   const answer = `好的：
 \`\`\`json
 {"summary": "两款台灯", "keywords": ["台灯", "别的"],
- "products": [{"id": 1, "rank": "2"}, {"id": 3, "rank": 1}, {"id": "2", "rank": "1"}, {"id": "x"}, {}],
+ "products": [{"id": 1, "rank": "3"}, {"id": 3, "rank": 1}, {"id": "2", "rank": "1"}, {"id": 2, "rank": 2}, {"id": "x"}, {}],
  "sentiments": [
    {"product_id": "1", "sentiment": "正面", "sentiment_kws": [
      {"sentiment": "正面", "keyword": "不错"}, {"sentiment": "负面", "keyword": "偏贵"}, {"sentiment": 1}]},

@@ -47,9 +47,11 @@ export async function analyseWithModel(
     complete({ ...endpoint, options }, messages, signal),
   )
   const findings = readFindings(completion.choices[0].message.content ?? '')
-  const mentioned = findings.products
+  const named = findings.products
     .sort((a, b) => a.rank - b.rank)
     .flatMap(({ id }) => candidates[id - 1] ?? [])
+  // The model may list a brand once for each of its products.
+  const mentioned = [...new Set(named)]
   return {
     summary: findings.summary,
     keywords: findings.keywords.filter(word => keywords.includes(word)),
