@@ -51,6 +51,12 @@ test('the oldest due job is acquired first', () => {
   expect(jobs.get(waiting.id).status).toBe('pending')
 })
 
+test('the answers of a deleted brand are not analysed, so that they neither cost anything nor delay others', () => {
+  addJob()
+  db.exec("UPDATE brands SET status = 'archived'")
+  expect([jobs.isAnyDue(), jobs.acquireNextPending()]).toEqual([false, null])
+})
+
 test('submitted jobs are polled in turn until they are reset for re-analysis', () => {
   const [first, second] = [addJob(), addJob()]
   jobs.acquireNextPending()

@@ -157,9 +157,12 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
   }
 }
 
-/** A job that was changed in the future got its retry time from a clock that has been corrected since. */
+/**
+ * A job that was changed in the future got its retry time from a clock that has been corrected since. Brands that the
+ * user has deleted are archived.
+ */
 const isDue = `status = 'pending' AND (
   next_retry_at IS NULL OR julianday(next_retry_at) <= julianday(@now) OR julianday(updated_at) > julianday(@now)
-)`
+) AND brand_id NOT IN (SELECT id FROM brands WHERE brands.status = 'archived')`
 
 const fresh = { attempts: 0, next_retry_at: null, server_job_id: null }
