@@ -897,6 +897,18 @@ describe('the navigation', () => {
     expect(screen.queryByText(name)).toBeNull()
   })
 
+  test('a deleted brand counts as deleted when the others cannot be listed', async () => {
+    fakeMain.handle({ 'brands:update': () => brands[0], 'cron:stopAllForBrand': () => ({ stopped: 0 }) })
+    await open()
+    await click('禾烛')
+    fakeMain.handle({ 'brands:list': () => Promise.reject(new Error('The database is locked')) })
+    const row = within(screen.getByRole('dialog')).getByText('禾烛').closest('li')!
+    await run(() => fireEvent.click(within(row).getByLabelText('删除')))
+    await click('确认删除')
+    expect(screen.queryByText('操作失败')).toBeNull()
+    expect(router.state.location.pathname).toBe('/')
+  })
+
   test('the search for brands stops filtering when its field is hidden', async () => {
     brands.push(...['Alpha', 'b', 'c', 'd'].map(name => ({ id: crypto.randomUUID(), name }) as Brand))
     const names = () => within(screen.getByRole('dialog')).getAllByRole('listitem').length

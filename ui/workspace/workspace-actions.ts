@@ -139,7 +139,8 @@ export function createWorkspaceActions({
         await archiveBrand(id)
         void client.invalidateQueries({ queryKey: ['brands'] })
         if (id !== brandId) return void toast.success('品牌已删除')
-        const [next] = await brandsApi.list()
+        // Without the list, the start page looks for the next brand again.
+        const [next] = await brandsApi.list().catch(() => [])
         void navigate(next ? `/brand/${next.id}` : '/', { replace: true })
       } catch (error) {
         console.error('Failed to delete the brand:', error)
