@@ -183,13 +183,14 @@ export function keepFilesFor(application) {
   }
 }
 
-function tellWhoHasLock() {
-  const isRunning = existsSync(lock) && readFileSync(lock, 'utf8').endsWith(ofApplication)
-  console.log(
-    isRunning
-      ? 'The application is running. Quit it, so that the new version can be built …'
-      : 'Waiting for another start, which is installing or building …',
-  )
+function reasonToWait() {
+  try {
+    if (readFileSync(lock, 'utf8').endsWith(ofApplication))
+      return 'The application is running. Quit it, so that the new version can be built …'
+  } catch {
+    // The lock has just been released.
+  }
+  return 'Waiting for another start, which is installing or building …'
 }
 
 /** Does the work unless it is done. Two starts at once would write the same files, so the second one waits. */
@@ -200,7 +201,7 @@ async function doOnce(isDone, work) {
       releaseLock()
       continue
     }
-    if (!isTold) tellWhoHasLock()
+    if (!isTold) console.log(reasonToWait())
     isTold = true
     await delay(200)
   }
