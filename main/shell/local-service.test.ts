@@ -71,6 +71,7 @@ test('it returns to the port of its first run when that is free, and starts desp
   const dataFolder = join(folder, 'port-data')
   const portOfRun = async () => {
     const service = await startLocalService({ ...options, dataFolder, port: 0 })
+    await service.started
     await service.stop()
     return Number(new URL(service.url).port)
   }
@@ -131,22 +132,30 @@ test('a service that cannot start reports the reason', async () => {
   expect(await isUp(service.url)).toBe(false)
 })
 
-test('a service that hangs at its start is ended', async () => {
-  const noted = join(folder, 'hanging-process')
-  const hanging = join(folder, 'hanging.mjs')
-  writeFileSync(
-    hanging,
-    `import { writeFileSync } from 'node:fs'
+test.each(['it takes too long', 'the user quits'])(
+  'a service that hangs at its start is ended when %s',
+  async when => {
+    const noted = join(folder, 'hanging-process')
+    const hanging = join(folder, 'hanging.mjs')
+    writeFileSync(
+      hanging,
+      `import { writeFileSync } from 'node:fs'
     process.on('message', () => {}) // keeps it running until the application ends
     writeFileSync(${JSON.stringify(noted)}, String(process.pid))`,
-  )
-  const timeLimit = new AbortController()
-  const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(timeLimit.signal)
-  const service = await startLocalService({ ...options, entry: hanging })
-  timeout.mockRestore()
-  const failure = expect(service.started).rejects.toThrow('本地服务未能启动')
-  await expect.poll(() => existsSync(noted) && readFileSync(noted, 'utf8')).toBe(String(service.processId))
-  timeLimit.abort()
-  await failure
-  await expect.poll(() => isRunning(service.processId)).toBe(false)
-})
+    )
+    const timeLimit = new AbortController()
+    const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(timeLimit.signal)
+    const service = await startLocalService({ ...options, entry: hanging })
+    timeout.mockRestore()
+    const isQuitting = when === 'the user quits'
+    // Whoever quits is not told that the service did not start.
+    const outcome = isQuitting
+      ? expect(service.started).resolves.toBeUndefined()
+      : expect(service.started).rejects.toThrow('本地服务未能启动')
+    await expect.poll(() => existsSync(noted) && readFileSync(noted, 'utf8')).toBe(String(service.processId))
+    if (isQuitting) await service.stop()
+    else timeLimit.abort()
+    await outcome
+    await expect.poll(() => isRunning(service.processId)).toBe(false)
+  },
+)

@@ -44,7 +44,8 @@ export interface LocalService {
   stop(): Promise<void>
 }
 
-const START_TIMEOUT_MS = 15_000
+/** On a slow disk, the first start after the computer's own takes more than a minute. */
+const START_TIMEOUT_MS = 5 * 60_000
 const STOP_TIMEOUT_MS = 3_000
 const RESTART_DELAYS_MS = [500, 2_000, 10_000, 60_000]
 /** A crash after this much uptime counts as the first one again. */
@@ -69,7 +70,8 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const applicationKey = randomBytes(32).toString('base64url')
 
   const listener = await listenOnLoopback(ports, socket => void passOn(socket, started, () => child))
-  const start = () => startChild(options, listener.port, applicationKey)
+  const stopping = new AbortController()
+  const start = () => startChild(options, listener.port, applicationKey, stopping.signal)
   const first = start()
   let { child } = first
   const started = first.ready.then(
@@ -79,10 +81,9 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     },
     error => {
       listener.close()
-      throw error
+      if (!stopping.signal.aborted) throw error
     },
   )
-  const stopping = new AbortController()
 
   const supervise = async () => {
     for (let crashes = 0; ; crashes++) {
@@ -92,16 +93,16 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
       log.error(`Ended unexpectedly (${child.signalCode ?? child.exitCode})`)
       if (performance.now() - startedAt >= HEALTHY_UPTIME_MS) crashes = 0
       const delay = RESTART_DELAYS_MS[Math.min(crashes, RESTART_DELAYS_MS.length - 1)]
+      await sleep(delay, undefined, { ref: false, signal: stopping.signal }).catch(() => {})
+      if (stopping.signal.aborted) return
+      const next = start()
       try {
-        await sleep(delay, undefined, { ref: false, signal: stopping.signal })
-        const next = start()
         await next.ready
         child = next.child
-        if (stopping.signal.aborted) return end(child)
       } catch (error) {
-        if (stopping.signal.aborted) return
         log.error('Could not be started again:', error)
       }
+      if (stopping.signal.aborted) return end(next.child)
     }
   }
   const supervised = started.then(supervise, () => {})
@@ -114,7 +115,6 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     },
     signInProof: codeChallenge => signInProof(applicationKey, codeChallenge),
     async stop() {
-      await started.catch(() => {})
       stopping.abort()
       await Promise.all([end(child), supervised])
       listener.close()
@@ -163,6 +163,7 @@ function startChild(
   { entry, dataFolder, pageOrigins }: LocalServiceOptions,
   port: number,
   applicationKey: string,
+  stopping: AbortSignal,
 ) {
   const args = [
     `--data=${dataFolder}`,
@@ -179,14 +180,18 @@ function startChild(
   createInterface({ input: child.stdout! }).on('line', log.info)
   createInterface({ input: child.stderr! }).on('line', log.warn)
   child.on('error', error => log.error(error))
-  return { child, ready: untilReady(child, { entry, dataFolder }) }
+  return { child, ready: untilReady(child, stopping, { entry, dataFolder }) }
 }
 
-async function untilReady(child: ChildProcess, details: { entry: string; dataFolder: string }) {
-  const timeout = AbortSignal.timeout(START_TIMEOUT_MS)
+async function untilReady(
+  child: ChildProcess,
+  stopping: AbortSignal,
+  details: { entry: string; dataFolder: string },
+) {
+  const signal = AbortSignal.any([stopping, AbortSignal.timeout(START_TIMEOUT_MS)])
   try {
     const [message] = (await Promise.race([
-      once(child, 'message', { signal: timeout }),
+      once(child, 'message', { signal }),
       ended(child).then(() => [{ error: `exit code ${child.exitCode}` }]),
     ])) as [LocalServiceMessage]
     if ('error' in message) throw new Error(message.error)
