@@ -83,6 +83,23 @@ test('replies that repeat an id get one new id each and keep everything else', a
     })
 })
 
+test.each([
+  ['has no index', undefined],
+  ['has the same index', 0],
+])('the pieces of two tool calls are joined when each %s', async (_, index) => {
+  const pieces = ['a', 'b'].flatMap(id => [
+    { index, id, function: { name: 'ls', arguments: '{"path":' } },
+    { index, function: { arguments: `"${id}"}` } },
+  ])
+  const events = pieces.map(call => `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}`)
+  const url = await startPlatform((_, response) => response.end([...events, 'data: [DONE]'].join('\n\n')))
+  const { client } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
+  expect((await streamed(client)).reply.tool_calls).toMatchObject([
+    { id: 'a', args: { path: 'a' } },
+    { id: 'b', args: { path: 'b' } },
+  ])
+})
+
 test('tool calls without ids get one each', async () => {
   const model = await startTestModel(() => ({
     toolCalls: [

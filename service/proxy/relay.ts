@@ -68,6 +68,7 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
   let opening: string | undefined = ''
   let failure = { code: 'LLM_UNREACHABLE', message: BROKEN_OFF }
   const thinking = new ThinkingReader()
+  const calls: { id?: string | null; index?: number }[] = []
 
   const onLost = (error: unknown) => {
     if (isSilence(error)) failure.message = MODEL_SILENT
@@ -91,9 +92,14 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
       delta.role ||= 'assistant'
       Object.assign(delta, thinking.read(delta, Boolean(finish_reason)))
     }
-    // Only the first piece of a call names the function.
-    for (const [position, call] of (delta?.tool_calls ?? []).entries())
-      if (call.id || call.function?.name) call.id = callId(call.id ?? '', call.index ?? position)
+    for (const [position, call] of (delta?.tool_calls ?? []).entries()) {
+      const { index } = call
+      // Only the first piece of a call names the function.
+      if (call.id || call.function?.name) call.id = callId(call.id ?? '', index ?? position)
+      // The client joins the pieces by their index, which some servers leave out or repeat for every call.
+      const place = calls.findLastIndex(known => (call.id ? known.id === call.id : known.index === index))
+      call.index = place < 0 ? calls.push({ id: call.id, index }) - 1 : place
+    }
     isFinished ||= Boolean(finish_reason)
     const text = event({ ...chunk, id })
     const hasWords = delta?.content || delta?.reasoning_content || delta?.tool_calls?.length
