@@ -3,7 +3,7 @@ import type { Emitter } from '../emitter'
 import type { Session } from '../engine/protocol'
 import { loadError, loadFailure } from '../load-failure'
 import type { LoadFailure, NewWindowKind, WebViewEvents } from '../types'
-import { endHungScript } from './responsiveness'
+import { endHungScript } from '../responsiveness'
 
 /** A pending call of `load`. */
 interface Load {

@@ -12,7 +12,7 @@ import { PageReports } from './page-reports'
 import { PageStream } from './page-stream'
 import type { TakenPicture } from './picture-queue'
 import refuseDialogs from './refuse-dialogs.ts?page-script'
-import { watchResponsiveness } from './responsiveness'
+import { watchResponsiveness } from '../responsiveness'
 
 export interface WebViewPageDependencies {
   events: Emitter<WebViewEvents>

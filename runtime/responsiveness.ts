@@ -1,10 +1,12 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Session } from '../engine/protocol'
-import type { Off } from '../types'
+import type { Session } from './engine/protocol'
+import type { Off } from './types'
 
 const pauseMs = 3000
 const patienceMs = 5000
 const partingMs = 1000
+/** Much longer than any work of our own pages. */
+const endlessMs = 15_000
 
 const ask = (session: Session) =>
   // An error reply also shows that the page is alive; it is just navigating.
@@ -48,4 +50,20 @@ export function watchResponsiveness(
 export async function endHungScript(session: Session) {
   const isHung = await Promise.race([ask(session), delay(partingMs, true, { ref: false })])
   if (isHung) session.send('Runtime.terminateExecution').catch(() => {})
+}
+
+/**
+ * Ends the script of a page that has not replied for long. The engine asks the page before it closes its window, so an
+ * endless script would disable even the close button.
+ */
+export function endEndlessScripts(session: Session, isLoading: () => boolean): Off {
+  let timer: NodeJS.Timeout | undefined
+  const stopWatching = watchResponsiveness(session, isLoading, isResponsive => {
+    clearTimeout(timer)
+    if (!isResponsive) timer = setTimeout(() => session.post('Runtime.terminateExecution'), endlessMs).unref()
+  })
+  return () => {
+    clearTimeout(timer)
+    stopWatching()
+  }
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { Session } from '../engine/protocol'
-import { watchResponsiveness } from './responsiveness'
+import type { Session } from './engine/protocol'
+import { endEndlessScripts, watchResponsiveness } from './responsiveness'
 
 afterEach(() => void vi.useRealTimers())
 
@@ -34,4 +34,23 @@ test('a page that does not reply to a ping counts as hung, unless it is waiting 
   stop()
   await vi.advanceTimersByTimeAsync(60_000)
   expect([told.length, send.mock.calls.length]).toEqual([3, 3])
+})
+
+test('a script of our own page is ended only when it never ends', async () => {
+  vi.useFakeTimers()
+  let reply = () => {}
+  const send = () => new Promise<void>(resolve => (reply = resolve))
+  const post = vi.fn()
+  const stop = endEndlessScripts({ send, post } as unknown as Session, () => false)
+  await vi.advanceTimersByTimeAsync(20_000)
+  reply()
+  await vi.advanceTimersByTimeAsync(22_000)
+  expect(post).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(post.mock.calls).toEqual([['Runtime.terminateExecution']])
+  reply()
+  await vi.advanceTimersByTimeAsync(10_000)
+  stop()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(post).toHaveBeenCalledOnce()
 })
