@@ -79,7 +79,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
       if (!firstPort) rememberFirstPort(dataFolder, listener.port)
       return recovery
     },
-    error => {
+    (error): undefined => {
       listener.close()
       if (!stopping.signal.aborted) throw error
     },
