@@ -168,7 +168,10 @@ test('an analysis waits until the model exists, has credit and time and accepts 
   expect(answers).toBe(2)
 })
 
-test('an analysis waits until a mistake in the settings has been corrected', async () => {
+test.each([
+  ['after half a minute', 31_000],
+  ['once the clock has been set back', -8 * 3_600_000],
+])('an analysis waits until a mistake in the settings has been corrected, and goes on %s', async (_, change) => {
   const model = await startTestModel(['{"summary":"模型的摘要"}'], { provider: 'deepseek' })
   const dataFolder = temporaryFolder()
   writeServiceSettings(dataFolder, { ...model.settings, ANALYSIS_OPTIONS: '{temperature:0}' })
@@ -183,7 +186,7 @@ test('an analysis waits until a mistake in the settings has been corrected', asy
   })
 
   writeServiceSettings(dataFolder, model.settings)
-  clock = 31_000
+  clock = change
   expect((await poll(service, token, data.job_id)).data.result.summary).toBe('模型的摘要')
 })
 

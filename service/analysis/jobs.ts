@@ -35,7 +35,7 @@ export class AnalysisJobs {
    * The jobs whose model was unavailable or whose result could not be stored, as on a full disk. They go on when the
    * application asks for the result.
    */
-  readonly #postponed = new Map<string, { reason: string; goOn(): void; until: number }>()
+  readonly #postponed = new Map<string, { reason: string; since: number; goOn?(): void }>()
 
   constructor(db: Database, settings: Settings, now: () => number) {
     this.#db = db
@@ -73,9 +73,11 @@ export class AnalysisJobs {
   /** Goes on with a postponed job, which counts as running all the time. */
   resume(id: string) {
     const postponed = this.#postponed.get(id)
-    if (!postponed || this.#now() < postponed.until) return
-    postponed.until = Infinity
-    postponed.goOn()
+    // A clock that was ahead may have been set back since.
+    if (!postponed?.goOn || Math.abs(this.#now() - postponed.since) < PAUSE_MS) return
+    const { goOn } = postponed
+    postponed.goOn = undefined
+    goOn()
   }
 
   /** Returns why the job has been postponed. That holds until it has ended. */
@@ -149,7 +151,7 @@ export class AnalysisJobs {
   }
 
   #postpone(id: string, reason: string, goOn: () => void) {
-    this.#postponed.set(id, { reason, goOn, until: this.#now() + PAUSE_MS })
+    this.#postponed.set(id, { reason, goOn, since: this.#now() })
   }
 }
 
