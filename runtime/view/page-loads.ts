@@ -2,8 +2,8 @@ import type { Protocol } from 'devtools-protocol'
 import type { Emitter } from '../emitter'
 import type { Session } from '../engine/protocol'
 import { loadError, loadFailure } from '../load-failure'
-import type { LoadFailure, NewWindowKind, WebViewEvents } from '../types'
 import { endHungScript } from '../responsiveness'
+import type { LoadFailure, NewWindowKind, WebViewEvents } from '../types'
 
 /** A pending call of `load`. */
 interface Load {

@@ -2,6 +2,7 @@ import type { PageDebugger } from '../debugger'
 import type { Emitter } from '../emitter'
 import type { Session } from '../engine/protocol'
 import { certificateFailureIn } from '../load-failure'
+import { watchResponsiveness } from '../responsiveness'
 import type { Off, WebViewEvents } from '../types'
 import type { Box, ClipboardContent, FromElement, PageReport, ToElement, ViewSize } from './messages'
 import type { EnginePage } from './page-engine'
@@ -12,7 +13,6 @@ import { PageReports } from './page-reports'
 import { PageStream } from './page-stream'
 import type { TakenPicture } from './picture-queue'
 import refuseDialogs from './refuse-dialogs.ts?page-script'
-import { watchResponsiveness } from '../responsiveness'
 
 export interface WebViewPageDependencies {
   events: Emitter<WebViewEvents>

@@ -91,7 +91,9 @@ test.each([
     { index, id, function: { name: 'ls', arguments: '{"path":' } },
     { index, function: { arguments: `"${id}"}` } },
   ])
-  const events = pieces.map(call => `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}`)
+  const events = pieces.map(
+    call => `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}`,
+  )
   const url = await startPlatform((_, response) => response.end([...events, 'data: [DONE]'].join('\n\n')))
   const { client } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
   expect((await streamed(client)).reply.tool_calls).toMatchObject([

@@ -137,38 +137,41 @@ test('a deletion is asked for, can fail and be repeated, and leads back to the l
   expect([readScreen().slice(2), files]).toEqual([['[a.md [更多操作]]'], { 'a.md': '旧稿' }])
 })
 
-test.each(['删除', '重命名', '发布'])('%s in the list waits until the last edit is in the file', async entry => {
-  const steps: string[] = []
-  fakeMain.handle({
-    'localfiles:writeText': async edit => {
-      await after(1000, undefined)
-      steps.push(edit.content)
-      return writeOnDisk(edit)
-    },
-    'knowledge:delete': item => {
-      steps.push('删除')
-      return deleteOnDisk(item)
-    },
-    'knowledge:renameItem': () => {
-      steps.push('重命名')
-      return {} as KnowledgeItem
-    },
-  })
-  onTestFinished(usePublishFlowStore.subscribe(() => void steps.push('发布')))
-  await open('a.md')
-  type('新稿')
-  await press('button', '返回')
-  fireEvent.contextMenu(screen.getByText('a.md'))
-  await press('menuitem', entry)
-  if (entry === '删除') await press('button', '删除', dialog())
-  if (entry === '重命名') {
-    fireEvent.change(screen.getByLabelText('文档名称'), { target: { value: 'b' } })
-    fireEvent.keyDown(screen.getByLabelText('文档名称'), { key: 'Enter' })
-  }
-  await elapse(1000)
-  expect(steps).toEqual(['新稿', entry])
-  expect([shownErrors(), screen.queryByRole('dialog')]).toEqual([[], null])
-})
+test.each(['删除', '重命名', '发布'])(
+  '%s in the list waits until the last edit is in the file',
+  async entry => {
+    const steps: string[] = []
+    fakeMain.handle({
+      'localfiles:writeText': async edit => {
+        await after(1000, undefined)
+        steps.push(edit.content)
+        return writeOnDisk(edit)
+      },
+      'knowledge:delete': item => {
+        steps.push('删除')
+        return deleteOnDisk(item)
+      },
+      'knowledge:renameItem': () => {
+        steps.push('重命名')
+        return {} as KnowledgeItem
+      },
+    })
+    onTestFinished(usePublishFlowStore.subscribe(() => void steps.push('发布')))
+    await open('a.md')
+    type('新稿')
+    await press('button', '返回')
+    fireEvent.contextMenu(screen.getByText('a.md'))
+    await press('menuitem', entry)
+    if (entry === '删除') await press('button', '删除', dialog())
+    if (entry === '重命名') {
+      fireEvent.change(screen.getByLabelText('文档名称'), { target: { value: 'b' } })
+      fireEvent.keyDown(screen.getByLabelText('文档名称'), { key: 'Enter' })
+    }
+    await elapse(1000)
+    expect(steps).toEqual(['新稿', entry])
+    expect([shownErrors(), screen.queryByRole('dialog')]).toEqual([[], null])
+  },
+)
 
 test('an open document shows what another program writes, and back leads to where it was opened', async () => {
   await open('a.md')
