@@ -6,6 +6,8 @@ import { unwrapIpcResult } from '../requests/ipc-result'
 const ERROR_DELAY_MS = 800
 
 interface UpdateStore extends UpdateStatus {
+  /** True while the downloaded version is being unpacked, which can take a minute. */
+  isInstalling: boolean
   /** Applies a status that the main process announced. */
   setStatus(status: UpdateStatus): void
   /** Fetches the current status from the main process. Never throws. */
@@ -19,6 +21,7 @@ export const useUpdateStore = create<UpdateStore>()(set => {
     set({ status, version, percent, error, notes })
   return {
     status: 'idle',
+    isInstalling: false,
 
     // A failed check is often followed immediately by a successful one, in which case the failure is not shown.
     setStatus(status) {

@@ -67,11 +67,17 @@ export function AboutSection() {
 }
 
 function UpdateStatusRow() {
-  const { status, percent, error, version, checking, checkForUpdates, restartAndInstall } = useAppUpdate()
+  const { status, percent, error, version, checking, isInstalling, checkForUpdates, restartAndInstall } =
+    useAppUpdate()
   const noteStyles = 'flex items-center gap-1.5 text-caption text-secondary-foreground [&_svg]:size-3.5'
   if (status === 'downloaded')
     return (
-      <Button size="xs" className="animate-pulse" onClick={restartAndInstall}>
+      <Button
+        size="xs"
+        busy={isInstalling}
+        className={cn(!isInstalling && 'animate-pulse')}
+        onClick={restartAndInstall}
+      >
         <ArrowUp />
         {t('update.restartAndInstall')}
       </Button>

@@ -116,10 +116,11 @@ test.each<[UpdateStatus, string]>([
 
 test('the page about the application checks for updates and links to the web site', async () => {
   useUpdateStore.setState({ status: 'idle' })
+  const unpacking = Promise.withResolvers<void>()
   fakeMain.handle({
     'updates:check': () => ({ available: true, version: '1.9.0' }),
     'updates:getStatus': () => ({ status: 'downloaded', version: '1.9.0' }),
-    'updates:restartAndInstall': () => {},
+    'updates:restartAndInstall': () => unpacking.promise,
   })
   show('about')
   expect(screen.getByText('版本').textContent).toBe('版本1.8.0')
@@ -133,7 +134,10 @@ test('the page about the application checks for updates and links to the web sit
   screen.getByText('检查中...')
   await screen.findByText('发现新版本 1.9.0，正在后台下载...')
   fireEvent.click(await screen.findByText('重启完成更新'))
-  await waitFor(() => expect(fakeMain.calls('updates:restartAndInstall')).toHaveLength(1))
+  const installButton = await screen.findByRole('button', { name: '重启完成更新', busy: true })
+  unpacking.resolve()
+  await waitFor(() => expect(installButton.ariaBusy).toBeNull())
+  expect(fakeMain.calls('updates:restartAndInstall')).toHaveLength(1)
 
   useUpdateStore.setState({ status: 'idle' })
   fakeMain.handle({ 'updates:check': () => Promise.reject(new AppError('internal', 'offline')) })

@@ -11,12 +11,15 @@ const t = text('common')
 
 /** Returns the updater's status with the two actions that the user can start. */
 export function useAppUpdate() {
-  const { status, percent = 0, error, version, syncStatus } = useUpdateStore()
+  const { status, percent = 0, error, version, isInstalling, syncStatus } = useUpdateStore()
   const [checking, setChecking] = useState(false)
 
   async function restartAndInstall() {
     tracker.track('settings_restart_install', { target_version: version ?? 'unknown' })
-    unwrapIpcResult(await desktopAPI.updates.restartAndInstall())
+    useUpdateStore.setState({ isInstalling: true })
+    const reply = await desktopAPI.updates.restartAndInstall()
+    useUpdateStore.setState({ isInstalling: false })
+    unwrapIpcResult(reply)
   }
 
   async function checkForUpdates() {
@@ -40,5 +43,5 @@ export function useAppUpdate() {
     setChecking(false)
   }
 
-  return { status, percent, error, version, checking, checkForUpdates, restartAndInstall }
+  return { status, percent, error, version, checking, isInstalling, checkForUpdates, restartAndInstall }
 }

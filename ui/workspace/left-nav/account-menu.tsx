@@ -116,6 +116,7 @@ export function AccountMenu({
       {update.status === 'downloaded' && (
         <Button
           size="xs"
+          busy={update.isInstalling}
           className="absolute right-2 animate-[pulse_2s_ease-in-out_3]"
           onClick={update.restartAndInstall}
         >
@@ -127,8 +128,14 @@ export function AccountMenu({
   )
 }
 
-function UpdateItem({ status, percent, checking, checkForUpdates }: ReturnType<typeof useAppUpdate>) {
-  const isBusy = status === 'downloading' || checking
+function UpdateItem({
+  status,
+  percent,
+  checking,
+  isInstalling,
+  checkForUpdates,
+}: ReturnType<typeof useAppUpdate>) {
+  const isBusy = status === 'downloading' || checking || isInstalling
   const labels: Partial<Record<typeof status, string>> = {
     downloading: t('update.downloadingInline', { percent }),
     downloaded: t('update.restartAndInstall'),
