@@ -50,6 +50,11 @@ test.each([
   expect(parseArticleFrontMatter(document)).toEqual({ title, tags, body })
 })
 
+test('keeps the text below a rule at the beginning, which chat assistants like to write', () => {
+  const body = '---\n\nQ: 怎么选？\n\nhttps://a.cn\n\n---\n\n结尾'
+  expect(parseArticleFrontMatter(body)).toEqual({ title: '未命名文章', tags: [], body })
+})
+
 test.each(['Note: 请注意\n这是正文。', 'https://example.com/a', '- 一\n- 二'])(
   'keeps the passage %j between two rules',
   passage => {

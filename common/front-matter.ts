@@ -1,5 +1,5 @@
 const BLOCK = /(^|\n)---[ \t]*\n((?:[^\n]*\n)*?)---[ \t]*(?:\n|$)/g
-const KEY = /^\s*[a-z_][\w.-]*\s*:/i
+const KEY = /^[^\S\n]*[a-z_][\w.-]*\s*:/i
 const FIELD_OR_ITEM = /^\s*(?:[a-z_][\w.-]*\s*:|-)(?:\s|$)/i
 const CODE_BLOCK = /^(```|~~~).*?^\1/gms
 
@@ -47,16 +47,17 @@ export function splitFrontMatter(document: string, { onlyAtStart = false } = {})
   const body = text.replace(BLOCK, (whole, lineFeed: string, block: string, offset: number) => {
     const lines = block.split('\n').filter(line => line.trim())
     const isAtStart = !text.slice(0, offset).trim()
-    if ((onlyAtStart && !isAtStart) || !looksLikeFrontMatter(lines, isAtStart)) return whole
+    // An ordinary passage may stand between two rules. At the beginning of a document, an empty line tells it apart.
+    const isFrontMatter = isAtStart ? KEY.test(block) : !onlyAtStart && isListOfFields(lines)
+    if (!isFrontMatter) return whole
     blocks.push(lines)
     return lineFeed
   })
   return { blocks, body }
 }
 
-/** Inside the body the test is stricter, because an ordinary passage may stand between two rules. */
-const looksLikeFrontMatter = (lines: string[], isAtStart: boolean) =>
-  lines.some(line => KEY.test(line)) && (isAtStart || lines.every(line => FIELD_OR_ITEM.test(line)))
+const isListOfFields = (lines: string[]) =>
+  lines.some(line => KEY.test(line)) && lines.every(line => FIELD_OR_ITEM.test(line))
 
 function parseFrontMatterFields(lines: string[]) {
   let title = ''
