@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -23,6 +23,12 @@ const pages: Record<string, string> = {
       })
     </script>`,
   '/other': '<title>另一页</title><p>另一页的内容</p>',
+  '/chat': `<title>对话</title><p id=answer></p>
+    <script>
+      fetch('/answer').then(async ({ body }) => {
+        for await (const piece of body.pipeThrough(new TextDecoderStream())) answer.append(piece)
+      })
+    </script>`,
   '/to-silence': '<title>入口</title><a id=silence href=/silence>下一页</a>',
   '/to-account': '<title>入口</title><a id=account href="ACCOUNT/dashboard">账户</a>',
 }
@@ -35,9 +41,18 @@ const site = createServer(async ({ url, headers }, response) => {
   response.setHeader('content-type', 'text/html; charset=utf-8')
   if (url === '/held') await released
   if (url === '/silence') return
+  if (url === '/answer') return void streamUntilCut(response)
   if (url === '/redirects') response.writeHead(302, { location: `${accountUrl()}/dashboard` })
   response.end(pages[url!]?.replace('ACCOUNT', accountUrl()))
 })
+let cutConnection: () => void
+function streamUntilCut(response: ServerResponse) {
+  const writing = setInterval(() => response.write('字'), 50)
+  cutConnection = () => {
+    clearInterval(writing)
+    response.socket!.resetAndDestroy()
+  }
+}
 /** Stands in for the service, where the user is signed in. */
 const account = createServer((_, response) => response.end('<title>我的账户</title>'))
 const accountUrl = () => `http://127.0.0.1:${(account.address() as AddressInfo).port}`
@@ -199,6 +214,15 @@ test('two concurrent waits for network idle each see every request', async () =>
   // The long wait must still hear of the requests' ends after the short one has stopped listening.
   releaseHeldRequests()
   expect(await long).toEqual({ success: true })
+})
+
+test('half an answer does not count as finished when the connection was lost', async () => {
+  await browser.ensureOpen(`${url}/chat`)
+  const finished = browser.waitForAnswer({ selector: '#answer', stableMs: 1000, maxWaitMs: 20_000 })
+  const outcome = expect(finished).rejects.toThrow('网络中断，回答没有写完')
+  await browser.agentWait('text', '字字字字字字字字字字字字字字字字')
+  cutConnection()
+  await outcome
 })
 
 test('in a minimised window a wait still polls every 100 ms', async () => {

@@ -292,6 +292,10 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     return this.#actions.wait(condition, value, timeout)
   }
 
+  waitForAnswer(options: Parameters<PageActions['waitForAnswer']>[0]) {
+    return this.#actions.waitForAnswer(options)
+  }
+
   getLoginState() {
     return this.#actions.loginState()
   }

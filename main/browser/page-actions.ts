@@ -119,6 +119,10 @@ export class PageActions {
     )
   }
 
+  waitForAnswer(options: Parameters<PageWaits['forAnswer']>[0]) {
+    return this.#waits.forAnswer(options)
+  }
+
   loginState() {
     return this.measure(
       'browser_cdp_login_check',

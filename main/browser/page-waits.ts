@@ -1,4 +1,6 @@
+import { AppError } from '../../common/app-error'
 import type { LoadFailure, WebView } from '../../runtime/types'
+import type contentStable from '../browser-scripts/content-stable'
 import type { WaitResult } from '../browser-scripts/wait'
 import type { EmbeddedPage } from './embedded-page'
 
@@ -6,6 +8,9 @@ const ABORTED = -3
 const QUIET_MS = 500
 /** Requests of these types may stay open for the lifetime of the page. */
 const lastingRequests = ['WebSocket', 'EventSource', 'Media']
+/** A server that ends its response improperly, perhaps after a complete answer, causes other errors. */
+const lostConnection =
+  /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|CONNECTION_RESET|CONNECTION_ABORTED|TIMED_OUT)/
 const noPage: WaitResult = { success: false, error: 'WebContents 不可用' }
 
 /** An aborted load is not a failure, because another load replaces it. */
@@ -81,13 +86,39 @@ export class PageWaits {
   async forQuietNetwork(timeoutMs: number, quietMs = QUIET_MS): Promise<WaitResult> {
     const { view } = this.page
     if (!view) return noPage
+    return this.#withNetworkEvents(view, () => quietNetwork(view, timeoutMs, quietMs))
+  }
+
+  /**
+   * Runs the script "content-stable". Throws if the connection is lost while a response arrives, because the text then
+   * stops changing, too.
+   */
+  forAnswer(options: Parameters<typeof contentStable>[0]): Promise<boolean> {
+    const view = this.page.requireView()
+    const untilStable = () =>
+      new Promise<boolean>((resolve, reject) => {
+        const arriving = new Set<string>()
+        const stop = view.debugger.onEvent((method, { requestId, errorText }) => {
+          if (method === 'Network.dataReceived') arriving.add(requestId)
+          if (method !== 'Network.loadingFailed' || !arriving.has(requestId)) return
+          if (lostConnection.test(errorText))
+            reject(new AppError('answer_incomplete', '网络中断，回答没有写完'))
+        })
+        this.page.run('content-stable', options).finally(stop).then(resolve, reject)
+      })
+    return this.#withNetworkEvents(view, untilStable)
+  }
+
+  async #withNetworkEvents<Result>(view: WebView, watch: () => Promise<Result>): Promise<Result> {
     await this.page.attachDebugger()
     this.#networkWatchers++
     await view.debugger.send('Network.enable').catch(() => {})
-    const result = await quietNetwork(view, timeoutMs, quietMs)
-    if (!--this.#networkWatchers && view.debugger.isAttached)
-      await view.debugger.send('Network.disable').catch(() => {})
-    return result
+    try {
+      return await watch()
+    } finally {
+      if (!--this.#networkWatchers && view.debugger.isAttached)
+        await view.debugger.send('Network.disable').catch(() => {})
+    }
   }
 }
 

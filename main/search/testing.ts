@@ -60,6 +60,7 @@ export class TestBrowser extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.calls.push(['wait', condition, value, timeout].filter(part => part !== undefined).join(' '))
     return { success: true }
   }
+  waitForAnswer = (options: object) => this.runScript('content-stable', options)
   agentExtract = async (selector?: string) => ({
     markdown: `text of ${selector}`,
     html: `<p>${selector}</p>`,

@@ -7,13 +7,13 @@ import { pageErrorText } from './page-error-text'
  * if it is still writing after the longest wait.
  */
 export async function waitForContentStable(
-  browser: Pick<SearchBrowser, 'runScript'>,
+  browser: Pick<SearchBrowser, 'waitForAnswer'>,
   selector: string,
   stableSeconds: number,
   maxWaitMs: number,
 ): Promise<boolean> {
   try {
-    return await browser.runScript('content-stable', { selector, stableMs: stableSeconds * 1000, maxWaitMs })
+    return await browser.waitForAnswer({ selector, stableMs: stableSeconds * 1000, maxWaitMs })
   } catch (error) {
     const text = pageErrorText(error)
     if (text.includes('Element not found'))

@@ -285,6 +285,16 @@ describe('a step that fails', () => {
     expect(rounds).toBe(5)
   })
 
+  test('for an answer that broke off ends the run, which would store the half of it', async () => {
+    browser.waitForAnswer = async () => {
+      browser.calls.push('wait for answer')
+      throw new AppError('answer_incomplete', '网络中断')
+    }
+    const options = { retryCount: 2, skipOnFailure: true, params: { condition: 'stable', value: '.a' } }
+    const run = await execute(workflowOf([{ id: 'wait', type: 'wait', ...options }]))
+    expect([run.success, run.error, browser.calls]).toEqual([false, '网络中断', ['wait for answer']])
+  })
+
   test('gets its own timeout plus 15 seconds and then loses access to the page', async () => {
     vi.useFakeTimers()
     let press: (() => void) | undefined

@@ -163,6 +163,8 @@ export class WorkflowRun {
     const { step, params } = attempt
     if (this.#hasLostPage(failure)) throw this.#abandonPage()
     if (this.#browser.getState() === 'user_control') throw takenOver()
+    // Repeating or skipping the step would accept the incomplete answer.
+    if (failure instanceof AppError && failure.code === 'answer_incomplete') throw failure
 
     const error = this.blockingCategory(failure) ? failure : await this.#explain(failure)
     const retries = this.#retries.get(step.id) ?? 0
