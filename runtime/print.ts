@@ -71,7 +71,7 @@ export async function printToPdf(
       returnByValue: true,
     })
     await session.send('Runtime.evaluate', { expression: fitTables })
-    const { data } = await session.send('Page.printToPDF', {
+    const { data: pdf } = await session.send('Page.printToPDF', {
       ...a4,
       printBackground: true,
       preferCSSPageSize: true,
@@ -80,7 +80,7 @@ export async function printToPdf(
       marginBottom: 0,
       marginLeft: 0,
     })
-    return { pdf: Buffer.from(data, 'base64'), missingPictures: result.value }
+    return { pdf, missingPictures: result.value }
   } catch (error) {
     signal?.throwIfAborted()
     throw error

@@ -1,19 +1,13 @@
 import { PassThrough } from 'node:stream'
 import { expect, test } from 'vitest'
+import { encodeMessage } from './binary-format'
 import { Connection } from './protocol'
 
 /** Opens a connection on which the test plays the engine. */
 function open() {
   const fromEngine = new PassThrough()
-  const toEngine = new PassThrough()
-  const sent = () =>
-    (toEngine.read()?.toString() ?? '')
-      .split('\0')
-      .filter(Boolean)
-      .map((s: string) => JSON.parse(s))
-  const say = (...messages: object[]) =>
-    fromEngine.write(messages.map(m => `${JSON.stringify(m)}\0`).join(''))
-  return { connection: new Connection(fromEngine, toEngine), fromEngine, sent, say }
+  const say = (...messages: object[]) => fromEngine.write(Buffer.concat(messages.map(encodeMessage)))
+  return { connection: new Connection(fromEngine, new PassThrough()), fromEngine, say }
 }
 
 test('reassembles split messages, and delivers an event to a listener added after the preceding reply', async () => {
@@ -23,7 +17,7 @@ test('reassembles split messages, and delivers an event to a listener added afte
     .send('Target.getTargets')
     .then(() => connection.browser.on('Target.targetInfoChanged', e => titles.push(e.targetInfo.title)))
   const event = { method: 'Target.targetInfoChanged', params: { targetInfo: { title: '智谱清言' } } }
-  const bytes = Buffer.from(`${JSON.stringify({ id: 1, result: {} })}\0${JSON.stringify(event)}\0`)
+  const bytes = Buffer.concat([{ id: 1, result: {} }, event].map(encodeMessage))
   for (let i = 0; i < bytes.length; i += 7) fromEngine.write(bytes.subarray(i, i + 7))
   await ready
   await expect.poll(() => titles).toEqual(['智谱清言'])

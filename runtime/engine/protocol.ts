@@ -1,11 +1,24 @@
 import type { Readable, Writable } from 'node:stream'
+import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping'
 import type { Off } from '../types'
+import { decodeMessage, encodeMessage, MessageAssembler } from './binary-format'
 
 type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events
-type Params<M extends keyof Commands> = Commands[M]['paramsType']
-type Result<M extends keyof Commands> = Commands[M]['returnType']
+type Params<M extends keyof Commands> = M extends 'Fetch.fulfillRequest'
+  ? [Omit<Protocol.Fetch.FulfillRequestRequest, 'body'> & { body?: Uint8Array }]
+  : Commands[M]['paramsType']
+type Result<M extends keyof Commands> = WithBytes<M, Commands[M]['returnType']>
+export type EventOf<E extends keyof Events> = WithBytes<E, Events[E][0]>
+
+/** The package with the types describes the text format, which has base64 in place of bytes. */
+type WithBytes<Name, Value> = Name extends
+  | 'Page.captureScreenshot'
+  | 'Page.printToPDF'
+  | 'Page.screencastFrame'
+  ? Omit<Value, 'data'> & { data: Buffer }
+  : Value
 
 interface Message {
   id?: number
@@ -41,7 +54,7 @@ interface Pending {
   error: ProtocolError
 }
 
-/** Talks to one engine over its pair of pipes, in NUL-terminated JSON messages. */
+/** Talks to one engine over its pair of pipes. */
 export class Connection {
   /** The session for browser-wide commands: targets, windows and storage. */
   readonly browser: Session
@@ -49,8 +62,8 @@ export class Connection {
   readonly #closedListeners = new Set<() => void>()
   #lastId = 0
   #isClosed = false
-  #unfinished: Buffer[] = []
-  #received: string[] = []
+  readonly #assembler = new MessageAssembler()
+  #received: Buffer[] = []
   #isDispatching = false
   readonly #toEngine: Writable
 
@@ -89,29 +102,22 @@ export class Connection {
   /** Internal: called by `Session`. */
   write(sessionId: string, method: string, params: object | undefined): number {
     const id = ++this.#lastId
-    this.#toEngine.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`)
+    this.#toEngine.write(encodeMessage({ id, method, params, sessionId: sessionId || undefined }))
     return id
   }
 
   #receive(chunk: Buffer) {
-    let start = 0
-    for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
-      this.#unfinished.push(chunk.subarray(start, end))
-      this.#received.push(Buffer.concat(this.#unfinished).toString())
-      this.#unfinished = []
-      start = end + 1
-    }
-    if (start < chunk.length) this.#unfinished.push(chunk.subarray(start))
+    this.#received.push(...this.#assembler.add(chunk))
     if (!this.#isDispatching) this.#dispatchNext()
   }
 
   /** Dispatches one message per task, so that code awaiting a reply can subscribe before the next message arrives. */
   #dispatchNext = () => {
-    const text = this.#received.shift()
-    this.#isDispatching = text !== undefined
-    if (text === undefined) return
+    const bytes = this.#received.shift()
+    this.#isDispatching = bytes !== undefined
+    if (bytes === undefined) return
     setImmediate(this.#dispatchNext)
-    this.#dispatch(JSON.parse(text))
+    this.#dispatch(decodeMessage(bytes))
   }
 
   #dispatch(message: Message) {
@@ -181,7 +187,7 @@ export class Session {
     if (!this.isDetached) this.#connection.write(this.id, method, params)
   }
 
-  on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): Off {
+  on<E extends keyof Events>(event: E, listener: (params: EventOf<E>) => void): Off {
     const listeners = this.#listeners.get(event) ?? new Set()
     this.#listeners.set(event, listeners.add(listener))
     return () => listeners.delete(listener)

@@ -7,7 +7,7 @@ export type Switches = Record<string, string | true>
 const nowhere = 'https://nowhere.localhost/'
 
 const common: Switches = {
-  'remote-debugging-pipe': true,
+  'remote-debugging-pipe': 'cbor',
   // On Windows, Chrome restarts itself when run as administrator and Edge for its compatibility layer. Both would lose
   // the pipes.
   'do-not-de-elevate': true,

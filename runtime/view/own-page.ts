@@ -14,7 +14,7 @@ export async function openOwnPage(
         requestId,
         responseCode: 200,
         responseHeaders: [{ name: 'Content-Type', value: 'text/html; charset=utf-8' }, ...headers],
-        body: Buffer.from(html).toString('base64'),
+        body: Buffer.from(html),
       })
       .catch(() => {})
   })

@@ -11,7 +11,7 @@ const png = (width: number, height: number) => {
   const header = Buffer.alloc(24)
   header.writeUInt32BE(width, 16)
   header.writeUInt32BE(height, 20)
-  return header.toString('base64')
+  return header
 }
 
 const field = (width: number, height: number) => {
@@ -45,7 +45,7 @@ function openStream(capture: (format: string) => unknown, start = async () => ({
       shown.map(({ kind, data, isBehindPatch }) => `${kind} ${data}${isBehindPatch ? ' behind' : ''}`),
     receive: (data: string, deviceWidth = 800, deviceHeight = 600, takenAt = Date.now()) =>
       session.emit('Page.screencastFrame', {
-        data,
+        data: Buffer.from(data),
         sessionId: 1,
         metadata: { deviceWidth, deviceHeight, timestamp: takenAt / 1000 },
       }),
@@ -55,7 +55,7 @@ function openStream(capture: (format: string) => unknown, start = async () => ({
 test('each key shows its field at once, over frames from before it, and the whole page once typing pauses', async () => {
   const sharp = png(800, 600)
   const { stream, shown, receive, takeCommands } = openStream(format => ({
-    data: format === 'png' ? sharp : 'field',
+    data: format === 'png' ? sharp : Buffer.from('field'),
   }))
   receive('before')
   stream.field = field(200, 40)
@@ -113,8 +113,8 @@ test('a window that fetches slowly gets the newest frame, and over it only the p
   const queue = new PictureQueue()
   const box = { x: 0, y: 0, width: 9, height: 9 }
   const add = (kind: TakenPicture['kind'], data: string, isBehindPatch = false) =>
-    queue.add({ kind, data, box, isBehindPatch })
-  const next = async () => (await queue.next()).data
+    queue.add({ kind, data: Buffer.from(data), box, isBehindPatch })
+  const next = async () => (await queue.next()).data.toString()
   const first = next()
   add('frame', '1')
   expect(await first).toBe('1')
@@ -132,7 +132,7 @@ test('a window that fetches slowly gets the newest frame, and over it only the p
 })
 
 test('a screenshot that a navigation interrupts is taken again, and a page that stays without one says why', async () => {
-  const replies = [new Error('Internal error'), { data: 'cGljdHVyZQ==' }]
+  const replies = [new Error('Internal error'), { data: Buffer.from('picture') }]
   const { stream } = openStream(() => {
     const reply = replies.length > 1 ? replies.shift() : replies[0]
     if (reply instanceof Error) throw reply

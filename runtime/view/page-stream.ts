@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { PageDebugger } from '../debugger'
-import type { Session } from '../engine/protocol'
+import type { EventOf, Session } from '../engine/protocol'
 import type { Box, Field } from './messages'
 import type { TakenPicture } from './picture-queue'
 
@@ -36,7 +36,7 @@ export class PageStream {
   #heldTimer: NodeJS.Timeout | undefined
   /** The time since which frames have been held back, or 0. */
   #heldSince = 0
-  #lastFrame = ''
+  #lastFrame: Buffer | undefined
   #restTimer: NodeJS.Timeout | undefined
   /** Set while a patch is being captured. The engine shrinks the page to the patch during that time. */
   #patch: { isStale: boolean; done: Promise<void> } | undefined
@@ -81,7 +81,7 @@ export class PageStream {
     if (isOn === this.#isOn) return
     this.#isOn = isOn
     clearTimeout(this.#restTimer)
-    this.#lastFrame = ''
+    this.#lastFrame = undefined
     this.#isHeld = false
     if (isOn) void this.#start()
     else this.#session.send('Page.stopScreencast').catch(() => {})
@@ -179,7 +179,7 @@ export class PageStream {
           }),
           delay(screenshotTimeoutMs, undefined, { ref: false }),
         ])
-        if (picture) return Buffer.from(picture.data, 'base64')
+        if (picture) return picture.data
       }
       throw new Error('The page did not deliver a screenshot in time')
     } finally {
@@ -212,11 +212,11 @@ export class PageStream {
     if (before !== this.#size) await this.#restoreSize().catch(() => {})
   }
 
-  #receive({ sessionId, data, metadata }: Protocol.Page.ScreencastFrameEvent) {
+  #receive({ sessionId, data, metadata }: EventOf<'Page.screencastFrame'>) {
     this.#session.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
     const { deviceWidth: width, deviceHeight: height, timestamp = 0 } = metadata
     // A screenshot also arrives as a frame, followed by a repeat of the previous frame. Both are dropped.
-    if (!this.#isOn || this.#isOfPicture({ width, height }) || data === this.#lastFrame) return
+    if (!this.#isOn || this.#isOfPicture({ width, height }) || this.#lastFrame?.equals(data)) return
     this.#heldSince = 0
     this.#lastFrame = data
     this.#frameSize = { width, height }
@@ -261,10 +261,10 @@ type Size = Pick<Box, 'width' | 'height'>
 /** At a fractional display scale the engine rounds sizes to whole device pixels. */
 const hasSize = (a: Size, b: Size) => Math.abs(a.width - b.width) < 1 && Math.abs(a.height - b.height) < 1
 
-function sizeOfPng(base64: string, ratio: number): Size {
-  const header = Buffer.from(base64.slice(0, 32), 'base64')
-  return { width: header.readUInt32BE(16) / ratio, height: header.readUInt32BE(20) / ratio }
-}
+const sizeOfPng = (png: Buffer, ratio: number): Size => ({
+  width: png.readUInt32BE(16) / ratio,
+  height: png.readUInt32BE(20) / ratio,
+})
 
 function whole({ x, y, width, height }: Box): Box {
   const left = Math.floor(x)

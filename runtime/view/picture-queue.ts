@@ -1,8 +1,8 @@
 import type { Picture } from './messages'
 
 export interface TakenPicture extends Picture {
-  /** JPEG or PNG in base64. */
-  data: string
+  /** JPEG or PNG. */
+  data: Buffer
 }
 
 /** Pictures that the window has not fetched yet. A newer picture replaces those that it covers. */

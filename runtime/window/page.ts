@@ -23,7 +23,11 @@ const withoutPopups =
 /** A page of the service has no bridge, but its window still needs these messages. */
 const reportsOfAnyPage = new Set<FromPage['type']>(['state', 'title', 'new-window'])
 
-type Reply = Omit<Protocol.Fetch.FulfillRequestRequest, 'requestId'>
+interface Reply {
+  responseCode: number
+  responseHeaders: Protocol.Fetch.HeaderEntry[]
+  body?: Buffer
+}
 
 /** One of our pages in a window: serves its content, injects scripts and carries messages both ways. */
 export class OwnPage implements PageHost {
@@ -246,19 +250,19 @@ export class OwnPage implements PageHost {
     return session.send('Fetch.fulfillRequest', { requestId, ...reply })
   }
 
-  async #replyTo({ pathname }: URL) {
+  async #replyTo({ pathname }: URL): Promise<Reply> {
     const file = await this.#content.serve(decodeURIComponent(pathname)).catch(() => undefined)
     return {
       responseCode: file ? 200 : 404,
       responseHeaders: headersOf(file),
-      body: file && Buffer.from(file.body as string).toString('base64'),
+      body: file && Buffer.from(file.body),
     }
   }
 
   /** Reads the files that a document names while the engine still starts a process for it. */
-  #prepareFilesOf(document: URL, { body = '' }: Reply) {
+  #prepareFilesOf(document: URL, { body }: Reply) {
     this.#prepared.clear()
-    const html = Buffer.from(body, 'base64').toString()
+    const html = body?.toString() ?? ''
     for (const [, path] of html.matchAll(/ (?:src|href)="(\.\/[^"]+)"/g)) {
       const url = new URL(path, document)
       this.#prepared.set(url.href, this.#replyTo(url))

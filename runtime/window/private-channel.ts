@@ -25,8 +25,7 @@ export interface PageHost {
 }
 
 export interface PageResponse {
-  /** In base64. */
-  body: string
+  body: Uint8Array
   headers: Record<string, string>
 }
 

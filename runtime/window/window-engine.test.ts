@@ -1,12 +1,13 @@
 import { PassThrough } from 'node:stream'
 import { expect, test } from 'vitest'
+import { encodeMessage } from '../engine/binary-format'
 import type { Engine } from '../engine/launch'
 import { Connection } from '../engine/protocol'
 import { WindowEngine } from './window-engine'
 
 test('closing the empty first window ends the application and opens no other window', async () => {
   const fromEngine = new PassThrough()
-  const say = (method: string, params: object) => fromEngine.write(`${JSON.stringify({ method, params })}\0`)
+  const say = (method: string, params: object) => fromEngine.write(encodeMessage({ method, params }))
   const closed = Promise.withResolvers<void>()
   const engine = new WindowEngine({
     startPage: () => '',
