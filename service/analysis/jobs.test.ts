@@ -171,24 +171,27 @@ test('an analysis waits until the model exists, has credit and time and accepts 
 test.each([
   ['after half a minute', 31_000],
   ['once the clock has been set back', -8 * 3_600_000],
-])('an analysis waits until a mistake in the settings has been corrected, and goes on %s', async (_, change) => {
-  const model = await startTestModel(['{"summary":"模型的摘要"}'], { provider: 'deepseek' })
-  const dataFolder = temporaryFolder()
-  writeServiceSettings(dataFolder, { ...model.settings, ANALYSIS_OPTIONS: '{temperature:0}' })
-  let clock = 0
-  const service = await startTestService({ dataFolder, now: () => Date.now() + clock })
-  const { access_token: token } = await service.signUp('lin')
-  const { data } = await submit(service, token, request('k1'))
-  const path = `v1/deep-analysis/jobs/${data.job_id}`
-  expect((await callApi(service, path, { token })).data).toMatchObject({
-    status: 'running',
-    error_message: '设置文件里的 ANALYSIS_OPTIONS 不是有效的 JSON',
-  })
+])(
+  'an analysis waits until a mistake in the settings has been corrected, and goes on %s',
+  async (_, change) => {
+    const model = await startTestModel(['{"summary":"模型的摘要"}'], { provider: 'deepseek' })
+    const dataFolder = temporaryFolder()
+    writeServiceSettings(dataFolder, { ...model.settings, ANALYSIS_OPTIONS: '{temperature:0}' })
+    let clock = 0
+    const service = await startTestService({ dataFolder, now: () => Date.now() + clock })
+    const { access_token: token } = await service.signUp('lin')
+    const { data } = await submit(service, token, request('k1'))
+    const path = `v1/deep-analysis/jobs/${data.job_id}`
+    expect((await callApi(service, path, { token })).data).toMatchObject({
+      status: 'running',
+      error_message: '设置文件里的 ANALYSIS_OPTIONS 不是有效的 JSON',
+    })
 
-  writeServiceSettings(dataFolder, model.settings)
-  clock = change
-  expect((await poll(service, token, data.job_id)).data.result.summary).toBe('模型的摘要')
-})
+    writeServiceSettings(dataFolder, model.settings)
+    clock = change
+    expect((await poll(service, token, data.job_id)).data.result.summary).toBe('模型的摘要')
+  },
+)
 
 test('a result that cannot be stored, as on a full disk, is kept and stored later', async () => {
   const model = await startTestModel(['{"summary":"模型的摘要"}'], { provider: 'deepseek' })
