@@ -39,8 +39,9 @@ test.each(['README.md', 'README.zh-CN.md'])(
 )
 
 test.each(PROVIDERS)('$code: only a finished answer counts', async ({ code }) => {
+  const texts: Record<string, string> = { blank: ' ', leaked: '再查一下。<｜｜DSML｜｜tool_calls>' }
   const provider = await startProvider(code, question =>
-    question === 'blank' ? { text: ' ' } : { ending: question as 'searching' },
+    texts[question] ? { text: texts[question] } : { ending: question as 'searching' },
   )
   const search = await openSearch(provider.settings)
   const retryable = { status: 502, code: 'UPSTREAM_AI_SEARCH_ERROR' }
@@ -52,6 +53,7 @@ test.each(PROVIDERS)('$code: only a finished answer counts', async ({ code }) =>
   })
   expect(await search(code, 'filtered')).toMatchObject({ status: 422, code: 'PLATFORM_ANSWER_FILTERED' })
   expect((await search(code, 'blank')).message).toMatch(/返回答案正文为空$/)
+  expect(await search(code, 'leaked')).toMatchObject(retryable)
 })
 
 test('the entries that earlier settings files suggested still give sources', async () => {

@@ -1,4 +1,5 @@
 import { CUT_OFF, FILTERED } from '../../common/finish-reasons'
+import { hasLeakedCalls } from '../providers/leaked-calls'
 import { type Endpoint, ModelError } from '../providers/model-request'
 import type { Provider } from '../providers/providers'
 import { askPlainChat } from '../providers/search-adapters'
@@ -25,6 +26,7 @@ export async function askProvider(
   if (FILTERED.includes(reason)) throw new ModelError('filtered', '拒绝回答这个问题（内容审核）')
   if (CUT_OFF.includes(reason)) throw new ModelError('unfinished', '的回答达到长度上限，没有写完')
   if (!FINISHED.includes(reason)) throw new ModelError('unfinished', `没有给出完整的回答（${reason}）`)
+  if (hasLeakedCalls(text)) throw new ModelError('unfinished', '没有给出完整的回答')
   const answer = text.trim()
   if (!answer) throw new ModelError('unfinished', '返回答案正文为空')
   return { answer, sources }

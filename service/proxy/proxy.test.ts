@@ -34,7 +34,10 @@ async function openProxy(settings: Record<string, string>, options: Partial<Serv
   }
 }
 
-async function streamed(client: ChatOpenAI, messages: BaseMessage[] = [new HumanMessage('你好')]) {
+async function streamed(
+  client: Pick<ChatOpenAI, 'stream'>,
+  messages: BaseMessage[] = [new HumanMessage('你好')],
+) {
   const pieces = []
   for await (const piece of await client.stream(messages)) pieces.push(piece)
   // The client appends a last piece of its own, for the usage.
@@ -81,6 +84,20 @@ test('replies that repeat an id get one new id each and keep everything else', a
       tool_calls: turn.toolCalls,
       usage_metadata: { total_tokens: 20 },
     })
+})
+
+test('tool calls that DeepSeek writes into its answer are made, or the request can be repeated', async () => {
+  const tag = (name: string) => `｜｜DSML｜｜${name}`
+  const parameter = (name: string, value: string, isText: boolean) =>
+    `<${tag('parameter')} name="${name}" string="${isText}">${value}</${tag('parameter')}>\n`
+  const invoke = `<${tag('invoke')} name="read_file">\n${parameter('file_path', '/a "b".md', true)}${parameter('limit', '9', false)}</${tag('invoke')}>`
+  const markup = `<${tag('tool_calls')}>\n${invoke}\n${invoke}\n</${tag('tool_calls')}>`
+  const model = await startTestModel(() => ({ text: ['读 3 < 4 <', ...markup.match(/.{1,9}/gs)!] }))
+  const { stream, client } = await openProxy(model.settings)
+  const { reply } = await streamed(client.bindTools([{ type: 'function', function: { name: 'read_file' } }]))
+  const call = { name: 'read_file', args: { file_path: '/a "b".md', limit: 9 } }
+  expect(reply).toMatchObject({ content: '读 3 < 4 <', tool_calls: [call, call] })
+  expect(await (await stream()).text()).toContain('"code":"LLM_UNREACHABLE"')
 })
 
 test.each([

@@ -6,6 +6,7 @@ import { isSilence, MODEL_SILENT } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
 import { json, type Reply } from '../http/call'
 import type { Completion } from '../providers/chat-completion'
+import { LeakedCalls } from '../providers/leaked-calls'
 import { ModelError, serverMessage } from '../providers/model-request'
 import { ThinkingReader } from '../providers/thinking-reader'
 import type { ToolCallIds } from './tool-call-ids'
@@ -50,8 +51,13 @@ export function relayWhole(completion: Completion, asStream: boolean): Reply {
 }
 
 /** Throws a `ModelError` when the reply ends before it has begun, so that the caller can repeat the request. */
-export async function relayStream(response: Response, key: string, callId: ToolCallIds): Promise<Reply> {
-  const events = relayEvents(response, key, callId)
+export async function relayStream(
+  response: Response,
+  key: string,
+  callId: ToolCallIds,
+  offersTools: boolean,
+): Promise<Reply> {
+  const events = relayEvents(response, key, callId, offersTools)
   const { value: opening = DONE } = await events.next()
   return eventStream(
     (async function* () {
@@ -61,13 +67,14 @@ export async function relayStream(response: Response, key: string, callId: ToolC
   )
 }
 
-async function* relayEvents(response: Response, key: string, callId: ToolCallIds) {
+async function* relayEvents(response: Response, key: string, callId: ToolCallIds, offersTools: boolean) {
   const id = newReplyId()
   let isFinished = false
   /** What has arrived before the first word, and undefined after that. */
   let opening: string | undefined = ''
   let failure = { code: 'LLM_UNREACHABLE', message: BROKEN_OFF }
   const thinking = new ThinkingReader()
+  const leaked = new LeakedCalls()
   const calls: { id?: string | null; index?: number }[] = []
 
   const onLost = (error: unknown) => {
@@ -89,8 +96,15 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
     if (GIVEN_UP.includes(finish_reason ?? '')) break
     // Without a role the agent's client doesn't read the pieces as an assistant's and drops their tool calls.
     if (delta) {
+      const isLast = Boolean(finish_reason)
       delta.role ||= 'assistant'
-      Object.assign(delta, thinking.read(delta, Boolean(finish_reason)))
+      Object.assign(delta, thinking.read(delta, isLast))
+      delta.content = leaked.read(delta.content ?? '', isLast)
+      if (isLast && leaked.isFound) {
+        const found = offersTools ? leaked.parse() : []
+        if (!found.length) break
+        delta.tool_calls = [...(delta.tool_calls ?? []), ...found]
+      }
     }
     for (const [position, call] of (delta?.tool_calls ?? []).entries()) {
       const { index } = call

@@ -39,7 +39,8 @@ export function proxyRoutes({ authenticate, settings, brands, manifest, keysUrl 
     const response = await optionalFields.send(endpoint, plain, body => post({ ...target, body }))
     // Some servers reply whole, or with an error and status 200, although a stream was requested.
     const isWhole = /application\/json|text\/html/.test(response.headers.get('content-type') ?? '')
-    if (request.stream && !isWhole) return relayStream(response, endpoint.key, callId)
+    if (request.stream && !isWhole)
+      return relayStream(response, endpoint.key, callId, Boolean(request.tools?.length))
 
     const completion = await readReply(response, target, completionSchema)
     const { tool_calls } = completion.choices[0].message
