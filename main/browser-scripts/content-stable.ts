@@ -9,7 +9,7 @@ interface Options {
 const POLL_MS = 100
 
 /**
- * Waits until the element's text has stopped changing, as when an answer is complete. Returns false if it is still
+ * Waits until the element has a text that no longer changes, as when an answer is complete. Returns false if it is still
  * changing at the timeout. An element that never appeared is an error.
  */
 export default async function contentStable({ selector, stableMs, maxWaitMs }: Options): Promise<boolean> {
@@ -22,10 +22,11 @@ export default async function contentStable({ selector, stableMs, maxWaitMs }: O
     const now = element ? fullText(element) : text
     unchangedMs = now === text ? unchangedMs + POLL_MS : 0
     text = now
-    if (text !== undefined && unchangedMs >= stableMs) return true
+    // Pages may show an empty answer for as long as the platform thinks.
+    if (text?.trim() && unchangedMs >= stableMs) return true
     if (performance.now() >= deadline) break
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }
   if (text === undefined) throw new Error(`Element not found: ${selector}`)
-  return false
+  return !text.trim()
 }

@@ -170,6 +170,14 @@ test('an answer is stable when its text no longer changes', async () => {
   await expect(call(contentStable, { ...options, selector: '' })).rejects.toThrow(/selector is empty/)
 })
 
+test('an answer that is still empty is not taken for complete', async () => {
+  const options = { selector: '.answer', stableMs: 200, maxWaitMs: 5000 }
+  await show('<div class=answer> <i></i></div>')
+  await run('setTimeout(() => document.querySelector(".answer").append("终于"), 1000)')
+  expect(await call(contentStable, options)).toBe(true)
+  expect(await run('document.querySelector(".answer").textContent')).toBe(' 终于')
+})
+
 test('an answer that has not grown while the computer slept is not taken for complete', async () => {
   await show('<p class=answer>一</p>')
   await run(`let sleptMs = 0
