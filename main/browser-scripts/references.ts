@@ -30,6 +30,8 @@ const usualSelectors = {
   title: ['[class*="title"]', '[class*="header"]'],
   snippet: ['[class*="content"]', '[class*="snippet"]', '[class*="desc"]'],
 }
+/** Links that only run a script are cards, which store their URL elsewhere. */
+const links = 'a[href]:not([href^="javascript:" i], [href^="#"])'
 const isoDate = /^(\d{4})[/-](\d{2})[/-](\d{2})$/
 /** Matches generated class names, which change with every build of a site. */
 const hashedClass = /\._[0-9a-f]{5,}/
@@ -58,7 +60,7 @@ export default function references({
   const titleIn = (element: Element) => fieldText(element, fields.title, usualSelectors.title)
 
   for (const container of containers)
-    for (const link of within(container, 'a[href]') as HTMLAnchorElement[])
+    for (const link of within(container, links) as HTMLAnchorElement[])
       add(link, link.href, () => titleIn(link))
   if (!found.size)
     for (const container of containers)

@@ -96,11 +96,14 @@ test('cards without links supply their URL in data attributes', async () => {
     '{&amp;quot;url&amp;quot;:&amp;quot;https://a.cn/&amp;quot;,&amp;quot;title&amp;quot;:&amp;quot;一&amp;quot;}'
   await show(`<div class=list><p data-click-extra="${extra}"></p>
     <p data-click-extra="?" data-url="https://b.cn/">二\n第二行</p>
-    <p data-click-extra='{"ref_url":"https://c.cn/"}'>三</p><p data-ref-url="/d">四</p></div>`)
+    <p data-click-extra='{"ref_url":"https://c.cn/"}'>三</p><p data-ref-url="/d">四</p>
+    <a href="javascript:;" data-url="https://e.cn/">五</a><a href="#" data-url="https://f.cn/">六</a></div>`)
   expect((await read('.list')).map(({ link, title }) => `${link} ${title}`)).toEqual([
     'https://a.cn/ 一',
     'https://b.cn/ 二',
     'https://c.cn/ 三',
+    'https://e.cn/ 五',
+    'https://f.cn/ 六',
     '/d 四',
   ])
 })
