@@ -12,6 +12,7 @@ import { readScreen } from '../testing-screen'
 import type { FileView } from '../viewers/file-view'
 import { useWorkspaceStore } from '../workspace-store'
 
+const { prepareArticle } = await import('../publishing/prepare-article')
 const { KnowledgeBaseManager } = await import('./knowledge-base-manager')
 
 /** Stands in for the Markdown editor, which needs a real browser. */
@@ -77,11 +78,15 @@ test('what was typed is in the file before it is exported or published, and noth
   await press('button', '发布')
   expect([files['a.md'], usePublishFlowStore.getState().source]).toMatchObject([
     '新稿',
-    { initialContent: '新稿', knowledgeFile: { brandId, filePath: 'knowledge/a.md', title: 'a' } },
+    { knowledgeFile: { brandId, filePath: 'knowledge/a.md', title: 'a' } },
   ])
   type('发布前的更改')
   await act(() => usePublishFlowStore.getState().source!.onFlushSave!())
   expect(files['a.md']).toBe('发布前的更改')
+  files['a.md'] = 'Agent 又改了一稿'
+  expect(await prepareArticle(usePublishFlowStore.getState().source!)).toMatchObject({
+    articleContent: 'Agent 又改了一稿',
+  })
 
   type('更新')
   fakeMain.handle({ 'dialog:exportDocument': () => ({ canceled: true, durationMs: 1 }) as const })
@@ -105,7 +110,7 @@ test('what was typed is in the file before it is exported or published, and noth
   expect([shownErrors().length, usePublishFlowStore.getState().source]).toEqual([2, undefined])
   fakeMain.handle({ 'localfiles:readText': ({ path }) => files[nameOf(path)] })
   await press('button', '发布')
-  expect([files['a.md'], usePublishFlowStore.getState().source?.initialContent]).toEqual(['未保存', '未保存'])
+  expect([files['a.md'], !!usePublishFlowStore.getState().source]).toEqual(['未保存', true])
 })
 
 test('a deletion is asked for, can fail and be repeated, and leads back to the list', async () => {

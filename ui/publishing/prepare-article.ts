@@ -22,8 +22,6 @@ export interface PublishKnowledgeFile {
 
 export interface ArticleSource {
   knowledgeFile?: PublishKnowledgeFile | null
-  /** The text that the opener already holds. Without it, the file is read. */
-  initialContent?: string | null
   /** Saves the opener's pending edits. */
   onFlushSave?(): Promise<unknown>
 }
@@ -44,7 +42,7 @@ export async function prepareArticle(source: ArticleSource): Promise<PreparedArt
   if (!brandId || !filePath) return void toast.error(t('mediaDelivery.error.invalidDocInfo'))
   try {
     await flushEdits(source)
-    const document = source.initialContent || (await readArticle(knowledgeFile))
+    const document = await readArticle(knowledgeFile)
     if (document === undefined) return void toast.error(t('mediaDelivery.error.readFailed'))
     // Every medium shows the title above the text, which therefore must not repeat it.
     const { title: ownTitle, body: articleContent } = parseArticleFrontMatter(document, 1)

@@ -58,10 +58,9 @@ describe('the paid branch', () => {
     ['标题', ' \n', '文章正文不能为空'],
     ['标题', 'a'.repeat(200_001), '当前 200001 字'],
     ['标题', `![](data:image/png;base64,${'a'.repeat(200_000)})`, '当前 200027 字', '网络图片链接'],
-  ])('refuses an article outside the limits (%#)', async (title, initialContent, warning, remedy) => {
-    expect(
-      await prepareArticle({ knowledgeFile: { ...knowledgeFile, title }, initialContent }),
-    ).toBeUndefined()
+  ])('refuses an article outside the limits (%#)', async (title, content, warning, remedy) => {
+    fakeMain.handle({ 'localfiles:readText': () => content })
+    expect(await prepareArticle({ knowledgeFile: { ...knowledgeFile, title } })).toBeUndefined()
     expect(toast.warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(warning), {
       description: remedy && expect.stringContaining(remedy),
     })
@@ -78,8 +77,9 @@ describe('the paid branch', () => {
   })
 
   test('warns that local pictures do not reach the media', async () => {
-    const initialContent = '![](a.png) ![](https://a.example/b.png) <img src="c.jpg">'
-    expect(await prepareArticle({ knowledgeFile, initialContent })).toBeDefined()
+    const content = '![](a.png) ![](https://a.example/b.png) <img src="c.jpg">'
+    fakeMain.handle({ 'localfiles:readText': () => content })
+    expect(await prepareArticle({ knowledgeFile })).toBeDefined()
     expect(toast.warning).toHaveBeenCalledExactlyOnceWith(
       '文章里的 2 张本地图片不会随文发布',
       expect.anything(),
@@ -87,13 +87,11 @@ describe('the paid branch', () => {
   })
 
   test('carries new prices back to the workbench, and renews it after a payment', async () => {
+    fakeMain.handle({ 'localfiles:readText': () => '正文' })
     const client = createQueryClient()
-    const { result } = renderHook(
-      () => usePublishFlow({ open: true, knowledgeFile, initialContent: '正文', onClose() {} }),
-      {
-        wrapper: props => <QueryClientProvider client={client} {...props} />,
-      },
-    )
+    const { result } = renderHook(() => usePublishFlow({ open: true, knowledgeFile, onClose() {} }), {
+      wrapper: props => <QueryClientProvider client={client} {...props} />,
+    })
     const priced = (price: string) => ({ items: [{ code: 'm1', price }] }) as CheckoutPayload
     act(() => result.current.modeSelect.onSelectThirdPartyPublish())
     await elapse()

@@ -84,8 +84,7 @@ export function KnowledgeEditor({
           filePath: item.file_path,
           title: item.title,
         },
-        initialContent: content,
-        onFlushSave: readSavedText,
+        onFlushSave: saveShownText,
       })
     } catch (error) {
       console.error('Failed to prepare publishing:', error)
