@@ -178,6 +178,17 @@ test.each(['删除', '重命名', '发布'])(
   },
 )
 
+test('a document whose last edit could not be saved is not published from the list', async () => {
+  fakeMain.handle({ 'localfiles:writeText': () => Promise.reject(new AppError('disk_full', '')) })
+  await open('a.md')
+  type('新稿')
+  await press('button', '返回')
+  usePublishFlowStore.setState({ source: undefined })
+  fireEvent.contextMenu(screen.getByText('a.md'))
+  await press('menuitem', '发布')
+  expect([shownErrors().at(-1), usePublishFlowStore.getState().source]).toEqual(['无法发布', undefined])
+})
+
 test('an open document shows what another program writes, and back leads to where it was opened', async () => {
   await open('a.md')
   files['a.md'] = '程序'
