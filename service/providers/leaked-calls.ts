@@ -1,14 +1,14 @@
-// DeepSeek sometimes writes its tool calls into the answer, in the markup of its own prompts, and ends it normally.
+// DeepSeek and Doubao sometimes write tool calls into the answer, in the markup of their own prompts, and end it normally.
 
 import { parseJson } from '../../common/parse-json'
 
-const MARK = '[|｜‖]+DSML[|｜‖]+\\s*'
-const START = new RegExp(`<${MARK}`)
+const DSML = '[|｜‖]+DSML[|｜‖]+\\s*'
+const START = new RegExp(`<(${DSML}|seed:tool_call>)`)
 /** Also matches what may be the beginning of the markup at the end of a piece. */
-const POSSIBLE_START = new RegExp(`<${MARK}|<[|｜‖]*(D(S(ML?)?)?)?$`)
-const CALLS = new RegExp(`<${MARK}invoke name="([^"]+)"\\s*>(.*?)</${MARK}invoke>`, 'gs')
+const POSSIBLE_START = new RegExp(`${START.source}|<[^\\s<>]{0,16}$`)
+const CALLS = new RegExp(`<(${DSML})?(invoke|function) name="([^"]+)"\\s*>(.*?)</\\1\\2>`, 'gs')
 const PARAMETERS = new RegExp(
-  `<${MARK}parameter name="([^"]+)"(?: string="(\\w+)")?\\s*>(.*?)</${MARK}parameter>`,
+  `<(${DSML})?parameter name="([^"]+)"( string="false")?[^>]*>(.*?)</\\1parameter>`,
   'gs',
 )
 
@@ -32,10 +32,10 @@ export class LeakedCalls {
 
   /** Returns the complete calls in the usual form. */
   parse() {
-    return [...this.#held.matchAll(CALLS)].map(([, name, body]) => {
-      const parameters = [...body.matchAll(PARAMETERS)].map(([, name, isText, value]) => [
+    return [...this.#held.matchAll(CALLS)].map(([, , , name, body]) => {
+      const parameters = [...body.matchAll(PARAMETERS)].map(([, , name, isJson, value]) => [
         name,
-        isText === 'false' ? (parseJson(value) ?? value) : value,
+        isJson ? (parseJson(value) ?? value) : value,
       ])
       const json = parameters.length ? JSON.stringify(Object.fromEntries(parameters)) : body.trim() || '{}'
       return { type: 'function', function: { name, arguments: json } }

@@ -86,19 +86,28 @@ test('replies that repeat an id get one new id each and keep everything else', a
     })
 })
 
-test('tool calls that DeepSeek writes into its answer are made, or the request can be repeated', async () => {
-  const tag = (name: string) => `｜｜DSML｜｜${name}`
-  const parameter = (name: string, value: string, isText: boolean) =>
-    `<${tag('parameter')} name="${name}" string="${isText}">${value}</${tag('parameter')}>\n`
-  const invoke = `<${tag('invoke')} name="read_file">\n${parameter('file_path', '/a "b".md', true)}${parameter('limit', '9', false)}</${tag('invoke')}>`
-  const markup = `<${tag('tool_calls')}>\n${invoke}\n${invoke}\n</${tag('tool_calls')}>`
-  const model = await startTestModel(() => ({ text: ['读 3 < 4 <', ...markup.match(/.{1,9}/gs)!] }))
-  const { stream, client } = await openProxy(model.settings)
-  const { reply } = await streamed(client.bindTools([{ type: 'function', function: { name: 'read_file' } }]))
-  const call = { name: 'read_file', args: { file_path: '/a "b".md', limit: 9 } }
-  expect(reply).toMatchObject({ content: '读 3 < 4 <', tool_calls: [call, call] })
-  expect(await (await stream()).text()).toContain('"code":"LLM_UNREACHABLE"')
-})
+test.each([
+  ['DeepSeek', '｜｜DSML｜｜tool_calls', '｜｜DSML｜｜invoke', '｜｜DSML｜｜parameter'],
+  ['Doubao', 'seed:tool_call', 'function', 'parameter'],
+])(
+  'tool calls in the text of %s are made, or the request can be repeated',
+  async (_, all, call, parameter) => {
+    const calls = `
+    <${call} name="read_file">
+      <${parameter} name="file_path" string="true">/a "b".md</${parameter}>
+      <${parameter} name="limit" string="false">9</${parameter}>
+    </${call}>`.repeat(2)
+    const pieces = `<${all}>${calls}</${all}>`.match(/.{1,9}/gs)!
+    const model = await startTestModel(() => ({ text: ['读 3 < 4 <', ...pieces] }))
+    const { stream, client } = await openProxy(model.settings)
+    const { reply } = await streamed(
+      client.bindTools([{ type: 'function', function: { name: 'read_file' } }]),
+    )
+    const made = { name: 'read_file', args: { file_path: '/a "b".md', limit: 9 } }
+    expect(reply).toMatchObject({ content: '读 3 < 4 <', tool_calls: [made, made] })
+    expect(await (await stream()).text()).toContain('"code":"LLM_UNREACHABLE"')
+  },
+)
 
 test.each([
   ['has no index', undefined],
