@@ -6,6 +6,7 @@ import type { AiPlatformCode } from '../../common/ai-platforms'
 import { AppError } from '../../common/app-error'
 import { startProvider } from '../../service/providers/testing-providers'
 import { log } from '../base/log'
+import { BROWSER_USER_CONTROL_WAIT_MS } from '../browser/browser-readiness'
 import { BrandRepo } from '../db/brand-repo'
 import { GeoQuestionsRepo } from '../db/geo-questions-repo'
 import type { DeliveredPlatform } from './manifest'
@@ -507,6 +508,21 @@ test('while the user controls the page, the batch waits and does not inspect it'
   await expect(questionSearch.search({ brandId: BRAND_ID })).rejects.toThrow(
     '用户正在接管浏览器，无法执行后台任务',
   )
+})
+
+test('a user who does not hand the page back is waited for once, not for every question', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(5))
+  browser.clearViewportOverride = async () => browser.takeover() // Between two questions.
+  vi.useFakeTimers()
+  const batch = questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
+  await vi.waitFor(() => expect(browser.listenerCount('stateChanged')).toBe(1))
+  await vi.advanceTimersByTimeAsync(BROWSER_USER_CONTROL_WAIT_MS)
+  vi.useRealTimers()
+  const { succeeded, interrupted, failedTasks } = await batch
+  expect([succeeded, interrupted]).toEqual([1, true])
+  expect(failedTasks.map(({ error }) => error)).toEqual(Array(4).fill('等待用户交还浏览器超时'))
 })
 
 test('a scheduled run that begins during the batch has the page to itself', async () => {

@@ -42,6 +42,8 @@ export class BrowserTrack extends SearchTrack {
   readonly #reports = new Map<string, WorkflowFailureReport>()
   readonly #diagnosticLog = isDiagnosticLogEnabled() ? new DiagnosticLog() : undefined
   #lastPlatform = ''
+  /** Set when the user does not hand the page back. Otherwise every remaining question would wait for that, too. */
+  #keptByUser: unknown
 
   constructor(
     private readonly options: BrowserTrackOptions,
@@ -62,12 +64,15 @@ export class BrowserTrack extends SearchTrack {
   }
 
   protected async runRound(tasks: readonly QuestionSearchTask[]) {
-    for (const task of tasks) {
+    for (const [index, task] of tasks.entries()) {
       await this.handle(task, async () => {
         await this.#leaveInPeace(task)
         return this.#onPage(() => this.#execute(task))
       })
       if (this.results.get(taskKeyOf(task))?.success !== false) this.#reports.delete(taskKeyOf(task))
+      if (!this.#keptByUser) continue
+      this.interrupted = true
+      return this.failAll(tasks.slice(index + 1), this.#keptByUser)
     }
   }
 
@@ -96,7 +101,10 @@ export class BrowserTrack extends SearchTrack {
   }
 
   async #execute(task: QuestionSearchTask): Promise<TaskOutcome | undefined> {
-    await waitForHandBack(this.options.browser, this.signal)
+    await waitForHandBack(this.options.browser, this.signal).catch(error => {
+      if (!this.signal.aborted) this.#keptByUser = error
+      throw error
+    })
     let workflow: WorkflowDefinition
     try {
       workflow = readWorkflow(task)
