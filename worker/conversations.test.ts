@@ -142,6 +142,15 @@ describe('a run', () => {
     expect((await transcript()).slice(2)).toEqual([expect.stringContaining('乙'), 'ai: 好'])
   })
 
+  test('asks once more when the model ends a step without a word', async () => {
+    const silence = { reasoning: '想', text: '' }
+    const { agent, transcript } = await start([{ toolCalls: [{ name: 'ls' }] }, silence, '好', silence, ''])
+    await agent.prompt('看').completion
+    expect((await transcript()).slice(3)).toEqual(['ai: 好'])
+    await agent.prompt('再看').completion
+    expect((await transcript()).slice(4)).toEqual(['human: 再看', 'ai: '])
+  })
+
   test('reads an attached file whose name has characters that the window encodes', async () => {
     const path = '产品 手册 [v2] #1 100%.md'
     const { model, agent, transcript } = await start([

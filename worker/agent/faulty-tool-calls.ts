@@ -31,6 +31,9 @@ function withUsableCalls(answer: AIMessage): AIMessage {
   })
 }
 
+const saysNothing = ({ text, tool_calls = [], invalid_tool_calls = [] }: AIMessage) =>
+  !text.trim() && tool_calls.length + invalid_tool_calls.length === 0
+
 const isTodoList = ({ name }: { name: string }) => name === 'write_todos'
 
 function findFault(answer: AIMessage | undefined, callId: string): string | undefined {
@@ -48,7 +51,9 @@ export const createFaultyToolCallMiddleware = () =>
   createMiddleware({
     name: 'FaultyToolCallMiddleware',
     wrapModelCall: async (request, handler) => {
-      const answer = await handler(request)
+      let answer = await handler(request)
+      // Models sometimes only think, or send nothing at all, which would end the run in the middle of its work.
+      if (AIMessage.isInstance(answer) && saysNothing(answer)) answer = await handler(request)
       return AIMessage.isInstance(answer) ? withUsableCalls(answer) : answer
     },
     wrapToolCall: async (request, handler) => {
