@@ -514,7 +514,7 @@ test('a user who does not hand the page back is waited for once, not for every q
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])
   addBrand(db, ['a'], questions(5))
-  browser.clearViewportOverride = async () => browser.takeover() // Between two questions.
+  browser.clearViewportOverride = async () => void browser.takeover() // Between two questions.
   vi.useFakeTimers()
   const batch = questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
   await vi.waitFor(() => expect(browser.listenerCount('stateChanged')).toBe(1))
