@@ -258,6 +258,8 @@ test('a domain has one channel', () => {
     { domain: 'a.com', name: 'B', url: null },
     { domain: 'b.com', name: 'first' },
     { domain: 'b.com', name: 'second', alias: '["x"]' },
+    // The name of a site that no page title gives away.
+    { domain: 'b.com', name: 'b.com' },
   ])
   expect([...ids.keys()]).toEqual(['a.com', 'b.com'])
   expect(channels.get(ids.get('a.com')!)).toMatchObject({ id: made.id, name: 'B', url: 'https://a.com' })

@@ -38,11 +38,14 @@ export class GeoContentChannelsRepo extends BaseRepository<ContentChannel> {
     return this.getByDomain(domain)!
   }
 
-  /** Inserts or updates channels by domain and returns their ids. Fields that an item omits keep their values. */
+  /**
+   * Inserts or updates channels by domain and returns their ids. Fields that an item omits keep their values, and so does
+   * a name that the item replaces with the mere domain.
+   */
   batchUpsert(items: readonly NewChannel[]): Map<string, string> {
     const upsert = this.prepare<{ id: string }>(
       `${insertChannel} ON CONFLICT (domain) DO UPDATE SET
-        name = excluded.name,
+        name = iif(excluded.name = domain, name, excluded.name),
         url = coalesce(excluded.url, url),
         alias = coalesce(excluded.alias, alias),
         updated_at = excluded.updated_at
