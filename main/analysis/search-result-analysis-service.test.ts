@@ -482,6 +482,20 @@ describe('analysing an answer again', () => {
     stop()
     await finish(dependencies.jobRepo.findBySearchResultId(answer)!.id)
   })
+
+  test('that was interrupted does not end with the earlier result', async () => {
+    const id = queue('什么也没有提到。')
+    await finish(id)
+    dependencies.searchResultRepo.update(resultOf(id), { result_content: '净泉好用。' })
+    const stop = misbehave(POLL, { body: '{"data":{"status":"failed","error_code":"INTERRUPTED"}}' })
+    dependencies.jobRepo.resetForReanalysis(id)
+    dependencies.jobRepo.markSubmitted(id, 'interrupted')
+    await tick()
+    stop()
+    pass(60_000)
+    await finish(id)
+    expect(dependencies.searchResultProdRepo.listBySearchResultId(resultOf(id))).toHaveLength(1)
+  })
 })
 
 test('there is one runner, and it waits before its first tick', () => {

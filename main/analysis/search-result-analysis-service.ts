@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { AppError } from '../../common/app-error'
 import { MS_PER_DAY, parseStoredTime } from '../../common/business-day'
 import { errorMessage } from '../../common/error-message'
@@ -224,8 +225,10 @@ export class SearchResultAnalysisService {
   async #submitJob(job: AnalysisJob, token: string) {
     const { jobRepo, getUserId } = this.dependencies
     let submission: JobSubmission
+    // For the job's id, the service would return the earlier result of an answer that is analysed again.
+    const key = job.last_error === HAS_EARLIER_RESULT ? randomUUID() : job.id
     try {
-      submission = buildSubmission(job, job.id, getUserId(), this.dependencies)
+      submission = buildSubmission(job, key, getUserId(), this.dependencies)
     } catch (error) {
       log.error(`${NAME} 提交前置步骤异常:`, { jobId: job.id, error })
       return this.#handleRetryableOrFailed(job, error)
