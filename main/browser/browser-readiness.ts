@@ -37,10 +37,13 @@ export async function waitWhileOpening(browser: WatchedBrowser, signal?: AbortSi
   )
 }
 
-export async function waitForHandBack(browser: WatchedBrowser, signal?: AbortSignal) {
+export async function waitForHandBack(
+  browser: WatchedBrowser,
+  signal?: AbortSignal,
+  waitMs = BROWSER_USER_CONTROL_WAIT_MS,
+) {
   if (browser.getState() !== 'user_control') return
   log.info('[BrowserReadiness] The user holds the page, waiting for the hand-back')
-  const waitMs = BROWSER_USER_CONTROL_WAIT_MS
   await waitForState(
     browser,
     ['agent_control', 'idle'],

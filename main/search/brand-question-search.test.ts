@@ -6,7 +6,6 @@ import type { AiPlatformCode } from '../../common/ai-platforms'
 import { AppError } from '../../common/app-error'
 import { startProvider } from '../../service/providers/testing-providers'
 import { log } from '../base/log'
-import { BROWSER_USER_CONTROL_WAIT_MS } from '../browser/browser-readiness'
 import { BrandRepo } from '../db/brand-repo'
 import { GeoQuestionsRepo } from '../db/geo-questions-repo'
 import type { DeliveredPlatform } from './manifest'
@@ -376,6 +375,36 @@ test('a user who does not sign in again is asked once, not for every question', 
   ])
 })
 
+test.each([
+  { when: 'needs the page for some minutes', minutes: 9, succeeded: 4 },
+  { when: 'forgets to hand it back', minutes: 60, succeeded: 1 },
+])('a user who takes the page between two questions and $when', async ({ minutes, succeeded }) => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(4))
+  vi.useFakeTimers()
+  const startedAt = Date.now()
+  const throttleDelayMs = vi
+    .fn(() => 1)
+    .mockImplementationOnce(() => {
+      browser.takeover()
+      setTimeout(browser.release, minutes * 60_000)
+      return 1
+    })
+  let hasEnded = false
+  const reply = questionSearch
+    .search({ brandId: BRAND_ID }, undefined, { throttleDelayMs })
+    .finally(() => (hasEnded = true))
+  // The pauses between questions are real.
+  for (; !hasEnded; await delay(2)) await vi.advanceTimersByTimeAsync(5000)
+  const durationMs = Date.now() - startedAt
+  vi.useRealTimers()
+  const { failedTasks, interrupted } = await reply
+  expect(failedTasks.map(({ error }) => error)).toEqual(Array(4 - succeeded).fill('等待用户交还浏览器超时'))
+  expect(interrupted).toBe(succeeded < 4)
+  expect(durationMs).toBeLessThan(12 * 60_000)
+})
+
 test('a platform gets a pause between two questions, and no second round when it answered none', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])
@@ -508,21 +537,6 @@ test('while the user controls the page, the batch waits and does not inspect it'
   await expect(questionSearch.search({ brandId: BRAND_ID })).rejects.toThrow(
     '用户正在接管浏览器，无法执行后台任务',
   )
-})
-
-test('a user who does not hand the page back is waited for once, not for every question', async () => {
-  const { db, browser, workflowSync, questionSearch } = await openSearches()
-  workflowSync.applyManifest([browserPlatform('a')])
-  addBrand(db, ['a'], questions(5))
-  browser.clearViewportOverride = async () => void browser.takeover() // Between two questions.
-  vi.useFakeTimers()
-  const batch = questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
-  await vi.waitFor(() => expect(browser.listenerCount('stateChanged')).toBe(1))
-  await vi.advanceTimersByTimeAsync(BROWSER_USER_CONTROL_WAIT_MS)
-  vi.useRealTimers()
-  const { succeeded, interrupted, failedTasks } = await batch
-  expect([succeeded, interrupted]).toEqual([1, true])
-  expect(failedTasks.map(({ error }) => error)).toEqual(Array(4).fill('等待用户交还浏览器超时'))
 })
 
 test('a scheduled run that begins during the batch has the page to itself', async () => {

@@ -18,6 +18,9 @@ import { preflightLoginCheck } from './login-preflight'
 import { type AnswerKeeper, failed, SearchTrack, type TaskOutcome } from './search-track'
 import { interleaveTasksByPlatform, type QuestionSearchTask, taskKeyOf } from './tasks'
 
+/** A user who takes the page between two questions may need it for some minutes. */
+const HAND_BACK_LIMIT_MS = 10 * 60_000
+
 export interface BrowserTrackOptions {
   browser: SearchBrowser
   track: Track
@@ -101,7 +104,7 @@ export class BrowserTrack extends SearchTrack {
   }
 
   async #execute(task: QuestionSearchTask): Promise<TaskOutcome | undefined> {
-    await waitForHandBack(this.options.browser, this.signal).catch(error => {
+    await waitForHandBack(this.options.browser, this.signal, HAND_BACK_LIMIT_MS).catch(error => {
       if (!this.signal.aborted) this.#keptByUser = error
       throw error
     })
