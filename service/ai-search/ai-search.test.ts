@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { json } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import type { AiPlatformCode } from '../../common/ai-platforms'
 import { PROVIDERS } from '../providers/providers'
@@ -117,6 +118,21 @@ test.each([
     { url: 'https://b.example/2', title: '二', snippet: '摘要', published_at: '2026-01-02' },
   ])
   expect(asked).toEqual(expected)
+})
+
+test('a Qwen model that also sees images is asked at its own address', async () => {
+  const url = await startPlatform(async (request, response) => {
+    const { input }: any = await json(request)
+    const [{ content }] = input.messages
+    if (!request.url!.includes('/multimodal-generation/'))
+      return void response
+        .writeHead(400)
+        .end('{"code":"InvalidParameter","message":"url error, please check url！"}')
+    const choices = [{ message: { content: [{ text: `答：${content[0].text}` }] }, finish_reason: 'stop' }]
+    response.end(JSON.stringify({ output: { choices } }))
+  })
+  const search = await openSearch({ QWEN_URL: url, QWEN_KEY: 'sk-key', QWEN_MODEL: 'qwen3.5-plus' })
+  expect((await search('qwen')).data.answer).toBe('答：台灯怎么选？')
 })
 
 test.each([{ message: { refusal: '不能回答' } }, { message: { content: '……' }, flag: 2 }])(

@@ -124,26 +124,27 @@ const qwenSchema = z.object({
 
 /** Qwen's OpenAI-compatible interface returns no sources, so the search uses its native one. */
 export const searchQwen: SearchAdapter = async ({ url, model, key, options }, query, signal) => {
-  const isMultimodal = /^qwen3\.6-|-vl\b/.test(model)
   const origin = url.replace(/(\/compatible-mode|\/api)?\/v1$/, '')
   const defaults = {
     result_format: 'message',
     enable_search: true,
     search_options: { enable_source: true, forced_search: true },
   }
-  const { output } = await postAndRead(
-    {
-      address: `${origin}/api/v1/services/aigc/${isMultimodal ? 'multimodal' : 'text'}-generation/generation`,
-      key,
-      body: {
-        model,
-        input: { messages: question(isMultimodal ? [{ text: query }] : query) },
-        parameters: merge(defaults, options),
+  const ask = (kind: 'text' | 'multimodal', content: unknown) =>
+    postAndRead(
+      {
+        address: `${origin}/api/v1/services/aigc/${kind}-generation/generation`,
+        key,
+        body: { model, input: { messages: question(content) }, parameters: merge(defaults, options) },
+        signal,
       },
-      signal,
-    },
-    qwenSchema,
-  )
+      qwenSchema,
+    )
+  const { output } = await ask('text', query).catch(refusal => {
+    // Models that also see images, such as qwen3.6-plus, have an address of their own.
+    if (!/url error/i.test(refusal.message)) throw refusal
+    return ask('multimodal', [{ text: query }])
+  })
   const [{ message, finish_reason }] = output.choices
   return {
     text: message.content ?? '',
