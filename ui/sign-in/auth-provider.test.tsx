@@ -5,6 +5,7 @@ import { act, cleanup, renderHook, waitFor } from '@testing-library/react'
 import type { PropsWithChildren } from 'react'
 import { toast } from 'sonner'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../common/app-error'
 import { fakeMain } from '../testing-bridge'
 
 const { AuthProvider, useAuth } = await import('./auth-provider')
@@ -64,6 +65,21 @@ test('without the service, the signed-in account is used until the service is ba
   await act(() => vi.advanceTimersByTimeAsync(10_000))
   expect(result.current.user).toEqual(user)
   expect(notices()).toEqual([])
+})
+
+test('an access token that a failing disk has damaged is renewed', async () => {
+  const token = `.${btoa('{"sub":"a1"}')}.`
+  let stored: string | undefined
+  fakeMain.handle({
+    'auth:getAccessToken': () => {
+      if (stored) return stored
+      throw new AppError('internal', 'Internal error')
+    },
+    'auth:deduplicatedRefreshAccessToken': () => (stored = token),
+  })
+  const { result } = renderHook(useAuth, { wrapper })
+  await waitFor(() => expect(result.current.loading).toBe(false))
+  expect(result.current.user).toEqual(user)
 })
 
 test('a late result of the start-up check does not replace the user who has signed in meanwhile', async () => {

@@ -91,7 +91,7 @@ async function sendWithToken(path: string, options: RequestInit, accountId?: str
       headers: bearer(token),
     })
   if (!isDesktopMode()) return send(null)
-  const stored = await desktopAPI.auth.getAccessToken(accountId)
+  const stored = await desktopAPI.auth.getAccessToken(accountId).catch(() => null) // The file may be damaged.
   // Without a token the refusal is certain, and the browser would log it as an error.
   const response = stored ? await send(stored) : new Response(null, { status: 401 })
   if (response.status !== 401) return response
