@@ -4,6 +4,9 @@ import { log } from '../base/log'
 const MAX_RATE_LIMIT_VIOLATIONS = 3
 const RESET_TIMEOUT_MS = 30 * 60_000
 
+/** Selects the message for the user, who may well delete a dozen records in a minute. */
+const TOO_FREQUENT = { field: 'call', reason: 'too_frequent' }
+
 const limits = new Map<string, { count: number; resetAt: number }>()
 const rateLimitViolations = new Map<string, number>()
 
@@ -15,7 +18,7 @@ export function checkRateLimit(channel: string, limit = 30, windowMs = 60_000) {
     limits.set(channel, (current = { count: 0, resetAt: now + windowMs }))
   if (++current.count <= limit) return
   recordRateLimitViolation(channel)
-  throw new AppError('validation', `Rate limit exceeded for ${channel}`)
+  throw new AppError('validation', `Rate limit exceeded for ${channel}`, TOO_FREQUENT)
 }
 
 /** Records a rejected call. Returns true if it reached the threshold and was written to the log. */
