@@ -8,8 +8,8 @@ import { report } from './support/report'
 import { prepareWorkspace } from './support/workspace'
 
 const REST_MS = 8000
-/** An idle JavaScript engine returns the garbage of its last work only after some time. */
-const COLLECTION_MS = 32_000
+/** By then idle processes have ended, and the others have returned the garbage of their last work. */
+const CALM_MS = 82_000
 
 /** Measures the memory of all application processes at rest: on the first screen, and in the workspace with one agent. */
 export default async function memoryAtRest() {
@@ -30,8 +30,8 @@ export default async function memoryAtRest() {
   await page.waitForSelector(STOP_BUTTON, { hidden: true })
   await delay(REST_MS)
   report('in the workspace, 8 s after an agent has replied', megabytesBelow(process.pid!))
-  await delay(COLLECTION_MS)
-  report('in the workspace with that agent idle, after 40 s', megabytesBelow(process.pid!))
+  await delay(CALM_MS)
+  report('in the workspace, 90 s after that', megabytesBelow(process.pid!))
   process.kill()
   await Promise.all([exited, model.stop()])
 

@@ -32,8 +32,11 @@ interface Slot {
   isSecondStart?: boolean
 }
 
-/** A process occupies about 50 MB, and a user may open many brands in a day. Starting it again takes half a second. */
-const KEEP_IDLE_MS = 10 * 60_000
+/**
+ * A process occupies about 50 MB. Starting it again takes a third of a second, and the window asks for that as soon as
+ * the user begins to write or points at the conversations.
+ */
+const KEEP_IDLE_MS = 60_000
 
 const log = createScopedLogger('AgentWorkerPool')
 
@@ -41,7 +44,7 @@ export const workerKey = ({ accountId, brandId }: WorkerIdentity) => `${accountI
 
 /**
  * Keeps at most one live worker process for each account and brand, since two would write one database. A process that
- * has been idle for some minutes ends, and the next request starts a new one.
+ * has been idle for a minute ends, and the next request starts a new one.
  */
 export class AgentWorkerPool extends EventEmitter<{
   message: [WorkerIdentity, WorkerMessage]

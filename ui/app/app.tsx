@@ -5,7 +5,7 @@ import { Waiting } from '../kit/placeholders'
 import { UnfinishedPostsGuard } from '../publishing/accounts/unfinished-posts-guard'
 import { AuthProvider, useAuth } from '../sign-in/auth-provider'
 import { NavigateToBrand } from '../start/navigate-to-brand'
-import { loadWorkspace, WorkspacePage } from '../start/workspace-page'
+import { WorkspacePage } from '../start/workspace-page'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { UnsavedFilesGuard } from '../viewers/editing/unsaved-files-guard'
@@ -21,7 +21,7 @@ const LoginPage = lazy(async () => ({ default: (await import('../sign-in/login-p
 export function App() {
   const client = useQueryClient()
   useEffect(() => tracker.track('sys_app_startup'), [])
-  useEffect(() => void loadWorkspace().catch(() => {}), [])
+  useEffect(() => void WorkspacePage.loadAhead().catch(() => {}), [])
   useEffect(watchDiskSpace, [])
   useEffect(watchUpdates, [])
   useEffect(() => watchKeyChanges(client), [client])

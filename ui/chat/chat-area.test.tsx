@@ -64,7 +64,7 @@ const step = (id: string, name: string, args: object): ChatMessage => ({
 })
 const resultOf = (id: string): ChatMessage => ({ type: 'tool', content: '好', tool_call_id: `call-${id}` })
 
-test('a conversation shows what was said, when, and what can be done with it', () => {
+test('a conversation shows what was said, when, and what can be done with it', async () => {
   vi.useFakeTimers({ now: new Date(2026, 5, 1, 12), toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const minutesAgo = (minutes: number) => ({ timestamp: Date.now() - minutes * 60_000 })
@@ -83,6 +83,8 @@ test('a conversation shows what was said, when, and what can be done with it', (
     onToggleLeftNav: () => {},
     isSending: true,
   })
+  // The first conversation loads the code for messages.
+  await screen.findByText('都好')
   const firstTurn = [
     '看看 [报告.md#L3-7] 5 分钟前 [复制] [删除] [已调用工具 1 次]',
     '都好',

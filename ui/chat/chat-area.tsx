@@ -1,5 +1,6 @@
-import { memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { memo, Suspense, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { STOPPED } from '../../common/finish-reasons'
+import { loadedAhead } from '../kit/load-ahead'
 import { Waiting } from '../kit/placeholders'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
@@ -20,7 +21,6 @@ import { threadProperties } from './chat-usage'
 import { Composer } from './composer/composer'
 import { HumanApprovalDialog } from './human-approval-dialog'
 import { type ChatMessage, extractTextContent, isReplaceable, saysNothing } from './message'
-import { MessageList } from './messages/message-list'
 import { MissingKeyNotice } from './missing-key-notice'
 import type { Interrupt, SubagentEntry, ToolCallRecord } from './stream/thread-state'
 import type { ThreadStream } from './stream/thread-stream'
@@ -31,6 +31,9 @@ import { WaitNotice } from './wait-notice'
 import { WelcomeGreeting } from './welcome-greeting'
 
 const t = text('workspace')
+
+/** The messages arrive later than the page, and the code that draws their Markdown is large. */
+const MessageList = loadedAhead(async () => (await import('./messages/message-list')).MessageList)
 
 export interface ChatAreaProps {
   activeChatId?: string | null
@@ -98,6 +101,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     isLeftNavOpen = true,
   } = props
   useTrackScreen('workspace_chat')
+  useEffect(() => void MessageList.loadAhead().catch(() => {}), [])
   const [dismissedError, setDismissedError] = useState<unknown>()
   const [askedAgain, setAskedAgain] = useState<{ text: string }>()
   const { scroller, scrollToBottom, scrollHandlers } = useAutoScroll({
@@ -152,7 +156,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     if (isInitializing) return <InitializingNotice />
     if (messages.length > 0)
       return (
-        <>
+        <Suspense fallback={<Waiting className="flex-1" />}>
           {props.isUnreadable && !isSending && <UnreadableNotice onReload={props.onReload} />}
           <MessageList
             key={activeChatId}
@@ -162,7 +166,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
             subagents={subagents}
             isSending={isSending}
           />
-        </>
+        </Suspense>
       )
     if (props.isUnreadable) return <UnreadableNotice onReload={props.onReload} />
     if (isSwitchingChat || isSending) return <Waiting className="flex-1" />

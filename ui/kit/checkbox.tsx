@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react'
-import { Checkbox as Base } from 'radix-ui'
+import * as Base from 'radix-ui/checkbox'
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
 

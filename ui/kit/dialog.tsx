@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { Dialog as Base } from 'radix-ui'
+import * as Base from 'radix-ui/dialog'
 import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { text } from '../texts'
 import { cn } from './cn'

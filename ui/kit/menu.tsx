@@ -1,4 +1,4 @@
-import { DropdownMenu as Base } from 'radix-ui'
+import * as Base from 'radix-ui/dropdown-menu'
 import type { ComponentProps, ReactElement } from 'react'
 import { cn } from './cn'
 import { floatingItemStyles, floatingStyles } from './floating'

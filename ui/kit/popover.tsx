@@ -1,4 +1,4 @@
-import { Popover as Base } from 'radix-ui'
+import * as Base from 'radix-ui/popover'
 import type { ComponentProps, ReactElement } from 'react'
 import { cn } from './cn'
 import { floatingStyles } from './floating'

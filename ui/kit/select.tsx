@@ -1,5 +1,5 @@
 import { Check, ChevronDown } from 'lucide-react'
-import { Select as Base } from 'radix-ui'
+import * as Base from 'radix-ui/select'
 import { type KeyboardEvent, type ReactNode, useRef } from 'react'
 import { cn } from './cn'
 import { useField } from './field'

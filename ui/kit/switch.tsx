@@ -1,4 +1,4 @@
-import { Switch as Base } from 'radix-ui'
+import * as Base from 'radix-ui/switch'
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
 

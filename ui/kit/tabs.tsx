@@ -1,4 +1,4 @@
-import { Tabs as Base } from 'radix-ui'
+import * as Base from 'radix-ui/tabs'
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
 

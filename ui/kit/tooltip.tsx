@@ -1,4 +1,4 @@
-import { Tooltip as Base } from 'radix-ui'
+import * as Base from 'radix-ui/tooltip'
 import type { ComponentProps, FocusEvent, ReactElement, ReactNode } from 'react'
 import { cn } from './cn'
 import { withContent } from './with-content'

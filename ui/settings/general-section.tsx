@@ -11,7 +11,7 @@ import {
   Sparkles,
   Sun,
 } from 'lucide-react'
-import { RadioGroup } from 'radix-ui'
+import * as RadioGroup from 'radix-ui/radio-group'
 import { toast } from 'sonner'
 import { type Theme, useTheme } from '../app/theme'
 import { browserAPI, webSiteUrl } from '../bridge'

@@ -8,7 +8,7 @@ import { useAuth } from '../sign-in/auth-provider'
 import { text } from '../texts'
 import { useWorkspaceStore } from '../workspace-store'
 import { findBrandToOpen, findClaimableBrand } from './find-brand'
-import { loadWorkspace } from './workspace-page'
+import { WorkspacePage } from './workspace-page'
 
 const t = text('common')
 
@@ -40,7 +40,7 @@ export function NavigateToBrand() {
     let shown = true
     void decide(accountId).then(async next => {
       // If the code cannot be loaded, the page of the brand says so.
-      if ('brand' in next) await loadWorkspace().catch(() => {})
+      if ('brand' in next) await WorkspacePage.loadAhead().catch(() => {})
       if (!shown) return
       if ('offer' in next) return setOffer(next.offer)
       // The workspace can then show at once.

@@ -355,9 +355,11 @@ describe('a first message', () => {
     expect(activeRow()).toMatchObject({ title: '我的标题', updatedAt: new Date(timestamp).toISOString() })
   })
 
-  test('starts the worker while it is being written', async () => {
+  test('starts the worker while it is being written, and when the user points at the conversations', async () => {
     await run(() => chat.onBeginMessage!())
     expect(worker.calls('subscription.reconnect')).toHaveLength(1)
+    await run(() => fireEvent.pointerEnter(screen.getByRole('list', { name: '对话' })))
+    expect(worker.calls('subscription.reconnect')).toHaveLength(2)
     expect(sent()).toEqual([])
   })
 

@@ -74,6 +74,8 @@ export function createWorkspaceActions({
   return {
     selectChat,
 
+    wakeAgent: conversations.wakeAgent,
+
     renameChat: (threadId: string, title: string) => chats.rename(threadId, title),
 
     async deleteChat(threadId: string) {

@@ -99,7 +99,7 @@ function Chat({
         stream={rawStream}
         error={shownError}
         onSend={send}
-        onBeginMessage={() => rawStream.wakeWorker()}
+        onBeginMessage={conversations.wakeAgent}
         onDraftChange={conversations.keepDraft}
         onStop={() => conversations.stop()}
         onDeleteHumanMessage={deleteFrom}
@@ -126,13 +126,16 @@ function Chat({
 function useStreamBinding(conversations: Conversations) {
   const { activeChatId, pendingMessage } = useStore(conversations.store)
   const { messages, isLoading, isThreadLoading, streamThreadId } = useAgentStreamState()
-  const { send, stop } = useAgentStreamActions()
+  const { send, stop, rawStream } = useAgentStreamActions()
   const isBound = streamThreadId === activeChatId
   const isReady = isBound && !isThreadLoading
   const isEmpty = messages.length === 0
   const lastTimestamp = messages.at(-1)?.additional_kwargs?.timestamp
 
-  useLayoutEffect(() => conversations.attachStream({ send, stop }), [conversations, send, stop])
+  useLayoutEffect(
+    () => conversations.attachStream({ send, stop, wakeWorker: () => rawStream.wakeWorker() }),
+    [conversations, send, stop, rawStream],
+  )
   useLayoutEffect(() => conversations.store.setState({ isSending: isLoading }), [conversations, isLoading])
 
   useEffect(() => {

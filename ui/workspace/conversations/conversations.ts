@@ -42,6 +42,10 @@ interface State {
   pendingMessage?: OutgoingMessage
 }
 
+interface OpenStream extends Pick<AgentStreamActions, 'send' | 'stop'> {
+  wakeWorker(): void
+}
+
 /**
  * Decides which of a brand's conversations is in view, and gets messages to it. Each opened brand has its own
  * instance, so work that finishes after the user has left the brand cannot touch the next one.
@@ -51,7 +55,7 @@ export class Conversations {
   readonly chats: BrandChats
   readonly store
   readonly #workspaceFile: LocalWorkspaceStore
-  #stream?: Pick<AgentStreamActions, 'send' | 'stop'>
+  #stream?: OpenStream
   #isOpen = false
 
   constructor(client: QueryClient, agent: AgentAddress) {
@@ -91,9 +95,12 @@ export class Conversations {
   /** Keeps the text in the composer, also across a restart. */
   keepDraft = (text: string) => unsentTexts.setDraft(this.agent, text)
 
-  attachStream(stream: Pick<AgentStreamActions, 'send' | 'stop'>) {
+  attachStream(stream: OpenStream) {
     this.#stream = stream
   }
+
+  /** Starts the agent if it has ended, because the user is about to need it. */
+  wakeAgent = () => this.#stream?.wakeWorker()
 
   /** Shows a conversation, or the empty one for null. The message goes out once the conversation has loaded. */
   show(threadId: string | null, pendingMessage?: OutgoingMessage) {

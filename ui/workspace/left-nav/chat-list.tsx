@@ -49,6 +49,7 @@ export function ChatList(content: NavContent) {
       <ul
         aria-label={t('chatsSection')}
         className="min-h-0 flex-1 overflow-y-auto"
+        onPointerEnter={content.actions.wakeAgent}
         onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
           if (scrollHeight - scrollTop < 2 * clientHeight && shownCount < chats.length)
             setShownCount(shownCount + BATCH_SIZE)

@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react'
-import { Dialog } from 'radix-ui'
+import * as Dialog from 'radix-ui/dialog'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
