@@ -21,13 +21,18 @@ const DEFAULT_IMPORT_DIR = childPath(KNOWLEDGE_ROOT, 'materials')
 
 const showList = () => useWorkspaceStore.setState({ knowledgeViewMode: 'list' })
 
-const show = (knowledgeViewMode: 'list' | 'editor', path: KnowledgePath) =>
-  useWorkspaceStore.setState(store => ({
-    knowledgeViewMode,
-    knowledgeItemId: path,
-    knowledgeNavigationNonce: store.knowledgeNavigationNonce + 1,
-    searchHistoryActive: false,
-  }))
+/** An import goes on without its dialog. What the user has opened meanwhile stays. */
+const showFromList = (knowledgeViewMode: 'list' | 'editor', path: KnowledgePath) =>
+  useWorkspaceStore.setState(store =>
+    store.knowledgeViewMode === 'list'
+      ? {
+          knowledgeViewMode,
+          knowledgeItemId: path,
+          knowledgeNavigationNonce: store.knowledgeNavigationNonce + 1,
+          searchHistoryActive: false,
+        }
+      : store,
+  )
 
 const leaveDocument = () =>
   useWorkspaceStore.setState(store => ({ knowledgeViewMode: store.searchHistoryActive ? 'search' : 'list' }))
@@ -60,12 +65,12 @@ export function KnowledgeBaseManager({ brandId }: { brandId: string }) {
   function showImported({ id }: { id: KnowledgePath }) {
     setImportOpen(false)
     refreshList()
-    show('editor', id)
+    showFromList('editor', id)
   }
 
   function showImportFolder(dir: KnowledgePath) {
     refreshList()
-    show('list', dir)
+    showFromList('list', dir)
   }
 
   return (

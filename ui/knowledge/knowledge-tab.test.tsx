@@ -264,6 +264,23 @@ test('files are imported into the materials unless a folder is selected, and the
   expect([pane()[1], screen.queryByRole('dialog')]).toEqual(['c', null])
 })
 
+test('the end of an import does not close the document that was opened meanwhile', async () => {
+  await show(<KnowledgeBaseManager brandId={brandId} />)
+  await press('button', '上传文件')
+  fakeMain.handle({
+    'dialog:openFiles': () => ['c.md', 'd.md'].map(name => ({ path: name, name, size: 1 })),
+    'knowledge:importBatch': () => after(1000, { results: [], succeededTasks: [], failedTasks: [] }),
+  })
+  await press('button', /选择多个文件/)
+  await press('button', '开始导入')
+  fireEvent.keyDown(dialog(), { key: 'Escape' })
+  await elapse()
+  fireEvent.click(screen.getByText('a.md'))
+  await elapse()
+  await elapse(2000)
+  expect(pane()).toContain('[正文 旧稿]')
+})
+
 test.each([
   ['the document', []],
   ['the import', ['返回', '上传文件']],
