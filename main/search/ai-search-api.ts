@@ -108,7 +108,7 @@ export class AiSearchApiService {
     }
   }
 
-  /** Sends the request. Returns nothing when the account has no token. */
+  /** Sends the request. Returns nothing when the user has to sign in again. */
   async #send(platformCode: string, accountId: string, request: AiSearchRequest, signal: AbortSignal) {
     const { userDataDir, serverUrl } = this.options
     const account = { accountId, serverUrl, tokenStore: new TokenStore(userDataDir, accountId) }
@@ -130,12 +130,19 @@ export class AiSearchApiService {
         signal,
       })
 
+    // A refused refresh token has been deleted. One that is still there could only not be used for the moment.
+    const throwIfStillSignedIn = () => {
+      if (account.tokenStore.getRefreshToken()) throw new Error('刷新登录凭证失败')
+    }
+
     const token = await getUsableAccessToken(account)
-    if (!token) return
+    if (!token) return throwIfStillSignedIn()
     const reply = await post(token)
     if (reply.status !== 401 || signal.aborted) return reply
     const newToken = await replaceRefusedToken(account, token)
-    return newToken ? post(newToken) : reply
+    if (newToken) return post(newToken)
+    throwIfStillSignedIn()
+    return reply
   }
 
   async #readRefusal(reply: Response, platformCode: string): Promise<Failure> {

@@ -103,6 +103,20 @@ test('a search whose token is refused is sent again with a new one', async () =>
   expect(tokens).toEqual([`Bearer ${revoked}`, expect.not.stringContaining(revoked)])
 })
 
+test('a service that cannot renew the token for the moment does not mean that the user must sign in again', async () => {
+  const { service, workflowSync, platformSearch, userDataDir, session } = await openSearches()
+  offer(workflowSync)
+  const end = service.misbehave('POST /api/v1/auth/refresh', { status: 502 })
+  const tokens = new TokenStore(userDataDir, session.accountId)
+  tokens.clearAccessToken()
+  const error = 'kimi API 网络异常: 刷新登录凭证失败'
+  expect(await platformSearch.search(ask('kimi'))).toMatchObject({ error })
+  tokens.setAccessToken(session.access_token)
+  service.misbehave(CHAT, { status: 401 })
+  expect(await platformSearch.search(ask('kimi'))).toMatchObject({ error })
+  end()
+})
+
 test('five concurrent searches with an expired token cause one refresh', async () => {
   const requests: string[] = []
   let clock = -3600_000
