@@ -1,7 +1,8 @@
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Database } from 'better-sqlite3'
 import { computeDocId, PUBLISH_IMAGES_CACHE_DIR } from '../../common/doc-id'
+import { renameWithRetry, retryWhileInUse } from '../../common/files'
 import type { WindowEvents } from '../../common/ipc/events'
 import { movedPath } from '../../common/knowledge-path'
 import { GeoArticlePublishesRepo } from '../db/geo-article-publishes-repo'
@@ -20,16 +21,17 @@ export function followMovedDocuments(
   const index = new KnowledgeRepo(db)
   const records = new GeoArticlePublishesRepo(db)
   const coversOf = (docId: string) => join(knowledgeRoot, PUBLISH_IMAGES_CACHE_DIR, docId)
+  const remove = (folder: string) => retryWhileInUse(() => rmSync(folder, { recursive: true, force: true }))
   for (const { from, to } of moves)
     for (const path of [from, ...index.listBelow(brandId, from).map(row => row.file_path)]) {
       const covers = coversOf(computeDocId(path))
       if (!to) {
-        rmSync(covers, { recursive: true, force: true })
+        remove(covers)
         continue
       }
       const newDocId = computeDocId(movedPath(path, from, to))
       records.changeDocId(brandId, computeDocId(path), newDocId)
-      rmSync(coversOf(newDocId), { recursive: true, force: true })
-      if (existsSync(covers)) renameSync(covers, coversOf(newDocId))
+      remove(coversOf(newDocId))
+      if (existsSync(covers)) renameWithRetry(covers, coversOf(newDocId))
     }
 }
