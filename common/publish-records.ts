@@ -127,3 +127,8 @@ export interface MediaDeliveryOrderItem {
 /** A paid placement that the medium has neither published nor refused yet. */
 export const isInFulfillment = ({ source, status }: Pick<PublishFields, 'source' | 'status'>) =>
   source === 'toumei' && (status === 'pending' || status === 'processing')
+
+/** A paid placement of which the service may still report news: its outcome or the address of its article. */
+export const isAwaited = (record: Pick<PublishFields, 'source' | 'status' | 'publish_url'>) =>
+  isInFulfillment(record) ||
+  (record.source === 'toumei' && record.status === 'published' && !record.publish_url)

@@ -339,6 +339,8 @@ test.each<[Partial<PublishRecord>, string, ...string[]]>([
     '预计 2999-01-01 12:00:00 前出稿',
     '[刷新状态]',
   ],
+  [{ status: 'published' }, '已发布', '文章已通过审核并正式发布', '[刷新状态]'],
+  [{ status: 'published', publish_url: 'https://a.cn' }, '已发布', '文章已通过审核并正式发布'],
   [{ status: 'failed' }, '发布失败', '失败原因', '媒体渠道已退稿，已触发系统自动原路退款'],
   [{ ...own, status: 'published' }, '已发布', '文章已通过审核并正式发布', ...byHand('审核中', '已拒绝')],
   [{ ...own, status: 'rejected' }, '已拒绝', '文章被平台拒绝发布', ...byHand('审核中', '已发布')],

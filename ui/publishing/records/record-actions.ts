@@ -1,5 +1,5 @@
 import { toast } from 'sonner'
-import { isInFulfillment, type OwnArticleStatus, type PublishRecord } from '../../../common/publish-records'
+import { isAwaited, type OwnArticleStatus, type PublishRecord } from '../../../common/publish-records'
 import { browserAPI } from '../../bridge'
 import { unwrapIpcResult } from '../../requests/ipc-result'
 import { text } from '../../texts'
@@ -90,7 +90,7 @@ export function recordActions({ brandId, publisher, reload, onRecordChange }: De
     },
 
     viewOrder(record: PublishRecord, orderId: string) {
-      if (isInFulfillment(record)) void syncOrder(record)
+      if (isAwaited(record)) void syncOrder(record)
       tracker.track('media_publish_order_view', {
         brand_id: record.brand_id,
         order_id: orderId,

@@ -1,6 +1,6 @@
 import { RefreshCw } from 'lucide-react'
 import { useState } from 'react'
-import { isInFulfillment, type PublishRecord } from '../../../common/publish-records'
+import { isAwaited, type PublishRecord } from '../../../common/publish-records'
 import { Badge } from '../../kit/badge'
 import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
@@ -45,7 +45,7 @@ export function StatusCard({ record, actions }: { record: PublishRecord; actions
           <span className="truncate font-semibold">{mediumName(record)}</span>
         </div>
         <Explanation record={record} />
-        {isInFulfillment(record) && record.order_id && (
+        {isAwaited(record) && record.order_id && (
           <Button
             variant="outline"
             size="sm"
