@@ -113,12 +113,12 @@ export interface MediaDeliveryOrderDetail {
 }
 
 export interface MediaDeliveryOrderItem {
-  platform_code: string
+  platform_code: string | number
   platform_name?: string | null
   /** "pending", "processing", "success" or "failed". */
   delivery_result: string
   publish_url?: string | null
-  item_no?: string | null
+  item_no?: string | number | null
   failure_message?: string | null
   delivery_remark?: string | null
   fail_reason?: string | null

@@ -142,6 +142,17 @@ describe('paid placements', () => {
     expect(changed).toHaveLength(1)
   })
 
+  test('a placement whose codes the service writes as numbers is followed', () => {
+    const { service } = openTestRecords()
+    const order = paidOrder('order', '7')
+    service.initToumeiFulfillment(order)
+    const items = [{ platform_code: 7, delivery_result: 'processing', item_no: 71 }]
+    const sync = () =>
+      service.syncToumeiOrderFulfillment({ order_id: 'order', order_no: 'N-1', progress: '', items })
+    expect([sync().itemsUpdated, sync().itemsUpdated]).toEqual([1, 0])
+    expect(service.initToumeiFulfillment(order)).toMatchObject([{ status: 'processing', item_no: '71' }])
+  })
+
   test('an address that follows the publication is announced to the lists', () => {
     const { service, changed } = openTestRecords()
     service.initToumeiFulfillment(paidOrder('order', 'a'))

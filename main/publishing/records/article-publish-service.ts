@@ -166,10 +166,10 @@ export class ArticlePublishService {
     this.db.transaction(() => {
       const records = this.#recordsByMedium(orderId)
       for (const item of order.items ?? []) {
-        const before = records.get(item.platform_code)
+        const before = records.get(String(item.platform_code))
         const after = before && this.#applyOrderItem(before, item, order.progress, checkedAt)
         if (!after) continue
-        records.set(item.platform_code, after)
+        records.set(after.publisher, after)
         result.itemsUpdated++
         if (after.status === before.status) this.onChanged(after.brand_id)
         else
@@ -237,7 +237,9 @@ export class ArticlePublishService {
     const url = item.publish_url || record.publish_url || null
     const isNew = (value: string | null | undefined, stored: string | null) => !!value && value !== stored
     const hasMoved = status !== record.status || isNew(url, record.publish_url)
-    if (!hasMoved && !isNew(item.item_no, record.item_no) && !isNew(failureMessage, record.failure_message)) {
+    // The database would store a number as "71.0".
+    const itemNo = String(item.item_no || record.item_no || '')
+    if (!hasMoved && !isNew(itemNo, record.item_no) && !isNew(failureMessage, record.failure_message)) {
       this.#records.touchLastCheckedAt(record.id, checkedAt)
       return
     }
@@ -247,7 +249,7 @@ export class ArticlePublishService {
     if (isOnline && !hasValidUrl) log.warn(`[ArticlePublishService] A placement has an invalid URL: ${url}`)
     const updated = this.#records.updateToumeiItemResult(record.id, {
       ...(hasValidUrl && this.#fieldsDerivedFrom(url, record.title)),
-      item_no: item.item_no || record.item_no || '',
+      item_no: itemNo,
       status,
       publish_url: url,
       failure_message: failureMessage,
