@@ -8,6 +8,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
+import { remember } from '../kit/remember'
 import { Toaster } from '../kit/toaster'
 
 const themes = ['light', 'dark', 'system'] as const
@@ -63,7 +64,7 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
 
   useLayoutEffect(() => applyTheme(resolvedTheme), [resolvedTheme])
 
-  useEffect(() => localStorage.setItem(STORAGE_KEY, theme), [theme])
+  useEffect(() => remember(STORAGE_KEY, theme), [theme])
 
   const value = useMemo(
     () => ({

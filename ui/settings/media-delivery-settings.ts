@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { remember } from '../kit/remember'
 
 const STORAGE_KEY = 'velmora_auto_select_brand_industry'
 
@@ -12,6 +13,6 @@ export const useMediaDeliverySettingsStore = create<MediaDeliverySettings>()(set
   autoSelectBrandIndustry: localStorage.getItem(STORAGE_KEY) === 'true',
   setAutoSelectBrandIndustry(enabled) {
     set({ autoSelectBrandIndustry: enabled })
-    localStorage.setItem(STORAGE_KEY, String(enabled))
+    remember(STORAGE_KEY, String(enabled))
   },
 }))

@@ -100,6 +100,16 @@ test('the general settings act at once and are kept', async () => {
   expect(shownAs()).toBe('dark')
 })
 
+test('with full local storage, the look changes all the same', () => {
+  const store = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('Setting the value exceeded the quota', 'QuotaExceededError')
+  })
+  show('general')
+  fireEvent.click(screen.getByRole('radio', { name: '深色模式' }))
+  expect([document.documentElement.className, store.mock.calls.length > 0]).toEqual(['dark', true])
+  store.mockRestore()
+})
+
 const newVersion = { version: '1.9.0' }
 test.each<[UpdateStatus, string]>([
   [{ status: 'idle' }, '已是最新版本'],

@@ -1,3 +1,5 @@
+import { remember } from '../kit/remember'
+
 /** The default order of the right panel's tabs. */
 export const DEFAULT_TAB_ORDER = [
   'knowledge',
@@ -23,8 +25,4 @@ export function loadTabOrder(): TabId[] {
   return [...DEFAULT_TAB_ORDER]
 }
 
-export function saveTabOrder(order: TabId[]) {
-  try {
-    localStorage.setItem(TAB_ORDER_STORAGE_KEY, JSON.stringify(order))
-  } catch {}
-}
+export const saveTabOrder = (order: TabId[]) => remember(TAB_ORDER_STORAGE_KEY, JSON.stringify(order))

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { remember } from '../../kit/remember'
 import type { PublishKnowledgeFile } from '../prepare-article'
 import { toggled } from '../toggled'
 import { trackPublishing } from './track-publishing'
@@ -40,7 +41,7 @@ export function useHiddenPlatforms(file: PublishKnowledgeFile, codes: string[]) 
     save() {
       track('edit_done', counts)
       setEditing(false)
-      localStorage.setItem(STORAGE_KEY, JSON.stringify(hidden))
+      remember(STORAGE_KEY, JSON.stringify(hidden))
     },
     discard() {
       track('edit_cancel', counts)

@@ -1,3 +1,5 @@
+import { remember } from '../../kit/remember'
+
 /** All values are in pixels. */
 const LAYOUT = {
   HANDLE_WIDTH: 8,
@@ -84,6 +86,6 @@ export const loadWidths = (): PaneWidths => ({
 })
 
 export function saveWidths({ left, right }: PaneWidths) {
-  localStorage.setItem(STORAGE_KEYS.left, String(left))
-  localStorage.setItem(STORAGE_KEYS.right, String(right))
+  remember(STORAGE_KEYS.left, String(left))
+  remember(STORAGE_KEYS.right, String(right))
 }

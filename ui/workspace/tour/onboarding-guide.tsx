@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { remember } from '../../kit/remember'
 import { useWorkspaceStore } from '../../workspace-store'
 import { OnboardingPopover } from './onboarding-popover'
 import { ONBOARDING_STEPS, type OnboardingStep } from './steps'
@@ -22,7 +23,7 @@ export function OnboardingGuide({ enabled, onExpandLeftNav }: { enabled: boolean
 
   function complete() {
     setHasCompleted(true)
-    localStorage.setItem(ONBOARDING_COMPLETED_KEY, 'true')
+    remember(ONBOARDING_COMPLETED_KEY, 'true')
   }
 
   function goTo(index: number) {
