@@ -340,6 +340,20 @@ test.each([
   )
 })
 
+test('a sign-in check that fails, as without a connection, does not mean that nobody is signed in', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  const platform = browserPlatform('a')
+  Object.assign(platform.browser_workflow!, { target_url: 'https://a.test/', require_login: true })
+  workflowSync.applyManifest([platform])
+  addBrand(db, ['a'], questions(2))
+  const failure = new AppError('browser_navigation_failed', '页面加载失败: -106 - ERR_INTERNET_DISCONNECTED')
+  vi.spyOn(browser, 'ensureOpen').mockRejectedValueOnce(failure)
+  expect(await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)).toMatchObject({
+    succeeded: 2,
+    skippedPlatforms: [],
+  })
+})
+
 test('a user who closes the page instead of signing in is not asked again', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   const platform = browserPlatform('a')

@@ -33,10 +33,11 @@ export async function preflightLoginCheck(
       skipped.push(platform.code)
     } catch (error) {
       if (signal.aborted) break
-      // The user keeps the page. That says nothing about the sign-in, and each task reports it by itself.
+      log.error('[PlatformQuestionSearch] 前置检查异常:', platform.code, error)
+      // Any other failure says nothing about the sign-in, and each task reports it by itself.
+      if (isClosed(error)) skipped.push(platform.code)
+      // The user keeps the page, and the next check would wait for it, too.
       if (error instanceof AppError && error.code === 'browser_user_control_timeout') break
-      log.error('[PlatformQuestionSearch] 前置检查异常，跳过该平台:', platform.code, error)
-      skipped.push(platform.code)
     }
   return skipped
 }
@@ -53,6 +54,9 @@ function platformsWithLogin(tasks: readonly QuestionSearchTask[]): Iterable<Plat
 
 const parse = (json: string): Partial<WorkflowDefinition> => parseJson(json) ?? {}
 
+/** A user who closes the page does not want to sign in. */
+const isClosed = (error: unknown) => error instanceof AppError && error.code === 'browser_closed'
+
 /** Checks again whenever the user took the page over in the middle of the check. */
 async function isSignedInAfterHandBack(platform: Platform, browser: SearchBrowser, signal: AbortSignal) {
   for (;;) {
@@ -65,9 +69,7 @@ async function isSignedInAfterHandBack(platform: Platform, browser: SearchBrowse
     try {
       return await isSignedIn(platform, failingAfter(signal, browser), signal)
     } catch (error) {
-      // A user who closes the page does not want to sign in.
-      const isClosed = error instanceof AppError && error.code === 'browser_closed'
-      if (signal.aborted || !wasTakenOver || isClosed) throw error
+      if (signal.aborted || !wasTakenOver || isClosed(error)) throw error
     } finally {
       browser.off('stateChanged', onState)
     }
