@@ -13,3 +13,7 @@ export const asText = (value: unknown): string => (typeof value === 'string' ? v
 export const fieldsOf = (value: unknown): Record<string, any> => (isRecord(value) ? value : {})
 
 export const textOrUndefined = (value: unknown) => (typeof value === 'string' ? value : undefined)
+
+/** Leaves out the fields that are null. Models often send null for a field that they mean to leave out. */
+export const withoutNulls = (record: object) =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null))

@@ -142,6 +142,26 @@ describe('a run', () => {
     expect((await transcript()).slice(2)).toEqual([expect.stringContaining('乙'), 'ai: 好'])
   })
 
+  test('accepts null for an absent argument, and the number of an element', async () => {
+    const { agent } = await start([
+      {
+        toolCalls: [
+          { name: 'knowledge_search', args: { query: '灯', tags: null, limit: null } },
+          { name: 'browser_press_key', args: { key: 'Enter', ref: null } },
+          { name: 'browser_click', args: { ref: 12 } },
+        ],
+      },
+      '好',
+    ])
+    await agent.prompt('找').completion
+    const requests = agent.sent.filter(({ threadId }) => threadId)
+    expect(requests.map(({ payload }) => payload)).toMatchObject([
+      { query: '灯', limit: 5 },
+      { key: 'Enter' },
+      { ref: '12' },
+    ])
+  })
+
   test('asks once more when the model ends a step without a word', async () => {
     const silence = { reasoning: '想', text: '' }
     const { agent, transcript } = await start([{ toolCalls: [{ name: 'ls' }] }, silence, '好', silence, ''])

@@ -1,6 +1,7 @@
 import { AIMessage, ToolMessage } from '@langchain/core/messages'
 import { createMiddleware, ToolInvocationError } from 'langchain'
 import { CUT_OFF } from '../../common/finish-reasons'
+import { withoutNulls } from '../../common/unknown-values'
 
 const ARGUMENTS_CUT_OFF =
   '输出达到了长度上限，这次调用的参数不完整，因此没有执行。请把内容分成几次较短的调用。'
@@ -57,14 +58,14 @@ export const createFaultyToolCallMiddleware = () =>
       return AIMessage.isInstance(answer) ? withUsableCalls(answer) : answer
     },
     wrapToolCall: async (request, handler) => {
-      const { id = '', name } = request.toolCall
+      const { id = '', name, args } = request.toolCall
       const refuse = (reason: string) =>
         new ToolMessage({ tool_call_id: id, name, status: 'error', content: `Error: ${reason}` })
 
       const fault = findFault(request.state.messages.findLast(AIMessage.isInstance), id)
       if (fault) return refuse(fault)
       try {
-        return await handler(request)
+        return await handler({ ...request, toolCall: { ...request.toolCall, args: withoutNulls(args) } })
       } catch (error) {
         if (ToolInvocationError.isInstance(error)) return refuse(error.toolError.message)
         throw error

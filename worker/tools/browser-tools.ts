@@ -33,7 +33,7 @@ function browserTool<Method extends DomainMethod>(
 }
 
 const noArguments = z.object({})
-const ref = z.string().describe('browser_snapshot 返回的元素编号，数字字符串，如 "12"')
+const ref = z.coerce.string().describe('browser_snapshot 返回的元素编号，数字字符串，如 "12"')
 
 const navigate = browserTool('browserNavigate', {
   name: 'browser_navigate',

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { WRITE_DOMAINS, type WriteDomain } from '../../common/agent/domain-methods'
 import { listDomains, recordDomains } from '../../common/agent/sync-data'
-import { isRecord } from '../../common/unknown-values'
+import { isRecord, withoutNulls } from '../../common/unknown-values'
 import { defineTool } from './define-tool'
 
 const BRAND_FIELDS = Object.entries(recordDomains.brand_identity.shape)
@@ -49,19 +49,22 @@ function readJsonText(data: unknown) {
 /** Returns the data to send, and a warning for each list entry that was left out. Throws if the form is wrong. */
 function check(domain: WriteDomain, given: unknown) {
   if (domain === 'brand_identity' || domain === 'brand_analysis_status')
-    return { data: parseData<unknown>(recordDomains[domain], withoutNulls(given)), kept: 1, warnings: [] }
+    return {
+      data: parseData<unknown>(recordDomains[domain], withoutEmptyFields(given)),
+      kept: 1,
+      warnings: [],
+    }
 
   const { member, item } = listDomains[domain]
   const list = parseData(z.object({ [member]: z.array(z.unknown()) }), given)[member]
-  const results = list.map(entry => item.safeParse(withoutNulls(entry)))
+  const results = list.map(entry => item.safeParse(withoutEmptyFields(entry)))
   const entries = results.flatMap(({ data }) => data ?? [])
   const warnings = results.flatMap(({ error }, index) => (error ? { index, reason: listIssues(error) } : []))
   return { data: { [member]: entries }, kept: entries.length, warnings }
 }
 
 /** A field without a value is null when the model reads a record, and comes back so when the record is changed. */
-const withoutNulls = (record: unknown) =>
-  isRecord(record) ? Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null)) : record
+const withoutEmptyFields = (record: unknown) => (isRecord(record) ? withoutNulls(record) : record)
 
 function parseData<Data>(form: z.ZodType<Data>, data: unknown): Data {
   const result = z.object({ data: form }).safeParse({ data })
