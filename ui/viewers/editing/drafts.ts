@@ -12,6 +12,8 @@ export interface Draft {
   content: string
   /** ISO 8601. */
   savedAt: string
+  /** The hash of the file's text from which the draft was made. Drafts of older versions have none. */
+  base?: string
 }
 
 interface DraftRecord extends Draft {
@@ -30,7 +32,11 @@ function readRecord(key: string): DraftRecord | undefined {
   }
 }
 
-const newDraft = (content: string): Draft => ({ content, savedAt: new Date().toISOString() })
+const newDraft = (content: string, base?: string): Draft => ({
+  content,
+  savedAt: new Date().toISOString(),
+  base,
+})
 
 /** The place in local storage for the unsaved text of one file of one brand. */
 export class DraftSlot {
@@ -65,20 +71,21 @@ export class DraftSlot {
     return this.read()
   }
 
-  /**
-   * The user restored the draft, so it is the session's own text now. Text that it replaces can be kept as a draft
-   * in turn.
-   */
-  adopt(draft: Draft, replacedText?: string) {
+  /** The stored draft is the text on show, so it is the session's own text now. */
+  adopt() {
     this.#isOwn = true
-    if (replacedText) this.#store(draft, [newDraft(replacedText), ...this.#earlier])
+  }
+
+  /** Keeps the file's text, which the restored draft will replace, as a draft in turn. Returns false when refused. */
+  keepReplaced(restored: Draft, fileText: string, base: string) {
+    return this.#store({ ...restored, base }, [newDraft(fileText), ...this.#earlier])
   }
 
   /** Stores the session's own text. Returns false when the storage refuses it. */
-  write(content: string) {
+  write(content: string, base: string) {
     const last = this.#isOwn ? undefined : this.read()
     const isStored = this.#store(
-      newDraft(content),
+      newDraft(content, base),
       last && last.content !== content ? [last, ...this.#earlier] : this.#earlier,
     )
     this.#isOwn ||= isStored
@@ -120,12 +127,12 @@ export class DraftSlot {
     return readRecord(this.#key)?.earlier ?? []
   }
 
-  #store({ content, savedAt }: Draft, earlier: Draft[]) {
+  #store(latest: Draft, earlier: Draft[]) {
+    const plain = ({ content, savedAt, base }: Draft): Draft => ({ content, savedAt, base })
     const record: DraftRecord = {
-      content,
-      savedAt,
+      ...plain(latest),
       brandId: this.#brandId,
-      earlier: earlier.map(({ content, savedAt }) => ({ content, savedAt })),
+      earlier: earlier.map(plain),
     }
     try {
       localStorage.setItem(this.#key, JSON.stringify(record))

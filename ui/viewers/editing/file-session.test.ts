@@ -11,7 +11,7 @@ import type { SessionSettings } from './file-session'
 const { EditorFooter, QuestionBar } = await import('./editor-bars')
 const { FileSession } = await import('./file-session')
 const { followDocuments } = await import('./drafts')
-const { settleFiles, unsavedFiles } = await import('./unsaved-files')
+const { saveAllFiles, settleFiles, unsavedFiles } = await import('./unsaved-files')
 const { UnsavedFilesGuard } = await import('./unsaved-files-guard')
 
 const DRAFT_KEY = 'velmora-draft:knowledge:materials%2Fa.md'
@@ -31,6 +31,10 @@ afterEach(() => {
 })
 
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+const fillStorage = () =>
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('Quota exceeded')
+  })
 const refuseWrites = () => (disk.beforeWrite = () => Promise.reject(new Error('Disk full')))
 const storedDraft = () => JSON.parse(localStorage.getItem(DRAFT_KEY) ?? '{}').content
 
@@ -210,6 +214,52 @@ test('a draft that replaces newer text leaves that text as a draft', async () =>
   session.change('old!')
   await session.flushSave()
   expect([disk.text, storedDraft()]).toEqual(['old!', 'stored'])
+})
+
+test('a restored draft never replaces text unasked that was written since it was begun', async () => {
+  const { session, state } = await open()
+  session.change('mine')
+  disk.text = 'agent'
+  await session.flushSave()
+  await session.takeFileVersion()
+  const storage = fillStorage()
+  session.applyDraft()
+  expect([await session.flushSave(), state().unsaved?.reason, disk.text]).toEqual([false, 'changed', 'agent'])
+
+  storage.mockRestore()
+  await session.takeFileVersion()
+  session.applyDraft()
+  expect([await session.flushSave(), disk.text, storedDraft()]).toEqual([true, 'mine', 'agent'])
+})
+
+test('creating a missing file again does not replace one that has come back', async () => {
+  const { session, state } = await open()
+  session.change('mine')
+  disk.text = undefined
+  await session.flushSave()
+  disk.text = 'agent'
+  await session.saveAnyway()
+  expect([state().unsaved?.reason, disk.text]).toEqual(['changed', 'agent'])
+})
+
+test('text that could be stored nowhere stays unsaved in the next editor, also while its file is missing', async () => {
+  fillStorage()
+  disk.beforeWrite = () => new Promise((_, reject) => setTimeout(reject, 1000))
+  const first = await open()
+  first.session.change('mine')
+  void first.close()
+  const second = open()
+  const unsaved = saveAllFiles()
+  await pass(5000)
+  expect((await unsaved).map(session => session.getCurrentContent())).toEqual(['mine'])
+
+  refuseWrites()
+  await (await second).close()
+  disk.text = undefined
+  const { session } = await open()
+  disk.text = 'stored'
+  await session.reload()
+  expect(session.getCurrentContent()).toBe('mine')
 })
 
 test('each brand is offered its own draft', async () => {

@@ -1,3 +1,5 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { toast } from 'sonner'
 import { createStore } from 'zustand'
 import { errorMessage } from '../../../common/error-message'
@@ -49,6 +51,8 @@ type SaveType = 'auto' | 'unmount_flush'
 
 const RETRY_DELAY_MS = 10_000
 
+const hashOf = (text: string) => bytesToHex(sha256(utf8ToBytes(text)))
+
 /** One opened file: loading, autosave, drafts, and changes that others make on disk. */
 export class FileSession {
   readonly store = createStore<SessionState>(() => ({
@@ -83,7 +87,7 @@ export class FileSession {
     this.#isOpen = true
     void this.load()
     // A closing window cannot wait for a save.
-    const keepDraft = () => this.#pending !== undefined && this.#draft.write(this.#pending)
+    const keepDraft = () => this.#pending !== undefined && this.#writeDraft(this.#pending)
     addEventListener('pagehide', keepDraft)
     return () => {
       this.#isOpen = false
@@ -102,9 +106,7 @@ export class FileSession {
     const { fileType, readOnly } = this.#settings
     if (result.contentType === 'binary' && isEditableType(fileType))
       console.warn('Expected text content but got binary. Downgrading to fallback renderer.')
-    const earlier = unsavedFiles.getState().get(this.#draft.brandKey)
     this.#takeIn(result)
-    if (earlier && earlier !== this) this.#resume(earlier)
     this.track('editor_file_open', {
       renderer: getRendererType(fileType),
       is_readonly: readOnly,
@@ -159,14 +161,13 @@ export class FileSession {
     return this.#current !== undefined && this.#pending === undefined
   }
 
-  /** Resolves to whether the file holds all that was typed, also while it was being saved. */
+  /** Also saves what is typed meanwhile. */
   async savePending() {
     let text: string | undefined
     while (this.#pending !== undefined && this.#pending !== text) {
       text = this.#pending
       await this.#save('auto')
     }
-    return this.#pending === undefined
   }
 
   /** Runs the host's delete between saves. After it has succeeded, nothing is written any more. */
@@ -179,7 +180,7 @@ export class FileSession {
 
   /** The user chose to write over the changed file, or to create the missing one again. */
   saveAnyway() {
-    return this.#save('auto', { force: true })
+    return this.#save('auto', this.#state.unsaved?.reason)
   }
 
   /** The user chose the changed file. Their own text stays available as a draft, unless they gave it up. */
@@ -187,7 +188,7 @@ export class FileSession {
     return this.#inQueue(async () => {
       const result = await this.#read()
       if (result.failure) return this.#keepUnsaved(result.failure === 'missing' ? 'missing' : 'failed')
-      const isKept = this.#pending === undefined || this.#draft.write(this.#pending)
+      const isKept = this.#pending === undefined || this.#writeDraft(this.#pending)
       if (!isKept && !dropText) return this.#keepUnsaved('changed')
       this.#pending = undefined
       this.#takeIn(result)
@@ -197,8 +198,13 @@ export class FileSession {
   applyDraft() {
     const { offeredDraft, shown } = this.#state
     if (!offeredDraft || !shown) return
-    const isFileNewer = (shown.lastModified ?? 0) > Date.parse(offeredDraft.savedAt)
-    this.#draft.adopt(offeredDraft, isFileNewer ? this.#current : undefined)
+    const fileText = this.#current ?? ''
+    const base = hashOf(fileText)
+    const isKept =
+      !fileText || base === offeredDraft.base || this.#draft.keepReplaced(offeredDraft, fileText, base)
+    // The next save will then find another text in the file, and ask.
+    if (!isKept) this.#known = ''
+    this.#draft.adopt()
     this.#show({ ...shown, content: offeredDraft.content })
     this.#set({ unsaved: { reason: 'restored', hasDraft: true } })
     this.#closeDraftOffer('editor_draft_restore', offeredDraft)
@@ -217,7 +223,8 @@ export class FileSession {
     tracker.track(event, { brand_id: brandId, file_type: fileType, scene, ...properties })
   }
 
-  #save(saveType: SaveType, { force = false } = {}) {
+  /** `conflict` is the one about which the user has decided. The file may have changed once more since the question. */
+  #save(saveType: SaveType, conflict?: string) {
     this.#cancelTimer()
     return this.#inQueue(async () => {
       const { onSave } = this.#settings
@@ -228,7 +235,10 @@ export class FileSession {
       const event = { save_type: saveType, content_length: text.length }
       this.#set({ isSaving: true })
       try {
-        await onSave(text, force ? undefined : (this.#known as string))
+        await onSave(text, this.#known as string).catch(error => {
+          if (!isConflict(error) || error.details.type !== conflict) throw error
+          return onSave(text)
+        })
         this.#markSaved(text)
         this.track('editor_content_save', { ...event, status: 'success' })
       } catch (error) {
@@ -256,7 +266,7 @@ export class FileSession {
   #keepUnsaved(reason: NonNullable<SessionState['unsaved']>['reason'], error?: unknown) {
     if (this.#pending === undefined) return
     // A draft on a full disk would not survive a restart.
-    const hasDraft = this.#draft.write(this.#pending) && !isDiskFull(error)
+    const hasDraft = this.#writeDraft(this.#pending) && !isDiskFull(error)
     const cause = describeSaveFailure(error)
     this.#set({ unsaved: { reason, cause, hasDraft } })
     if (this.#isOpen) return
@@ -269,6 +279,10 @@ export class FileSession {
     })
   }
 
+  #writeDraft(text: string) {
+    return this.#draft.write(text, hashOf(this.#known as string))
+  }
+
   #takeIn(result: FileLoadResult) {
     this.#known = result.content
     this.#hasSkippedReload = false
@@ -276,6 +290,8 @@ export class FileSession {
     if (this.#draft.read()?.content === result.content) this.#draft.remove()
     const offeredDraft = this.#settings.readOnly ? undefined : this.#draft.offer()
     this.#set({ offeredDraft, loadFailure: undefined, unsaved: undefined })
+    const earlier = unsavedFiles.getState().get(this.#draft.brandKey)
+    if (earlier && earlier !== this) this.#resume(earlier)
   }
 
   /** Goes on with the text of a closed session that neither the file nor the storage took. */
@@ -287,7 +303,7 @@ export class FileSession {
     this.#known = earlier.#known
     this.#show({ ...shown, content: text })
     this.#pending = text
-    if (this.#state.offeredDraft?.content === text) this.#draft.adopt(this.#state.offeredDraft)
+    if (this.#state.offeredDraft?.content === text) this.#draft.adopt()
     this.#set({ offeredDraft: undefined })
     void this.#save('auto')
   }

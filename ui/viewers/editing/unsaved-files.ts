@@ -15,12 +15,10 @@ export function noteUnsavedFile(file: string, session: FileSession | undefined) 
   unsavedFiles.setState(files, true)
 }
 
-/** Returns the sessions whose text could not be saved. */
+/** Returns the sessions whose text is still unsaved. A reopened file has handed its text to another session. */
 export async function saveAllFiles() {
-  const failed: FileSession[] = []
-  for (const session of [...unsavedFiles.getState().values()])
-    if (!(await session.savePending())) failed.push(session)
-  return failed
+  for (const session of [...unsavedFiles.getState().values()]) await session.savePending()
+  return [...unsavedFiles.getState().values()]
 }
 
 /**
