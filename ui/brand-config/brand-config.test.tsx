@@ -552,6 +552,15 @@ describe('platforms', () => {
     expect(screen.queryByText('practice')).toBeNull()
   })
 
+  test('turning off the last available platform warns although an unavailable one is still chosen', async () => {
+    brand.enabled_platforms = ['deepseek', 'kimi']
+    await open()
+    clickIcon('kimi')
+    await screen.findByLabelText('kimi', { selector: '[aria-checked=false]:enabled' })
+    expect(toast.success).not.toHaveBeenCalled()
+    expect(toast.warning).toHaveBeenCalledOnce()
+  })
+
   test('an archived brand has no controls but its switches, of which one is saved at a time', async () => {
     brand.status = 'archived'
     await open()

@@ -55,7 +55,8 @@ export function usePlatformTracking(brandId: string) {
       // Without the flag, the next load would turn every platform on again once the list is empty.
       await brandsApi.update(brandId, { enabled_platforms: codes, platforms_initialized: true })
       client.setQueryData(queryKey, { platforms, enabledPlatformCodes: codes })
-      if (codes.length > 0) toast.success(t('pt.saveSuccess'))
+      const isTracking = platforms.some(({ code, isAvailable }) => isAvailable && codes.includes(code))
+      if (isTracking) toast.success(t('pt.saveSuccess'))
       else toast.warning(t('pt.allDisabledWarning'))
     } catch {
       toast.error(t('pt.saveFailed'))
