@@ -172,6 +172,12 @@ test('a Word document becomes Markdown with its tables and without its pictures'
   )
 })
 
+test('a Word document is read even if the web site that made it put a line break before it', async () => {
+  const bytes = [Buffer.from('\r\n'), await wordDocument('<p>禾烛</p>')]
+  await importFile(choose('a.docx', Buffer.concat(bytes)))
+  expect(base.read('materials/_parsed_a.docx.md')).toBe('禾烛')
+})
+
 test('a Word document keeps the text of its fields and below its phonetic guides', async () => {
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
   const guide = `<w:ruby><w:rt>${run('hé')}</w:rt><w:rubyBase>${run('禾')}</w:rubyBase></w:ruby>`

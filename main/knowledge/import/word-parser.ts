@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
-import { CFB } from '@e965/xlsx'
 import mammoth from 'mammoth'
+// @ts-expect-error The module has no type declarations.
+import { openArrayBuffer } from 'mammoth/lib/zipfile.js'
 import { textToMarkdown } from '../../base/escape-markdown'
 import { htmlToMarkdown } from '../../browser/html-to-markdown'
 import type { ParseResult } from './parsers'
@@ -15,18 +16,15 @@ const ENCRYPTED_STREAM = Buffer.from('EncryptedPackage', 'utf16le')
 /** The converter drops simple fields and phonetic guides together with their text, but reads smart tags. */
 const DROPPED_ELEMENTS = /(?<=<\/?w:)(?:fldSimple|ruby|rubyBase)(?=[\s>])/g
 
-function withReadableElements(docx: Buffer): Buffer {
-  const archive = CFB.read(docx, { type: 'buffer' })
-  let isChanged = false
-  for (const part of archive.FileIndex) {
-    if (!part.name.endsWith('.xml')) continue
-    const xml = Buffer.from(part.content).toString()
-    const readable = xml.replace(DROPPED_ELEMENTS, 'smartTag')
-    if (readable === xml) continue
-    part.content = Buffer.from(readable)
-    isChanged = true
+async function openReadable(docx: Buffer) {
+  const file = await openArrayBuffer(docx)
+  return {
+    ...file,
+    async read(name: string, encoding?: string) {
+      const part: string | Uint8Array = await file.read(name, encoding)
+      return typeof part === 'string' ? part.replace(DROPPED_ELEMENTS, 'smartTag') : part
+    },
   }
-  return isChanged ? CFB.write(archive, { type: 'buffer', fileType: 'zip' }) : docx
 }
 
 export async function parseWord(path: string): Promise<ParseResult> {
@@ -37,7 +35,8 @@ export async function parseWord(path: string): Promise<ParseResult> {
     const { default: WordExtractor } = await import('word-extractor')
     return { content: textToMarkdown((await new WordExtractor().extract(buffer)).getBody().trim()) }
   }
-  const document = { buffer: withReadableElements(buffer) }
+  // The type declarations leave out that the converter accepts an opened file.
+  const document = { file: await openReadable(buffer) } as never
   const { value: html } = await mammoth.convertToHtml(document, withoutPictures)
   if (!html.trim()) return { content: (await mammoth.extractRawText(document)).value.trim() }
   return { content: htmlToMarkdown(html).trim() }
