@@ -122,12 +122,13 @@ describe('a run', () => {
         finishReason: 'length',
       },
       { toolCalls: [{ name: 'write_file', args: '{"file_path":"/a.md","content":"没有收尾' }] },
+      { toolCalls: [write('/a.md')], finishReason: 'error' },
       { toolCalls: [{ name: 'write_file', args: { file_path: 3 } }] },
       '好',
     ])
     await agent.prompt('写').completion
     expect((await transcript()).join()).toMatch(
-      /tool: Error: 输出达到了长度上限.*tool: Error: 这次调用的参数不是有效的 JSON.*tool: Error: .*file_path.*ai: 好$/s,
+      /tool: Error: 输出达到了长度上限.*tool: Error: 这次调用的参数不是有效的 JSON.*tool: Error: 连接中断了.*tool: Error: .*file_path.*ai: 好$/s,
     )
     expect(existsSync(join(agent.folder, 'brand/a.md'))).toBe(false)
   })

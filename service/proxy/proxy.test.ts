@@ -165,6 +165,13 @@ test('a reply that breaks off reaches the caller as an error', async () => {
   expect(await ask()).toMatchObject({ status: 502, code: 'LLM_UNREACHABLE' })
 })
 
+test('a reply that breaks off in a tool call ends so that the agent can repeat the call', async () => {
+  const model = await startTestModel(() => ({ toolCalls: [{ name: 'ls', args: '{"path' }], breakOff: true }))
+  const { client } = await openProxy(model.settings)
+  const { reply } = await streamed(client)
+  expect([...reply.tool_calls!, ...reply.invalid_tool_calls!]).toMatchObject([{ name: 'ls' }])
+})
+
 test.each<[string, string]>([
   ['is lost', ''],
   ['ends with an error', 'data: {"error":{"message":"Server overloaded"}}\n\n'],

@@ -2,6 +2,7 @@
 // servers use the same one for every reply.
 
 import { randomUUID } from 'node:crypto'
+import { BROKEN_OFF } from '../../common/finish-reasons'
 import { isSilence, MODEL_SILENT } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
 import { json, type Reply } from '../http/call'
@@ -26,7 +27,7 @@ interface Chunk {
 }
 
 const DONE = 'data: [DONE]\n\n'
-const BROKEN_OFF = '模型的回答中途断开了，请重试'
+const BROKEN_OFF_TEXT = '模型的回答中途断开了，请重试'
 /** DeepSeek gives these reasons when its servers had to give up an answer. */
 const GIVEN_UP = ['insufficient_system_resource', 'aborted']
 
@@ -72,7 +73,7 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
   let isFinished = false
   /** What has arrived before the first word, and undefined after that. */
   let opening: string | undefined = ''
-  let failure = { code: 'LLM_UNREACHABLE', message: BROKEN_OFF }
+  let failure = { code: 'LLM_UNREACHABLE', message: BROKEN_OFF_TEXT }
   const thinking = new ThinkingReader()
   const leaked = new LeakedCalls()
   const calls: { id?: string | null; index?: number }[] = []
@@ -88,7 +89,7 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
     const chunk = parseJson(data) as Chunk | undefined
     if (!chunk || chunk.error) {
       const words = serverMessage(chunk, key)
-      failure = { code: 'LLM_FAILED', message: words ? `${BROKEN_OFF}：${words}` : BROKEN_OFF }
+      failure = { code: 'LLM_FAILED', message: words ? `${BROKEN_OFF_TEXT}：${words}` : BROKEN_OFF_TEXT }
       isFinished = false
       break
     }
@@ -125,6 +126,11 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
   }
 
   if (!isFinished && opening !== undefined) throw new ModelError('unfinished', failure.message)
+  if (!isFinished && calls.length && failure.code === 'LLM_UNREACHABLE') {
+    // The agent asks for the calls again, so that a lost connection doesn't end its work.
+    yield event({ id, choices: [{ index: 0, delta: {}, finish_reason: BROKEN_OFF }] }) + DONE
+    return
+  }
   if (!isFinished) {
     // The reply ends in order, because a client whose connection breaks may drop this event unread.
     yield event({ id, error: failure })

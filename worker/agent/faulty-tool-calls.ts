@@ -1,10 +1,11 @@
 import { AIMessage, ToolMessage } from '@langchain/core/messages'
 import { createMiddleware, ToolInvocationError } from 'langchain'
-import { CUT_OFF } from '../../common/finish-reasons'
+import { BROKEN_OFF, CUT_OFF } from '../../common/finish-reasons'
 import { withoutNulls } from '../../common/unknown-values'
 
 const ARGUMENTS_CUT_OFF =
   '输出达到了长度上限，这次调用的参数不完整，因此没有执行。请把内容分成几次较短的调用。'
+const CONNECTION_LOST = '连接中断了，这次调用可能不完整，因此没有执行。请重新调用。'
 const NOT_JSON = '这次调用的参数不是有效的 JSON 对象，因此没有执行。请按工具的参数格式重新调用。'
 
 /**
@@ -38,13 +39,15 @@ const saysNothing = ({ text, tool_calls = [], invalid_tool_calls = [] }: AIMessa
 const isTodoList = ({ name }: { name: string }) => name === 'write_todos'
 
 function findFault(answer: AIMessage | undefined, callId: string): string | undefined {
+  const finishReason = String(answer?.response_metadata.finish_reason)
+  if (finishReason === BROKEN_OFF) return CONNECTION_LOST
   const isUnparsed = answer?.invalid_tool_calls?.some(({ id }) => id === callId)
   // The client completes arguments that end too early, so half an article would be saved as a whole one.
   const json = answer?.additional_kwargs.tool_calls
     ?.find(({ id }) => id === callId)
     ?.function.arguments?.trim()
   if (!isUnparsed && (!json || json.endsWith('}'))) return
-  return CUT_OFF.includes(String(answer?.response_metadata.finish_reason)) ? ARGUMENTS_CUT_OFF : NOT_JSON
+  return CUT_OFF.includes(finishReason) ? ARGUMENTS_CUT_OFF : NOT_JSON
 }
 
 /** Tells the model what is wrong with a tool call, so that it can correct the call. */
