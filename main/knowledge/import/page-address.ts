@@ -19,11 +19,11 @@ export function validateUrl(text: string) {
     throw new AppError('validation', '仅支持 http:// 和 https:// 的网页链接。')
 }
 
-/** Removes the tracking parameters and the fragment. */
+/** Removes the tracking parameters, and the fragment unless it is a path, by which a site's script finds the page. */
 export function normalizeUrl(text: string): string {
   const url = new URL(text)
   for (const name of TRACKING_PARAMS) url.searchParams.delete(name)
-  url.hash = ''
+  if (!/^#!?\//.test(url.hash)) url.hash = ''
   return url.href
 }
 

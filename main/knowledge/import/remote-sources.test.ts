@@ -14,6 +14,8 @@ test('an address is checked, cleaned and turned into a file name', () => {
   expect(() => validateUrl('ftp://a.cn')).toThrow('仅支持 http:// 和 https:// 的网页链接。')
   expect(() => validateUrl('a.cn')).toThrow('URL 格式无效，请检查后重试。')
   expect(normalizeUrl('HTTP://A.cn:80/x?b&utm_source=1&a=1%202&gclid=2#top')).toBe('http://a.cn/x?b=&a=1+2')
+  // Without this part, many sites would show their home page.
+  expect(normalizeUrl('https://a.cn/#/news/1')).toBe('https://a.cn/#/news/1')
   expect(generateUrlFilename('HTTPS://a.cn/')).toBe('a.cn')
   expect(generateUrlFilename('http://a.cn:81/news/2024?id=12345678901234')).toBe(
     'a.cn_81_news_2024_id=123456789',
