@@ -17,6 +17,14 @@ describe('pushing the brand list', () => {
   let sync: BrandSyncService
   let brands: BrandRepo
   let pushes: number
+  let folder: string
+
+  async function signIn(name: string) {
+    const { accountId, access_token } = await service.signUp(name)
+    setActiveAccountId(folder, accountId)
+    new TokenStore(folder, accountId).setAccessToken(access_token)
+    return access_token
+  }
 
   beforeEach(async () => {
     pushes = 0
@@ -26,11 +34,8 @@ describe('pushing the brand list', () => {
       },
     })
     vi.stubEnv('VELMORA_SERVICE_URL', service.url)
-    const session = await service.signUp('owner')
-    token = session.access_token
-    const folder = temporaryFolder()
-    setActiveAccountId(folder, session.accountId)
-    new TokenStore(folder, session.accountId).setAccessToken(token)
+    folder = temporaryFolder()
+    token = await signIn('owner')
 
     const db = openTestDatabase()
     insertBrand(db, '__system__', '系统')
@@ -96,6 +101,15 @@ describe('pushing the brand list', () => {
       await expect.poll(listed).toMatchObject([{ brand_name: name }])
       expect(pushes).toBe(total)
     }
+  })
+
+  test('sends the list to another account before its first run', async () => {
+    brands.create({ name: '品牌' })
+    await sync.syncAll()
+    token = await signIn('second')
+    expect(await listed()).toEqual([])
+    sync.syncChanges()
+    await expect.poll(listed).toMatchObject([{ brand_name: '品牌' }])
   })
 
   test.each<[string, Fault, { requests: number; analysis_status?: string | null }]>([

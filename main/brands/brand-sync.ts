@@ -22,8 +22,8 @@ const TIMEOUT_MS = 15_000
  */
 export class BrandSyncService {
   #pushInFlight?: Promise<boolean>
-  /** The serialized list that was last sent to the service. */
-  #sentList = ''
+  /** The account and the list that were last sent to the service, serialized. */
+  #sent = ''
 
   constructor(
     private readonly db: Database,
@@ -47,7 +47,7 @@ export class BrandSyncService {
       // Callers that changed a brand during this push are waiting on it, so push again until their changes are sent.
       if (await this.#attempt()) return this.#hasSentAll() || this.#push()
       if (attempt === ATTEMPTS) {
-        this.#sentList = ''
+        this.#sent = ''
         return false
       }
       await delay(PAUSE_MS)
@@ -56,22 +56,22 @@ export class BrandSyncService {
 
   #hasSentAll() {
     try {
-      return JSON.stringify(this.#readBrands()) === this.#sentList
+      return JSON.stringify(this.#readPresent()) === this.#sent
     } catch {
       return true // The database has been closed.
     }
   }
 
-  #readBrands() {
-    const brands = new BrandRepo(this.db).list()
-    return brands.filter(({ id }) => id !== SYSTEM_BRAND_ID).map(toServiceBrand)
+  #readPresent() {
+    const brands = new BrandRepo(this.db).list().filter(({ id }) => id !== SYSTEM_BRAND_ID)
+    return { accountId: this.findAccountId(this.userDataDir), brands: brands.map(toServiceBrand) }
   }
 
   async #attempt(): Promise<boolean> {
     try {
-      const brands = this.#readBrands()
-      this.#sentList = JSON.stringify(brands)
-      const accountId = this.findAccountId(this.userDataDir)
+      const present = this.#readPresent()
+      this.#sent = JSON.stringify(present)
+      const { accountId, brands } = present
       if (!accountId) return false
       const tokenStore = new TokenStore(this.userDataDir, accountId)
       const token = await getUsableAccessToken({ accountId, tokenStore })
