@@ -53,6 +53,10 @@ const evidence = {
   negative_keywords: ['偏贵'],
 }
 
+let answerCount: number
+beforeEach(() => {
+  answerCount = 12
+})
 beforeEach(() =>
   fakeMain.handle({
     'emotion:overview': () => ({ ...shares(62.5, 10), emotional_score: 7, conversation_total_count: 12_345 }),
@@ -79,7 +83,7 @@ beforeEach(() =>
       ],
     }),
     'emotion:answers': ({ emotionCategory, ...page }) => ({
-      item: numbersOnPage(12, page).map(number => ({
+      item: numbersOnPage(answerCount, page).map(number => ({
         id: `${number}`,
         question: `问题${emotionCategory}-${number}`,
         title: '',
@@ -87,7 +91,7 @@ beforeEach(() =>
         summary: '',
         ...evidence,
       })),
-      page_info: { page_no: page.pageNo, page_size: page.pageSize, total_item_count: 12 },
+      page_info: { page_no: page.pageNo, page_size: page.pageSize, total_item_count: answerCount },
     }),
     'emotion:answerDetail': ({ id }) => {
       if (id !== '1') throw new AppError('not_found', id)
@@ -289,6 +293,18 @@ test.each([
   ['abcdefghijk', 'abcdefghijk'],
   ['abcdefghijkl', 'abcdefghijk...'],
 ])('the ranking shows the name %s as %s', (name, shown) => expect(truncateName(name, 95)).toBe(shown))
+
+test('a list that became shorter shows its last page, not the news that there are no answers', async () => {
+  fakeMain.handle({ 'analysis:queue': () => ({ waiting: { [brandId]: 1 }, obstacle: null }) })
+  await open()
+  await press('tab', '负面情感回答')
+  await press('button', '3')
+  answerCount = 10
+  fakeMain.send('analysis:queue-checked', { waiting: {}, obstacle: null })
+  await elapse()
+  await press('button', '刷新数据')
+  expect(firstAnswer()).toContain('问题0-6')
+})
 
 test('answers that await their analysis are announced, and their results can be loaded', async () => {
   const queue = (waiting: AnalysisQueue['waiting'], obstacle: string | null = null) => ({ waiting, obstacle })

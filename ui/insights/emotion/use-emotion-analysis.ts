@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { tracker } from '../../usage/tracker'
 import { emotionApi } from '../insights-api'
 import type { InsightFilter } from '../use-insight-filter'
-import { useFilteredSection, usePage, useSection, useStatePerFilter } from '../use-section'
+import { leaveMissingPage, useFilteredSection, usePage, useSection, useStatePerFilter } from '../use-section'
 import { type Emotion, type KeywordEmotion, POSITIVE } from './emotions'
 
 export const ANSWERS_PAGE_SIZE = 5
@@ -17,20 +17,25 @@ export function useEmotionAnalysis(filter: InsightFilter) {
     setAnswerEmotion(emotion)
     showPage(1)
   }
+
+  const answers = useSection({
+    queryKey: ['emotion-answers', filter.brandId, filter, answerEmotion, page],
+    queryFn: async () => {
+      const request = { emotionCategory: answerEmotion, pageNo: page.pageNo, pageSize: ANSWERS_PAGE_SIZE }
+      // Rows stay on screen while another category loads, so they carry their own.
+      return { ...(await emotionApi.answers({ ...filter, ...request })), emotion: answerEmotion }
+    },
+  })
+  const { page_no, total_item_count = 0 } = answers.data?.page_info ?? {}
+  if (page_no === page.pageNo) leaveMissingPage(page.pageNo, total_item_count, ANSWERS_PAGE_SIZE, showPage)
+
   return {
     overview: useFilteredSection('emotion-overview', filter, emotionApi.overview),
     trend: useFilteredSection('emotion-trend', filter, emotionApi.exponentialTrend),
     keywords: useFilteredSection('emotion-keywords', filter, emotionApi.keywordCloud),
     platforms: useFilteredSection('emotion-platforms', filter, emotionApi.platformCompare),
     ranking: useFilteredSection('emotion-ranking', filter, emotionApi.competitorRank),
-    answers: useSection({
-      queryKey: ['emotion-answers', filter.brandId, filter, answerEmotion, page],
-      queryFn: async () => {
-        const request = { emotionCategory: answerEmotion, pageNo: page.pageNo, pageSize: ANSWERS_PAGE_SIZE }
-        // Rows stay on screen while another category loads, so they carry their own.
-        return { ...(await emotionApi.answers({ ...filter, ...request })), emotion: answerEmotion }
-      },
-    }),
+    answers,
     keywordEmotion,
     answerEmotion,
     showPage,
