@@ -324,7 +324,7 @@ describe('polling for a result', () => {
     [
       'a service that restarted during a weekend',
       reply({ status: 'failed', error_code: 'INTERRUPTED' }),
-      { status: 'pending', attempts: 1 },
+      { status: 'pending', attempts: 0 },
       day,
     ],
     [
@@ -492,7 +492,6 @@ describe('analysing an answer again', () => {
     dependencies.jobRepo.markSubmitted(id, 'interrupted')
     await tick()
     stop()
-    pass(60_000)
     await finish(id)
     expect(dependencies.searchResultProdRepo.listBySearchResultId(resultOf(id))).toHaveLength(1)
   })

@@ -217,6 +217,8 @@ export class SearchResultAnalysisService {
   #handleFailedPoll(job: AnalysisJob, { errorCode, errorMessage }: ServerJob) {
     const code = errorCode ?? 'UNKNOWN'
     const message = `${code}: ${errorMessage ?? ''}`
+    // The local service starts anew with the application, which says nothing about the answer.
+    if (code === 'INTERRUPTED') return this.dependencies.jobRepo.markRetry(job.id, job.attempts, 0)
     if (!FATAL_POLL_CODES.includes(code)) return this.#handleRetryableOrFailed(job, new Error(message))
     this.dependencies.jobRepo.markFailed(job.id, message)
     log.warn(`${NAME} 轮询失败（死信）:`, { jobId: job.id, code })
