@@ -21,7 +21,16 @@ const wordSchema = z.object({ sentiment: toneSchema, keyword: z.string().min(1) 
 
 const findingsSchema = z.object({
   summary: z.string(),
-  products: listOf(z.object({ id: z.coerce.number(), rank: z.coerce.number().positive().catch(Infinity) })),
+  // A product without a rank comes last. With the rank null or 0, the model says that the answer lacks the product.
+  products: listOf(
+    z.object({
+      id: z.coerce.number(),
+      rank: z.coerce
+        .number()
+        .catch(Infinity)
+        .refine(rank => rank > 0),
+    }),
+  ),
   sentiments: listOf(
     z.object({
       product_id: z.coerce.number(),
