@@ -8,8 +8,10 @@ import type { LoadFailure, NewWindowKind, WebViewEvents } from '../types'
 /** A pending call of `load`. */
 interface Load {
   url: string
-  /** The loader id of its navigation, once the engine has returned it. */
+  /** The loader id of its navigation, once it is known. */
   navigation?: string
+  /** The loader id will be that of the next document, because the engine does not return it. */
+  isReload?: boolean
   /** The loader ids of the documents committed since the call. Those before its own belong to earlier navigations. */
   documents: string[]
   resolve(): void
@@ -163,6 +165,11 @@ export class PageLoads {
     await this.#readHistory()
   }
 
+  /** Called when the user has decided not to leave the page. */
+  stay() {
+    this.#abort()
+  }
+
   setHead({ title, icons }: { title?: string; icons?: string[] }) {
     if (this.#showsError) return
     if (icons) {
@@ -188,6 +195,11 @@ export class PageLoads {
     const { url } = load
     await this.#letGo()
     if (load !== this.#load) return
+    // A navigation to the page's own address stays within the document if the address has a fragment.
+    if (url === this.url && url.includes('#') && !this.#showsError) {
+      load.isReload = true
+      return void this.#session.send('Page.reload').catch(() => {})
+    }
     try {
       const { errorText, loaderId } = await this.#session.send('Page.navigate', { url })
       load.navigation = loaderId
@@ -222,6 +234,7 @@ export class PageLoads {
     this.url = unreachableUrl ?? url + urlFragment
     this.title = ''
     this.icons = []
+    if (this.#load?.isReload) this.#load.navigation ??= loaderId
     this.#load?.documents.push(loaderId)
     if (unreachableUrl === undefined) this.#events.emit('didNavigate', { url: this.url })
     else {

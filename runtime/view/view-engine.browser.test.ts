@@ -167,6 +167,19 @@ test('a load follows redirects, or rejects with the reason', async () => {
   expect(view.title).toBe('answered false')
 })
 
+test('an address with a fragment is loaded again, unless the user wants to stay on the page', async () => {
+  const view = await openView()
+  const url = `${base}/end#/chat/1`
+  await view.load(url)
+  await evaluate(view, 'isOld = true; onbeforeunload = event => event.preventDefault()')
+  view.confirmLeave = async () => false
+  await expect(view.load(url)).rejects.toMatchObject({ failure: { code: -3 } })
+  expect(await evaluate(view, 'globalThis.isOld')).toBe(true)
+  view.confirmLeave = async () => true
+  await view.load(url)
+  expect([view.url, await evaluate(view, 'globalThis.isOld')]).toEqual([url, undefined])
+})
+
 test('listeners can cancel navigations, and pop-ups are denied', async () => {
   const view = await openView()
   await view.load(`${base}/links`)

@@ -253,6 +253,7 @@ export class WebViewPage {
     this.#isAsking = true
     const accept = type === 'beforeunload' && (await this.#dependencies.confirmLeave())
     this.#isAsking = false
+    if (type === 'beforeunload' && !accept) this.#loads.stay()
     await this.target.session.send('Page.handleJavaScriptDialog', { accept })
   }
 
