@@ -306,6 +306,8 @@ function findOwnNode() {
 
 /** Installs the packages. A script that was started by another Node.js continues in the application's own one. */
 export async function preparePackages() {
+  // The build tool takes the rest of such a path for a part of a web address.
+  if (/[#?]/.test(root)) giveUp(`Move this folder to a path without "#" and "?", and try again:\n${root}`)
   deleteReplacedNode()
   const wasInstalled = arePackagesInstalled()
   await doOnce(arePackagesInstalled, installPackages)
