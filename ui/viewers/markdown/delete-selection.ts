@@ -64,7 +64,14 @@ export const safeReplacement = new Plugin({
         return true
       },
       compositionstart: deleteBeforeComposition,
-      cut: view => void setTimeout(() => deleteFirst(view)),
+      cut(view, event) {
+        if (!reachesOut(view.state) || !event.clipboardData) return false
+        event.preventDefault()
+        const { dom, text } = view.serializeForClipboard(view.state.selection.content())
+        event.clipboardData.setData('text/html', dom.innerHTML)
+        event.clipboardData.setData('text/plain', text)
+        return deleteFirst(view)
+      },
     },
   },
 })

@@ -456,6 +456,15 @@ test.each([
   expect(view.someProp('clipboardTextSerializer', write => write(selection.content(), view))).toBe(copied)
 })
 
+test('cutting from text into a table copies both parts and leaves the rest where it was', async () => {
+  await openMarked('甲‹乙\n\n|丙|丁|\n|-|-|\n|戊›己|庚|')
+  const setData = vi.fn()
+  const clipboardData = { clearData() {}, setData }
+  view.dom.dispatchEvent(Object.assign(new Event('cut', { cancelable: true }), { clipboardData }))
+  expect(readMarked()).toBe('甲‸\n\n| 己 | 庚 |\n| - | - |')
+  expect(setData).toHaveBeenCalledWith('text/plain', expect.stringMatching(/^乙\s+\| 丙 \| 丁 \|[\s\S]*戊/))
+})
+
 const OTHER = '\n\n丁[a]'
 test.each([
   ['a new one', `甲‸${OTHER}`, '乙\n\n[a]: b\n\n丙', `甲乙\n\n[a]: b\n\n丙${OTHER}`, ['b']],
