@@ -6,7 +6,7 @@ const internal = () => t('ipcError.internal')
 
 /** Returns the most specific user-facing message available for the error. */
 export function getIpcErrorMessage({ code, message, details = {} }: IpcError): string {
-  const { field, reason, value, resourceType, type } = details
+  const { field, reason, value, filename, resourceType = filename && 'file', type } = details
   const specific = {
     validation: `ipcError.validation_fields.${field}.${reason}`,
     not_found: `ipcError.resources.${resourceType}.not_found`,

@@ -181,6 +181,7 @@ test.each([
   [{ code: 'validation', message: '名称过长', details: { issues: [] } }, '参数错误: 名称过长'],
   [{ code: 'not_found', message: '', details: { resourceType: 'brand' } }, '对应的品牌信息不存在或已被删除'],
   [{ code: 'not_found', message: '', details: { resourceType: 'cloud' } }, '记录不存在'],
+  [{ code: 'not_found', message: 'File not found', details: { filename: 'a.md' } }, '文件已被移动或删除'],
   [
     { code: 'parse_failed', message: '', details: { type: 'scanned_pdf' } },
     '目前暂不支持扫描件 PDF，请上传可编辑的文档',
