@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { WorkerMessage, WorkerRequest } from '../../../common/agent/messages'
 import { formatStructuredError } from '../../../common/agent/structured-error'
 import { AppError } from '../../../common/app-error'
@@ -24,6 +25,8 @@ import { type RunOutcome, timedOut, timeoutMinutesOf } from './scheduler'
 
 /** How long a timed-out run may take to stop before the next run gets the browser. */
 const WIND_DOWN_MS = 10_000
+const NETWORK_PAUSE_MS = 3000
+const NETWORK_PAUSES = 40
 const TIMEOUT_CODES = ['browser_acquire_timeout', 'run_timeout']
 
 interface Dependencies {
@@ -68,14 +71,11 @@ export class CronExecutor {
   async #runInConversation(task: CronTask) {
     const { userDataDir, pool } = this.#dependencies
     const brandId = task.brand_id
-    const signedIn = findSignedInAccount(userDataDir)
-    const accountId = signedIn ?? 'system'
+    const accountId = findSignedInAccount(userDataDir) ?? 'system'
     const chats = new ChatIndexRepo(userDataDir, accountId)
     const { threadId } = chats.create({ title: task.name, brandId, source: 'cron' })
     this.#announceChats()
     try {
-      if (signedIn)
-        await getUsableAccessToken({ accountId, tokenStore: new TokenStore(userDataDir, accountId) })
       await this.#execute(task, {
         threadId,
         runId: randomUUID(),
@@ -93,12 +93,13 @@ export class CronExecutor {
   }
 
   async #execute(task: CronTask, run: CronRunHandle) {
-    const { lease, registry, broadcast } = this.#dependencies
-    const { threadId } = run
+    const { lease, registry, broadcast, userDataDir } = this.#dependencies
+    const { threadId, entry } = run
     const { signal } = run.abortController
     registry.register(run)
     broadcast('cron:runPhaseChanged', { threadId, phase: 'queuing' })
     try {
+      await untilServiceIsReachable(userDataDir, entry.accountId, signal)
       await lease.acquire(
         { ownerId: threadId, brandId: task.brand_id },
         timeoutMinutesOf(task) * 60_000,
@@ -123,6 +124,20 @@ export class CronExecutor {
 function findSignedInAccount(userDataDir: string) {
   const accountId = getActiveAccountId(userDataDir)
   return accountId && existsSync(getAccessTokenPath(userDataDir, accountId)) ? accountId : undefined
+}
+
+/**
+ * Waits for the network, which takes a moment when the computer has just woken up, and renews the account's token.
+ * After two minutes the run begins anyway and reports the reason of its failure.
+ */
+async function untilServiceIsReachable(userDataDir: string, accountId: string, signal: AbortSignal) {
+  const tokenStore = new TokenStore(userDataDir, accountId)
+  for (let pauses = 0; pauses < NETWORK_PAUSES; pauses++) {
+    const token = await getUsableAccessToken({ accountId, tokenStore })
+    // A refused refresh token has been deleted.
+    if (token || !tokenStore.getRefreshToken()) return
+    await untilAborted(delay(NETWORK_PAUSE_MS), signal)
+  }
 }
 
 /** Starts the agent and waits for its end. A run whose time is up is stopped, so that it leaves the page alone. */

@@ -162,6 +162,22 @@ test('a run whose time is up has stopped before the next one begins', async () =
   expect(position(slowRun.threadId, 'completed')).toBeLessThan(position(next.threadId, 'running'))
 })
 
+test('a run that begins before the network is back, as after a night, waits for it', async () => {
+  const { addBrand, addTask, scheduledRuns, tokens } = await setUp('好')
+  const access_token = tokens.getAccessToken()
+  tokens.setAccessToken('expired', 0.001)
+  tokens.setRefreshToken('refresh')
+  const offline = () => Promise.reject(new TypeError('fetch failed'))
+  const requests = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(async () => Response.json({ data: { access_token } }))
+  requests.mockImplementationOnce(offline).mockImplementationOnce(offline)
+  expect(await scheduledRuns.executor.executeTask(addTask('task', addBrand('甲')))).toEqual({
+    status: 'completed',
+  })
+  requests.mockRestore()
+})
+
 test('a skipped or signed-out run counts as failed', async () => {
   const { addBrand, addTask, scheduledRuns, db, tokens, chats } = await setUp()
   const execute = (id: string) => scheduledRuns.executor.executeTask(id)
