@@ -36,6 +36,8 @@ interface ProviderRules {
   thinksByDefault?: boolean
   /** What becomes of the reasoning of earlier answers once tools are offered. */
   reasoning: 'required' | 'optional' | 'unknown'
+  /** An empty reasoning counts as a missing one. */
+  needsWords?: boolean
   acceptsTemperature?(temperature: number): boolean
 }
 
@@ -48,6 +50,7 @@ const RULES: Record<AiPlatformCode, ProviderRules> = {
     thinkingSwitch: 'thinking',
     thinksByDefault: true,
     reasoning: 'required',
+    needsWords: true,
     acceptsTemperature: () => false,
   },
   yuanbao: { thinkingSwitch: 'thinking', thinksByDefault: true, reasoning: 'required' },
@@ -96,14 +99,14 @@ function messageFault(messages: ModelMessage[], { seesImages }: ModelDemands): s
 
 /** Once a request offers tools, a thinking model wants the reasoning of every earlier answer back. */
 export function reasoningFault(body: ModelRequestBody, demands: ModelDemands): string | undefined {
-  const { reasoning } = demands.provider ? RULES[demands.provider] : STRICTEST
+  const { reasoning, needsWords } = demands.provider ? RULES[demands.provider] : STRICTEST
   const answers = body.messages.filter(
     ({ role, content, tool_calls }) => role === 'assistant' && (content?.length || tool_calls?.length),
   )
   if (reasoning === 'unknown' && answers.some(answer => 'reasoning_content' in answer))
     return 'Unknown field: reasoning_content'
   if (reasoning !== 'required' || !body.tools?.length || !isThinking(body, demands)) return
-  if (answers.some(({ reasoning_content }) => typeof reasoning_content !== 'string'))
+  if (answers.some(({ reasoning_content: given }) => typeof given !== 'string' || (needsWords && !given)))
     return 'The `reasoning_content` in the thinking mode must be passed back to the API.'
 }
 

@@ -28,7 +28,6 @@ export class OptionalFields {
   async send<T>(endpoint: ChatEndpoint, request: Body, send: (body: Body) => Promise<T>) {
     const endpointName = `${endpoint.url} ${endpoint.model}`
     const refused = [...(this.#refused.get(endpointName) ?? [])]
-    let firstError: unknown
     for (;;) {
       const body = refused.reduce((body, field) => without(body, field, endpoint), request)
       try {
@@ -40,11 +39,10 @@ export class OptionalFields {
         return result
       } catch (error) {
         if (!isBadRequest(error)) throw error
-        firstError ??= error
         const field = OPTIONAL_FIELDS.find(
           name => error.message.includes(name) && (name === 'reasoning_content' || body[name] !== undefined),
         )
-        if (!field || refused.includes(field)) throw firstError
+        if (!field || refused.includes(field)) throw error
         refused.push(field)
       }
     }

@@ -18,6 +18,8 @@ export interface ChatTraits {
    * it unless every earlier answer has its reasoning. "unwanted": the field is unknown or ignored.
    */
   reasoning?: 'required' | 'unwanted'
+  /** What stands for the reasoning of an answer without a word of it, where an empty one counts as missing. */
+  emptyReasoning?: string
   /** The lowest temperature that is accepted, or "none" where every temperature is refused. */
   lowestTemperature?: number | 'none'
   /** Whether `response_format` can ask for a JSON object. */
@@ -89,6 +91,7 @@ const presets: Record<AiPlatformCode, Preset> = {
     chatTraits: {
       thinkingOff: THINKING_DISABLED,
       reasoning: 'required',
+      emptyReasoning: ' ',
       lowestTemperature: 'none',
       hasJsonMode: true,
     },

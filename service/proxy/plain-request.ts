@@ -47,7 +47,7 @@ export function plainRequest(request: ChatRequest, endpoint: ChatEndpoint): Plai
   const { thinkingOff, reasoning } = endpoint.traits
   const maxTokens = request.max_tokens ?? request.max_completion_tokens ?? Infinity
   const isShort = maxTokens <= SMALL_MAX_TOKENS || velmora_usage_source === 'title_generation'
-  const messages = withPlainContent(withOneSystemMessage(request.messages), endpoint.seesImages)
+  const messages = withPlainContent(withOneSystemMessage(request.messages), endpoint)
   // Answers of other models have no reasoning, and made-up reasoning leads to empty answers.
   const mustNotThink = reasoning === 'required' && Boolean(tools?.length) && lacksReasoning(messages)
   return {
@@ -84,12 +84,14 @@ function withOneSystemMessage(messages: Message[]): Message[] {
 }
 
 /** Only user messages may hold images, and nothing may come between the tool messages of one turn. */
-function withPlainContent(messages: Message[], seesImages: boolean): Message[] {
+function withPlainContent(messages: Message[], { seesImages, traits }: ChatEndpoint): Message[] {
   const plain: Message[] = []
   const toolImages: Part[] = []
   for (const [index, message] of messages.entries()) {
     const { role, tool_calls, tool_call_id, reasoning_content } = message
-    const reasoning = typeof reasoning_content === 'string' && { reasoning_content }
+    const reasoning = typeof reasoning_content === 'string' && {
+      reasoning_content: reasoning_content || (traits.emptyReasoning ?? ''),
+    }
     const images = seesImages ? partsOf(message).filter(isImage) : []
     if (role === 'tool') {
       const content = textOf(message, seesImages ? IMAGE_MOVED : IMAGE_LEFT_OUT) || '（没有输出）'

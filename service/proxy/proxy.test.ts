@@ -323,6 +323,14 @@ test.each([
   }
 })
 
+test('a refusal for another reason than the missing reasoning is told as it stands', async () => {
+  const model = await startTestModel([{ status: 400, message: 'maximum context length is 65536 tokens' }])
+  const { ask } = await openProxy(model.settings)
+  const { message } = await ask({ messages: [user, answer(), user], tools })
+  expect(model.requests).toHaveLength(2)
+  expect(message).toContain('maximum context length')
+})
+
 test('the first provider with a key serves until an endpoint is set, from the next request on', async () => {
   const [provider, own] = [await startTestModel(['甲'], { provider: 'kimi' }), await startTestModel(['乙'])]
   const dataFolder = temporaryFolder()
