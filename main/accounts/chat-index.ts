@@ -24,7 +24,7 @@ export class WindowChatIndex {
     const stored = listOf(readStoredJson(file, []))
     const added = stored.filter(entry => !seen.has(idOf(entry)))
     const errors = new Map(stored.map(entry => [idOf(entry), runErrorOf(entry)]))
-    const withError = (entry: object) => ({ ...entry, runError: errors.get(idOf(entry)) })
+    const withError = (entry: object) => ({ runError: errors.get(idOf(entry)), ...entry })
     writeStoredJson(file, Array.isArray(entries) ? [...added, ...entries.map(withError)] : entries)
     this.#seenBy(window).set(file, seen)
   }

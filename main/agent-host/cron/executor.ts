@@ -127,8 +127,8 @@ function findSignedInAccount(userDataDir: string) {
 }
 
 /**
- * Waits for the network, which takes a moment when the computer has just woken up, and renews the account's token.
- * After two minutes the run begins anyway and reports the reason of its failure.
+ * Waits for the network, which takes a moment when the computer has just woken up, and renews the account's token. If
+ * the network stays away for minutes, the run begins anyway and reports why it fails.
  */
 async function untilServiceIsReachable(userDataDir: string, accountId: string, signal: AbortSignal) {
   const tokenStore = new TokenStore(userDataDir, accountId)
