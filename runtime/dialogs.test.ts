@@ -83,7 +83,7 @@ test.runIf(process.platform === 'linux')(
     const asked = () => readFileSync(join(tools, 'zenity.asked'), 'utf8')
     const filters = [{ name: '文档', extensions: ['pdf', 'md'] }]
     expect(await dialogs.openFiles(parent, { many: true, filters })).toEqual(['/a/', '/一 个.md'])
-    expect(asked()).toMatch(/文档 \| \*\.pdf \*\.md.* --multiple/)
+    expect(asked()).toMatch(/文档 \| \*\.\[pP]\[dD]\[fF] \*\.\[mM]\[dD].* --multiple/)
     await dialogs.openFiles(parent, {})
     expect(asked()).not.toContain('--multiple')
     await dialogs.saveFile(parent, { name: 'b.pdf', filters })

@@ -18,8 +18,11 @@ interface Proposal {
 const patterns = ({ extensions }: FileFilter, separator: string) =>
   extensions.map(extension => (extension === '*' ? '*' : `*.${extension}`)).join(separator)
 
+/** Zenity distinguishes upper and lower case, but scanners and cameras write names such as "SCAN.PDF". */
+const inAnyCase = (pattern: string) =>
+  pattern.replace(/[a-z]/g, letter => `[${letter}${letter.toUpperCase()}]`)
 const zenityFilters = (filters: FileFilter[]) =>
-  filters.map(filter => `--file-filter=${filter.name} | ${patterns(filter, ' ')}`)
+  filters.map(filter => `--file-filter=${filter.name} | ${inAnyCase(patterns(filter, ' '))}`)
 const kdialogFilters = (filters: FileFilter[]) =>
   filters.map(filter => `${filter.name} (${patterns(filter, ' ')})`).join('\n')
 
