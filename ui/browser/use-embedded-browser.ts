@@ -49,14 +49,15 @@ export function useEmbeddedBrowser(brandId: string) {
   }
 
   async function navigate(typed: string, quickLink?: string) {
-    const trimmed = typed.trim()
+    // Chinese input methods type this colon.
+    const trimmed = typed.trim().replace('：//', '://')
     if (!trimmed) return
     if (/^(file|javascript):/.test(trimmed)) {
       setError(t('browser.protocolError'))
       const failure = { error_type: 'protocol_error', error_message: 'Unsupported protocol' }
       return tracker.track('browser_navigate_error', { brand_id: brandId, url: trimmed, ...failure })
     }
-    const url = /^https?:\/\//.test(trimmed) ? trimmed : `https://${trimmed}`
+    const url = /^https?:\/\//i.test(trimmed) ? trimmed : `https://${trimmed}`
     fill(url)
     const source = quickLink
       ? { source: 'quick_link', quick_link_name: quickLink }
