@@ -673,6 +673,18 @@ test('the next message can be written during an answer, and is sent only after i
   expect([onSend.mock.calls, input.textContent]).toEqual([[['还有呢']], ''])
 })
 
+test('a text that takes the place of the selected one may be as long as the limit', () => {
+  show({ initialMessage: '旧'.repeat(4000) })
+  const input = screen.getByRole('textbox')
+  const paste = (text: string) =>
+    fireEvent.paste(input, {
+      clipboardData: { getData: (type: string) => (type === 'text/plain' ? text : '') },
+    })
+  fireEvent.keyDown(input, { key: 'a', ctrlKey: true })
+  paste('新\n'.repeat(3000))
+  expect(input.textContent).toBe('新'.repeat(3000))
+})
+
 test('Enter sends a mention that matches nothing', async () => {
   const { onSend } = show({ initialMessage: '请看@查无此文' })
   const input = screen.getByRole('textbox')

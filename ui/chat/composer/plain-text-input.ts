@@ -10,8 +10,9 @@ const t = text('workspace')
 
 const MAX_PLAIN_TEXT_LENGTH = 6000
 
-function refusesAdding(doc: Node, length: number) {
-  const isTooLong = countCharacters(doc) + length > MAX_PLAIN_TEXT_LENGTH
+function refusesAdding(doc: Node, length: number, replaced = { from: 0, to: 0 }) {
+  const replacedLength = doc.textBetween(replaced.from, replaced.to).length
+  const isTooLong = countCharacters(doc) - replacedLength + length > MAX_PLAIN_TEXT_LENGTH
   if (isTooLong) toast.error(t('characterLimitExceeded', { max: MAX_PLAIN_TEXT_LENGTH }))
   return isTooLong
 }
@@ -33,12 +34,12 @@ export const PlainTextInput = Extension.create({
     return [
       new Plugin({
         props: {
-          handleTextInput: (view, _from, _to, typed) =>
-            !view.composing && refusesAdding(view.state.doc, typed.length),
+          handleTextInput: (view, from, to, typed) =>
+            !view.composing && refusesAdding(view.state.doc, typed.length, { from, to }),
 
           handlePaste(view, { clipboardData }) {
             const pasted = clipboardData?.getData('text/plain') ?? ''
-            if (refusesAdding(view.state.doc, pasted.length)) return true
+            if (refusesAdding(view.state.doc, pasted.length, view.state.selection)) return true
             // The editor itself pastes content that was copied from the composer, which keeps its chips.
             const hasChips = clipboardData?.getData('text/html').includes('data-mention-chip')
             if (!pasted.includes('\n') || hasChips) return false
