@@ -232,6 +232,16 @@ test('a restored draft never replaces text unasked that was written since it was
   expect([await session.flushSave(), disk.text, storedDraft()]).toEqual([true, 'mine', 'agent'])
 })
 
+test('a restored draft that is given up after all leaves no draft of what is in the file', async () => {
+  localStorage.setItem(DRAFT_KEY, '{"content":"old"}')
+  const first = await open()
+  first.session.applyDraft()
+  await first.close()
+  const { session, state } = await open()
+  session.discardDraft()
+  expect([state().offeredDraft, storedDraft()]).toEqual([undefined, undefined])
+})
+
 test('creating a missing file again does not replace one that has come back', async () => {
   const { session, state } = await open()
   session.change('mine')

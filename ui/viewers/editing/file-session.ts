@@ -215,7 +215,7 @@ export class FileSession {
     if (!offeredDraft) return
     this.#draft.remove()
     this.#closeDraftOffer('editor_draft_discard', offeredDraft)
-    this.#set({ offeredDraft: this.#draft.offer() })
+    this.#set({ offeredDraft: this.#findDraft() })
   }
 
   readonly track: typeof tracker.track = (event, properties) => {
@@ -283,12 +283,17 @@ export class FileSession {
     return this.#draft.write(text, hashOf(this.#known as string))
   }
 
+  /** Returns the draft about which the user has to decide. One that the file holds is not needed any more. */
+  #findDraft() {
+    if (this.#draft.read()?.content === this.#known) this.#draft.remove()
+    return this.#draft.offer()
+  }
+
   #takeIn(result: FileLoadResult) {
     this.#known = result.content
     this.#hasSkippedReload = false
     this.#show(result)
-    if (this.#draft.read()?.content === result.content) this.#draft.remove()
-    const offeredDraft = this.#settings.readOnly ? undefined : this.#draft.offer()
+    const offeredDraft = this.#settings.readOnly ? undefined : this.#findDraft()
     this.#set({ offeredDraft, loadFailure: undefined, unsaved: undefined })
     const earlier = unsavedFiles.getState().get(this.#draft.brandKey)
     if (earlier && earlier !== this) this.#resume(earlier)
