@@ -49,12 +49,17 @@ test.each([
     const call = `if (rest.length === 2) relaunchAfterExit(...${JSON.stringify(replacement ? [app, staged] : [app])})`
     writeProgram(app, 'old', call)
     if (replacement) writeProgram(staged, 'new', '')
+    // The user may keep the application and its data in one folder, for example on a memory stick.
+    const data = join(app, 'data')
+    mkdirSync(data)
+    writeFileSync(join(data, 'velmora.db'), 'brands')
 
     const link = 'velmora://auth/callback?code=1'
     spawn(process.execPath, [join(app, 'main.mjs'), notes, '--flag', link], { stdio: 'inherit' })
     const lines = () => (existsSync(notes) ? readFileSync(notes, 'utf8').split('\n') : [])
     await vi.waitFor(() => expect(lines()).toHaveLength(3), 30_000)
     expect(lines()).toEqual([`old  --flag ${link}`, `${next}  --flag`, ''])
+    expect(readFileSync(join(data, 'velmora.db'), 'utf8')).toBe('brands')
     expect(readdirSync(root).sort()).toEqual([
       name,
       'notes',

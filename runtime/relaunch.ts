@@ -63,7 +63,7 @@ interface RelaunchOrder {
 
 /** Runs from its source text in a separate process, so it must not refer to anything outside itself. */
 function waitAndStart({ pid, appPath, replacement, copyFolder, program, args, cwd }: RelaunchOrder) {
-  const { existsSync, renameSync, rmSync } = process.getBuiltinModule('node:fs')
+  const { existsSync, readdirSync, renameSync, rmSync } = process.getBuiltinModule('node:fs')
   const { spawn } = process.getBuiltinModule('node:child_process')
   const patienceMs = 5000
   const until = async (isDone: () => boolean) => {
@@ -92,10 +92,17 @@ function waitAndStart({ pid, appPath, replacement, copyFolder, program, args, cw
       }
     })
 
-  /** What another program holds open stays until the next update, because the application must start in any case. */
-  const remove = (folder: string) => {
+  /**
+   * Deletes the old version, but keeps what the user has put into its folder, such as exported documents. What another
+   * program holds open stays until the next update, because the application must start in any case.
+   */
+  const clear = async (previous: string) => {
     try {
-      rmSync(folder, { recursive: true, force: true, maxRetries: 9 })
+      for (const name of existsSync(previous) ? readdirSync(previous) : []) {
+        const kept = `${appPath}/${name}`
+        if (!existsSync(kept) && !(await move(`${previous}/${name}`, kept))) return
+      }
+      rmSync(previous, { recursive: true, force: true, maxRetries: 9 })
     } catch {}
   }
 
@@ -104,10 +111,10 @@ function waitAndStart({ pid, appPath, replacement, copyFolder, program, args, cw
     await until(isGone)
     if (replacement && existsSync(replacement)) {
       const previous = `${appPath}.previous`
-      remove(previous)
+      await clear(previous)
       if ((await move(appPath, previous)) && !(await move(replacement, appPath)))
         await move(previous, appPath)
-      remove(previous)
+      await clear(previous)
     }
     spawn(program, args, { detached: true, stdio: 'ignore', cwd }).unref()
     // This program cannot delete itself, so the application's own Node.js tries until it has ended.
