@@ -7,17 +7,14 @@ import { tables } from './tables-to-markdown'
 const BOLD = '\ufdd1'
 const ITALIC = '\ufdd2'
 
-const standardRules = new TurndownService({ headingStyle: 'atx' }).rules
+const options = { headingStyle: 'atx', codeBlockStyle: 'fenced', bulletListMarker: '-' } as const
+const standardRules = new TurndownService(options).rules
 
 /** Converts to GitHub-flavoured Markdown: "#" headings, fenced code, "-" list markers and tables. */
 export function htmlToMarkdown(html: string): string {
-  const converter = new TurndownService({
-    headingStyle: 'atx',
-    codeBlockStyle: 'fenced',
-    bulletListMarker: '-',
-  })
+  const converter = new TurndownService(options)
   converter.escape = escapeMarkdown
-  converter.use([highlightedCodeBlock, strikethrough, taskListItems, tables, headingsAndMarks])
+  converter.use([highlightedCodeBlock, strikethrough, taskListItems, tables, codeBlocks, headingsAndMarks])
   const markdown = converter
     .turndown(html)
     .replaceAll(BOLD + BOLD, '')
@@ -26,6 +23,25 @@ export function htmlToMarkdown(html: string): string {
     // Between Chinese characters, an underscore would not count as a mark.
     .replaceAll(ITALIC, '*')
   return dropNeedlessEscapes(markdown)
+}
+
+/** A Turndown plugin for code whose lines are separate elements, as in articles of WeChat. */
+function codeBlocks(converter: TurndownService) {
+  converter.addRule('codeBlock', {
+    filter: node => node.nodeName === 'PRE' && node.firstChild?.nodeName === 'CODE',
+    replacement(content, node, options) {
+      const parts = Array.from(node.childNodes).filter(({ nodeName }) => nodeName === 'CODE')
+      node.firstChild!.textContent = parts.map(part => codeIn(part).replace(/\n$/, '')).join('\n')
+      return standardRules.forNode(node as HTMLElement).replacement!(content, node, options)
+    },
+  })
+}
+
+function codeIn(node: Node): string {
+  if (node.nodeName === 'BR') return '\n'
+  if (!node.hasChildNodes()) return node.textContent ?? ''
+  const code = Array.from(node.childNodes, codeIn).join('')
+  return node.nodeName === 'DIV' && !code.endsWith('\n') ? `${code}\n` : code
 }
 
 /** A Turndown plugin for headings, links, and bold and italic text that contain line breaks or whole paragraphs. */

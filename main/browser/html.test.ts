@@ -54,6 +54,10 @@ test.each([
     '## 题\n\n-   一\n\n```js\na\nb\n```',
   ],
   [
+    '<pre><code><span>a</span></code><code>  b</code><code>c<br>d</code></pre><pre><code><div>e</div><div>f\n</div>g</code></pre>',
+    '```\na\n  b\nc\nd\n```\n\n```\ne\nf\ng\n```',
+  ],
+  [
     '<p>选<em>护眼</em>灯<b>甲</b><strong><i>乙</i><br></strong>&lt;name&gt;</p>',
     '选*护眼*灯**甲*乙***  \n\\<name>',
   ],
