@@ -172,6 +172,19 @@ test('a Word document becomes Markdown with its tables and without its pictures'
   )
 })
 
+test('a Word document is read that consists of an embedded web page', async () => {
+  const page =
+    '<html><head><title>无</title></head><body><h1 class=3D"a">=E7=A6=BE烛</h1><p>香=\r\n薰</p></body></html>'
+  const archive = CFB.read(await wordDocument(''), { type: 'buffer' })
+  CFB.utils.cfb_add(
+    archive,
+    '/word/afchunk.mht',
+    Buffer.from(`Content-Type: text/html\r\n\r\n${page}\r\n--end--`),
+  )
+  await importFile(choose('a.docx', CFB.write(archive, { type: 'buffer', fileType: 'zip' }) as Uint8Array))
+  expect(base.read('materials/_parsed_a.docx.md')).toBe('# 禾烛\n\n香薰')
+})
+
 test('a Word document is read even if the web site that made it put a line break before it', async () => {
   const bytes = [Buffer.from('\r\n'), await wordDocument('<p>禾烛</p>')]
   await importFile(choose('a.docx', Buffer.concat(bytes)))

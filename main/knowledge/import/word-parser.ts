@@ -4,6 +4,7 @@ import mammoth from 'mammoth'
 import { openArrayBuffer } from 'mammoth/lib/zipfile.js'
 import { textToMarkdown } from '../../base/escape-markdown'
 import { htmlToMarkdown } from '../../browser/html-to-markdown'
+import { preprocessHtml } from '../../browser/preprocess-html'
 import type { ParseResult } from './parsers'
 
 /** Pictures stay in the document itself. In its text they would be megabytes of Base64. */
@@ -27,6 +28,19 @@ async function openReadable(docx: Buffer) {
   }
 }
 
+/** Web applications often store a whole web page in this part and leave its conversion to Word. */
+const EMBEDDED_PAGE = 'word/afchunk.mht'
+
+async function readEmbeddedPage(file: Awaited<ReturnType<typeof openReadable>>) {
+  if (!file.exists(EMBEDDED_PAGE)) return ''
+  const encoded = Buffer.from(await file.read(EMBEDDED_PAGE)).toString('latin1')
+  const bytes = encoded
+    .replace(/=\r?\n/g, '')
+    .replace(/=([\dA-F]{2})/g, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+  const [page] = /<.*>/s.exec(Buffer.from(bytes, 'latin1').toString()) ?? ['']
+  return preprocessHtml(page, { removeSelectors: ['head', 'style', 'script', 'img'] })
+}
+
 export async function parseWord(path: string): Promise<ParseResult> {
   const buffer = await readFile(path)
   if (buffer.subarray(0, 4).equals(CONTAINER_SIGNATURE)) {
@@ -35,9 +49,11 @@ export async function parseWord(path: string): Promise<ParseResult> {
     const { default: WordExtractor } = await import('word-extractor')
     return { content: textToMarkdown((await new WordExtractor().extract(buffer)).getBody().trim()) }
   }
+  const file = await openReadable(buffer)
   // The type declarations leave out that the converter accepts an opened file.
-  const document = { file: await openReadable(buffer) } as never
-  const { value: html } = await mammoth.convertToHtml(document, withoutPictures)
-  if (!html.trim()) return { content: (await mammoth.extractRawText(document)).value.trim() }
+  const document = { file } as never
+  const { value } = await mammoth.convertToHtml(document, withoutPictures)
+  const html = value.trim() || (await readEmbeddedPage(file))
+  if (!html) return { content: (await mammoth.extractRawText(document)).value.trim() }
   return { content: htmlToMarkdown(html).trim() }
 }
