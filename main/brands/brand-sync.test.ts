@@ -6,6 +6,7 @@ import { setActiveAccountId } from '../accounts/active-account'
 import { TokenStore } from '../accounts/token-store'
 import { BrandRepo } from '../db/brand-repo'
 import { insertBrand, openTestDatabase } from '../db/testing'
+import { seedBrandDirs } from '../materials/folders'
 import { BrandSyncService, isSchemaValidationError } from './brand-sync'
 
 const SYNC = 'POST /api/v1/brands/sync'
@@ -110,6 +111,27 @@ describe('pushing the brand list', () => {
     expect(await listed()).toEqual([])
     sync.syncChanges()
     await expect.poll(listed).toMatchObject([{ brand_name: '品牌' }])
+  })
+
+  test('brings back the brands that a restored database lacks, before the service forgets them', async () => {
+    const replaced = brands.create({ name: '品牌' })
+    const backup = openTestDatabase()
+    new BrandRepo(backup).create(replaced, { id: replaced.id })
+    brands.update(replaced.id, { name: '品牌-archived-1', status: 'archived' })
+    const recent = brands.create({ name: '品牌', website_urls: ['https://a.cn'] })
+    for (const { id } of [replaced, recent]) seedBrandDirs(folder, id)
+    await sync.syncAll()
+
+    const restored = new BrandSyncService(backup, undefined, folder)
+    service.misbehave('GET /api/v1/brands', { status: 500, times: 2 })
+    expect(await restored.syncAll()).toBe(false)
+    expect(await restored.syncAll()).toBe(true)
+    const names = new BrandRepo(backup).list().map(({ id, name, status }) => ({ id, name, status }))
+    expect(names).toEqual([
+      { id: recent.id, name: '品牌', status: 'active' },
+      { id: replaced.id, name: '品牌-archived-1', status: 'archived' },
+    ])
+    expect(await listed()).toHaveLength(2)
   })
 
   test.each<[string, Fault, { requests: number; analysis_status?: string | null }]>([

@@ -11,6 +11,7 @@ import { TokenStore } from '../accounts/token-store'
 import { log } from '../base/log'
 import { getUserDataDir } from '../base/user-data'
 import { BrandRepo } from '../db/brand-repo'
+import { LostBrands } from './lost-brands'
 
 const ATTEMPTS = 2
 const PAUSE_MS = 500
@@ -24,12 +25,15 @@ export class BrandSyncService {
   #pushInFlight?: Promise<boolean>
   /** The account and the list that were last sent to the service, serialized. */
   #sent = ''
+  readonly lostBrands: LostBrands
 
   constructor(
     private readonly db: Database,
     private readonly findAccountId: (userDataDir: string) => string | null = getActiveAccountId,
     private readonly userDataDir = getUserDataDir(),
-  ) {}
+  ) {
+    this.lostBrands = new LostBrands(db, userDataDir)
+  }
 
   /** Pushes the list and returns whether that succeeded. Calls made during a push share its result. */
   syncAll(): Promise<boolean> {
@@ -69,6 +73,8 @@ export class BrandSyncService {
 
   async #attempt(): Promise<boolean> {
     try {
+      // The push replaces the list in which they are found.
+      if (this.lostBrands.mayExist) await this.lostBrands.bringBack()
       const present = this.#readPresent()
       this.#sent = JSON.stringify(present)
       const { accountId, brands } = present

@@ -21,7 +21,7 @@ interface Dependencies {
   repo: BrandRepo
   tasks: ScheduledTasks
   newBrands: NewBrands
-  sync: Pick<BrandSyncService, 'syncAll'>
+  sync: Pick<BrandSyncService, 'syncAll' | 'lostBrands'>
   /** Resolves once all agent workers of the brand have stopped. */
   stopWorkers(brandId: string): Promise<void>
 }
@@ -30,10 +30,13 @@ interface Dependencies {
 export class Brands {
   constructor(private readonly dependencies: Dependencies) {}
 
-  list(): Brand[] {
-    return this.dependencies.repo
-      .list()
-      .filter(({ id, status }) => id !== SYSTEM_BRAND_ID && status !== 'archived')
+  async list(): Promise<Brand[]> {
+    const { repo, sync } = this.dependencies
+    if (sync.lostBrands.mayExist)
+      await sync.lostBrands
+        .bringBack()
+        .catch(error => log.warn('[Brands] Lost brands could not be brought back yet:', error))
+    return repo.list().filter(({ id, status }) => id !== SYSTEM_BRAND_ID && status !== 'archived')
   }
 
   /** Creates the brand with its folders and tasks, or nothing. Resolves once its material is imported. */
