@@ -100,6 +100,8 @@ export function WorkbenchFilterBar(props: Props) {
             ? 'mediaDelivery.filter.searchNewsPlaceholder'
             : 'mediaDelivery.filter.searchSelfMediaPlaceholder',
         )}
+        // The main process refuses longer ones.
+        maxLength={100}
         value={field.text}
         onChange={event => field.type(event.target.value)}
         onClear={() => field.submit('')}
