@@ -18,7 +18,7 @@ import type { CheckoutPayload } from './media/checkout-payload'
 const { prepareArticle } = await import('./prepare-article')
 const { PublishFlow } = await import('./publish-flow')
 const { PublishFlowCoordinator } = await import('./publish-flow-coordinator')
-const { UnfinishedPostsGuard } = await import('./accounts/unfinished-posts-guard')
+const { tellOfLostOutcomes, UnfinishedPostsGuard } = await import('./accounts/unfinished-posts-guard')
 const { openPublishFlow } = await import('./publish-flow-store')
 const { usePublishFlow } = await import('./use-publish-flow')
 
@@ -166,6 +166,7 @@ test('a lost outcome is told once, with the way to the platform, and closing dur
     'window:acceptCloseRequest': () => {},
     'window:cancelClose': () => {},
   })
+  tellOfLostOutcomes()
   await show(<UnfinishedPostsGuard />)
   expect(toast.warning).toHaveBeenCalledExactlyOnceWith(
     '《台灯》可能已经发布到平台a',

@@ -8,6 +8,7 @@ import { AppError } from '../../common/app-error'
 import type { ChatIndexEntry } from '../../common/chat-index'
 import type { BrandSetup } from '../../common/ipc/requests-brands'
 import type { KnowledgePath } from '../../common/knowledge-path'
+import type { UnfinishedPost } from '../../common/platform-publish'
 import type { Brand } from '../../common/schemas/brands'
 import type { Opportunity } from '../../common/schemas/opportunities'
 import type { ChatAreaProps } from '../chat/chat-area'
@@ -170,10 +171,15 @@ describe('opening a brand', () => {
     expect(listed('对话')[0]).toBe('近对话6 分钟前')
   })
 
-  test('names the files whose import the last run has not finished', async () => {
-    fakeMain.handle({ 'knowledge:listUnfinishedImports': () => [{ id: 'import', fileNames: ['报价.docx'] }] })
+  test('names the files and posts that the last run has not finished', async () => {
+    const post = { id: 'post', title: '台灯', platformName: '平台', isRunning: false } as UnfinishedPost
+    fakeMain.handle({
+      'knowledge:listUnfinishedImports': () => [{ id: 'import', fileNames: ['报价.docx'] }],
+      'platformPublish:listUnfinished': () => [post],
+    })
     await open()
     expect(screen.getByText('报价.docx')).toBeTruthy()
+    expect(screen.getByText('《台灯》可能已经发布到平台')).toBeTruthy()
   })
 
   test('keeps a conversation that the user opens before the one of last time is known', async () => {

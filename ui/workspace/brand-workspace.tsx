@@ -10,6 +10,7 @@ import { ConfirmDialog } from '../kit/confirm-dialog'
 import { ErrorState, Waiting } from '../kit/placeholders'
 import { useConfirm } from '../kit/use-confirm'
 import { tellOfUnfinishedImports } from '../knowledge/import/import-notices'
+import { tellOfLostOutcomes } from '../publishing/accounts/unfinished-posts-guard'
 import { PublishFlowCoordinator } from '../publishing/publish-flow-coordinator'
 import { SettingsDialog } from '../settings/settings-dialog'
 import { text } from '../texts'
@@ -38,6 +39,7 @@ export function BrandWorkspace() {
   const isViewingFile = useWorkspaceStore(store => !!store.viewingLocalFilePath)
   useBrowserStatus()
   useEffect(tellOfUnfinishedImports, [])
+  useEffect(tellOfLostOutcomes, [])
   if (!uuidForm.test(brandId)) return <Navigate to="/" replace />
   return (
     <>

@@ -7,7 +7,7 @@ import { ConfirmDialog } from '../../kit/confirm-dialog'
 import { useConfirm } from '../../kit/use-confirm'
 import { useUnfinishedPosts } from './use-unfinished-posts'
 
-/** Asks before the window closes while an article is being posted, and tells of posts whose outcome was lost. */
+/** Asks before the window closes while an article is being posted. */
 export function UnfinishedPostsGuard() {
   const running = useUnfinishedPosts().filter(post => post.isRunning)
   const platforms = running.map(post => post.platformName).join('、')
@@ -27,14 +27,15 @@ export function UnfinishedPostsGuard() {
     )
   }, [title, platforms, confirm])
 
-  useEffect(() => {
-    desktopAPI.platformPublish
-      .listUnfinished()
-      .then(({ data = [] }) => data.filter(post => !post.isRunning).forEach(tellOfLostOutcome))
-      .catch(error => console.error('[Publishing] The unfinished posts could not be read:', error))
-  }, [])
-
   return <ConfirmDialog {...dialogProps} />
+}
+
+/** Names the posts whose outcome was lost. */
+export function tellOfLostOutcomes() {
+  desktopAPI.platformPublish
+    .listUnfinished()
+    .then(({ data = [] }) => data.filter(post => !post.isRunning).forEach(tellOfLostOutcome))
+    .catch(error => console.error('[Publishing] The unfinished posts could not be read:', error))
 }
 
 function tellOfLostOutcome({ id, title, platformName, loginUrl }: UnfinishedPost) {
