@@ -10,12 +10,15 @@ import { addAnswer, openAnalysisTest } from './testing'
 
 afterEach(stopSearchResultAnalysisService)
 
-test('what earlier runs left is analysed for the signed-in account, and the window learns how much is open', async () => {
+async function setUp() {
   const service = await startTestService()
   vi.stubEnv('VELMORA_SERVICE_URL', service.url)
   onTestFinished(() => void vi.unstubAllEnvs())
-  const userDataDir = temporaryFolder()
-  const { db, repositories } = openAnalysisTest()
+  return { service, userDataDir: temporaryFolder(), ...openAnalysisTest() }
+}
+
+test('what earlier runs left is analysed for the signed-in account, and the window learns how much is open', async () => {
+  const { service, userDataDir, db, repositories } = await setUp()
   const { jobRepo } = repositories
   const [interrupted, signedOut, refused] = ['好。', '很好。', '不行。'].map(result_content =>
     jobRepo.create({ search_result_id: addAnswer(db, { result_content }), brand_id: 'brand' }),
@@ -43,5 +46,21 @@ test('what earlier runs left is analysed for the signed-in account, and the wind
     'completed',
     'failed',
   ])
+  db.close()
+})
+
+test('an answer is not given up because the token cannot be renewed for the moment', async () => {
+  const { service, userDataDir, db, repositories } = await setUp()
+  signIn(userDataDir, await service.signUp('lin'))
+  const { jobRepo } = repositories
+  const { id } = jobRepo.create({
+    search_result_id: addAnswer(db, { result_content: '好。' }),
+    brand_id: 'brand',
+  })
+  service.misbehave('POST /api/v1/deep-analysis/jobs', { status: 401 })
+  service.misbehave('POST /api/v1/auth/refresh', { status: 502 })
+  startAnalysis(repositories, userDataDir, () => {})
+  await getSearchResultAnalysisService().processNext()
+  expect(jobRepo.get(id)).toMatchObject({ status: 'pending', attempts: 0 })
   db.close()
 })

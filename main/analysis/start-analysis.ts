@@ -5,6 +5,7 @@ import { deduplicatedRefreshAccessToken, getUsableAccessToken } from '../account
 import { TokenStore } from '../accounts/token-store'
 import { log } from '../base/log'
 import type { Broadcast } from '../base/window-events'
+import { NoConnectionError } from './deep-analysis-api'
 import { IndexAggregationService } from './index-aggregation-service'
 import type { AnalysisRepositories } from './repositories'
 import {
@@ -44,7 +45,10 @@ export function startAnalysis(
     async forceRefreshAccessToken() {
       const active = account()
       active?.tokenStore.clearAccessToken()
-      return active && deduplicatedRefreshAccessToken(active)
+      const token = active && (await deduplicatedRefreshAccessToken(active))
+      // A refused refresh token has been deleted. One that is still there could only not be used for the moment.
+      if (!token && active?.tokenStore.getRefreshToken()) throw new NoConnectionError('刷新登录凭证失败')
+      return token
     },
   })
   return stopSearchResultAnalysisService

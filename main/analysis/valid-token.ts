@@ -1,5 +1,6 @@
 import { errorMessage } from '../../common/error-message'
 import type { AnalysisJob } from '../db/analysis-job-repo'
+import { NoConnectionError } from './deep-analysis-api'
 import type { AnalysisDependencies } from './search-result-analysis-service'
 
 const AUTH_RETRY_MAX = 2
@@ -28,6 +29,7 @@ export async function withValidToken<Reply>(
       return null
     }
     const newToken = await forceRefreshAccessToken().catch(error => {
+      if (error instanceof NoConnectionError) throw error
       refusal = errorMessage(error)
       return null
     })
