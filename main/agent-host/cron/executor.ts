@@ -14,7 +14,7 @@ import { ChatIndexRepo } from '../../accounts/chat-index'
 import { getUsableAccessToken } from '../../accounts/token-refresh'
 import { TokenStore } from '../../accounts/token-store'
 import { createScopedLogger } from '../../base/log'
-import { getAccessTokenPath } from '../../base/user-data'
+import { getAccessTokenPath, getRefreshTokenPath } from '../../base/user-data'
 import type { Broadcast } from '../../base/window-events'
 import type { BrandRepo } from '../../db/brand-repo'
 import type { CronTaskRepo } from '../../db/cron-task-repo'
@@ -123,7 +123,11 @@ export class CronExecutor {
 
 function findSignedInAccount(userDataDir: string) {
   const accountId = getActiveAccountId(userDataDir)
-  return accountId && existsSync(getAccessTokenPath(userDataDir, accountId)) ? accountId : undefined
+  // A refused access token is deleted before there is a new one.
+  const isSignedIn = [getAccessTokenPath, getRefreshTokenPath].some(
+    pathOf => accountId && existsSync(pathOf(userDataDir, accountId)),
+  )
+  return isSignedIn ? accountId : undefined
 }
 
 /**

@@ -165,7 +165,7 @@ test('a run whose time is up has stopped before the next one begins', async () =
 test('a run that begins before the network is back, as after a night, waits for it', async () => {
   const { addBrand, addTask, scheduledRuns, tokens } = await setUp('好')
   const access_token = tokens.getAccessToken()
-  tokens.setAccessToken('expired', 0.001)
+  tokens.clearAccessToken()
   tokens.setRefreshToken('refresh')
   const offline = () => Promise.reject(new TypeError('fetch failed'))
   const requests = vi
