@@ -124,13 +124,15 @@ test('a failed load restores the previous control state', async () => {
   view.fail(-105, 'ERR_NAME_NOT_RESOLVED')
   expect(await opening).toEqual([undefined, 'ERR_NAME_NOT_RESOLVED'])
   expect(states).toEqual([`idle ${A}`, 'idle'])
+  // Otherwise the engine would keep running for the error page.
+  expect(view.url).toBe('about:blank')
 
   await open()
   await host.takeover()
   const navigating = outcome(host.navigate(B))
   view.fail(-102, 'ERR_CONNECTION_REFUSED')
   await navigating
-  expect(states).toEqual([`user_control ${A}`, `user_control ${B}`, `user_control ${A}`])
+  expect(states).toEqual([`user_control ${A}`, `user_control ${B}`, `user_control ${B}`])
 })
 
 test.each([

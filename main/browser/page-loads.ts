@@ -67,7 +67,9 @@ export class PageLoads {
       } catch (error) {
         if (!visit.aborted && load === this.#load) {
           page.state = 'idle'
-          broadcast({ url: '', title: '' })
+          // The engine keeps running as long as it shows a page, even if that is only an error.
+          await view.load('about:blank').catch(() => {})
+          if (load === this.#load) broadcast({ url: '', title: '' })
         }
         throw error
       }

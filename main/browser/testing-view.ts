@@ -69,6 +69,7 @@ export class TestView implements WebView {
   fail(code: number, description: string) {
     const load = this.#load!
     this.#load = undefined
+    if (code !== -3) this.url = load.url
     const failure: LoadFailure = { code, description, url: load.url, isMainFrame: true }
     this.emit('didFailLoad', failure)
     load.reject(new Error(description))
