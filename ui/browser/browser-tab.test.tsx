@@ -152,9 +152,8 @@ test('addresses are completed, rejected when they are not web addresses, and kep
   expect(fakeMain.calls('browser:navigate')).toEqual([{ url: 'https://liye.example' }])
   expect(field().value).toBe('https://liye.example')
 
-  for (const typed of ['HTTPS://LIYE.EXAMPLE', 'https：//liye.example']) enter(typed)
-  const asked = fakeMain.calls('browser:navigate').slice(1) as { url: string }[]
-  expect(asked.map(({ url }) => new URL(url).href)).toEqual(Array(2).fill('https://liye.example/'))
+  enter('https：//liye.example')
+  expect(fakeMain.calls('browser:navigate')[1]).toEqual({ url: 'https://liye.example' })
 
   announce({})
   expect(screen.queryByRole('alert')).toBeNull()

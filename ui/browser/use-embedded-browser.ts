@@ -57,7 +57,7 @@ export function useEmbeddedBrowser(brandId: string) {
       const failure = { error_type: 'protocol_error', error_message: 'Unsupported protocol' }
       return tracker.track('browser_navigate_error', { brand_id: brandId, url: trimmed, ...failure })
     }
-    const url = /^https?:\/\//i.test(trimmed) ? trimmed : `https://${trimmed}`
+    const url = /^https?:\/\//.test(trimmed) ? trimmed : `https://${trimmed}`
     fill(url)
     const source = quickLink
       ? { source: 'quick_link', quick_link_name: quickLink }
