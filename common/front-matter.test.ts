@@ -50,10 +50,13 @@ test.each([
   expect(parseArticleFrontMatter(document)).toEqual({ title, tags, body })
 })
 
-test('keeps the text below a rule at the beginning, which chat assistants like to write', () => {
-  const body = '---\n\nQ: 怎么选？\n\nhttps://a.cn\n\n---\n\n结尾'
-  expect(parseArticleFrontMatter(body)).toEqual({ title: '未命名文章', tags: [], body })
-})
+test.each(['\nQ: 怎么选？\n\n看型号。\n', 'https://a.cn\n是官网。'])(
+  'keeps the text %j between the rules with which a document begins',
+  passage => {
+    const body = `---\n${passage}\n---\n下`
+    expect(parseArticleFrontMatter(body)).toEqual({ title: '未命名文章', tags: [], body })
+  },
+)
 
 test.each(['Note: 请注意\n这是正文。', 'https://example.com/a', '- 一\n- 二'])(
   'keeps the passage %j between two rules',

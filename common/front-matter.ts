@@ -1,5 +1,5 @@
 const BLOCK = /(^|\n)---[ \t]*\n((?:[^\n]*\n)*?)---[ \t]*(?:\n|$)/g
-const KEY = /^[^\S\n]*[a-z_][\w.-]*\s*:/i
+const KEY = /^[^\S\n]*[a-z_][\w.-]*\s*:(?!\/\/)/i
 const FIELD_OR_ITEM = /^\s*(?:[a-z_][\w.-]*\s*:|-)(?:\s|$)/i
 const CODE_BLOCK = /^(```|~~~).*?^\1/gms
 
