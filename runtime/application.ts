@@ -169,7 +169,7 @@ class DesktopApplication implements Application {
     this.#instanceLock?.keepStartsWaiting()
   }
 
-  async registerScheme(scheme: string) {
+  async registerScheme(scheme: string, args: string[] = []) {
     const { name, displayName } = this.#identity
     const variables = Object.entries(startVariables).map(([variable, value]) => `${variable}=${value}`)
     const command = [
@@ -177,6 +177,7 @@ class DesktopApplication implements Application {
       process.execPath,
       ...process.execArgv,
       process.argv[1],
+      ...args,
     ]
     const icon = join(dirname(process.argv[1]), 'icon.svg')
     await registerScheme({ scheme, name, displayName, command, icon, folder: this.#userDataPath })

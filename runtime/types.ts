@@ -71,7 +71,7 @@ export interface Application {
   /** To be called when the application begins to end. A later start then waits for the end and opens a new window. */
   keepStartsWaiting(): void
   /** Makes this application the system's handler of `scheme:` links. */
-  registerScheme(scheme: string): Promise<boolean>
+  registerScheme(scheme: string, args?: string[]): Promise<boolean>
 
   /** Requests a quit. `beforeQuit` listeners and each window's `close` listeners can cancel it. */
   quit(): void

@@ -5,7 +5,12 @@ import { WindowChatIndex } from '../accounts/chat-index'
 import { StoredSessions } from '../accounts/stored-sessions'
 import { resolveAccountPath } from '../base/path-guards'
 import { readStoredJson, writeStoredJson } from '../base/stored-json'
-import { AUTH_CALLBACK, dispatchAuthCallback, windowsWithBridge } from '../shell/deep-link'
+import {
+  AUTH_CALLBACK,
+  dispatchAuthCallback,
+  registerDeepLinkProtocol,
+  windowsWithBridge,
+} from '../shell/deep-link'
 import { openExternalWithFallback, openInAppWindow } from '../shell/in-app-window'
 import type { LocalService } from '../shell/local-service'
 import { registerRequests } from './register'
@@ -38,6 +43,8 @@ export function registerAccountRequests(
       if (codeChallenge) query.set('code_challenge', codeChallenge)
       if (codeChallenge && localService) query.set('proof', localService.signInProof(codeChallenge))
       const url = `${loginPageUrl}/desktop-bridge?${query}&prompt=select_account`
+      // Another instance may have been started later, and the link must come back to this one.
+      void registerDeepLinkProtocol(application)
       // macOS may take our own engine for the system browser and hand the sign-in page to it.
       const open = process.platform === 'darwin' ? openInAppWindow : openExternalWithFallback
       await open(application, url, {

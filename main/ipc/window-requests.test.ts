@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Application, AppWindow, SaveTarget } from '../../runtime/types'
 import { temporaryFolder } from '../../service/testing'
 import type { BrowserHost } from '../browser/browser-host'
@@ -96,12 +96,19 @@ test('the sign-in page opens with its proof, and the files of another account st
     opened.push(new URL(content.url))
     return { on() {} }
   }
-  const { application, ask } = createTestApplication({ shell, windows: { open } } as unknown as Application)
+  const registerScheme = vi.fn(async () => true)
+  const { application, ask } = createTestApplication({
+    shell,
+    windows: { open },
+    registerScheme,
+    userDataPath: '/own data',
+  } as unknown as Application)
   registerAccountRequests(application, userDataDir, { signInProof: challenge => `proof of ${challenge}` })
   const login = { loginPageUrl: 'https://a.cn/login', codeChallenge: 'c' }
   const { state } = (await ask('auth:openWebLogin', login)).data
   await ask('auth:openWebLogin', { ...login, codeChallenge: undefined, state: 'mine' })
   expect(state).toMatch(/^[\da-f]{32}$/)
+  expect(registerScheme).toHaveBeenLastCalledWith('velmora', ['--user-data-dir=/own data'])
   const query = { redirect: 'velmora://auth/callback', prompt: 'select_account' }
   expect(opened.map(({ pathname, searchParams }) => [pathname, Object.fromEntries(searchParams)])).toEqual([
     ['/login/desktop-bridge', { ...query, state, code_challenge: 'c', proof: 'proof of c' }],

@@ -4,15 +4,17 @@
 import type { Application, AppWindow } from '../../runtime/types'
 import { log } from '../base/log'
 import { sendToWindow } from '../base/window-events'
+import { userDataArgument } from './environment'
 
 const PROTOCOL = 'velmora'
 export const AUTH_CALLBACK = `${PROTOCOL}://auth/callback`
 
 export type SignInCallback = (code: string, state: string) => void
 
+/** Makes the system open sign-in links with this instance, whatever user-data folder it was started with. */
 export async function registerDeepLinkProtocol(application: Application) {
   const launch = application.isPackaged ? 'Production' : 'Dev'
-  const ok = await application.registerScheme(PROTOCOL).catch(error => {
+  const ok = await application.registerScheme(PROTOCOL, [userDataArgument(application)]).catch(error => {
     log.warn('[DeepLink] Registration failed:', error)
     return false
   })

@@ -32,8 +32,9 @@ test.each([
   [{ VELMORA_USER_DATA_DIR: '/data', VELMORA_INSTANCE_NAME: 'Two' }, true, resolve('/data')],
   [{ VELMORA_USER_DATA_DIR: 'data' }, true, join(process.cwd(), 'data')],
   [{ VELMORA_USER_DATA_DIR: '', VELMORA_INSTANCE_NAME: 'Two' }, true, join('/config', 'Two')],
+  [{ VELMORA_USER_DATA_DIR: '/data' }, true, '/linked data', ['start.js', '--user-data-dir=/linked data']],
   [{}, false, join('/config', 'VelMora Dev')],
   [{}, true, '/config/VelMora'],
-])('%j, packaged %s: %s', (env, isPackaged, path) => {
-  expect(resolveUserDataPath({ defaultUserDataPath: '/config/VelMora', isPackaged }, env)).toBe(path)
+])('%j, packaged %s: %s', (env, isPackaged, path, argv: string[] = []) => {
+  expect(resolveUserDataPath({ defaultUserDataPath: '/config/VelMora', isPackaged }, env, argv)).toBe(path)
 })

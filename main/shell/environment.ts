@@ -29,10 +29,19 @@ export function chooseUserDataDir(application: Application): string {
   return dir
 }
 
+const USER_DATA_SWITCH = '--user-data-dir='
+
+/** Returns the command-line argument with which another start finds this instance. */
+export const userDataArgument = ({ userDataPath }: Pick<Application, 'userDataPath'>) =>
+  USER_DATA_SWITCH + userDataPath
+
 export function resolveUserDataPath(
   { defaultUserDataPath, isPackaged }: Pick<Application, 'defaultUserDataPath' | 'isPackaged'>,
   env = process.env,
+  argv = process.argv,
 ): string {
+  const argument = argv.find(text => text.startsWith(USER_DATA_SWITCH))
+  if (argument) return argument.slice(USER_DATA_SWITCH.length)
   // The engines have a different working directory, so the path must be absolute.
   if (env.VELMORA_USER_DATA_DIR) return resolve(env.VELMORA_USER_DATA_DIR)
   const beside = (name: string) => join(dirname(defaultUserDataPath), name)
