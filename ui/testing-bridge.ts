@@ -14,6 +14,9 @@ import { chatSiteUrls } from '../common/settings'
 // On a busy computer, a screen's first render takes longer than the default of one second.
 configure({ asyncUtilTimeout: 10_000 })
 
+// jsdom is never idle.
+globalThis.requestIdleCallback ??= callback => Number(setTimeout(callback))
+
 type FakeHandlers = Partial<Handlers<Requests, void>>
 
 let handlers: FakeHandlers = {}

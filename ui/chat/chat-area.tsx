@@ -101,7 +101,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     isLeftNavOpen = true,
   } = props
   useTrackScreen('workspace_chat')
-  useEffect(() => void MessageList.loadAhead().catch(() => {}), [])
+  useEffect(() => void requestIdleCallback(() => MessageList.loadAhead().catch(() => {})), [])
   const [dismissedError, setDismissedError] = useState<unknown>()
   const [askedAgain, setAskedAgain] = useState<{ text: string }>()
   const { scroller, scrollToBottom, scrollHandlers } = useAutoScroll({
