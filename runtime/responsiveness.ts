@@ -6,7 +6,7 @@ const pauseMs = 3000
 const patienceMs = 5000
 const partingMs = 1000
 /** Much longer than any work of our own pages. */
-const endlessMs = 15_000
+const endlessMs = 25_000
 
 const ask = (session: Session) =>
   // An error reply also shows that the page is alive; it is just navigating.
