@@ -61,6 +61,8 @@ export class Brands {
   update(id: string, fields: z.output<typeof brandUpdateSchema>): Brand {
     const brand = this.dependencies.repo.update(id, fields)
     if (fields.status === 'archived') {
+      // The next start would go on importing its files.
+      this.dependencies.newBrands.remove(id)
       void this.dependencies.sync.syncAll()
       // Its scheduled runs end with their workers and release the browser.
       void this.dependencies.stopWorkers(id)

@@ -64,7 +64,8 @@ test('a brand whose folders cannot be created leaves nothing behind, and its nam
 
 test('a new brand tracks no platforms, and its active tasks are scheduled immediately', async () => {
   const id = NOBODY
-  expect(await create({ id, name: 'Water', source: 'server_claim' })).toMatchObject({
+  const material = { filePaths: [] }
+  expect(await create({ id, name: 'Water', source: 'server_claim', material })).toMatchObject({
     id,
     name: 'Water',
     enabled_platforms: [],
@@ -74,8 +75,10 @@ test('a new brand tracks no platforms, and its active tasks are scheduled immedi
   expect(started).toEqual(['30 10 * * 1,3,5', '0 14 * * 1'])
   expect((await ask('cron:seedDefaults', { brandId: id })).data).toEqual([])
   expect(await failure('brands:create', { name: 'water' })).toBe('constraint 品牌名称已存在')
+  const setup = async () => (await ask('brands:getSetup', { brandId: id })).data
+  expect(await setup()).toMatchObject({ isImporting: false })
   await ask('brands:update', { id, data: { status: 'archived' } })
-  expect((await ask('brands:list')).data).toEqual([])
+  expect([(await ask('brands:list')).data, await setup()]).toEqual([[], null])
   expect(events).toEqual(['workers stopped'])
   for (let i = 4; i < 10; i++) await create({ name: `${i}` })
   expect(await failure('brands:create', { name: 'one more' })).toBe(
