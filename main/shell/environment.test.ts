@@ -32,7 +32,7 @@ test.each([
   [{ VELMORA_USER_DATA_DIR: '/data', VELMORA_INSTANCE_NAME: 'Two' }, true, resolve('/data')],
   [{ VELMORA_USER_DATA_DIR: 'data' }, true, join(process.cwd(), 'data')],
   [{ VELMORA_USER_DATA_DIR: '', VELMORA_INSTANCE_NAME: 'Two' }, true, join('/config', 'Two')],
-  [{ VELMORA_USER_DATA_DIR: '/data' }, true, '/linked data', ['start.js', '--user-data-dir=/linked data']],
+  [{ VELMORA_USER_DATA_DIR: '/data' }, true, resolve('/linked'), ['start.js', '--user-data-dir=/linked']],
   [{}, false, join('/config', 'VelMora Dev')],
   [{}, true, '/config/VelMora'],
 ])('%j, packaged %s: %s', (env, isPackaged, path, argv: string[] = []) => {

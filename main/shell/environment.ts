@@ -40,9 +40,9 @@ export function resolveUserDataPath(
   env = process.env,
   argv = process.argv,
 ): string {
-  const argument = argv.find(text => text.startsWith(USER_DATA_SWITCH))
-  if (argument) return argument.slice(USER_DATA_SWITCH.length)
   // The engines have a different working directory, so the path must be absolute.
+  const argument = argv.find(text => text.startsWith(USER_DATA_SWITCH))
+  if (argument) return resolve(argument.slice(USER_DATA_SWITCH.length))
   if (env.VELMORA_USER_DATA_DIR) return resolve(env.VELMORA_USER_DATA_DIR)
   const beside = (name: string) => join(dirname(defaultUserDataPath), name)
   if (env.VELMORA_INSTANCE_NAME) return beside(env.VELMORA_INSTANCE_NAME)
