@@ -1,4 +1,4 @@
-import { findElement, fullText } from './_components'
+import { findAll, fullText } from './_components'
 
 interface Options {
   selector: string
@@ -9,8 +9,8 @@ interface Options {
 const POLL_MS = 100
 
 /**
- * Waits until the element has a text that no longer changes, as when an answer is complete. Returns false if it is still
- * changing at the timeout. An element that never appeared is an error.
+ * Waits until the elements have a text that no longer changes, as when an answer is complete. Returns false if it is
+ * still changing at the timeout. Elements that never appeared are an error.
  */
 export default async function contentStable({ selector, stableMs, maxWaitMs }: Options): Promise<boolean> {
   const deadline = performance.now() + maxWaitMs
@@ -18,8 +18,9 @@ export default async function contentStable({ selector, stableMs, maxWaitMs }: O
   // Adds up the polls, because an answer does not grow while the computer sleeps.
   let unchangedMs = 0
   while (true) {
-    const element = findElement(selector)
-    const now = element ? fullText(element) : text
+    // An answer can have several parts, such as the thoughts before it.
+    const parts = findAll(selector)
+    const now = parts.length ? parts.map(fullText).join('\n') : text
     unchangedMs = now === text ? unchangedMs + POLL_MS : 0
     text = now
     // Pages may show an empty answer for as long as the platform thinks.

@@ -181,6 +181,20 @@ test('an answer that is still empty is not taken for complete', async () => {
   expect(await run('document.querySelector(".answer").textContent')).toBe(' 终于')
 })
 
+test('an answer in several parts is complete once all of them are', async () => {
+  await show('<p class=answer>思考完毕</p>')
+  await run(`setTimeout(() => {
+    document.body.insertAdjacentHTML('beforeend', '<p class=answer></p>')
+    let count = 0
+    const writing = setInterval(() => {
+      document.body.lastChild.append('字')
+      if (++count === 20) clearInterval(writing)
+    }, 50)
+  }, 100)`)
+  expect(await call(contentStable, { selector: '.answer', stableMs: 500, maxWaitMs: 10_000 })).toBe(true)
+  expect(await run('document.body.lastChild.textContent.length')).toBe(20)
+})
+
 test('an answer that has not grown while the computer slept is not taken for complete', async () => {
   await show('<p class=answer>一</p>')
   await run(`let sleptMs = 0
