@@ -12,7 +12,12 @@ export const publishArticle = defineTool({
   }),
   async call(args, { send, brandId }) {
     const payload = { ...args, brandId, options: { publishDirectly: true } }
-    const results = await send<PublishPlatformResult[]>('platformPublish:publish', payload)
+    const results = await send<PublishPlatformResult[]>('platformPublish:publish', payload).catch(error => {
+      if (error.code !== 'timeout') throw error
+      throw new FailureReport(
+        `投放还没有结果（${error.message}）。文章可能已经发布，重新投放之前请先查看发布记录和平台。`,
+      )
+    })
     if (!results.length) throw new FailureReport('投放完成，但未返回任何平台结果。')
     const succeeded = results.filter(({ success }) => success).length
     const report = `${results.map(describeResult).join('\n')}\n\n合计：${succeeded}/${results.length} 个平台发布成功。`

@@ -326,6 +326,12 @@ describe('a request without a reply', () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
+  test('to publish an article is not reported as a failure, because the article may be online', async () => {
+    const { answer } = callTool('publish_article', { filePath: 'a.md', platforms: ['a'] }, PENDING)
+    await vi.advanceTimersByTimeAsync(6 * minutes)
+    expect(await answer).toMatch(/^(?!.*失败).*可能已经发布/)
+  })
+
   test('for many questions is stopped after twelve hours and still gives what it has', async () => {
     const { sent, answer, settle } = callTool('execute_platform_question_search', {}, PENDING)
     await vi.advanceTimersByTimeAsync(12 * 60 * minutes - 1)
