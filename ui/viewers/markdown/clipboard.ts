@@ -1,6 +1,6 @@
 import { closeHistory } from '@tiptap/pm/history'
 import { DOMSerializer, Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
-import { Plugin } from '@tiptap/pm/state'
+import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { readFrontMatter } from './block-sources'
 import { deleteSelection } from './delete-selection'
@@ -62,6 +62,41 @@ function toLine(content: Fragment) {
   return Fragment.from(line)
 }
 
+/** Closes a table or code at the end of copied content, or the text below the caret would continue in it. */
+function closeEnd({ content, openStart, openEnd }: Slice) {
+  let depth = 0
+  let hasOthers = false
+  for (let blocks = content; depth < openEnd; depth++) {
+    const last = blocks.lastChild!
+    hasOthers ||= blocks.childCount > 1
+    if (hasOthers && (last.type === nodes.table || isSourceText(last))) break
+    blocks = last.content
+  }
+  return new Slice(content, openStart, depth)
+}
+
+/** Puts pasted or dropped content in the place of the selection. */
+function replaceSelection(tr: Transaction, slice: Slice, isOwn: boolean) {
+  const isWhole = tr.selection.from === 0 && tr.selection.to === tr.doc.content.size
+  const isBlank = tr.doc.childCount === 1 && tr.doc.firstChild!.isTextblock && !tr.doc.firstChild!.childCount
+  const [first, ...others] = slice.content.content
+  const { $from } = deleteSelection(tr).selection
+  if (first?.type === nodes.frontMatter && (isWhole || isBlank)) {
+    const rest = others.length ? others : [nodes.paragraph.create()]
+    return tr.replaceWith(0, tr.doc.content.size, [first, ...rest])
+  }
+  if (first?.type === nodes.frontMatter) {
+    const code = nodes.codeBlock.create({ language: 'yaml' }, first.content)
+    return tr.replaceSelection(joinParagraphs(Fragment.from([code, ...others]), $from))
+  }
+  if (isInCell($from) && first?.isBlock) return tr.replaceSelection(new Slice(toLine(slice.content), 0, 0))
+  // What was copied from a document continues where it was cut off.
+  if (isOwn || !first?.isBlock) return tr.replaceSelection(closeEnd(slice))
+  // In an empty item, pasted items continue the list.
+  const isInEmptyItem = !$from.parent.childCount && $from.node(-1)?.type === nodes.listItem
+  return tr.replaceSelection(isInEmptyItem && isList(first) ? slice : joinParagraphs(slice.content, $from))
+}
+
 /** Copies as Markdown and as HTML, and reads both when pasting. */
 export function createClipboard(pictures: EmbeddedPictures) {
   const serializer = DOMSerializer.fromSchema(schema)
@@ -84,29 +119,26 @@ export function createClipboard(pictures: EmbeddedPictures) {
       transformPastedHTML: html => preparePastedHtml(pictures.hide(html)),
       handlePaste(view, { clipboardData }, slice) {
         if (!slice.size || view.state.selection instanceof CellSelection) return false
-        const { doc, selection } = view.state
-        const [first, ...others] = slice.content.content
-        const isWhole = selection.from === 0 && selection.to === doc.content.size
-        const isBlank = doc.childCount === 1 && doc.firstChild!.isTextblock && !doc.firstChild!.childCount
-        const tr = closeHistory(deleteSelection(view.state.tr))
-        // What was copied from a document continues where it was cut off.
-        const isOwn = clipboardData?.getData('text/html').includes('data-pm-slice')
-        if (first?.type === nodes.frontMatter && (isWhole || isBlank)) {
-          const rest = others.length ? others : [nodes.paragraph.create()]
-          tr.replaceWith(0, tr.doc.content.size, [first, ...rest])
-        } else if (first?.type === nodes.frontMatter) {
-          const code = nodes.codeBlock.create({ language: 'yaml' }, first.content)
-          tr.replaceSelection(joinParagraphs(Fragment.from([code, ...others]), tr.selection.$from))
-        } else if (isInCell(tr.selection.$from) && first?.isBlock)
-          tr.replaceSelection(new Slice(toLine(slice.content), 0, 0))
-        else {
-          // In an empty item, pasted items continue the list.
-          const { $from } = tr.selection
-          const isInEmptyItem = !$from.parent.childCount && $from.node(-1)?.type === nodes.listItem
-          const isOpen = isOwn || !first?.isBlock || (isInEmptyItem && isList(first))
-          tr.replaceSelection(isOpen ? slice : joinParagraphs(slice.content, $from))
-        }
-        view.dispatch(tr.scrollIntoView())
+        const isOwn = !!clipboardData?.getData('text/html').includes('data-pm-slice')
+        view.dispatch(replaceSelection(closeHistory(view.state.tr), slice, isOwn).scrollIntoView())
+        return true
+      },
+      handleDrop(view, event, slice, isMoved) {
+        const { selection, tr } = view.state
+        const place = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
+        // Whole blocks and pictures go between others.
+        if (place === undefined || !slice.openStart || !(selection instanceof TextSelection)) return false
+        const isOwn = !!view.dragging
+        // A hand that trembles while it clicks into the selection must not change anything.
+        if (isOwn && selection.from <= place && place <= selection.to) return true
+        if (isMoved) deleteSelection(tr)
+        tr.setSelection(TextSelection.near(tr.doc.resolve(tr.mapping.map(place))))
+        const start = tr.selection.from
+        if (isSourceText(tr.selection.$from.parent)) tr.insertText(toText(slice, text => text))
+        else replaceSelection(tr, slice, isOwn)
+        tr.setSelection(TextSelection.between(tr.doc.resolve(start), tr.selection.$to))
+        view.focus()
+        view.dispatch(closeHistory(tr))
         return true
       },
     },

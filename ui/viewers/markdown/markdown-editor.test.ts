@@ -112,12 +112,11 @@ function type(text: string) {
   }
 }
 
-function drop() {
-  const { selection, doc } = view.state
+function drop(pos = random(view.state.doc.content.size)) {
+  const { selection } = view.state
   if (!(selection instanceof TextSelection)) return
   const dataTransfer = { getData: () => '', files: [] }
-  const place = { pos: random(doc.content.size), inside: -1, affinity: 1 } as const
-  const pointer = vi.spyOn(view, 'posAtCoords').mockReturnValue(place)
+  const pointer = vi.spyOn(view, 'posAtCoords').mockReturnValue({ pos, inside: -1, affinity: 1 })
   view.dragging = { slice: selection.content(), move: true }
   view.dom.dispatchEvent(Object.assign(new Event('drop', { bubbles: true }), { dataTransfer }))
   pointer.mockRestore()
@@ -162,7 +161,7 @@ const edits = {
   outdent: press('Tab', true),
   addRow: inTable(addRowBefore),
   addColumn: inTable(addColumnAfter),
-  drop,
+  drop: () => drop(),
 }
 const replacements = {
   type: () => type(view.state.selection instanceof CellSelection ? '字' : choose(TYPED)),
@@ -464,6 +463,22 @@ test('cutting from text into a table copies both parts and leaves the rest where
   expect(readMarked()).toBe('甲‸\n\n| 己 | 庚 |\n| - | - |')
   expect(setData).toHaveBeenCalledWith('text/plain', expect.stringMatching(/^乙\s+\| 丙 \| 丁 \|[\s\S]*戊/))
 })
+
+test.each([
+  ['甲‹乙\n\n|丙|\n|-|\n|丁›戊|', '头乙\n\n| 丙 |\n| - |\n| 丁 |\n\n部\n\n甲\n\n| 戊 |\n| - |'],
+  ['甲‹乙\n\n```\n丙›丁\n```', '头乙\n\n```\n丙\n```\n\n部\n\n甲\n\n```\n丁\n```'],
+  ['```\n甲‹乙\n```\n\n丙›丁', '头乙\n\n丙部\n\n```\n甲\n```\n\n丁'],
+])(
+  'dragging the selection of %j moves nothing else, and nothing at all within itself',
+  async (text, result) => {
+    await openMarked(`头部\n\n${text}`)
+    const before = file
+    drop(view.state.selection.from + 1)
+    expect(file).toBe(before)
+    drop(2)
+    expect(file).toBe(result)
+  },
+)
 
 const OTHER = '\n\n丁[a]'
 test.each([
