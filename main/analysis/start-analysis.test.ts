@@ -1,5 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
-import { startTestService, temporaryFolder } from '../../service/testing'
+import { callApi, startTestService, temporaryFolder } from '../../service/testing'
 import { signIn } from '../search/testing-searches'
 import {
   getSearchResultAnalysisService,
@@ -62,5 +62,35 @@ test('an answer is not given up because the token cannot be renewed for the mome
   startAnalysis(repositories, userDataDir, () => {})
   await getSearchResultAnalysisService().processNext()
   expect(jobRepo.get(id)).toMatchObject({ status: 'pending', attempts: 0 })
+  db.close()
+})
+
+test.each([
+  ['the sign-in has ended', 'lin'],
+  ['another account has signed in', 'wang'],
+])('an answer that was sent for analysis is analysed although %s', async (_, nextAccount) => {
+  const { service, userDataDir, db, repositories } = await setUp()
+  const { jobRepo } = repositories
+  const answer = addAnswer(db, { result_content: '好。' })
+  const { id } = jobRepo.create({ search_result_id: answer, brand_id: 'brand' })
+  const session = await service.signUp('lin')
+  signIn(userDataDir, session)
+  startAnalysis(repositories, userDataDir, () => {})
+  const runner = getSearchResultAnalysisService()
+  await runner.processNext()
+  if (nextAccount === 'lin') {
+    await callApi(service, 'v1/auth/logout', { json: {}, token: session.access_token })
+    await runner.processNext()
+    expect(jobRepo.get(id).last_error).toMatch('AUTH_REFRESH_FAILED')
+  }
+
+  signIn(userDataDir, await service.signUp(nextAccount))
+  await vi.waitFor(
+    async () => {
+      await runner.processNext()
+      expect(jobRepo.get(id).status).toBe('completed')
+    },
+    { timeout: 10_000 },
+  )
   db.close()
 })

@@ -20,9 +20,10 @@ export function startAnalysis(
   userDataDir: string,
   broadcast: Broadcast,
 ): Off {
+  const { jobRepo } = repositories
   attempt('Analysis job recovery', () => {
-    const revived = repositories.jobRepo.reviveAuthFailedJobs()
-    const reset = repositories.jobRepo.resetOrphanProcessingJobs()
+    const revived = jobRepo.reviveAuthFailedJobs()
+    const reset = jobRepo.resetOrphanProcessingJobs()
     if (revived) log.info(`[velmora] Revived ${revived} analysis jobs that had failed for want of a sign-in`)
     if (reset) log.info(`[velmora] Reset ${reset} analysis jobs that the last run left unfinished`)
   })
@@ -31,12 +32,29 @@ export function startAnalysis(
     const accountId = getActiveAccountId(userDataDir)
     return accountId ? { accountId, tokenStore: new TokenStore(userDataDir, accountId) } : null
   }
+  const findSignedInAccount = () => {
+    const active = account()
+    return active?.tokenStore.getRefreshToken() ? active.accountId : null
+  }
+  let lastAccount = getActiveAccountId(userDataDir)
+  /** Takes up what has failed for want of a sign-in, and what only the previous account could ask for. */
+  const resumeAfterSignIn = () => {
+    const accountId = findSignedInAccount()
+    if (accountId && accountId !== lastAccount) {
+      jobRepo.reviveAuthFailedJobs()
+      for (const { id, attempts } of jobRepo.listProcessingWithServerJob()) jobRepo.markRetry(id, attempts, 0)
+    }
+    lastAccount = accountId
+  }
   startSearchResultAnalysisService({
     ...repositories,
     indexAggregationService: new IndexAggregationService(repositories),
     serverUrl: setting('serviceUrl'),
     pollIntervalMs: Number(setting('analysisPollMs')) || undefined,
-    onTick: () => broadcast('analysis:queue-checked', readAnalysisQueue(repositories)),
+    onTick() {
+      broadcast('analysis:queue-checked', readAnalysisQueue(repositories))
+      resumeAfterSignIn()
+    },
     getUserId: () => getActiveAccountId(userDataDir),
     async getAccessToken() {
       const active = account()
