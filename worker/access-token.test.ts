@@ -12,13 +12,14 @@ test.each([
   ['a valid token', { token: 't', expiresAt: at(60) }, 't'],
   ['a token without end', { token: 't' }, 't'],
   ['an expired token', { token: 't', expiresAt: at(-1) }, null],
+  ['a token that expires too soon', { token: 't', expiresAt: at(25) }, null],
   ['an empty token', { token: ' ', expiresAt: at(60) }, null],
   ['a damaged file', '{', null],
 ])('%s is used or not', (_, content, token) => {
   const file = join(temporaryFolder(), 'token.json')
   expect(readAccessTokenFromFile(file)).toBe(null)
   writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content))
-  expect(readAccessTokenFromFile(file)).toBe(token)
+  expect(readAccessTokenFromFile(file, 30)).toBe(token)
 })
 
 test('each request for a fresh token gets its own reply, and silence is no reason to sign the user out', async () => {

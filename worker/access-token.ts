@@ -8,12 +8,12 @@ import { log } from './log'
 
 const REFRESH_TIMEOUT_MS = 15_000
 
-/** Returns the token that the main process has stored, or null when there is none or it has expired. */
-export function readAccessTokenFromFile(path: string | undefined): string | null {
+/** Returns the token that the main process has stored, or null unless it is valid for at least `minimumSeconds`. */
+export function readAccessTokenFromFile(path: string | undefined, minimumSeconds = 0): string | null {
   if (!path) return null
   try {
     const { token, expiresAt } = JSON.parse(readFileSync(path, 'utf8'))
-    return token?.trim() && !(Date.parse(expiresAt) < Date.now()) ? token : null
+    return token?.trim() && !(Date.parse(expiresAt) - Date.now() < minimumSeconds * 1000) ? token : null
   } catch (error) {
     // A parser's message quotes the file, which holds the token.
     log.debug('readAccessTokenFromFile:', error instanceof SyntaxError ? 'not JSON' : errorMessage(error))

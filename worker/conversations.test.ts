@@ -11,7 +11,7 @@ import { AppError } from '../common/app-error'
 import { shortenSilence, startTestModel, temporaryFolder } from '../service/testing'
 import type { Script, Turn } from '../service/testing-model'
 import { Checkpointer } from './persistence/checkpointer'
-import { ALL_CHANNELS, startAgent, type TestAgentOptions, tokenFor } from './testing'
+import { ALL_CHANNELS, startAgent, type TestAgentOptions } from './testing'
 
 const forever = new Promise(() => {})
 
@@ -584,7 +584,7 @@ describe('a failing model request', () => {
     expect(agent.appEvents('LLMAuthError')).toEqual([])
     await agent.prompt('二').completion
 
-    const tokens = model.requests.map(({ headers }) => headers.authorization!.split('.')[0])
+    const tokens = model.requests.map(({ headers }) => headers.authorization)
     expect(tokens).toEqual(['Bearer stored', 'Bearer fresh', 'Bearer stored', 'Bearer fresh'])
     expect(lifecycle()).toEqual(['started', 'completed', 'started', 'failed'])
     expect(agent.appEvents('LLMAuthError')).toEqual([
@@ -627,7 +627,7 @@ describe('a failing model request', () => {
     [
       'an expiring token that cannot be refreshed',
       [],
-      { getAccessToken: () => tokenFor('old', 20), requestTokenRefresh: unreachable },
+      { getAccessToken: (needed = 0) => (needed > 20 ? null : 'old'), requestTokenRefresh: unreachable },
       /::network_error::无法连接服务$/,
     ],
     [

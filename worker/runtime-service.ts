@@ -19,7 +19,7 @@ export async function createRuntimeService(options: ServiceOptions): Promise<Run
   delete process.env[WORKER_VARIABLES.accessTokenFilePath]
   const refreshes = new TokenRefreshes(sendMessage)
   const tokens = {
-    getAccessToken: () => readAccessTokenFromFile(tokenFile),
+    getAccessToken: (minimumSeconds?: number) => readAccessTokenFromFile(tokenFile, minimumSeconds),
     requestTokenRefresh: () => refreshes.request(accountId),
   }
   const domainRequests = new DomainRequests(sendMessage)

@@ -9,9 +9,6 @@ import { TransportStreams } from './streams/transport-streams'
 
 export const ALL_CHANNELS = ['values', 'updates', 'messages', 'tools', 'input', 'lifecycle']
 
-export const tokenFor = (name: string, secondsLeft = 3600) =>
-  `${name}.${Buffer.from(JSON.stringify({ exp: Date.now() / 1000 + secondsLeft })).toString('base64url')}`
-
 export interface TestAgentOptions extends Partial<Dependencies> {
   /** The main process's reply to a domain request. By default every limit is granted. */
   serve?(method: string): unknown
@@ -40,8 +37,8 @@ export async function startAgent(proxyUrl: string, { serve, ...overrides }: Test
     screenshotsDir: join(folder, 'screenshots'),
     checkpointerDbPath: join(folder, 'checkpointer.db'),
     storeDbPath: join(folder, 'store.db'),
-    getAccessToken: () => tokenFor('stored'),
-    requestTokenRefresh: async () => tokenFor('fresh'),
+    getAccessToken: () => 'stored',
+    requestTokenRefresh: async () => 'fresh',
     sendMessage: receive,
     domainRequests,
     streams,

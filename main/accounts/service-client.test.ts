@@ -1,11 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type RunningService, startService } from '../../service'
 import { log } from '../base/log'
 import { setActiveAccountId } from './active-account'
 import { authenticatedFetch, authenticatedFetchJson, type ServiceRequest } from './service-client'
+import { StoredSessions } from './stored-sessions'
 import { TokenStore } from './token-store'
 
 const REFRESH = 'POST /api/v1/auth/refresh'
@@ -39,7 +40,7 @@ beforeAll(async () => {
   })
   const signUp = (prefix: string, count: number) =>
     Promise.all(Array.from({ length: count }, (_, i) => service.signUp(`${prefix}-${i}`)))
-  full = await signUp('full', 23)
+  full = await signUp('full', 25)
   serviceClock = -3570_000
   short = await signUp('short', 9)
   serviceClock = 0
@@ -101,6 +102,17 @@ test('ten requests that get a 401 also share one refresh', async () => {
   misbehave(ME, { status: 401, times: 10 })
   await Promise.all(Array.from({ length: 10 }, () => call()))
   expect(requests.sort()).toEqual([...Array(20).fill(ME), REFRESH])
+})
+
+test.each([-3, 3])("one refresh is enough while the service's clock is %i hours ahead", async hours => {
+  serviceClock = hours * 3_600_000
+  onTestFinished(() => void (serviceClock = 0))
+  store.clearAccessToken()
+  for (let i = 0; i < 3; i++) expect((await call()).data.id).toBe(session.accountId)
+  const [accessToken, refreshToken] = stored()
+  new StoredSessions(dir).signIn(session.accountId, accessToken!, refreshToken!)
+  await call()
+  expect(requests).toEqual([REFRESH, ME, ME, ME, ME])
 })
 
 const unreachable = { code: 'network_error', message: '网络连接异常，刷新登录凭证失败，请稍后重试' }

@@ -93,4 +93,4 @@ export class StoredSessions {
   }
 }
 
-const lifetimeOf = (token: string) => extractExpiresInSecondsFromToken(token) ?? undefined
+const lifetimeOf = (token: string) => extractExpiresInSecondsFromToken(token, true) ?? undefined

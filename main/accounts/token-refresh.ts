@@ -53,14 +53,14 @@ async function refreshAccessToken(serverUrl: string, tokenStore: TokenStore): Pr
     return null
   }
   const accessToken = reply?.access_token
-  const expiresInSeconds = accessToken && extractExpiresInSecondsFromToken(accessToken)
+  const expiresInSeconds = accessToken && extractExpiresInSecondsFromToken(accessToken, true)
   if (!accessToken || !expiresInSeconds) return null
 
   tokenStore.setAccessToken(accessToken, expiresInSeconds)
   if (reply.refresh_token)
     tokenStore.setRefreshToken(
       reply.refresh_token,
-      extractExpiresInSecondsFromToken(reply.refresh_token) ?? undefined,
+      extractExpiresInSecondsFromToken(reply.refresh_token, true) ?? undefined,
     )
   return accessToken
 }

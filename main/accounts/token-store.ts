@@ -25,18 +25,19 @@ export class TokenStore {
   }
 
   getAccessToken() {
-    return readToken(this.#accessTokenFile)
+    return readToken(this.#accessTokenFile)?.token ?? null
   }
 
   getRefreshToken() {
-    return readToken(this.#refreshTokenFile)
+    return readToken(this.#refreshTokenFile)?.token ?? null
   }
 
-  /** Returns the access token if its `exp` claim is at least `minimumSeconds` away. */
+  /** Returns the access token if it is valid for at least `minimumSeconds`. */
   getValidAccessToken(minimumSeconds = 60) {
-    const token = this.getAccessToken()
-    const remaining = token && extractExpiresInSecondsFromToken(token)
-    return remaining && remaining >= minimumSeconds ? token : null
+    const stored = readToken(this.#accessTokenFile)
+    if (!stored) return null
+    const remaining = stored.secondsLeft || extractExpiresInSecondsFromToken(stored.token)
+    return remaining && remaining >= minimumSeconds ? stored.token : null
   }
 
   setAccessToken(token: string, expiresInSeconds?: number) {
@@ -64,10 +65,12 @@ export class TokenStore {
   }
 }
 
-function readToken(file: string): string | null {
-  if (!existsSync(file)) return null
-  const { token, expiresAt } = JSON.parse(readFileSync(file, 'utf8')) as Partial<TokenData>
-  return token && !(expiresAt && Date.parse(expiresAt) < Date.now()) ? token : null
+/** Returns nothing for an expired token. `secondsLeft` is NaN if the file does not tell. */
+function readToken(file: string) {
+  if (!existsSync(file)) return
+  const { token, expiresAt = '' } = JSON.parse(readFileSync(file, 'utf8')) as Partial<TokenData>
+  const secondsLeft = (Date.parse(expiresAt) - Date.now()) / 1000
+  return token && !(secondsLeft < 0) ? { token, secondsLeft } : undefined
 }
 
 function writeToken(file: string, token: string, expiresInSeconds = 0) {
@@ -79,12 +82,15 @@ function writeToken(file: string, token: string, expiresInSeconds = 0) {
   replaceFile(file, JSON.stringify(data, null, 2), 0o600)
 }
 
-/** Returns the seconds until the token's `exp` claim. Only the service verifies the signature. */
-export function extractExpiresInSecondsFromToken(token: string): number | null {
+/**
+ * Returns the seconds until the token's `exp` claim. For a token that has just arrived they count from its `iat` claim,
+ * because this computer's clock may be wrong. Only the service verifies the signature.
+ */
+export function extractExpiresInSecondsFromToken(token: string, isNew = false): number | null {
   try {
-    const payload = JSON.parse(Buffer.from(token.split('.')[1], 'base64').toString('utf8'))
-    const remaining = payload.exp - Math.floor(Date.now() / 1000)
-    return typeof payload.exp === 'number' && remaining > 0 ? remaining : null
+    const { iat, exp } = JSON.parse(Buffer.from(token.split('.')[1], 'base64').toString('utf8'))
+    const remaining = exp - (isNew && typeof iat === 'number' ? iat : Math.floor(Date.now() / 1000))
+    return typeof exp === 'number' && remaining > 0 ? remaining : null
   } catch {
     return null
   }

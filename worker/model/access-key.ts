@@ -5,19 +5,10 @@ const EXPIRY_MARGIN_SECONDS = 30
 const NO_TOKEN = '[createVelMoraAgent] apiKey 函数被调用但 token 为空，无法发起 LLM 请求'
 
 export interface AccessTokens {
-  /** Returns the account's stored token, or null when there is no valid one. */
-  getAccessToken(): string | null
+  /** Returns the account's stored token, or null unless it is valid for at least `minimumSeconds`, by default 0. */
+  getAccessToken(minimumSeconds?: number): string | null
   /** Asks the main process for a fresh token. */
   requestTokenRefresh(): Promise<string>
-}
-
-function isTokenExpiring(token: string): boolean {
-  try {
-    const { exp } = JSON.parse(Buffer.from(token.split('.')[1], 'base64url').toString())
-    return typeof exp === 'number' && exp - Math.floor(Date.now() / 1000) < EXPIRY_MARGIN_SECONDS
-  } catch {
-    return true
-  }
 }
 
 export function requireToken(token: string | null): string {
@@ -27,8 +18,8 @@ export function requireToken(token: string | null): string {
 
 /** Returns a token that outlasts the request, refreshing the stored one when necessary. */
 export async function getFreshToken(tokens: AccessTokens): Promise<string> {
-  const stored = tokens.getAccessToken()
-  if (stored && !isTokenExpiring(stored)) return stored
+  const stored = tokens.getAccessToken(EXPIRY_MARGIN_SECONDS)
+  if (stored) return stored
   log.info('[Agent Runtime] Token missing or expiring, requesting fresh token...')
   try {
     return requireToken(await tokens.requestTokenRefresh())
