@@ -255,6 +255,26 @@ describe("an imported document's companion", () => {
     expect([reply.error?.code, base.read('from/_parsed_b.pdf.md')]).toEqual(['conflict', '留下的文字'])
   })
 
+  test.each([undefined, 'overwrite'])(
+    'stays with it when it cannot be renamed (%s), and nothing is replaced',
+    async conflictResolution => {
+      await importPdf('from', '手册的文字')
+      if (conflictResolution) await importPdf('to', '原有的文字', '_parsed_a.md')
+      const { renameSync } = await vi.importActual<typeof fs>('node:fs')
+      vi.mocked(fs.renameSync).mockImplementation((from, to) => {
+        if (/from.*_parsed_a.pdf.md$/.test(String(from)))
+          throw Object.assign(new Error('failed'), { code: 'EIO' })
+        renameSync(from, to)
+      })
+      onTestFinished(() => void vi.mocked(fs.renameSync).mockReset())
+      const move = { id: 'from/a.pdf', targetDirPath: 'to', conflictResolution }
+      expect((await base.ask('moveItem', move)).error).toBeDefined()
+      expect(fs.readdirSync(base.pathOf('from'))).toEqual(['_parsed_a.pdf.md', 'a.pdf'])
+      expect(fs.readdirSync(base.pathOf('to'))).toEqual(conflictResolution ? ['_parsed_a.md', 'a.pdf'] : [])
+      expect([base.indexed('手册的'), base.moves]).toEqual([['from/_parsed_a.pdf.md'], []])
+    },
+  )
+
   test.each([
     ['keepBoth', 'to/docs/_parsed_a_copy.pdf.md', ['to/docs/_parsed_a.md']],
     ['overwrite', 'to/docs/_parsed_a.pdf.md', []],

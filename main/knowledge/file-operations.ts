@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mkdirSync, readdirSync, rmSync, unlinkSync } from 'node:fs'
 import { dirname, posix } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -153,8 +154,10 @@ export class FileOperations {
     const clash = moves.flatMap(move => this.#occupantsOf(move.to)).find(path => !files.has(path))
     if (clash && !resolution) return { conflict: true, targetPath: clash }
     await this.#moveFiles(moves, resolution)
-    if (folder.has(from) && holdsNoFile(folder.absolute(from)))
+    if (folder.has(from) && holdsNoFile(folder.absolute(from))) {
       retryWhileInUse(() => rmSync(folder.absolute(from), { recursive: true }))
+      this.#report([{ from, to }])
+    }
     return {}
   }
 
@@ -178,25 +181,18 @@ export class FileOperations {
     const folder = this.#folder
     const done: Move[] = []
     const outdated: KnowledgePath[] = []
-    const rename = (move: Move) => {
-      this.#rename(move, resolution === 'overwrite')
-      done.push(move)
-    }
     try {
       for (const { from, to: wanted } of moves) {
         const to = resolution === 'keepBoth' && wanted !== from ? this.#freeCopyPath(wanted) : wanted
-        const isMoving = from !== to && folder.has(from)
-        rename({ from, to })
-        if (!isMoving) continue
-
+        if (from === to || !folder.has(from)) continue
+        const parts = [{ from, to }]
         const companion = folder.findCompanion(from)
-        const replaced = folder.isSame(from, to) ? undefined : folder.findCompanion(to)
-        if (replaced) {
-          retryWhileInUse(() => unlinkSync(folder.absolute(replaced)))
-          outdated.push(replaced)
-        }
         if (companion)
-          rename({ from: companion, to: childPath(parentPath(to), companionName(posix.basename(to))) })
+          parts.push({ from: companion, to: childPath(parentPath(to), companionName(posix.basename(to))) })
+        const replaced = resolution === 'overwrite' ? this.#occupantsOf(to) : []
+        this.#rename(parts, replaced)
+        done.push(...parts)
+        outdated.push(...replaced)
       }
     } finally {
       await updateIndex(async () => {
@@ -207,7 +203,7 @@ export class FileOperations {
   }
 
   async #moveFolder({ from, to }: Move, oldRows: 'markDeleted' | 'remove') {
-    this.#rename({ from, to }, true)
+    this.#rename([{ from, to }])
     const rows = this.#repo.listBelow(this.#folder.brandId, from)
     const moves = rows.map(({ file_path }) => ({ from: file_path, to: movedPath(file_path, from, to) }))
     await updateIndex(() => this.#follow(moves, oldRows))
@@ -222,19 +218,32 @@ export class FileOperations {
     }
   }
 
-  #rename({ from, to }: Move, mayReplace: boolean) {
+  /** Renames entries that belong together, and removes the replaced files. After a failure, all are as before. */
+  #rename(moves: Move[], replaced: KnowledgePath[] = []) {
     const folder = this.#folder
-    if (from === to || !folder.has(from)) return
-    assertWritableFileName(posix.basename(to))
-    mkdirSync(dirname(folder.absolute(to)), { recursive: true })
-    const isReplacing = exclusively(() => {
-      // The agent may have written a file there since the names were compared.
-      const isTaken = folder.has(to) && !folder.isSame(from, to)
-      if (isTaken && !mayReplace) throw taken()
-      renameWithRetry(folder.absolute(from), folder.absolute(to))
-      return isTaken
+    const aside = replaced
+      .filter(path => statIfThere(folder.absolute(path))?.isFile())
+      .map(path => ({ from: path, to: childPath(parentPath(path), `.tmp-${randomUUID()}`) }))
+    for (const { to } of moves) {
+      assertWritableFileName(posix.basename(to))
+      mkdirSync(dirname(folder.absolute(to)), { recursive: true })
+    }
+    exclusively(() => {
+      const done: Move[] = []
+      try {
+        for (const { from, to } of [...aside, ...moves]) {
+          // The agent may have written a file there since the names were compared.
+          if (folder.has(to) && !folder.isSame(from, to)) throw taken()
+          renameWithRetry(folder.absolute(from), folder.absolute(to))
+          done.push({ from, to })
+        }
+      } catch (error) {
+        for (const { from, to } of done.reverse()) renameWithRetry(folder.absolute(to), folder.absolute(from))
+        throw error
+      }
     })
-    this.#report([...(isReplacing ? [{ from: to, to: null }] : []), { from, to }])
+    for (const { to } of aside) retryWhileInUse(() => unlinkSync(folder.absolute(to)))
+    this.#report([...aside.map(({ from }) => ({ from, to: null })), ...moves])
   }
 
   #freeCopyPath(path: KnowledgePath) {
