@@ -32,5 +32,19 @@ export const isBelow = (path: KnowledgePath, folder: KnowledgePath) => path.star
 export const movedPath = (path: KnowledgePath, from: KnowledgePath, to: KnowledgePath) =>
   (to + path.slice(from.length)) as KnowledgePath
 
+/** A deleted entry has no new path. */
+export interface EntryMove {
+  from: KnowledgePath
+  to: KnowledgePath | null
+}
+
+/** Returns where an entry is after the moves, or null once it or its folder was deleted. */
+export const followMoves = (path: KnowledgePath, moves: EntryMove[]) =>
+  moves.reduce<KnowledgePath | null>(
+    (place, { from, to }) =>
+      place && (place === from || isBelow(place, from)) ? to && movedPath(place, from, to) : place,
+    path,
+  )
+
 /** Returns the path below the knowledge folder. Stored drafts and publishing records name their document by it. */
 export const pathInKnowledge = (path: KnowledgePath) => path.slice(PREFIX.length)

@@ -1,7 +1,7 @@
 import type { AgentAppEvent, StreamMessage } from '../agent/messages'
 import type { BrowserOccupancyInfo, BrowserStatus } from '../browser-status'
 import type { AnalysisQueue } from '../insights'
-import type { KnowledgePath } from '../knowledge-path'
+import type { EntryMove } from '../knowledge-path'
 import type { PublishProgress, UnfinishedPost } from '../platform-publish'
 import type { SearchProgress } from '../platform-search'
 import type { PublishStatusChange } from '../publish-records'
@@ -24,8 +24,8 @@ export interface WindowEvents {
   'urlfetch:mount': { requestId: string; url: string }
   'urlfetch:unmount': { requestId: string }
   'brand-files:changed': { brandId: string; eventType: 'rename' | 'change'; filename: string }
-  /** The user moved, renamed or deleted files or folders. Deleted ones have no new path. */
-  'knowledge:moved': { brandId: string; moves: { from: KnowledgePath; to: KnowledgePath | null }[] }
+  /** The user moved, renamed or deleted files or folders. */
+  'knowledge:moved': { brandId: string; moves: EntryMove[] }
   'media-delivery:status-changed': PublishStatusChange[]
   'article-publishes:changed': { brandId: string }
   'search:progress-changed': SearchProgress[]

@@ -162,6 +162,7 @@ export function wireDataServices(services: Services) {
     broadcast,
     onMoved(change) {
       publishing.follow(change)
+      imports.unfinished.follow(change)
       broadcast('knowledge:moved', change)
     },
     trackSslAnomaly: (error, domain) => tracking.trackSslAnomalyIfAny(error, domain),

@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import type { WindowEvents } from '../../common/ipc/events'
 import { validateBrandId } from '../../common/ipc/guards'
-import { type KnowledgePath, readKnowledgePath } from '../../common/knowledge-path'
+import { followMoves, type KnowledgePath, readKnowledgePath } from '../../common/knowledge-path'
 import { log } from '../base/log'
 import type { Broadcast } from '../base/window-events'
 import { KnowledgeRepo, type KnowledgeRow } from '../db/knowledge-repo'
@@ -46,6 +46,7 @@ export function createKnowledge(dependencies: KnowledgeDependencies) {
   const changes = new ChangeSync(indexer, signal)
   const semanticSteps = new SemanticSteps(dependencies)
   const lineSearch = new LineSearch(join(programDir, 'line-search-thread.js'), userDataDir)
+  const moved: WindowEvents['knowledge:moved'][] = []
   let watched: { watcher: BrandWatcher; checked: Promise<unknown> } | undefined
 
   function folderOf(brandId: string) {
@@ -83,7 +84,19 @@ export function createKnowledge(dependencies: KnowledgeDependencies) {
     indexer,
     getTree: (brandId: string) => getTree(folderOf(brandId)),
     filesOf: (brandId: string) =>
-      new FileOperations(folderOf(brandId), repo, indexer, moves => onMoved({ brandId, moves })),
+      new FileOperations(folderOf(brandId), repo, indexer, moves => {
+        moved.push({ brandId, moves })
+        onMoved({ brandId, moves })
+      }),
+    /** Returns a function that tells where the entry is by then, or null once it was deleted. */
+    track(brandId: string, path: KnowledgePath) {
+      const first = moved.length
+      return () =>
+        followMoves(
+          path,
+          moved.slice(first).flatMap(change => (change.brandId === brandId ? change.moves : [])),
+        )
+    },
 
     get: (id: KnowledgePath, brandId?: string) => toItem(findRow(id, brandId)),
     getByPath(brandId: string, path: KnowledgePath) {

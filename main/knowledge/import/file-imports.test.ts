@@ -254,20 +254,49 @@ test('after a crash, the files that are missing are named and can be imported in
     .mockClear()
     .mockImplementationOnce(async path => writeFileSync(path as string, 'a.md'))
     .mockReturnValueOnce(new Promise(() => {}))
-  void base.ask('importBatch', { filePaths, targetDirPath: 'products' })
+  void base.ask('importBatch', { filePaths, targetDirPath: 'old' })
   await expect.poll(() => vi.mocked(writeFile).mock.calls.length).toBe(2)
   expect((await base.ask('listUnfinishedImports')).data).toEqual([])
 
   rmSync(filePaths[2])
-  registerImportRequests(base.application.ipc, startImports())
+  const imports = startImports()
+  registerImportRequests(base.application.ipc, imports)
+  await base.ask('renameDirectory', { oldDirPath: 'old', newDirPath: 'new' })
+  imports.unfinished.follow({ brandId: BRAND, moves: base.moves })
   const left = (await base.ask('listUnfinishedImports')).data
   expect(left).toEqual([{ id: expect.any(String), fileNames: ['b.md', 'gone.md', 'c.md'] }])
   expect((await base.ask('resumeImport', left[0])).data.results).toMatchObject([
-    { itemId: 'knowledge/products/b.md' },
-    { itemId: 'knowledge/products/c.md' },
+    { itemId: 'knowledge/new/b.md' },
+    { itemId: 'knowledge/new/c.md' },
     { fileName: 'gone.md', error: { code: 'not_found' } },
   ])
   expect((await base.ask('listUnfinishedImports')).data).toEqual([])
+})
+
+test('the rest of a batch follows its renamed or merged folder, and is not imported once that is deleted', async () => {
+  const filePaths = ['a.md', 'b.md', 'c.md', 'd.md'].map(name => choose(name, name))
+  mkdirSync(base.pathOf('to/new'), { recursive: true })
+  const changes = [
+    ['createDirectory', { dirPath: 'old' }],
+    ['renameDirectory', { oldDirPath: 'old', newDirPath: 'new' }],
+    ['moveDirectory', { dirPath: 'new', targetDirPath: 'to' }],
+    ['deleteDirectory', { dirPath: 'to' }],
+  ] as const
+  let written = 0
+  vi.mocked(writeFile).mockImplementation(async (path, content) => {
+    writeFileSync(path as string, content as string)
+    const [action, input] = changes[written++]
+    expect((await base.ask(action, input)).error).toBeUndefined()
+  })
+  onTestFinished(() => void vi.mocked(writeFile).mockReset())
+  const { data } = await base.ask('importBatch', { filePaths, targetDirPath: 'old' })
+  expect(data.results).toMatchObject([
+    { itemId: 'knowledge/old/a.md' },
+    { itemId: 'knowledge/new/b.md' },
+    { itemId: 'knowledge/to/new/c.md' },
+    { fileName: 'd.md', error: { code: 'not_found' } },
+  ])
+  expect(readdirSync(base.pathOf(''))).toEqual(['materials'])
 })
 
 test('an unfinished import is forgotten together with its brand', async () => {

@@ -4,7 +4,7 @@ import { basename, extname } from 'node:path'
 import { AppError } from '../../../common/app-error'
 import { MAX_NAME_BYTES, shortenFileName } from '../../../common/file-names'
 import { companionName, withoutExtension } from '../../../common/knowledge'
-import { childPath, type KnowledgePath } from '../../../common/knowledge-path'
+import { childPath, type KnowledgePath, parentPath } from '../../../common/knowledge-path'
 import type { KnowledgeItemSummary } from '../../../common/knowledge-records'
 import { LIMITS } from '../../../common/limits'
 import { AsyncSemaphore } from '../../base/async-semaphore'
@@ -36,8 +36,8 @@ type BeforeNaming = (paths: string[]) => void
 
 interface Dependencies {
   folder: KnowledgeFolder
-  /** Where the files go. */
-  directory: KnowledgePath
+  /** Tells where the files go, or null if that folder was deleted. */
+  findDirectory(): KnowledgePath | null
   indexer: DocumentIndexer
   parse(filePath: string, size: number): Promise<ParseResult>
 }
@@ -116,7 +116,7 @@ export class ImportQueue {
   }
 
   async #store(originalPath: string, content: string, beforeNaming?: BeforeNaming) {
-    const { folder, directory } = this.#dependencies
+    const { folder, findDirectory } = this.#dependencies
     // A leading dot would hide the document from the tree.
     const ownName = basename(originalPath).replace(/^\.+(?=.+\.)/, '')
     const title = withoutExtension(ownName)
@@ -125,15 +125,17 @@ export class ImportQueue {
 
     if (!KEPT_EXTENSIONS.includes(extension)) {
       const naming = { first: title + extension, base, extension }
-      const name = await storeUnderFreeName(folder, directory, naming, [{ content }], beforeNaming)
-      return summarize(folder.brandId, childPath(directory, name), { item_type: 'text', title })
+      const path = await storeUnderFreeName(folder, findDirectory, naming, [{ content }], beforeNaming)
+      return summarize(folder.brandId, path, { item_type: 'text', title })
     }
     // The companion needs a longer name than the document.
     const first = Buffer.byteLength(companionName(ownName)) > MAX_NAME_BYTES ? base + extension : ownName
     const files = [{ content: await readFile(originalPath) }, { content, nameFrom: companionName }]
-    const name = await storeUnderFreeName(folder, directory, { first, base, extension }, files, beforeNaming)
+    const naming = { first, base, extension }
+    const path = await storeUnderFreeName(folder, findDirectory, naming, files, beforeNaming)
+    const name = basename(path)
     const described = { item_type: 'file', title: withoutExtension(name) } as const
-    return summarize(folder.brandId, childPath(directory, companionName(name)), described)
+    return summarize(folder.brandId, childPath(parentPath(path), companionName(name)), described)
   }
 }
 

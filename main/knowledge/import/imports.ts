@@ -28,7 +28,7 @@ const DEFAULT_FOLDER = childPath(KNOWLEDGE_ROOT, 'materials')
 
 interface Dependencies {
   db: Database
-  knowledge: Pick<Knowledge, 'folderOf' | 'indexer'>
+  knowledge: Pick<Knowledge, 'folderOf' | 'indexer' | 'track'>
   /** The folder of the built threads, page scripts and character maps; `out/main` in the application. */
   programDir: string
   webViews: Pick<WebViewRegistry, 'get'>
@@ -48,7 +48,7 @@ export type Imports = ReturnType<typeof createImports>
 /** Brings local files and web pages into a brand's knowledge base. */
 export function createImports({
   db,
-  knowledge: { folderOf, indexer },
+  knowledge: { folderOf, indexer, track },
   programDir,
   webViews,
   broadcast,
@@ -71,8 +71,8 @@ export function createImports({
     /** Returns a new queue for one request. Throws when the target lies outside the knowledge folder. */
     queueFor(brandId: string, targetDirPath?: KnowledgePath) {
       const folder = folderOf(brandId)
-      const directory = folder.resolveFolder(targetDirPath ?? DEFAULT_FOLDER)
-      return new ImportQueue({ folder, directory, indexer, parse })
+      const findDirectory = track(brandId, folder.resolveFolder(targetDirPath ?? DEFAULT_FOLDER))
+      return new ImportQueue({ folder, findDirectory, indexer, parse })
     },
 
     /** Saves the main text of a page as a Markdown document. */
@@ -83,7 +83,7 @@ export function createImports({
       requestId,
     }: UrlImport): Promise<KnowledgeItem> {
       const folder = folderOf(brandId)
-      const directory = folder.resolveFolder(targetDirPath)
+      const findDirectory = track(brandId, folder.resolveFolder(targetDirPath))
       validateUrl(url)
       const address = normalizeUrl(url)
       const page = await fetches.fetchArticle(address, requestId)
@@ -91,8 +91,7 @@ export function createImports({
       if (!content) throw new AppError('internal', '未能从该网页提取到正文内容', { type: 'page_empty' })
 
       const naming = { base: generateUrlFilename(url), extension: '.md' }
-      const name = await storeUnderFreeName(folder, directory, naming, [{ content }])
-      const path = childPath(directory, name)
+      const path = await storeUnderFreeName(folder, findDirectory, naming, [{ content }])
       await updateIndex(() => indexer.reindexItemByPath(folder, path))
       const title = page.title.trim() || new URL(page.url || address).hostname
       const item = complete(summarize(brandId, path, { item_type: 'url', title }))

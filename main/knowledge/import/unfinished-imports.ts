@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { AppError } from '../../../common/app-error'
-import type { KnowledgePath } from '../../../common/knowledge-path'
+import type { WindowEvents } from '../../../common/ipc/events'
+import { followMoves, type KnowledgePath } from '../../../common/knowledge-path'
 import type { UnfinishedImport } from '../../../common/knowledge-records'
 import type { AppSettingsRepo } from '../../db/app-settings-repo'
 import type { BrandRepo } from '../../db/brand-repo'
@@ -52,18 +53,32 @@ export class UnfinishedImports {
   /** Returns a function that must be called with each file once its outcome is known. */
   begin({ filePaths, ...target }: FileBatch, id: string = randomUUID()) {
     const left = new Set(filePaths)
-    const store = () =>
-      this.settings.set(KEY_PREFIX + id, JSON.stringify({ ...target, filePaths: [...left] }))
     this.#running.add(id)
-    store()
+    this.#store(id, { ...target, filePaths })
     return (path: string) => {
       if (!left.delete(path)) return
-      if (left.size) store()
+      if (left.size) this.#store(id, { filePaths: [...left] })
       else this.forget(id)
+    }
+  }
+
+  /** Lets the batches follow their folders, so that a renamed one is not created again. */
+  follow({ brandId, moves }: WindowEvents['knowledge:moved']) {
+    for (const key of this.settings.keysStartingWith(KEY_PREFIX)) {
+      const id = key.slice(KEY_PREFIX.length)
+      const batch = this.#read(id)
+      const folder = batch?.brandId === brandId && batch.targetDirPath
+      const targetDirPath = folder && followMoves(folder, moves)
+      if (targetDirPath && targetDirPath !== folder) this.#store(id, { targetDirPath })
     }
   }
 
   forget(id: string) {
     this.settings.delete(KEY_PREFIX + id)
+  }
+
+  #store(id: string, changes: Partial<FileBatch>) {
+    const stored = JSON.parse(this.settings.get(KEY_PREFIX + id) ?? '{}')
+    this.settings.set(KEY_PREFIX + id, JSON.stringify({ ...stored, ...changes }))
   }
 }
