@@ -1,5 +1,6 @@
 import { highlightedCodeBlock, strikethrough, taskListItems } from '@joplin/turndown-plugin-gfm'
 import TurndownService from 'turndown'
+import { raiseDigits } from '../../common/raised-digits'
 import { dropNeedlessEscapes, escapeMarkdown } from '../base/escape-markdown'
 import { tables } from './tables-to-markdown'
 
@@ -15,6 +16,10 @@ export function htmlToMarkdown(html: string): string {
   const converter = new TurndownService(options)
   converter.escape = escapeMarkdown
   converter.use([highlightedCodeBlock, strikethrough, taskListItems, tables, codeBlocks, headingsAndMarks])
+  converter.addRule('raisedDigits', {
+    filter: ['sup', 'sub'],
+    replacement: (content, { nodeName }) => raiseDigits(content, nodeName.toLowerCase()),
+  })
   const markdown = converter
     .turndown(html)
     .replaceAll(BOLD + BOLD, '')

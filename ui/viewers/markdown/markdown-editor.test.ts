@@ -257,6 +257,21 @@ test('a pasted heading is not bold in addition', async () => {
   expect(file).toBe('# 大标题\n')
 })
 
+const wordItem = (level: number, marker: string, text: string) =>
+  `<p style="mso-list:l0 level${level} lfo1"><span>${marker}<span>&nbsp;&nbsp; </span></span>${text}</p>`
+test.each([
+  [
+    wordItem(1, 'l', '甲') + wordItem(2, '1.', '乙') + wordItem(2, '2.', '丙') + wordItem(1, 'l', '丁'),
+    '- 甲\n  1. 乙\n  2. 丙\n- 丁',
+  ],
+  ['<table><caption>报价</caption><tr><th>甲</th><th>乙</th></tr></table>', '报价\n\n| 甲 | 乙 |\n| - | - |'],
+  ['<p>10<sup>6</sup> m<sup><i>2</i></sup> CO<sub>2</sub><sup>[1]</sup></p>', '10⁶ m² CO₂[1]'],
+])('from other programs, %s is pasted as %j', async (html, markdown) => {
+  await open('')
+  view.pasteHTML(html)
+  expect(file.trimEnd()).toBe(markdown)
+})
+
 /** Opens a text whose marks ‹ and › stand for the selection, or ‸ for the caret. */
 async function openMarked(text: string) {
   await open(text)

@@ -1,3 +1,5 @@
+import { raiseDigits } from '../../../common/raised-digits'
+
 /** Markdown has only lines in table cells. */
 const BLOCKS_IN_CELLS =
   ':is(td, th) :is(p, div, h1, h2, h3, h4, h5, h6, ul, ol, li, blockquote, pre, table, tbody, tr, td)'
@@ -9,7 +11,17 @@ export function preparePastedHtml(html: string) {
   // Pages show a placeholder until a picture is scrolled into view.
   for (const picture of content.querySelectorAll<HTMLImageElement>('img[data-src]'))
     picture.setAttribute('src', picture.dataset.src!)
+  for (const element of content.querySelectorAll('sup, sub')) {
+    const raised = raiseDigits(element.textContent, element.localName)
+    if (raised !== element.textContent) element.textContent = raised
+  }
   collectListItems(content)
+  for (const caption of content.querySelectorAll('table > caption')) {
+    const paragraph = document.createElement('p')
+    paragraph.append(...caption.childNodes)
+    caption.parentElement!.before(paragraph)
+    caption.remove()
+  }
   for (const table of content.querySelectorAll('table')) splitCellsOf(table)
   for (const block of content.querySelectorAll(BLOCKS_IN_CELLS)) {
     if (block.previousSibling) block.before(document.createElement('br'))
@@ -28,6 +40,8 @@ export function preparePastedHtml(html: string) {
   return template.innerHTML
 }
 
+const isCollected = (element: Element | null): element is Element => !!element?.matches('[data-collected]')
+
 /** Word writes list items as paragraphs. Their bullet is a letter of a symbol font, followed by hard spaces. */
 function collectListItems(content: DocumentFragment) {
   for (const marker of content.querySelectorAll('p > span:first-child')) {
@@ -35,17 +49,22 @@ function collectListItems(content: DocumentFragment) {
     if (!sign) continue
     const paragraph = marker.parentElement!
     const name = sign.length > 1 ? 'ol' : 'ul'
-    const before = paragraph.previousElementSibling
-    const isNext = before?.localName === name && before.hasAttribute('data-collected')
-    const list = isNext ? before : document.createElement(name)
-    if (!isNext) {
+    const level = Number(/mso-list:\s*\S+\s+level(\d)/.exec(paragraph.getAttribute('style') ?? '')?.[1] ?? 1)
+    let list = paragraph.previousElementSibling
+    let item: Element | undefined
+    for (let depth = 1; depth < level && isCollected(list); depth++) {
+      item = list.lastElementChild!
+      list = item.lastElementChild
+    }
+    if (!isCollected(list) || list.localName !== name) {
+      list = document.createElement(name)
       list.setAttribute('data-collected', '')
-      paragraph.before(list)
+      if (item) item.append(list)
+      else paragraph.before(list)
     }
     marker.remove()
-    const item = document.createElement('li')
-    item.append(paragraph)
-    list.append(item)
+    list.append(document.createElement('li'))
+    list.lastElementChild!.append(paragraph)
   }
 }
 
