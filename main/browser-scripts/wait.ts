@@ -19,11 +19,11 @@ const textHolders =
 
 /** Polls until the element is visible or the text appears in the page. On timeout it reports the reason. */
 export default async function wait({ condition, value = '', timeout }: Condition): Promise<WaitResult> {
-  const deadline = Date.now() + (timeout || DEFAULT_TIMEOUT_MS)
+  const deadline = performance.now() + (timeout || DEFAULT_TIMEOUT_MS)
   const target = value.trim()
   const isMet = condition === 'selector' ? hasVisibleElement : hasText
   while (!attempt(() => isMet(target))) {
-    if (Date.now() >= deadline) return { success: false, error: explain(condition, target) }
+    if (performance.now() >= deadline) return { success: false, error: explain(condition, target) }
     // Use a timer, because hidden pages get no animation frames.
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }

@@ -26,7 +26,7 @@ const PREFIX = '[BrowserHost] agentType replace 前置清空'
 
 /** Selects the focused field's content so that typing replaces it. It never throws and stops at a deadline. */
 export async function selectOldText(page: EmbeddedPage): Promise<Clearing> {
-  const deadline = Date.now() + TYPE_CLEAR_TIMEOUT_MS
+  const deadline = performance.now() + TYPE_CLEAR_TIMEOUT_MS
   const timeout = new Error('timeout')
   try {
     return await within(TYPE_CLEAR_TIMEOUT_MS, selectInStages(page, deadline), () => timeout)
@@ -40,7 +40,7 @@ export async function selectOldText(page: EmbeddedPage): Promise<Clearing> {
 /** Selects nothing after the deadline, because the new text is being typed by then. */
 async function selectInStages(page: EmbeddedPage, deadline: number): Promise<Clearing> {
   const read = (select: boolean) => page.run('field-selection', { select })
-  const isLate = () => Date.now() >= deadline
+  const isLate = () => performance.now() >= deadline
 
   const { editable, hasContent, isNativeInput } = await read(false)
   if (!editable || !hasContent) return nothingToClear

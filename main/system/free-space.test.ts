@@ -38,6 +38,7 @@ test('alerts when the level rises and again a day later; updates wait until ther
     [1023, 0, 'WARNING', false],
     [500, 23, undefined, false],
     [500, 2, 'WARNING', false],
+    [500, -48, 'WARNING', false], // The computer's clock was fast and has been corrected.
   ]
   for (const [mb, hoursLater, alert, mayDownload] of steps) {
     freeMB = mb
@@ -48,7 +49,7 @@ test('alerts when the level rises and again a day later; updates wait until ther
       mayDownload,
     ])
   }
-  expect(tracked).toHaveLength(4)
+  expect(tracked).toHaveLength(5)
   expect(tracked[1]).toEqual({
     target_name: 'data',
     alert_level: 'CRITICAL',

@@ -70,7 +70,8 @@ export class DiskSpaceMonitorService {
       return
     }
     const hasRisen = priority[alert.level] > priority[target.lastAlertLevel]
-    if (!hasRisen && Date.now() - target.lastAlertTime <= COOL_DOWN_MS) return
+    // After a correction of the clock, the last alert may lie in the future.
+    if (!hasRisen && Math.abs(Date.now() - target.lastAlertTime) <= COOL_DOWN_MS) return
 
     target.lastAlertLevel = alert.level
     target.lastAlertTime = Date.now()

@@ -72,8 +72,11 @@ test('updates are checked at start-up, and at most hourly when the window regain
   const { stop, checks, comeBackAfter } = await startWatching('idle')
   expect(checks()).toBe(1)
   expect([comeBackAfter(59), comeBackAfter(2), comeBackAfter(1)]).toEqual([1, 2, 2])
+  // The computer's clock was a day fast and is corrected.
+  vi.setSystemTime(Date.now() - 86_400_000)
+  expect([comeBackAfter(1), comeBackAfter(1)]).toEqual([3, 3])
   stop()
-  expect(comeBackAfter(120)).toBe(2)
+  expect(comeBackAfter(120)).toBe(3)
 })
 
 test('an update in progress is left alone; after it fails, the next focus checks again', async () => {

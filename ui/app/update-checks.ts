@@ -53,7 +53,8 @@ function checkForUpdates(reason: '启动' | '聚焦') {
   if (status === 'downloaded') return console.log('[App] 更新已下载完成，跳过检查')
   if (reason === '聚焦') {
     if (FOCUS_CHECK_COOLDOWN_MINUTES <= 0) return console.log('[App] 聚焦检查已禁用（冷却时间 <= 0）')
-    if (Date.now() - lastCheckTimestamp < FOCUS_CHECK_COOLDOWN_MINUTES * 60_000) return
+    // After a correction of the clock, the last check may lie in the future.
+    if (Math.abs(Date.now() - lastCheckTimestamp) < FOCUS_CHECK_COOLDOWN_MINUTES * 60_000) return
   }
   lastCheckTimestamp = Date.now()
   console.log(`[App] 执行${reason}更新检查...`)

@@ -35,9 +35,9 @@ export const click: StepHandler = async (step, state, browser) => {
 
 /** A button may stay disabled until the page has processed the input. After the timeout the click is tried anyway. */
 async function waitUntilReady(browser: StepBrowser, ref: string) {
-  const deadline = Date.now() + READINESS_LIMIT_MS
+  const deadline = performance.now() + READINESS_LIMIT_MS
   while (!(await browser.runScript('click-readiness', { ref }).catch(() => undefined))?.ready) {
-    if (Date.now() >= deadline)
+    if (performance.now() >= deadline)
       return log.warn('[click] The element is still not ready, clicking anyway:', ref)
     await browser.delay(READINESS_PAUSE_MS)
   }

@@ -107,6 +107,15 @@ test('a button that stays disabled is clicked after two seconds', async () => {
   expect(Date.now() - startedAt).toBeLessThan(3000)
 })
 
+test('a change of the clock does not end a wait', async () => {
+  let attempts = 0
+  browser.agentWait = async () => {
+    vi.setSystemTime(Date.now() + 3_600_000)
+    return { success: ++attempts === 3 }
+  }
+  expect((await run('wait', { condition: 'text', value: '好' })).error).toBeUndefined()
+})
+
 test('a network that never falls quiet does not end the run', async () => {
   browser.agentWait = async () => ({ success: false })
   expect((await run('wait', { condition: 'networkidle' })).error).toBeUndefined()

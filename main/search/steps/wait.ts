@@ -87,14 +87,14 @@ const waitOnce: Wait = async (condition, value, timeout, state, browser) => {
 }
 
 const waitInCycles: Wait = async (condition, value, timeout, state, browser) => {
-  const deadline = Date.now() + timeout
+  const deadline = performance.now() + timeout
   while (true) {
     assertBrowserNotTakenOver(browser)
     await throwIfAnomalous(browser, state)
-    const cycleEnd = Math.min(Date.now() + CYCLE_MS, deadline)
-    if (Date.now() >= deadline) break
-    if (await isMet(browser, condition, value, cycleEnd - Date.now())) return true
-    await browser.delay(Math.max(cycleEnd - Date.now(), 0))
+    const cycleEnd = Math.min(performance.now() + CYCLE_MS, deadline)
+    if (performance.now() >= deadline) break
+    if (await isMet(browser, condition, value, cycleEnd - performance.now())) return true
+    await browser.delay(Math.max(cycleEnd - performance.now(), 0))
   }
   const outline = await browser.runScript('page-outline').catch(() => undefined)
   if (outline) log.warn('[wait] Gave up on:', outline.url, outline.title, outline.text)

@@ -104,10 +104,11 @@ test('nothing can be paid without a preview, and the reason is shown', async () 
   expect(fakeMain.calls(CREATE)).toMatchObject([{ article_content: 'https://service.example/q' }])
 })
 
-test('a code keeps its full time, is closed when it ends, and is polled no longer', async () => {
+test('a code keeps its full time while the clock is corrected, is closed when it ends, and is polled no longer', async () => {
   await open()
   await agree()
   expect(screen.getByRole('timer').textContent).toBe('01:00')
+  vi.setSystemTime(Date.now() + 3_600_000)
   await elapse(59_000)
   expect([screen.getByRole('timer').textContent, closed()]).toEqual(['00:01', []])
   await elapse(1000)

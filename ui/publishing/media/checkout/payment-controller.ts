@@ -130,8 +130,9 @@ export class PaymentController {
   #show(code: Code, signal: AbortSignal) {
     const { expires_in_seconds: seconds, expires_at } = code.transaction
     // The relative time is right even when the computer's clock is wrong.
-    const deadline = seconds == null ? Date.parse(expires_at) : Date.now() + seconds * 1000
-    const secondsLeft = () => Math.max(0, Math.round((deadline - Date.now()) / 1000))
+    const payableMs = seconds == null ? Date.parse(expires_at) - Date.now() : seconds * 1000
+    const deadline = performance.now() + payableMs
+    const secondsLeft = () => Math.max(0, Math.round((deadline - performance.now()) / 1000))
     const end = (status: PaymentStatus) => {
       this.#enter(status)
       void this.release()
