@@ -24,7 +24,7 @@ export interface WindowEvents {
   'urlfetch:mount': { requestId: string; url: string }
   'urlfetch:unmount': { requestId: string }
   'brand-files:changed': { brandId: string; eventType: 'rename' | 'change'; filename: string }
-  /** The user moved, renamed or deleted files or folders. */
+  /** The user, here or in another program, moved, renamed or deleted files or folders. */
   'knowledge:moved': { brandId: string; moves: EntryMove[] }
   'media-delivery:status-changed': PublishStatusChange[]
   'article-publishes:changed': { brandId: string }

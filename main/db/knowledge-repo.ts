@@ -61,6 +61,13 @@ export class KnowledgeRepo {
     return this.#rows(`WHERE brand_id = ? AND ${column} = ? AND status != 'deleted'`, brandId, value).at(0)
   }
 
+  /** Returns the row, added since then, of a file that has the text and the time of the given row's. */
+  findRenamed({ brand_id, content_hash, file_mtime, file_size }: KnowledgeRow, since: Date) {
+    const where = `WHERE brand_id = ? AND status = 'active' AND created_at >= ?
+      AND content_hash = ? AND file_mtime = ? AND file_size = ?`
+    return this.#rows(where, brand_id, since.toISOString(), content_hash, file_mtime, file_size).at(0)
+  }
+
   list(brandId: string) {
     return this.#rows('WHERE brand_id = ?', brandId)
   }

@@ -7,6 +7,8 @@ import type { KnowledgeFolder } from './folder'
 
 /** Some editors save by deleting a file and renaming another one into its place. */
 const VANISHED_GRACE_MS = 500
+/** A renamed file can be noticed under its new name this long before its old one is missed. */
+const RENAME_MS = 5000
 
 const LOG_TEXTS = {
   added: 'Indexed new untracked file',
@@ -17,6 +19,7 @@ const LOG_TEXTS = {
 interface Change {
   folder: KnowledgeFolder
   path: KnowledgePath
+  noticedAt: number
   /** The file was missing before and has had its time to come back. */
   hasWaited?: boolean
 }
@@ -38,7 +41,7 @@ export class ChangeSync {
     if (!isKnowledgePath(filename)) return
     if (!isTextIndexable(filename))
       return log.debug(`[FileWatcherSync] Non-indexable file change, skipping: ${filename}`)
-    this.#enqueue({ folder, path: filename })
+    this.#enqueue({ folder, path: filename, noticedAt: Date.now() })
   }
 
   #enqueue(change: Change) {
@@ -61,12 +64,17 @@ export class ChangeSync {
     this.#isDraining = false
   }
 
-  async #sync({ folder, path, hasWaited }: Change) {
+  async #sync(change: Change) {
+    const { folder, path, noticedAt, hasWaited } = change
     if (!hasWaited && !folder.has(path)) {
-      setTimeout(() => this.#enqueue({ folder, path, hasWaited: true }), VANISHED_GRACE_MS).unref()
+      setTimeout(() => this.#enqueue({ ...change, hasWaited: true }), VANISHED_GRACE_MS).unref()
       return
     }
-    const outcome = await this.#indexer.syncFile(folder, folder.resolve(path))
+    const outcome = await this.#indexer.syncForeignFile(
+      folder,
+      folder.resolve(path),
+      new Date(noticedAt - RENAME_MS),
+    )
     if (outcome !== 'unchanged') log.info(`[FileWatcherSync] ${LOG_TEXTS[outcome]}: ${path}`)
   }
 }

@@ -3,6 +3,7 @@ import { posix } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { decodeText } from '../../common/decode-text'
+import type { WindowEvents } from '../../common/ipc/events'
 import { isTextIndexable } from '../../common/knowledge'
 import type { KnowledgePath } from '../../common/knowledge-path'
 import { log } from '../base/log'
@@ -22,6 +23,8 @@ interface Dependencies {
   locks: FileLocks
   /** Aborts at shutdown. */
   signal: AbortSignal
+  /** Called when another program has renamed or moved a file. */
+  report(change: WindowEvents['knowledge:moved']): void
 }
 
 /**
@@ -32,13 +35,15 @@ export class DocumentIndexer {
   readonly #repo: KnowledgeRepo
   readonly #locks: FileLocks
   readonly #signal: AbortSignal
+  readonly #report: Dependencies['report']
   /** The indexing job in progress for each row. A job stops at its next slice once it is removed from here. */
   readonly #running = new Map<string, Generator>()
 
-  constructor({ repo, locks, signal }: Dependencies) {
+  constructor({ repo, locks, signal, report }: Dependencies) {
     this.#repo = repo
     this.#locks = locks
     this.#signal = signal
+    this.#report = report
   }
 
   /** Makes the row of a path agree with its file. A text that has not changed is not indexed again. */
@@ -55,6 +60,16 @@ export class DocumentIndexer {
       if (!isUpToDate(row, file.stats)) this.#repo.update(row, indexedAs(file))
       return 'unchanged'
     })
+  }
+
+  /** Syncs a file that another program may have changed. A vanished one is looked for among those added since then. */
+  async syncForeignFile(folder: KnowledgeFolder, path: KnowledgePath, since: Date): Promise<SyncOutcome> {
+    const { brandId } = folder
+    const outcome = await this.syncFile(folder, path)
+    const row = outcome === 'removed' && this.#repo.find(brandId, path)
+    const renamed = row && this.#repo.findRenamed(row, since)
+    if (renamed) this.#report({ brandId, moves: [{ from: path, to: renamed.file_path }] })
+    return outcome
   }
 
   /** Replaces the row of a path with a new, active one, even when the text has not changed. */

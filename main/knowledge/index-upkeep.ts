@@ -29,6 +29,7 @@ export class IndexUpkeep {
   async startupVerifyAndRepair(folder: KnowledgeFolder): Promise<StartupReport> {
     const { repo, indexer, safeWrites, signal } = this.#dependencies
     const { brandId } = folder
+    const start = new Date()
     safeWrites.repairPendingCommits(folder)
 
     const { files, isHidden } = await listIndexable(folder)
@@ -37,12 +38,13 @@ export class IndexUpkeep {
     const rows = new Map(live.map(row => [row.file_path, row]))
     let driftedCount = 0
     let repairedCount = 0
-    for (const path of new Set([...rows.keys(), ...files])) {
+    // A renamed file is found under its new name before its old one is missed.
+    for (const path of new Set([...files, ...rows.keys()])) {
       await nextTurn(undefined, { signal })
       const row = rows.get(path)
       if (row?.status === 'archived') continue
       if (row && files.has(path) && isUpToDate(row, statIfThere(folder.absolute(path)))) continue
-      const outcome = await indexer.syncFile(folder, path).catch(error => {
+      const outcome = await indexer.syncForeignFile(folder, path, start).catch(error => {
         log.warn(`[FileWatcherSync] Failed to repair ${path}:`, error)
         return 'failed'
       })

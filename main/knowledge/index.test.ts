@@ -288,6 +288,25 @@ describe('watching', () => {
     expect(base.indexed('改名的')).toEqual(['A.md'])
   })
 
+  test('tells where another program has moved documents, also while the brand was closed', async () => {
+    for (const path of ['a.md', 'docs/b.md', 'docs/c.md', 'gone.md']) await base.create(path, '同样的文字')
+    fs.renameSync(base.pathOf('docs'), base.pathOf('notes'))
+    await base.knowledge.watch(BRAND)
+    await base.ask('search', { query: '文字' })
+    const moves = ['docs/b.md', 'docs/c.md'].map(path => ({
+      from: inKnowledge(path),
+      to: inKnowledge(path.replace('docs', 'notes')),
+    }))
+    expect(base.moves).toEqual(moves)
+
+    fs.renameSync(base.pathOf('a.md'), base.pathOf('new.md'))
+    const renamed = { from: inKnowledge('a.md'), to: inKnowledge('new.md') }
+    await expect.poll(() => base.moves, { timeout: 3000 }).toEqual([...moves, renamed])
+    fs.rmSync(base.pathOf('gone.md'))
+    await expect.poll(() => base.knowledge.get(inKnowledge('gone.md')).status).toBe('deleted')
+    expect(base.moves).toHaveLength(3)
+  })
+
   test('catches up on a brand when it is opened or searched', async () => {
     await base.knowledge.watch(BRAND)
     base.write('a.md', '定时任务的报告', OTHER_BRAND)

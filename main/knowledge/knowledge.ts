@@ -3,7 +3,8 @@ import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import type { WindowEvents } from '../../common/ipc/events'
 import { validateBrandId } from '../../common/ipc/guards'
-import { followMoves, type KnowledgePath, readKnowledgePath } from '../../common/knowledge-path'
+import { type KnowledgePath, readKnowledgePath } from '../../common/knowledge-path'
+import { MoveLog } from '../../common/move-log'
 import { log } from '../base/log'
 import type { Broadcast } from '../base/window-events'
 import { KnowledgeRepo, type KnowledgeRow } from '../db/knowledge-repo'
@@ -40,13 +41,17 @@ export function createKnowledge(dependencies: KnowledgeDependencies) {
   const { signal } = shutdown
   const repo = new KnowledgeRepo(db)
   const locks = new FileLocks()
-  const indexer = new DocumentIndexer({ repo, locks, signal })
+  const moved = new MoveLog()
+  function report(change: WindowEvents['knowledge:moved']) {
+    moved.add(change)
+    onMoved(change)
+  }
+  const indexer = new DocumentIndexer({ repo, locks, signal, report })
   const safeWrites = new SafeWrites(repo, locks)
   const upkeep = new IndexUpkeep({ repo, indexer, safeWrites, signal })
   const changes = new ChangeSync(indexer, signal)
   const semanticSteps = new SemanticSteps(dependencies)
   const lineSearch = new LineSearch(join(programDir, 'line-search-thread.js'), userDataDir)
-  const moved: WindowEvents['knowledge:moved'][] = []
   let watched: { watcher: BrandWatcher; checked: Promise<unknown> } | undefined
 
   function folderOf(brandId: string) {
@@ -84,19 +89,8 @@ export function createKnowledge(dependencies: KnowledgeDependencies) {
     indexer,
     getTree: (brandId: string) => getTree(folderOf(brandId)),
     filesOf: (brandId: string) =>
-      new FileOperations(folderOf(brandId), repo, indexer, moves => {
-        moved.push({ brandId, moves })
-        onMoved({ brandId, moves })
-      }),
-    /** Returns a function that tells where the entry is by then, or null once it was deleted. */
-    track(brandId: string, path: KnowledgePath) {
-      const first = moved.length
-      return () =>
-        followMoves(
-          path,
-          moved.slice(first).flatMap(change => (change.brandId === brandId ? change.moves : [])),
-        )
-    },
+      new FileOperations(folderOf(brandId), repo, indexer, moves => report({ brandId, moves })),
+    track: (brandId: string, path: KnowledgePath) => moved.track(brandId, path),
 
     get: (id: KnowledgePath, brandId?: string) => toItem(findRow(id, brandId)),
     getByPath(brandId: string, path: KnowledgePath) {

@@ -7,6 +7,7 @@ import {
   movedPath,
   pathInKnowledge,
 } from '../../../common/knowledge-path'
+import { MoveLog } from '../../../common/move-log'
 
 export interface Draft {
   content: string
@@ -38,25 +39,40 @@ const newDraft = (content: string, base?: string): Draft => ({
   base,
 })
 
+const moved = new MoveLog()
+
 /** The place in local storage for the unsaved text of one file of one brand. */
 export class DraftSlot {
-  readonly #sharedKey: string
+  readonly #scene: string
+  readonly #findFile: () => KnowledgePath | null
+  readonly #file: KnowledgePath
   readonly #brandId: string | undefined
-  /** Brands have files of the same name. This key is used while another brand's draft occupies the shared one. */
+  /** Identifies the file as it was called when this slot was made. */
   readonly brandKey: string
   /** True while the stored draft is this session's own text. Otherwise it waits for the user's decision. */
   #isOwn = false
 
   constructor({ scene, fileKey, brandId }: { scene: string; fileKey: string; brandId?: string }) {
-    this.#sharedKey = `velmora-draft:${encodeURIComponent(scene)}:${encodeURIComponent(fileKey)}`
+    this.#scene = scene
     this.#brandId = brandId
+    this.#file = childPath(KNOWLEDGE_ROOT, fileKey)
+    this.#findFile = moved.track(brandId, this.#file)
     this.brandKey = `${this.#sharedKey}:${brandId}`
   }
 
+  /** The file may have been renamed while it is open. */
+  get #sharedKey() {
+    const fileKey = pathInKnowledge(this.#findFile() ?? this.#file)
+    return `velmora-draft:${encodeURIComponent(this.#scene)}:${encodeURIComponent(fileKey)}`
+  }
+
+  /** Brands have files of the same name. A brand has its own key while another one's draft occupies the shared key. */
   get #key() {
-    if (readRecord(this.brandKey)) return this.brandKey
-    const owner = readRecord(this.#sharedKey)?.brandId
-    return owner && owner !== this.#brandId ? this.brandKey : this.#sharedKey
+    const sharedKey = this.#sharedKey
+    const brandKey = `${sharedKey}:${this.#brandId}`
+    if (readRecord(brandKey)) return brandKey
+    const owner = readRecord(sharedKey)?.brandId
+    return owner && owner !== this.#brandId ? brandKey : sharedKey
   }
 
   /** An empty draft counts as none. */
@@ -155,7 +171,9 @@ export const draftsOfDocument = (brandId: string, path: KnowledgePath) => ({
 })
 
 /** Lets drafts follow their documents. Those of deleted documents are removed. */
-export function followDocuments({ brandId, moves }: WindowEvents['knowledge:moved']) {
+export function followDocuments(change: WindowEvents['knowledge:moved']) {
+  const { brandId, moves } = change
+  moved.add(change)
   const slotOf = (path: KnowledgePath) => new DraftSlot(draftsOfDocument(brandId, path))
   for (const { from, to } of moves)
     for (const key of Object.keys(localStorage)) {

@@ -194,6 +194,18 @@ test('drafts follow their document into a renamed folder, and go with a deleted 
   expect(state().offeredDraft?.content).toBe('b/1.md')
 })
 
+test('what is typed into a document after it was renamed elsewhere is offered under its new name', async () => {
+  const { session, close } = await open()
+  const [from, to] = ['materials/a.md', 'new.md'].map(readKnowledgePath)
+  disk.text = undefined
+  followDocuments({ brandId: 'one', moves: [{ from, to }] })
+  session.change('mine')
+  await close()
+  disk.text = 'stored'
+  expect((await open({ fileKey: 'new.md' })).state().offeredDraft?.content).toBe('mine')
+  expect(storedDraft()).toBeUndefined()
+})
+
 test('a draft that the full storage cannot move stays where it was', () => {
   localStorage.setItem(DRAFT_KEY, '{"content":"mine"}')
   const store = Storage.prototype.setItem
