@@ -11,10 +11,8 @@ export function preparePastedHtml(html: string) {
   // Pages show a placeholder until a picture is scrolled into view.
   for (const picture of content.querySelectorAll<HTMLImageElement>('img[data-src]'))
     picture.setAttribute('src', picture.dataset.src!)
-  for (const element of content.querySelectorAll('sup, sub')) {
-    const raised = raiseDigits(element.textContent, element.localName)
-    if (raised !== element.textContent) element.textContent = raised
-  }
+  for (const element of content.querySelectorAll('sup, sub'))
+    if (!element.querySelector('a')) element.textContent = raiseDigits(element.textContent, element.localName)
   collectListItems(content)
   for (const caption of content.querySelectorAll('table > caption')) {
     const paragraph = document.createElement('p')
