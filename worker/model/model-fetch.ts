@@ -63,7 +63,8 @@ export function createModelFetch({
 
     try {
       for (let attempt = 1; ; attempt++) {
-        const mayRepeat = () => attempt < MAX_RETRY_ATTEMPTS && performance.now() < deadline && !signal?.aborted
+        const mayRepeat = () =>
+          attempt < MAX_RETRY_ATTEMPTS && performance.now() < deadline && !signal?.aborted
         const wait = async (wantedMs: number, reason: 'network_error' | '429') => {
           const delayMs = Math.round(Math.min(wantedMs, deadline - performance.now()))
           const what = reason === '429' ? 'LLM returned 429' : 'Network error'
