@@ -23,11 +23,13 @@ export default async function contentStable({ selector, stableMs, maxWaitMs }: O
     const now = parts.length ? parts.map(fullText).join('\n') : text
     unchangedMs = now === text ? unchangedMs + POLL_MS : 0
     text = now
-    // Pages may show an empty answer for as long as the platform thinks.
-    if (text?.trim() && unchangedMs >= stableMs) return true
+    // Pages may show an empty answer, or only a dot, for as long as the platform thinks.
+    if (hasWords(text) && unchangedMs >= stableMs) return true
     if (performance.now() >= deadline) break
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }
   if (text === undefined) throw new Error(`Element not found: ${selector}`)
-  return !text.trim()
+  return !hasWords(text)
 }
+
+const hasWords = (text = '') => /[\p{L}\p{N}]/u.test(text)

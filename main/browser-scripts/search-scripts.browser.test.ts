@@ -175,10 +175,10 @@ test('an answer is stable when its text no longer changes', async () => {
 
 test('an answer that is still empty is not taken for complete', async () => {
   const options = { selector: '.answer', stableMs: 200, maxWaitMs: 5000 }
-  await show('<div class=answer> <i></i></div>')
+  await show('<div class=answer> <i>●</i></div>')
   await run('setTimeout(() => document.querySelector(".answer").append("终于"), 1000)')
   expect(await call(contentStable, options)).toBe(true)
-  expect(await run('document.querySelector(".answer").textContent')).toBe(' 终于')
+  expect(await run('document.querySelector(".answer").textContent')).toBe(' ●终于')
 })
 
 test('an answer in several parts is complete once all of them are', async () => {

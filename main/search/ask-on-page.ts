@@ -1,4 +1,5 @@
 import type { WorkflowDefinition } from '../../common/schemas/workflows'
+import { isNoAnswer } from './platform-notices'
 import { TimeLimit } from './time-limit'
 import { waitsForAnswer } from './workflows/step-limits'
 import type { RunOptions, WorkflowExecutionResult, WorkflowExecutor } from './workflows/workflow-executor'
@@ -23,6 +24,9 @@ export async function askOnPage(
   const run = await executor
     .execute(workflow, { ...options, limit, signal: ending })
     .finally(() => limit.stop())
+  const { answer } = run.finalState.data
+  if (run.success && typeof answer === 'string' && answer && isNoAnswer(answer))
+    return { ...run, success: false, isTimeout: false, error: `平台没有回答，只显示了“${answer}”` }
   const isTimeout = timeout.signal.aborted && !run.success
   if (!isTimeout) return { ...run, isTimeout }
 

@@ -456,3 +456,18 @@ test('a question whose answer is still being written after four minutes is given
   expect(run.durationMs).toBe(240_000)
   expect(vi.getTimerCount()).toBe(0)
 })
+
+test.each([
+  ['服务器繁忙，请稍后再试。', false],
+  ['网络异常', false],
+  ['请先登录', false],
+  ['不好意思，刚刚和 Kimi 聊的人太多了。高峰期算力不足，请耐心等待。', false],
+  ['正在思考…', false],
+  ['●', false],
+  ['禾烛', true],
+  ['手机号登录、微信登录', true],
+  ['如果显示“服务器繁忙，请稍后再试”，可以换个时间提问。', true],
+])('"%s" counts as an answer: %s', async (value, success) => {
+  const steps = [{ id: 'read', type: 'store' as const, params: { key: 'answer', value } }]
+  expect(await askOnPage(newExecutor(), workflowOf(steps), { label: '' })).toMatchObject({ success })
+})

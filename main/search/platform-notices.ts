@@ -1,0 +1,19 @@
+/** The sentences that platforms show where the answer would be. */
+const notice = new RegExp(
+  `^(?:${[
+    '[很真]?抱歉|对不起|不好意思',
+    '.{0,5}(?:服务器?|系统|网络|请求|访问|提问).{0,4}(?:繁忙|异常|错误|超时|失败|中断|频繁|开小差)了?',
+    '.*聊的人太多了|Kimi有点累了|高峰期算力不足',
+    '请.{0,6}(?:再试|重试|等待|再问我)',
+    '请(?:先|重新)?登录.{0,6}',
+    '(?:正在|已停止)?(?:深度)?(?:思考|搜索|生成|回答)中?',
+  ].join('|')})$`,
+)
+
+/** Returns whether a text consists of nothing but notices, or has no words at all. An answer may quote a notice. */
+export const isNoAnswer = (text: string) =>
+  text
+    .replaceAll(' ', '')
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean)
+    .every(sentence => notice.test(sentence))
