@@ -2,11 +2,18 @@ import { rmSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildProgram } from './support/build-program'
 import { remoteBrowserHost } from './support/remote-browser-host'
 import { useDesktop } from './support/use-desktop'
 
+const chatThatShows = (answer: string) => `<title>对话</title><p id=answer></p>
+  <script>
+    fetch('${answer}').then(async ({ body }) => {
+      for await (const piece of body.pipeThrough(new TextDecoderStream())) answer.append(piece)
+    })
+  </script>`
 const pages: Record<string, string> = {
   '/ask': `<title>提问</title>
     <input id=plain value="旧的问题"> <input id=controlled value=old>
@@ -23,12 +30,8 @@ const pages: Record<string, string> = {
       })
     </script>`,
   '/other': '<title>另一页</title><p>另一页的内容</p>',
-  '/chat': `<title>对话</title><p id=answer></p>
-    <script>
-      fetch('/answer').then(async ({ body }) => {
-        for await (const piece of body.pipeThrough(new TextDecoderStream())) answer.append(piece)
-      })
-    </script>`,
+  '/chat': chatThatShows('/answer'),
+  '/slow-chat': chatThatShows('/answer-with-pause'),
   '/to-silence': '<title>入口</title><a id=silence href=/silence>下一页</a>',
   '/to-account': '<title>入口</title><a id=account href="ACCOUNT/dashboard">账户</a>',
 }
@@ -42,6 +45,13 @@ const site = createServer(async ({ url, headers }, response) => {
   if (url === '/held') await released
   if (url === '/silence') return
   if (url === '/answer') return void streamUntilCut(response)
+  if (url === '/answer-with-pause') {
+    response.write('我先')
+    await delay(1000)
+    response.write('查一下。')
+    await delay(2500)
+    return void response.end('查到了。')
+  }
   if (url === '/redirects') response.writeHead(302, { location: `${accountUrl()}/dashboard` })
   response.end(pages[url!]?.replace('ACCOUNT', accountUrl()))
 })
@@ -223,6 +233,12 @@ test('half an answer does not count as finished when the connection was lost', a
   await browser.agentWait('text', '字字字字字字字字字字字字字字字字')
   cutConnection()
   await outcome
+})
+
+test('an answer does not count as finished during a pause of its response', async () => {
+  await browser.ensureOpen(`${url}/slow-chat`)
+  expect(await browser.waitForAnswer({ selector: '#answer', stableMs: 1000, maxWaitMs: 20_000 })).toBe(true)
+  expect(await inPage('answer.textContent')).toBe('我先查一下。查到了。')
 })
 
 test('in a minimised window a wait still polls every 100 ms', async () => {

@@ -6,6 +6,7 @@ import type { EmbeddedPage } from './embedded-page'
 
 const ABORTED = -3
 const QUIET_MS = 500
+const MOST_REPEATS = 3
 /** Requests of these types may stay open for the lifetime of the page. */
 const lastingRequests = ['WebSocket', 'EventSource', 'Media']
 /** A server that ends its response improperly, perhaps after a complete answer, causes other errors. */
@@ -90,21 +91,31 @@ export class PageWaits {
   }
 
   /**
-   * Runs the script "content-stable". Throws if the connection is lost while a response arrives, because the text then
-   * stops changing, too.
+   * Runs the script "content-stable". The text also stops changing when the connection is lost, which is an error, and
+   * while the platform searches. So the wait is repeated as long as a response is open, but only a few times, because
+   * some pages keep one open for ever.
    */
   forAnswer(options: Parameters<typeof contentStable>[0]): Promise<boolean> {
     const view = this.page.requireView()
+    const deadline = Date.now() + options.maxWaitMs
     const untilStable = () =>
       new Promise<boolean>((resolve, reject) => {
         const arriving = new Set<string>()
         const stop = view.debugger.onEvent((method, { requestId, errorText }) => {
           if (method === 'Network.dataReceived') arriving.add(requestId)
-          if (method !== 'Network.loadingFailed' || !arriving.has(requestId)) return
-          if (lostConnection.test(errorText))
+          if (method !== 'Network.loadingFinished' && method !== 'Network.loadingFailed') return
+          if (arriving.delete(requestId) && lostConnection.test(errorText))
             reject(new AppError('answer_incomplete', '网络中断，回答没有写完'))
         })
-        this.page.run('content-stable', options).finally(stop).then(resolve, reject)
+        const repeat = async () => {
+          let isStable = await this.page.run('content-stable', options)
+          for (let i = 0; isStable && arriving.size && i < MOST_REPEATS; i++) {
+            const maxWaitMs = Math.max(deadline - Date.now(), 0)
+            isStable = await this.page.run('content-stable', { ...options, maxWaitMs })
+          }
+          return isStable
+        }
+        repeat().finally(stop).then(resolve, reject)
       })
     return this.#withNetworkEvents(view, untilStable)
   }
