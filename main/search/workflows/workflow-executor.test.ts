@@ -462,10 +462,16 @@ test.each([
   ['网络异常', false],
   ['请先登录', false],
   ['不好意思，刚刚和 Kimi 聊的人太多了。高峰期算力不足，请耐心等待。', false],
+  ['你好，这个问题我暂时无法回答，让我们换个话题再聊聊吧。', false],
+  [
+    '作为一个人工智能语言模型，我还没学习如何回答这个问题，您可以向我问一些其它的问题，我会尽力帮您解决的。',
+    false,
+  ],
   ['正在思考…', false],
   ['●', false],
   ['禾烛', true],
   ['手机号登录、微信登录', true],
+  ['你好！禾烛的台灯不错。', true],
   ['如果显示“服务器繁忙，请稍后再试”，可以换个时间提问。', true],
 ])('"%s" counts as an answer: %s', async (value, success) => {
   const steps = [{ id: 'read', type: 'store' as const, params: { key: 'answer', value } }]
