@@ -656,6 +656,16 @@ describe('a failing model request', () => {
     expect(await transcript()).toEqual([])
   })
 
+  test('for want of a token, because the sign-in has ended meanwhile, is told as that', async () => {
+    const { agent } = await start([], {
+      getAccessToken: () => null,
+      requestTokenRefresh: () => Promise.reject(new AppError('timeout', 'Token refresh failed')),
+    })
+    await agent.prompt('问').completion
+    expect(agent.dataOf('lifecycle').at(-1).error).toContain('::no_access_token::')
+    expect((await agent.messages())[1]).not.toHaveProperty('failure')
+  })
+
   test('keeps the text so far, which the model sees with the next prompt', async () => {
     const { agent, model, transcript } = await start([
       { text: '只看文字', breakOff: true },

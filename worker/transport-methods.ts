@@ -6,7 +6,7 @@ import { untilAborted } from '../common/until-aborted'
 import type { Conversations } from './conversations'
 import type { DomainRequests } from './domain-requests'
 import { log } from './log'
-import type { AccessTokens } from './model/access-key'
+import { type AccessTokens, renewToken } from './model/access-key'
 import type { TransportStreams } from './streams/transport-streams'
 
 interface Dependencies {
@@ -160,13 +160,7 @@ export class TransportMethods {
   async #ensureAccessToken() {
     if (this.#tokens.getAccessToken()) return
     log.info('[RuntimeService] No access token is stored; asking the main process for a new one')
-    try {
-      await this.#tokens.requestTokenRefresh()
-    } catch (error) {
-      // The window signs the user out on "no_access_token", which an unreachable service does not justify.
-      if (error instanceof AppError && error.code === 'network_error') throw error
-      throw new AppError('no_access_token', '会话过期，请重新登录')
-    }
+    await renewToken(this.#tokens)
   }
 }
 

@@ -21,10 +21,16 @@ export async function getFreshToken(tokens: AccessTokens): Promise<string> {
   const stored = tokens.getAccessToken(EXPIRY_MARGIN_SECONDS)
   if (stored) return stored
   log.info('[Agent Runtime] Token missing or expiring, requesting fresh token...')
+  return requireToken(await renewToken(tokens))
+}
+
+/** Throws "no_access_token", on which the window signs the user out, only when the session has ended. */
+export async function renewToken(tokens: AccessTokens): Promise<string> {
   try {
-    return requireToken(await tokens.requestTokenRefresh())
+    return await tokens.requestTokenRefresh()
   } catch (error) {
-    log.error('[Agent Runtime] Proactive token refresh failed in apiKey callback:', error)
-    throw error
+    log.error('[Agent Runtime] The access token could not be renewed:', error)
+    if (error instanceof AppError && error.code === 'network_error') throw error
+    throw new AppError('no_access_token', '会话过期，请重新登录')
   }
 }
