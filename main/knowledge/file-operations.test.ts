@@ -1,4 +1,5 @@
 import * as fs from 'node:fs'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { KnowledgeTreeNode } from '../../common/knowledge-records'
 import { OTHER_BRAND, openTestKnowledge, type TestKnowledge } from './testing'
@@ -212,6 +213,15 @@ test('a merged folder takes along the pictures that its documents show', async (
   base.write('to/docs/img/q.png', 'other')
   expect((await base.ask('moveDirectory', { dirPath: 'from/docs', targetDirPath: 'to' })).data).toEqual({})
   expect([base.read('to/docs/img/p.png'), exists('from/docs')]).toEqual(['picture', false])
+})
+
+test('a merged folder is gone before its documents are indexed, so that an import goes to the new place', async () => {
+  for (const name of ['a.md', 'b.md']) await base.create(`from/docs/${name}`, '文字')
+  await base.create('to/docs/c.md', '')
+  const merging = base.ask('moveDirectory', { dirPath: 'from/docs', targetDirPath: 'to' })
+  while (exists('from/docs/a.md')) await nextTurn()
+  expect(exists('from/docs')).toBe(false)
+  expect((await merging).data).toEqual({})
 })
 
 test('merging a folder into its own parent loses no file', async () => {

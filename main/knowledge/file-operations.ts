@@ -153,11 +153,7 @@ export class FileOperations {
       .map(file => ({ from: file, to: folder.resolve(movedPath(file, from, to)) }))
     const clash = moves.flatMap(move => this.#occupantsOf(move.to)).find(path => !files.has(path))
     if (clash && !resolution) return { conflict: true, targetPath: clash }
-    await this.#moveFiles(moves, resolution)
-    if (folder.has(from) && holdsNoFile(folder.absolute(from))) {
-      retryWhileInUse(() => rmSync(folder.absolute(from), { recursive: true }))
-      this.#report([{ from, to }])
-    }
+    await this.#moveFiles(moves, resolution, { from, to })
     return {}
   }
 
@@ -177,7 +173,8 @@ export class FileOperations {
     return [...(this.#folder.has(path) ? [path] : []), ...(companion ? [companion] : [])]
   }
 
-  async #moveFiles(moves: Move[], resolution?: ConflictResolution) {
+  /** A merged folder is removed once it is empty. */
+  async #moveFiles(moves: Move[], resolution?: ConflictResolution, merged?: Move) {
     const folder = this.#folder
     const done: Move[] = []
     const outdated: KnowledgePath[] = []
@@ -193,6 +190,10 @@ export class FileOperations {
         this.#rename(parts, replaced)
         done.push(...parts)
         outdated.push(...replaced)
+      }
+      if (merged && folder.has(merged.from) && holdsNoFile(folder.absolute(merged.from))) {
+        retryWhileInUse(() => rmSync(folder.absolute(merged.from), { recursive: true }))
+        this.#report([merged])
       }
     } finally {
       await updateIndex(async () => {

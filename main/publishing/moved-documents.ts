@@ -31,7 +31,9 @@ export function followMovedDocuments(
       }
       const newDocId = computeDocId(movedPath(path, from, to))
       records.changeDocId(brandId, computeDocId(path), newDocId)
+      // The documents of a merged folder have moved already, with their covers.
+      if (!existsSync(covers)) continue
       remove(coversOf(newDocId))
-      if (existsSync(covers)) renameWithRetry(covers, coversOf(newDocId))
+      renameWithRetry(covers, coversOf(newDocId))
     }
 }

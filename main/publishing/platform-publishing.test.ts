@@ -338,7 +338,7 @@ test('a document that is renamed while it is posted is neither posted again nor 
   expect(unfinishedPosts.list()).toEqual([])
 })
 
-test('records and covers follow a document when its folder is renamed', async () => {
+test('records and covers follow a document when its folder is renamed or merged', async () => {
   const { logIn, service, write, pathOf, storedRecords, files, brandId } = await setUp()
   const [folder, newFolder, filePath, newPath] = ['旧', '新', '旧/a.md', '新/a.md'].map(readKnowledgePath)
   await files.create({ file_path: filePath, item_type: 'file', title: 'a' }, '# 标题\n正文')
@@ -351,6 +351,12 @@ test('records and covers follow a document when its folder is renamed', async ()
   await files.renameDirectory(folder, newFolder)
   expect(storedRecords()).toMatchObject([{ doc_id: computeDocId(newPath) }])
   expect(readdirSync(pathOf(`.publish-images/${computeDocId(newPath)}`))).toEqual(['image-1.png'])
+
+  write('归档/新/b.md', '')
+  await files.moveDirectory(newFolder, readKnowledgePath('归档'))
+  const docId = computeDocId(readKnowledgePath('归档/新/a.md'))
+  expect(storedRecords()).toMatchObject([{ doc_id: docId }])
+  expect(readdirSync(pathOf(`.publish-images/${docId}`))).toEqual(['image-1.png'])
 })
 
 test('a document gets no covers of another one that had its name', async () => {
