@@ -3,6 +3,8 @@ import { dirname } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
 import { getChatIndexPath } from '../base/user-data'
+import { registerAccountRequests } from '../ipc/account-requests'
+import { createTestApplication } from '../ipc/testing'
 import { ChatIndexRepo, WindowChatIndex } from './chat-index'
 
 let file: string
@@ -67,4 +69,19 @@ test('runs that are added between the reads and writes of a window all survive, 
   }
   expect(repo.load()).toHaveLength(250)
   expect(repo.load()).toEqual(expect.arrayContaining(expected))
+})
+
+test("the window can finish a change to its conversations after the sign-out, and cannot reach another account's", async () => {
+  const { application, ask } = createTestApplication()
+  registerAccountRequests(application, temporaryFolder(), undefined)
+  const write = async (account: string) => {
+    const filePath = `accounts/${account}/chat-index.json`
+    return (await ask('chat-index:write', { filePath, data: [] })).error?.code
+  }
+  await ask('auth:setSessionCredentials', { accountId: 'a', token: 'token', refreshToken: 'refresh' })
+  await ask('auth:clearAccessToken', { accountId: 'a' })
+  await ask('auth:clearRefreshToken', { accountId: 'a' })
+  expect([await write('a'), await write('b')]).toEqual([undefined, 'validation'])
+  await ask('auth:setSessionCredentials', { accountId: 'b', token: 'token', refreshToken: 'refresh' })
+  expect([await write('a'), await write('b')]).toEqual(['validation', undefined])
 })

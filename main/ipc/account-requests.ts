@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { accountRequests } from '../../common/ipc/requests-accounts'
 import type { Application } from '../../runtime/types'
+import { getSignedOutAccountId } from '../accounts/active-account'
 import { WindowChatIndex } from '../accounts/chat-index'
 import { StoredSessions } from '../accounts/stored-sessions'
 import { resolveAccountPath } from '../base/path-guards'
@@ -23,8 +24,13 @@ export function registerAccountRequests(
 ) {
   const sessions = new StoredSessions(userDataDir)
   const chatIndex = new WindowChatIndex()
+  /** The window may still have a change to finish for the account that has just signed out. */
   const resolve = (filePath: string) =>
-    resolveAccountPath(userDataDir, filePath, sessions.signedInAccountId())
+    resolveAccountPath(
+      userDataDir,
+      filePath,
+      sessions.signedInAccountId() ?? getSignedOutAccountId(userDataDir),
+    )
 
   registerRequests(application.ipc, accountRequests, {
     'auth:setSessionCredentials': ({ accountId, token, refreshToken }) =>
