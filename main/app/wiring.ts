@@ -162,8 +162,8 @@ export function wireDataServices(services: Services) {
     broadcast,
     onMoved(change) {
       publishing.follow(change)
-      imports.unfinished.follow(change)
       broadcast('knowledge:moved', change)
+      imports.unfinished.follow(change)
     },
     trackSslAnomaly: (error, domain) => tracking.trackSslAnomalyIfAny(error, domain),
   })

@@ -43,10 +43,13 @@ test('creating never replaces a file', async () => {
   expect([base.read('notes/a.md'), base.indexed('第一份')]).toEqual(['第一份文字', ['notes/a.md']])
 })
 
-test('a rename counts as done when the disk has no room for the index, which follows later', async () => {
+test('a rename counts as done when the disk has no room for the index and for what else follows it', async () => {
   await base.create('materials/a.md', '长文字'.repeat(20_000))
   const pages = base.db.pragma('page_count', { simple: true })
   base.db.pragma(`max_page_count = ${pages}`)
+  vi.spyOn(base.moves, 'push').mockImplementation(() => {
+    throw new Error('database or disk is full')
+  })
   const renamed = { id: 'materials/a.md', newTitle: 'b', newFileName: 'b.md' }
   const results = [
     await base.ask('renameItem', renamed),

@@ -42,9 +42,14 @@ export function createKnowledge(dependencies: KnowledgeDependencies) {
   const repo = new KnowledgeRepo(db)
   const locks = new FileLocks()
   const moved = new MoveLog()
+  /** The files have changed already, so a failure of what follows them, as on a full disk, is not the operation's own. */
   function report(change: WindowEvents['knowledge:moved']) {
     moved.add(change)
-    onMoved(change)
+    try {
+      onMoved(change)
+    } catch (error) {
+      log.error('[KnowledgeService] Not everything has followed the moved documents:', error)
+    }
   }
   const indexer = new DocumentIndexer({ repo, locks, signal, report })
   const safeWrites = new SafeWrites(repo, locks)
