@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readdirSync, rmSync, unlinkSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { dirname, posix } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
@@ -243,7 +244,10 @@ export class FileOperations {
         throw error
       }
     })
-    for (const { to } of aside) retryWhileInUse(() => unlinkSync(folder.absolute(to)))
+    for (const { to } of aside)
+      rm(folder.absolute(to), { recursive: true, force: true, maxRetries: 10 }).catch(error =>
+        log.warn('[KnowledgeService] A replaced file is left behind:', error),
+      )
     this.#report([...aside.map(({ from }) => ({ from, to: null })), ...moves])
   }
 
