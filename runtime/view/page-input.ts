@@ -39,7 +39,7 @@ export class PageInput {
   lastPress: Point = { x: 0, y: 0 }
   /** Set while a mouse button is held. */
   #drag: { within?: Box } | undefined
-  #usedAt = 0
+  #usedAt = -consequenceMs
   #sent: Promise<unknown> = Promise.resolve()
   /** Resolves when the screenshot of the field after the last key has begun. */
   #typed: Promise<unknown> = Promise.resolve()
@@ -68,7 +68,7 @@ export class PageInput {
 
   /** True if the user has clicked or typed in this view recently. */
   get isInUse() {
-    return Date.now() - this.#usedAt < consequenceMs
+    return performance.now() - this.#usedAt < consequenceMs
   }
 
   /** The engine sends each event to the frame under it, so a drag that leaves a frame of another site would break off. */
@@ -80,7 +80,7 @@ export class PageInput {
     if (action.type === 'mouse') action = { type: 'mouse', action: this.#trackDrag(action.action) }
     if (action.type === 'wheel') return this.#scroll.turn(action.turn)
     if (action.type === 'mouse' && action.action.type === 'mouseMoved') return this.#moves.send(action.action)
-    this.#usedAt = Date.now()
+    this.#usedAt = performance.now()
     this.#sent = this.#sent.then(() => this.#send(action)).catch(() => {})
   }
 

@@ -56,7 +56,7 @@ export class PageLoads {
   /** The errors of recent document requests, by loader id. */
   readonly #errorTexts = new Map<string, string>()
   #reportedFailure: string | undefined
-  #returnedAt = 0
+  #returnedAt = -minReturnIntervalMs
   readonly #session: Session
   readonly #mainFrameId: string
   readonly #events: Emitter<WebViewEvents>
@@ -250,9 +250,9 @@ export class PageLoads {
    * cancel. The engine's error page is then replaced with the page that was there. Returns false for other errors.
    */
   #returnFromApplicationLink(link: string) {
-    const isRepeated = Date.now() - this.#returnedAt < minReturnIntervalMs
+    const isRepeated = performance.now() - this.#returnedAt < minReturnIntervalMs
     if (isWebUrl(link) || !isWebUrl(this.url) || this.#load || isRepeated) return false
-    this.#returnedAt = Date.now()
+    this.#returnedAt = performance.now()
     this.#showsError = true
     this.#document = 'gone'
     const expression = `location.replace(${JSON.stringify(this.url)})`

@@ -90,6 +90,21 @@ test('each key shows its field at once, over frames from before it, and the whol
   expect(shown()).not.toContain('frame unseen')
 })
 
+test('the whole page follows a key even if the clock is set back', async () => {
+  const sharp = png(800, 600)
+  const { stream, shown, receive } = openStream(format => ({
+    data: format === 'png' ? sharp : Buffer.from('field'),
+  }))
+  stream.field = field(200, 40)
+  stream.holdFrames()
+  await stream.showField()
+  vi.setSystemTime(Date.now() - 3_600_000)
+  receive('next')
+  await vi.advanceTimersByTimeAsync(2000)
+  receive('later')
+  expect(shown().slice(-2)).toEqual([`rest ${sharp}`, 'frame later'])
+})
+
 // A real engine is never slow enough at the right moment.
 test('a patch that a busy engine completes late is never shown as the whole page', async () => {
   const screenshots = [png(200, 40), png(800, 600)]

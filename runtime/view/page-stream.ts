@@ -89,7 +89,7 @@ export class PageStream {
 
   /** Pauses the stream before a key is sent, because encoding a whole frame would delay the patch. */
   holdFrames() {
-    this.#typedAt = Date.now()
+    this.#typedAt = performance.now()
     if (this.#isHeld || !this.#fieldBox()) return
     this.#heldSince ||= this.#typedAt
     if (this.#typedAt - this.#heldSince > maxHeldMs) return
@@ -236,7 +236,7 @@ export class PageStream {
 
   async #showAtRest() {
     const frame = this.#lastFrame
-    const startedAt = Date.now() / 1000
+    const patchedAt = this.#patchedAt
     const picture = this.#patch
       ? undefined
       : await this.#camera.send('Page.captureScreenshot', { format: 'png' }).catch(() => undefined)
@@ -245,13 +245,16 @@ export class PageStream {
     // the field and is taken again.
     const size = picture && sizeOfPng(picture.data, this.#size.ratio)
     const isPart = size && this.#patchedBoxes.some(part => hasSize(part, size))
-    if (this.#patch || this.#patchedAt > startedAt || isPart) this.#restLater()
-    else if (picture)
+    if (this.#patch || this.#patchedAt !== patchedAt || isPart) this.#restLater()
+    else if (picture) {
+      // All further frames are newer than the patch, even if the clock is set back.
+      this.#patchedAt = 0
       this.#show({ kind: 'rest', data: picture.data, box: { x: 0, y: 0, ...this.#frameSize } })
+    }
   }
 
   #restLater() {
-    const untilTyped = this.#typedAt + typingMs - Date.now()
+    const untilTyped = this.#typedAt + typingMs - performance.now()
     clearTimeout(this.#restTimer)
     this.#restTimer = setTimeout(() => void this.#showAtRest(), Math.max(restMs, untilTyped))
   }
