@@ -2,7 +2,9 @@ import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
+import { log } from '../base/log'
 import { getCheckpointerDbPath, getScreenshotDir } from '../base/user-data'
+import { removeOldScreenshots } from '../search/failure-pictures'
 import { TestApplication } from '../shell/testing'
 import { startAfterFirstScreen, startScheduledWork } from './scheduled-work'
 import type { Services } from './services'
@@ -63,6 +65,12 @@ test('screenshots are deleted after a month, and nothing else is', async () => {
   startScheduledWork({ application: new TestApplication(), userDataDir, database } as unknown as Services)
   await expect.poll(() => existsSync(old)).toBe(false)
   expect(kept.filter(existsSync)).toEqual(kept)
+})
+
+test('nothing is reported while no account has a folder yet', async () => {
+  const warned = vi.spyOn(log, 'warn')
+  await removeOldScreenshots(temporaryFolder())
+  expect(warned).not.toHaveBeenCalled()
 })
 
 test('background work begins step by step after the first screen, and no step follows a quit', () => {

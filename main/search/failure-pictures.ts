@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { AppError } from '../../common/app-error'
@@ -62,8 +63,10 @@ const KEPT_DAYS = 30
 
 /** Deletes old screenshots, which would slowly fill the disk. Only the agent looks at them, in the run that takes them. */
 export async function removeOldScreenshots(userDataDir: string) {
+  const accounts = getAccountsDir(userDataDir)
+  if (!existsSync(accounts)) return
   try {
-    const files = await readdir(getAccountsDir(userDataDir), { recursive: true, withFileTypes: true })
+    const files = await readdir(accounts, { recursive: true, withFileTypes: true })
     for (const { name, parentPath } of files) {
       if (!/[/\\]screenshots$/.test(parentPath) || !name.endsWith('.png')) continue
       const path = join(parentPath, name)
