@@ -147,7 +147,9 @@ test('a window that fetches slowly gets the newest frame, and over it only the p
 })
 
 test('a screenshot that a navigation interrupts is taken again, and a page that stays without one says why', async () => {
-  const replies = [new Error('Internal error'), { data: Buffer.from('picture') }]
+  vi.useRealTimers()
+  const interrupted = new Error('Internal error')
+  const replies = [interrupted, interrupted, { data: Buffer.from('picture') }]
   const { stream } = openStream(() => {
     const reply = replies.length > 1 ? replies.shift() : replies[0]
     if (reply instanceof Error) throw reply

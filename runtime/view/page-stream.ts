@@ -19,6 +19,8 @@ const maxPatchArea = 400_000
 /** The engine never completes a screenshot that a navigation overtakes, so each is given up after a time. */
 const patchTimeoutMs = 700
 const screenshotTimeoutMs = 5000
+/** The pauses before its repetitions, because the engine refuses it while it changes to another page. */
+const screenshotPausesMs = [0, 200, 600]
 
 /**
  * Streams pictures of a page: frames while it moves, a sharp screenshot at rest, and a quick patch of the focused
@@ -166,16 +168,17 @@ export class PageStream {
     while (this.#patch) await this.#patch.done
   }
 
-  /** Takes a screenshot for a caller of `capture`. A navigation can make the first attempt fail or get lost. */
+  /** Takes a screenshot for a caller of `capture`. A navigation can make an attempt fail or get lost. */
   async screenshot(clip?: Protocol.Page.Viewport): Promise<Uint8Array> {
     this.#screenshots++
     const { size } = this
     try {
       await this.whole()
-      for (let attempt = 0; attempt < 2; attempt++) {
+      for (const pause of screenshotPausesMs) {
+        await delay(pause)
         const picture = await Promise.race([
           this.#camera.send('Page.captureScreenshot', { format: 'png', clip }).catch(error => {
-            if (attempt) throw error
+            if (pause === screenshotPausesMs.at(-1)) throw error
           }),
           delay(screenshotTimeoutMs, undefined, { ref: false }),
         ])
