@@ -25,7 +25,12 @@ function toText({ content, openStart }: Slice, hide: (text: string) => string) {
 function parseText(text: string) {
   const markdown = text.replace(/\r\n?/g, '\n').replace(/^\n+|\s+$/g, '')
   const frontMatter = readFrontMatter(markdown)
-  const blocks = readMarkdown(markdown.slice(frontMatter?.length)).map(({ node }) => node)
+  const body = markdown.slice(frontMatter?.length)
+  const blocks = readMarkdown(body).flatMap(({ node, start }) => {
+    // Many Chinese texts begin their paragraphs with spaces, which Markdown takes for code.
+    const isProse = node.type === nodes.codeBlock && /^\s*[\p{Script=Han}“《【（]/u.test(body.slice(start))
+    return isProse ? readMarkdown(node.textContent).map(paragraph => paragraph.node) : node
+  })
   if (frontMatter) blocks.unshift(frontMatter.node)
   return Slice.maxOpen(Fragment.from(blocks.length ? blocks : nodes.paragraph.create()))
 }
