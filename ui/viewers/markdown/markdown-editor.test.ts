@@ -497,6 +497,17 @@ test.each([
   },
 )
 
+test.each([
+  ['<img width=9 src="file:///C:/Temp/clip_image001.png">', '![a.png](data:image/png;base64,YQ==)'],
+  ['<table><tr><td>甲</td></tr></table>', '| 甲 |\n| - |'],
+])('of %s with a picture of it, the form that can be shown is pasted', async (html, result) => {
+  await open('')
+  const files = [new File(['a'], 'a.png', { type: 'image/png' })]
+  const clipboardData = { getData: (type: string) => (type === 'text/html' ? html : ''), files }
+  view.dom.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
+  await expect.poll(() => file.trim()).toBe(result.trim())
+})
+
 const OTHER = '\n\n丁[a]'
 test.each([
   ['a new one', `甲‸${OTHER}`, '乙\n\n[a]: b\n\n丙', `甲乙\n\n[a]: b\n\n丙${OTHER}`, ['b']],

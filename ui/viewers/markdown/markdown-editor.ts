@@ -111,8 +111,8 @@ export class MarkdownEditor {
     const editing = readOnly
       ? []
       : [
-          createClipboard(this.#embedded),
           pastePictures(this.#embedded),
+          createClipboard(this.#embedded),
           safeReplacement,
           ...keyboard,
           history(),

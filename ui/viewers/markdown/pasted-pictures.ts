@@ -74,6 +74,12 @@ const readDataUrl = (blob: Blob) =>
     reader.readAsDataURL(blob)
   })
 
+/** Office programs describe a copied picture by a temporary file, which the editor cannot show. */
+function isLocalPicture(html: string) {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  return !!body.querySelector('img[src^="file:" i]') && !body.textContent.trim()
+}
+
 interface Waiting {
   picture: File
   place: number
@@ -101,8 +107,9 @@ export function pastePictures(embedded: EmbeddedPictures) {
   /** Returns the pictures that the event brings, unless the editor is to handle it. */
   function takePictures(transfer: DataTransfer | null) {
     const pictures = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'))
-    // Pictures copied from a web page or an office program come with HTML, which the editor handles.
-    return transfer?.getData('text/html') ? [] : pictures
+    // Pictures copied from a web page or with text come with HTML, which the editor handles.
+    const html = transfer?.getData('text/html')
+    return !html || isLocalPicture(html) ? pictures : []
   }
 
   const plugin: Plugin<Waiting[]> = new Plugin<Waiting[]>({
