@@ -189,7 +189,7 @@ export class AgentWorkerPool extends EventEmitter<{
       this.emit('message', worker, message)
     })
     supervisor.on('exit', exit => {
-      log.warn(`Worker exited accountId=${accountId} brandId=${brandId}`)
+      log[exit.wasRequested ? 'info' : 'warn'](`Worker exited accountId=${accountId} brandId=${brandId}`)
       this.emit('exit', worker, exit)
     })
     return { ...worker, supervisor }
