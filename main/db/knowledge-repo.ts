@@ -61,11 +61,11 @@ export class KnowledgeRepo {
     return this.#rows(`WHERE brand_id = ? AND ${column} = ? AND status != 'deleted'`, brandId, value).at(0)
   }
 
-  /** Returns the row, added since then, of a file that has the text and the time of the given row's. */
-  findRenamed({ brand_id, content_hash, file_mtime, file_size }: KnowledgeRow, since: Date) {
+  /** Returns the rows, added since then, of files that have the text and the time of the given row's. */
+  listRenamed({ brand_id, content_hash, file_mtime, file_size }: KnowledgeRow, since: Date) {
     const where = `WHERE brand_id = ? AND status = 'active' AND created_at >= ?
       AND content_hash = ? AND file_mtime = ? AND file_size = ?`
-    return this.#rows(where, brand_id, since.toISOString(), content_hash, file_mtime, file_size).at(0)
+    return this.#rows(where, brand_id, since.toISOString(), content_hash, file_mtime, file_size)
   }
 
   list(brandId: string) {

@@ -38,6 +38,8 @@ export class DocumentIndexer {
   readonly #report: Dependencies['report']
   /** The indexing job in progress for each row. A job stops at its next slice once it is removed from here. */
   readonly #running = new Map<string, Generator>()
+  /** The rows of files whose earlier names have been found. */
+  readonly #renamed = new Set<string>()
 
   constructor({ repo, locks, signal, report }: Dependencies) {
     this.#repo = repo
@@ -67,8 +69,12 @@ export class DocumentIndexer {
     const { brandId } = folder
     const outcome = await this.syncFile(folder, path)
     const row = outcome === 'removed' && this.#repo.find(brandId, path)
-    const renamed = row && this.#repo.findRenamed(row, since)
-    if (renamed) this.#report({ brandId, moves: [{ from: path, to: renamed.file_path }] })
+    const renamed = row && this.#repo.listRenamed(row, since).find(({ id }) => !this.#renamed.has(id))
+    if (renamed) {
+      // A copy of the document that is deleted soon afterwards has not moved there, too.
+      this.#renamed.add(renamed.id)
+      this.#report({ brandId, moves: [{ from: path, to: renamed.file_path }] })
+    }
     return outcome
   }
 
