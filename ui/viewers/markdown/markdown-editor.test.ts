@@ -591,6 +591,8 @@ test('the preview of HTML keeps its harmless links and pictures, and nothing tha
 
 test('pasted pictures go where they were pasted, even if the user types or closes the document meanwhile', async () => {
   await openMarked('甲‸乙')
+  // A picture of an earlier test may still be on its way.
+  await expect.poll(() => unfinishedPastes.getState().size).toBe(0)
   const pictures = ['a', 'b'].map(name => new File([name], `${name}.png`, { type: 'image/png' }))
   const paste = (target: typeof view, files: File[]) => {
     const clipboardData = { getData: () => '', files }

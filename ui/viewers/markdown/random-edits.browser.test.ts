@@ -190,9 +190,13 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
 test('the keyboard selects a long document at once and page by page', async () => {
   await open(PARAGRAPHS)
   await page.click('.ProseMirror > p')
-  await press('Control', 'Home')
-  await press('Control', 'Shift', 'End')
-  await expect.poll(copy).toBe(PARAGRAPHS)
+  // While the page is still busy with its start, the editor may put the caret back where the click has set it.
+  const selectAll = async () => {
+    await press('Control', 'Home')
+    await press('Control', 'Shift', 'End')
+    return copy()
+  }
+  await expect.poll(selectAll).toBe(PARAGRAPHS)
 
   await press('Control', 'Home')
   for (let count = 0; count < 12; count++) await press('Shift', 'PageDown')
