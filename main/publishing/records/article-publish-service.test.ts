@@ -153,6 +153,18 @@ describe('paid placements', () => {
     expect(service.initToumeiFulfillment(order)).toMatchObject([{ status: 'processing', item_no: '71' }])
   })
 
+  test('a placement that its order does not list ends with the order', () => {
+    const { service } = openTestRecords()
+    const [record] = service.initToumeiFulfillment(paidOrder('order', 'a'))
+    const sync = (progress: string) =>
+      service.syncToumeiOrderFulfillment({ order_id: 'order', order_no: 'N-1', progress, items: [] })
+    expect(sync('delivering').statusChanges).toEqual([])
+    expect(sync('refunded').statusChanges).toMatchObject([
+      { mediaName: '媒体a', newStatus: 'failed', failureMessage: '订单已退款关闭' },
+    ])
+    service.delete(record.id)
+  })
+
   test('an address that follows the publication is announced to the lists', () => {
     const { service, changed } = openTestRecords()
     service.initToumeiFulfillment(paidOrder('order', 'a'))

@@ -165,7 +165,13 @@ export class ArticlePublishService {
     const result = { itemsUpdated: 0, statusChanges: [] as PublishStatusChange[] }
     this.db.transaction(() => {
       const records = this.#recordsByMedium(orderId)
-      for (const item of order.items ?? []) {
+      const listed = order.items ?? []
+      const codes = new Set(listed.map(item => String(item.platform_code)))
+      // The end of an order also decides the placements that it does not list.
+      const unlisted = Array.from(records.keys(), String)
+        .filter(code => !codes.has(code))
+        .map((platform_code): MediaDeliveryOrderItem => ({ platform_code, delivery_result: '' }))
+      for (const item of [...listed, ...unlisted]) {
         const before = records.get(String(item.platform_code))
         const after = before && this.#applyOrderItem(before, item, order.progress, checkedAt)
         if (!after) continue
