@@ -122,7 +122,7 @@ export function wireDataServices(services: Services) {
   const media = createMediaDelivery({
     db,
     userDataDir,
-    initFulfillment: order => records.service.initToumeiFulfillment(order),
+    initFulfillment: (order, paidAt) => records.service.initToumeiFulfillment(order, paidAt),
     readSourceDistribution: window => insightReader.read('sourceDistribution', window),
   })
   registerMediaDeliveryRequests(ipc, media)

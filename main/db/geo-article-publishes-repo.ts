@@ -16,7 +16,7 @@ type NewPlacement = Pick<
   StoredPublishRecord,
   'brand_id' | 'publisher' | 'media_name' | 'resource_kind' | 'order_id' | 'order_no'
 > &
-  Pick<Fields, 'doc_id' | 'title' | 'expected_publish_at'>
+  Pick<Fields, 'doc_id' | 'title' | 'expected_publish_at' | 'created_at'>
 
 type PlacementResult = { item_no: string; status: PlacementStatus; last_checked_at: string } & Pick<
   Fields,
@@ -65,7 +65,7 @@ export class GeoArticlePublishesRepo extends BaseRepository<StoredPublishRecord>
     return this.db.transaction(() =>
       placements.map(placement => {
         const id = this.generateId()
-        this.insert({ ...placement, ...initial, id })
+        this.insert({ ...initial, ...placement, id })
         return this.get(id)
       }),
     )()

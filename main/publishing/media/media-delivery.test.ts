@@ -54,7 +54,7 @@ async function setUp() {
     const media = createMediaDelivery({
       db,
       userDataDir,
-      initFulfillment: order => records.service.initToumeiFulfillment(order),
+      initFulfillment: (order, paidAt) => records.service.initToumeiFulfillment(order, paidAt),
       readSourceDistribution: async () => ({
         items: [
           { keyword: '都市家居周刊 ', weight: 20 },
@@ -306,6 +306,20 @@ test('a payment that nobody saw is recorded a day later, when the service and it
   signIn(userDataDir, owner)
   await start().sync()
   expect([statuses(), openPayments()]).toEqual([['published', 'failed'], 0])
+})
+
+test('an order placed while the clock was days slow is followed after the clock is corrected', async () => {
+  const { clock, media, order, statuses } = await setUp()
+  clock.aheadMs = 10 * 86_400_000
+  const { pay } = await order()
+  await pay()
+  await media.sync()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + clock.aheadMs })
+  clock.aheadMs = 0
+  await media.sync()
+  clock.aheadMs = 3600_000
+  await media.sync()
+  expect(statuses()).toEqual(['published', 'failed'])
 })
 
 test.each(['expires', 'is closed by the sync after a failed close'])(

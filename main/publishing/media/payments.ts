@@ -40,7 +40,7 @@ export interface PaymentDependencies {
   userDataDir: string
   brandExists(brandId: string): boolean
   /** Creates the order's publish records. Repeating the call changes nothing. */
-  initFulfillment(order: PaidOrder): unknown
+  initFulfillment(order: PaidOrder, paidAt?: string | null): unknown
 }
 
 /**
@@ -160,7 +160,8 @@ export class MediaPayments {
     const { status } = transaction
     try {
       const payment = this.#find(paymentId)
-      if (payment && status === 'success') this.dependencies.initFulfillment(payment.order)
+      if (payment && status === 'success')
+        this.dependencies.initFulfillment(payment.order, transaction.paid_at)
       if (isFinal(transaction)) this.dependencies.settings.delete(KEY_PREFIX + paymentId)
     } catch (error) {
       log.error(

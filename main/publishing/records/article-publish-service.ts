@@ -120,11 +120,16 @@ export class ArticlePublishService {
   }
 
   /** Returns one record for each medium of a paid order. Repeating the call only adds the records that are missing. */
-  initToumeiFulfillment({ order_id, order_no, article, platforms }: PaidOrder): StoredPublishRecord[] {
+  initToumeiFulfillment(
+    { order_id, order_no, article, platforms }: PaidOrder,
+    /** By the service's clock. */
+    paidAt?: string | null,
+  ): StoredPublishRecord[] {
     if (article.brand_id === SYSTEM_BRAND_ID)
       throw new AppError('validation', '系统保留品牌 __system__ 禁止创建第三方媒体履约记录')
     this.assertBrandExists(article.brand_id)
-    const now = Date.now()
+    // By a computer's clock that was days slow, the order would soon seem too old to be followed.
+    const orderedAt = Math.max(Date.now(), Date.parse(paidAt ?? '') || 0)
     const media = [...new Map(platforms.map(medium => [medium.code, medium])).values()].map(medium => {
       const seconds = medium.avg_publish_time_seconds ?? medium.estimated_publish_time_seconds ?? 0
       const raw_detail = medium.raw_detail && JSON.stringify(medium.raw_detail)
@@ -146,7 +151,8 @@ export class ArticlePublishService {
             publisher: code,
             media_name: name,
             resource_kind,
-            expected_publish_at: seconds ? new Date(now + seconds * 1000).toISOString() : null,
+            created_at: new Date(orderedAt).toISOString(),
+            expected_publish_at: seconds ? new Date(orderedAt + seconds * 1000).toISOString() : null,
           })),
       )
       for (const record of added) stored.set(record.publisher, record)

@@ -149,7 +149,8 @@ export class ArticleCitationMatcher {
 
 /** Returns the earliest storing time of the references that a backfill considers, as text to compare with. */
 function backfillStart({ source, created_at, publish_date }: StoredPublishRecord) {
-  if (source === 'toumei') return created_at
+  // A placement's creation time is the service's, while references have the time of this computer.
+  if (source === 'toumei') return publish_date && publish_date < created_at ? publish_date : created_at
   if (source === 'direct') return publish_date ?? created_at
   // A date without a time sorts before every time of that day.
   const start = parseStoredTime(created_at) - DEFAULT_MANUAL_BACKFILL_LOOKBACK_DAYS * MS_PER_DAY
