@@ -297,10 +297,32 @@ describe('a run', () => {
     expect((await transcript()).at(-1)).toBe('ai: 四')
   })
 
+  test.each([
+    ['a large window', [400_000], true],
+    ['a window that becomes small', [400_000, 60_000], true],
+    ['a model that writes empty summaries', [400_000], false],
+  ])('a task is remembered from its beginning over several summaries, with %s', async (...row) => {
+    const [, windows, writesSummaries] = row
+    let results = 0
+    const { model, agent, transcript } = await start(
+      ({ body }) => {
+        const text = JSON.stringify(body.messages)
+        if (text.length > windows.at(results < 10 ? 0 : -1)!)
+          return { status: 400, code: 'LLM_FAILED', message: 'Range of input length should be [1, 129024]' }
+        if (!body.tools?.length) return writesSummaries ? `用户说：${text.match(/预算一千五/)}` : ''
+        if (results === 20) return '好'
+        return { toolCalls: [{ name: 'query_db_data', args: { domain: 'brand_questions' } }] }
+      },
+      { serve: method => (method === 'queryDbData' ? [++results, '。'.repeat(50_000)] : undefined) },
+    )
+    await agent.prompt('预算一千五').completion
+    expect((await transcript()).at(-1)).toBe('ai: 好')
+    expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toMatch(/当前品牌 ID.*预算一千五/)
+  })
+
   test('a long prompt that is refused for another reason fails with the words of the refusal', async () => {
     const refusal = { status: 400, code: 'LLM_FAILED', message: '参数有误' }
     const { model, agent } = await start([
-      refusal,
       refusal,
       { ...refusal, code: 'LLM_NOT_CONFIGURED' },
       { ...refusal, message: 'Content Exists Risk' },
@@ -311,7 +333,7 @@ describe('a run', () => {
     await ask()
     await ask()
     expect(agent.dataOf('lifecycle').at(-1).error).toMatch(/::Content Exists Risk$/)
-    expect(model.requests).toHaveLength(4)
+    expect(model.requests).toHaveLength(3)
   })
 
   test('reaches the last entry of a result that is too long for the conversation', async () => {

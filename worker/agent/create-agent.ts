@@ -60,7 +60,7 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
     createFileToolsMiddleware(backend),
   ] as const
   const historyCare = [
-    createSummaryMiddleware(backend, folders.conversationsDir),
+    createSummaryMiddleware(folders.conversationsDir),
     createPatchToolCallsMiddleware(),
   ] as const
   const subAgents = createSubAgentMiddleware({

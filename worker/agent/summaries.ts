@@ -1,31 +1,43 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
-import type { BaseMessage } from '@langchain/core/messages'
-import { isCommand } from '@langchain/langgraph'
-import { type BackendProtocolV2, createSummarizationMiddleware } from 'deepagents'
+import { appendFile, mkdir, readdir, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { BaseChatModel } from '@langchain/core/language_models/chat_models'
+import {
+  AIMessage,
+  type BaseMessage,
+  getBufferString,
+  HumanMessage,
+  SystemMessage,
+  ToolMessage,
+} from '@langchain/core/messages'
+import { Command } from '@langchain/langgraph'
+import { countTokensApproximately, createMiddleware } from 'langchain'
+import { z } from 'zod'
+import { sliceText } from '../../common/slice-text'
 import { getConversationDir } from '../files/conversation-files'
-import { SUMMARY_PROMPT } from './library-texts'
+import { log } from '../log'
+import { isHistoryTooLong } from '../runs/run-error'
+import { summaryMessage, summaryPrompt } from './library-texts'
 
+/** A longer history is summarised even if the model accepts it. Four characters count as a token. */
+const LONGEST_HISTORY_TOKENS = 170_000
+/** The latest messages stay as they are, unless they alone are too long. */
+const KEPT_MESSAGES = 6
 /**
- * How much of a long history is summarised. With the library's limit of 4,000 the agent forgets what the user wanted.
- * The library counts four characters as a token, so a Chinese history of this length still fits into 128K real tokens.
+ * How many characters of the history the model gets to summarise. The later attempts are for small context windows and
+ * for replies without a word.
  */
-const SUMMARISED_TOKENS = 45_000
+const SUMMARISED_LENGTHS = [180_000, 50_000, 15_000]
 
-/** The library's record of what it has summarised. */
+const AGED_MESSAGES = 20
+const LONGEST_AGED_ARGUMENT = 2000
+
 interface Summary {
   /** The number of messages that the summary covers. */
   cutoffIndex: number
   summaryMessage: BaseMessage
   /** The file that holds the covered messages in full. */
   filePath: string | null
-}
-
-interface SummaryState {
-  _summarizationEvent?: Summary
-  /** Names the file. */
-  _summarizationSessionId?: string
 }
 
 /** Deletes the files of earlier versions, each of which holds text of several conversations. */
@@ -35,35 +47,149 @@ export async function deleteSharedHistoryFiles(projectRoot: string) {
   for (const name of names) if (/^session_\w+\.md$/.test(name)) await rm(join(folder, name), { force: true })
 }
 
-const lastCoveredId = (messages: BaseMessage[], { cutoffIndex }: Summary) => messages[cutoffIndex - 1]?.id
+/** Keeps a conversation going when its history is too long for the model. The thread itself keeps every message. */
+export const createSummaryMiddleware = (conversationsDir: string | undefined) =>
+  createMiddleware({
+    name: 'SummaryMiddleware',
+    // The library hides fields with an underscore from sub-agents.
+    stateSchema: z.object({ _summarizationEvent: z.custom<Summary>().optional() }),
+    wrapModelCall: async (request, handler) => {
+      const { messages, model, tools, systemMessage, runtime } = request
+      const threadDir = conversationsDir && getConversationDir(conversationsDir, threadIdOf(runtime))
+      const latest = request.state._summarizationEvent
+      const isUsable = latest && coversSameMessages(latest, messages)
+      if (latest?.filePath && !isUsable && threadDir)
+        await rm(join(threadDir, latest.filePath), { force: true })
+      const earlier = isUsable ? latest : undefined
 
-/**
- * Replaces the library's middleware of the same name. That one counts the covered messages but does not notice when
- * some of them are deleted, and would then hide as many new ones from the model.
- */
-export function createSummaryMiddleware(backend: BackendProtocolV2, conversationsDir: string | undefined) {
-  const middleware = createSummarizationMiddleware({
-    backend,
-    trimTokensToSummarize: SUMMARISED_TOKENS,
-    summaryPrompt: SUMMARY_PROMPT,
-  })
-  const summarise = middleware.wrapModelCall!
-  middleware.wrapModelCall = async (request, handler) => {
-    const { messages, runtime } = request
-    let state: SummaryState = request.state
-    const summary = state._summarizationEvent
-    const coveredId = summary?.summaryMessage.additional_kwargs.last_covered_id
-    if (!summary || !coveredId || coveredId !== lastCoveredId(messages, summary)) {
-      if (summary?.filePath && conversationsDir) {
-        const folder = getConversationDir(conversationsDir, String(runtime.configurable?.thread_id))
-        await rm(join(folder, summary.filePath), { force: true })
+      const send = (history: BaseMessage[]) => handler({ ...request, messages: history })
+      const history = historyFor(messages, earlier)
+      let failure: unknown
+      if (countTokensApproximately([systemMessage, ...history], tools) < LONGEST_HISTORY_TOKENS)
+        try {
+          return await send(history)
+        } catch (error) {
+          if (!isHistoryTooLong(error)) throw error
+          failure = error
+        }
+
+      for (const keptCount of [KEPT_MESSAGES, 0]) {
+        const cutoffIndex = findCutoff(messages, keptCount)
+        const covered = messages
+          .slice(earlier?.cutoffIndex, cutoffIndex)
+          .filter(message => !SystemMessage.isInstance(message))
+        const isLonePrompt = covered.length === 1 && cutoffIndex === messages.length
+        if (covered.length === 0 || isLonePrompt) continue
+        const filePath = earlier?.filePath ?? (threadDir ? `/conversation_history/${randomUUID()}.md` : null)
+        const text = await summarise(model as BaseChatModel, earlier, covered)
+        const summary: Summary = {
+          cutoffIndex,
+          summaryMessage: new HumanMessage({
+            content: summaryMessage(text, filePath),
+            additional_kwargs: { last_covered_id: messages[cutoffIndex - 1].id },
+          }),
+          filePath,
+        }
+        try {
+          await send(historyFor(messages, summary))
+        } catch (error) {
+          if (!isHistoryTooLong(error)) throw error
+          failure = error
+          continue
+        }
+        if (threadDir && filePath) await saveHistory(join(threadDir, filePath), covered)
+        return new Command({ update: { _summarizationEvent: summary } })
       }
-      state = { ...state, _summarizationEvent: undefined, _summarizationSessionId: randomUUID() }
+      if (failure) throw failure
+      return send(history)
+    },
+  })
+
+const threadIdOf = ({ configurable }: { configurable?: Record<string, unknown> }) =>
+  String(configurable?.thread_id)
+
+/** The user may have deleted some of the covered messages, which the agent must then not remember. */
+function coversSameMessages({ cutoffIndex, summaryMessage }: Summary, messages: BaseMessage[]) {
+  const lastId = summaryMessage.additional_kwargs.last_covered_id
+  return Boolean(lastId) && lastId === messages[cutoffIndex - 1]?.id
+}
+
+/** Returns what the model reads in place of all messages. */
+function historyFor(messages: BaseMessage[], summary?: Summary): BaseMessage[] {
+  const { cutoffIndex = 0, summaryMessage } = summary ?? {}
+  const brandContext = messages.slice(0, cutoffIndex).findLast(SystemMessage.isInstance)
+  const uncovered = messages.slice(cutoffIndex)
+  return [
+    ...(brandContext ? [brandContext] : []),
+    ...(summaryMessage ? [summaryMessage] : []),
+    ...uncovered.slice(0, -AGED_MESSAGES).map(withoutFileContent),
+    ...uncovered.slice(-AGED_MESSAGES),
+  ]
+}
+
+/** What the agent has written into a file some time ago is in that file. */
+function withoutFileContent(message: BaseMessage): BaseMessage {
+  if (!AIMessage.isInstance(message)) return message
+  const shorten = (value: unknown) =>
+    typeof value === 'string' && value.length > LONGEST_AGED_ARGUMENT
+      ? `${sliceText(value, 0, 20)}...(argument truncated)`
+      : value
+  const { id, content, additional_kwargs, tool_calls = [] } = message
+  if (!tool_calls.some(({ name }) => ['write_file', 'edit_file'].includes(name))) return message
+  return new AIMessage({
+    id,
+    content,
+    additional_kwargs,
+    tool_calls: tool_calls.map(call => ({
+      ...call,
+      args: Object.fromEntries(Object.entries(call.args).map(([name, value]) => [name, shorten(value)])),
+    })),
+  })
+}
+
+/** Returns the index of the first message that stays. The results of a tool call stay with it. */
+function findCutoff(messages: BaseMessage[], keptCount: number) {
+  let index = Math.max(messages.length - keptCount, 0)
+  while (ToolMessage.isInstance(messages[index])) index--
+  return index
+}
+
+async function summarise(model: BaseChatModel, earlier: Summary | undefined, messages: BaseMessage[]) {
+  for (const length of SUMMARISED_LENGTHS)
+    try {
+      const prompt = summaryPrompt(transcriptOf(earlier, messages, length))
+      const { text } = await model.invoke([new HumanMessage(prompt)])
+      if (text.trim()) return text.trim()
+      log.warn('[Summary] The model returned an empty summary')
+    } catch (error) {
+      if (!isHistoryTooLong(error)) throw error
     }
-    const result = await summarise({ ...request, state: state as typeof request.state }, handler)
-    const created = isCommand(result) && (result.update as SummaryState)._summarizationEvent
-    if (created) created.summaryMessage.additional_kwargs.last_covered_id = lastCoveredId(messages, created)
-    return result
+  return transcriptOf(earlier, messages, SUMMARISED_LENGTHS.at(-1)!)
+}
+
+/** Returns the conversation in at most `length` characters. The longest messages lose their ends first. */
+function transcriptOf(earlier: Summary | undefined, messages: BaseMessage[], length: number) {
+  const beginning = sliceText(earlier?.summaryMessage.text ?? '', 0, length / 2)
+  const texts = messages.map(message => getBufferString([message]))
+  const longest = longestFitting(texts, length - beginning.length)
+  return [beginning, ...texts.map(text => sliceText(text, 0, longest))].join('\n')
+}
+
+/** Returns the length to which the longest texts must be cut so that all together have `total` characters. */
+function longestFitting(texts: string[], total: number) {
+  const lengths = texts.map(text => text.length).sort((a, b) => a - b)
+  for (const [index, length] of lengths.entries()) {
+    const share = total / (lengths.length - index)
+    if (length > share) return share
+    total -= length
   }
-  return middleware
+}
+
+async function saveHistory(path: string, messages: BaseMessage[]) {
+  try {
+    await mkdir(dirname(path), { recursive: true })
+    await appendFile(path, `${getBufferString(messages)}\n\n`)
+  } catch (error) {
+    log.warn('[Summary] The summarised messages could not be saved:', error)
+  }
 }

@@ -17,6 +17,9 @@ function errorChain(failure: unknown): (Error & Record<string, any>)[] {
 const isWrapper = (error: Error) =>
   MiddlewareError.isInstance(error) || ContextOverflowError.isInstance(error)
 
+export const isHistoryTooLong = (failure: unknown) =>
+  errorChain(failure).some(ContextOverflowError.isInstance)
+
 export const isDiskFull = (failure: unknown) =>
   ['SQLITE_FULL', 'ENOSPC', 'EDQUOT'].includes(String(fieldsOf(failure).code))
 
