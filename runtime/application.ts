@@ -10,7 +10,7 @@ import { networkPermissions } from './engine/network-permissions'
 import type { Connection } from './engine/protocol'
 import { mergeSwitches, type Switches } from './engine/switches'
 import { expectedUserAgent, readIdentity, userDataPathFor } from './identity'
-import { relaunchAfterExit } from './relaunch'
+import { hasReplacementFailed, relaunchAfterExit } from './relaunch'
 import { registerScheme } from './scheme'
 import { shell } from './shell'
 import { type InstanceLock, takeInstanceLock } from './single-instance'
@@ -48,6 +48,7 @@ class DesktopApplication implements Application {
   readonly appPath = this.#identity.appPath
   readonly isPackaged = this.#identity.isPackaged
   readonly defaultUserDataPath = userDataPathFor(this.name)
+  readonly hasReplacementFailed = hasReplacementFailed
   readonly #browser = findBrowser()
   readonly #startPage = new StartPage(this.#identity.displayName, () =>
     join(this.#userDataPath, 'engines', 'background'),

@@ -28,9 +28,9 @@ function writeProgram(folder: string, name: string, call: string) {
   writeFileSync(
     join(folder, 'main.mjs'),
     `import { appendFileSync } from 'node:fs'
-     import { relaunchAfterExit } from '${pathToFileURL(join(dir, 'relaunch.mjs'))}'
+     import { hasReplacementFailed, relaunchAfterExit } from '${pathToFileURL(join(dir, 'relaunch.mjs'))}'
      const [, , notes, ...rest] = process.argv
-     appendFileSync(notes, ['${name}', process.env.ADDED, ...rest].join(' ') + '\\n')
+     appendFileSync(notes, ['${name}', process.env.ADDED, ...rest, hasReplacementFailed].join(' ') + '\\n')
      process.env.ADDED = 'by start-up'
      ${call}`,
   )
@@ -46,6 +46,7 @@ test.each([
   async ({ what, replacement, name = 'app', next }) => {
     const root = join(dir, what)
     const [app, staged, notes] = [name, 'staged', 'notes'].map(file => join(root, file))
+    const isRefused = replacement && next === 'old'
     const call = `if (rest.length === 2) relaunchAfterExit(...${JSON.stringify(replacement ? [app, staged] : [app])})`
     writeProgram(app, 'old', call)
     if (replacement) writeProgram(staged, 'new', '')
@@ -58,12 +59,8 @@ test.each([
     spawn(process.execPath, [join(app, 'main.mjs'), notes, '--flag', link], { stdio: 'inherit' })
     const lines = () => (existsSync(notes) ? readFileSync(notes, 'utf8').split('\n') : [])
     await vi.waitFor(() => expect(lines()).toHaveLength(3), 30_000)
-    expect(lines()).toEqual([`old  --flag ${link}`, `${next}  --flag`, ''])
+    expect(lines()).toEqual([`old  --flag ${link} false`, `${next}  --flag ${isRefused}`, ''])
     expect(readFileSync(join(data, 'velmora.db'), 'utf8')).toBe('brands')
-    expect(readdirSync(root).sort()).toEqual([
-      name,
-      'notes',
-      ...(replacement && next === 'old' ? ['staged'] : []),
-    ])
+    expect(readdirSync(root).sort()).toEqual([name, 'notes', ...(isRefused ? ['staged'] : [])])
   },
 )

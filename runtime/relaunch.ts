@@ -3,12 +3,18 @@ import { copyFileSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
+const FAILURE_VARIABLE = 'VELMORA_REPLACEMENT_FAILED'
+
+/** The previous run was to be replaced by another folder, which was not possible. */
+export const hasReplacementFailed = FAILURE_VARIABLE in process.env
+delete process.env[FAILURE_VARIABLE]
+
 /** The original environment. Start-up adds variables that the next start must not inherit. */
 const environment = { ...process.env }
 
 /**
  * Restarts the application after this process has exited. If `replacement` is given, that folder replaces `appPath`
- * first; if this fails, the old version starts.
+ * first; if this fails, the old version starts and learns it from `hasReplacementFailed`.
  */
 export function relaunchAfterExit(appPath: string, replacement?: string) {
   const copy = replacement && process.platform === 'win32' ? copyNode() : undefined
@@ -18,6 +24,7 @@ export function relaunchAfterExit(appPath: string, replacement?: string) {
     pid: process.pid,
     appPath,
     replacement,
+    failureVariable: FAILURE_VARIABLE,
     copyFolder: copy?.folder,
     program: process.execPath,
     args,
@@ -54,6 +61,7 @@ interface RelaunchOrder {
   pid: number
   appPath: string
   replacement?: string
+  failureVariable: string
   /** The folder of the Node.js that carries out this order, if it has to be deleted afterwards. */
   copyFolder?: string
   program: string
@@ -62,7 +70,8 @@ interface RelaunchOrder {
 }
 
 /** Runs from its source text in a separate process, so it must not refer to anything outside itself. */
-function waitAndStart({ pid, appPath, replacement, copyFolder, program, args, cwd }: RelaunchOrder) {
+function waitAndStart(order: RelaunchOrder) {
+  const { pid, appPath, replacement, failureVariable, copyFolder, program, args, cwd } = order
   const { existsSync, readdirSync, renameSync, rmSync } = process.getBuiltinModule('node:fs')
   const { spawn } = process.getBuiltinModule('node:child_process')
   const patienceMs = 5000
@@ -106,16 +115,22 @@ function waitAndStart({ pid, appPath, replacement, copyFolder, program, args, cw
     } catch {}
   }
 
+  /** Returns whether the folder has taken the application's place. */
+  const replaceBy = async (folder: string) => {
+    if (!existsSync(folder)) return false
+    const previous = `${appPath}.previous`
+    await clear(previous)
+    const isMoved = await move(appPath, previous)
+    const isReplaced = isMoved && (await move(folder, appPath))
+    if (isMoved && !isReplaced) await move(previous, appPath)
+    await clear(previous)
+    return isReplaced
+  }
+
   // The pipe closes when the application exits, even if it crashes.
   process.stdin.resume().on('close', async () => {
     await until(isGone)
-    if (replacement && existsSync(replacement)) {
-      const previous = `${appPath}.previous`
-      await clear(previous)
-      if ((await move(appPath, previous)) && !(await move(replacement, appPath)))
-        await move(previous, appPath)
-      await clear(previous)
-    }
+    if (replacement && !(await replaceBy(replacement))) process.env[failureVariable] = 'true'
     spawn(program, args, { detached: true, stdio: 'ignore', cwd }).unref()
     // This program cannot delete itself, so the application's own Node.js tries until it has ended.
     const removal =

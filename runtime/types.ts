@@ -80,6 +80,8 @@ export interface Application {
    * `quit` or `exit` afterwards.
    */
   relaunch(replacement?: string): void
+  /** The last `relaunch` could not replace `appPath`, for example because another program uses a file in it. */
+  readonly hasReplacementFailed: boolean
   /** Closes the engines and exits. It cannot be cancelled. */
   exit(code?: number): void
 

@@ -13,15 +13,24 @@ const failure = (code: string, cause?: Error) => Object.assign(new Error('reason
 const backupTime = new Date(2026, 2, 1, 9, 30)
 
 /** Returns what the user reads after a start: the title, the message and the details of every dialog. */
-async function told(own: object, databaseFailure?: unknown) {
-  const application = new TestApplication()
+async function told(
+  own: { application?: TestApplication; [service: string]: unknown },
+  databaseFailure?: unknown,
+) {
+  const { application = new TestApplication() } = own
   const services = { application, userDataDir: '/data', database: {}, localService: healthy, ...own }
   await tellOfStartProblems(services as unknown as Services, databaseFailure)
   return application.messages.map(({ title, message, detail }) => [title, message, detail].join('\n'))
 }
 
-test.each<[string, object, unknown, RegExp[]]>([
+test.each<[string, Parameters<typeof told>[0], unknown, RegExp[]]>([
   ['without a problem', {}, undefined, []],
+  [
+    'after an update that could not replace the application',
+    { application: Object.assign(new TestApplication('/app'), { hasReplacementFailed: true }) },
+    undefined,
+    [/^更新没有安装\n.*重新更新。\n\/app$/],
+  ],
   ['on a full disk', {}, failure('ENOSPC'), [/^数据库无法打开\n.*\n磁盘空间不足/]],
   ['without permission', {}, new Error('', { cause: failure('EACCES') }), [/\n没有权限读写数据文件/]],
   ['while another program holds the file', {}, failure('SQLITE_BUSY'), [/\n数据文件正被另一个程序占用/]],

@@ -59,6 +59,15 @@ const tellOfRestoredDatabase = (services: Services, backupTime: Date) =>
     detail: describeDamagedFile(`${getDatabasePath(services.userDataDir)}.damaged`),
   })
 
+const tellOfMissingUpdate = (services: Services) =>
+  tell(services, {
+    kind: 'warning',
+    title: '更新没有安装',
+    message:
+      '应用所在的文件夹正被其他程序使用，或者不允许修改，所以打开的仍是原来的版本。请关闭正在使用这个文件夹的窗口和程序，然后重新更新。',
+    detail: services.application.appPath,
+  })
+
 export const tellOfMissingBackup = (services: Services) =>
   tell(services, {
     kind: 'warning',
@@ -86,7 +95,8 @@ const tellOfMissingService = (services: Services) =>
 
 /** Shows one message at a time, because a power failure can damage both databases. */
 export async function tellOfStartProblems(services: Services, databaseFailure: unknown) {
-  const { database } = services
+  const { application, database } = services
+  if (application.hasReplacementFailed) await tellOfMissingUpdate(services)
   if (databaseFailure) await tellOfDatabaseFailure(services, databaseFailure)
   else if (database.restoredFrom) await tellOfRestoredDatabase(services, database.restoredFrom)
   const recovery = await startOfService(services)

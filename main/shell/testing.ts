@@ -62,6 +62,7 @@ export class TestApplication {
   /** The label of the button that the user presses in the next messages. */
   answer = '知道了'
   isPackaged = true
+  hasReplacementFailed = false
   userDataPath = '/data'
 
   constructor(readonly appPath = '/app') {}
