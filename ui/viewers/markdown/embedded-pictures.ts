@@ -18,6 +18,14 @@ export class EmbeddedPictures {
       return label
     })
 
+  /** Puts a smaller copy in the place of a picture, wherever the document shows it. */
+  replace(content: string, copy: string) {
+    const label = this.#labels.get(content)
+    if (!label) return
+    this.#contents[this.#contents.indexOf(content)] = copy
+    this.#labels.set(copy, label)
+  }
+
   restore = (text: string) => text.replace(LABEL, (label, number) => this.#contents[number - 1] ?? label)
 }
 

@@ -508,6 +508,30 @@ test.each([
   await expect.poll(() => file.trim()).toBe(result.trim())
 })
 
+test.each([
+  [
+    'with the text',
+    '{\\pict\\pngblip\\bliptag-12{\\*\\blipuid 0f}\n61\n62}',
+    '甲![](data:image/png;base64,YWI=)乙',
+    [],
+  ],
+  [
+    'not at all if their content is missing',
+    '{\\pict\\emfblip 6162}',
+    '甲乙',
+    [{ title: '1 张图片没有粘贴' }],
+  ],
+])('pictures among text from an office program are pasted %s', async (_, rtf, result, warnings) => {
+  await open('')
+  const html = '<p>甲<img src="file:///C:/Temp/clip_image001.png">乙</p>'
+  const contents: Record<string, string> = { 'text/html': html, 'text/rtf': rtf }
+  const clipboardData = { getData: (type: string) => contents[type] ?? '', files: [] }
+  view.dom.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
+  expect(file.trim()).toBe(result)
+  expect(toast.getToasts()).toMatchObject(warnings)
+  toast.dismiss()
+})
+
 const OTHER = '\n\n丁[a]'
 test.each([
   ['a new one', `甲‸${OTHER}`, '乙\n\n[a]: b\n\n丙', `甲乙\n\n[a]: b\n\n丙${OTHER}`, ['b']],

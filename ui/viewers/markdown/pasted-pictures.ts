@@ -3,10 +3,12 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { toast } from 'sonner'
+import { decodeDataUrl } from '../data-url'
 import { noteUnfinished, unfinishedPastes } from '../editing/unsaved-files'
 import { deleteSelection } from './delete-selection'
 import type { EmbeddedPictures } from './embedded-pictures'
-import { schema } from './schema'
+import { readRtfPictures } from './rtf-pictures'
+import { isSourceText, schema } from './schema'
 
 // A pasted picture becomes part of the document's text. At the size that a camera gives it, typing would be slow, and
 // exporting or publishing would refuse the document.
@@ -80,6 +82,29 @@ function isLocalPicture(html: string) {
   return !!body.querySelector('img[src^="file:" i]') && !body.textContent.trim()
 }
 
+/** Returns copied HTML with the content of its local pictures, which office programs also copy as RTF. */
+function embedLocalPictures(transfer: DataTransfer | null) {
+  const html = transfer?.getData('text/html') ?? ''
+  if (!/<img[^>]+file:/i.test(html) || html.includes('data-pm-slice')) return undefined
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const images = [...body.querySelectorAll('img')]
+  const contents = readRtfPictures(transfer!.getData('text/rtf'))
+  const embedded: string[] = []
+  let missing = 0
+  for (const [index, image] of images.entries()) {
+    if (!/^file:/i.test(image.src)) continue
+    const content = contents.length === images.length && contents[index]
+    if (content) embedded.push((image.src = content))
+    else {
+      missing++
+      image.remove()
+    }
+  }
+  if (missing)
+    toast.warning(`${missing} 张图片没有粘贴`, { description: '请在原文档中单独复制图片，再粘贴到这里' })
+  return { html: body.innerHTML, embedded }
+}
+
 interface Waiting {
   picture: File
   place: number
@@ -102,6 +127,15 @@ export function pastePictures(embedded: EmbeddedPictures) {
         place === undefined ? state.tr.replaceSelectionWith(image) : insertNear(state.tr, place, image)
       view.dispatch(closeHistory(tr).setMeta(plugin, { inserted: picture }))
     }
+  }
+
+  async function shrinkEmbedded(view: EditorView, contents: string[]) {
+    for (const content of contents) {
+      const { bytes, type } = decodeDataUrl(content)
+      embedded.replace(content, await readDataUrl(await shrink(new Blob([bytes], { type }))))
+    }
+    // Reports the new text.
+    if (!view.isDestroyed) view.dispatch(view.state.tr)
   }
 
   /** Returns the pictures that the event brings, unless the editor is to handle it. */
@@ -128,6 +162,13 @@ export function pastePictures(embedded: EmbeddedPictures) {
     props: {
       handlePaste(view, { clipboardData }) {
         const pictures = takePictures(clipboardData)
+        const takesHtml = !pictures.length && !isSourceText(view.state.selection.$from.parent)
+        const text = takesHtml ? embedLocalPictures(clipboardData) : undefined
+        if (text) {
+          view.pasteHTML(text.html)
+          noteUnfinished(unfinishedPastes, shrinkEmbedded(view, text.embedded))
+          return true
+        }
         if (!pictures.length) return false
         const { tr } = view.state
         if (!tr.selection.empty) view.dispatch(deleteSelection(tr))
