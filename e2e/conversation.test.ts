@@ -121,7 +121,8 @@ test('a stopped answer keeps its text, and a deleted turn leaves the context', a
 })
 
 test('an answer that breaks off is still there, marked as incomplete, after another conversation', async () => {
-  chat.model.add({ text: '断在这里', breakOff: true })
+  // The agent asks the model to go on until it has no attempts left.
+  chat.model.add(...Array(5).fill({ text: '断在这里', breakOff: true }))
   await chat.say('写文章')
   await shows('请重试')
   await page.locator('nav button::-p-text(新对话)').click()

@@ -645,7 +645,7 @@ describe('a failing model request', () => {
       {},
       /::LLM_KEY_REFUSED::([^:]*::)?密钥无效$/,
     ],
-    ['a reply that breaks off', [{ text: '半', breakOff: true }], {}, /::network_error::/],
+    ['a reply that breaks off', Array(2).fill({ text: '半', breakOff: true }), {}, /::network_error::/],
     [
       'an expiring token that cannot be refreshed',
       [],
@@ -667,7 +667,7 @@ describe('a failing model request', () => {
     expect(agent.appEvents('LLMAuthError')).toEqual([])
     expect(agent.appEvents('RuntimeCrashed')).toHaveLength(1)
     expect(model.requests).toHaveLength(turns.length)
-    expect((await transcript()).join()).toMatch(/^human: 问,ai: 半?$/)
+    expect((await transcript()).join()).toMatch(/^human: 问,ai: (半半)?$/)
     expect((await agent.messages())[1]).toMatchObject({
       finish_reason: 'error',
       failure: expect.stringMatching(error),
@@ -688,7 +688,29 @@ describe('a failing model request', () => {
     expect((await agent.messages())[1]).not.toHaveProperty('failure')
   })
 
+  test('in the middle of the text is no failure, because the model is asked to go on', async () => {
+    const { agent, model, transcript } = await start([
+      { reasoning: '想', text: ['写', '到'], breakOff: true },
+      { reasoning: '再想', text: '一半', toolCalls: [{ name: 'ls' }] },
+      '好',
+    ])
+    await agent.prompt('写').completion
+    expect(await transcript()).toEqual([
+      'human: 写',
+      'ai: 写到一半',
+      expect.stringMatching('^tool'),
+      'ai: 好',
+    ])
+    expect(agent.streamedText()).toContain('写到一半')
+    expect(model.requests[1].body.messages.slice(-2)).toMatchObject([
+      { role: 'assistant', content: '写到', reasoning_content: '想' },
+      { role: 'user', content: expect.stringContaining('接着写') },
+    ])
+  })
+
   test('keeps the text so far, which the model sees with the next prompt', async () => {
+    vi.stubEnv('VELMORA_LLM_MAX_RETRY_ATTEMPTS', '1')
+    onTestFinished(() => void vi.unstubAllEnvs())
     const { agent, model, transcript } = await start([
       { text: '只看文字', breakOff: true },
       { text: '写到一半', toolCalls: [write('/knowledge/a.md')], breakOff: true },
@@ -707,6 +729,8 @@ describe('a failing model request', () => {
   })
 
   test('names a model that falls silent as the cause', async () => {
+    vi.stubEnv('VELMORA_LLM_MAX_RETRY_ATTEMPTS', '1')
+    onTestFinished(() => void vi.unstubAllEnvs())
     const { agent, transcript } = await start([{ text: '一半', holdUntil: forever }])
     await shortenSilence(100)
     await agent.prompt('问').completion

@@ -29,6 +29,8 @@ function reply({ body }: ModelRequest): Turn {
   if (prompt === '看') return look
   if (prompt === '委派') return delegate
   if (prompt === '停') return { reasoning: '想', text: '说到一半', holdUntil: forever }
+  if (prompt === '断开') return { reasoning: '想', text: '写到', breakOff: true }
+  if (prompt.includes('接着写')) return { reasoning: '再想', text: '一半' }
   if (prompt === '太长' && !isSummarised) return tooLong
   return prompt === '不假思索' ? '好' : answer
 }
@@ -59,10 +61,22 @@ test.each(AI_PLATFORMS)('$code never refuses a request of a long conversation', 
   }
 
   await converse(['看', '聊', '委派', '停'])
-  const answers = await converse(['聊', '看', '不假思索', '太长', '看', '聊'])
+  const answers = await converse(['聊', '断开', '看', '不假思索', '太长', '看', '聊'])
 
   expect(model.requests.flatMap(({ refusal }) => refusal ?? [])).toEqual([])
-  expect(answers.filter(Boolean)).toEqual(['好', '好', '好', '说到一半', '好', '好', '好', '好', '好', '好'])
+  expect(answers.filter(Boolean)).toEqual([
+    '好',
+    '好',
+    '好',
+    '说到一半',
+    '好',
+    '写到一半',
+    '好',
+    '好',
+    '好',
+    '好',
+    '好',
+  ])
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('摘要')
   // A missing reasoning would have switched thinking off for the rest of the conversation.
   const switches = model.requests.flatMap(({ body }) => (body.tools && body.thinking) ?? [])

@@ -1,10 +1,11 @@
 import { ContextOverflowError } from '@langchain/core/errors'
-import type { BaseMessage } from '@langchain/core/messages'
+import { AIMessage, type AIMessageChunk, type BaseMessage, HumanMessage } from '@langchain/core/messages'
 import { ChatOpenAI, ChatOpenAICompletions } from '@langchain/openai'
 import { countTokensApproximately } from 'langchain'
 import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { SendMessage } from '../../common/agent/messages'
 import { fieldsOf } from '../../common/unknown-values'
+import { log } from '../log'
 import { type AccessTokens, getFreshToken, requireToken } from './access-key'
 import type { Acquire } from './limiter'
 import { createModelFetch } from './model-fetch'
@@ -32,31 +33,55 @@ function isTooLong(messages: BaseMessage[], error: unknown) {
   return isRefused && countTokensApproximately(messages) > LONG_HISTORY_TOKENS
 }
 
+const GO_ON =
+  '（连接中断，上面的回答没有写完。请从断开的地方直接接着写，不要重复已经写出的内容，也不要解释。）'
+
 /**
  * The model's client never removes its listener from the signal of a call, and Node.js keeps a combined signal in
  * memory for as long as it has a listener. Each call therefore gets a signal that is aborted when the call ends.
  * The client also leaves out of a streamed answer why the model stopped.
  */
 class Completions extends ChatOpenAICompletions {
+  /** When the connection is lost in the middle of the text, the model is asked to go on, and the answer grows. */
   override async *_streamResponseChunks(
     ...[messages, options, runManager]: Parameters<ChatOpenAICompletions['_streamResponseChunks']>
   ) {
     const ended = new AbortController()
     const signal = options.signal && AbortSignal.any([options.signal, ended.signal])
+    let answer: AIMessage | undefined
+    let hasCalls = false
+    let isReasonKnown = false
     try {
-      let isReasonKnown = false
-      const callOptions = { ...options, signal, sentMessages: messages }
-      for await (const chunk of super._streamResponseChunks(messages, callOptions, runManager)) {
-        const { finish_reason } = fieldsOf(chunk.generationInfo)
-        // The client would join a repeated reason to the first one.
-        if (finish_reason && !isReasonKnown) {
-          chunk.message.response_metadata = { ...chunk.message.response_metadata, finish_reason }
-          isReasonKnown = true
+      for (let attempt = 1; ; attempt++)
+        try {
+          const sentMessages = answer?.text ? [...messages, answer, new HumanMessage(GO_ON)] : messages
+          const callOptions = { ...options, signal, sentMessages }
+          for await (const chunk of super._streamResponseChunks(sentMessages, callOptions, runManager)) {
+            const message = chunk.message as AIMessageChunk
+            const { finish_reason } = fieldsOf(chunk.generationInfo)
+            // The client would join a repeated reason to the first one.
+            if (finish_reason && !isReasonKnown) {
+              message.response_metadata = { ...message.response_metadata, finish_reason }
+              isReasonKnown = true
+            }
+            answer ??= new AIMessage({ id: message.id, content: '' })
+            message.id = answer.id
+            answer.content += message.text
+            const { reasoning_content } = message.additional_kwargs
+            if (typeof reasoning_content === 'string')
+              answer.additional_kwargs.reasoning_content =
+                (answer.additional_kwargs.reasoning_content ?? '') + reasoning_content
+            hasCalls ||= Boolean(message.tool_call_chunks?.length)
+            yield chunk
+          }
+          return
+        } catch (error) {
+          if (!answer && isTooLong(messages, error)) throw ContextOverflowError.fromError(error as Error)
+          const mayGoOn = answer && !hasCalls && !options.signal?.aborted
+          if (!mayGoOn || attempt >= LLM_CONFIG.MAX_RETRY_ATTEMPTS) throw error
+          if (isReasonKnown) return
+          log.warn('[Agent Runtime] The answer broke off, asking the model to go on:', error)
         }
-        yield chunk
-      }
-    } catch (error) {
-      throw isTooLong(messages, error) ? ContextOverflowError.fromError(error as Error) : error
     } finally {
       ended.abort()
     }
