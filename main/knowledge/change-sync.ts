@@ -1,8 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { isTextIndexable } from '../../common/knowledge'
+import { canHaveCompanion, isTextIndexable } from '../../common/knowledge'
 import { isKnowledgePath, type KnowledgePath } from '../../common/knowledge-path'
 import { log } from '../base/log'
-import type { DocumentIndexer } from './document-indexer'
+import { type DocumentIndexer, updateIndex } from './document-indexer'
 import type { KnowledgeFolder } from './folder'
 
 /** Some editors save by deleting a file and renaming another one into its place. */
@@ -29,6 +29,7 @@ export class ChangeSync {
   readonly #indexer: DocumentIndexer
   readonly #signal: AbortSignal
   readonly #waiting = new Map<string, Change>()
+  readonly #renames = new Map<string, NodeJS.Timeout>()
   #isDraining = false
 
   constructor(indexer: DocumentIndexer, signal: AbortSignal) {
@@ -39,9 +40,17 @@ export class ChangeSync {
   /** Queues the sync of a file, named relative to the brand's folder. Names that are not indexed are ignored. */
   handleKnowledgeFileChange(folder: KnowledgeFolder, filename: string) {
     if (!isKnowledgePath(filename)) return
+    if (canHaveCompanion(filename)) this.#followRenamedDocuments(folder)
     if (!isTextIndexable(filename))
       return log.debug(`[FileWatcherSync] Non-indexable file change, skipping: ${filename}`)
     this.#enqueue({ folder, path: filename, noticedAt: Date.now() })
+  }
+
+  /** Waits until a rename is over, which is noticed as two changes. */
+  #followRenamedDocuments(folder: KnowledgeFolder) {
+    clearTimeout(this.#renames.get(folder.brandId))
+    const follow = () => updateIndex(() => this.#indexer.followRenamedDocuments(folder))
+    this.#renames.set(folder.brandId, setTimeout(follow, VANISHED_GRACE_MS).unref())
   }
 
   #enqueue(change: Change) {

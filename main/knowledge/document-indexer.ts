@@ -3,6 +3,8 @@ import { posix } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { decodeText } from '../../common/decode-text'
+import { exclusively } from '../../common/exclusively'
+import { renameWithRetry } from '../../common/files'
 import type { WindowEvents } from '../../common/ipc/events'
 import { isTextIndexable } from '../../common/knowledge'
 import type { KnowledgePath } from '../../common/knowledge-path'
@@ -12,6 +14,7 @@ import { computeContentHash, splitIntoChunks } from './chunks'
 import type { FileLocks } from './file-locks'
 import { isMissing, type KnowledgeFolder } from './folder'
 import { describePath, globalIndexVersion, newRow, nowISO } from './item-records'
+import { findRenamedDocuments } from './renamed-documents'
 
 /** A transaction of this many chunks takes about ten milliseconds. */
 const CHUNKS_PER_SLICE = 8
@@ -76,6 +79,20 @@ export class DocumentIndexer {
       this.#report({ brandId, moves: [{ from: path, to: renamed.file_path }] })
     }
     return outcome
+  }
+
+  /** Lets companions follow the documents that another program has renamed or moved. */
+  async followRenamedDocuments(folder: KnowledgeFolder) {
+    const { brandId } = folder
+    for (const { document, companion } of await findRenamedDocuments(folder)) {
+      // A copy of the document has the same time.
+      if (this.#signal.aborted || !folder.has(companion.from)) continue
+      exclusively(() => renameWithRetry(folder.absolute(companion.from), folder.absolute(companion.to)))
+      this.#report({ brandId, moves: [document, companion] })
+      this.move(brandId, [companion], 'markDeleted')
+      await this.syncFile(folder, companion.to)
+      log.info(`[DocumentIndexer] The text of ${document.from} has followed it to ${document.to}`)
+    }
   }
 
   /** Replaces the row of a path with a new, active one, even when the text has not changed. */

@@ -5,7 +5,7 @@ import { isBelow, KNOWLEDGE_ROOT, type KnowledgePath } from '../../common/knowle
 import type { StartupReport } from '../../common/knowledge-records'
 import { log } from '../base/log'
 import type { KnowledgeRepo, KnowledgeRow } from '../db/knowledge-repo'
-import { type DocumentIndexer, isUpToDate } from './document-indexer'
+import { type DocumentIndexer, isUpToDate, updateIndex } from './document-indexer'
 import type { KnowledgeFolder } from './folder'
 import type { SafeWrites } from './safe-writes'
 
@@ -31,6 +31,7 @@ export class IndexUpkeep {
     const { brandId } = folder
     const start = new Date()
     safeWrites.repairPendingCommits(folder)
+    await updateIndex(() => indexer.followRenamedDocuments(folder))
 
     const { files, isHidden } = await listIndexable(folder)
     signal.throwIfAborted()

@@ -307,6 +307,31 @@ describe('watching', () => {
     expect(base.moves).toHaveLength(3)
   })
 
+  test('the text of an imported document follows it when another program renames it', async () => {
+    const rename = (from: string, to: string) => fs.renameSync(base.pathOf(from), base.pathOf(to))
+    for (const [second, name] of ['b', 'a'].entries())
+      for (const [half, file] of [`${name}.pdf`, `_parsed_${name}.pdf.md`].entries()) {
+        base.write(file, `文字${name}`)
+        fs.utimesSync(base.pathOf(file), 0, second + half / 2)
+      }
+    const texts = () => ['文字a', '文字b'].flatMap(text => base.indexed(text))
+    // The text of a document that was deleted meanwhile stays where it is.
+    rename('b.pdf', 'c.pdf')
+    fs.rmSync(base.pathOf('a.pdf'))
+    await base.knowledge.watch(BRAND)
+    await base.ask('search', { query: '文字' })
+    expect(texts()).toEqual(['_parsed_a.pdf.md', '_parsed_c.pdf.md'])
+
+    rename('c.pdf', '报价.pdf')
+    await expect.poll(texts).toEqual(['_parsed_a.pdf.md', '_parsed_报价.pdf.md'])
+    expect(base.moves).toContainEqual({ from: inKnowledge('c.pdf'), to: inKnowledge('报价.pdf') })
+
+    // The user may also rename the text alone.
+    rename('_parsed_报价.pdf.md', '_parsed_d.pdf.md')
+    await base.ask('verifyStartup')
+    expect(texts()).toEqual(['_parsed_a.pdf.md', '_parsed_d.pdf.md'])
+  })
+
   test('catches up on a brand when it is opened or searched', async () => {
     await base.knowledge.watch(BRAND)
     base.write('a.md', '定时任务的报告', OTHER_BRAND)
