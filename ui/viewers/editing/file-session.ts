@@ -50,6 +50,8 @@ export interface SessionState {
 type SaveType = 'auto' | 'unmount_flush'
 
 const RETRY_DELAY_MS = 10_000
+/** A crash must not take what somebody has written for minutes without a pause. */
+const LONGEST_TYPING_MS = 10_000
 
 const hashOf = (text: string) => bytesToHex(sha256(utf8ToBytes(text)))
 
@@ -71,6 +73,8 @@ export class FileSession {
   #pendingText: string | undefined
   #hasSkippedReload = false
   #timer: ReturnType<typeof setTimeout> | undefined
+  /** The time of the first change since the last save began. */
+  #typingSince: number | undefined
 
   constructor(settings: SessionSettings) {
     this.#settings = settings
@@ -143,7 +147,9 @@ export class FileSession {
     this.#current = this.#pending = text
     this.#set({ length: text.length, offeredDraft: undefined })
     this.#cancelTimer()
-    if (!this.#isOverLimit(text)) this.#timer = setTimeout(() => this.#save('auto'), autoSaveDelay)
+    this.#typingSince ??= performance.now()
+    const delay = Math.min(autoSaveDelay, this.#typingSince + LONGEST_TYPING_MS - performance.now())
+    if (!this.#isOverLimit(text)) this.#timer = setTimeout(() => this.#save('auto'), delay)
   }
 
   readonly focus = () => this.#set({ isFocused: true })
@@ -226,6 +232,7 @@ export class FileSession {
   /** `conflict` is the one about which the user has decided. The file may have changed once more since the question. */
   #save(saveType: SaveType, conflict?: string) {
     this.#cancelTimer()
+    this.#typingSince = undefined
     return this.#inQueue(async () => {
       const { onSave } = this.#settings
       const text = this.#pending
