@@ -10,9 +10,10 @@ import { useDesktop } from './support/use-desktop'
 
 const chatThatShows = (answer: string) => `<title>对话</title><p id=answer></p>
   <script>
-    fetch('${answer}').then(async ({ body }) => {
+    async function ask() {
+      const { body } = await fetch('${answer}', { method: 'POST' })
       for await (const piece of body.pipeThrough(new TextDecoderStream())) answer.append(piece)
-    })
+    }
   </script>`
 const pages: Record<string, string> = {
   '/ask': `<title>提问</title>
@@ -228,6 +229,7 @@ test('two concurrent waits for network idle each see every request', async () =>
 
 test('half an answer does not count as finished when the connection was lost', async () => {
   await browser.ensureOpen(`${url}/chat`)
+  await inPage('void ask()')
   const finished = browser.waitForAnswer({ selector: '#answer', stableMs: 1000, maxWaitMs: 20_000 })
   const outcome = expect(finished).rejects.toThrow('网络中断，回答没有写完')
   await browser.agentWait('text', '字字字字字字字字字字字字字字字字')
@@ -235,9 +237,12 @@ test('half an answer does not count as finished when the connection was lost', a
   await outcome
 })
 
-test('an answer does not count as finished during a pause of its response', async () => {
+test('an answer does not count as finished during a pause of its response, however long', async () => {
   await browser.ensureOpen(`${url}/slow-chat`)
-  expect(await browser.waitForAnswer({ selector: '#answer', stableMs: 1000, maxWaitMs: 20_000 })).toBe(true)
+  await browser.expectAnswer()
+  await inPage('void ask()')
+  await browser.agentWait('text', '我先')
+  expect(await browser.waitForAnswer({ selector: '#answer', stableMs: 300, maxWaitMs: 20_000 })).toBe(true)
   expect(await inPage('answer.textContent')).toBe('我先查一下。查到了。')
 })
 

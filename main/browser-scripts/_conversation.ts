@@ -1,4 +1,4 @@
-import { allRoots, findAll, findElement, isRenderedWithin } from './_components'
+import { allRoots, findAll, findElement, fullText, isRenderedWithin } from './_components'
 
 /** Tells which parts of a chat page are the conversation. */
 export interface Conversation {
@@ -41,8 +41,21 @@ export class PageAroundConversation {
   }
 }
 
+/**
+ * Returns the matches that a question has brought. `earlier` lists the texts of those that were there before, such as a
+ * greeting or older answers.
+ */
+export function findSinceQuestion(selector: string, earlier: readonly string[] = []) {
+  const texts = [...earlier]
+  return findAll(selector).filter(element => {
+    const index = texts.length ? texts.indexOf(fullText(element)) : -1
+    if (index >= 0) texts.splice(index, 1)
+    return index < 0
+  })
+}
+
 /** One invalid selector of a workflow must not hide the others. */
-function findValid(selector: string): Element[] {
+export function findValid(selector: string): Element[] {
   try {
     return findAll(selector)
   } catch {
@@ -50,7 +63,7 @@ function findValid(selector: string): Element[] {
   }
 }
 
-const withoutSpaces = (text: string) => text.replace(/\s+/g, '')
+export const withoutSpaces = (text: string) => text.replace(/\s+/g, '')
 
 function findSmallest(root: Element, text: string): Element[] {
   if (!text || !withoutSpaces(root.textContent).includes(text)) return []

@@ -1,4 +1,5 @@
 import { findAll, findElement, quickText, renderedChildren, renderedParent } from './_components'
+import { findSinceQuestion } from './_conversation'
 import { BANNER_ID, OVERLAY_ID } from './_overlay'
 
 export interface ExtractedHtml {
@@ -14,17 +15,23 @@ const pageHeader = 'header:not(article *, main *)'
 /** A part of the page that holds a smaller share of its text, such as a teaser, is not its content. */
 const leastShare = 1 / 4
 
+interface Options {
+  selector?: string
+  /** The texts of matches to leave out, because they belong to earlier parts of a conversation. */
+  earlier?: readonly string[]
+}
+
 /** Returns the HTML of the page's main content, or of all matches of the selector, without changing the page. */
-export default function extract({ selector }: { selector?: string } = {}): ExtractedHtml {
+export default function extract({ selector, earlier }: Options = {}): ExtractedHtml {
   return {
     url: location.href,
     title: document.title,
-    html: selector ? allMatches(selector) : mainContent(),
+    html: selector ? allMatches(selector, earlier) : mainContent(),
   }
 }
 
-function allMatches(selector: string) {
-  const matches = findAll(selector)
+function allMatches(selector: string, earlier?: readonly string[]) {
+  const matches = findSinceQuestion(selector, earlier)
   if (!matches.length) throw new Error(`extract: 未找到选择器 "${selector}" 匹配的元素`)
   return matches.map(element => without(`${furniture}, header`, copyOf(element)).outerHTML).join('\n')
 }

@@ -1,4 +1,5 @@
 import { findAll, findElement, fullText } from './_components'
+import { findSinceQuestion } from './_conversation'
 
 /** A page that an answer cites, as shown on the chat page. */
 export interface PageReference {
@@ -39,16 +40,19 @@ const hashedClass = /\._[0-9a-f]{5,}/
 /** Reads the cited pages from the elements that match the selector, without duplicate URLs. */
 export default function references({
   selector,
+  earlier,
   extractFields: fields = {},
 }: {
   selector: string
+  /** The texts of matches that belong to earlier answers. */
+  earlier?: readonly string[]
   extractFields?: ReferenceFields
 }): PageReference[] {
   if (hashedClass.test(selector))
     throw new Error(
       `extractReferences: 选择器 "${selector}" 是 CSS module 哈希值，每次构建都会变化。请使用语义化选择器（如 .search-view-card__title、[class*="source"] 等）`,
     )
-  const containers = findAll(selector)
+  const containers = findSinceQuestion(selector, earlier)
   if (!containers.length) throw new Error(`extractReferences: 未找到匹配元素 "${selector}"`)
 
   const found = new Map<string, PageReference>()

@@ -3,19 +3,25 @@ import { expect, test } from 'vitest'
 import type { AnomalyConfig } from '../../common/schemas/workflows'
 import type { SearchBrowser } from '../search/search-browser'
 import { extractReferences } from '../search/steps/references'
+import { TestBrowser, workflowOf } from '../search/testing'
+import { WorkflowExecutor } from '../search/workflows/workflow-executor'
 import { openTestPage } from './_testing'
 import clickReadiness from './click-readiness.ts?page-script'
 import contentStable from './content-stable.ts?page-script'
 import domProbe from './dom-probe.ts?page-script'
+import draft from './draft.ts?page-script'
 import expandBySelector from './expand-by-selector.ts?page-script'
 import expandByText from './expand-by-text.ts?page-script'
+import extract from './extract.ts?page-script'
 import openLogin from './open-login.ts?page-script'
 import pageAnomaly from './page-anomaly.ts?page-script'
 import pageOutline from './page-outline.ts?page-script'
 import type { PageReference, ReferenceFields } from './references'
 import references from './references.ts?page-script'
+import snapshot from './snapshot.ts?page-script'
+import wait from './wait.ts?page-script'
 
-const { show, call, run } = await openTestPage()
+const { page, show, call, run } = await openTestPage()
 
 const password = '<input type=password>'
 const box = (name: string, text: string, style = '') =>
@@ -204,6 +210,58 @@ test('an answer that has not grown while the computer slept is not taken for com
     setTimeout(() => document.querySelector('.answer').append('二'), 400)`)
   expect(await call(contentStable, { selector: '.answer', stableMs: 1000, maxWaitMs: 10_000 })).toBe(true)
   expect(await run('document.querySelector(".answer").textContent')).toBe('一二')
+})
+
+/** Drives the page through the page scripts, as the embedded page does. */
+class PageBrowser extends TestBrowser {
+  override runScript = (name: string, args?: unknown) =>
+    call(
+      { 'page-anomaly': pageAnomaly, 'page-outline': pageOutline, 'click-readiness': clickReadiness, draft }[
+        name
+      ]!,
+      args as object,
+    )
+  override agentSnapshot = () => call<any>(snapshot)
+  override agentClick = (ref: string) => page.click(`[data-velmora-ref="${ref}"]`)
+  override agentType = async (ref: string, text: string) => {
+    await page.type(`[data-velmora-ref="${ref}"]`, text)
+    return { replaceDegraded: false }
+  }
+  override agentWait = (condition: string, value?: string, timeout?: number) =>
+    call<any>(wait, { condition, value, timeout })
+  override waitForAnswer = (options: object) => call(contentStable, options)
+  override agentExtract = async (selector?: string, _?: object, earlier?: readonly string[]) => {
+    const { html } = await call<{ html: string }>(extract, { selector, earlier })
+    return { html, markdown: html }
+  }
+}
+
+test('a slow answer is neither stopped by the button that sent its question nor mixed with older texts', async () => {
+  await show(`<p class=answer>您好，有什么可以帮您？</p><p class=answer>旧的回答</p><textarea></textarea>
+    <button>发送</button><script>
+    const [box, button] = document.querySelectorAll('textarea, button')
+    let writing
+    button.onclick = () => {
+      if (writing) return clearInterval(writing)
+      box.value = ''
+      let count = -20
+      writing = setInterval(() => {
+        if (++count === 0) button.insertAdjacentHTML('beforebegin', '<p class="answer new"></p>')
+        if (count > 0) document.querySelector('.new').append('字')
+        if (count === 30) clearInterval(writing)
+      }, 50)
+    }</script>`)
+  const sending = { tag: 'button', verifySelector: '.new', verifyTimeout: 200 }
+  const workflow = workflowOf([
+    { id: 'look', type: 'snapshot' },
+    { id: 'write', type: 'type', params: { tag: 'textarea', text: '台灯？' } },
+    { id: 'send', type: 'click', params: sending, retryCount: 5 },
+    { id: 'wait', type: 'wait', params: { condition: 'stable', value: '.answer', stableDuration: 0.3 } },
+    { id: 'read', type: 'extract', params: { selector: '.answer', storeKey: 'answer' } },
+  ])
+  const options = { browserHost: new PageBrowser().asHost, accountId: '', userDataDir: '', track() {} }
+  const { finalState } = await new WorkflowExecutor(options).execute(workflow, { question: '台灯？' })
+  expect(finalState.data.answer).toBe(`<p class="answer new">${'字'.repeat(30)}</p>`)
 })
 
 test('a login dialog is opened by its own button', async () => {

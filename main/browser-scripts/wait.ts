@@ -1,5 +1,5 @@
-import { findAll, findElement, fullText } from './_components'
-import { readPageText } from './_page-text'
+import { findAll, findElement } from './_components'
+import { readPageText, textIn } from './_page-text'
 
 export interface WaitResult {
   success: boolean
@@ -46,9 +46,6 @@ const hasVisibleElement = (selector: string) =>
 const hasText = (text: string) =>
   text !== '' &&
   (readPageText().includes(text) || findAll(textHolders).some(element => textIn(element).includes(text)))
-
-const textIn = (element: Element) =>
-  'value' in element && typeof element.value === 'string' ? element.value : fullText(element)
 
 function explain(condition: string, target: string): string | undefined {
   const visibility = document.visibilityState

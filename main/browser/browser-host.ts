@@ -268,8 +268,9 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     return this.#actions.snapshot()
   }
 
-  agentExtract(selector?: string, preprocess?: HtmlPreprocessConfig) {
-    return this.#actions.extract(selector, preprocess)
+  /** `earlier` lists the texts of matches to leave out. */
+  agentExtract(selector?: string, preprocess?: HtmlPreprocessConfig, earlier?: readonly string[]) {
+    return this.#actions.extract(selector, preprocess, earlier)
   }
 
   agentClick(ref: string, signal?: AbortSignal) {
@@ -290,6 +291,10 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
 
   agentWait(condition: string, value?: string, timeout?: number): Promise<WaitResult> {
     return this.#actions.wait(condition, value, timeout)
+  }
+
+  async expectAnswer() {
+    await this.#actions.expectAnswer()
   }
 
   waitForAnswer(options: Parameters<PageActions['waitForAnswer']>[0]) {

@@ -53,11 +53,19 @@ export class PageActions {
     )
   }
 
-  extract(selector?: string, preprocess?: HtmlPreprocessConfig): Promise<ExtractResult> {
+  extract(
+    selector?: string,
+    preprocess?: HtmlPreprocessConfig,
+    earlier?: readonly string[],
+  ): Promise<ExtractResult> {
     return this.measure(
       'browser_cdp_extract',
       async () => {
-        const { url, title, html: found } = await this.page.run('extract', selector ? { selector } : {})
+        const {
+          url,
+          title,
+          html: found,
+        } = await this.page.run('extract', selector ? { selector, earlier } : {})
         const { html, markdown } = await this.converter.convert(found, preprocess)
         return { url, title, markdown, html, wordCount: markdown.length }
       },
@@ -117,6 +125,10 @@ export class PageActions {
         ...(result?.success === false && { status: 'failure', error_message: result.error }),
       }),
     )
+  }
+
+  expectAnswer() {
+    return this.#waits.expectAnswer()
   }
 
   waitForAnswer(options: Parameters<PageWaits['forAnswer']>[0]) {

@@ -7,6 +7,7 @@ import type clickScroll from '../browser-scripts/click-scroll'
 import type contentStable from '../browser-scripts/content-stable'
 import type describeFrame from '../browser-scripts/describe-frame'
 import type domProbe from '../browser-scripts/dom-probe'
+import type draft from '../browser-scripts/draft'
 import type expandBySelector from '../browser-scripts/expand-by-selector'
 import type expandByText from '../browser-scripts/expand-by-text'
 import type extract from '../browser-scripts/extract'
@@ -31,6 +32,7 @@ export interface PageFunctions {
   'content-stable': typeof contentStable
   'describe-frame': typeof describeFrame
   'dom-probe': typeof domProbe
+  draft: typeof draft
   'expand-by-selector': typeof expandBySelector
   'expand-by-text': typeof expandByText
   extract: typeof extract

@@ -1,17 +1,13 @@
-import { AppError } from '../../common/app-error'
 import type { LoadFailure, WebView } from '../../runtime/types'
 import type contentStable from '../browser-scripts/content-stable'
 import type { WaitResult } from '../browser-scripts/wait'
+import { AnswerResponses } from './answer-responses'
 import type { EmbeddedPage } from './embedded-page'
 
 const ABORTED = -3
 const QUIET_MS = 500
-const MOST_REPEATS = 3
 /** Requests of these types may stay open for the lifetime of the page. */
 const lastingRequests = ['WebSocket', 'EventSource', 'Media']
-/** A server that ends its response improperly, perhaps after a complete answer, causes other errors. */
-const lostConnection =
-  /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|CONNECTION_RESET|CONNECTION_ABORTED|TIMED_OUT)/
 const noPage: WaitResult = { success: false, error: 'WebContents 不可用' }
 
 /** An aborted load is not a failure, because another load replaces it. */
@@ -68,6 +64,8 @@ export function loadUntilUsable(view: WebView, url: string, patienceMs: number) 
 export class PageWaits {
   /** The number of active network watchers. The last one to finish disables network events. */
   #networkWatchers = 0
+  /** Set from the moment before a question is sent until its answer is complete. */
+  #responses: AnswerResponses | undefined
 
   constructor(private readonly page: EmbeddedPage) {}
 
@@ -90,43 +88,64 @@ export class PageWaits {
     return this.#withNetworkEvents(view, () => quietNetwork(view, timeoutMs, quietMs))
   }
 
+  /** Called before a question is sent, so that `forAnswer` knows from the start which responses are open. */
+  async expectAnswer(): Promise<AnswerResponses> {
+    const view = this.page.requireView()
+    this.#responses?.end()
+    const responses = new AnswerResponses()
+    this.#responses = responses
+    const disableEvents = await this.#enableNetworkEvents(view)
+    const stops = [
+      view.debugger.onEvent((method, params) => responses.note(method, params)),
+      view.on('didNavigate', () => responses.end()),
+      view.on('destroyed', () => responses.end()),
+    ]
+    responses.onEnd = () => {
+      if (this.#responses === responses) this.#responses = undefined
+      for (const stop of stops) stop()
+      void disableEvents()
+    }
+    return responses
+  }
+
   /**
    * Runs the script "content-stable". The text also stops changing when the connection is lost, which is an error, and
-   * while the platform searches. So the wait is repeated as long as a response is open, but only a few times, because
-   * some pages keep one open for ever.
+   * while the platform thinks or the connection stalls. So the wait is repeated while the answer's response is open, and
+   * a few times for any other open response, because some pages keep one open for ever.
    */
-  forAnswer(options: Parameters<typeof contentStable>[0]): Promise<boolean> {
-    const view = this.page.requireView()
-    const deadline = Date.now() + options.maxWaitMs
-    const untilStable = () =>
-      new Promise<boolean>((resolve, reject) => {
-        const arriving = new Set<string>()
-        const stop = view.debugger.onEvent((method, { requestId, errorText }) => {
-          if (method === 'Network.dataReceived') arriving.add(requestId)
-          if (method !== 'Network.loadingFinished' && method !== 'Network.loadingFailed') return
-          if (arriving.delete(requestId) && lostConnection.test(errorText))
-            reject(new AppError('answer_incomplete', '网络中断，回答没有写完'))
-        })
-        const repeat = async () => {
-          let isStable = await this.page.run('content-stable', options)
-          for (let i = 0; isStable && arriving.size && i < MOST_REPEATS; i++) {
-            const maxWaitMs = Math.max(deadline - Date.now(), 0)
-            isStable = await this.page.run('content-stable', { ...options, maxWaitMs })
-          }
-          return isStable
-        }
-        repeat().finally(stop).then(resolve, reject)
-      })
-    return this.#withNetworkEvents(view, untilStable)
+  async forAnswer(options: Parameters<typeof contentStable>[0]): Promise<boolean> {
+    const deadline = performance.now() + options.maxWaitMs
+    const responses = this.#responses ?? (await this.expectAnswer())
+    const untilComplete = async () => {
+      for (let maxWaitMs = options.maxWaitMs; maxWaitMs > 0; maxWaitMs = deadline - performance.now()) {
+        if (!(await this.page.run('content-stable', { ...options, maxWaitMs }))) return false
+        if (!responses.mayContinue()) return true
+      }
+      return false
+    }
+    let isBeingWritten = false
+    try {
+      isBeingWritten = !(await Promise.race([untilComplete(), responses.lost]))
+      return !isBeingWritten
+    } finally {
+      if (!isBeingWritten) responses.end()
+    }
   }
 
   async #withNetworkEvents<Result>(view: WebView, watch: () => Promise<Result>): Promise<Result> {
-    await this.page.attachDebugger()
-    this.#networkWatchers++
-    await view.debugger.send('Network.enable').catch(() => {})
+    const disableEvents = await this.#enableNetworkEvents(view)
     try {
       return await watch()
     } finally {
+      await disableEvents()
+    }
+  }
+
+  async #enableNetworkEvents(view: WebView) {
+    await this.page.attachDebugger()
+    this.#networkWatchers++
+    await view.debugger.send('Network.enable').catch(() => {})
+    return async () => {
       if (!--this.#networkWatchers && view.debugger.isAttached)
         await view.debugger.send('Network.disable').catch(() => {})
     }

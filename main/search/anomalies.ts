@@ -58,7 +58,7 @@ export async function detectPageAnomaly(
 }
 
 /** Returns what the workflow reads as the answer and its sources. */
-const answerSelectorsOf = ({ steps }: WorkflowDefinition) =>
+export const answerSelectorsOf = ({ steps }: WorkflowDefinition) =>
   steps.flatMap(step => {
     const { selector, value } = step.params ?? {}
     if (step.type === 'extract') return [selector ?? []].flat() as string[]

@@ -18,6 +18,7 @@ export type SearchBrowser = Pick<
   | 'agentPressKey'
   | 'agentScroll'
   | 'agentWait'
+  | 'expectAnswer'
   | 'waitForAnswer'
   | 'getLoginState'
   | 'requestTakeover'

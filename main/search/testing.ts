@@ -39,6 +39,7 @@ export class TestBrowser extends EventEmitter<{ stateChanged: [state: BrowserSta
     if (name === 'page-anomaly') return this.anomaly
     this.calls.push(name)
     if (name === 'content-stable') return true
+    if (name === 'draft') return { isTyped: false, texts: {} }
     return name === 'click-readiness' ? { found: true, ready: true } : undefined
   }
   agentSnapshot = async () => {
@@ -60,6 +61,7 @@ export class TestBrowser extends EventEmitter<{ stateChanged: [state: BrowserSta
     this.calls.push(['wait', condition, value, timeout].filter(part => part !== undefined).join(' '))
     return { success: true }
   }
+  expectAnswer = async () => {}
   waitForAnswer = (options: object) => this.runScript('content-stable', options)
   agentExtract = async (selector?: string) => ({
     markdown: `text of ${selector}`,

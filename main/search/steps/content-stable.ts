@@ -11,9 +11,10 @@ export async function waitForContentStable(
   selector: string,
   stableSeconds: number,
   maxWaitMs: number,
+  earlier?: readonly string[],
 ): Promise<boolean> {
   try {
-    return await browser.waitForAnswer({ selector, stableMs: stableSeconds * 1000, maxWaitMs })
+    return await browser.waitForAnswer({ selector, earlier, stableMs: stableSeconds * 1000, maxWaitMs })
   } catch (error) {
     const text = pageErrorText(error)
     if (text.includes('Element not found'))

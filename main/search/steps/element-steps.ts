@@ -5,6 +5,7 @@ import type { StepHandler } from '../workflows/run-state'
 import type { StepBrowser } from '../workflows/step-attempt'
 import { findElement } from './find-element'
 import { selectorText } from './post-condition'
+import { unlessSent } from './sending'
 import { describePostCondition, requirePostCondition } from './step-checks'
 
 const READINESS_LIMIT_MS = 2000
@@ -12,7 +13,7 @@ const READINESS_PAUSE_MS = 100
 const AFTER_TYPING_MS = 150
 const QUOTED_PAGE_TEXT = 300
 
-export const click: StepHandler = async (step, state, browser) => {
+export const click = unlessSent(async (step, state, browser) => {
   const { params } = step
   if (!state.snapshot) throw quotingError`click 步骤需要先执行 snapshot`
   // Ignore the placeholder locator, which is only for fields to type into.
@@ -31,7 +32,7 @@ export const click: StepHandler = async (step, state, browser) => {
     () =>
       quotingError`click 步骤点击后验证失败: 点击了元素 ref=${found.ref}，但页面中未出现预期元素 "${expected}"。可能原因：点击未生效（元素不可交互/被遮挡）、或点击后页面结构已变化`,
   )
-}
+})
 
 /** A button may stay disabled until the page has processed the input. After the timeout the click is tried anyway. */
 async function waitUntilReady(browser: StepBrowser, ref: string) {
@@ -61,7 +62,7 @@ export const type: StepHandler = async (step, state, browser) => {
   )
 }
 
-export const pressKey: StepHandler = async (step, state, browser) => {
+export const pressKey = unlessSent(async (step, state, browser) => {
   const { key, ref, selector, textMatch, tag, role } = step.params
   const target =
     ref ||
@@ -75,4 +76,4 @@ export const pressKey: StepHandler = async (step, state, browser) => {
     () =>
       quotingError`press_key 步骤按键后验证失败: 已向元素${target ? ` ref=${target}` : ''}发送按键 "${key}"，但页面未出现预期状态 (${describePostCondition(step.params)})。可能原因：按键未生效、编辑器未进入提交状态、或目标元素未聚焦`,
   )
-}
+})

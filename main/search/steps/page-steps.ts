@@ -38,12 +38,13 @@ export const resize: StepHandler = async ({ params: { width, height } }, _, brow
   return { viewportSize: { width, height: height ?? 0 } }
 }
 
-export const extract: StepHandler = async ({ params }, { data }, browser) => {
+export const extract: StepHandler = async ({ params }, { data, earlier }, browser) => {
   const { extractType, selector, preprocess, extractFields, expandSelectors, expandTexts } = params
   const key = params.storeKey || 'extractedContent'
   if (extractType === 'references') {
     const references = await extractReferences(browser, {
       selector: selector ?? 'body',
+      earlier,
       extractFields,
       expandSelectors: Array.isArray(expandSelectors) ? expandSelectors : undefined,
       expandTexts: Array.isArray(expandTexts) ? expandTexts : undefined,
@@ -53,7 +54,7 @@ export const extract: StepHandler = async ({ params }, { data }, browser) => {
   }
   if (Array.isArray(selector))
     throw quotingError`extract 步骤的 selector 数组仅支持 references 模式；markdown/html 模式请使用字符串选择器`
-  const { html, markdown } = await browser.agentExtract(selector, preprocess)
+  const { html, markdown } = await browser.agentExtract(selector, preprocess, earlier?.[selector])
   const content = extractType === 'html' ? html : markdown
   log.info(`[extract] ${content.length} characters as ${key}:`, content.slice(0, LOGGED_TEXT))
   return { extractedContent: content, data: { ...data, [key]: content } }

@@ -7,6 +7,8 @@ import { pageErrorText } from './page-error-text'
 interface ReferenceOptions {
   /** The selectors are tried in order, and the first that yields citations is used. */
   selector: string | readonly string[]
+  /** For each selector, the texts of matches that belong to earlier answers. */
+  earlier?: Record<string, string[]>
   extractFields?: ReferenceFields
   /** Elements to click once before reading, such as the button that opens the list of sources. */
   expandSelectors?: readonly string[]
@@ -21,7 +23,7 @@ const AFTER_TEXTS_MS = 600
 /** Opens the list of sources that an answer cites, and reads it. */
 export async function extractReferences(
   browser: Pick<SearchBrowser, 'runScript' | 'delay'>,
-  { selector, extractFields, expandSelectors, expandTexts }: ReferenceOptions,
+  { selector, earlier, extractFields, expandSelectors, expandTexts }: ReferenceOptions,
 ): Promise<PageReference[]> {
   const candidates = [selector].flat()
   if (!candidates.length) throw new Error('extractReferences: selector 为空数组，未提供任何候选选择器')
@@ -41,7 +43,11 @@ export async function extractReferences(
   const failures: string[] = []
   for (const candidate of candidates)
     try {
-      return await browser.runScript('references', { selector: candidate, extractFields })
+      return await browser.runScript('references', {
+        selector: candidate,
+        earlier: earlier?.[candidate],
+        extractFields,
+      })
     } catch (error) {
       failures.push(pageErrorText(error))
       log.warn(`[extractReferences] "${candidate}":`, failures.at(-1))

@@ -47,8 +47,9 @@ function assertBrowserNotTakenOver(browser: Pick<StepBrowser, 'getState'>) {
 
 async function waitForAnswer(params: Record<string, any>, state: RunState, browser: StepBrowser) {
   const { value = '', stableDuration = STABLE_SECONDS, timeout = STABLE_TIMEOUT_MS } = params
+  const earlier = state.earlier?.[value]
   try {
-    while (!(await waitForContentStable(browser, value, stableDuration, timeout))) {
+    while (!(await waitForContentStable(browser, value, stableDuration, timeout, earlier))) {
       log.info('[wait] The answer is still being written')
       browser.restartTimeLimit()
     }
@@ -56,6 +57,8 @@ async function waitForAnswer(params: Record<string, any>, state: RunState, brows
     await throwIfAnomalous(browser, state)
     throw error
   }
+  // From now on, a click can no longer stop the answer.
+  return { draft: undefined }
 }
 
 async function sleep(timeout: number, browser: StepBrowser) {
