@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { archivedBrandName } from '../../common/archived-brand-name'
 import type { PlacementStatus } from '../../common/publish-records'
+import { HAS_EARLIER_RESULT } from './analysis-job-repo'
 import { BrandRepo, resolveBrandNameFromRepo } from './brand-repo'
 import { CompetitorRepo } from './competitor-repo'
 import { CronTaskRepo } from './cron-task-repo'
@@ -125,11 +126,11 @@ describe('products', () => {
     })
   })
 
-  test('keep their answers when deleted, but not their pending analyses', () => {
+  test('keep their answers when deleted, but not their pending first analyses', () => {
     const products = new ProductRepo(db)
     const { id } = products.create({ brand_id: 'b', name: 'p' })
     new GeoQuestionsRepo(db).syncQuestions('b', [{ question_content: 'q', product_id: id }])
-    for (const status of ['pending', 'completed', 'none']) {
+    for (const status of ['pending', 'completed', 'processing', 'none']) {
       db.prepare(
         "INSERT INTO search_results (id, brand_id, product_id, platform_code, completed_at, created_at, updated_at) VALUES (?, 'b', ?, 'kimi', '', '', '')",
       ).run(status, id)
@@ -138,10 +139,13 @@ describe('products', () => {
           "INSERT INTO search_result_analysis_jobs (id, search_result_id, brand_id, status) VALUES (?, ?, 'b', ?)",
         ).run(status, status, status)
     }
+    db.prepare("UPDATE search_result_analysis_jobs SET last_error = ? WHERE id = 'processing'").run(
+      HAS_EARLIER_RESULT,
+    )
     expect(() => products.delete('missing')).toThrow('brand_products with id "missing" not found')
     products.delete(id)
-    expect(all('SELECT status FROM search_result_analysis_jobs')).toEqual(['completed'])
-    expect(all('SELECT product_id FROM search_results')).toEqual([null, null, null])
+    expect(all('SELECT status FROM search_result_analysis_jobs')).toEqual(['completed', 'processing'])
+    expect(all('SELECT product_id FROM search_results')).toEqual([null, null, null, null])
     expect(count('geo_questions')).toBe(0)
   })
 })

@@ -1,5 +1,6 @@
 import { AppError } from '../../common/app-error'
 import type { Product } from '../../common/schemas/products'
+import { HAS_EARLIER_RESULT } from './analysis-job-repo'
 import { BaseRepository, pick } from './base-repository'
 
 /** The fields that an update may change, besides the lists. */
@@ -46,12 +47,15 @@ export class ProductRepo extends BaseRepository<Product> {
     return this.get(id)
   }
 
-  /** Deletes the product and its pending analyses. The answers about the product stay with the brand. */
+  /**
+   * Deletes the product and its pending analyses. The answers about the product stay with the brand, and so does an
+   * analysis that only replaces an earlier one: without it, the answer would no longer count as analysed.
+   */
   override delete(id: string) {
     this.db.transaction(() => {
       this.prepare(
         `DELETE FROM search_result_analysis_jobs
-        WHERE status IN ('pending', 'processing')
+        WHERE status IN ('pending', 'processing') AND last_error IS NOT '${HAS_EARLIER_RESULT}'
           AND search_result_id IN (SELECT id FROM search_results WHERE product_id = ?)`,
       ).run(id)
       this.prepare('UPDATE search_results SET product_id = NULL WHERE product_id = ?').run(id)
