@@ -40,15 +40,18 @@ export async function reanalyze(
 
   const reply = await waitForResult(dependencies, token, job.id, serverJobId)
   if (!reply) throw new AppError('timeout', '重新分析超时，任务已在后台继续执行')
+  // The background runner polls the job, too, and may have dealt with this reply already.
+  const isOpen = jobRepo.isStillSubmitted({ id: job.id, server_job_id: serverJobId })
   if (reply.status === 'failed') {
     const message = reply.errorMessage || '重新分析执行失败'
-    jobRepo.markFailed(job.id, message)
+    if (isOpen) jobRepo.markFailed(job.id, message)
     throw new AppError('internal', message)
   }
   const result = validateDeepAnalysisResult(reply.result)
-  persistAnalysisResult(dependencies, indexAggregationService, job, result, {
-    deaggregateFirst: wasCompleted,
-  })
+  if (isOpen)
+    persistAnalysisResult(dependencies, indexAggregationService, job, result, {
+      deaggregateFirst: wasCompleted,
+    })
 
   const own = searchResultProdRepo
     .listBySearchResultId(searchResultId)

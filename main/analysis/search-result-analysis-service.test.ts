@@ -451,6 +451,18 @@ describe('analysing an answer again', () => {
     })
   })
 
+  test('keeps the earlier result when the runner is the first to see it fail', async () => {
+    const id = queue('什么也没有提到。')
+    await finish(id)
+    misbehave(POLL, { body: '{"data":{"status":"failed","error_code":"LLM_KEY_NOT_FOUND"}}' })
+    dependencies.reanalysisPollIntervalMs = 300
+    const again = runner.reanalyze(resultOf(id))
+    await expect.poll(() => jobOf(id).server_job_id).not.toBeNull()
+    await tick()
+    await expect(again).rejects.toMatchObject({ code: 'internal' })
+    expect(jobOf(id)).toMatchObject({ status: 'completed', last_error: null })
+  })
+
   test.each<[string, Fault, AnalysisJob['status']]>([
     ['expires', { status: 502 }, 'processing'],
     ['is forgotten by the service and expires', { status: 404 }, 'pending'],

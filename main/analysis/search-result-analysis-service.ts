@@ -129,6 +129,7 @@ export class SearchResultAnalysisService {
   }
 
   async #pollServerJob(job: AnalysisJob) {
+    const { jobRepo } = this.dependencies
     const token = await this.#findTokenForPoll(job)
     if (!token) return
     const poll = (token: string) => getJob(this.dependencies, token, job.server_job_id!)
@@ -138,9 +139,9 @@ export class SearchResultAnalysisService {
     }
     try {
       const reply = await withValidToken(this.dependencies, job, token, poll, isTokenRefused)
-      if (reply && this.#isStillSubmitted(job)) this.#handleReply(job, reply)
+      if (reply && jobRepo.isStillSubmitted(job)) this.#handleReply(job, reply)
     } catch (error) {
-      if (this.#isStillSubmitted(job)) this.#handlePollError(job, error)
+      if (jobRepo.isStillSubmitted(job)) this.#handlePollError(job, error)
     }
   }
 
@@ -152,12 +153,6 @@ export class SearchResultAnalysisService {
     } catch (error) {
       log.warn(`${NAME} 获取 token 异常，保持 processing:`, { jobId, error })
     }
-  }
-
-  /** During the request, a re-analysis may have finished the job or the answer may have been deleted. */
-  #isStillSubmitted({ search_result_id, server_job_id }: AnalysisJob) {
-    const job = this.dependencies.jobRepo.findBySearchResultId(search_result_id)
-    return job?.status === 'processing' && job.server_job_id === server_job_id
   }
 
   #handleReply(job: AnalysisJob, reply: ServerJob) {

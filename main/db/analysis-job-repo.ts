@@ -121,6 +121,12 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
     )
   }
 
+  /** Returns false if the job was finished, requeued or deleted while the service was asked for its result. */
+  isStillSubmitted({ id, server_job_id }: Pick<AnalysisJob, 'id' | 'server_job_id'>): boolean {
+    const job = this.find(id)
+    return job?.status === 'processing' && job.server_job_id === server_job_id
+  }
+
   findBySearchResultId(searchResultId: string): AnalysisJob | null {
     return (
       this.first('SELECT * FROM search_result_analysis_jobs WHERE search_result_id = ?', searchResultId) ??
