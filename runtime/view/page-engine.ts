@@ -30,6 +30,7 @@ type CreateContext = (browser: Session) => Promise<string>
 
 const blank = 'about:blank'
 const replyLimitMs = 6000
+const pageLimitMs = 30_000
 const pages = [{ type: 'page' }]
 
 interface PageEngineDependencies {
@@ -74,8 +75,8 @@ export class PageEngine {
   }
 
   /**
-   * Opens a page, in a browser context of its own if `createContext` returns the id of one. An engine that a page keeps
-   * too busy for that is replaced.
+   * Opens a page, in a browser context of its own if `createContext` returns the id of one. An engine that no longer
+   * replies is replaced. On a slow computer, a working one may need longer for a page than for a reply.
    */
   async open(createContext?: CreateContext): Promise<EnginePage> {
     this.#openingCount++
@@ -84,11 +85,12 @@ export class PageEngine {
 
   async #open(createContext?: CreateContext): Promise<EnginePage> {
     const engine = await this.start()
-    const page = await Promise.race([
-      this.#createPage(engine, createContext),
-      delay(replyLimitMs, undefined, { ref: false }),
-    ])
-    if (page) return page
+    const page = this.#createPage(engine, createContext)
+    const reply = engine.connection.browser.send('Browser.getVersion')
+    const limit = (milliseconds: number) => delay(milliseconds, undefined, { ref: false })
+    const isWorking = await Promise.race([page, reply, limit(replyLimitMs)])
+    const created = isWorking && (await Promise.race([page, limit(pageLimitMs)]))
+    if (created) return created
     engine.kill()
     await engine.exited
     return this.#createPage(await this.start(), createContext)
