@@ -174,6 +174,15 @@ test('a takeover just before an opening returns leaves the page with the user', 
   expect(view.debugger.isAttached).toBe(false)
 })
 
+test('the user takes over at once while the agent loads a page that does not come', async () => {
+  await open()
+  const navigating = outcome(host.navigate(B))
+  await host.takeover()
+  expect([states, host.getState()]).toEqual([[`user_control ${A}`], 'user_control'])
+  view.finish()
+  expect([await navigating, host.state, view.debugger.isAttached]).toEqual(['done', 'user_control', false])
+})
+
 test('a page that hangs changes hands within seconds', async () => {
   await open()
   view.debugger.send = () => new Promise(() => {})

@@ -205,13 +205,12 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   // Switching control between automation and the user
 
   async takeover() {
-    this.#page.requireState('agent_control')
     const startedAt = Date.now()
     // Set the state first, so that nothing injects the overlay again.
-    this.#page.state = 'user_control'
+    const isLoading = this.#loads.leaveToUser()
     await this.#overlay.leave()
     await this.#page.detachDebugger()
-    this.#broadcast()
+    this.#broadcast(isLoading ? { state: this.#loads.controlState } : {})
     this.#reportHandOver('browser_takeover_complete', startedAt)
   }
 

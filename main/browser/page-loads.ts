@@ -54,6 +54,18 @@ export class PageLoads {
     return state === 'opening' ? this.#load!.from : state
   }
 
+  /** Gives the page to the user. Returns whether it is still loading, which can take minutes. */
+  leaveToUser(): boolean {
+    const { page } = this.dependencies
+    const isLoading = page.state === 'opening'
+    if (isLoading) this.#load!.from = 'user_control'
+    else {
+      page.requireState('agent_control')
+      page.state = 'user_control'
+    }
+    return isLoading
+  }
+
   async open(url: string, signal?: AbortSignal) {
     const { page, broadcast } = this.dependencies
     const report = this.#reportsOf('open', url)

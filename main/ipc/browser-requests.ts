@@ -4,7 +4,6 @@ import { browserRequests } from '../../common/ipc/requests-browser'
 import type { Application } from '../../runtime/types'
 import { log } from '../base/log'
 import type { BrowserHost } from '../browser/browser-host'
-import { waitWhileOpening } from '../browser/browser-readiness'
 import { openInAppBrowser } from '../shell/in-app-browser'
 import { registerRequests } from './register'
 
@@ -41,11 +40,7 @@ export function registerBrowserRequests(
     'browser:navigate': ({ url }) => host().openEntered(url),
     'browser:goBack': () => host().goBack(),
     'browser:goForward': () => host().goForward(),
-    async 'browser:takeover'() {
-      // The button shows all the time that the agent has the page, also during a load.
-      await waitWhileOpening(host())
-      await host().takeover()
-    },
+    'browser:takeover': () => host().takeover(),
     'browser:release': () => host().release(),
     'browser:getStatus': () => host().getStatus(),
     'browser:registerWebview': ({ webContentsId }) => host().registerWebview(webContentsId),

@@ -4,7 +4,6 @@ import { expect, test, vi } from 'vitest'
 import type { Application, AppWindow, SaveTarget } from '../../runtime/types'
 import { temporaryFolder } from '../../service/testing'
 import type { BrowserHost } from '../browser/browser-host'
-import { TestBrowser } from '../search/testing'
 import { CloseGuard } from '../shell/close-guard'
 import { registerAccountRequests } from './account-requests'
 import { registerBrowserRequests, registerInAppBrowserRequests } from './browser-requests'
@@ -186,19 +185,6 @@ test('only web addresses open in a window, which can be closed again', async () 
     await ask('browser:closeWindow', { windowId })
   }
   expect(open).toEqual([])
-})
-
-test('the user who takes over while the agent loads a page gets it as soon as it is there', async () => {
-  const { application, ask } = createTestApplication()
-  const browser = new TestBrowser()
-  const takenIn: string[] = []
-  browser.takeover = () => void takenIn.push(browser.state)
-  registerBrowserRequests(application, () => browser as unknown as BrowserHost)
-  browser.setState('opening')
-  const reply = ask('browser:takeover')
-  await new Promise(setImmediate)
-  browser.setState('agent_control')
-  expect([(await reply).error, takenIn]).toEqual([undefined, ['agent_control']])
 })
 
 test('without its window, a request for the embedded page fails and names the reason', async () => {
