@@ -419,6 +419,29 @@ test.each([
   expect(durationMs).toBeLessThan(12 * 60_000)
 })
 
+test('a batch waits while the connection is lost, but only once for a platform that stays out of reach', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest(['a', 'b'].map(browserPlatform))
+  addBrand(db, ['a', 'b'], questions(5))
+  vi.useFakeTimers()
+  const startedAt = Date.now()
+  const isLost = (url: string) => url.includes('//a') || Date.now() < startedAt + 60_000
+  const open = browser.ensureOpen
+  browser.ensureOpen = async url => {
+    if (isLost(url)) throw new Error(`ERR_NAME_NOT_RESOLVED (-105) loading ${url}`)
+    return open(url)
+  }
+  let hasEnded = false
+  const reply = questionSearch
+    .search({ brandId: BRAND_ID }, undefined, timing)
+    .finally(() => (hasEnded = true))
+  for (; !hasEnded; await delay(2)) await vi.advanceTimersByTimeAsync(5000)
+  const durationMs = Date.now() - startedAt
+  vi.useRealTimers()
+  expect(await reply).toMatchObject({ succeeded: 5, failed: 5 })
+  expect(durationMs).toBeLessThan(8 * 60_000)
+})
+
 test('a platform gets a pause between two questions, and no second round when it answered none', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])

@@ -27,7 +27,8 @@ export class ApiTrack extends SearchTrack {
   protected async runRound(tasks: readonly QuestionSearchTask[]) {
     const waiting = tasks.values()
     const work = async () => {
-      for (const task of waiting) await this.handle(task, () => this.#ask(task))
+      for (const task of waiting)
+        await this.handle(task, () => this.untilConnected(task, () => this.#ask(task)))
     }
     const workers = Math.min(Math.max(this.options.concurrency, 1), tasks.length)
     await Promise.all(Array.from({ length: workers }, work))

@@ -70,7 +70,7 @@ export class BrowserTrack extends SearchTrack {
     for (const [index, task] of tasks.entries()) {
       await this.handle(task, async () => {
         await this.#leaveInPeace(task)
-        return this.#onPage(() => this.#execute(task))
+        return this.untilConnected(task, () => this.#onPage(() => this.#execute(task)))
       })
       if (this.results.get(taskKeyOf(task))?.success !== false) this.#reports.delete(taskKeyOf(task))
       if (!this.#keptByUser) continue

@@ -1,10 +1,17 @@
 import { AppError } from '../../../common/app-error'
+import { untilAborted } from '../../../common/until-aborted'
 import { createScopedLogger } from '../../base/log'
 import { type BlockingCategory, failureText, formatCircuitBreakerSkipReason } from '../blocking-failures'
 import { type QuestionSearchTask, type QuestionSearchTaskResult, resultOf, taskKeyOf } from './tasks'
 
 export type TaskOutcome = Pick<QuestionSearchTaskResult, 'success' | 'error'> &
   Partial<QuestionSearchTaskResult> & { blockingCategory?: BlockingCategory | null }
+
+/** The errors of pages, of the service and of requests to it that say that the connection is lost. */
+const lostConnection =
+  /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|NAME_NOT_RESOLVED|ADDRESS_UNREACHABLE|PROXY_CONNECTION_FAILED)|暂时无法提问：无法连接|API 网络异常/
+const RECONNECTION_LIMIT_MS = 5 * 60_000
+const RECONNECTION_PAUSE_MS = 10_000
 
 /** Stores the answers of a batch. */
 export interface AnswerKeeper {
@@ -32,6 +39,8 @@ export abstract class SearchTrack {
   protected readonly circuits = new Map<string, { category: BlockingCategory; question: string }>()
   protected readonly log
   readonly #failedOnce = new Set<string>()
+  /** The platforms that could not be reached for so long that the others must not wait for them again. */
+  readonly #unreachable = new Set<string>()
   retryRounds = 0
   /** The number of tasks that succeeded on a retry. */
   rescued = 0
@@ -108,6 +117,22 @@ export abstract class SearchTrack {
     if (!this.answers.isWanted(task)) return undefined
     if (this.signal.aborted) return failed('')
     return this.#skip(task) ?? work()
+  }
+
+  /** Repeats a task while the connection is lost, or else all remaining ones would fail within seconds. */
+  protected async untilConnected(
+    { platformCode }: QuestionSearchTask,
+    work: () => Promise<TaskOutcome | undefined>,
+  ) {
+    const deadline = performance.now() + RECONNECTION_LIMIT_MS
+    for (;;) {
+      const outcome = await work()
+      if (outcome?.success !== false || !lostConnection.test(outcome.error ?? '')) return outcome
+      if (performance.now() >= deadline) this.#unreachable.add(platformCode)
+      if (this.#unreachable.has(platformCode)) return outcome
+      this.log.warn('网络中断，稍后重试:', platformCode, outcome.error)
+      await untilAborted(new Promise(resolve => setTimeout(resolve, RECONNECTION_PAUSE_MS)), this.signal)
+    }
   }
 
   #skip({ platformCode, questionId }: QuestionSearchTask): TaskOutcome | undefined {
