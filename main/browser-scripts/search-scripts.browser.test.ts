@@ -216,9 +216,13 @@ test('an answer that has not grown while the computer slept is not taken for com
 class PageBrowser extends TestBrowser {
   override runScript = (name: string, args?: unknown) =>
     call(
-      { 'page-anomaly': pageAnomaly, 'page-outline': pageOutline, 'click-readiness': clickReadiness, draft }[
-        name
-      ]!,
+      {
+        'click-readiness': clickReadiness,
+        draft,
+        'expand-by-text': expandByText,
+        'page-anomaly': pageAnomaly,
+        'page-outline': pageOutline,
+      }[name]!,
       args as object,
     )
   override agentSnapshot = () => call<any>(snapshot)
@@ -236,7 +240,7 @@ class PageBrowser extends TestBrowser {
   }
 }
 
-test('a slow answer is neither stopped by the button that sent its question nor mixed with older texts', async () => {
+test('a slow answer is read to its end, without older texts', async () => {
   await show(`<p class=answer>您好，有什么可以帮您？</p><p class=answer>旧的回答</p><textarea></textarea>
     <button>发送</button><script>
     const [box, button] = document.querySelectorAll('textarea, button')
@@ -248,7 +252,10 @@ test('a slow answer is neither stopped by the button that sent its question nor 
       writing = setInterval(() => {
         if (++count === 0) button.insertAdjacentHTML('beforebegin', '<p class="answer new"></p>')
         if (count > 0) document.querySelector('.new').append('字')
-        if (count === 30) clearInterval(writing)
+        if (count < 30) return
+        clearInterval(writing)
+        button.insertAdjacentHTML('afterend', '<div id=more><b>继续生成</b></div>')
+        more.onclick = () => document.querySelector('.new').append('完') || more.remove()
       }, 50)
     }</script>`)
   const sending = { tag: 'button', verifySelector: '.new', verifyTimeout: 200 }
@@ -261,7 +268,7 @@ test('a slow answer is neither stopped by the button that sent its question nor 
   ])
   const options = { browserHost: new PageBrowser().asHost, accountId: '', userDataDir: '', track() {} }
   const { finalState } = await new WorkflowExecutor(options).execute(workflow, { question: '台灯？' })
-  expect(finalState.data.answer).toBe(`<p class="answer new">${'字'.repeat(30)}</p>`)
+  expect(finalState.data.answer).toBe(`<p class="answer new">${'字'.repeat(30)}完</p>`)
 })
 
 test('a login dialog is opened by its own button', async () => {

@@ -8,6 +8,9 @@ import { throwIfAnomalous } from './step-checks'
 const DEFAULT_TIMEOUT_MS = 10_000
 const STABLE_TIMEOUT_MS = 120_000
 const STABLE_SECONDS = 10
+/** The labels of the button below an answer that has reached the platform's length limit. */
+const CONTINUE_LABELS = ['继续生成', '继续回答']
+const MOST_CONTINUATIONS = 5
 const SLEEP_BOUNDS_MS = { least: 1000, most: 60_000 }
 /** Longer waits check the page at this interval. */
 const CYCLE_MS = 3000
@@ -49,9 +52,12 @@ async function waitForAnswer(params: Record<string, any>, state: RunState, brows
   const { value = '', stableDuration = STABLE_SECONDS, timeout = STABLE_TIMEOUT_MS } = params
   const earlier = state.earlier?.[value]
   try {
-    while (!(await waitForContentStable(browser, value, stableDuration, timeout, earlier))) {
-      log.info('[wait] The answer is still being written')
-      browser.restartTimeLimit()
+    for (let part = 0; part <= MOST_CONTINUATIONS; part++) {
+      while (!(await waitForContentStable(browser, value, stableDuration, timeout, earlier))) {
+        log.info('[wait] The answer is still being written')
+        browser.restartTimeLimit()
+      }
+      if (!(await browser.runScript('expand-by-text', { texts: CONTINUE_LABELS }))) break
     }
   } catch (error) {
     await throwIfAnomalous(browser, state)

@@ -274,7 +274,7 @@ describe('a step that fails', () => {
   test('for lack of a finished answer has as long as the answer grows', async () => {
     vi.useFakeTimers()
     let rounds = 0
-    browser.runScript = async () => {
+    browser.waitForAnswer = async () => {
       await browser.delay(10_000)
       return ++rounds === 5
     }
