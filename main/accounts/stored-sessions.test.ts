@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
 import { getActiveAccountId } from './active-account'
 import { StoredSessions } from './stored-sessions'
@@ -38,6 +38,18 @@ test('signing out removes both tokens of the account and activates no other acco
   expect(sessions.getRefreshToken('b')).toBe('rb')
   sessions.signIn('b', 'new', 'rb')
   expect(sessions.getAccessToken()).toBe('new')
+})
+
+test('a sign-out holds when the token files cannot be deleted', () => {
+  sessions.signIn('a', 't', 'r')
+  for (const method of ['clearAccessToken', 'clearRefreshToken'] as const) {
+    const inUse = vi.spyOn(TokenStore.prototype, method).mockImplementation(() => {
+      throw new Error('EBUSY')
+    })
+    expect(() => sessions[method]('a')).toThrow('EBUSY')
+    inUse.mockRestore()
+  }
+  expect(new StoredSessions(folder).signedInAccountId()).toBeNull()
 })
 
 test.each(['../x', '.', 'a/../..', '/'])('%s is not a valid account id', id => {

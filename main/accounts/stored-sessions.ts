@@ -79,9 +79,11 @@ export class StoredSessions {
     return getSignedOutAccountId(this.userDataDir) ?? this.#readAccount(findHolder)
   }
 
+  /** The sign-out is recorded first, because another program may keep the token's file from being deleted. */
   #signOut(accountId: string, clear: (store: TokenStore) => void) {
-    clear(this.#storeOf(accountId))
+    const store = this.#storeOf(accountId)
     if (accountId === getActiveAccountId(this.userDataDir)) clearActiveAccountId(this.userDataDir)
+    clear(store)
   }
 
   #storeOf(accountId: string) {
