@@ -103,13 +103,12 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
 
   findMentionRecords(query: MentionRecordsQuery): Page<MentionRecord> {
     const { platformCode, questionType, mentionType } = query
-    // The unary plus stops SQLite from choosing an index that scans all of the brand's rankings for every answer.
     const conditions = [
       'brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso',
       platformCode && 'platform_code = @platformCode',
       questionType !== undefined && 'question_type = @questionType',
       `${mentionType === 'unmentioned' ? 'NOT ' : ''}EXISTS (
-        SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id AND +product_id = @brandId
+        SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id AND product_id = @brandId
       )`,
     ]
     return this.#page<MentionRecord>(
@@ -127,12 +126,11 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   }
 
   getAnswerDetail(id: string): AnswerDetail | null {
-    // The plus makes SQLite use the index by answer; the index by product holds every mention of the brand.
     const row = this.prepare(
       `SELECT id, result_content, result_summary, sentiment, question, question_type, platform_code,
         completed_at, hit_keywords, hit_alias,
         (SELECT rank FROM search_result_prods
-          WHERE search_result_id = search_results.id AND +product_id = brand_id) AS rank,
+          WHERE search_result_id = search_results.id AND product_id = brand_id) AS rank,
         (SELECT count(*) FROM search_result_refs WHERE search_result_id = search_results.id) AS ref_count
       FROM search_results WHERE id = ?`,
     ).get(id)
@@ -143,7 +141,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   getFirstProductName(id: string): string | null {
     const row = this.prepare<{ product_name: string | null }>(
       `SELECT product_name FROM search_result_prods JOIN search_results ON search_results.id = search_result_id
-      WHERE search_result_id = ? AND +search_result_prods.product_id = brand_id`,
+      WHERE search_result_id = ? AND search_result_prods.product_id = brand_id`,
     ).get(id)
     return row?.product_name ?? null
   }
@@ -153,10 +151,9 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
     const { platformCode, emotionCategory } = query
     const conditions = [
       'brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso',
-      // The plus makes SQLite use the index by answer; the index by product holds every mention of the brand.
       `EXISTS (
         SELECT 1 FROM search_result_prods AS ranking
-        WHERE search_result_id = search_results.id AND +product_id = @brandId
+        WHERE search_result_id = search_results.id AND product_id = @brandId
           ${emotionCategory < ANY_EMOTION ? 'AND ifnull(ranking.sentiment, search_results.sentiment) = @emotionCategory' : ''}
       )`,
       "status = 'completed'",
