@@ -28,6 +28,7 @@ const request = (idempotency_key: string, content = '砚光照度高，禾烛也
   geo_context: {
     search_result_id: 'answer-1',
     question: '哪款台灯护眼？',
+    main_products: [{ id: 'product', name: '小烛', aliases: ['XZ1'] }],
     source_titles: { 'https://home.example/a?b=1': '家长实测 - 都市家居周刊' },
   },
   usage_run_id: 'run',
@@ -105,7 +106,11 @@ test("the model's findings are read tolerantly, and a job without any is started
     thinking: { type: 'disabled' },
   })
   expect(JSON.parse(String(body.messages.at(-1)!.content))).toEqual({
-    候选: products.map((product, i) => ({ ...product, id: i + 1 })),
+    候选: products.map((product, i) => ({
+      ...product,
+      id: i + 1,
+      ...(product.id === 'brand' && { 旗下产品: ['小烛', 'XZ1'] }),
+    })),
     关键词: keywords,
     提问: '哪款台灯护眼？',
     回答: content,

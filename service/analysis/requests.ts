@@ -16,6 +16,8 @@ export const jobRequestSchema = z.object({
     .object({
       search_result_id: z.string().nullish(),
       question: z.string().nullish(),
+      /** The brand's own products. */
+      main_products: z.array(z.object({ name: z.string(), aliases: z.array(z.string()) })).default([]),
       source_titles: z.record(z.string(), z.string()).default({}),
     })
     .nullish(),
