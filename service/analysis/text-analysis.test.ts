@@ -158,7 +158,7 @@ test('each cited site is listed once, by its usual name or else by the name in i
       keywords: [],
       sources: [first, second, 'https://home.example/c', 'no address', ...others],
     },
-    geo_context: { source_titles: titles },
+    geo_context: { main_products: [], source_titles: titles },
   })
   expect(channels).toEqual([
     { domain: 'news.163.com', name: '网易', url: 'https://news.163.com' },
