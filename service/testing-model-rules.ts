@@ -89,6 +89,7 @@ function messageFault(messages: ModelMessage[], { seesImages }: ModelDemands): s
     if (role === 'system' && index > 0) return 'A system message must be the first message'
     if (role === 'tool' && !openCalls.delete(message.tool_call_id)) return 'A tool message has no tool call'
     if (role !== 'tool' && openCalls.size) return 'A tool call has no tool message'
+    if (role !== 'tool' && role === messages[index - 1]?.role) return `Successive ${role} messages`
     if (!content?.length && !(calls.length && content !== '')) return `A ${role} message is empty`
     const hasImage = Array.isArray(content) && content.some(part => part.type !== 'text')
     if (hasImage && !(seesImages && role === 'user')) return `A ${role} message can only hold text`

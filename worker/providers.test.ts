@@ -29,6 +29,7 @@ function reply({ body }: ModelRequest): Turn {
   if (prompt === '看') return look
   if (prompt === '委派') return delegate
   if (prompt === '停') return { reasoning: '想', text: '说到一半', holdUntil: forever }
+  if (prompt === '欠费') return { status: 402, message: 'Insufficient balance' }
   if (prompt === '断开') return { reasoning: '想', text: '写到', breakOff: true }
   if (prompt.includes('接着写')) return { reasoning: '再想', text: '一半' }
   if (prompt === '太长' && !isSummarised) return tooLong
@@ -60,7 +61,7 @@ test.each(AI_PLATFORMS)('$code never refuses a request of a long conversation', 
     return (await agent.messages()).filter(({ type }) => type === 'ai').map(({ content }) => content)
   }
 
-  await converse(['看', '聊', '委派', '停'])
+  await converse(['看', '欠费', '聊', '委派', '停'])
   const answers = await converse(['聊', '断开', '看', '不假思索', '太长', '看', '聊'])
 
   expect(model.requests.flatMap(({ refusal }) => refusal ?? [])).toEqual([])

@@ -47,7 +47,7 @@ export function plainRequest(request: ChatRequest, endpoint: ChatEndpoint): Plai
   const { thinkingOff, reasoning } = endpoint.traits
   const maxTokens = request.max_tokens ?? request.max_completion_tokens ?? Infinity
   const isShort = maxTokens <= SMALL_MAX_TOKENS || velmora_usage_source === 'title_generation'
-  const messages = withPlainContent(withOneSystemMessage(request.messages), endpoint)
+  const messages = withTakingTurns(withPlainContent(withOneSystemMessage(request.messages), endpoint))
   // Answers of other models have no reasoning, and made-up reasoning leads to empty answers.
   const mustNotThink = reasoning === 'required' && Boolean(tools?.length) && lacksReasoning(messages)
   return {
@@ -113,4 +113,20 @@ function withPlainContent(messages: Message[], { seesImages, traits }: ChatEndpo
     }
   }
   return plain
+}
+
+/** Some servers refuse two questions in a row, which an answer that failed leaves behind, and two answers as well. */
+function withTakingTurns(messages: Message[]): Message[] {
+  const turns: Message[] = []
+  for (const message of messages) {
+    const last = turns.at(-1)
+    if (!last || last.role !== message.role || last.role === 'tool' || last.tool_calls) {
+      turns.push(message)
+      continue
+    }
+    const parts = [last, message].flatMap(partsOf)
+    const content = parts.some(isImage) ? parts : parts.map(({ text }) => text).join('\n\n')
+    turns[turns.length - 1] = { ...last, ...message, content }
+  }
+  return turns
 }

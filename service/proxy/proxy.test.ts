@@ -270,7 +270,7 @@ test('the request is made plain, with the model and options of the settings', as
     temperature: 0,
     top_p: 0.5,
     stream: false,
-    messages: [system('品牌\n\n规则'), user, user],
+    messages: [system('品牌\n\n规则'), { role: 'user', content: '你好\n\n你好' }],
   })
   for (const short of [{ max_tokens: 200 }, { velmora_usage_source: 'title_generation' }]) {
     await ask(short)
