@@ -5,6 +5,7 @@ import { PUBLISH_IMAGES_CACHE_DIR } from '../../common/doc-id'
 import { replaceImageSources } from '../../common/markdown-images'
 import { assertWithinRoot } from '../../common/within-root'
 import { log } from '../base/log'
+import type { InlinedPictures } from './inlined-pictures'
 
 const MAX_COVERS = 3
 
@@ -19,14 +20,19 @@ const IMAGE_MIME_TYPES: Record<string, string | undefined> = {
   '.bmp': 'image/bmp',
 }
 
-const readAsDataUri = async (file: string, type: string) =>
-  `data:${type};base64,${await readFile(file, 'base64')}`
+const readAsDataUri = async (file: string, type: string, pictures: InlinedPictures) =>
+  `data:${type};base64,${pictures.add(await readFile(file))}`
 
 /**
  * Inlines the images that lie in the knowledge folder. As in the editor, a path counts from the article's folder or
  * else from the knowledge folder. Any other reference stays as it was written.
  */
-export function convertLocalImagesToDataUri(body: string, articleDir: string, knowledgeRoot: string) {
+export function convertLocalImagesToDataUri(
+  body: string,
+  articleDir: string,
+  knowledgeRoot: string,
+  pictures: InlinedPictures,
+) {
   return replaceImageSources(body, async source => {
     if (/^(https?|data):/i.test(source)) return
     // Editors percent-encode blanks and Chinese characters in a path.
@@ -35,7 +41,7 @@ export function convertLocalImagesToDataUri(body: string, articleDir: string, kn
         try {
           const file = assertWithinRoot(knowledgeRoot, resolve(folder, decode(source)))
           const type = IMAGE_MIME_TYPES[extname(file).toLowerCase()]
-          if (type) return await readAsDataUri(file, type)
+          if (type) return await readAsDataUri(file, type, pictures)
         } catch {
           // The publishing server reports the image as failed.
         }
@@ -43,7 +49,12 @@ export function convertLocalImagesToDataUri(body: string, articleDir: string, kn
 }
 
 /** Returns the named covers as data URIs, or without names the first three of the document's cache. */
-export async function loadCachedCoverImages(knowledgeRoot: string, docId: string, names?: string[]) {
+export async function loadCachedCoverImages(
+  knowledgeRoot: string,
+  docId: string,
+  pictures: InlinedPictures,
+  names?: string[],
+) {
   const folder = join(knowledgeRoot, PUBLISH_IMAGES_CACHE_DIR, docId)
   if (!existsSync(folder)) return []
   try {
@@ -58,6 +69,7 @@ export async function loadCachedCoverImages(knowledgeRoot: string, docId: string
         readAsDataUri(
           assertWithinRoot(knowledgeRoot, join(folder, name)),
           /\.jpe?g$/i.test(name) ? 'image/jpeg' : 'image/png',
+          pictures,
         ),
       ),
     )

@@ -12,6 +12,7 @@ import type {
 import { within } from '../../common/within'
 import { log } from '../base/log'
 import { convertLocalImagesToDataUri, loadCachedCoverImages } from './article-images'
+import { InlinedPictures, PICTURES } from './inlined-pictures'
 import type { PublishContextProvider } from './publish-context-provider'
 import type { PublishMcpClient } from './publish-mcp-client'
 import type { ArticlePublishService } from './records/article-publish-service'
@@ -105,14 +106,20 @@ export class PlatformPublishService {
     { brandId, filePath, coverImageNames, signal, options = { publishDirectly: true } }: Publication,
     { title, tags, body }: ReturnType<typeof parseArticleFrontMatter>,
     targets: SyncArticleArguments['platforms'],
-  ): Promise<SyncArticleArguments> {
+  ): Promise<SyncArticleArguments & { [PICTURES]: InlinedPictures }> {
     const { context } = this.#dependencies
+    const pictures = new InlinedPictures()
     const root = context.getKnowledgeRoot(brandId)
-    const content = await convertLocalImagesToDataUri(body, context.getKnowledgeDir(brandId, filePath), root)
-    const coverImages = await loadCachedCoverImages(root, computeDocId(filePath), coverImageNames)
+    const content = await convertLocalImagesToDataUri(
+      body,
+      context.getKnowledgeDir(brandId, filePath),
+      root,
+      pictures,
+    )
+    const coverImages = await loadCachedCoverImages(root, computeDocId(filePath), pictures, coverImageNames)
     signal?.throwIfAborted()
     const platforms = targets.map(({ code, cookies }) => ({ code, cookies }))
-    return { content, title, tags, coverImages, platforms, options }
+    return { content, title, tags, coverImages, platforms, options, [PICTURES]: pictures }
   }
 
   /** Returns the platforms with the user's cookies for each. Throws if one of the codes is unknown. */

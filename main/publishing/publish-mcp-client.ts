@@ -81,9 +81,9 @@ export class PublishMcpClient {
     if (!existsSync(this.#entry))
       throw new AppError('service_unavailable', `投放子进程入口文件不存在: ${this.#entry}，请先构建投放服务`)
     // Loaded here to keep the library out of the application's start.
-    const [{ Client }, { StdioClientTransport }] = await Promise.all([
+    const [{ Client }, { PublishTransport }] = await Promise.all([
       import('@modelcontextprotocol/sdk/client/index.js'),
-      import('@modelcontextprotocol/sdk/client/stdio.js'),
+      import('./publish-transport'),
     ])
     if (!isCurrent()) throw new AppError('service_unavailable', '投放子进程未就绪')
 
@@ -96,7 +96,7 @@ export class PublishMcpClient {
     }
     this.#client = client
     const env = process.env as Record<string, string>
-    await client.connect(new StdioClientTransport({ command: process.execPath, args: [this.#entry], env }))
+    await client.connect(new PublishTransport({ command: process.execPath, args: [this.#entry], env }))
     log.info('[publish-mcp] client connected')
     return client
   }
