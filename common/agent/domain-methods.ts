@@ -43,7 +43,12 @@ export const queryFilterSchema = z.object({
   startTime: unixSeconds.nullish().describe('开始时间，Unix 秒（不是毫秒）；默认为现在往前 30 天'),
   endTime: unixSeconds.nullish().describe('结束时间，Unix 秒（不是毫秒）；默认为现在'),
   platformCode: z.string().nullish().describe('AI 平台编码，如 deepseek；默认 all（全部平台）'),
-  questionType: z.int().min(0).max(2).nullish().describe('问题类型：0 推荐类（默认），1 对比类，2 评价类'),
+  questionType: z
+    .int()
+    .min(-1)
+    .max(2)
+    .nullish()
+    .describe('问题类型：0 推荐类（默认），1 对比类，2 评价类，-1 全部'),
   emotionCategory: z.int().min(0).max(2).nullish().describe('0 负面，1 中性，2 正面；emotion_answers 必填'),
   pageNo: z.int().min(1).max(1_000_000).nullish().describe('页码，从 1 开始'),
   pageSize: z.int().min(1).nullish().describe('每页条数'),

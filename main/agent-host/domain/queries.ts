@@ -104,9 +104,11 @@ function inWindow(brandId: string, { startTime, endTime, platformCode }: QueryFi
   }
 }
 
+const ALL_QUESTION_TYPES = -1
+
 const ofQuestions = (brandId: string, filter: QueryFilter) => ({
   ...inWindow(brandId, filter),
-  questionType: filter.questionType ?? 0,
+  questionType: filter.questionType === ALL_QUESTION_TYPES ? undefined : (filter.questionType ?? 0),
 })
 
 const pageOf = ({ pageNo, pageSize }: QueryFilter, size = { usual: 20, largest: 50 }) => ({

@@ -136,6 +136,10 @@ describe('reading', () => {
     }).toEqual({ points: 30, trend: 30, keywords: 50, records: 50, answers: 30, websites: 50, title: 514 })
     // The default window begins 30 days ago and counts that day whole.
     expect((await read('brand_mention_records')).page_info).toMatchObject({ total: 31, pageSize: 20 })
+    db.exec('UPDATE search_results SET question_type = rowid % 3')
+    const countOfType = async (questionType: number) =>
+      (await read('brand_mention_records', { ...filter, questionType })).page_info.total
+    expect(await Promise.all([-1, 0, 1, 2].map(countOfType))).toEqual([60, 20, 20, 20])
     expect((await read('emotion_answers', { startTime: 0, emotionCategory: 2 })).item).toHaveLength(10)
     await expect(read('emotion_answers')).rejects.toThrow('emotion_answers 需要 filter.emotionCategory')
     await expect(read('emotion_trend', { endTime: Date.now() })).rejects.toThrow('参数校验失败')
