@@ -262,7 +262,7 @@ test('a slow answer is read to its end, without older texts', async () => {
   const workflow = workflowOf([
     { id: 'look', type: 'snapshot' },
     { id: 'write', type: 'type', params: { tag: 'textarea', text: '台灯？' } },
-    { id: 'send', type: 'click', params: sending, retryCount: 5 },
+    { id: 'send', type: 'click', params: sending, retryCount: 1 },
     { id: 'wait', type: 'wait', params: { condition: 'stable', value: '.answer', stableDuration: 0.3 } },
     { id: 'read', type: 'extract', params: { selector: '.answer', storeKey: 'answer' } },
   ])

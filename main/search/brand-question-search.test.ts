@@ -456,6 +456,18 @@ test('a platform gets a pause between two questions, and no second round when it
   expect(askedAt[1] - askedAt[0]).toBeGreaterThan(290)
 })
 
+test('two batches at the same time leave a platform in peace like one', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(1))
+  const askedAt: number[] = []
+  browser.ensureOpen = async () => void askedAt.push(performance.now())
+  const search = () => questionSearch.search({ brandId: BRAND_ID }, undefined, { throttleDelayMs: () => 300 })
+  await Promise.all([search(), search()])
+  expect(askedAt).toHaveLength(2)
+  expect(askedAt[1] - askedAt[0]).toBeGreaterThan(290)
+})
+
 test('a platform without a workflow fails without pauses', async () => {
   const { db, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([{ code: 'bare', execution_mode: 'browser', is_active: true }])

@@ -54,6 +54,7 @@ export interface BrandQuestionSearchReply {
 /** Asks a brand's questions on the AI platforms that it tracks, and stores the answers. */
 export class BrandQuestionSearch {
   readonly #running = new Map<BrandQuestionSearchRequest, SearchProgress>()
+  readonly #lastQuestions: OrchestratorOptions['lastQuestions'] = new Map()
 
   constructor(private readonly dependencies: Dependencies) {}
 
@@ -136,6 +137,7 @@ export class BrandQuestionSearch {
       clientVersion,
       getBrowser,
       brandId,
+      lastQuestions: this.#lastQuestions,
       storage: new AnswerStorage(db),
       accountId: getAccountId() ?? 'system',
       ensureBrowserReady: signal => ensureBrowserReady(getBrowser(), triggerSource, signal),

@@ -15,11 +15,16 @@ import { DiagnosticLog, isDiagnosticLogEnabled } from '../workflows/diagnostic-l
 import { interpolateWorkflow } from '../workflows/interpolation'
 import { type WorkflowExecutionResult, WorkflowExecutor } from '../workflows/workflow-executor'
 import { preflightLoginCheck } from './login-preflight'
-import { type AnswerKeeper, failed, SearchTrack, type TaskOutcome } from './search-track'
+import { type AnswerKeeper, failed, isConnectionLost, SearchTrack, type TaskOutcome } from './search-track'
 import { interleaveTasksByPlatform, type QuestionSearchTask, taskKeyOf } from './tasks'
 
 /** A user who takes the page between two questions may need it for some minutes. */
 const HAND_BACK_LIMIT_MS = 10 * 60_000
+
+interface LastQuestion {
+  batch: object
+  endedAt: number
+}
 
 export interface BrowserTrackOptions {
   browser: SearchBrowser
@@ -33,6 +38,8 @@ export interface BrowserTrackOptions {
   clientVersion?: string
   /** The time limit of one question. */
   workerTimeoutMs?: number
+  /** The last question that any batch has asked on each platform. */
+  lastQuestions: Map<string, LastQuestion>
   /** Returns the pause between two questions on the same platform. */
   throttleDelayMs: () => number
   answers: AnswerKeeper
@@ -68,10 +75,7 @@ export class BrowserTrack extends SearchTrack {
 
   protected async runRound(tasks: readonly QuestionSearchTask[]) {
     for (const [index, task] of tasks.entries()) {
-      await this.handle(task, async () => {
-        await this.#leaveInPeace(task)
-        return this.untilConnected(task, () => this.#onPage(() => this.#execute(task)))
-      })
+      await this.handle(task, () => this.untilConnected(task, () => this.#takeTurn(task)))
       if (this.results.get(taskKeyOf(task))?.success !== false) this.#reports.delete(taskKeyOf(task))
       if (!this.#keptByUser) continue
       this.interrupted = true
@@ -89,18 +93,38 @@ export class BrowserTrack extends SearchTrack {
     return interleaveTasksByPlatform(super.retryCandidates(round))
   }
 
-  /** Questions in quick succession look automated. Only the practice platform needs no pauses. */
-  async #leaveInPeace({ platformCode, workflowJson }: QuestionSearchTask) {
+  /** Asks the question once its platform has been left in peace, also by other batches. */
+  async #takeTurn(task: QuestionSearchTask): Promise<TaskOutcome | undefined> {
+    const { lastQuestions } = this.options
+    const { platformCode, workflowJson } = task
     // Without a workflow the platform is not asked.
-    if (!workflowJson) return
-    if (platformCode === this.#lastPlatform && platformCode !== PRACTICE_PLATFORM) {
-      const pauseMs = this.options.throttleDelayMs()
-      this.log.info('同平台连续任务，限流避让等待:', platformCode, Math.round(pauseMs))
-      await delay(pauseMs, undefined, { signal: this.signal })
-      this.pauses.count++
-      this.pauses.totalMs += Math.round(pauseMs)
+    if (!workflowJson) return this.#onPage(() => this.#execute(task))
+    for (;;) {
+      const last = lastQuestions.get(platformCode)
+      if (last) await this.#leaveInPeace(platformCode, last)
+      const turn = await this.#onPage(async () => {
+        if (last !== lastQuestions.get(platformCode)) return
+        const outcome = await this.#execute(task)
+        if (!isConnectionLost(outcome)) {
+          lastQuestions.set(platformCode, { batch: this, endedAt: performance.now() })
+          this.#lastPlatform = platformCode
+        }
+        return { outcome }
+      })
+      if (turn) return turn.outcome
     }
-    this.#lastPlatform = platformCode
+  }
+
+  /** Questions in quick succession look automated. Only the practice platform needs no pauses. */
+  async #leaveInPeace(platformCode: string, { batch, endedAt }: LastQuestion) {
+    const isOwn = batch === this
+    if (platformCode === PRACTICE_PLATFORM || (isOwn && platformCode !== this.#lastPlatform)) return
+    const pauseMs = this.options.throttleDelayMs()
+    if (!isOwn && endedAt + pauseMs <= performance.now()) return
+    this.log.info('同平台连续任务，限流避让等待:', platformCode, Math.round(pauseMs))
+    await delay(pauseMs, undefined, { signal: this.signal })
+    this.pauses.count++
+    this.pauses.totalMs += Math.round(pauseMs)
   }
 
   async #execute(task: QuestionSearchTask): Promise<TaskOutcome | undefined> {

@@ -10,6 +10,9 @@ export type TaskOutcome = Pick<QuestionSearchTaskResult, 'success' | 'error'> &
 /** The errors of pages, of the service and of requests to it that say that the connection is lost. */
 const lostConnection =
   /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|NAME_NOT_RESOLVED|ADDRESS_UNREACHABLE|PROXY_CONNECTION_FAILED)|暂时无法提问：无法连接|API 网络异常/
+export const isConnectionLost = (outcome: TaskOutcome | undefined) =>
+  outcome?.success === false && lostConnection.test(outcome.error ?? '')
+
 const RECONNECTION_LIMIT_MS = 5 * 60_000
 const RECONNECTION_PAUSE_MS = 10_000
 
@@ -127,10 +130,10 @@ export abstract class SearchTrack {
     const deadline = performance.now() + RECONNECTION_LIMIT_MS
     for (;;) {
       const outcome = await work()
-      if (outcome?.success !== false || !lostConnection.test(outcome.error ?? '')) return outcome
+      if (!isConnectionLost(outcome)) return outcome
       if (performance.now() >= deadline) this.#unreachable.add(platformCode)
       if (this.#unreachable.has(platformCode)) return outcome
-      this.log.warn('网络中断，稍后重试:', platformCode, outcome.error)
+      this.log.warn('网络中断，稍后重试:', platformCode, outcome?.error)
       await untilAborted(new Promise(resolve => setTimeout(resolve, RECONNECTION_PAUSE_MS)), this.signal)
     }
   }

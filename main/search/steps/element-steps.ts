@@ -5,7 +5,7 @@ import type { StepHandler } from '../workflows/run-state'
 import type { StepBrowser } from '../workflows/step-attempt'
 import { findElement } from './find-element'
 import { selectorText } from './post-condition'
-import { unlessSent } from './sending'
+import { untilSent } from './sending'
 import { describePostCondition, requirePostCondition } from './step-checks'
 
 const READINESS_LIMIT_MS = 2000
@@ -13,7 +13,7 @@ const READINESS_PAUSE_MS = 100
 const AFTER_TYPING_MS = 150
 const QUOTED_PAGE_TEXT = 300
 
-export const click = unlessSent(async (step, state, browser) => {
+export const click = untilSent(async (step, state, browser) => {
   const { params } = step
   if (!state.snapshot) throw quotingError`click 步骤需要先执行 snapshot`
   // Ignore the placeholder locator, which is only for fields to type into.
@@ -62,7 +62,7 @@ export const type: StepHandler = async (step, state, browser) => {
   )
 }
 
-export const pressKey = unlessSent(async (step, state, browser) => {
+export const pressKey = untilSent(async (step, state, browser) => {
   const { key, ref, selector, textMatch, tag, role } = step.params
   const target =
     ref ||

@@ -1,24 +1,24 @@
+import { log } from '../../base/log'
 import { answerSelectorsOf } from '../anomalies'
-import { quotingError } from '../blocking-failures'
+import { classifyBlockingAnomaly } from '../blocking-failures'
 import type { RunState, StepHandler } from '../workflows/run-state'
 import type { StepBrowser } from '../workflows/step-attempt'
-import { describePostCondition, requirePostCondition } from './step-checks'
 
 /**
- * Wraps a step that may send the question, so that it does nothing once the question has been sent: the same button or
- * key may stop the answer by then.
+ * Wraps a step that may send the question. Once the question has been sent, the step is done: repeating it could press
+ * the button that stops the answer, and a slow platform shows only later what the step expects.
  */
-export const unlessSent =
+export const untilSent =
   (handler: StepHandler): StepHandler =>
   async (step, state, browser) => {
-    if (!(await isQuestionSent(step.id, state, browser))) return handler(step, state, browser)
-    const expected = describePostCondition(step.params)
-    await requirePostCondition(
-      step,
-      state,
-      browser,
-      () => quotingError`问题已发送，但页面未出现预期状态 (${expected})`,
-    )
+    if (await isQuestionSent(step.id, state, browser)) return
+    try {
+      return await handler(step, state, browser)
+    } catch (error) {
+      if (classifyBlockingAnomaly(error, state.question)) throw error
+      if (!(await isQuestionSent(step.id, state, browser))) throw error
+      log.info('[sending] The question has been sent:', step.id)
+    }
   }
 
 /**
