@@ -18,6 +18,7 @@ export const getLogsDir = (userData: string) => join(userData, 'logs')
 export const getAuditLogPath = (userData: string) => join(userData, 'security-audit.log')
 export const getPendingEventsPath = (userData: string) => join(userData, 'pending_telemetry.json')
 export const getPowerSaveConfigPath = (userData: string) => join(userData, 'power-save-config.json')
+export const getPaymentCopiesPath = (userData: string) => join(userData, 'media-payments.json')
 export const getMetricsDir = (userData: string) => join(userData, 'metrics')
 
 /** The folder with the accounts and records of the bundled local service. */

@@ -450,6 +450,21 @@ test.each([
   expect([error.code, error.details?.current_total_amount]).toEqual([PRICE_CHANGED, total])
 })
 
+test('orders paid since the last backup are recorded again after a restore, unlike deleted records', async () => {
+  const { db, media, order, statuses, start } = await setUp()
+  const { pay } = await order()
+  await pay()
+  await media.sync()
+  const loseChanges =
+    "DELETE FROM app_settings WHERE key LIKE 'media_delivery%'; DELETE FROM geo_article_publishes"
+  db.exec(loseChanges)
+  await start().sync()
+  expect(statuses()).toEqual(['pending', 'pending'])
+  db.exec('DELETE FROM geo_article_publishes')
+  await start().sync()
+  expect(statuses()).toEqual([])
+})
+
 test('the payment of a deleted brand is forgotten', async () => {
   const { db, media, order, openPayments } = await setUp()
   await order()

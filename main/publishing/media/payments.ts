@@ -1,5 +1,6 @@
 import type { z } from 'zod'
 import { AppError } from '../../../common/app-error'
+import { MS_PER_DAY } from '../../../common/business-day'
 import { describeFetchFailure } from '../../../common/fetch-failure'
 import {
   ORDER_UNCONFIRMED,
@@ -12,10 +13,16 @@ import { getActiveAccountId } from '../../accounts/active-account'
 import { serviceAddress } from '../../accounts/service-address'
 import { authenticatedFetchJson, type ServiceRequest } from '../../accounts/service-client'
 import { log } from '../../base/log'
+import { readStoredJson, writeStoredJson } from '../../base/stored-json'
+import { getPaymentCopiesPath } from '../../base/user-data'
 import type { AppSettingsRepo } from '../../db/app-settings-repo'
 import { openEnvelope } from './media-proxy'
 
 const KEY_PREFIX = 'media_delivery_payment_'
+/** Marks a payment that is paid and recorded, or closed. */
+const SETTLED_PREFIX = 'media_delivery_settled_payment_'
+/** Much longer than any backup of the database is expected to be old. */
+const COPIES_KEPT_MS = 30 * MS_PER_DAY
 /** Marks an article whose order was sent without a reply so far. */
 const SENT_ORDER_PREFIX = 'media_delivery_sent_order_'
 /** The window polls every 2 seconds, so one slow reply must not hold it up for long. */
@@ -81,13 +88,16 @@ export class MediaPayments {
     const { payment_id: paymentId, order_id, order_no } = transaction
     if (!paymentId) throw orderUnconfirmed()
     // If this write fails, the window never gets the code, so nobody can pay for an order that is not tracked.
-    if (fulfillment)
-      this.#store({
+    if (fulfillment) {
+      const payment = {
         paymentId,
         accountId,
         payableUntil: Date.now() + (transaction.expires_in_seconds ?? DEFAULT_PAYABLE_SECONDS) * 1000,
         order: { order_id, order_no, ...fulfillment },
-      })
+      }
+      this.#store(payment)
+      this.#keepCopy(payment)
+    }
     settings.delete(sentOrderKey)
     return this.#observe(paymentId, transaction)
   }
@@ -141,6 +151,7 @@ export class MediaPayments {
   /** Asks for the open payments of the active account and records those that were paid. Never rejects. */
   async settleOpenPayments() {
     const { settings, brandExists } = this.dependencies
+    this.#bringBackLostPayments()
     for (const key of settings.keysStartingWith(KEY_PREFIX)) {
       const paymentId = key.slice(KEY_PREFIX.length)
       try {
@@ -157,12 +168,15 @@ export class MediaPayments {
 
   /** Acts on a final status. A failure is only logged, because the caller must still learn of the payment. */
   #observe(paymentId: string, transaction: PaymentTransaction) {
+    const { settings, initFulfillment } = this.dependencies
     const { status } = transaction
     try {
       const payment = this.#find(paymentId)
-      if (payment && status === 'success')
-        this.dependencies.initFulfillment(payment.order, transaction.paid_at)
-      if (isFinal(transaction)) this.dependencies.settings.delete(KEY_PREFIX + paymentId)
+      if (payment && status === 'success') initFulfillment(payment.order, transaction.paid_at)
+      if (payment && isFinal(transaction)) {
+        settings.set(SETTLED_PREFIX + paymentId, status)
+        settings.delete(KEY_PREFIX + paymentId)
+      }
     } catch (error) {
       log.error(
         `[MediaPayments] Payment ${paymentId} could not be recorded; the next sync tries again:`,
@@ -170,6 +184,35 @@ export class MediaPayments {
       )
     }
     return transaction
+  }
+
+  #readCopies() {
+    return readStoredJson(getPaymentCopiesPath(this.dependencies.userDataDir), []) as OpenPayment[]
+  }
+
+  /** Keeps the payment outside the database, too, because a backup that replaces it lacks the latest payments. */
+  #keepCopy(payment: OpenPayment) {
+    try {
+      const copies = this.#readCopies().filter(
+        ({ payableUntil = 0 }) => payableUntil > Date.now() - COPIES_KEPT_MS,
+      )
+      writeStoredJson(getPaymentCopiesPath(this.dependencies.userDataDir), [...copies, payment])
+    } catch (error) {
+      log.warn(`[MediaPayments] Payment ${payment.paymentId} could not be copied:`, error)
+    }
+  }
+
+  #bringBackLostPayments() {
+    const { settings, brandExists } = this.dependencies
+    try {
+      for (const payment of this.#readCopies()) {
+        const { paymentId, order } = payment
+        const isKnown = this.#find(paymentId) || settings.get(SETTLED_PREFIX + paymentId)
+        if (!isKnown && brandExists(order.article.brand_id)) this.#store(payment)
+      }
+    } catch (error) {
+      log.warn('[MediaPayments] The copies of the payments could not be read:', error)
+    }
   }
 
   async #send(path: string, request: ServiceRequest): Promise<PaymentTransaction> {
