@@ -3,6 +3,7 @@ import { AppError } from '../../common/app-error'
 import { importRequests, remoteParserRequests } from '../../common/ipc/requests-knowledge'
 import type { FailedImport, ImportBatchResult } from '../../common/knowledge-records'
 import type { IpcRegistry } from '../../runtime/types'
+import { log } from '../base/log'
 import { describeImportFailure } from '../knowledge/import/import-failure'
 import type { Imports } from '../knowledge/import/imports'
 import { RemoteParserClient } from '../knowledge/import/remote-parser-client'
@@ -53,15 +54,16 @@ async function importBatch(
   const queue = queueFor(batch.brandId, batch.targetDirPath)
   const settle = unfinished.begin(batch, id)
   const importFile = async (path: string) => {
-    try {
-      admit(path)
-      // Settled before the document appears, so that a crash cannot lead to a second copy.
-      return await queue.importFile(path, () => settle(path))
-    } finally {
-      settle(path)
-    }
+    admit(path)
+    // Settled before the document appears, so that a crash cannot lead to a second copy.
+    return queue.importFile(path, () => settle([path]))
   }
   const outcomes = await Promise.allSettled(filePaths.map(importFile))
+  try {
+    settle(filePaths)
+  } catch (error) {
+    log.warn('[IPC] The next start will name the refused files again:', error)
+  }
   const succeededTasks: ImportBatchResult['succeededTasks'] = []
   const failedTasks: FailedImport[] = []
   for (const [i, outcome] of outcomes.entries())

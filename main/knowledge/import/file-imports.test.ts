@@ -249,7 +249,7 @@ test('a batch reports each failure, stores nothing for it and goes on', async ()
 })
 
 test('after a crash, the files that are missing are named and can be imported into their folder', async () => {
-  const filePaths = ['a.md', 'b.md', 'gone.md', 'c.md'].map(name => choose(name, name))
+  const filePaths = ['a.md', 'broken.pdf', 'b.md', 'gone.md', 'c.md'].map(name => choose(name, name))
   vi.mocked(writeFile)
     .mockClear()
     .mockImplementationOnce(async path => writeFileSync(path as string, 'a.md'))
@@ -258,16 +258,17 @@ test('after a crash, the files that are missing are named and can be imported in
   await expect.poll(() => vi.mocked(writeFile).mock.calls.length).toBe(2)
   expect((await base.ask('listUnfinishedImports')).data).toEqual([])
 
-  rmSync(filePaths[2])
+  rmSync(filePaths[3])
   const imports = startImports()
   registerImportRequests(base.application.ipc, imports)
   await base.ask('renameDirectory', { oldDirPath: 'old', newDirPath: 'new' })
   imports.unfinished.follow({ brandId: BRAND, moves: base.moves })
   const left = (await base.ask('listUnfinishedImports')).data
-  expect(left).toEqual([{ id: expect.any(String), fileNames: ['b.md', 'gone.md', 'c.md'] }])
+  expect(left).toEqual([{ id: expect.any(String), fileNames: ['broken.pdf', 'b.md', 'gone.md', 'c.md'] }])
   expect((await base.ask('resumeImport', left[0])).data.results).toMatchObject([
     { itemId: 'knowledge/new/b.md' },
     { itemId: 'knowledge/new/c.md' },
+    { fileName: 'broken.pdf', error: { code: 'parse_failed' } },
     { fileName: 'gone.md', error: { code: 'not_found' } },
   ])
   expect((await base.ask('listUnfinishedImports')).data).toEqual([])

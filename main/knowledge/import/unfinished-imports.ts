@@ -11,7 +11,7 @@ const KEY_PREFIX = 'file_import_'
 
 export interface FileBatch {
   brandId: string
-  /** The files whose outcome is unknown. */
+  /** The files that are neither stored nor reported to the user as refused. */
   filePaths: string[]
   targetDirPath?: KnowledgePath
 }
@@ -50,13 +50,13 @@ export class UnfinishedImports {
     return brand && brand.status !== 'archived' ? batch : undefined
   }
 
-  /** Returns a function that must be called with each file once its outcome is known. */
+  /** Returns a function that must be called with each file that is stored, and with the others once the user knows. */
   begin({ filePaths, ...target }: FileBatch, id: string = randomUUID()) {
     const left = new Set(filePaths)
     this.#running.add(id)
     this.#store(id, { ...target, filePaths })
-    return (path: string) => {
-      if (!left.delete(path)) return
+    return (paths: string[]) => {
+      if (!paths.filter(path => left.delete(path)).length) return
       if (left.size) this.#store(id, { filePaths: [...left] })
       else this.forget(id)
     }
