@@ -132,7 +132,7 @@ test('a Word file is valid and complete where the converter alone would drop tex
     Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs=', 'base64'),
   )
   const markdown =
-    '1. [对比](https://a.cn/?a&reg_id=1)\n   |型号|\n   |-|\n   |A1|\n\n   续文\n2. 按\x01<kbd>回车</kbd>键\n\n![](a.gif)\n\n## <a name="b"/>标题\n\n> 正文'
+    '1. [对比](https://a.cn/?a&reg_id=1)\n   |型号|\n   |-|\n   |A1|\n\n   续文\n2. [ ] 按\x01<kbd>回车</kbd>键\n\n   <details><summary>甲</summary>乙<table><tr><td>丙</table></details>\n\n![](a.gif)\n\n## <a name="b"/>标题\n\n> 正文'
   await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
     path,
     isEmptied: false,
@@ -140,7 +140,7 @@ test('a Word file is valid and complete where the converter alone would drop tex
 
   const { value: html } = await mammoth.convertToHtml({ path })
   expect(html).toMatch(
-    /^<ol><li><a href="https:\/\/a\.cn\/\?a&amp;reg_id=1">对比<\/a><\/li><\/ol><table>.*A1.*<\/table><p>续文<\/p><ol><li>按回车键<\/li><\/ol><p><img src="data:image\/gif.*<h2>标题<\/h2><p>正文<\/p>$/,
+    /^<ol><li><a href="https:\/\/a\.cn\/\?a&amp;reg_id=1">对比<\/a><\/li><\/ol><table>.*A1.*<\/table><p>续文<\/p><ol><li>☐ 按回车键<\/li><\/ol><p>甲<\/p><p>乙<\/p><table>.*丙.*<\/table><p><img src="data:image\/gif.*<h2>标题<\/h2><p>正文<\/p>$/,
   )
   const xml = readFileSync(path, 'utf8')
   expect(xml).toContain('<w:start w:val="2"/>')

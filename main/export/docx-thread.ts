@@ -12,6 +12,9 @@ const BLOCK = /<(p|h\d|ul|ol|pre|blockquote|div|table)\b/
 const LINK_OR_SPAN = /<(a|span)\b[^>]*>(.*?)<\/\1>/gs
 /** The converter drops these elements together with their text. */
 const DROPPED_FORMATTING = /(?<=<\/?)(?:kbd|samp|tt|var|q|ruby|rt|rp|picture)(?=>)/g
+/** In a list item, it drops these blocks, too. */
+const DROPPED_BLOCKS = /(?<=<\/?)(?:details|section|dl|dd)(?=[ >])/g
+const DROPPED_TITLES = /(?<=<\/?)(?:summary|dt)(?=>)/g
 const PICTURE = /<img\b[^>]*>/g
 const REMOTE_SOURCE = /\bsrc="(https?:[^"]*)"/
 /** All remote pictures together. Those that take longer are left out. */
@@ -31,7 +34,7 @@ function withParagraph(cell: string, tag: string, attributes: string, content: s
 
 /** The converter drops tables in list items, so each such list ends before the table and continues after it. */
 function moveTablesOutOfLists(page: string) {
-  const firstItem = page.indexOf('<li>')
+  const firstItem = page.search(/<li\b/)
   if (firstItem < 0 || !page.includes('<table', firstItem)) return page
   const { document } = parseHTML(page)
   for (let table: Element | null; (table = document.querySelector('li table')); ) {
@@ -60,6 +63,8 @@ const withInlineLayout = (page: string) =>
     // The converter takes the values of attributes literally.
     .replace(/<[a-z][^>]*>/g, tag => tag.replaceAll('&#x26;', '&'))
     .replace(DROPPED_FORMATTING, 'span')
+    .replace(DROPPED_BLOCKS, 'div')
+    .replace(DROPPED_TITLES, 'p')
     // The converter drops the blocks in these, and makes a link of a link target.
     .replace(LINK_OR_SPAN, (element, _, content) =>
       BLOCK.test(content) || /^<a(?![^>]* href=)/.test(element) ? content : element,
