@@ -34,13 +34,21 @@ export function nameFinder(candidates: readonly Candidate[]): (text: string) => 
 
 const modelLine = '(?:pro|max|plus|ultra|mini|mate|find|note|reno)(?![a-z]{2})'
 
+const sign = "[-‐–—'’.·•・]"
+/** Joins two words of a name. After a number, as in "7-11", it has a meaning. */
+const joint = new RegExp(`(?<=[^\\d\\s]\\s*)${sign}(?=.)`)
+
 /**
- * Spaces are optional between letters, digits and other scripts. A Latin name can be followed directly by a
- * model ("vivoX200"), but isn't found inside another word ("Arc" in "search") or number ("C3" in "C30").
+ * Spaces are optional between letters, digits and other scripts, and so are joints: answers also write "SK-II" as
+ * "SKII" and "A.O.史密斯" as "A.O. 史密斯". A Latin name can be followed directly by a model ("vivoX200"), but isn't
+ * found inside another word ("Arc" in "search") or number ("C3" in "C30").
  */
 function patternOf(name: string) {
-  const pieces = name.match(/[A-Za-z]+|\d+|[^A-Za-z\d\s]+/g) ?? []
-  const body = pieces.map(piece => piece.replace(/[.*+?^${}()|[\]\\/]/g, '\\$&')).join('\\s*')
+  const words = name.split(joint).map(word => {
+    const pieces = word.match(/[A-Za-z]+|\d+|[^A-Za-z\d\s]+/g) ?? []
+    return pieces.map(piece => piece.replace(/[.*+?^${}()|[\]\\/]/g, '\\$&')).join('\\s*')
+  })
+  const body = words.join(`(?:\\s*${sign})?\\s*`)
   const start = /^[a-z\d]/i.test(name) ? '(?<![a-z\\d])' : ''
   const modelNumber = /\d$/.test(name) ? '' : '|[a-z]?\\d'
   const end = /[a-z\d]$/i.test(name) ? `(?=$|[^a-z\\d]|${modelLine}${modelNumber})` : ''

@@ -119,7 +119,9 @@ test.each([
   ['iPhone', ['iPhone16', 'iphone 16', 'iPhonePro', '| iPhone | vivo |'], ['iPhoneography']],
   ['vivo', ['vivoX200', '推荐vivo'], ['Vivobook 15']],
   ['C3', ['C3Pro', '选 C3。'], ['C30']],
-  ['TP-Link', ['tp-link 路由器'], []],
+  ['TP-Link', ['tp-link 路由器', 'TPLink', 'TP–LINK'], []],
+  ['A.O.史密斯', ['A.O. 史密斯', 'AO史密斯'], ['史密斯']],
+  ['7-11', ['7-11 便利店'], ['7.11 大促', '711 元']],
 ])('%s is named in %j, but not in %j', (name, naming, others) => {
   const isNamed = (text: string) => analyse(text, [{ id: 'brand', name, aliases: [] }]).products.length > 0
   expect([...naming, ...others].filter(isNamed)).toEqual(naming)
