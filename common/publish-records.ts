@@ -1,3 +1,4 @@
+import { MS_PER_DAY } from './business-day'
 import type { StoredRecord } from './schemas/forms'
 
 /** By default, an article under review is checked this many times before the application gives up. */
@@ -125,8 +126,15 @@ export interface MediaDeliveryOrderItem {
 }
 
 /** A paid placement that the medium has neither published nor refused yet. */
-export const isInFulfillment = ({ source, status }: Pick<PublishFields, 'source' | 'status'>) =>
+const isInFulfillment = ({ source, status }: Pick<PublishFields, 'source' | 'status'>) =>
   source === 'toumei' && (status === 'pending' || status === 'processing')
+
+/**
+ * The record of a placement must stay while the medium may still publish the article. After a month without an outcome
+ * it can go, because the service may know nothing of the order any more.
+ */
+export const isLocked = (record: Pick<PublishFields, 'source' | 'status' | 'created_at'>) =>
+  isInFulfillment(record) && !(Date.parse(record.created_at) < Date.now() - 30 * MS_PER_DAY)
 
 /** A paid placement of which the service may still report news: its outcome or the address of its article. */
 export const isAwaited = (record: Pick<PublishFields, 'source' | 'status' | 'publish_url'>) =>

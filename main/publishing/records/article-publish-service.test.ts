@@ -165,6 +165,16 @@ describe('paid placements', () => {
     service.delete(record.id)
   })
 
+  test('a placement whose order the service has lost can be deleted after a month', () => {
+    const { service, repo, addRecord } = openTestRecords()
+    const [fresh, old] = [29, 31].map(days =>
+      addRecord({ source: 'toumei', status: 'pending', created_at: daysAgo(days) }),
+    )
+    expect(() => service.delete(fresh.id)).toThrow(expect.objectContaining({ code: 'forbidden' }))
+    service.delete(old.id)
+    expect(repo.list()).toMatchObject([{ id: fresh.id }])
+  })
+
   test('an address that follows the publication is announced to the lists', () => {
     const { service, changed } = openTestRecords()
     service.initToumeiFulfillment(paidOrder('order', 'a'))

@@ -3,7 +3,7 @@ import type { z } from 'zod'
 import { AppError } from '../../../common/app-error'
 import { practiceContentPlatforms } from '../../../common/practice-content-platforms'
 import {
-  isInFulfillment,
+  isLocked,
   type MediaDeliveryOrderDetail,
   type MediaDeliveryOrderItem,
   type MediaDuplicate,
@@ -111,7 +111,7 @@ export class ArticlePublishService {
 
   delete(id: string) {
     const record = this.#records.get(id)
-    if (isInFulfillment(record))
+    if (isLocked(record))
       throw new AppError('forbidden', '媒体正在履约出稿中，出稿完成前禁止删除本地记录', {
         id,
         status: record.status,

@@ -1,6 +1,6 @@
 import { EllipsisVertical, Pencil, ReceiptText, Trash2 } from 'lucide-react'
 import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
-import { isInFulfillment, type PublishRecord } from '../../../common/publish-records'
+import { isLocked, type PublishRecord } from '../../../common/publish-records'
 import { cn } from '../../kit/cn'
 import { formatCreatedAt, formatNumber } from '../../kit/format'
 import { IconButton } from '../../kit/icon-button'
@@ -119,7 +119,7 @@ const Figure = ({ label, children }: { label: string; children: ReactNode }) => 
 
 function RowMenu({ record, actions, isEditing, onEditingChange, onDelete }: RowProps) {
   const orderId = isPaid(record) && record.order_id
-  const isLocked = isInFulfillment(record)
+  const isDeletionLocked = isLocked(record)
   return (
     <Menu modal={false}>
       <MenuTrigger
@@ -153,8 +153,8 @@ function RowMenu({ record, actions, isEditing, onEditingChange, onDelete }: RowP
             {t('pi.publishTracking.edit')}
           </MenuItem>
         )}
-        <div title={isLocked ? t('pi.publishTracking.deleteFulfillingDisabled') : undefined}>
-          <MenuItem destructive disabled={isLocked} onSelect={onDelete}>
+        <div title={isDeletionLocked ? t('pi.publishTracking.deleteFulfillingDisabled') : undefined}>
+          <MenuItem destructive disabled={isDeletionLocked} onSelect={onDelete}>
             <Trash2 />
             {t('pi.publishTracking.delete')}
           </MenuItem>
