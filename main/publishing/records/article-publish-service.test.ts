@@ -120,24 +120,25 @@ describe('paid placements', () => {
 
   test('a medium that gives no valid address spoils neither its own placement nor the next', () => {
     const { service, changed } = openTestRecords()
-    const order = paidOrder('order', 'a', 'b')
+    const order = paidOrder('order', 'a', 'b', 'c')
     service.initToumeiFulfillment(order)
     const published = (platform_code: string, publish_url: string) => ({
       platform_code,
       delivery_result: 'success',
       publish_url,
     })
-    const items = [published('a', '见附件'), published('b', 'https://b.cn/1')]
+    const items = [published('a', '见附件'), published('b', 'https://b.cn/1'), published('c', 'www.c.cn/1 ')]
     const { statusChanges } = service.syncToumeiOrderFulfillment({
       order_id: 'order',
       order_no: 'N-1',
       progress: 'completed',
       items,
     })
-    expect(statusChanges).toMatchObject([{ newStatus: 'published' }, { newStatus: 'published' }])
+    expect(statusChanges.map(change => change.newStatus)).toEqual(['published', 'published', 'published'])
     expect(service.initToumeiFulfillment(order)).toMatchObject([
       { publish_url: '见附件', url_hash: null, content_channel_id: null },
       { publish_url: 'https://b.cn/1', content_channel_id: expect.any(String) },
+      { publish_url: 'https://www.c.cn/1', content_channel_id: expect.any(String) },
     ])
     expect(changed).toHaveLength(1)
   })

@@ -246,7 +246,7 @@ export class ArticlePublishService {
     checkedAt: string,
   ) {
     const { status, failureMessage } = placementOutcome(record, item, progress)
-    const url = item.publish_url || record.publish_url || null
+    const url = placementUrl(item.publish_url ?? '') || record.publish_url || null
     const isNew = (value: string | null | undefined, stored: string | null) => !!value && value !== stored
     const hasMoved = status !== record.status || isNew(url, record.publish_url)
     // The database would store a number as "71.0".
@@ -299,3 +299,7 @@ function withScheme(text: string) {
   const url = text.trim()
   return !url || /^https?:\/\//i.test(url) ? url : `https://${url}`
 }
+
+/** The media's staff may leave out the scheme, or write a remark instead of an address. */
+const placementUrl = (text: string) =>
+  /^[\w-]+(\.[\w-]+)+(\/|$)/.test(text.trim()) ? withScheme(text) : text.trim()
