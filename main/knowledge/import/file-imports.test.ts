@@ -191,15 +191,21 @@ test('a Word document is read even if the web site that made it put a line break
   expect(base.read('materials/_parsed_a.docx.md')).toBe('禾烛')
 })
 
-test('a Word document keeps the text of its fields and below its phonetic guides', async () => {
+test('a Word document keeps the text of its fields, formulas and boxes, and below its phonetic guides', async () => {
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
   const guide = `<w:ruby><w:rt>${run('hé')}</w:rt><w:rubyBase>${run('禾')}</w:rubyBase></w:ruby>`
   const archive = CFB.read(await wordDocument('<p>烛</p>'), { type: 'buffer' })
   const part = CFB.find(archive, 'document.xml')!
   const field = `<w:fldSimple w:instr="MERGEFIELD a">${run('张晓燕，')}</w:fldSimple>`
-  part.content = Buffer.from(String(part.content).replace('<w:r>', `${field}<w:r>${guide}</w:r><w:r>`))
+  const checkbox = '<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"/>'
+  const box = `<w:sdt><w:sdtPr>${checkbox}</w:sdtPr><w:sdtContent>${run('☒')}</w:sdtContent></w:sdt>`
+  const partOf = (name: string, text: string) => `<m:${name}><m:r><m:t>${text}</m:t></m:r></m:${name}>`
+  const formula = `<m:oMath><m:f>${partOf('num', 'a+1')}${partOf('den', '2')}</m:f></m:oMath>`
+  part.content = Buffer.from(
+    String(part.content).replace('<w:r>', `${field}${box}${formula}<w:r>${guide}</w:r><w:r>`),
+  )
   await importFile(choose('信.docx', CFB.write(archive, { type: 'buffer', fileType: 'zip' }) as Uint8Array))
-  expect(base.read('materials/_parsed_信.docx.md')).toBe('张晓燕，禾烛')
+  expect(base.read('materials/_parsed_信.docx.md')).toBe('张晓燕，☒(a+1)/(2)禾烛')
 })
 
 test.each([

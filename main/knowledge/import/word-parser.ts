@@ -14,8 +14,34 @@ const withoutPictures = { convertImage: mammoth.images.imgElement(async () => ({
 const CONTAINER_SIGNATURE = Buffer.from('d0cf11e0', 'hex')
 const ENCRYPTED_STREAM = Buffer.from('EncryptedPackage', 'utf16le')
 
-/** The converter drops simple fields and phonetic guides together with their text, but reads smart tags. */
-const DROPPED_ELEMENTS = /(?<=<\/?w:)(?:fldSimple|ruby|rubyBase)(?=[\s>])/g
+/** The converter drops these elements together with their text, but reads others of the same meaning. */
+const READ_AS: Record<string, string> = {
+  'w:fldSimple': 'w:smartTag',
+  'w:ruby': 'w:smartTag',
+  'w:rubyBase': 'w:smartTag',
+  'w:bdo': 'w:smartTag',
+  'w:cr': 'w:br',
+  'v:oval': 'v:rect',
+  // Without its name, a box is read as the text "☒" or "☐".
+  'w14:checkbox': 'w14:box',
+  'm:r': 'w:r',
+  'm:t': 'w:t',
+}
+/** What surrounds the parts of a formula, which are written on one line. */
+const FORMULA_SIGNS: Record<string, string> = { num: '(', den: '/(', sup: '^(', sub: '_(', rad: '√(' }
+
+const TAG = /<(\/?)(\w+:\w+)((?:"[^"]*"|[^">])*>)/g
+
+const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+
+function makeReadable(tag: string, slash: string, name: string, rest: string) {
+  if (READ_AS[name]) return `<${slash}${READ_AS[name]}${rest}`
+  const [, part] = /^m:(?!\w*Pr$)(\w+)/.exec(name) ?? []
+  if (!part || rest.endsWith('/>')) return tag
+  const sign = FORMULA_SIGNS[part]
+  if (slash) return `${sign ? run(')') : ''}</w:smartTag>`
+  return `<w:smartTag>${sign ? run(sign) : ''}`
+}
 
 async function openReadable(docx: Buffer) {
   const file = await openArrayBuffer(docx)
@@ -23,7 +49,7 @@ async function openReadable(docx: Buffer) {
     ...file,
     async read(name: string, encoding?: string) {
       const part: string | Uint8Array = await file.read(name, encoding)
-      return typeof part === 'string' ? part.replace(DROPPED_ELEMENTS, 'smartTag') : part
+      return typeof part === 'string' ? part.replace(TAG, makeReadable) : part
     },
   }
 }
