@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3'
 import type { QueryFilter, ReadDomain } from '../../../common/agent/domain-methods'
 import { AppError } from '../../../common/app-error'
 import type { EmotionCategory } from '../../../common/insights'
+import { getPlatformCode } from '../../../common/platform-names'
 import type { InsightReader } from '../../analysis/insight-reader'
 import { BrandRepo } from '../../db/brand-repo'
 import { CompetitorRepo } from '../../db/competitor-repo'
@@ -100,7 +101,8 @@ function inWindow(brandId: string, { startTime, endTime, platformCode }: QueryFi
     brandId,
     startTime: startTime ?? now - DEFAULT_WINDOW_SECONDS,
     endTime: endTime ?? now,
-    platformCode: platformCode ?? 'all',
+    // Models also name the platform or leave the text empty. No answer has such a code, so all figures would be 0.
+    platformCode: getPlatformCode(platformCode || 'all'),
   }
 }
 
