@@ -6,6 +6,10 @@ interface FetchFailure {
   isTimeout: boolean
 }
 
+/** The codes of requests that cannot have reached the server. */
+export const NEVER_CONNECTED =
+  /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)$|CERT/
+
 /** The certificate is rarely to blame: usually the computer's clock is wrong. */
 const WRONG_CLOCK = /^CERT_(HAS_EXPIRED|NOT_YET_VALID)$/
 const CHECK_CLOCK = '安全证书已过期或尚未生效，请检查电脑的日期和时间'

@@ -170,6 +170,17 @@ test('a platform that takes one question at a time is asked again until it answe
   expect(await shortSearch('kimi')).toMatchObject({ status: 429, code: 'RATE_LIMITED' })
 })
 
+test('a platform that cannot be reached has not been asked, unlike one that broke the connection', async () => {
+  const url = await startPlatform(request => request.socket.destroy())
+  for (const [address, message] of [
+    ['http://127.0.0.1:59999', /暂时连接不上：无法连接 127/],
+    [url, /暂时无法提问：无法连接 127/],
+  ] as const) {
+    const search = await openSearch({ YUANBAO_URL: address, YUANBAO_KEY: 'sk-key' })
+    expect((await search('yuanbao')).message).toMatch(message)
+  }
+})
+
 test('a platform that stays silent or has no key gives no answer', async () => {
   const silent = await startProvider('kimi', () => new Promise(() => {}))
   const search = await openSearch(silent.settings, 50)

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { describeFetchFailure, NEVER_CONNECTED } from '../../common/fetch-failure'
 import type { Authenticate } from '../accounts/api'
 import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
 import { searchAccess } from '../providers/access'
@@ -36,11 +37,15 @@ export const aiSearchRoutes = (
  * The status decides whether the application asks again: it does after 429 and after 5xx other than 503, which would
  * tell it that the platform is closed.
  */
-export function refusal(platform: string, { reason, status = 0, message, isKeyRefused }: ModelError) {
+export function refusal(platform: string, error: ModelError) {
+  const { reason, status = 0, message, isKeyRefused } = error
   const refuse = (as: number, code: string, text: string) => new ServiceError(as, code, `${platform} ${text}`)
   if (reason === 'time_out') return refuse(504, 'UPSTREAM_AI_SEARCH_ERROR', `请求超时：${message}`)
   if (reason === 'filtered') return refuse(422, 'PLATFORM_ANSWER_FILTERED', message)
   if (reason === 'unfinished') return refuse(502, 'UPSTREAM_AI_SEARCH_ERROR', message)
+  // The application waits for the connection only if the question cannot have been asked, and paid, already.
+  if (NEVER_CONNECTED.test(describeFetchFailure(error).code))
+    return refuse(502, 'UPSTREAM_AI_SEARCH_ERROR', `暂时连接不上：${message}`)
   if (reason !== 'refused') return refuse(502, 'UPSTREAM_AI_SEARCH_ERROR', `暂时无法提问：${message}`)
   if (status === 429) return refuse(429, 'RATE_LIMITED', `请求过于频繁或额度不足：${message}`)
   if (status >= 500) return refuse(502, 'UPSTREAM_AI_SEARCH_ERROR', `上游服务异常：${message}`)

@@ -30,8 +30,9 @@ export class ModelError extends Error {
     readonly reason: Reason,
     message: string,
     refusal?: Response,
+    cause?: unknown,
   ) {
-    super(message)
+    super(message, { cause })
     this.status = refusal?.status
     this.headers = refusal?.headers
   }
@@ -111,7 +112,7 @@ export async function postAndRead<T>(request: ModelRequest, schema: z.ZodType<T>
 const connectionError = ({ address, signal }: Target, cause: unknown) =>
   signal.reason?.name === 'TimeoutError' || isSilence(cause)
     ? new ModelError('time_out', `${new URL(address).host} 没有按时回复`)
-    : new ModelError('unreachable', `无法连接 ${new URL(address).host}`)
+    : new ModelError('unreachable', `无法连接 ${new URL(address).host}`, undefined, cause)
 
 const errorSchema = z.union([
   z.object({ error: z.object({ message: z.string().min(1) }) }).transform(({ error }) => error.message),

@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import { AppError } from '../../../common/app-error'
 import { MS_PER_DAY } from '../../../common/business-day'
-import { describeFetchFailure } from '../../../common/fetch-failure'
+import { describeFetchFailure, NEVER_CONNECTED } from '../../../common/fetch-failure'
 import {
   ORDER_UNCONFIRMED,
   type PaymentTransaction,
@@ -246,9 +246,6 @@ const isFinal = ({ status }: PaymentTransaction) => status === 'success' || stat
 
 const orderUnconfirmed = (cause?: unknown) =>
   new AppError(ORDER_UNCONFIRMED, '没有收到下单结果，订单可能已经生成', undefined, { cause })
-
-const NEVER_CONNECTED =
-  /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)$|CERT/
 
 /** True if the service may have acted on a request although it failed. Its own refusals have no cause. */
 const mayHaveArrived = (error: unknown) =>

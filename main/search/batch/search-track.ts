@@ -7,9 +7,9 @@ import { type QuestionSearchTask, type QuestionSearchTaskResult, resultOf, taskK
 export type TaskOutcome = Pick<QuestionSearchTaskResult, 'success' | 'error'> &
   Partial<QuestionSearchTaskResult> & { blockingCategory?: BlockingCategory | null }
 
-/** The errors of pages, of the service and of requests to it that say that the connection is lost. */
+/** The errors of pages, of the service and of requests to it when there is no connection, so that nobody was asked. */
 const lostConnection =
-  /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|NAME_NOT_RESOLVED|ADDRESS_UNREACHABLE|PROXY_CONNECTION_FAILED)|暂时无法提问：无法连接|API 网络异常/
+  /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|NAME_NOT_RESOLVED|ADDRESS_UNREACHABLE|PROXY_CONNECTION_FAILED)|暂时连接不上：无法连接|API 网络异常: .*(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH)/
 export const isConnectionLost = (outcome: TaskOutcome | undefined) =>
   outcome?.success === false && lostConnection.test(outcome.error ?? '')
 
