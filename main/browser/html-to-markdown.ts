@@ -7,6 +7,8 @@ import { tables } from './tables-to-markdown'
 /** These stand for the marks of bold and italic text until the marks of neighbouring elements have been joined. */
 const BOLD = '\ufdd1'
 const ITALIC = '\ufdd2'
+/** Encloses the number of a formula, whose backslashes are no escapes. */
+const FORMULA = '\ufdd6'
 
 const options = { headingStyle: 'atx', codeBlockStyle: 'fenced', bulletListMarker: '-' } as const
 const standardRules = new TurndownService(options).rules
@@ -20,6 +22,14 @@ export function htmlToMarkdown(html: string): string {
     filter: ['sup', 'sub'],
     replacement: (content, { nodeName }) => raiseDigits(content, nodeName.toLowerCase()),
   })
+  const formulas: string[] = []
+  converter.addRule('formula', {
+    filter: node => /\bkatex\b/.test(node.className) && !!node.querySelector('annotation'),
+    replacement(_, node) {
+      const source = node.querySelector('annotation')!.textContent.trim()
+      return `${FORMULA}${formulas.push(source) - 1}${FORMULA}`
+    },
+  })
   const markdown = converter
     .turndown(html)
     .replaceAll(BOLD + BOLD, '')
@@ -27,7 +37,10 @@ export function htmlToMarkdown(html: string): string {
     .replaceAll(BOLD, '**')
     // Between Chinese characters, an underscore would not count as a mark.
     .replaceAll(ITALIC, '*')
-  return dropNeedlessEscapes(markdown)
+  return dropNeedlessEscapes(markdown).replace(
+    new RegExp(`${FORMULA}(\\d+)${FORMULA}`, 'g'),
+    (_, number) => `$${formulas[number]}$`,
+  )
 }
 
 /** A Turndown plugin for code whose lines are separate elements, as in articles of WeChat. */

@@ -70,6 +70,10 @@ test.each([
     '\\*限\\*新用户 \\_\\_init\\_\\_ \\`x\\` [甲\\](乙) \\~~丙\\~~ \\&lt; 单价US\\$、HK$',
   ],
   ['<p>10<sup>-6</sup> m<sup>2</sup> CO<sub>2</sub><sup>[1]</sup></p>', '10⁻⁶ m² CO₂[1]'],
+  [
+    '<p>设<span class="katex"><math><mi>x</mi><annotation>x_1\\,\\{a\\}</annotation></math><span>x</span></span>为</p>',
+    '设$x_1\\,\\{a\\}$为',
+  ],
   ['<h2><div>上<br>行</div>下</h2><a href="/x"><div>题</div></a>', '## 上 行\n\n下\n\n[题](/x)'],
   ['<a href="/x"><h3>题</h3><p>文</p></a><b><p>甲</p><p>乙</p></b>', '### 题\n\n文\n\n甲\n\n乙'],
   ['<table><thead><tr><th>名</th></tr></thead><tr><td>a|b</td></tr></table>', '| 名 |\n| --- |\n| a\\|b |'],

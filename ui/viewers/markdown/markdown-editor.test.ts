@@ -266,6 +266,14 @@ test.each([
   ],
   ['<table><caption>报价</caption><tr><th>甲</th><th>乙</th></tr></table>', '报价\n\n| 甲 | 乙 |\n| - | - |'],
   ['<p>10<sup>6</sup> m<sup><i>2</i></sup> CO<sub>2</sub><sup>[1]</sup></p>', '10⁶ m² CO₂[1]'],
+  [
+    '<p>设<span class="katex"><math><mi>x</mi><annotation>x^2</annotation></math><span>x2</span></span>为',
+    '设$x^2$为',
+  ],
+  [
+    '<ul><li></li></ul><pre><code class="language-js">甲</code><code>乙</code></pre><pre><div>丙</div><div><br></div><div>丁</div></pre>',
+    '```js\n甲\n乙\n```\n\n```\n丙\n\n丁\n```',
+  ],
 ])('from other programs, %s is pasted as %j', async (html, markdown) => {
   await open('')
   view.pasteHTML(html)
@@ -470,6 +478,16 @@ test.each([
   await openMarked(text)
   const { selection } = view.state
   expect(view.someProp('clipboardTextSerializer', write => write(selection.content(), view))).toBe(copied)
+})
+
+test('a copied document is pasted as the same document', async () => {
+  // A pasted link names its target by itself, since the definition may be missing there.
+  await open(EVERYTHING.replace('[引用][a]', '引用'))
+  const copied = describeAll()
+  const { dom } = view.serializeForClipboard(new AllSelection(view.state.doc).content())
+  await open('')
+  view.pasteHTML(dom.innerHTML)
+  expect(describeAll()).toEqual(copied)
 })
 
 test('cutting from text into a table copies both parts and leaves the rest where it was', async () => {

@@ -13,6 +13,17 @@ export function preparePastedHtml(html: string) {
     picture.setAttribute('src', picture.dataset.src!)
   for (const element of content.querySelectorAll('sup, sub'))
     if (!element.querySelector('a')) element.textContent = raiseDigits(element.textContent, element.localName)
+  for (const source of content.querySelectorAll('.katex annotation')) {
+    const formula = Object.assign(document.createElement('code'), {
+      textContent: `$${source.textContent.trim()}$`,
+    })
+    formula.dataset.source = 'formula'
+    source.closest('.katex')!.replaceWith(formula)
+  }
+  for (const code of content.querySelectorAll('pre')) joinLines(code)
+  if (!html.includes('data-pm-slice'))
+    for (const block of content.querySelectorAll('ul, ol, li, blockquote'))
+      if (!block.textContent.trim() && !block.querySelector('img, hr, table')) block.remove()
   collectListItems(content)
   for (const caption of content.querySelectorAll('table > caption')) {
     const paragraph = document.createElement('p')
@@ -36,6 +47,18 @@ export function preparePastedHtml(html: string) {
     if (element.matches('b, strong')) element.replaceWith(...element.childNodes)
   }
   return template.innerHTML
+}
+
+/** Some programs put each line of code into an element of its own. */
+function joinLines(code: HTMLPreElement) {
+  for (const line of code.querySelectorAll('br, div, p, code + code')) {
+    if (line.localName === 'br') line.replaceWith('\n')
+    else if (line.previousSibling && !line.previousSibling.textContent!.endsWith('\n')) line.before('\n')
+  }
+  const text = code.textContent.replace(/\n$/, '')
+  const first = code.querySelector(':scope > code')
+  if (first) code.replaceChildren(first)
+  ;(first ?? code).textContent = text
 }
 
 const isCollected = (element: Element | null): element is Element => !!element?.matches('[data-collected]')

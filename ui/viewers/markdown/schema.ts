@@ -163,8 +163,8 @@ const nodes = {
     selectable: false,
     // A soft break is a mere line feed in the Markdown text.
     attrs: { isSoft: { default: false } },
-    parseDOM: [{ tag: 'br' }],
-    toDOM: () => ['br'],
+    parseDOM: [{ tag: 'br', getAttrs: (br: HTMLElement) => ({ isSoft: br.hasAttribute('data-soft') }) }],
+    toDOM: ({ attrs }) => ['br', attrs.isSoft ? { 'data-soft': '' } : {}],
     leafText: () => '\n',
   },
   image: {
@@ -188,7 +188,9 @@ const nodes = {
     group: 'inline',
     inline: true,
     attrs: { source: {} },
-    parseDOM: [{ tag: 'code[data-source=formula]', getAttrs: code => ({ source: code.textContent }) }],
+    parseDOM: [
+      { tag: 'code[data-source=formula]', priority: 60, getAttrs: code => ({ source: code.textContent }) },
+    ],
     toDOM: ({ attrs }) => ['code', { 'data-source': 'formula' }, attrs.source],
     leafText: ({ attrs }) => attrs.source,
   },
