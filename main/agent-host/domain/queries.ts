@@ -100,8 +100,9 @@ function inWindow(brandId: string, { startTime, endTime, platformCode }: QueryFi
   return {
     brandId,
     startTime: startTime ?? now - DEFAULT_WINDOW_SECONDS,
-    endTime: endTime ?? now,
-    // Models also name the platform or leave the text empty. No answer has such a code, so all figures would be 0.
+    // Models fill in 0 or an empty text for what they mean to leave out, and name a platform instead of giving its
+    // code. Taken literally, that would make all figures 0.
+    endTime: endTime || now,
     platformCode: getPlatformCode(platformCode || 'all'),
   }
 }

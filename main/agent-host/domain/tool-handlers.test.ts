@@ -136,8 +136,13 @@ describe('reading', () => {
     }).toEqual({ points: 30, trend: 30, keywords: 50, records: 50, answers: 30, websites: 50, title: 514 })
     // The default window begins 30 days ago and counts that day whole.
     expect((await read('brand_mention_records')).page_info).toMatchObject({ total: 31, pageSize: 20 })
-    for (const platformCode of ['', '千问', ' Qwen'])
-      expect(await read('emotion_overview', { ...filter, platformCode })).toEqual(replies.emotion_overview)
+    for (const loose of [
+      { platformCode: '' },
+      { platformCode: '千问' },
+      { platformCode: ' Qwen' },
+      { endTime: 0 },
+    ])
+      expect(await read('emotion_overview', { ...filter, ...loose })).toEqual(replies.emotion_overview)
     db.exec('UPDATE search_results SET question_type = rowid % 3')
     const countOfType = async (questionType: number) =>
       (await read('brand_mention_records', { ...filter, questionType })).page_info.total
