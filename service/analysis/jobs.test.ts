@@ -73,12 +73,12 @@ test("the model's findings are read tolerantly, and a job without any is started
   const answer = `好的：
 \`\`\`json
 {"summary": "两款台灯", "keywords": ["台灯", "别的"],
- "products": [{"id": 1, "rank": "3"}, {"id": 4, "rank": 1}, {"id": "2", "rank": "1"}, {"id": 2, "rank": 2},
+ "products": [{"id": 1, "rank": "3"}, {"id": 4, "rank": 1}, {"id": "砚光", "rank": "1"}, {"id": 2, "rank": 2},
    {"id": 3, "rank": null}, {"id": "x"}, {}],
  "sentiments": [
    {"product_id": "1", "sentiment": "正面", "sentiment_kws": [
      {"sentiment": "正面", "keyword": "不错"}, {"sentiment": "负面", "keyword": "偏贵"}, {"sentiment": 1}]},
-   {"product_id": 2, "sentiment": "负面"}, {"product_id": 3, "sentiment": "中性"}]}
+   {"product_id": "砚光", "sentiment": "负面"}, {"product_id": 3, "sentiment": "中性"}]}
 \`\`\`
 说明：{}里是分析结果。`
   const model = await startTestModel(['我不会 JSON', answer], { provider: 'deepseek' })

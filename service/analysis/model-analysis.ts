@@ -51,10 +51,10 @@ export async function analyseWithModel(
   const completion = await optionalFields.send(endpoint, question, ({ messages, ...options }) =>
     complete({ ...endpoint, options }, messages, signal),
   )
+  /** The model may give a candidate's name in place of its id. */
+  const find = (id: string) => candidates[Number(id) - 1] ?? candidates.find(({ name }) => name === id)
   const findings = readFindings(completion.choices[0].message.content ?? '')
-  const named = findings.products
-    .sort((a, b) => a.rank - b.rank)
-    .flatMap(({ id }) => candidates[id - 1] ?? [])
+  const named = findings.products.sort((a, b) => a.rank - b.rank).flatMap(({ id }) => find(id) ?? [])
   // The model may list a brand once for each of its products.
   const mentioned = [...new Set(named)]
   return {
@@ -62,7 +62,7 @@ export async function analyseWithModel(
     keywords: findings.keywords.filter(word => keywords.includes(word)),
     products: mentioned.map(({ id, name }, i) => ({ id, name, rank: i + 1 })),
     sentiments: findings.sentiments.flatMap(({ product_id, ...opinion }) => {
-      const subject = candidates[product_id - 1]
+      const subject = find(product_id)
       return subject && mentioned.includes(subject) ? { product_id: subject.id, ...opinion } : []
     }),
     channels: findChannels(sources, geo_context?.source_titles ?? {}),

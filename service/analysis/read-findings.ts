@@ -24,7 +24,7 @@ const findingsSchema = z.object({
   // A product without a rank comes last. With the rank null or 0, the model says that the answer lacks the product.
   products: listOf(
     z.object({
-      id: z.coerce.number(),
+      id: z.coerce.string(),
       rank: z.coerce
         .number()
         .catch(Infinity)
@@ -33,7 +33,7 @@ const findingsSchema = z.object({
   ),
   sentiments: listOf(
     z.object({
-      product_id: z.coerce.number(),
+      product_id: z.coerce.string(),
       sentiment: toneSchema.transform(tone => ofProduct[tone]),
       sentiment_kws: listOf(wordSchema).transform(words =>
         words.flatMap(({ sentiment, keyword }) =>
