@@ -78,7 +78,7 @@ test("the model's findings are read tolerantly, and a job without any is started
  "sentiments": [
    {"product_id": "1", "sentiment": "正面", "sentiment_kws": [
      {"sentiment": "正面", "keyword": "不错"}, {"sentiment": "负面", "keyword": "偏贵"}, {"sentiment": 1}]},
-   {"product_id": "砚光", "sentiment": "负面"}, {"product_id": 3, "sentiment": "中性"}]}
+   {"product_id": "砚光", "sentiment": "negative"}, {"product_id": 3, "sentiment": "中性"}]}
 \`\`\`
 说明：{}里是分析结果。`
   const model = await startTestModel(['我不会 JSON', answer], { provider: 'deepseek' })

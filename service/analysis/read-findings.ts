@@ -9,9 +9,12 @@ const listOf = <T>(item: z.ZodType<T>) =>
     .nullish()
     .transform(items => (items ?? []).flatMap(value => item.safeParse(value).data ?? []))
 
-/** Reads "正面", "中性" and "负面". The application's own numbers differ between products and words. */
+/**
+ * Reads "正面", "中性" and "负面", or their English words. The application's own numbers differ between products and
+ * words.
+ */
 const toneSchema = z.preprocess(
-  text => ({ 正: 'positive', 中: 'neutral', 负: 'negative' })[String(text).trim()[0]],
+  text => ({ 正: 'positive', 中: 'neutral', 负: 'negative' })[String(text).trim()[0]] ?? text,
   z.enum(['positive', 'neutral', 'negative']),
 )
 const ofProduct = { negative: 0, neutral: 1, positive: 2 }
