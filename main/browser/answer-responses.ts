@@ -28,6 +28,13 @@ export class AnswerResponses {
     this.onEnd = () => {}
   }
 
+  /** Called when a new document has replaced the one that received the responses. */
+  forget() {
+    this.#open.clear()
+    this.#posts.clear()
+    this.#mostPieces = 0
+  }
+
   note(method: string, { requestId, request, errorText }: any) {
     const pieces = this.#open.get(requestId) ?? 0
     if (method === 'Network.requestWillBeSent' && request.method === 'POST') this.#posts.add(requestId)

@@ -97,7 +97,7 @@ export class PageWaits {
     const disableEvents = await this.#enableNetworkEvents(view)
     const stops = [
       view.debugger.onEvent((method, params) => responses.note(method, params)),
-      view.on('didNavigate', () => responses.end()),
+      view.on('didNavigate', () => responses.forget()),
       view.on('destroyed', () => responses.end()),
     ]
     responses.onEnd = () => {
