@@ -43,6 +43,7 @@ test.each([
   ['a quote with Windows line ends', '# 标题\r\n\r\n> 甲\r\n> 字@\r\n'],
   ['prices and sizes', '$5 和 $10，30*20*10，3~5天或7~9天，{A} 字@\n'],
   ['a document without a last line end', '甲\n\n\n\n字@'],
+  ['text below a heading that follows a definition', '[a]: https://a.cn\n标题\n===\n甲\n\n字@\n'],
   ['front matter with Chinese names', '---\n标题: 台灯\n---\n\n字@\n'],
   ['a footnote that does not exist', '*甲*[^1]，**粗**字@　\n'],
   ['one of the definitions in a file with Windows line ends', '[a]: https://a.cn/@\r\n[b]: b\r\n'],
@@ -112,6 +113,11 @@ test('text below a heading stays on the next line after an undo, even if its lin
     tr.delete(place, place + 1),
   )
   expect(file).toBe('# 甲\n1乙[链接][a]\n\nx[a]: https://a.cn\n')
+})
+
+test('a file with nothing but blank lines stays as it is', async () => {
+  const { write } = await open('\n \n')
+  expect(write(() => {})).toBe('\n \n')
 })
 
 test('a paragraph with nothing but a space comes back with an undo', async () => {

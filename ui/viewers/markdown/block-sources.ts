@@ -88,7 +88,8 @@ export class BlockSources {
     this.#replaced.clear()
     this.#replacedLength = 0
     this.#lineEnd = /\r?\n/.exec(markdown)?.[0] ?? '\n'
-    this.#head = markdown.slice(0, blocks[0]?.start ?? 0)
+    // Text that is typed after spaces could become code.
+    this.#head = blocks.length ? markdown.slice(0, blocks[0].start) : markdown.replace(/[ \t]+$/, '')
     let next: Source | 'end' = 'end'
     for (const [index, { node, start, end }] of [...blocks.entries()].reverse()) {
       next = { text: markdown.slice(start, end), gap: markdown.slice(end, blocks[index + 1]?.start), next }
@@ -238,6 +239,8 @@ export class BlockSources {
     const definitions = findDefinitions(doc.children)
     const origins = this.#origins.get(node) ?? []
     const sources = origins.map(origin => this.#known.get(origin)!.text.replaceAll('\r\n', '\n'))
+    const words = origins.length === 1 ? changeWords(origins[0], node, sources[0]) : undefined
+    if (words !== undefined) return words
     const marker = isList(node) ? this.#chooseMarker(node, doc) : undefined
     const part = origins.length === 1 ? findChangedPart(origins[0], node, sources[0]) : undefined
     if (part && (!marker || markerOf(sources[0]) === marker)) {
@@ -372,6 +375,30 @@ export class BlockSources {
 }
 
 const keyOf = (node: Node) => `${node.type.name} ${node.textContent}`
+
+/** A line that begins with a letter and has none of the signs that could make something else of its words. */
+const PLAIN_LINE = /^\p{L}[^<&`*_~$\\[\]|@\n]*(?<!\s)$/u
+
+/**
+ * Changes words in a line of plain text, which nobody needs to read again. In a long paragraph, that would take too long
+ * for every key press.
+ */
+function changeWords(before: Node, after: Node, source: string) {
+  const isOnlyText =
+    after.type === nodes.paragraph &&
+    before.childCount === after.childCount &&
+    before.children.every((child, index) => child.sameMarkup(after.child(index)))
+  if (!isOnlyText) return undefined
+  const [old, text] = [before.textContent, after.textContent]
+  const { start } = findCommonEnds(old, text)
+  const number = old.slice(0, start).split('\n').length - 1
+  const [lines, oldLines, newLines] = [source, old, text].map(all => all.split('\n'))
+  const isChanged = (line: string, index: number) => index !== number && line !== oldLines[index]
+  const [line, newLine] = [lines[number], newLines[number]]
+  const isPlain = line === oldLines[number] && PLAIN_LINE.test(line) && PLAIN_LINE.test(newLine)
+  if (!isPlain || lines.length !== oldLines.length || newLines.some(isChanged)) return undefined
+  return lines.with(number, newLine).join('\n')
+}
 
 /** A table's first row goes with the line below it. */
 const splitRows = (table: string) => table.split(/\n(?![ >]*[|:-][-:| ]*(?:\n|$))/)

@@ -70,7 +70,10 @@ export function readMarkdown(markdown: string, definitions = ''): ReadBlock[] {
     clean,
   )
   return root.children.flatMap(child => {
-    const start = offsetOf(child.position!.start.offset!)
+    let first = child.position!.start.offset!
+    // A heading with a line below it seems to begin at the definitions right before it.
+    if (first < passed) first = passed + /^\s*/.exec(guarded.slice(passed))![0].length
+    const start = offsetOf(first)
     const end = offsetOf(child.position!.end.offset!)
     return start < 0 ? [] : { node: reader.block(child), start, end }
   })
