@@ -69,7 +69,7 @@ describe('a run', () => {
     // The agent library's own instructions are English and contradict the application's.
     expect(JSON.stringify(system.content)).not.toMatch(/([a-z']+ ){6}/i)
     expect(context.content).toMatch(/^当前品牌 ID: brand-1\n/)
-    expect(rest.map(({ role }) => role)).toEqual(['user', 'assistant', 'system', 'user'])
+    expect(rest.map(({ role }) => role)).toEqual(['user', 'assistant', 'user'])
     expect(fetches.mock.calls.map(([url]) => String(url))).toEqual(
       Array(2).fill(`${model.url}/chat/completions`),
     )

@@ -114,16 +114,15 @@ function coversSameMessages({ cutoffIndex, summaryMessage }: Summary, messages: 
   return Boolean(lastId) && lastId === messages[cutoffIndex - 1]?.id
 }
 
-/** Returns what the model reads in place of all messages. */
-function historyFor(messages: BaseMessage[], summary?: Summary): BaseMessage[] {
-  const { cutoffIndex = 0, summaryMessage } = summary ?? {}
-  const brandContext = messages.slice(0, cutoffIndex).findLast(SystemMessage.isInstance)
-  const uncovered = messages.slice(cutoffIndex)
+/** Returns what the model reads in place of all messages. Of the brand contexts, which every run adds, only the last. */
+function historyFor(messages: BaseMessage[], { cutoffIndex, summaryMessage }: Partial<Summary> = {}) {
+  const brandContext = messages.findLast(SystemMessage.isInstance)
+  const conversation = messages.slice(cutoffIndex).filter(message => !SystemMessage.isInstance(message))
   return [
     ...(brandContext ? [brandContext] : []),
     ...(summaryMessage ? [summaryMessage] : []),
-    ...uncovered.slice(0, -AGED_MESSAGES).map(withoutFileContent),
-    ...uncovered.slice(-AGED_MESSAGES),
+    ...conversation.slice(0, -AGED_MESSAGES).map(withoutFileContent),
+    ...conversation.slice(-AGED_MESSAGES),
   ]
 }
 
