@@ -1,5 +1,6 @@
 import { AppError } from '../common/app-error'
 import { fetchWithLocalhost } from '../common/localhost-fetch'
+import { putPicturesBack } from './received-pictures'
 
 const DOWNLOAD_TIMEOUT_MS = 15_000
 const MAX_DOWNLOAD_BYTES = 20 * 1024 * 1024
@@ -14,7 +15,10 @@ export async function loadPicture(source: string): Promise<Picture> {
   if (/^https?:/i.test(source)) return download(source)
   const header = /^data:(image\/[\w.+-]+)(?:;[^,]*)?;base64,/i.exec(source)
   if (!header) throw new AppError('picture_unreadable', '找不到这张图片，或不支持它的格式')
-  return { type: header[1].toLowerCase(), bytes: Buffer.from(source.slice(header[0].length), 'base64') }
+  return {
+    type: header[1].toLowerCase(),
+    bytes: Buffer.from(putPicturesBack(source.slice(header[0].length)), 'base64'),
+  }
 }
 
 async function download(url: string): Promise<Picture> {

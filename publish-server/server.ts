@@ -6,6 +6,7 @@ import {
   syncArticleSchema,
 } from '../common/platform-publish'
 import type { Platform } from './platforms'
+import { forgetPictures } from './received-pictures'
 import { syncArticle } from './sync-article'
 
 const asResult = (value: unknown) => ({ content: [{ type: 'text' as const, text: JSON.stringify(value) }] })
@@ -30,7 +31,13 @@ export function createPublishServer(platforms: readonly Platform[]) {
   server.registerTool(
     'sync_article',
     { description: 'Posts an article and returns one result per platform.', inputSchema: syncArticleSchema },
-    async request => asResult(await syncArticle(request, platforms)),
+    async request => {
+      try {
+        return asResult(await syncArticle(request, platforms))
+      } finally {
+        forgetPictures([request.content, ...request.coverImages])
+      }
+    },
   )
   return server
 }

@@ -4,6 +4,7 @@ import { Readable } from 'node:stream'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { setting } from '../common/settings'
 import { listPlatforms } from './platforms'
+import { takeOutPictures } from './received-pictures'
 import { createPublishServer } from './server'
 import { wholeLines } from './whole-lines'
 
@@ -12,7 +13,7 @@ const MAX_MESSAGE_BYTES = 512 * 1024 * 1024
 
 process.stdin.once('end', () => process.exit(0))
 
-const input = Readable.from(wholeLines(process.stdin))
+const input = Readable.from(wholeLines(takeOutPictures(process.stdin)))
 await createPublishServer(listPlatforms(setting('serviceUrl'))).connect(
   new StdioServerTransport(input, process.stdout, { maxBufferSize: MAX_MESSAGE_BYTES }),
 )

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { startPlatform } from '../service/testing'
 import type { Platform, PlatformAdapter } from './platforms'
+import { putPicturesBack, takeOutPictures } from './received-pictures'
 import { syncArticle } from './sync-article'
 import { wholeLines } from './whole-lines'
 
@@ -80,4 +81,37 @@ test('messages are passed on whole, however they are cut into chunks', async () 
   const lines: string[] = []
   for await (const piece of wholeLines(chunks())) lines.push(piece.toString())
   expect(lines).toEqual(['一二三\n', '四五\n六\n', '七\n'])
+})
+
+test('pictures are taken out of messages and put back unchanged, however they are cut into chunks', async () => {
+  const picture = 'a+/9'.repeat(20_000)
+  const data = `data:image/png;base64,${picture}`
+  const message = `{"一":"![](${data}==) ;base64,ab= ;base","二":"${data}","三":"${data}"}\n`
+  const bytes = Buffer.from(message.repeat(2))
+  const firstPicture = bytes.indexOf(picture)
+  const cuts = [
+    0,
+    firstPicture - 3,
+    firstPicture,
+    firstPicture + 5,
+    firstPicture + picture.length,
+    bytes.length,
+  ]
+  for (const size of [7, 4099, bytes.length]) {
+    async function* chunks() {
+      for (const [index, start] of cuts.slice(0, -1).entries())
+        for (let at = start; at < cuts[index + 1]; at += size)
+          yield bytes.subarray(at, Math.min(at + size, cuts[index + 1]))
+    }
+    const pieces: Buffer[] = []
+    for await (const piece of takeOutPictures(chunks())) pieces.push(piece)
+    const text = Buffer.concat(pieces).toString()
+    const marks = text.match(/picture-[\w-]+/g)!
+    expect([marks.length, new Set(marks).size, text.replaceAll(/picture-[\w-]+/g, '').length < 400]).toEqual([
+      6,
+      4,
+      true,
+    ])
+    expect(putPicturesBack(text) === message.repeat(2)).toBe(true)
+  }
 })

@@ -5,6 +5,7 @@ import type { PublishCookie, PublishPlatformResult, SyncArticleArguments } from 
 import { sliceText } from '../common/slice-text'
 import { loadPicture } from './pictures'
 import type { Platform } from './platforms'
+import { putPicturesBack } from './received-pictures'
 
 const MAX_REPORTED_SOURCE_LENGTH = 200
 
@@ -67,7 +68,10 @@ async function post(
   const covers = uploadedCovers.filter(address => address !== undefined)
 
   noteSending()
-  const posted = await adapter.post({ title: request.title, content, tags: request.tags, covers }, cookies)
+  const posted = await adapter.post(
+    { title: request.title, content: putPicturesBack(content), tags: request.tags, covers },
+    cookies,
+  )
   return { ...posted, ...(imageFailures.length > 0 && { imageFailures }) }
 }
 
