@@ -13,15 +13,15 @@ const names = new Map<string, string>([
   ['claude', 'Claude'],
 ])
 
+const codes = new Map<string, string>([
+  ...Array.from(names, ([code, name]) => [name.toLowerCase(), code] as const),
+  ...AI_PLATFORMS.flatMap(({ code, otherNames }) =>
+    [code, ...otherNames].map(name => [name.toLowerCase(), code] as const),
+  ),
+])
+
 /** Returns the code of the platform that is called this, in any letter case. Any other text is returned unchanged. */
-export function getPlatformCode(text: string) {
-  const wanted = text.trim().toLowerCase()
-  const isWanted = (name: string) => name.toLowerCase() === wanted
-  return (
-    AI_PLATFORMS.find(({ code, name, otherNames }) => [code, name, ...otherNames].some(isWanted))?.code ??
-    text
-  )
-}
+export const getPlatformCode = (text: string) => codes.get(text.trim().toLowerCase()) ?? text
 
 /** Returns the display name for a platform code. Any other text, such as a display name, is returned unchanged. */
 export const getPlatformName = (code: string) => names.get(code) ?? code
