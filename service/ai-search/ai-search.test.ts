@@ -158,8 +158,12 @@ test.each([
   expect(reply.message).toMatch(/^腾讯元宝 .*No entry for \*\*\*$/)
 })
 
-test('a platform that takes one question at a time is asked again until it answers', async () => {
-  const message = 'Your account reached max organization concurrency: 1, please try again after 1 seconds'
+test.each([
+  'Your account reached max organization concurrency: 1, please try again after 1 seconds',
+  'Rate limit reached for RPM',
+  'inference exceeds tpm/rpm limit',
+  'Request rate increased too quickly',
+])('a platform that limits the pace is asked again until it answers: %s', async message => {
   const refusals = [{ status: 429, message }]
   const provider = await startProvider('kimi', () => refusals.pop() ?? {})
   const search = await openSearch(provider.settings)

@@ -19,6 +19,10 @@ const LONGEST_PAUSE_MS = 8000
 
 type Reason = 'time_out' | 'unreachable' | 'unreadable' | 'refused' | 'filtered' | 'unfinished'
 
+/** How providers say that the requests come too fast. */
+const tooFast =
+  /try again|rate limit|request rate|\b[rt]pm\b|requests list|allocated quota|稍后|重试|频率|频繁/i
+
 /** A model's server gave no usable answer. The message never contains the key. */
 export class ModelError extends Error {
   override readonly name = 'ModelError'
@@ -46,7 +50,7 @@ export class ModelError extends Error {
    * gets the same status, but other words.
    */
   get asksToRepeat() {
-    return this.status === 429 && /try again|稍后|重试/i.test(this.message)
+    return this.status === 429 && tooFast.test(this.message)
   }
 
   /** Providers ask for a short wait and a repetition of the request. */
