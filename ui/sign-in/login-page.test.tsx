@@ -91,6 +91,17 @@ test('a sign-in that comes back is completed with the verifier of its own attemp
   expect(screen.getByRole('status').textContent).toMatch(/已失效，请.*重新打开/)
 })
 
+test('a link that the browser opens twice is no failed sign-in while the first one is being completed', async () => {
+  const { state } = await begin()
+  const exchange = Promise.withResolvers<void>()
+  exchangeDesktopCode.mockReturnValue(exchange.promise)
+  await comeBack(state!)
+  await comeBack(state!)
+  expect([screen.queryByRole('alert'), button().disabled]).toEqual([null, true])
+  await act(async () => exchange.reject(new TypeError('Failed to fetch')))
+  expect([screen.getByRole('alert').textContent, button().disabled]).toEqual(['登录失败，请重试', false])
+})
+
 test.each([
   ['an expired code', new ApiError(400, 'expired'), /已失效，请.*重新打开/],
   ['a lost connection', new TypeError('Failed to fetch'), /网络连接错误/],

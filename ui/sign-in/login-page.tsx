@@ -29,12 +29,16 @@ function useWebLogin() {
   const [advice, setAdvice] = useState<string>()
   /** Maps each attempt's state parameter to its verifier. */
   const attempts = useRef(new Map<string, string>())
+  const exchangedState = useRef<string>(undefined)
   const timer = useRef<number>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
 
   useEffect(() => {
     if (!isDesktopMode()) return
     return desktopAPI.auth.onDeepLinkCallback(async ({ code, state }) => {
+      // The page in the browser opens the link by itself and also has a button for it.
+      if (state === exchangedState.current) return
+      exchangedState.current = state
       setExchanging(true)
       setError(undefined)
       const verifier = attempts.current.get(state)
@@ -52,6 +56,7 @@ function useWebLogin() {
             : getFriendlyErrorMessage(error),
         )
       }
+      exchangedState.current = undefined
       setExchanging(false)
     })
   }, [exchangeDesktopCode])
