@@ -1,5 +1,6 @@
 import { log } from '../../base/log'
 import { quotingError } from '../blocking-failures'
+import { isNoAnswer } from '../platform-notices'
 import type { StepHandler } from '../workflows/run-state'
 import { extractReferences } from './references'
 import { throwIfAnomalous } from './step-checks'
@@ -38,7 +39,8 @@ export const resize: StepHandler = async ({ params: { width, height } }, _, brow
   return { viewportSize: { width, height: height ?? 0 } }
 }
 
-export const extract: StepHandler = async ({ params }, { data, earlier }, browser) => {
+export const extract: StepHandler = async ({ params }, state, browser) => {
+  const { data, earlier } = state
   const { extractType, selector, preprocess, extractFields, expandSelectors, expandTexts } = params
   const key = params.storeKey || 'extractedContent'
   if (extractType === 'references') {
@@ -57,6 +59,8 @@ export const extract: StepHandler = async ({ params }, { data, earlier }, browse
   const { html, markdown } = await browser.agentExtract(selector, preprocess, earlier?.[selector])
   const content = extractType === 'html' ? html : markdown
   log.info(`[extract] ${content.length} characters as ${key}:`, content.slice(0, LOGGED_TEXT))
+  // A login dialog or a captcha may have appeared in the middle. After a whole answer they don't matter.
+  if (key === 'answer' && isNoAnswer(content)) await throwIfAnomalous(browser, state)
   return { extractedContent: content, data: { ...data, [key]: content } }
 }
 

@@ -458,6 +458,21 @@ test('a question whose answer is still being written after four minutes is given
 })
 
 test.each([
+  ['', 'captcha'],
+  ['正在思考', 'captcha'],
+  ['禾烛', undefined],
+])(
+  'when "%s" is read on a page with a captcha, the platform is blocked by: %s',
+  async (markdown, category) => {
+    browser.anomaly = 'captcha'
+    browser.agentExtract = async () => ({ markdown, html: '' })
+    const steps = [{ id: 'read', type: 'extract' as const, params: { selector: '.a', storeKey: 'answer' } }]
+    const run = await askOnPage(newExecutor(), workflowOf(steps), { label: '' })
+    expect(run.blockingCategory).toBe(category)
+  },
+)
+
+test.each([
   ['服务器繁忙，请稍后再试。', false],
   ['网络异常', false],
   ['请先登录', false],
