@@ -43,13 +43,35 @@ function makeReadable(tag: string, slash: string, name: string, rest: string) {
   return `<w:smartTag>${sign ? run(sign) : ''}`
 }
 
+/** Encloses the number of a list item, which the converter does not read. */
+const NUMBER = '\ufdd7'
+const LIST_ITEM =
+  /<w:numPr>\s*(?:<w:ilvl w:val="(\d+)"\s*\/>)?\s*<w:numId w:val="(\d+)"\s*\/>(?:(?!<\/w:pPr>).)*<\/w:pPr>/gs
+
+/** Writes the numbers of list items into the text, so that a list can go on after a paragraph that interrupts it. */
+function numberItems(part: string) {
+  const counts = new Map<string, number[]>()
+  return part.replace(LIST_ITEM, (properties, level = '0', list) => {
+    const numbers = (counts.get(list) ?? []).slice(0, Number(level) + 1)
+    numbers[level] = (numbers[level] ?? 0) + 1
+    counts.set(list, numbers)
+    return properties + run(NUMBER + numbers[level] + NUMBER)
+  })
+}
+
+const takeNumbers = (html: string) =>
+  html
+    .replace(new RegExp(`<ol><li>${NUMBER}(\\d+)${NUMBER}`, 'g'), '<ol start="$1"><li>')
+    .replace(new RegExp(`${NUMBER}\\d+${NUMBER}`, 'g'), '')
+    .replaceAll('<li></li>', '')
+
 async function openReadable(docx: Buffer) {
   const file = await openArrayBuffer(docx)
   return {
     ...file,
     async read(name: string, encoding?: string) {
       const part: string | Uint8Array = await file.read(name, encoding)
-      return typeof part === 'string' ? part.replace(TAG, makeReadable) : part
+      return typeof part === 'string' ? numberItems(part.replace(TAG, makeReadable)) : part
     },
   }
 }
@@ -79,7 +101,7 @@ export async function parseWord(path: string): Promise<ParseResult> {
   // The type declarations leave out that the converter accepts an opened file.
   const document = { file } as never
   const { value } = await mammoth.convertToHtml(document, withoutPictures)
-  const html = value.trim() || (await readEmbeddedPage(file))
-  if (!html) return { content: (await mammoth.extractRawText(document)).value.trim() }
+  const html = takeNumbers(value).trim() || (await readEmbeddedPage(file))
+  if (!html) return { content: takeNumbers((await mammoth.extractRawText(document)).value).trim() }
   return { content: htmlToMarkdown(html).trim() }
 }

@@ -264,6 +264,7 @@ test.each([
     wordItem(1, 'l', '甲') + wordItem(2, '1.', '乙') + wordItem(2, '2.', '丙') + wordItem(1, 'l', '丁'),
     '- 甲\n  1. 乙\n  2. 丙\n- 丁',
   ],
+  [`${wordItem(1, '1.', '甲')}<p>乙</p>${wordItem(1, '2.', '丙')}`, '1. 甲\n\n乙\n\n2. 丙'],
   ['<table><caption>报价</caption><tr><th>甲</th><th>乙</th></tr></table>', '报价\n\n| 甲 | 乙 |\n| - | - |'],
   ['<p>10<sup>6</sup> m<sup><i>2</i></sup> CO<sub>2</sub><sup>[1]</sup></p>', '10⁶ m² CO₂[1]'],
   [

@@ -80,6 +80,8 @@ function collectListItems(content: DocumentFragment) {
     if (!isCollected(list) || list.localName !== name) {
       list = document.createElement(name)
       list.setAttribute('data-collected', '')
+      // A list goes on after a paragraph that interrupts it.
+      if (name === 'ol') list.setAttribute('start', `${Number.parseInt(sign)}`)
       if (item) item.append(list)
       else paragraph.before(list)
     }
