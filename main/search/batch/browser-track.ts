@@ -106,8 +106,10 @@ export class BrowserTrack extends SearchTrack {
         if (last !== lastQuestions.get(platformCode)) return
         const outcome = await this.#execute(task)
         if (!isConnectionLost(outcome)) {
-          lastQuestions.set(platformCode, { batch: this, endedAt: performance.now() })
           this.#lastPlatform = platformCode
+          // Only the practice platform needs no pauses.
+          if (platformCode !== PRACTICE_PLATFORM)
+            lastQuestions.set(platformCode, { batch: this, endedAt: performance.now() })
         }
         return { outcome }
       })
@@ -115,10 +117,10 @@ export class BrowserTrack extends SearchTrack {
     }
   }
 
-  /** Questions in quick succession look automated. Only the practice platform needs no pauses. */
+  /** Questions in quick succession look automated. */
   async #leaveInPeace(platformCode: string, { batch, endedAt }: LastQuestion) {
     const isOwn = batch === this
-    if (platformCode === PRACTICE_PLATFORM || (isOwn && platformCode !== this.#lastPlatform)) return
+    if (isOwn && platformCode !== this.#lastPlatform) return
     const pauseMs = this.options.throttleDelayMs()
     if (!isOwn && endedAt + pauseMs <= performance.now()) return
     this.log.info('同平台连续任务，限流避让等待:', platformCode, Math.round(pauseMs))
