@@ -405,8 +405,8 @@ describe('stopping', () => {
     await agent.prompt('再来').completion
     const roles = model.requests.at(-1)!.body.messages.map(({ role }) => role)
     expect(roles.filter(role => role !== 'system')).toEqual(['user', 'assistant', 'tool', 'tool', 'user'])
-    expect(await transcript()).toContainEqual(finished)
-    expect((await transcript()).at(-1)).toBe('ai: 好')
+    // The window shows a call without a result as stopped, and any result as a success.
+    expect(await transcript()).toEqual(['human: 做', 'ai: ', finished, 'human: 再来', 'ai: 好'])
   })
 
   test('leaves no answer whose deletion would delete all, also where an earlier version stored one without an id', async () => {

@@ -61,7 +61,8 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
   ] as const
   const historyCare = [
     createSummaryMiddleware(folders.conversationsDir),
-    createPatchToolCallsMiddleware(),
+    // The library would also store a result for a call that was stopped, which the window would show as a success.
+    { ...createPatchToolCallsMiddleware(), beforeAgent: undefined },
   ] as const
   const subAgents = createSubAgentMiddleware({
     defaultModel: model,
