@@ -75,6 +75,8 @@ export class BlockSources {
   /** The result of the last call, most of which stays true after an edit. */
   #pieces: readonly Piece[] = []
   #head = ''
+  /** The blank lines of a document without blocks. */
+  #blank = ''
   #lineEnd = '\n'
 
   /** Reads a whole document. `pause` runs between slices of the work, and ends it by rejecting. */
@@ -88,8 +90,8 @@ export class BlockSources {
     this.#replaced.clear()
     this.#replacedLength = 0
     this.#lineEnd = /\r?\n/.exec(markdown)?.[0] ?? '\n'
-    // Text that is typed after spaces could become code.
-    this.#head = blocks.length ? markdown.slice(0, blocks[0].start) : markdown.replace(/[ \t]+$/, '')
+    this.#head = markdown.slice(0, blocks[0]?.start ?? 0)
+    this.#blank = blocks.length ? '' : markdown
     let next: Source | 'end' = 'end'
     for (const [index, { node, start, end }] of [...blocks.entries()].reverse()) {
       next = { text: markdown.slice(start, end), gap: markdown.slice(end, blocks[index + 1]?.start), next }
@@ -140,12 +142,8 @@ export class BlockSources {
 
   /** Returns the document's text. */
   write(doc: Node) {
-    return (
-      this.#head +
-      this.pieces(doc)
-        .map(({ text }) => text)
-        .join('')
-    )
+    const texts = this.pieces(doc).map(({ text }) => text)
+    return this.#head + texts.join('') || this.#blank
   }
 
   /** Returns each block's place in the document, and the lines of the text that it takes, counted from 1. */
