@@ -442,6 +442,20 @@ test('a batch waits while the connection is lost, but only once for a platform t
   expect(durationMs).toBeLessThan(8 * 60_000)
 })
 
+test('the service says when a platform cannot be reached, and the batch waits for it', async () => {
+  const { db, workflowSync, questionSearch } = await openSearches({
+    settings: { YUANBAO_URL: 'http://127.0.0.1:59999', YUANBAO_KEY: 'sk-key' },
+  })
+  await workflowSync.syncAll()
+  addBrand(db, ['yuanbao'], questions(1))
+  const waits = vi.spyOn(log, 'warn')
+  const abort = new AbortController()
+  const reply = questionSearch.search({ brandId: BRAND_ID }, abort.signal)
+  await expect.poll(() => waits.mock.calls.join()).toContain('网络中断，稍后重试')
+  abort.abort()
+  expect(await reply).toMatchObject({ interrupted: true, failed: 1 })
+})
+
 test('a platform gets a pause between two questions, and no second round when it answered none', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])

@@ -9,7 +9,7 @@ export type TaskOutcome = Pick<QuestionSearchTaskResult, 'success' | 'error'> &
 
 /** The errors of pages, of the service and of requests to it when there is no connection, so that nobody was asked. */
 const lostConnection =
-  /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|NAME_NOT_RESOLVED|ADDRESS_UNREACHABLE|PROXY_CONNECTION_FAILED)|暂时连接不上：无法连接|API 网络异常: .*(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH)/
+  /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|NAME_NOT_RESOLVED|ADDRESS_UNREACHABLE|PROXY_CONNECTION_FAILED)|暂时连接不上：无法连接|API 网络异常: .*(刷新登录凭证失败|ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH)/
 export const isConnectionLost = (outcome: TaskOutcome | undefined) =>
   outcome?.success === false && lostConnection.test(outcome.error ?? '')
 
