@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 
-/** A multiple of 3, so that the Base64 of the pieces can be joined. */
-const PIECE_BYTES = 3 * 64 * 1024
+/** A multiple of 3, so that the Base64 of the pieces can be joined. Strings of 1 MB are cheap, as they lie outside the heap. */
+const PIECE_BYTES = 3 * 256 * 1024
 
 /** The key under which a tool's arguments carry their pictures. JSON leaves symbols out. */
 export const PICTURES = Symbol('pictures')
