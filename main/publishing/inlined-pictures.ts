@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto'
 
-/** A multiple of 3, so that the Base64 of the pieces can be joined. Strings of 1 MB are cheap, as they lie outside the heap. */
+/**
+ * A multiple of 3, so that the Base64 of the pieces can be joined. Smaller strings would lie in the engine's heap, which
+ * takes longer.
+ */
 const PIECE_BYTES = 3 * 256 * 1024
 
 /** The key under which a tool's arguments carry their pictures. JSON leaves symbols out. */
