@@ -33,8 +33,11 @@ const siteNames: Record<string, string> = {
   ...Object.fromEntries(practiceContentPlatforms.map(({ host, name }) => [host, name])),
 }
 
+/** These words describe a page. Under such a name, different sites would be counted as one. */
+const pageWords =
+  '官网|官方|首页|主页|评测|测评|推荐|攻略|指南|排行|排名|榜|对比|价格|报价|参数|大全|最新|哪|怎么|如何|吗|\\d'
 /** Matches the site's name at the end of a title such as "家长实测：6 款台灯 - 都市家居周刊". */
-const siteInTitle = /(?:\s[-–—|]\s|[_｜])([^-–—|_｜]{2,20})$/
+const siteInTitle = new RegExp(`(?:\\s[-–—|]\\s|[_｜])(?!.*(?:${pageWords}))([^-–—|_｜]{2,20})$`)
 
 /** Returns the sites of an answer's sources, one for each host name. */
 export function findChannels(sources: string[], titles: Record<string, string>): AnalysisChannel[] {

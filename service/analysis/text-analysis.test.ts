@@ -150,6 +150,8 @@ test('each cited site is listed once, by its usual name or else by the name in i
     'https://my163.com/b': '滤芯多久换一次 | 净水之家',
     'https://home.example/d': '家庭用水_都市家居周刊',
     'https://other.example/e': '没有站名的标题',
+    'https://one.example/f': '净水器 - 官网',
+    'https://two.example/g': '净水器选购 | 2026 最新版',
   }
   const [first, second, ...others] = Object.keys(titles)
   const { channels } = analyseText({
@@ -166,6 +168,10 @@ test('each cited site is listed once, by its usual name or else by the name in i
     { domain: 'news.163.com', name: '网易', url: 'https://news.163.com' },
     { domain: 'my163.com', name: '净水之家', url: 'https://my163.com' },
     { domain: 'home.example', name: '都市家居周刊', url: 'https://home.example' },
-    { domain: 'other.example', name: 'other.example', url: 'https://other.example' },
+    ...['other', 'one', 'two'].map(name => ({
+      domain: `${name}.example`,
+      name: `${name}.example`,
+      url: `https://${name}.example`,
+    })),
   ])
 })
