@@ -212,6 +212,15 @@ test('leaving without a connection warns against paying again', async () => {
   expect(warning).toHaveBeenCalledExactlyOnceWith('暂时无法确认支付结果', expect.anything())
 })
 
+test('a code that runs out without a connection may have been paid', async () => {
+  await open()
+  await agree()
+  fakeMain.handle({ [CLOSE]: offline, [STATUS]: offline })
+  await elapse(60_000)
+  expect(dialog().textContent).not.toContain('交易已失效')
+  expect(screen.getByRole('alert').textContent).toContain('请不要再次支付')
+})
+
 test('an earlier order that proves to be paid is submitted in place of a new one', async () => {
   const article = { brand_id: brandId, app_article_id: 'doc', title: '台灯' }
   const platforms = [{ code: '丁', name: '丁', resource_kind: 'news' as const }]

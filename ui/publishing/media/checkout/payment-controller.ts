@@ -17,6 +17,12 @@ import {
 
 const POLL_INTERVAL_MS = 2000
 
+/** Shown while it is unknown whether a code has been paid. */
+export const PAYMENT_UNCONFIRMED = [
+  '暂时无法确认支付结果',
+  '如果已经付款，请不要再次支付。网络恢复后，订单会自动出现在「发布内容追踪」中。',
+]
+
 export type PaymentStatus =
   | 'ready_agreement_pending'
   | 'creating_order'
@@ -133,13 +139,16 @@ export class PaymentController {
     const payableMs = seconds == null ? Date.parse(expires_at) - Date.now() : seconds * 1000
     const deadline = performance.now() + payableMs
     const secondsLeft = () => Math.max(0, Math.round((deadline - performance.now()) / 1000))
-    const end = (status: PaymentStatus) => {
+    const end = async (status: PaymentStatus) => {
       this.#enter(status)
-      void this.release()
+      await this.release()
+      // Without a connection, nobody knows whether the user has paid in time.
+      if (this.hasOpenCodes && this.store.getState().status === 'payment_timeout')
+        this.#enter('order_error', { errorMessage: PAYMENT_UNCONFIRMED.join('，') })
     }
     const tick = () => {
       this.store.setState({ remainingSeconds: secondsLeft() })
-      if (secondsLeft() === 0) end('payment_timeout')
+      if (secondsLeft() === 0) void end('payment_timeout')
     }
     const poll = async () => {
       const wasPaid = this.#isPaid
@@ -147,7 +156,7 @@ export class PaymentController {
       if (status === 'success' && !wasPaid) trackPayment(code)
       if (signal.aborted) return
       // The service's clock reaches the end of the payment time slightly before the countdown does.
-      if (status === 'closed') end(secondsLeft() <= 2 ? 'payment_timeout' : 'ready_agreement_pending')
+      if (status === 'closed') void end(secondsLeft() <= 2 ? 'payment_timeout' : 'ready_agreement_pending')
       else pollTimer = setTimeout(poll, POLL_INTERVAL_MS)
     }
 

@@ -9,7 +9,7 @@ import { articlePublishesApi } from '../../records/article-publishes-api'
 import { publishRecordsKey } from '../../records/use-publish-records'
 import type { CheckoutPayload, PublishCheckoutProps } from '../checkout-payload'
 import { mediaDeliveryApi } from '../media-delivery-api'
-import { PaymentController } from './payment-controller'
+import { PAYMENT_UNCONFIRMED, PaymentController } from './payment-controller'
 import type { PaymentSuccessContext } from './payment-records'
 
 const t = text('workspace')
@@ -50,11 +50,8 @@ export function useCheckout({ checkoutPayload, onBackToSelection, onPaymentSucce
     const isPaid = await controller.leave()
     setIsLeaveAsked(false)
     if (isPaid) return
-    if (controller.hasOpenCodes)
-      toast.warning('暂时无法确认支付结果', {
-        description: '如果已经付款，请不要再次支付。网络恢复后，订单会自动出现在「发布内容追踪」中。',
-        duration: 15_000,
-      })
+    const [title, description] = PAYMENT_UNCONFIRMED
+    if (controller.hasOpenCodes) toast.warning(title, { description, duration: 15_000 })
     onBackToSelection(payment.currentPayload)
   }
 
