@@ -3,7 +3,7 @@ import { AppError } from '../../common/app-error'
 const MOST_REPEATS = 3
 /** A server that ends its response improperly, perhaps after a complete answer, causes other errors. */
 const lostConnection =
-  /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|CONNECTION_RESET|CONNECTION_ABORTED|TIMED_OUT)/
+  /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|CONNECTION_RESET|CONNECTION_ABORTED|HTTP2_PING_FAILED|TIMED_OUT)/
 
 /** Tells from the page's network events whether the answer to a question may still be arriving. */
 export class AnswerResponses {
