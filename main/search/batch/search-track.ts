@@ -13,7 +13,8 @@ const lostConnection =
 export const isConnectionLost = (outcome: TaskOutcome | undefined) =>
   outcome?.success === false && lostConnection.test(outcome.error ?? '')
 
-const RECONNECTION_LIMIT_MS = 5 * 60_000
+/** A number instead of a time limit, because the computer may sleep meanwhile. */
+const MOST_RECONNECTIONS = 30
 const RECONNECTION_PAUSE_MS = 10_000
 
 /** Stores the answers of a batch. */
@@ -127,11 +128,10 @@ export abstract class SearchTrack {
     { platformCode }: QuestionSearchTask,
     work: () => Promise<TaskOutcome | undefined>,
   ) {
-    const deadline = performance.now() + RECONNECTION_LIMIT_MS
-    for (;;) {
+    for (let attempt = 0; ; attempt++) {
       const outcome = await work()
       if (!isConnectionLost(outcome)) return outcome
-      if (performance.now() >= deadline) this.#unreachable.add(platformCode)
+      if (attempt === MOST_RECONNECTIONS) this.#unreachable.add(platformCode)
       if (this.#unreachable.has(platformCode)) return outcome
       this.log.warn('网络中断，稍后重试:', platformCode, outcome?.error)
       await untilAborted(new Promise(resolve => setTimeout(resolve, RECONNECTION_PAUSE_MS)), this.signal)
