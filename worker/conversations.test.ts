@@ -211,6 +211,24 @@ describe('a run', () => {
     expect(JSON.stringify([agent.sent, await agent.messages()])).not.toContain(picture)
   })
 
+  test('stops sending screenshots that have become old, which would add up beyond what a server accepts', async () => {
+    let count = 0
+    const serve = (method: string) =>
+      method === 'browserScreenshot'
+        ? {
+            success: true,
+            screenshot_path: `/screenshots/${++count}.png`,
+            screenshot_base64: `picture${count}`,
+          }
+        : undefined
+    const look: Turn = { toolCalls: [{ name: 'browser_screenshot' }] }
+    const { model, agent } = await start([...Array(12).fill(look), '好'], { serve })
+    await agent.prompt('看').completion
+    const lastRequest = JSON.stringify(model.requests.at(-1)!.body.messages)
+    expect(lastRequest).toMatch(/screenshots\/1\.png.*base64,picture12/)
+    expect(lastRequest).not.toMatch(/base64,picture1"/)
+  })
+
   test('labels the requests of sub-agents, holds a slot for them and cleans up after them', async () => {
     const turns: Turn[] = [{ toolCalls: [task('# 调研\n去查')] }, '总结']
     const { model, agent, transcript } = await start(request =>

@@ -31,6 +31,7 @@ const SUMMARISED_LENGTHS = [180_000, 50_000, 15_000]
 
 const AGED_MESSAGES = 20
 const LONGEST_AGED_ARGUMENT = 2000
+const PICTURE_LEFT_OUT = '（较早的图片已略去，需要时请重新读取）'
 
 interface Summary {
   /** The number of messages that the summary covers. */
@@ -121,13 +122,17 @@ function historyFor(messages: BaseMessage[], { cutoffIndex, summaryMessage }: Pa
   return [
     ...(brandContext ? [brandContext] : []),
     ...(summaryMessage ? [summaryMessage] : []),
-    ...conversation.slice(0, -AGED_MESSAGES).map(withoutFileContent),
+    ...conversation.slice(0, -AGED_MESSAGES).map(shortenAged),
     ...conversation.slice(-AGED_MESSAGES),
   ]
 }
 
-/** What the agent has written into a file some time ago is in that file. */
-function withoutFileContent(message: BaseMessage): BaseMessage {
+/** Leaves out what the agent can read again: older pictures, and what it has written into files. */
+function shortenAged(message: BaseMessage): BaseMessage {
+  if (ToolMessage.isInstance(message) && Array.isArray(message.content)) {
+    const { tool_call_id, name } = message
+    return new ToolMessage({ tool_call_id, name, content: message.text || PICTURE_LEFT_OUT })
+  }
   if (!AIMessage.isInstance(message)) return message
   const shorten = (value: unknown) =>
     typeof value === 'string' && value.length > LONGEST_AGED_ARGUMENT
