@@ -24,7 +24,8 @@ export function shortenFileName(name: string): string {
 
 /** Throws a message for the user if this system cannot store a file or folder of that name. */
 export function assertWritableFileName(name: string, platform = process.platform) {
-  const problem = platform === 'win32' ? windowsProblem(name) : undefined
+  const isTooLong = platform !== 'win32' && new TextEncoder().encode(name).length > MAX_NAME_BYTES
+  const problem = platform === 'win32' ? windowsProblem(name) : isTooLong && '名称太长'
   if (problem) throw new AppError('validation', `无法使用名称“${name}”：${problem}`, { name })
 }
 

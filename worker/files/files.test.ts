@@ -123,16 +123,24 @@ test('a write that fails halfway leaves the document as it was, and the model is
   expect([readdirSync(folder), readFileSync(join(folder, 'a.md'), 'utf8')]).toEqual([['a.md'], '原文'])
 })
 
-test('on Windows the model is told which name cannot be used, for files and folders', async () => {
-  const folder = temporaryFolder()
-  const { platform } = process
-  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
-  Object.defineProperty(process, 'platform', { value: 'win32' })
-  const files = new RestrictedBackend(folder)
-  for (const path of ['/价格:2026.md', '/价格:2026/a.md'])
-    expect((await files.write(path, '正文')).error).toMatch(/无法使用名称“价格:2026(\.md)?”：名称不能包含/)
-  expect(readdirSync(folder)).toEqual([])
-})
+test.each([
+  ['win32', '价格:2026', '名称不能包含'],
+  ['linux', '长'.repeat(90), '名称太长'],
+])(
+  'on %s the model is told which name cannot be used, for files and folders',
+  async (system, name, reason) => {
+    const folder = temporaryFolder()
+    const { platform } = process
+    onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
+    Object.defineProperty(process, 'platform', { value: system })
+    const files = new RestrictedBackend(folder)
+    for (const path of [`/${name}.md`, `/${name}/a.md`])
+      expect((await files.write(path, '正文')).error).toMatch(
+        new RegExp(`无法使用名称“${name}(\\.md)?”：${reason}`),
+      )
+    expect(readdirSync(folder)).toEqual([])
+  },
+)
 
 const withoutLabel = (text: string) => text.replace(/AIGC: .*\ngenerated_at: "\d{4}-.*Z"/, 'LABEL')
 

@@ -142,8 +142,8 @@ export class RestrictedBackend implements BackendProtocolV2 {
   #refusal(path: string, operation: FileOperation) {
     if (this.#restrictions.readOnly && operation !== '读取') return { error: getReadOnlyError(operation) }
     if (!isAllowedFile(path, this.#restrictions)) return { error: getFileExtensionError(path, operation) }
-    const outside = this.#leadsOutside(path)
-    return outside ?? (operation === '读取' ? undefined : attempt(() => assertWritableNames(path)))
+    const badName = operation === '读取' ? undefined : attempt(() => assertWritableNames(path))
+    return badName ?? this.#leadsOutside(path)
   }
 
   /** The library refuses links to files, but not paths through a linked folder. */
