@@ -572,7 +572,9 @@ describe('the stored thread', () => {
     expect(histories()).toEqual([])
   })
 
-  test('gets the answer that a full disk has refused before the next run, and the disk is named', async () => {
+  test('gets the answer that a full disk has refused as soon as there is room, and the disk is named', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true })
+    onTestFinished(() => void vi.useRealTimers())
     const { agent, transcript, lifecycle } = await start(['一', '二', '三'])
     await agent.prompt('甲').completion
     const full = async () => {
@@ -585,7 +587,11 @@ describe('the stored thread', () => {
     )
     await agent.prompt('乙').completion
     expect(agent.dataOf('lifecycle').at(-1).error).toContain('::disk_full::磁盘空间不足')
+    vi.advanceTimersByTime(20_000)
+    await expect.poll(() => agent.appEvents('DiskFull')).toHaveLength(1)
     for (const write of writes) write.mockRestore()
+    vi.advanceTimersByTime(20_000)
+    await expect.poll(transcript).toEqual(['human: 甲', 'ai: 一', 'human: 乙', 'ai: 二'])
     await agent.prompt('丙').completion
     process.off('unhandledRejection', ignore)
     expect(await transcript()).toEqual(['human: 甲', 'ai: 一', 'human: 乙', 'ai: 二', 'human: 丙', 'ai: 三'])

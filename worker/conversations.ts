@@ -95,6 +95,7 @@ function assemble(dependencies: Dependencies, persistence: Persistence) {
     async deleteThread(threadId: string) {
       await sessions.stopRun(threadId)
       await sessions.inTurn(threadId, async () => {
+        threads.dropUnsaved(threadId)
         await checkpointer.deleteThread(threadId)
         if (conversationsDir)
           await rm(getConversationDir(conversationsDir, threadId), { recursive: true, force: true })

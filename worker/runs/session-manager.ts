@@ -19,6 +19,7 @@ import { pendingInterruptsOf, type Threads } from './threads'
 /** The window subscribes only after the run has started. A run that fails at once must not end before that. */
 const SUBSCRIPTION_WAIT_MS = 500
 const MEMORY_RELEASE_DELAY_MS = 1000
+const SAVE_AGAIN_MS = 20_000
 
 interface Dependencies {
   agent: AgentGraph
@@ -174,12 +175,28 @@ export class SessionManager {
       await setImmediate()
       const error = isStopped ? undefined : unwrapRunError(failure)
       await threads.commitUnfinishedRun(threadId, input, output.getActiveMessages(), error)
+      this.#saveLater(threadId)
       if (error) this.#fail(run, error)
       else output.report('completed')
     } finally {
       if (this.#activeRuns.get(threadId)?.run === run) this.#activeRuns.delete(threadId)
       setTimeout(() => this.#releaseMemory(), MEMORY_RELEASE_DELAY_MS).unref()
     }
+  }
+
+  /**
+   * Saves what a full disk has refused as soon as there is room. Until then, the messages exist only in this process,
+   * and each reminder of the full disk also keeps the main process from ending it as idle.
+   */
+  #saveLater(threadId: string) {
+    const { threads, sendMessage } = this.#dependencies
+    if (!threads.hasUnsaved(threadId)) return
+    const save = () =>
+      this.inTurn(threadId, () => threads.saveRemaining(threadId)).catch(() => {
+        sendMessage({ type: 'AppEvent', event: { type: 'DiskFull' } })
+        this.#saveLater(threadId)
+      })
+    setTimeout(save, SAVE_AGAIN_MS).unref()
   }
 
   /** The engine would keep the garbage of a run, often more than the agent itself needs, until the next run. */

@@ -151,6 +151,14 @@ export class Threads {
     }
   }
 
+  hasUnsaved(threadId: string) {
+    return this.#unsaved.has(threadId)
+  }
+
+  dropUnsaved(threadId: string) {
+    this.#unsaved.delete(threadId)
+  }
+
   /** Stores what an earlier run could not. Called before the thread's next run, which would otherwise lack it. */
   async saveRemaining(threadId: string) {
     const messages = this.#unsaved.get(threadId) ?? []
