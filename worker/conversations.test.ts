@@ -315,19 +315,20 @@ describe('a run', () => {
     expect((await transcript()).at(-1)).toBe('ai: 四')
   })
 
-  test.each([
-    ['a large window', [400_000], true],
-    ['a window that becomes small', [400_000, 60_000], true],
-    ['a model that writes empty summaries', [400_000], false],
+  test.each<[string, number[], Turn?]>([
+    ['a large window', [400_000]],
+    ['a window that becomes small', [400_000, 60_000]],
+    ['empty summaries', [400_000], ''],
+    ['summaries that fail', [400_000], { status: 403, message: 'no summary' }],
   ])('a task is remembered from its beginning over several summaries, with %s', async (...row) => {
-    const [, windows, writesSummaries] = row
+    const [, windows, summary] = row
     let results = 0
     const { model, agent, transcript } = await start(
       ({ body }) => {
         const text = JSON.stringify(body.messages)
         if (text.length > windows.at(results < 10 ? 0 : -1)!)
           return { status: 400, code: 'LLM_FAILED', message: 'Range of input length should be [1, 129024]' }
-        if (!body.tools?.length) return writesSummaries ? `用户说：${text.match(/预算一千五/)}` : ''
+        if (!body.tools?.length) return summary ?? `用户说：${text.match(/预算一千五/)}`
         if (results === 20) return '好'
         return { toolCalls: [{ name: 'query_db_data', args: { domain: 'brand_questions' } }] }
       },

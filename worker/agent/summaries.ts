@@ -166,7 +166,9 @@ async function summarise(model: BaseChatModel, earlier: Summary | undefined, mes
       if (text.trim()) return text.trim()
       log.warn('[Summary] The model returned an empty summary')
     } catch (error) {
-      if (!isHistoryTooLong(error)) throw error
+      if (isHistoryTooLong(error)) continue
+      log.warn('[Summary] The model wrote no summary, so the shortened conversation takes its place:', error)
+      break
     }
   return transcriptOf(earlier, messages, SUMMARISED_LENGTHS.at(-1)!)
 }
