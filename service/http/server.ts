@@ -109,9 +109,10 @@ async function readBody(request: IncomingMessage, limitBytes = BODY_LIMIT_BYTES)
   let length = 0
   for await (const piece of request) {
     length += piece.length
-    if (length > limitBytes) throw new ServiceError(413, 'too_large', '请求内容过大')
-    pieces.push(piece)
+    // Ending here would break the connection, and the sender might never read the reason.
+    if (length <= limitBytes) pieces.push(piece)
   }
+  if (length > limitBytes) throw new ServiceError(413, 'too_large', '请求内容过大')
   return Buffer.concat(pieces)
 }
 
