@@ -82,19 +82,21 @@ function isLocalPicture(html: string) {
   return !!body.querySelector('img[src^="file:" i]') && !body.textContent.trim()
 }
 
-/** Returns copied HTML with the content of its local pictures, which office programs also copy as RTF. */
+/**
+ * Returns copied HTML with embedded pictures, and their contents. Office programs name local files instead, and copy
+ * the contents as RTF.
+ */
 function embedLocalPictures(transfer: DataTransfer | null) {
   const html = transfer?.getData('text/html') ?? ''
-  if (!/<img[^>]+file:/i.test(html) || html.includes('data-pm-slice')) return undefined
+  if (!/<img[^>]+(file:|;base64,)/i.test(html) || html.includes('data-pm-slice')) return undefined
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const images = [...body.querySelectorAll('img')]
   const contents = readRtfPictures(transfer!.getData('text/rtf'))
-  const embedded: string[] = []
   let missing = 0
   for (const [index, image] of images.entries()) {
     if (!/^file:/i.test(image.src)) continue
     const content = contents.length === images.length && contents[index]
-    if (content) embedded.push((image.src = content))
+    if (content) image.src = content
     else {
       missing++
       image.remove()
@@ -102,6 +104,7 @@ function embedLocalPictures(transfer: DataTransfer | null) {
   }
   if (missing)
     toast.warning(`${missing} 张图片没有粘贴`, { description: '请在原文档中单独复制图片，再粘贴到这里' })
+  const embedded = images.map(({ src }) => src).filter(src => src.includes(';base64,'))
   return { html: body.innerHTML, embedded }
 }
 
