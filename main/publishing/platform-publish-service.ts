@@ -99,7 +99,11 @@ export class PlatformPublishService {
     const work = this.#callForList<PublishPlatformResult>('sync_article', request)
       .then(results => Promise.all(results.map(record)))
       .finally(posts.end)
-    return within(PUBLISH_TIMEOUT_MS, work, () => new AppError('timeout', '投放操作超时（5分钟）'))
+    return within(
+      PUBLISH_TIMEOUT_MS,
+      work,
+      () => new AppError('timeout', '投放操作超时（5分钟），文章可能仍会发出，请稍后查看发布记录'),
+    )
   }
 
   async #prepare(

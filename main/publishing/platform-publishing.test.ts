@@ -248,7 +248,7 @@ testWithProcesses('a hanging server causes timeouts, and its late success is sti
     }),
   )
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const publication = expect(publish([PLAIN])).rejects.toThrow('投放操作超时（5分钟）')
+  const publication = expect(publish([PLAIN])).rejects.toThrow('投放操作超时（5分钟），文章可能仍会发出')
   await isSent
   const check = expect(service.checkAuth(PLAIN)).rejects.toMatchObject({ code: 'timeout' })
   await vi.advanceTimersByTimeAsync(30_000)
