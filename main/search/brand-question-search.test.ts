@@ -425,10 +425,13 @@ test('a batch waits while the connection is lost, but only once for a platform t
   addBrand(db, ['a', 'b'], questions(5))
   vi.useFakeTimers()
   const startedAt = Date.now()
-  const isLost = (url: string) => url.includes('//a') || Date.now() < startedAt + 60_000
+  let lostUntil = startedAt + 60_000
   const open = browser.ensureOpen
+  let opened = 0
   browser.ensureOpen = async url => {
-    if (isLost(url)) throw new Error(`ERR_NAME_NOT_RESOLVED (-105) loading ${url}`)
+    if (url.includes('//b') && Date.now() > lostUntil && ++opened === 3) lostUntil = Date.now() + 200_000
+    if (url.includes('//a') || Date.now() < lostUntil)
+      throw new Error(`ERR_NAME_NOT_RESOLVED (-105) loading ${url}`)
     return open(url)
   }
   let hasEnded = false

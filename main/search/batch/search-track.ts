@@ -13,8 +13,11 @@ const lostConnection =
 export const isConnectionLost = (outcome: TaskOutcome | undefined) =>
   outcome?.success === false && lostConnection.test(outcome.error ?? '')
 
-/** A number instead of a time limit, because the computer may sleep meanwhile. */
-const MOST_RECONNECTIONS = 30
+/**
+ * Counted instead of timed, because the computer may sleep meanwhile. A platform that has not answered yet may be out of
+ * this network's reach for good.
+ */
+const MOST_RECONNECTIONS = { afterAnswers: 30, atFirst: 6 }
 const RECONNECTION_PAUSE_MS = 10_000
 
 /** Stores the answers of a batch. */
@@ -84,12 +87,14 @@ export abstract class SearchTrack {
     }
   }
 
+  get #answeringPlatforms() {
+    const answers = [...this.results.values()].filter(({ success }) => success)
+    return new Set(answers.map(({ platformCode }) => platformCode))
+  }
+
   /** Tasks of a platform that has not produced any answer are not retried. */
   protected retryCandidates(round: readonly QuestionSearchTask[]): QuestionSearchTask[] {
-    const results = [...this.results.values()]
-    const answering = new Set(
-      results.filter(({ success }) => success).map(({ platformCode }) => platformCode),
-    )
+    const answering = this.#answeringPlatforms
     return round.filter(task => {
       const result = this.results.get(taskKeyOf(task))
       return result?.success === false && result.retryable !== false && answering.has(task.platformCode)
@@ -131,7 +136,8 @@ export abstract class SearchTrack {
     for (let attempt = 0; ; attempt++) {
       const outcome = await work()
       if (!isConnectionLost(outcome)) return outcome
-      if (attempt === MOST_RECONNECTIONS) this.#unreachable.add(platformCode)
+      const limit = this.#answeringPlatforms.has(platformCode) ? 'afterAnswers' : 'atFirst'
+      if (attempt >= MOST_RECONNECTIONS[limit]) this.#unreachable.add(platformCode)
       if (this.#unreachable.has(platformCode)) return outcome
       this.log.warn('网络中断，稍后重试:', platformCode, outcome?.error)
       await untilAborted(new Promise(resolve => setTimeout(resolve, RECONNECTION_PAUSE_MS)), this.signal)
