@@ -52,7 +52,8 @@ class Completions extends ChatOpenAICompletions {
     let hasCalls = false
     let isReasonKnown = false
     try {
-      for (let attempt = 1; ; attempt++)
+      for (let attempt = 1; ; attempt++) {
+        let hasBegun = false
         try {
           const sentMessages = answer?.text ? [...messages, answer, new HumanMessage(GO_ON)] : messages
           const callOptions = { ...options, signal, sentMessages }
@@ -72,16 +73,19 @@ class Completions extends ChatOpenAICompletions {
               answer.additional_kwargs.reasoning_content =
                 (answer.additional_kwargs.reasoning_content ?? '') + reasoning_content
             hasCalls ||= Boolean(message.tool_call_chunks?.length)
+            hasBegun = true
             yield chunk
           }
           return
         } catch (error) {
           if (!answer && isTooLong(messages, error)) throw ContextOverflowError.fromError(error as Error)
-          const mayGoOn = answer && !hasCalls && !options.signal?.aborted
-          if (!mayGoOn || attempt >= LLM_CONFIG.MAX_RETRY_ATTEMPTS) throw error
+          options.signal?.throwIfAborted()
+          // Only the end of the transmission is missing.
           if (isReasonKnown) return
+          if (!hasBegun || hasCalls || attempt >= LLM_CONFIG.MAX_RETRY_ATTEMPTS) throw error
           log.warn('[Agent Runtime] The answer broke off, asking the model to go on:', error)
         }
+      }
     } finally {
       ended.abort()
     }
