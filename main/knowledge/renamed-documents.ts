@@ -18,7 +18,8 @@ export async function findRenamedDocuments(folder: KnowledgeFolder) {
   const isListed = (name: string) => isCompanion(name) || canHaveCompanion(name)
   const files = await folder.listFiles(KNOWLEDGE_ROOT, isListed, () => {})
   const isText = (path: KnowledgePath) => isCompanion(posix.basename(path))
-  const isLeft = (companion: KnowledgePath) => !folder.has(documentOf(companion))
+  const listed = new Set(files)
+  const isLeft = (companion: KnowledgePath) => !listed.has(documentOf(companion))
   if (!files.some(path => isText(path) && isLeft(path))) return []
 
   const describe = (paths: KnowledgePath[]) =>
