@@ -20,20 +20,31 @@ export function watchVisibility(element: HTMLElement, onChange: (isSeen: boolean
     isSeen = isSeenNow
     onChange(isSeen)
   }
-  const observer = new IntersectionObserver(
-    entries => {
-      const entry = entries.at(-1)! as IntersectionObserverEntry & { isVisible: boolean }
-      isInSight = entry.isIntersecting
-      isFree = entry.isVisible
+  const watch = (onEntry: (entry: IntersectionObserverEntry) => void, options?: object) => {
+    const observer = new IntersectionObserver(entries => {
+      onEntry(entries.at(-1)!)
       update()
-    },
-    { trackVisibility: true, delay: 100 } as IntersectionObserverInit,
-  )
-  observer.observe(element)
+    }, options)
+    observer.observe(element)
+    return observer
+  }
+  // The engine compares what covers the element only every 100 ms, and never reports a change that no further frame
+  // follows. So another observer reports when the element comes into sight.
+  const observers = [
+    watch(entry => {
+      isInSight = entry.isIntersecting
+    }),
+    watch(
+      entry => {
+        isFree = (entry as IntersectionObserverEntry & { isVisible: boolean }).isVisible
+      },
+      { trackVisibility: true, delay: 100 },
+    ),
+  ]
   document.addEventListener('visibilitychange', update)
   return () => {
     clearTimeout(timer)
-    observer.disconnect()
+    for (const observer of observers) observer.disconnect()
     document.removeEventListener('visibilitychange', update)
   }
 }
