@@ -295,6 +295,18 @@ test('a page that opens while the user is typing does not replace the typed addr
   expect(field().value).toBe('https://other.example/next')
 })
 
+test('an address typed while the last page is closing is kept', async () => {
+  await show({})
+  const closed = Promise.withResolvers<void>()
+  fakeMain.handle({ 'browser:close': () => closed.promise })
+  fireEvent.click(screen.getByLabelText('关闭浏览器'))
+  act(() => fakeMain.send('browser:navigationChanged', { url: 'about:blank', title: '' }))
+  expect(field().value).toBe('')
+  fireEvent.change(field(), { target: { value: 'new.example' } })
+  await act(async () => closed.resolve())
+  expect(field().value).toBe('new.example')
+})
+
 test('only another brand that holds the browser is named', async () => {
   const occupancy = { brandName: '禾烛', triggerSource: 'cron_job', phase: 'running' } as const
   fakeMain.handle({ 'browser:getOccupancy': () => ({ ...occupancy, brandId: 'other' }) })

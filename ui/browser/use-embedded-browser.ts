@@ -35,7 +35,8 @@ export function useEmbeddedBrowser(brandId: string) {
     () =>
       useWorkspaceStore.subscribe((now, before) => {
         const hasChanged = now.browserUrl !== before.browserUrl || now.browserState !== before.browserState
-        if (hasChanged && !isTyping.current) fill(now.browserUrl)
+        // A closed page is replaced by a blank one.
+        if (hasChanged && !isTyping.current) fill(now.browserUrl === 'about:blank' ? '' : now.browserUrl)
       }),
     [fill],
   )
@@ -128,10 +129,11 @@ export function useEmbeddedBrowser(brandId: string) {
       }),
     close: () =>
       act('close', async () => {
+        // Closing takes a moment, in which the user may type the next address.
+        fill('')
         await browserAPI.close()
         useWorkspaceStore.setState({ browserState: 'idle', browserUrl: '', browserTakeoverReason: null })
         endVisit()
-        fill('')
       }),
   }
 }
