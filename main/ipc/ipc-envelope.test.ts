@@ -33,6 +33,19 @@ test.each<[string, () => unknown, unknown]>([
     { error: { code: 'disk_full', message: '磁盘空间不足' } },
   ],
   [
+    'a new folder in a folder that is write-protected',
+    () => {
+      throw Object.assign(new Error('EROFS: read-only file system, mkdir'), { code: 'EROFS', path: '/a' })
+    },
+    {
+      error: {
+        code: 'io_error',
+        message: '文件写入权限不足，请检查保存路径权限',
+        details: { type: 'permission_denied' },
+      },
+    },
+  ],
+  [
     'any other failure',
     async () => {
       throw new Error('secret path')

@@ -1,6 +1,7 @@
 import type { z } from 'zod'
 import { AppError } from '../../common/app-error'
 import type { IpcError, IpcResult } from '../../common/ipc/request'
+import { fieldsOf } from '../../common/unknown-values'
 import { isDiskFull } from '../base/disk-full'
 import { log } from '../base/log'
 
@@ -39,7 +40,19 @@ function describeFailure(channel: string, failure: unknown): IpcError {
     return { code: 'validation', message: issues[0]?.message ?? '参数验证失败', details: { issues } }
   }
   log.error(`[ipc-wrapper] Unhandled error on channel "${channel}":`, failure)
+  if (isRefusedFile(failure))
+    return {
+      code: 'io_error',
+      message: '文件写入权限不足，请检查保存路径权限',
+      details: { type: 'permission_denied' },
+    }
   return { code: 'internal', message: 'Internal error' }
+}
+
+/** A program that may not be started has the same code, but no file is to be written then. */
+function isRefusedFile(failure: unknown) {
+  const { code, path, spawnargs } = fieldsOf(failure)
+  return Boolean(path) && !spawnargs && ['EACCES', 'EPERM', 'EROFS'].includes(String(code))
 }
 
 const fieldNames = new Map<unknown, string>([

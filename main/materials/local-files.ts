@@ -51,17 +51,11 @@ export function findContent(path: string) {
 }
 
 export function writeText(path: string, content: string, expected?: string) {
-  try {
-    changeFile(path, bytes => {
-      const stored = bytes && decodeText(bytes)
-      if (expected === undefined || stored === expected || stored === content) return content
-      throw new AppError('conflict', '文件已被修改或删除', { type: bytes ? 'changed' : 'missing' })
-    })
-  } catch (error) {
-    if (!['EACCES', 'EPERM', 'EROFS'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
-    const details = { type: 'permission_denied' }
-    throw new AppError('io_error', '文件写入权限不足，请检查保存路径权限', details, { cause: error })
-  }
+  changeFile(path, bytes => {
+    const stored = bytes && decodeText(bytes)
+    if (expected === undefined || stored === expected || stored === content) return content
+    throw new AppError('conflict', '文件已被修改或删除', { type: bytes ? 'changed' : 'missing' })
+  })
 }
 
 export function writeImage(path: string, dataUrl: string) {

@@ -81,7 +81,7 @@ function collectListItems(content: DocumentFragment) {
       list = document.createElement(name)
       list.setAttribute('data-collected', '')
       // A list goes on after a paragraph that interrupts it.
-      if (name === 'ol') list.setAttribute('start', `${Number.parseInt(sign)}`)
+      if (name === 'ol') list.setAttribute('start', `${Number.parseInt(sign, 10)}`)
       if (item) item.append(list)
       else paragraph.before(list)
     }
