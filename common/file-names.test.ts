@@ -25,3 +25,9 @@ test.each([
   expect(() => assertWritableFileName(name, 'win32')).toThrow(reason)
   expect(() => assertWritableFileName(name, 'linux')).not.toThrow()
 })
+
+test('a long Chinese name is refused only where the system counts its bytes', () => {
+  const name = '长'.repeat(90)
+  expect(() => assertWritableFileName(name, 'linux')).toThrow('名称太长')
+  expect(() => assertWritableFileName(name, 'darwin')).not.toThrow()
+})

@@ -3,8 +3,8 @@ import { AppError } from './app-error'
 const reservedCharacters = /[\\/?:*"<>|\p{Cc}]/gu
 /** Windows treats these names as devices, whatever their extension. */
 const deviceName = /^(con|prn|aux|nul|(com|lpt)[1-9¹²³]) *(\.|$)/i
-/** The limit of most file systems. */
-export const MAX_NAME_BYTES = 255
+/** In bytes on Linux, and in UTF-16 code units on Windows and macOS. */
+export const MAX_NAME_LENGTH = 255
 /** The rest is left for a counter, a prefix and the extension. */
 const MAX_TITLE_BYTES = 200
 
@@ -24,8 +24,8 @@ export function shortenFileName(name: string): string {
 
 /** Throws a message for the user if this system cannot store a file or folder of that name. */
 export function assertWritableFileName(name: string, platform = process.platform) {
-  const isTooLong = platform !== 'win32' && new TextEncoder().encode(name).length > MAX_NAME_BYTES
-  const problem = platform === 'win32' ? windowsProblem(name) : isTooLong && '名称太长'
+  const { length } = platform === 'linux' ? new TextEncoder().encode(name) : name
+  const problem = length > MAX_NAME_LENGTH ? '名称太长' : platform === 'win32' && windowsProblem(name)
   if (problem) throw new AppError('validation', `无法使用名称“${name}”：${problem}`, { name })
 }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { AppError } from '../../../common/app-error'
-import { MAX_NAME_BYTES, shortenFileName } from '../../../common/file-names'
+import { MAX_NAME_LENGTH, shortenFileName } from '../../../common/file-names'
 import { companionName, withoutExtension } from '../../../common/knowledge'
 import { childPath, type KnowledgePath, parentPath } from '../../../common/knowledge-path'
 import type { KnowledgeItemSummary } from '../../../common/knowledge-records'
@@ -129,7 +129,7 @@ export class ImportQueue {
       return summarize(folder.brandId, path, { item_type: 'text', title })
     }
     // The companion needs a longer name than the document.
-    const first = Buffer.byteLength(companionName(ownName)) > MAX_NAME_BYTES ? base + extension : ownName
+    const first = Buffer.byteLength(companionName(ownName)) > MAX_NAME_LENGTH ? base + extension : ownName
     const files = [{ content: await readFile(originalPath) }, { content, nameFrom: companionName }]
     const naming = { first, base, extension }
     const path = await storeUnderFreeName(folder, findDirectory, naming, files, beforeNaming)
