@@ -332,6 +332,19 @@ describe('watching', () => {
     expect(texts()).toEqual(['_parsed_a.pdf.md', '_parsed_d.pdf.md'])
   })
 
+  test('documents that are moved together do not get the text of each other', async () => {
+    // The user has corrected the first text later.
+    const secondsWritten = { 'a.pdf': 0, 'b.pdf': 1, '_parsed_b.pdf.md': 2, '_parsed_a.pdf.md': 99 }
+    for (const [file, seconds] of Object.entries(secondsWritten)) {
+      base.write(file, '产品文字')
+      fs.utimesSync(base.pathOf(file), 0, seconds)
+    }
+    fs.mkdirSync(base.pathOf('new'))
+    for (const name of ['a.pdf', 'b.pdf']) fs.renameSync(base.pathOf(name), base.pathOf(`new/${name}`))
+    await base.ask('verifyStartup')
+    expect(base.indexed('产品文字')).toEqual(['_parsed_a.pdf.md', 'new/_parsed_b.pdf.md'])
+  })
+
   test('catches up on a brand when it is opened or searched', async () => {
     await base.knowledge.watch(BRAND)
     base.write('a.md', '定时任务的报告', OTHER_BRAND)

@@ -12,7 +12,7 @@ function documentOf(companion: KnowledgePath) {
 
 /**
  * Finds the imported documents that another program has renamed or moved without their companions. An import writes the
- * companion right after the document, and renaming does not change when a file was written.
+ * companion after the document and before the next one, and renaming does not change when a file was written.
  */
 export async function findRenamedDocuments(folder: KnowledgeFolder) {
   const isListed = (name: string) => isCompanion(name) || canHaveCompanion(name)
@@ -30,10 +30,11 @@ export async function findRenamedDocuments(folder: KnowledgeFolder) {
       })
       .sort((a, b) => a.writtenAt - b.writtenAt)
   const companions = describe(files.filter(isText))
-  const documents = describe(files.filter(path => !isText(path) && !folder.findCompanion(path)))
-  return documents.flatMap(({ path, writtenAt, renamedAt }) => {
+  const documents = describe(files.filter(path => !isText(path)))
+  return documents.flatMap(({ path, writtenAt, renamedAt }, index) => {
     const companion = companions.find(other => other.writtenAt >= writtenAt)
     if (!companion || companion.writtenAt > writtenAt + LONGEST_WRITE_MS || !isLeft(companion.path)) return []
+    if (documents[index + 1]?.writtenAt <= companion.writtenAt || folder.findCompanion(path)) return []
     const document = documentOf(companion.path)
     // The user may have given the companion alone another name or place.
     if (companion.renamedAt > renamedAt || posix.extname(document) !== posix.extname(path)) return []
