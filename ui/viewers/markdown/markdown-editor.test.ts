@@ -551,6 +551,15 @@ test.each([
   toast.dismiss()
 })
 
+test('a pasted picture that cannot be read stays as it is', async () => {
+  await open('')
+  const html = '<img src="data:image/png;base64,a">'
+  const clipboardData = { getData: (type: string) => (type === 'text/html' ? html : ''), files: [] }
+  view.dom.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
+  await Promise.all(unfinishedPastes.getState())
+  expect(file.trim()).toBe('![](data:image/png;base64,a)')
+})
+
 const OTHER = '\n\n丁[a]'
 test.each([
   ['a new one', `甲‸${OTHER}`, '乙\n\n[a]: b\n\n丙', `甲乙\n\n[a]: b\n\n丙${OTHER}`, ['b']],

@@ -133,10 +133,13 @@ export function pastePictures(embedded: EmbeddedPictures) {
   }
 
   async function shrinkEmbedded(view: EditorView, contents: string[]) {
-    for (const content of contents) {
-      const { bytes, type } = decodeDataUrl(content)
-      embedded.replace(content, await readDataUrl(await shrink(new Blob([bytes], { type }))))
-    }
+    for (const content of contents)
+      try {
+        const { bytes, type } = decodeDataUrl(content)
+        embedded.replace(content, await readDataUrl(await shrink(new Blob([bytes], { type }))))
+      } catch (error) {
+        console.warn('Failed to read a pasted picture:', error)
+      }
     // Reports the new text.
     if (!view.isDestroyed) view.dispatch(view.state.tr)
   }
