@@ -191,11 +191,18 @@ test('a Word document is read even if the web site that made it put a line break
   expect(base.read('materials/_parsed_a.docx.md')).toBe('禾烛')
 })
 
-test('a numbered list of a Word document goes on after a paragraph that interrupts it', async () => {
+test('a numbered list in a text box of Word goes on after a paragraph that interrupts it', async () => {
   const html = '<ol><li>甲</li></ol><p>说明</p><ol><li>乙</li></ol>'
   const archive = CFB.read(await wordDocument(html), { type: 'buffer' })
   const part = CFB.find(archive, 'document.xml')!
-  part.content = Buffer.from(String(part.content).replace(/<w:numId w:val="\d+"/g, '<w:numId w:val="1"'))
+  const name = 'mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"'
+  const inBox = (text: string) =>
+    `<${name}><mc:Choice>${text}</mc:Choice><mc:Fallback>${text}</mc:Fallback></mc:AlternateContent>`
+  part.content = Buffer.from(
+    String(part.content)
+      .replace(/<w:numId w:val="\d+"/g, '<w:numId w:val="1"')
+      .replace(/<w:p>.*<\/w:p>/s, inBox),
+  )
   await importFile(choose('步骤.docx', CFB.write(archive, { type: 'buffer', fileType: 'zip' }) as Uint8Array))
   expect(base.read('materials/_parsed_步骤.docx.md')).toBe('1.  甲\n\n说明\n\n2.  乙')
 })

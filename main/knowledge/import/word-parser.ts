@@ -45,13 +45,17 @@ function makeReadable(tag: string, slash: string, name: string, rest: string) {
 
 /** Encloses the number of a list item, which the converter does not read. */
 const NUMBER = '\ufdd7'
-const LIST_ITEM =
-  /<w:numPr>\s*(?:<w:ilvl w:val="(\d+)"\s*\/>)?\s*<w:numId w:val="(\d+)"\s*\/>(?:(?!<\/w:pPr>).)*<\/w:pPr>/gs
+const CHOICE_OR_LIST_ITEM =
+  /<(\/?)mc:Choice\b|<w:numPr>\s*(?:<w:ilvl w:val="(\d+)"\s*\/>)?\s*<w:numId w:val="(\d+)"\s*\/>(?:(?!<\/w:pPr>).)*<\/w:pPr>/gs
 
 /** Writes the numbers of list items into the text, so that a list can go on after a paragraph that interrupts it. */
 function numberItems(part: string) {
   const counts = new Map<string, number[]>()
-  return part.replace(LIST_ITEM, (properties, level = '0', list) => {
+  // Text boxes are stored twice. The converter does not read the choice, but its fallback.
+  let choices = 0
+  return part.replace(CHOICE_OR_LIST_ITEM, (properties, slash, level = '0', list) => {
+    if (!list) choices += slash ? -1 : 1
+    if (!list || choices) return properties
     const numbers = (counts.get(list) ?? []).slice(0, Number(level) + 1)
     numbers[level] = (numbers[level] ?? 0) + 1
     counts.set(list, numbers)
