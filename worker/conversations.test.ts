@@ -294,9 +294,10 @@ describe('a run', () => {
 
   test('summarises a history that no longer fits without showing the summary', async () => {
     const overflow = { status: 400, code: 'LLM_FAILED', message: 'maximum context length exceeded' }
-    const { model, agent, transcript } = await start(['一', '二', '三', overflow, '四'], {}, '内部摘要')
-    for (const prompt of ['1', '2', '3', '4']) await agent.prompt(prompt).completion
-    expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('内部摘要')
+    const turns = ['一', '二', '三', overflow, overflow, '四']
+    const { model, agent, transcript } = await start(turns, {}, '内部摘要')
+    for (const prompt of ['1', '2', '3', '第四问']) await agent.prompt(prompt).completion
+    expect(JSON.stringify(model.requests.at(-1)!.body)).toMatch(/内部摘要.*第四问/)
     expect(agent.streamedText()).toBe('一二三四')
     expect((await transcript()).at(-1)).toBe('ai: 四')
   })
@@ -334,9 +335,9 @@ describe('a run', () => {
       },
       { serve: method => (method === 'queryDbData' ? [++results, '。'.repeat(50_000)] : undefined) },
     )
-    await agent.prompt('预算一千五').completion
+    await agent.prompt(`预算一千五${'。'.repeat(2000)}不提竞品`).completion
     expect((await transcript()).at(-1)).toBe('ai: 好')
-    expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toMatch(/当前品牌 ID.*预算一千五/)
+    expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toMatch(/当前品牌 ID.*预算一千五.*不提竞品/)
   })
 
   test('a long prompt that is refused for another reason fails with the words of the refusal', async () => {

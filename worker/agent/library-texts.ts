@@ -21,12 +21,12 @@ ${conversation}
 
 摘要：`
 
-export const summaryMessage = (summary: string, historyFile: string | null) =>
+export const summaryMessage = (summary: string, historyFile: string | null, lastQuestion: string) =>
   `本对话较早的部分已移出上下文，以下面的摘要代替。${historyFile ? `需要细节时，原文在 ${historyFile}。` : ''}
 
 <summary>
 ${summary}
-</summary>`
+</summary>${lastQuestion && `\n\n到此为止，用户最后一个要求的原文是：\n${lastQuestion}`}`
 
 export const FILE_TOOLS_PROMPT = `
 

@@ -28,6 +28,7 @@ const KEPT_MESSAGES = 6
  * for replies without a word.
  */
 const SUMMARISED_LENGTHS = [180_000, 50_000, 15_000]
+const LONGEST_QUOTE = 10_000
 
 const AGED_MESSAGES = 20
 const LONGEST_AGED_ARGUMENT = 2000
@@ -86,7 +87,7 @@ export const createSummaryMiddleware = (conversationsDir: string | undefined) =>
         const summary: Summary = {
           cutoffIndex,
           summaryMessage: new HumanMessage({
-            content: summaryMessage(text, filePath),
+            content: summaryMessage(text, filePath, coveredQuestion(messages, cutoffIndex)),
             additional_kwargs: { last_covered_id: messages[cutoffIndex - 1].id },
           }),
           filePath,
@@ -156,6 +157,12 @@ function findCutoff(messages: BaseMessage[], keptCount: number) {
   let index = Math.max(messages.length - keptCount, 0)
   while (ToolMessage.isInstance(messages[index])) index--
   return index
+}
+
+/** Returns the question that the agent is working on if it is covered, because a summary loses some of its details. */
+function coveredQuestion(messages: BaseMessage[], cutoffIndex: number) {
+  const index = messages.findLastIndex(HumanMessage.isInstance)
+  return index < cutoffIndex ? sliceText(messages[index]?.text ?? '', 0, LONGEST_QUOTE) : ''
 }
 
 async function summarise(model: BaseChatModel, earlier: Summary | undefined, messages: BaseMessage[]) {
