@@ -579,8 +579,9 @@ describe('the stored thread', () => {
     onTestFinished(() => void vi.useRealTimers())
     const { agent, transcript, lifecycle } = await start(['一', '二', '三'])
     await agent.prompt('甲').completion
+    const refusal = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
     const full = async () => {
-      throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+      throw refusal
     }
     const ignore = () => {} // The worker process ignores them too, because the run fails by itself.
     process.on('unhandledRejection', ignore)
@@ -591,11 +592,16 @@ describe('the stored thread', () => {
     expect(agent.dataOf('lifecycle').at(-1).error).toContain('::disk_full::磁盘空间不足')
     vi.advanceTimersByTime(20_000)
     await expect.poll(() => agent.appEvents('DiskFull')).toHaveLength(1)
+    refusal.code = 'SQLITE_BUSY'
+    writes[1].mockClear()
+    vi.advanceTimersByTime(20_000)
+    await expect.poll(() => writes[1].mock.calls).toHaveLength(1)
     for (const write of writes) write.mockRestore()
     vi.advanceTimersByTime(20_000)
     await expect.poll(transcript).toEqual(['human: 甲', 'ai: 一', 'human: 乙', 'ai: 二'])
     await agent.prompt('丙').completion
     process.off('unhandledRejection', ignore)
+    expect(agent.appEvents('DiskFull')).toHaveLength(1)
     expect(await transcript()).toEqual(['human: 甲', 'ai: 一', 'human: 乙', 'ai: 二', 'human: 丙', 'ai: 三'])
     expect(lifecycle().at(-1)).toBe('completed')
   })

@@ -11,7 +11,7 @@ import type { Checkpointer } from '../persistence/checkpointer'
 import { type PendingInterrupt, RunOutput } from '../streams/run-output'
 import type { TransportStreams } from '../streams/transport-streams'
 import { runWithUsageContext } from '../usage-context'
-import { encodeStructuredError, isAuthErrorLike, unwrapRunError } from './run-error'
+import { encodeStructuredError, isAuthErrorLike, isDiskFull, unwrapRunError } from './run-error'
 import { prepareRunInput, type RunInput } from './run-input'
 import { AgentTelemetryCallbackHandler } from './telemetry'
 import { pendingInterruptsOf, type Threads } from './threads'
@@ -192,8 +192,8 @@ export class SessionManager {
     const { threads, sendMessage } = this.#dependencies
     if (!threads.hasUnsaved(threadId)) return
     const save = () =>
-      this.inTurn(threadId, () => threads.saveRemaining(threadId)).catch(() => {
-        sendMessage({ type: 'AppEvent', event: { type: 'DiskFull' } })
+      this.inTurn(threadId, () => threads.saveRemaining(threadId)).catch(error => {
+        if (isDiskFull(error)) sendMessage({ type: 'AppEvent', event: { type: 'DiskFull' } })
         this.#saveLater(threadId)
       })
     setTimeout(save, SAVE_AGAIN_MS).unref()
