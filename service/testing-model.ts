@@ -32,6 +32,8 @@ export interface ScriptedReply {
   holdUntil?: Promise<unknown>
   /** Sends the pieces, then drops the connection instead of finishing. */
   breakOff?: boolean
+  /** Sends the pieces, then this error instead of finishing. */
+  lateError?: { code: string; message: string }
   id?: string
   finishReason?: string
   /** Refuses with this status (such as 401 or 429) and the following fields. */
@@ -213,6 +215,7 @@ async function sendPieces(
   }
   await Promise.race([reply.holdUntil, request.closed])
   if (reply.breakOff) return breakOff(response, '\n')
+  if (reply.lateError) return void response.end(`data: ${JSON.stringify({ error: reply.lateError })}\n\n`)
   sendDelta({}, finishReasonOf(reply))
   send({ choices: [], usage: USAGE })
   response.end('data: [DONE]\n\n')

@@ -677,6 +677,12 @@ describe('a failing model request', () => {
       {},
       /::LLM_KEY_REFUSED::([^:]*::)?密钥无效$/,
     ],
+    [
+      'a reply that is stopped for its content',
+      [{ text: '半半', lateError: { code: 'LLM_FAILED', message: '请重试：inappropriate content' } }],
+      {},
+      /::LLM_FAILED::.*inappropriate/,
+    ],
     ['a reply that breaks off', Array(2).fill({ text: '半', breakOff: true }), {}, /::network_error::/],
     [
       'an expiring token that cannot be refreshed',
@@ -722,6 +728,7 @@ describe('a failing model request', () => {
 
   test('in the middle of the text is no failure, because the model is asked to go on', async () => {
     const { agent, model, transcript } = await start([
+      { text: '\n', breakOff: true },
       { reasoning: '想', text: ['写', '到'], breakOff: true },
       { reasoning: '再想', text: '一半', toolCalls: [{ name: 'ls' }] },
       '好',
@@ -729,13 +736,15 @@ describe('a failing model request', () => {
     await agent.prompt('写').completion
     expect(await transcript()).toEqual([
       'human: 写',
-      'ai: 写到一半',
+      'ai: \n写到一半',
       expect.stringMatching('^tool'),
       'ai: 好',
     ])
     expect(agent.streamedText()).toContain('写到一半')
-    expect(model.requests[1].body.messages.slice(-2)).toMatchObject([
-      { role: 'assistant', content: '写到', reasoning_content: '想' },
+    const [, second, third] = model.requests.map(({ body }) => body.messages)
+    expect(second.at(-1)!.content).toBe('写')
+    expect(third.slice(-2)).toMatchObject([
+      { role: 'assistant', content: '\n写到', reasoning_content: '想' },
       { role: 'user', content: expect.stringContaining('接着写') },
     ])
   })

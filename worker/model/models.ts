@@ -55,7 +55,7 @@ class Completions extends ChatOpenAICompletions {
       for (let attempt = 1; ; attempt++) {
         let hasBegun = false
         try {
-          const sentMessages = answer?.text ? [...messages, answer, new HumanMessage(GO_ON)] : messages
+          const sentMessages = answer?.text.trim() ? [...messages, answer, new HumanMessage(GO_ON)] : messages
           const callOptions = { ...options, signal, sentMessages }
           for await (const chunk of super._streamResponseChunks(sentMessages, callOptions, runManager)) {
             const message = chunk.message as AIMessageChunk
@@ -82,7 +82,8 @@ class Completions extends ChatOpenAICompletions {
           options.signal?.throwIfAborted()
           // Only the end of the transmission is missing.
           if (isReasonKnown) return
-          if (!hasBegun || hasCalls || attempt >= LLM_CONFIG.MAX_RETRY_ATTEMPTS) throw error
+          const mayGoOn = hasBegun && !hasCalls && !FORBIDDEN_CONTENT.test(fieldsOf(error).message)
+          if (!mayGoOn || attempt >= LLM_CONFIG.MAX_RETRY_ATTEMPTS) throw error
           log.warn('[Agent Runtime] The answer broke off, asking the model to go on:', error)
         }
       }
