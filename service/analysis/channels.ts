@@ -35,7 +35,7 @@ const siteNames: Record<string, string> = {
 
 /** These words describe a page. Under such a name, different sites would be counted as one. */
 const pageWords =
-  '官网|官方|首页|主页|评测|测评|推荐|攻略|指南|排行|排名|榜|对比|价格|报价|参数|大全|最新|哪|怎么|如何|吗|\\d'
+  '官网|官方|首页|主页|评测|测评|推荐|攻略|指南|排行|排名|榜|对比|价格|报价|参数|大全|最新|哪|怎么|如何|吗|20\\d\\d|\\d[款个大种]|\\d$'
 /** Matches the site's name at the end of a title such as "家长实测：6 款台灯 - 都市家居周刊". */
 const siteInTitle = new RegExp(`(?:\\s[-–—|]\\s|[_｜])(?!.*(?:${pageWords}))([^-–—|_｜]{2,20})$`)
 

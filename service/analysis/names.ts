@@ -44,7 +44,8 @@ const joint = new RegExp(`(?<=[^\\d\\s]\\s*)${sign}(?=.)`)
  * found inside another word ("Arc" in "search") or number ("C3" in "C30").
  */
 function patternOf(name: string) {
-  const words = name.split(joint).map(word => {
+  // In a name as short as "I.T", only the sign tells it from an ordinary word.
+  const words = (name.length > 3 ? name.split(joint) : [name]).map(word => {
     const pieces = word.match(/[A-Za-z]+|\d+|[^A-Za-z\d\s]+/g) ?? []
     return pieces.map(piece => piece.replace(/[.*+?^${}()|[\]\\/]/g, '\\$&')).join('\\s*')
   })

@@ -122,6 +122,7 @@ test.each([
   ['TP-Link', ['tp-link 路由器', 'TPLink', 'TP–LINK'], []],
   ['A.O.史密斯', ['A.O. 史密斯', 'AO史密斯'], ['史密斯']],
   ['7-11', ['7-11 便利店'], ['7.11 大促', '711 元']],
+  ['I.T', ['I.T 门店', 'i.t'], ['IT 行业', 'is it']],
 ])('%s is named in %j, but not in %j', (name, naming, others) => {
   const isNamed = (text: string) => analyse(text, [{ id: 'brand', name, aliases: [] }]).products.length > 0
   expect([...naming, ...others].filter(isNamed)).toEqual(naming)
@@ -151,7 +152,9 @@ test('each cited site is listed once, by its usual name or else by the name in i
     'https://home.example/d': '家庭用水_都市家居周刊',
     'https://other.example/e': '没有站名的标题',
     'https://one.example/f': '净水器 - 官网',
-    'https://two.example/g': '净水器选购 | 2026 最新版',
+    'https://two.example/g': '净水器选购 | 2026 年版',
+    'https://three.example/h': '净水器选购_10大品牌',
+    'https://39.net/i': '喝水的学问_39健康网',
   }
   const [first, second, ...others] = Object.keys(titles)
   const { channels } = analyseText({
@@ -168,10 +171,11 @@ test('each cited site is listed once, by its usual name or else by the name in i
     { domain: 'news.163.com', name: '网易', url: 'https://news.163.com' },
     { domain: 'my163.com', name: '净水之家', url: 'https://my163.com' },
     { domain: 'home.example', name: '都市家居周刊', url: 'https://home.example' },
-    ...['other', 'one', 'two'].map(name => ({
+    ...['other', 'one', 'two', 'three'].map(name => ({
       domain: `${name}.example`,
       name: `${name}.example`,
       url: `https://${name}.example`,
     })),
+    { domain: '39.net', name: '39健康网', url: 'https://39.net' },
   ])
 })
