@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3'
 import type { QueryFilter, ReadDomain } from '../../../common/agent/domain-methods'
 import { AppError } from '../../../common/app-error'
 import type { EmotionCategory } from '../../../common/insights'
-import { getPlatformCode } from '../../../common/platform-names'
+import { getPlatformCode, getPlatformName } from '../../../common/platform-names'
 import type { InsightReader } from '../../analysis/insight-reader'
 import { BrandRepo } from '../../db/brand-repo'
 import { CompetitorRepo } from '../../db/competitor-repo'
@@ -100,11 +100,17 @@ function inWindow(brandId: string, { startTime, endTime, platformCode }: QueryFi
   return {
     brandId,
     startTime: startTime ?? now - DEFAULT_WINDOW_SECONDS,
-    // Models fill in 0 or an empty text for what they mean to leave out, and name a platform instead of giving its
-    // code. Taken literally, that would make all figures 0.
+    // Models fill in 0 or an empty text for what they mean to leave out. Taken literally, that would make all figures 0.
     endTime: endTime || now,
-    platformCode: getPlatformCode(platformCode || 'all'),
+    platformCode: findPlatform(platformCode || 'all'),
   }
+}
+
+/** Models also name a platform instead of giving its code, or several at once, for which all figures would be 0. */
+function findPlatform(text: string) {
+  const code = getPlatformCode(text)
+  if (code === 'all' || getPlatformName(code) !== code) return code
+  throw new AppError('validation', `没有平台“${text}”。platformCode 是一个平台的编码，如 deepseek，或者 all`)
 }
 
 const ALL_QUESTION_TYPES = -1

@@ -143,6 +143,7 @@ describe('reading', () => {
       { endTime: 0 },
     ])
       expect(await read('emotion_overview', { ...filter, ...loose })).toEqual(replies.emotion_overview)
+    await expect(read('emotion_overview', { platformCode: 'qwen,kimi' })).rejects.toThrow('没有平台')
     db.exec('UPDATE search_results SET question_type = rowid % 3')
     const countOfType = async (questionType: number) =>
       (await read('brand_mention_records', { ...filter, questionType })).page_info.total
