@@ -15,7 +15,7 @@ function responsesOf(...requests: [request: object, pieces: number, end?: string
   return responses
 }
 
-test.each<[string, Parameters<typeof responsesOf>, number]>([
+test.each<[string, Parameters<typeof responsesOf>, number, number?]>([
   ['nothing is open', [[POST, 9, 'end']], 0],
   [
     'its response is open',
@@ -23,7 +23,16 @@ test.each<[string, Parameters<typeof responsesOf>, number]>([
       [POST, 1, 'end'],
       [POST, 9],
     ],
-    Infinity,
+    6,
+  ],
+  [
+    'its response is arriving',
+    [
+      [POST, 1, 'end'],
+      [POST, 9],
+    ],
+    12,
+    1,
   ],
   [
     'only a subscription is open',
@@ -41,9 +50,22 @@ test.each<[string, Parameters<typeof responsesOf>, number]>([
     ],
     3,
   ],
-])('when %s, an answer that has stopped growing is waited for again: %#', (_, requests, times) => {
+])('while %s, an answer that has stopped growing is waited for again: %#', (_, requests, times, arriving) => {
   const responses = responsesOf(...requests)
   let count = 0
-  while (count < 50 && responses.mayContinue()) count++
-  expect(count).toBe(Math.min(times, 50))
+  while (count < 50 && responses.mayContinue()) {
+    count++
+    if (arriving) responses.note('Network.dataReceived', { requestId: arriving })
+  }
+  expect(count).toBe(times)
+})
+
+test.each([
+  ['the answer', 9, true],
+  ['something else', 2, false],
+])('a lost connection matters if it was that of %s', async (_, pieces, isLost) => {
+  const responses = responsesOf([POST, 5], [GET, pieces])
+  responses.note('Network.loadingFailed', { requestId: 1, errorText: 'net::ERR_CONNECTION_RESET' })
+  const loss = responses.lost.catch(() => true)
+  expect(await Promise.race([loss, new Promise(resolve => setImmediate(resolve, false))])).toBe(isLost)
 })

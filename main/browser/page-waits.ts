@@ -110,8 +110,8 @@ export class PageWaits {
 
   /**
    * Runs the script "content-stable". The text also stops changing when the connection is lost, which is an error, and
-   * while the platform thinks or the connection stalls. So the wait is repeated while the answer's response is open, and
-   * a few times for any other open response, because some pages keep one open for ever.
+   * while the platform thinks or the connection stalls. So the wait is repeated while a response is open, but not for
+   * ever.
    */
   async forAnswer(options: Parameters<typeof contentStable>[0]): Promise<boolean> {
     const deadline = performance.now() + options.maxWaitMs
