@@ -52,6 +52,7 @@ export const type: StepHandler = async (step, state, browser) => {
   const mode = params.mode === 'insert' ? 'insert' : 'replace'
   const { replaceDegraded, replaceFallback } = await browser.agentType(found.ref, params.text, mode)
   if (replaceDegraded) log.warn('[type] The old text could not be cleared first:', replaceFallback)
+  if (state.question) state.draft = {}
   await browser.delay(AFTER_TYPING_MS)
   await requirePostCondition(
     step,

@@ -22,17 +22,20 @@ export const untilSent =
   }
 
 /**
- * Returns whether the question has been sent since this step, or another one with the same snapshot, tried to. Until
- * then, notes what the page shows.
+ * Returns whether the question has been sent since this step, or another one with the same snapshot, tried to. What the
+ * page shows is noted only before the first try, because some pages go on showing the question in a field.
  */
 async function isQuestionSent(stepId: string, state: RunState, browser: StepBrowser) {
-  const { question, workflow, snapshot, draft } = state
-  if (!question) return false
+  const { question = '', workflow, snapshot, draft } = state
+  if (!draft) return false
   const answerSelectors = answerSelectorsOf(workflow)
   const { isTyped, texts } = await browser.runScript('draft', { question, answerSelectors })
-  if (!isTyped) return draft !== undefined && (draft.stepId === stepId || draft.snapshot === snapshot)
-  await browser.expectAnswer()
-  state.draft = { stepId, snapshot }
-  state.earlier = texts
+  const { attempt } = draft
+  if (!isTyped) return attempt !== undefined && (attempt.stepId === stepId || attempt.snapshot === snapshot)
+  if (!attempt) {
+    await browser.expectAnswer()
+    state.earlier = texts
+  }
+  draft.attempt = { stepId, snapshot }
   return false
 }

@@ -21,8 +21,8 @@ export interface RunState {
   extractedContent?: string
   takeoverResult?: TakeoverResult
   nextStepId?: string
-  /** Set when a step is about to act on a page that holds the typed question. */
-  draft?: { stepId: string; snapshot?: PageSnapshot }
+  /** Set from typing the question until its answer is complete, with the latest step that may have sent it. */
+  draft?: { attempt?: { stepId: string; snapshot?: PageSnapshot } }
   /** The texts that the answer's selectors matched before the question was sent. */
   earlier?: Record<string, string[]>
   error?: string

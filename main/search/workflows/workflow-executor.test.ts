@@ -458,6 +458,28 @@ test('a question whose answer is still being written after four minutes is given
 })
 
 test.each([
+  ['typed', ['旧']],
+  ['opened with the page', undefined],
+])('an answer is read though a field goes on showing the question that was %s', async (how, expected) => {
+  const shown = ['旧']
+  browser.elements = [{ tag: 'textarea' }, { tag: 'button' }]
+  const runScript = browser.runScript
+  browser.runScript = async (name, args) =>
+    name === 'draft' ? { isTyped: true, texts: { '.a': [...shown] } } : runScript(name, args)
+  browser.agentClick = async () => void shown.push('新')
+  const read = vi.spyOn(browser, 'agentExtract')
+  const steps = workflowOf([
+    { id: 'look', type: 'snapshot' },
+    { id: 'write', type: 'type', params: { tag: 'textarea', text: '问题' } },
+    { id: 'send', type: 'click', params: { tag: 'button' } },
+    { id: 'open-sources', type: 'click', params: { tag: 'button' } },
+    { id: 'read', type: 'extract', params: { selector: '.a' } },
+  ]).steps.filter(({ id }) => how === 'typed' || id !== 'write')
+  await execute(workflowOf(steps), { question: '问题' })
+  expect(read).toHaveBeenCalledWith('.a', undefined, expected)
+})
+
+test.each([
   ['', 'captcha'],
   ['正在思考', 'captcha'],
   ['禾烛', undefined],
