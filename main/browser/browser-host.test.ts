@@ -183,6 +183,16 @@ test('the user takes over at once while the agent loads a page that does not com
   expect([await navigating, host.state, view.debugger.isAttached]).toEqual(['done', 'user_control', false])
 })
 
+test('a page that the user hands back while it is loading goes to the agent afterwards', async () => {
+  await open()
+  await host.takeover()
+  const navigating = host.navigate(B)
+  const releasing = host.release()
+  view.finish()
+  await Promise.all([navigating, releasing])
+  expect([host.state, view.debugger.isAttached]).toEqual(['agent_control', true])
+})
+
 test('a page that hangs changes hands within seconds', async () => {
   await open()
   view.debugger.send = () => new Promise(() => {})

@@ -215,6 +215,9 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
   }
 
   async release() {
+    // The page may still be loading.
+    while (this.#page.state === 'opening' && this.getState() === 'user_control')
+      await this.#loads.untilEnd().catch(() => {})
     this.#page.requireState('user_control')
     const startedAt = Date.now()
     this.#page.state = 'agent_control'

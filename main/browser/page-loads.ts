@@ -125,19 +125,22 @@ export class PageLoads {
       )
     if (page.state === 'idle') return this.open(url, signal)
     const { visit } = page
-    while (page.state === 'opening') {
-      const load = this.#load!
-      const end = await untilAborted(nextLoadEnd(page.view, LOAD_TIMEOUT_MS), signal)
-      if (typeof end === 'object')
-        throw new AppError('browser_navigation_failed', `页面加载失败: ${end.code} - ${end.description}`, {
-          errorCode: end.code,
-          errorDescription: end.description,
-        })
-      this.#restore(load)
-    }
+    while (page.state === 'opening') await this.untilEnd(signal)
     visit.throwIfAborted()
     signal?.throwIfAborted()
     return this.navigate(url, signal)
+  }
+
+  /** Waits for the load in progress. Throws if it fails. */
+  async untilEnd(signal?: AbortSignal) {
+    const load = this.#load!
+    const end = await untilAborted(nextLoadEnd(this.dependencies.page.view, LOAD_TIMEOUT_MS), signal)
+    if (typeof end === 'object')
+      throw new AppError('browser_navigation_failed', `页面加载失败: ${end.code} - ${end.description}`, {
+        errorCode: end.code,
+        errorDescription: end.description,
+      })
+    this.#restore(load)
   }
 
   /** Drops the pending waits of the previous page, so that they do not block the next one. */
