@@ -24,7 +24,7 @@ export function htmlToMarkdown(html: string): string {
   })
   const formulas: string[] = []
   converter.addRule('formula', {
-    filter: node => /\bkatex\b/.test(node.className) && !!node.querySelector('annotation'),
+    filter: node => /(^| )katex( |$)/.test(node.className) && !!node.querySelector('annotation'),
     replacement(_, node) {
       const source = node.querySelector('annotation')!.textContent.trim()
       return `${FORMULA}${formulas.push(source) - 1}${FORMULA}`

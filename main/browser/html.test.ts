@@ -71,7 +71,7 @@ test.each([
   ],
   ['<p>10<sup>-6</sup> m<sup>2</sup> CO<sub>2</sub><sup>[1]</sup></p>', '10⁻⁶ m² CO₂[1]'],
   [
-    '<p>设<span class="katex"><math><mi>x</mi><annotation>x_1\\,\\{a\\}</annotation></math><span>x</span></span>为</p>',
+    '<p class="with-katex">设<span class="katex"><math><mi>x</mi><annotation>x_1\\,\\{a\\}</annotation></math><span>x</span></span>为</p>',
     '设$x_1\\,\\{a\\}$为',
   ],
   ['<h2><div>上<br>行</div>下</h2><a href="/x"><div>题</div></a>', '## 上 行\n\n下\n\n[题](/x)'],
