@@ -1,3 +1,7 @@
+import { renderedParent } from './_components'
+
+const LEVELS = 5
+
 /** Pages mark clickable elements by the cursor style. */
 export const isClickable = (element: Element) => getComputedStyle(element).cursor === 'pointer'
 
@@ -10,4 +14,11 @@ export function click(element: Element): boolean {
   } catch {
     return false
   }
+}
+
+/** Returns the element and its nearest ancestors, one of which may be the clickable one. */
+export function withAncestors(element: Element) {
+  const found = []
+  for (let at: Element | null = element; at && found.length < LEVELS; at = renderedParent(at)) found.push(at)
+  return found
 }

@@ -8,6 +8,7 @@ import { WorkflowExecutor } from '../search/workflows/workflow-executor'
 import { openTestPage } from './_testing'
 import clickReadiness from './click-readiness.ts?page-script'
 import contentStable from './content-stable.ts?page-script'
+import continueAnswer from './continue-answer.ts?page-script'
 import domProbe from './dom-probe.ts?page-script'
 import draft from './draft.ts?page-script'
 import expandBySelector from './expand-by-selector.ts?page-script'
@@ -218,8 +219,8 @@ class PageBrowser extends TestBrowser {
     call(
       {
         'click-readiness': clickReadiness,
+        'continue-answer': continueAnswer,
         draft,
-        'expand-by-text': expandByText,
         'page-anomaly': pageAnomaly,
         'page-outline': pageOutline,
       }[name]!,
@@ -242,7 +243,7 @@ class PageBrowser extends TestBrowser {
 
 test('a slow answer is read to its end, without older texts', async () => {
   await show(`<p class=answer>您好，有什么可以帮您？</p><p class=answer>旧的回答</p><textarea></textarea>
-    <button>发送</button><script>
+    <button>发送</button><a href="about:blank" style="position: fixed; right: -4em">继续生成</a><script>
     const [box, button] = document.querySelectorAll('textarea, button')
     let writing
     button.onclick = () => {
@@ -254,7 +255,7 @@ test('a slow answer is read to its end, without older texts', async () => {
         if (count > 0) document.querySelector('.new').append('字')
         if (count < 30) return
         clearInterval(writing)
-        button.insertAdjacentHTML('afterend', '<div id=more><b>继续生成</b></div>')
+        button.insertAdjacentHTML('afterend', '<button id=more><b>继续生成</b></button>')
         more.onclick = () => document.querySelector('.new').append('完') || more.remove()
       }, 50)
     }</script>`)

@@ -5,6 +5,7 @@ import type clickGetCoords from '../browser-scripts/click-get-coords'
 import type clickReadiness from '../browser-scripts/click-readiness'
 import type clickScroll from '../browser-scripts/click-scroll'
 import type contentStable from '../browser-scripts/content-stable'
+import type continueAnswer from '../browser-scripts/continue-answer'
 import type describeFrame from '../browser-scripts/describe-frame'
 import type domProbe from '../browser-scripts/dom-probe'
 import type draft from '../browser-scripts/draft'
@@ -30,6 +31,7 @@ export interface PageFunctions {
   'click-readiness': typeof clickReadiness
   'click-scroll': typeof clickScroll
   'content-stable': typeof contentStable
+  'continue-answer': typeof continueAnswer
   'describe-frame': typeof describeFrame
   'dom-probe': typeof domProbe
   draft: typeof draft

@@ -53,7 +53,7 @@ test.each<[StepType, object, string[], object?]>([
   ['wait', { condition: 'networkidle' }, ['wait networkidle 10000']],
   ['wait', { condition: 'text', value: '好', timeout: 2000 }, ['wait text 好 2000']],
   ['wait', { condition: 'selector', value: '.a' }, ['wait selector .a 3000']],
-  ['wait', { condition: 'stable', value: '.a' }, ['content-stable', 'expand-by-text']],
+  ['wait', { condition: 'stable', value: '.a' }, ['content-stable', 'continue-answer']],
   [
     'extract',
     { selector: '.a' },

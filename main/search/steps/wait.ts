@@ -8,8 +8,6 @@ import { throwIfAnomalous } from './step-checks'
 const DEFAULT_TIMEOUT_MS = 10_000
 const STABLE_TIMEOUT_MS = 120_000
 const STABLE_SECONDS = 10
-/** The labels of the button below an answer that has reached the platform's length limit. */
-const CONTINUE_LABELS = ['继续生成', '继续回答']
 const MOST_CONTINUATIONS = 5
 const SLEEP_BOUNDS_MS = { least: 1000, most: 60_000 }
 /** Longer waits check the page at this interval. */
@@ -57,7 +55,7 @@ async function waitForAnswer(params: Record<string, any>, state: RunState, brows
         log.info('[wait] The answer is still being written')
         browser.restartTimeLimit()
       }
-      if (!(await browser.runScript('expand-by-text', { texts: CONTINUE_LABELS }))) break
+      if (!(await browser.runScript('continue-answer', { selector: value }))) break
     }
   } catch (error) {
     await throwIfAnomalous(browser, state)
