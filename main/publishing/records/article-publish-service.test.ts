@@ -157,10 +157,11 @@ describe('paid placements', () => {
   test('a placement that its order does not list ends with the order', () => {
     const { service } = openTestRecords()
     const [record] = service.initToumeiFulfillment(paidOrder('order', 'a'))
-    const sync = (progress: string) =>
-      service.syncToumeiOrderFulfillment({ order_id: 'order', order_no: 'N-1', progress, items: [] })
-    expect(sync('delivering').statusChanges).toEqual([])
-    expect(sync('refunded').statusChanges).toMatchObject([
+    const sync = (progress: string, items?: []) =>
+      service.syncToumeiOrderFulfillment({ order_id: 'order', order_no: 'N-1', progress, items })
+    expect(sync('delivering', []).statusChanges).toEqual([])
+    expect(sync('refunded').statusChanges).toEqual([])
+    expect(sync('refunded', []).statusChanges).toMatchObject([
       { mediaName: '媒体a', newStatus: 'failed', failureMessage: '订单已退款关闭' },
     ])
     service.delete(record.id)

@@ -173,8 +173,8 @@ export class ArticlePublishService {
       const records = this.#recordsByMedium(orderId)
       const listed = order.items ?? []
       const codes = new Set(listed.map(item => String(item.platform_code)))
-      // The end of an order also decides the placements that it does not list.
-      const unlisted = Array.from(records.keys(), String)
+      // The end of an order also decides the placements that its list lacks.
+      const unlisted = Array.from(order.items ? records.keys() : [], String)
         .filter(code => !codes.has(code))
         .map((platform_code): MediaDeliveryOrderItem => ({ platform_code, delivery_result: '' }))
       for (const item of [...listed, ...unlisted]) {
