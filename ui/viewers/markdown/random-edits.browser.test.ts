@@ -189,7 +189,7 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
 
 test('the keyboard selects a long document at once and page by page', async () => {
   await open(PARAGRAPHS)
-  await page.click('.ProseMirror > p')
+  await page.locator('.ProseMirror > p').click()
   // While the page is still busy with its start, the editor may put the caret back where the click has set it.
   const selectAll = async () => {
     await press('Control', 'Home')
