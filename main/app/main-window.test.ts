@@ -86,6 +86,7 @@ test('the window opens again when it is wanted, with the banner of a scheduled r
   const setBrand = vi.spyOn(BrowserHost.prototype, 'setOverlayBrand')
   services.scheduledRuns = { getOccupancy: () => ({ brandName: '栗野' }) } as Services['scheduledRuns']
   application.emit('activate')
+  application.emit('activate') // Impatient users click twice.
   await expect.poll(() => services.browserHost).not.toBe(browserHost)
   await expect.poll(() => browserHost.state).toBe('idle')
   expect([application.opened.length, services.state.isWarmStartup]).toEqual([2, true])

@@ -49,13 +49,19 @@ export async function openMainWindow(services: Services): Promise<AppWindow> {
 /** Opens the main window again after a click on the macOS dock icon, a second start or the loss of its engine. */
 export function reopenOnActivation(services: Services) {
   const { application } = services
-  application.on('activate', () => {
-    if (windowsWithBridge(application).length) return
-    openMainWindow(services).catch(error => {
+  let isOpening = false
+  application.on('activate', async () => {
+    if (isOpening || windowsWithBridge(application).length) return
+    isOpening = true
+    try {
+      await openMainWindow(services)
+    } catch (error) {
       // This happens when the user logs out. An invisible instance would swallow every later start.
       log.error('[velmora] The window could not be opened again:', error)
       application.quit()
-    })
+    } finally {
+      isOpening = false
+    }
   })
 }
 
