@@ -68,7 +68,8 @@ class DesktopApplication implements Application {
     startPage: () => this.#startPage.html,
     launch: (...launch) => this.#launchWindowEngine(...launch),
     onStrayAddress: url => this.#reportStrayAddress(url),
-    onFirstWindowClosed: () => this.quit(),
+    onDockClick: () => this.#events.emit('activate'),
+    onQuit: () => this.quit(),
   })
   #lazyViews: ViewEngine | undefined
   #instanceLock: InstanceLock | undefined

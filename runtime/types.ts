@@ -15,7 +15,10 @@ export interface ApplicationEvents {
   /** Emitted for every quit request. Unless it is cancelled, the process exits with code 0. */
   beforeQuit: Cancellable
   allWindowsClosed: undefined
-  /** The application should show a window: it was started a second time, or the window engine exited unexpectedly. */
+  /**
+   * The application should show a window: it was started a second time, its icon in the macOS Dock was clicked, or the
+   * window engine exited unexpectedly.
+   */
   activate: undefined
   /**
    * Another instance was started with these arguments and has exited. Links of a registered scheme also arrive this

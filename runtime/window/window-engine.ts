@@ -26,8 +26,10 @@ interface WindowEngineDependencies {
   ): Promise<Engine>
   /** Another program made the engine open a page, which has been closed again. */
   onStrayAddress(url: string): void
-  /** The user closed the empty first window before the application filled it. */
-  onFirstWindowClosed(): void
+  /** The user clicked the engine's icon in the macOS Dock while no window was open. */
+  onDockClick(): void
+  /** The user closed the empty first window before the application filled it, or quit the engine on macOS. */
+  onQuit(): void
 }
 
 const windowTimeoutMs = 15_000
@@ -90,7 +92,7 @@ export class WindowEngine {
     engineGone() {},
     closed: () => {
       this.#isClosing = true
-      this.#dependencies.onFirstWindowClosed()
+      this.#dependencies.onQuit()
     },
   }
 
@@ -154,10 +156,13 @@ export class WindowEngine {
       this.hasLostWindows = performance.now() - this.#lastFailure > failureMemoryMs
       this.#lastFailure = performance.now()
     }
+    // On macOS the engine goes on without windows until the user quits it from its menu or the Dock.
+    const isQuit = process.platform === 'darwin' && isClosed && !this.#isClosing
     for (const listener of listeners) {
       if (isClosed) listener.closed()
       else listener.engineGone(exit)
     }
+    if (isQuit) this.#dependencies.onQuit()
   }
 
   async #openTarget(): Promise<{ engine: Engine; targetId: string }> {
@@ -201,6 +206,7 @@ export class WindowEngine {
     if (url.startsWith('data:') && !openerId && this.#expected) return this.#expected(targetId)
     browser.send('Target.closeTarget', { targetId }).catch(() => {})
     if (openerId) this.#targets.get(openerId)?.strayWindow(url)
+    else if (process.platform === 'darwin' && !/^https?:/.test(url)) this.#dependencies.onDockClick()
     else this.#dependencies.onStrayAddress(url)
   }
 }
