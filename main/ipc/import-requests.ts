@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { AppError } from '../../common/app-error'
 import { importRequests, remoteParserRequests } from '../../common/ipc/requests-knowledge'
@@ -48,22 +49,26 @@ async function importBatch(
   { queueFor, unfinished }: Imports,
   batch: FileBatch,
   admit: (path: string) => void,
-  id?: string,
+  id: string = randomUUID(),
 ): Promise<ImportBatchResult> {
   const { filePaths } = batch
   const queue = queueFor(batch.brandId, batch.targetDirPath)
-  const settle = unfinished.begin(batch, id)
+  unfinished.begin(id, batch)
+  function settle(paths: string[]) {
+    try {
+      unfinished.settle(id, paths)
+    } catch (error) {
+      log.warn('[IPC] The next start will name settled files again:', error)
+    }
+  }
   const importFile = async (path: string) => {
     admit(path)
-    // Settled before the document appears, so that a crash cannot lead to a second copy.
-    return queue.importFile(path, () => settle([path]))
+    const item = await queue.importFile(path, ([document]) => unfinished.noteNaming(id, path, document))
+    settle([path])
+    return item
   }
   const outcomes = await Promise.allSettled(filePaths.map(importFile))
-  try {
-    settle(filePaths)
-  } catch (error) {
-    log.warn('[IPC] The next start will name the refused files again:', error)
-  }
+  settle(filePaths)
   const succeededTasks: ImportBatchResult['succeededTasks'] = []
   const failedTasks: FailedImport[] = []
   for (const [i, outcome] of outcomes.entries())

@@ -1,3 +1,4 @@
+import * as fs from 'node:fs'
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
@@ -14,7 +15,9 @@ import { createImports } from './imports'
 import { parseDocument } from './parsers'
 import { findLines, joinPages } from './pdf-layout'
 import { chinesePdf, wordDocument } from './testing-documents'
+import { UnfinishedImports } from './unfinished-imports'
 
+vi.mock('node:fs', { spy: true })
 vi.mock('node:fs/promises', { spy: true })
 
 let programDir: string
@@ -295,6 +298,29 @@ test('after a crash, the files that are missing are named and can be imported in
   ])
   expect((await base.ask('listUnfinishedImports')).data).toEqual([])
 })
+
+test.each([
+  [0, ['a.pdf'], []],
+  [1, ['a.pdf'], ['_parsed_a.pdf.md']],
+  [2, undefined, ['_parsed_a.pdf.md', 'a.pdf']],
+])(
+  'a crash after %i files got their names neither loses the import nor repeats it',
+  async (named, left, files) => {
+    const { renameSync } = await vi.importActual<typeof fs>('node:fs')
+    let renames = 0
+    vi.mocked(fs.renameSync).mockImplementation((from, to) => {
+      if (renames++ < named) renameSync(from, to)
+    })
+    onTestFinished(() => void vi.mocked(fs.renameSync).mockReset())
+    // The killed process stores nothing after that.
+    const killed = vi.spyOn(UnfinishedImports.prototype, 'settle').mockReturnValue()
+    await base.ask('importBatch', { filePaths: [choose('a.pdf', report)] })
+    killed.mockRestore()
+    registerImportRequests(base.application.ipc, startImports())
+    expect((await base.ask('listUnfinishedImports')).data[0]?.fileNames).toEqual(left)
+    expect(stored()).toEqual(files)
+  },
+)
 
 test('the rest of a batch follows its renamed or merged folder, and is not imported once that is deleted', async () => {
   const filePaths = ['a.md', 'b.md', 'c.md', 'd.md'].map(name => choose(name, name))

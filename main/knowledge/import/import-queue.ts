@@ -31,8 +31,8 @@ interface ImportJob {
   error?: string
 }
 
-/** Receives the paths that the document's files are about to get, relative to the brand's folder. */
-type BeforeNaming = (paths: string[]) => void
+/** Receives the paths that the document and its companion are about to get. */
+type BeforeNaming = (paths: KnowledgePath[]) => void
 
 interface Dependencies {
   folder: KnowledgeFolder

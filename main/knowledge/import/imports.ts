@@ -66,7 +66,7 @@ export function createImports({
 
   return {
     fetches,
-    unfinished: new UnfinishedImports(new AppSettingsRepo(() => db), new BrandRepo(db)),
+    unfinished: new UnfinishedImports(new AppSettingsRepo(() => db), new BrandRepo(db), folderOf),
 
     /** Returns a new queue for one request. Throws when the target lies outside the knowledge folder. */
     queueFor(brandId: string, targetDirPath?: KnowledgePath) {

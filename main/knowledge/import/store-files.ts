@@ -27,7 +27,7 @@ export async function storeUnderFreeName(
   { first, base, extension }: { first?: string; base: string; extension: string },
   files: NewFile[],
   /** Called with the paths that the files are about to get. */
-  beforeNaming?: (paths: string[]) => void,
+  beforeNaming?: (paths: KnowledgePath[]) => void,
 ): Promise<KnowledgePath> {
   const written = files.map(() => folder.absolute(childPath(KNOWLEDGE_ROOT, `.tmp-${randomUUID()}`)))
   try {
@@ -42,7 +42,8 @@ export async function storeUnderFreeName(
       const name = findFreeName(first ?? base + extension, n => `${base}_${n}${extension}`, isTaken)
       beforeNaming?.(files.map(file => pathOf(name, file)))
       mkdirSync(folder.absolute(directory), { recursive: true })
-      for (const [i, file] of files.entries()) {
+      // The first file gets its name last, so that it never stands there alone.
+      for (const [i, file] of [...files.entries()].reverse()) {
         const target = folder.absolute(pathOf(name, file))
         renameWithRetry(written[i], target)
         written[i] = target

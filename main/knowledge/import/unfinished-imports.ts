@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { AppError } from '../../../common/app-error'
 import type { WindowEvents } from '../../../common/ipc/events'
@@ -6,6 +5,7 @@ import { followMoves, type KnowledgePath } from '../../../common/knowledge-path'
 import type { UnfinishedImport } from '../../../common/knowledge-records'
 import type { AppSettingsRepo } from '../../db/app-settings-repo'
 import type { BrandRepo } from '../../db/brand-repo'
+import type { Knowledge } from '../knowledge'
 
 const KEY_PREFIX = 'file_import_'
 
@@ -16,6 +16,11 @@ export interface FileBatch {
   targetDirPath?: KnowledgePath
 }
 
+interface StoredBatch extends FileBatch {
+  /** The file that is being stored, and the path that its document gets. */
+  naming?: { filePath: string; document: KnowledgePath }
+}
+
 /** Stores which files are still to be imported, so that the next start can name them after a crash. */
 export class UnfinishedImports {
   readonly #running = new Set<string>()
@@ -23,6 +28,7 @@ export class UnfinishedImports {
   constructor(
     private readonly settings: AppSettingsRepo,
     private readonly brands: Pick<BrandRepo, 'find'>,
+    private readonly folderOf: Knowledge['folderOf'],
   ) {}
 
   /** Lists what earlier runs of the application have left. */
@@ -32,6 +38,7 @@ export class UnfinishedImports {
       .map(key => key.slice(KEY_PREFIX.length))
       .filter(id => !this.#running.has(id))
       .flatMap(id => {
+        this.#settleNamed(id)
         const batch = this.#read(id)
         return batch ? { id, fileNames: batch.filePaths.map(path => basename(path)) } : []
       })
@@ -44,22 +51,34 @@ export class UnfinishedImports {
   }
 
   /** Returns nothing if the brand has been deleted since. */
-  #read(id: string): FileBatch | undefined {
-    const batch: FileBatch | null = JSON.parse(this.settings.get(KEY_PREFIX + id) ?? 'null')
+  #read(id: string): StoredBatch | undefined {
+    const batch: StoredBatch | null = JSON.parse(this.settings.get(KEY_PREFIX + id) ?? 'null')
     const brand = batch && this.brands.find(batch.brandId)
     return brand && brand.status !== 'archived' ? batch : undefined
   }
 
-  /** Returns a function that must be called with each file that is stored, and with the others once the user knows. */
-  begin({ filePaths, ...target }: FileBatch, id: string = randomUUID()) {
-    const left = new Set(filePaths)
+  begin(id: string, batch: FileBatch) {
     this.#running.add(id)
-    this.#store(id, { ...target, filePaths })
-    return (paths: string[]) => {
-      if (!paths.filter(path => left.delete(path)).length) return
-      if (left.size) this.#store(id, { filePaths: [...left] })
-      else this.forget(id)
-    }
+    this.#store(id, { ...batch, naming: undefined })
+  }
+
+  /** Must be called before a document appears, so that a crash leads neither to its loss nor to a second one. */
+  noteNaming(id: string, filePath: string, document: KnowledgePath) {
+    this.#store(id, { naming: { filePath, document } })
+  }
+
+  /** Must be called with each file that is stored, and with the others once the user knows. */
+  settle(id: string, settled: string[]) {
+    const filePaths = this.#read(id)?.filePaths.filter(path => !settled.includes(path))
+    if (filePaths?.length) this.#store(id, { filePaths, naming: undefined })
+    else this.forget(id)
+  }
+
+  /** The crash may have come after a document had got its name and before the file was settled. */
+  #settleNamed(id: string) {
+    const { brandId, naming } = this.#read(id) ?? {}
+    if (!brandId || !naming) return
+    this.settle(id, this.folderOf(brandId).has(naming.document) ? [naming.filePath] : [])
   }
 
   /** Lets the batches follow their folders, so that a renamed one is not created again. */
@@ -77,7 +96,7 @@ export class UnfinishedImports {
     this.settings.delete(KEY_PREFIX + id)
   }
 
-  #store(id: string, changes: Partial<FileBatch>) {
+  #store(id: string, changes: Partial<StoredBatch>) {
     const stored = JSON.parse(this.settings.get(KEY_PREFIX + id) ?? '{}')
     this.settings.set(KEY_PREFIX + id, JSON.stringify({ ...stored, ...changes }))
   }
