@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { canHaveCompanion, isTextIndexable } from '../../common/knowledge'
+import { canHaveCompanion, isSupportedFile } from '../../common/knowledge'
 import { isKnowledgePath, type KnowledgePath } from '../../common/knowledge-path'
 import { log } from '../base/log'
 import { type DocumentIndexer, updateIndex } from './document-indexer'
@@ -41,7 +41,7 @@ export class ChangeSync {
   handleKnowledgeFileChange(folder: KnowledgeFolder, filename: string) {
     if (!isKnowledgePath(filename)) return
     if (canHaveCompanion(filename)) this.#followRenamedDocuments(folder)
-    if (!isTextIndexable(filename))
+    if (!isSupportedFile(filename))
       return log.debug(`[FileWatcherSync] Non-indexable file change, skipping: ${filename}`)
     this.#enqueue({ folder, path: filename, noticedAt: Date.now() })
   }

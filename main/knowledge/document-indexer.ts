@@ -14,7 +14,7 @@ import { computeContentHash, splitIntoChunks } from './chunks'
 import type { FileLocks } from './file-locks'
 import { isMissing, type KnowledgeFolder } from './folder'
 import { describePath, globalIndexVersion, newRow, nowISO } from './item-records'
-import { findRenamedDocuments } from './renamed-documents'
+import { findLeftCompanions } from './renamed-documents'
 
 /** A transaction of this many chunks takes about ten milliseconds. */
 const CHUNKS_PER_SLICE = 8
@@ -84,14 +84,14 @@ export class DocumentIndexer {
   /** Lets companions follow the documents that another program has renamed or moved. */
   async followRenamedDocuments(folder: KnowledgeFolder) {
     const { brandId } = folder
-    for (const { document, companion } of await findRenamedDocuments(folder)) {
-      // A copy of the document has the same time.
+    for (const companion of await findLeftCompanions(folder, this.#repo)) {
+      // Another check may have been faster.
       if (this.#signal.aborted || !folder.has(companion.from)) continue
       exclusively(() => renameWithRetry(folder.absolute(companion.from), folder.absolute(companion.to)))
-      this.#report({ brandId, moves: [document, companion] })
+      this.#report({ brandId, moves: [companion] })
       this.move(brandId, [companion], 'markDeleted')
       await this.syncFile(folder, companion.to)
-      log.info(`[DocumentIndexer] The text of ${document.from} has followed it to ${document.to}`)
+      log.info(`[DocumentIndexer] ${companion.from} has followed its document to ${companion.to}`)
     }
   }
 

@@ -1,7 +1,8 @@
 import { realpathSync, statSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join, posix, sep } from 'node:path'
 import { AppError } from '../../common/app-error'
+import { statIfThere } from '../../common/files'
 import { documentOfCompanion, getCandidateParsedFileNames } from '../../common/knowledge'
 import {
   childPath,
@@ -15,6 +16,8 @@ import { getBrandDir } from '../base/user-data'
 
 /** Word keeps a file called "~$…" beside each document that it has open. */
 const isHidden = (name: string) => name.startsWith('.') || name.startsWith('~$')
+
+const LONGEST_WRITE_MS = 60 * 60_000
 
 /** One brand's knowledge folder on disk. */
 export class KnowledgeFolder {
@@ -115,6 +118,18 @@ export class KnowledgeFolder {
       if (isFolder) lists.push(await this.listFiles(path, accepts, onUnreadable))
       else if (accepts(name)) lists.push([path])
     return lists.flat()
+  }
+
+  /** Removes the temporary files of writes that a crash has cut off. */
+  async removeLeftovers() {
+    const options = { recursive: true, withFileTypes: true } as const
+    const entries = await readdir(this.absolute(KNOWLEDGE_ROOT), options).catch(() => [])
+    for (const entry of entries) {
+      if (!entry.name.startsWith('.tmp-')) continue
+      const file = join(entry.parentPath, entry.name)
+      const writtenAt = statIfThere(file)?.mtimeMs ?? Infinity
+      if (writtenAt < Date.now() - LONGEST_WRITE_MS) await rm(file, { force: true }).catch(() => {})
+    }
   }
 }
 

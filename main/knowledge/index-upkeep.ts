@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { statIfThere } from '../../common/files'
-import { isTextIndexable } from '../../common/knowledge'
+import { isSupportedFile } from '../../common/knowledge'
 import { isBelow, KNOWLEDGE_ROOT, type KnowledgePath } from '../../common/knowledge-path'
 import type { StartupReport } from '../../common/knowledge-records'
 import { log } from '../base/log'
@@ -25,11 +25,12 @@ export class IndexUpkeep {
     this.#dependencies = dependencies
   }
 
-  /** Finishes interrupted writes and takes in new, changed and deleted files. Only changed files are read. */
+  /** Finishes or removes interrupted writes, and takes in new, changed and deleted files. Only changed files are read. */
   async startupVerifyAndRepair(folder: KnowledgeFolder): Promise<StartupReport> {
     const { repo, indexer, safeWrites, signal } = this.#dependencies
     const { brandId } = folder
     const start = new Date()
+    await folder.removeLeftovers()
     safeWrites.repairPendingCommits(folder)
     await updateIndex(() => indexer.followRenamedDocuments(folder))
 
@@ -104,7 +105,7 @@ export class IndexUpkeep {
 /** Also tells which rows lie in a folder that may not be read. Nothing is known about their files. */
 async function listIndexable(folder: KnowledgeFolder) {
   const unreadable: KnowledgePath[] = []
-  const files = await folder.listFiles(KNOWLEDGE_ROOT, isTextIndexable, path => unreadable.push(path))
+  const files = await folder.listFiles(KNOWLEDGE_ROOT, isSupportedFile, path => unreadable.push(path))
   const isHidden = ({ file_path }: KnowledgeRow) => unreadable.some(path => isBelow(file_path, path))
   return { files: new Set(files), isHidden }
 }

@@ -57,12 +57,16 @@ describe('checking a brand', () => {
     base.write('changed.md', '改写之后')
     base.write('new.md', '改写之后')
     base.write('.cache/hidden.md', '改写之后')
+    for (const name of ['docs/.tmp-old', '.tmp-new']) base.write(name, '')
+    fs.utimesSync(base.pathOf('docs/.tmp-old'), 1, 1)
     fs.rmSync(base.pathOf('gone.md'))
     fs.utimesSync(base.pathOf('touched.md'), 1, 1)
 
     const report = { driftedCount: 2, repairedCount: 2, totalItems: 4, healthy: 4, broken: 0 }
     expect((await base.ask('verifyStartup')).data).toEqual({ brandId: BRAND, ...report })
     expect([base.indexed('改写之后'), base.indexed('gone')]).toEqual([['changed.md', 'new.md'], []])
+    // Only what a crash has left is removed, not the temporary file of a write in progress.
+    expect([fs.readdirSync(base.pathOf('docs')), base.read('.tmp-new')]).toEqual([[], ''])
     vi.mocked(fs.readFileSync).mockClear()
     await base.ask('verifyStartup')
     expect(fs.readFileSync).not.toHaveBeenCalled()
@@ -309,11 +313,12 @@ describe('watching', () => {
 
   test('the text of an imported document follows it when another program renames it', async () => {
     const rename = (from: string, to: string) => fs.renameSync(base.pathOf(from), base.pathOf(to))
-    for (const [second, name] of ['b', 'a'].entries())
-      for (const [half, file] of [`${name}.pdf`, `_parsed_${name}.pdf.md`].entries()) {
-        base.write(file, `文字${name}`)
-        fs.utimesSync(base.pathOf(file), 0, second + half / 2)
-      }
+    for (const [second, name] of ['b', 'a'].entries()) {
+      base.write(`${name}.pdf`, '%PDF')
+      fs.utimesSync(base.pathOf(`${name}.pdf`), 0, second)
+      base.write(`_parsed_${name}.pdf.md`, `文字${name}`)
+    }
+    await base.ask('verifyStartup')
     const texts = () => ['文字a', '文字b'].flatMap(text => base.indexed(text))
     // The text of a document that was deleted meanwhile stays where it is.
     rename('b.pdf', 'c.pdf')
@@ -332,17 +337,19 @@ describe('watching', () => {
     expect(texts()).toEqual(['_parsed_a.pdf.md', '_parsed_d.pdf.md'])
   })
 
-  test('documents that are moved together do not get the text of each other', async () => {
-    // The user has corrected the first text later.
-    const secondsWritten = { 'a.pdf': 0, 'b.pdf': 1, '_parsed_b.pdf.md': 2, '_parsed_a.pdf.md': 99 }
-    for (const [file, seconds] of Object.entries(secondsWritten)) {
-      base.write(file, '产品文字')
-      fs.utimesSync(base.pathOf(file), 0, seconds)
+  test('documents that are moved together keep their own texts, also when one is a copy', async () => {
+    for (const [name, second] of Object.entries({ a: 0, b: 1, copy: 0 })) {
+      base.write(`${name}.pdf`, '%PDF')
+      fs.utimesSync(base.pathOf(`${name}.pdf`), 0, second)
+      base.write(`_parsed_${name}.pdf.md`, `产品文字${name}`)
     }
-    fs.mkdirSync(base.pathOf('new'))
-    for (const name of ['a.pdf', 'b.pdf']) fs.renameSync(base.pathOf(name), base.pathOf(`new/${name}`))
     await base.ask('verifyStartup')
-    expect(base.indexed('产品文字')).toEqual(['_parsed_a.pdf.md', 'new/_parsed_b.pdf.md'])
+    fs.mkdirSync(base.pathOf('new'))
+    for (const name of ['b', 'a']) fs.renameSync(base.pathOf(`${name}.pdf`), base.pathOf(`new/${name}.pdf`))
+    fs.rmSync(base.pathOf('copy.pdf'))
+    await base.ask('verifyStartup')
+    expect(base.indexed('产品文字b')).toEqual(['new/_parsed_b.pdf.md'])
+    expect(base.indexed('产品文字')).toHaveLength(3)
   })
 
   test('catches up on a brand when it is opened or searched', async () => {
