@@ -41,7 +41,8 @@ export function registerPublishRecordRequests(
       validateBrandId(order.article.brand_id)
       return service.initToumeiFulfillment(order)
     },
-    'media-delivery:sync-orders': ({ brandId, orderId }) =>
-      checker.syncToumeiDeliveryRecords(brandId, orderId),
+    // A sync that the timer has started answers the user's request as well.
+    'media-delivery:sync-orders': ({ brandId, orderId = '' }) =>
+      checker.runningSync(orderId) ?? checker.syncToumeiDeliveryRecords(brandId, orderId),
   })
 }

@@ -3,6 +3,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { startTestService } from '../../../service/testing'
 import { setActiveAccountId } from '../../accounts/active-account'
 import { TokenStore } from '../../accounts/token-store'
+import { registerPublishRecordRequests } from '../../ipc/publish-record-requests'
+import { createTestApplication } from '../../ipc/testing'
 import { fetchPageTitle } from './page-title'
 import { isTitleMatch } from './review-rules'
 import {
@@ -19,12 +21,15 @@ import {
 afterEach(() => void vi.unstubAllEnvs())
 
 test('a paid order is followed to its end, and each change is announced once', async () => {
-  const { db, userDataDir, service, checker, announced } = openTestRecords()
+  const testRecords = openTestRecords()
+  const { db, userDataDir, service, checker, announced } = testRecords
   let elapsedMs = 0
   const start = Date.now()
   const online = await startTestService({ now: () => start + elapsedMs })
   vi.stubEnv('VELMORA_SERVICE_URL', online.url)
   const { accountId, access_token } = await online.signUp('owner')
+  const { application, ask } = createTestApplication()
+  registerPublishRecordRequests(application.ipc, testRecords, { read: async () => undefined as never })
   const media = [{ code: 'a' }, { code: 'b' }, { code: 'c', rejection: '内容不符' }]
   const order = online.putOrder(accountId, {
     articleTitle: TITLE,
@@ -47,8 +52,9 @@ test('a paid order is followed to its end, and each change is announced once', a
   for (const seconds of [0, 20, 30, 60, 100, 200]) {
     elapsedMs = seconds * 1000
     const sync = () => checker.syncToumeiDeliveryRecords(undefined, order.id)
-    const [single, repeated] = await Promise.all([sync(), sync(), checker.checkAll()])
-    expect([single.items?.length, repeated.ordersChecked]).toEqual([3, 0])
+    const askedByUser = () => ask('media-delivery:sync-orders', { orderId: order.id })
+    const [single, repeated, joined] = await Promise.all([sync(), sync(), askedByUser(), checker.checkAll()])
+    expect([single.items?.length, repeated.ordersChecked, joined.data]).toEqual([3, 0, single])
   }
 
   expect(announced.map(changes => changes.map(change => `${change.mediaName} ${change.newStatus}`))).toEqual([

@@ -25,7 +25,8 @@ const nothingSynced = (): OrderSyncResult => ({ ordersChecked: 0, itemsUpdated: 
 /** Follows paid orders and articles under review until they are online. Each job makes one request at a time. */
 export class PublishStatusChecker {
   readonly #maxCheckCount = readMaxCheckCount()
-  readonly #activeToumeiOrderSyncs = new Set<string>()
+  /** The latest sync of each order that is being synced. */
+  readonly #activeToumeiOrderSyncs = new Map<string, Promise<OrderSyncResult>>()
   #isToumeiBatchRunning = false
   #isPendingReviewRunning = false
 
@@ -63,9 +64,19 @@ export class PublishStatusChecker {
     }
   }
 
-  async syncSingleOrder(orderId: string): Promise<OrderSyncResult> {
+  /** Returns the sync of the order that is running, if there is one. */
+  runningSync(orderId: string) {
+    return this.#activeToumeiOrderSyncs.get(orderId)
+  }
+
+  syncSingleOrder(orderId: string): Promise<OrderSyncResult> {
+    const sync = this.#syncOrder(orderId).finally(() => this.#activeToumeiOrderSyncs.delete(orderId))
+    this.#activeToumeiOrderSyncs.set(orderId, sync)
+    return sync
+  }
+
+  async #syncOrder(orderId: string): Promise<OrderSyncResult> {
     const { records, service, syncClient, broadcast } = this.dependencies
-    this.#activeToumeiOrderSyncs.add(orderId)
     try {
       const order = await syncClient.getOrderDetails(orderId)
       if (!order) return nothingSynced()
@@ -78,8 +89,6 @@ export class PublishStatusChecker {
     } catch (error) {
       log.error(`[PublishStatusChecker] Failed to sync order ${orderId}:`, error)
       return nothingSynced()
-    } finally {
-      this.#activeToumeiOrderSyncs.delete(orderId)
     }
   }
 
