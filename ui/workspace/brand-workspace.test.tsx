@@ -455,6 +455,17 @@ describe('runs', () => {
     expect(fakeMain.calls('agent-transport:cancel-run')).toEqual([{ ...address, threadId: '近对话' }])
   })
 
+  test('the question whether to stop a run is withdrawn when the run ends by itself', async () => {
+    await open()
+    await send('你好')
+    await click('旧对话')
+    expect(asked()[0]).toBe('切换会话确认')
+    await run(() => worker.emit('lifecycle', { event: 'completed' }))
+    expect([screen.queryByRole('dialog'), chat.title]).toEqual([null, '近对话'])
+    await click('旧对话')
+    expect(chat.title).toBe('旧对话')
+  })
+
   test.each([
     [
       'switching the brand',

@@ -60,11 +60,12 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
   const data = useWorkspaceData(brandId)
   const { conversations, chats, activeChatId, isSending, isInitializing, isDataLoaded, brandError } = data
   const { confirm, dialogProps } = useConfirm()
+  const { confirm: confirmStop, dialogProps: stopDialogProps } = useConfirm(isSending)
   const [dialog, openDialog] = useState<WorkspaceDialog>()
   const closeDialog = () => openDialog(undefined)
   const actions = useMemo(
-    () => createWorkspaceActions({ client, conversations, confirm, navigate, openDialog }),
-    [client, conversations, confirm, navigate],
+    () => createWorkspaceActions({ client, conversations, confirm, confirmStop, navigate, openDialog }),
+    [client, conversations, confirm, confirmStop, navigate],
   )
   useRouteState(actions, isDataLoaded)
 
@@ -132,6 +133,7 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
         }}
       />
       <ConfirmDialog {...dialogProps} />
+      <ConfirmDialog {...stopDialogProps} />
       <OnboardingGuide enabled={isDataLoaded && !isInitializing} onExpandLeftNav={expandLeftNav} />
     </>
   )

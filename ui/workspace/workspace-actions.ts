@@ -19,6 +19,8 @@ interface Dependencies {
   client: QueryClient
   conversations: Conversations
   confirm: Confirm
+  /** Asks before the active run is stopped. The question is withdrawn when the run ends by itself. */
+  confirmStop: Confirm
   navigate: NavigateFunction
   openDialog(dialog: WorkspaceDialog): void
 }
@@ -30,6 +32,7 @@ export function createWorkspaceActions({
   client,
   conversations,
   confirm,
+  confirmStop,
   navigate,
   openDialog,
 }: Dependencies) {
@@ -43,7 +46,7 @@ export function createWorkspaceActions({
   /** Resolves to whether the user may leave the active conversation. A streaming run is stopped first, if they agree. */
   async function mayLeave(key: 'selectChat' | 'switchBrand' | 'createBrand' | 'goToSettings' | 'signOut') {
     if (!conversations.state.isSending) return true
-    const isConfirmed = await confirm({
+    const isConfirmed = await confirmStop({
       title: t(`switchConfirm.title.${key}`),
       description: t(`switchConfirm.body.${key}`),
       cancelLabel: t(`switchConfirm.cancel.${key}`),
