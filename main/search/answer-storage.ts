@@ -16,7 +16,6 @@ interface AnswerToStore {
   platformCode: string
   query: string
   questionId: string
-  productId?: string | null
   /** The agent run that asked for the search. */
   originRunId?: string
 }
@@ -45,7 +44,7 @@ export class AnswerStorage {
     return this.db.transaction(() => this.#persist(search))()
   }
 
-  #persist({ data, brandId, platformCode, query, questionId, productId, originRunId }: AnswerToStore) {
+  #persist({ data, brandId, platformCode, query, questionId, originRunId }: AnswerToStore) {
     const answer = extractStringFromData(data, 'answer')
     if (!answer) return void log.warn('[persistSearchResult] 未提取到答案，跳过搜索结果持久化')
     const question = new GeoQuestionsRepo(this.db).find(questionId)
@@ -53,7 +52,8 @@ export class AnswerStorage {
 
     const { id } = new SearchResultRepo(this.db).create({
       brand_id: brandId,
-      product_id: productId,
+      // It may have got another product since it was asked.
+      product_id: question.product_id,
       question_id: questionId,
       question: query,
       question_type: question.question_type,

@@ -8,6 +8,7 @@ import { startProvider } from '../../service/providers/testing-providers'
 import { log } from '../base/log'
 import { BrandRepo } from '../db/brand-repo'
 import { GeoQuestionsRepo } from '../db/geo-questions-repo'
+import { ProductRepo } from '../db/product-repo'
 import type { DeliveredPlatform } from './manifest'
 import { TestBrowser, workflowOf } from './testing'
 import { addBrand, BRAND_ID, OTHER_RUN, openSearches } from './testing-searches'
@@ -568,6 +569,23 @@ test('a question that is deleted during the batch is left out, and not asked any
   expect(asked).toHaveLength(3)
   expect(storedOf(db)).toMatchObject([{ answers: 2 }])
   expect(broadcast.mock.calls.at(-2)![1]).toMatchObject([{ finishedTasks: 4, totalTasks: 4 }])
+})
+
+test('an answer is kept although its product was merged into another one during the batch', async () => {
+  const { db, browser, workflowSync, questionSearch } = await openSearches()
+  workflowSync.applyManifest([browserPlatform('a')])
+  addBrand(db, ['a'], questions(1))
+  const products = new ProductRepo(db)
+  const [old, merged] = ['旧', '新'].map(name => products.create({ brand_id: BRAND_ID, name }).id)
+  const moveTo = db.prepare('UPDATE geo_questions SET product_id = ?')
+  moveTo.run(old)
+  browser.agentExtract = async () => {
+    moveTo.run(merged)
+    products.delete(old)
+    return { markdown: '答', html: '' }
+  }
+  await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
+  expect(db.prepare('SELECT product_id FROM search_results').pluck().all()).toEqual([merged])
 })
 
 test('while the user controls the page, the batch waits and does not inspect it', async () => {

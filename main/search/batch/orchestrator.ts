@@ -149,8 +149,8 @@ export class PlatformQuestionSearchOrchestrator {
     keep: (task, data) => {
       if (!extractStringFromData(data, 'answer')) return failed('未提取到答案')
       const { storage, brandId, originRunId, onSearchResultPersisted } = this.options
-      const { platformCode, questionId, questionContent: query, productId } = task
-      const search = { data, brandId, platformCode, questionId, productId, query, originRunId }
+      const { platformCode, questionId, questionContent: query } = task
+      const search = { data, brandId, platformCode, questionId, query, originRunId }
       let id: string | undefined
       try {
         id = storage.persistSearchResult(search)
