@@ -8,12 +8,14 @@ import { BrandRepo } from '../../db/brand-repo'
 import { CompetitorRepo } from '../../db/competitor-repo'
 import { GeoOpportunitiesRepo } from '../../db/geo-opportunities-repo'
 import { GeoQuestionsRepo } from '../../db/geo-questions-repo'
+import { PlatformRepo } from '../../db/platform-repo'
 import { ProductRepo } from '../../db/product-repo'
 import type { Knowledge } from '../../knowledge/knowledge'
 import type { DomainHandlers } from './handlers'
 import { sampleTimeSeries, truncateKeywordCloud, truncateText } from './reply-limits'
 
 const DEFAULT_WINDOW_SECONDS = 30 * 24 * 60 * 60
+const ALL_QUESTION_TYPES = -1
 
 export interface QueryDependencies {
   db: Database
@@ -42,6 +44,21 @@ function createReaders({
   insightReader,
   publishRecords,
 }: QueryDependencies): Record<ReadDomain, (brandId: string, filter: QueryFilter) => unknown> {
+  const inWindow = (brandId: string, { startTime, endTime, platformCode }: QueryFilter) => {
+    const now = Math.floor(Date.now() / 1000)
+    return {
+      brandId,
+      startTime: startTime ?? now - DEFAULT_WINDOW_SECONDS,
+      // Models fill in 0 or an empty text for what they mean to leave out. Taken literally, that would make all figures 0.
+      endTime: endTime || now,
+      platformCode: findPlatform(db, platformCode || 'all'),
+    }
+  }
+  const ofQuestions = (brandId: string, filter: QueryFilter) => ({
+    ...inWindow(brandId, filter),
+    questionType: filter.questionType === ALL_QUESTION_TYPES ? undefined : (filter.questionType ?? 0),
+  })
+
   return {
     brand_identity: brandId => new BrandRepo(db).get(brandId),
     brand_products: brandId => new ProductRepo(db).listByBrandId(brandId),
@@ -95,30 +112,13 @@ function createReaders({
   }
 }
 
-function inWindow(brandId: string, { startTime, endTime, platformCode }: QueryFilter) {
-  const now = Math.floor(Date.now() / 1000)
-  return {
-    brandId,
-    startTime: startTime ?? now - DEFAULT_WINDOW_SECONDS,
-    // Models fill in 0 or an empty text for what they mean to leave out. Taken literally, that would make all figures 0.
-    endTime: endTime || now,
-    platformCode: findPlatform(platformCode || 'all'),
-  }
-}
-
 /** Models also name a platform instead of giving its code, or several at once, for which all figures would be 0. */
-function findPlatform(text: string) {
+function findPlatform(db: Database, text: string) {
   const code = getPlatformCode(text)
-  if (code === 'all' || getPlatformName(code) !== code) return code
+  // The service may offer platforms that this version does not know.
+  if (code === 'all' || getPlatformName(code) !== code || new PlatformRepo(db).findByCode(code)) return code
   throw new AppError('validation', `没有平台“${text}”。platformCode 是一个平台的编码，如 deepseek，或者 all`)
 }
-
-const ALL_QUESTION_TYPES = -1
-
-const ofQuestions = (brandId: string, filter: QueryFilter) => ({
-  ...inWindow(brandId, filter),
-  questionType: filter.questionType === ALL_QUESTION_TYPES ? undefined : (filter.questionType ?? 0),
-})
 
 const pageOf = ({ pageNo, pageSize }: QueryFilter, size = { usual: 20, largest: 50 }) => ({
   pageNo: pageNo ?? 1,

@@ -10,6 +10,7 @@ import { createAnalysis } from '../../analysis/analysis'
 import { slowQueries } from '../../analysis/slow-queries'
 import { addAnswer } from '../../analysis/testing'
 import { CronTaskRepo } from '../../db/cron-task-repo'
+import { PlatformRepo } from '../../db/platform-repo'
 import { insertBrand } from '../../db/testing'
 import { createPublishRecords } from '../../publishing/records/publish-records'
 import { addBrand, BRAND_ID, OTHER_RUN, openSearches } from '../../search/testing-searches'
@@ -144,6 +145,8 @@ describe('reading', () => {
     ])
       expect(await read('emotion_overview', { ...filter, ...loose })).toEqual(replies.emotion_overview)
     await expect(read('emotion_overview', { platformCode: 'qwen,kimi' })).rejects.toThrow('没有平台')
+    new PlatformRepo(db).upsertManifestPlatforms([{ code: 'added-later', execution_mode: 'browser' }])
+    expect(await read('emotion_overview', { platformCode: 'added-later' })).toMatchObject({ positive: 0 })
     db.exec('UPDATE search_results SET question_type = rowid % 3')
     const countOfType = async (questionType: number) =>
       (await read('brand_mention_records', { ...filter, questionType })).page_info.total
