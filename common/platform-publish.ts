@@ -27,6 +27,8 @@ export interface PublishPlatformResult {
   previewUrl?: string
   platformArticleId?: string
   type?: 'published' | 'draft'
+  /** The article is only visible once the platform has reviewed it. */
+  isInReview?: boolean
   error?: { code: string; message: string }
   /** The reply to the post was lost, so the article may be online although `success` is false. */
   mayBePosted?: boolean

@@ -18,7 +18,13 @@ export function syncArticle(request: SyncArticleArguments, platforms: readonly P
       let isSent = false
       try {
         const posted = await post(request, platform, cookies, () => void (isSent = true))
-        return { platformCode, success: true, type: 'published', ...posted }
+        return {
+          platformCode,
+          success: true,
+          type: 'published',
+          isInReview: platform?.needsReview,
+          ...posted,
+        }
       } catch (error) {
         if (error instanceof AppError)
           return { platformCode, success: false, error: { code: error.code, message: error.message } }

@@ -84,13 +84,11 @@ export class PlatformPublishService {
       throw error
     })
 
-    const needsReview = (code: string) => targets.some(target => target.code === code && target.needsReview)
     const record = async (result: PublishPlatformResult) => {
       const path = posts.findDocument()
       const document = { brandId, docPath: pathInKnowledge(path), docId: computeDocId(path), title }
       const { platformCode, success, publishUrl, mayBePosted } = result
-      const publishRecordId =
-        success && publishUrl ? await this.#record(result, document, needsReview(platformCode)) : undefined
+      const publishRecordId = success && publishUrl ? await this.#record(result, document) : undefined
       const isLost = success ? publishUrl && !publishRecordId : mayBePosted
       if (!isLost) posts.settle(platformCode)
       return publishRecordId ? { ...result, publishRecordId } : result
@@ -152,9 +150,9 @@ export class PlatformPublishService {
       previewUrl,
       platformArticleId,
       type = 'published',
+      isInReview,
     }: PublishPlatformResult,
     document: PublishedDocument,
-    needsReview: boolean,
   ) {
     try {
       const { id } = await this.#dependencies.records.create({
@@ -164,7 +162,7 @@ export class PlatformPublishService {
         platformArticleId,
         publisher: platformCode,
         type,
-        status: needsReview ? 'pending_review' : 'published',
+        status: isInReview ? 'pending_review' : 'published',
       })
       return id
     } catch (error) {

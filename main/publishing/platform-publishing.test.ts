@@ -142,6 +142,7 @@ test('posts text, tags, pictures and covers, and follows the review', async () =
   await logIn(PLAIN, REVIEWED)
 
   const [plain, reviewed] = await publish([PLAIN, REVIEWED])
+  expect([plain.isInReview, reviewed.isInReview]).toEqual([false, true])
   expect(plain.imageFailures).toHaveLength(2)
   expect(plain.imageFailures).toEqual(
     expect.arrayContaining([

@@ -28,6 +28,7 @@ beforeEach(() => {
   localStorage.clear()
   vi.spyOn(toast, 'success').mockClear()
   vi.spyOn(toast, 'warning').mockClear()
+  vi.spyOn(toast, 'info').mockClear()
 })
 
 describe('the paid branch', () => {
@@ -339,12 +340,18 @@ describe('the own-account dialog', () => {
     act(() => fakeMain.send('platformPublish:unfinishedChanged', [lost]))
     await elapse()
     within(card('a')).getByRole('button', { name: '发布' })
-    fakeMain.handle({ 'platformPublish:publish': () => [{ platformCode: 'b', success: true }] })
+    fakeMain.handle({
+      'platformPublish:publish': () => [{ platformCode: 'b', success: true, isInReview: true }],
+    })
     await press('发布', within(card('b')))
     expect(screen.getByRole('alert').textContent).toContain('平台b可能已经有这篇文章')
     await press('确认并发布')
     expect(fakeMain.calls('platformPublish:forgetUnfinished')).toEqual([{ ids: ['b'] }])
     expect(fakeMain.calls('platformPublish:publish')).toHaveLength(1)
+    expect(toast.info).toHaveBeenCalledExactlyOnceWith('文章已提交，平台审核通过后才会公开', {
+      description: '平台b',
+    })
+    expect(toast.success).not.toHaveBeenCalled()
   })
 
   test('a batch with one refusal reports both outcomes and shows the new counts', async () => {

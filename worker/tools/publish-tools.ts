@@ -32,6 +32,7 @@ function describeResult({
   success,
   publishUrl,
   publishRecordId,
+  isInReview,
   error,
   imageFailures,
 }: PublishPlatformResult) {
@@ -39,8 +40,9 @@ function describeResult({
     ? `✅ 成功 — ${publishUrl ? `发布链接 ${publishUrl}` : '已发布'}`
     : `❌ 失败 — ${error?.message || '未知错误'}`
   const images = imageFailures?.length ? `（${imageFailures.length} 张图片未上传）` : ''
+  const review = isInReview ? '（还在审核，通过后才会公开）' : ''
   const record = publishRecordId ? `（发布记录 ${publishRecordId}）` : ''
-  return `- ${platformCode}: ${outcome}${record}${images}`
+  return `- ${platformCode}: ${outcome}${review}${record}${images}`
 }
 
 export const listPublishPlatforms = defineTool({

@@ -230,6 +230,12 @@ describe('a tool', () => {
       '- a: ✅ 成功 — 已发布\n- b: ❌ 失败 — 未登录（2 张图片未上传）\n\n合计：1/2 个平台发布成功。',
     ],
     [
+      'publish_article',
+      { filePath: 'a.md', platforms: ['a'] },
+      [{ platformCode: 'a', success: true, isInReview: true }],
+      '已发布（还在审核，通过后才会公开）',
+    ],
+    [
       'list_publish_platforms',
       {},
       [{ code: 'a', name: '甲', loginUrl: 'https://a.cn', supported: false }],

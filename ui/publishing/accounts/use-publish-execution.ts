@@ -63,12 +63,14 @@ export function usePublishExecution(file: PublishKnowledgeFile, running: string[
 }
 
 function showResults(results: PublishPlatformResult[], platforms: NamedPlatform[]) {
-  for (const { platformCode, success, error, imageFailures } of results) {
+  for (const { platformCode, success, error, imageFailures, isInReview } of results) {
     // The code alone does not tell the user which card is meant.
     const description = platforms.find(({ code }) => code === platformCode)?.name
     if (!success) toast.error(`${platformCode}: ${error?.message || FAILED}`, { description })
     else if (imageFailures?.length)
       toast.warning(`${imageFailures.length} 张图片未上传，请到平台上检查文章`, { description })
+    if (isInReview) toast.info('文章已提交，平台审核通过后才会公开', { description })
   }
-  if (results.some(({ success }) => success)) toast.success(t('knowledge.editor.publishSuccess'))
+  if (results.some(({ success, isInReview }) => success && !isInReview))
+    toast.success(t('knowledge.editor.publishSuccess'))
 }
