@@ -134,6 +134,7 @@ export function wireDataServices(services: Services) {
     appPath: application.appPath,
     userDataDir,
     partition: application.partition,
+    payments: media.payments,
     records: records.service,
     onPlatforms: platforms => signIns.setPlatforms(platforms),
     onUnfinishedPostsChanged(posts) {

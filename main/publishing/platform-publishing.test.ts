@@ -67,6 +67,7 @@ async function setUp(appPath = builtApp, onRequest?: ServiceOptions['onRequest']
       appPath,
       userDataDir,
       partition: { cookies: async url => jar.filter(({ domain }) => domain === new URL(url!).hostname) },
+      payments: { follow() {} },
       records: records.service,
       onPlatforms() {},
       onUnfinishedPostsChanged() {},

@@ -5,6 +5,7 @@ import type { UnfinishedPost } from '../../common/platform-publish'
 import type { Partition } from '../../runtime/types'
 import { log } from '../base/log'
 import { AppSettingsRepo } from '../db/app-settings-repo'
+import type { MediaPayments } from './media/payments'
 import { followMovedDocuments } from './moved-documents'
 import { PlatformPublishService, type Dependencies as ServiceDependencies } from './platform-publish-service'
 import { PublishContextProvider } from './publish-context-provider'
@@ -19,6 +20,7 @@ interface Dependencies extends Pick<ServiceDependencies, 'records' | 'onPlatform
   appPath: string
   userDataDir: string
   partition: Pick<Partition, 'cookies'>
+  payments: Pick<MediaPayments, 'follow'>
   onUnfinishedPostsChanged(posts: UnfinishedPost[]): void
 }
 
@@ -27,6 +29,7 @@ export function createPlatformPublishing({
   appPath,
   userDataDir,
   partition,
+  payments,
   onUnfinishedPostsChanged,
   ...dependencies
 }: Dependencies) {
@@ -47,11 +50,12 @@ export function createPlatformPublishing({
       .catch(error => log.error('[index] Failed to load initial platform domains:', error))
   }
 
-  /** Lets posts, records and covers follow renamed documents. Never throws. */
+  /** Lets posts, records, covers and payments follow renamed documents. Never throws. */
   function follow(change: WindowEvents['knowledge:moved']) {
     try {
       unfinishedPosts.follow(change)
-      followMovedDocuments(db, context.getKnowledgeRoot(change.brandId), change)
+      const newDocIds = followMovedDocuments(db, context.getKnowledgeRoot(change.brandId), change)
+      payments.follow(change.brandId, newDocIds)
     } catch (error) {
       log.error('[PlatformPublishing] Publications of moved documents keep their old paths:', error)
     }

@@ -465,6 +465,20 @@ test('orders paid since the last backup are recorded again after a restore, unli
   expect(statuses()).toEqual([])
 })
 
+test('a renamed article keeps its order', async () => {
+  const { db, brandId, media, order } = await setUp()
+  const { pay } = await order()
+  for (const [brand, from, to] of [
+    [brandId, 'doc', 'renamed'],
+    ['other', 'renamed', 'wrong'],
+    [brandId, 'other', 'wrong'],
+  ])
+    media.payments.follow(brand, new Map([[from, to]]))
+  await pay()
+  await media.sync()
+  expect(db.prepare('SELECT DISTINCT doc_id FROM geo_article_publishes').pluck().all()).toEqual(['renamed'])
+})
+
 test('the payment of a deleted brand is forgotten', async () => {
   const { db, media, order, openPayments } = await setUp()
   await order()

@@ -166,6 +166,17 @@ export class MediaPayments {
     }
   }
 
+  /** Lets open payments follow renamed documents, so that each article still has one code and its own records. */
+  follow(brandId: string, newDocIds: ReadonlyMap<string, string>) {
+    for (const key of this.dependencies.settings.keysStartingWith(KEY_PREFIX)) {
+      const payment = this.#find(key.slice(KEY_PREFIX.length))
+      const newDocId = payment && newDocIds.get(payment.order.article.app_article_id)
+      if (!newDocId || payment.order.article.brand_id !== brandId) continue
+      payment.order.article.app_article_id = newDocId
+      this.#store(payment)
+    }
+  }
+
   /** Acts on a final status. A failure is only logged, because the caller must still learn of the payment. */
   #observe(paymentId: string, transaction: PaymentTransaction) {
     const { settings, initFulfillment } = this.dependencies
