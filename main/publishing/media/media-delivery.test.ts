@@ -221,6 +221,18 @@ test('refusals of the catalogue get their codes and messages', async () => {
   }
 })
 
+test('the catalogue may give its numbers as texts and its codes as numbers', async () => {
+  const { service, media } = await setUp()
+  const data = { items: [{ code: 71 }], total: '320', page_num: '2' }
+  service.misbehave(PLATFORMS, { body: JSON.stringify({ code: '200', data }) })
+  expect(await media.catalogue.getPlatforms({ resource_kind: 'news', pinned_ids: '71' })).toMatchObject({
+    items: [{ code: '71', is_pinned: true }],
+    total: 320,
+    page_num: 2,
+    page_size: 20,
+  })
+})
+
 test('a preview is public for a week and shows the text without its scripts and front matter', async () => {
   const { media, clock } = await setUp()
   const content = '---\ngenerated_at: today\n---\n正文<script>alert(1)</script><img src=x onerror="alert(2)">'
@@ -445,7 +457,7 @@ test.each([
   [{ changed_platforms: [], current_total_amount: '约 3 元' }, undefined],
 ])('the new prices %j give the total %s', async (detail, total) => {
   const { service, order } = await setUp()
-  service.misbehave(CREATE, { body: JSON.stringify({ code: PRICE_CHANGED, message: '', detail }) })
+  service.misbehave(CREATE, { body: JSON.stringify({ code: 409, message: PRICE_CHANGED, detail }) })
   const error = await order().catch(error => error)
   expect([error.code, error.details?.current_total_amount]).toEqual([PRICE_CHANGED, total])
 })

@@ -31,7 +31,7 @@ interface Envelope {
 }
 
 /** The service can report a failure in the envelope of a reply whose HTTP status is 200. */
-export const hasFailureCode = ({ code }: Envelope) => code != null && code !== 0 && code !== 200
+export const hasFailureCode = ({ code }: Envelope) => code != null && ![0, 200].includes(Number(code))
 
 /** Returns what the envelope of a reply holds, or throws the failure that it reports. */
 export function openEnvelope(reply: any) {
@@ -60,7 +60,9 @@ export class MediaDeliveryProxyService {
     return {
       items: items.map(item => ({
         ...item,
-        is_pinned: pinned.includes(item.code),
+        // An order is refused unless the codes are texts.
+        code: String(item.code),
+        is_pinned: pinned.includes(String(item.code)),
         is_source_recommended: !!item.is_source_recommended,
       })),
       total: numberOr(page.total, 0),
@@ -83,7 +85,7 @@ export class MediaDeliveryProxyService {
   }
 }
 
-const numberOr = (value: unknown, fallback: number) => (typeof value === 'number' ? value : fallback)
+const numberOr = (value: unknown, fallback: number) => Number(value) || fallback
 
 async function readCataloguePage(response: Response): Promise<Record<string, unknown>> {
   const body = await response.json().catch(error => {

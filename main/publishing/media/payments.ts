@@ -83,7 +83,7 @@ export class MediaPayments {
     const transaction = await this.#send(path, { method: 'POST', json, accountId }).catch(error => {
       if (mayHaveArrived(error)) throw orderUnconfirmed(error)
       settings.delete(sentOrderKey)
-      throw error?.code === PRICE_CHANGED ? checkPriceChange(error) : error
+      throw isPriceChange(error) ? checkPriceChange(error) : error
     })
     const { payment_id: paymentId, order_id, order_no } = transaction
     if (!paymentId) throw orderUnconfirmed()
@@ -264,7 +264,9 @@ const mayHaveArrived = (error: unknown) =>
     ? error.cause !== undefined && !NEVER_CONNECTED.test(describeFetchFailure(error.cause).code)
     : true
 
+/** The name of the error may also stand in the message, beside a code such as 409. */
+const isPriceChange = (error: AppError) => /PRICE_CHANGED/.test(`${error.code} ${error.message}`)
+
 /** Normalizes the amounts. Drops the details if the new prices cannot be read, so that nobody agrees to a wrong total. */
-function checkPriceChange({ code, message, details }: AppError) {
-  return new AppError(code, message, priceChangedDetailSchema.safeParse(details).data)
-}
+const checkPriceChange = ({ message, details }: AppError) =>
+  new AppError(PRICE_CHANGED, message, priceChangedDetailSchema.safeParse(details).data)

@@ -20,7 +20,7 @@ function toCheckoutItem(medium: MediaPlatformItem): CheckoutItem {
     price: String(price ?? ''),
     industry: industryOf(medium),
     platform: (!isNews && medium.self_media_detail?.platform) || undefined,
-    avg_publish_time_seconds: detailOf(medium)?.avg_publish_time_seconds || 0,
+    avg_publish_time_seconds: Number(detailOf(medium)?.avg_publish_time_seconds) || 0,
     publication_time_label: (isNews && medium.news_detail?.publication_time_label) || undefined,
     raw_detail: detailOf(medium),
   }
