@@ -9,6 +9,7 @@ import { App } from './app/app'
 import { copyWithoutStyles } from './app/copied-text'
 import { keepDoubleClicksOnOneControl } from './app/double-clicks'
 import { GlobalErrorBoundary } from './app/global-error-boundary'
+import { pressOncePerEnter } from './app/held-enter'
 import { setupGlobalRoutingGuard } from './app/link-guard'
 import { keepSelectAllInFields } from './app/select-all'
 import { applyStoredTheme, ThemeProvider, ToasterWithTheme } from './app/theme'
@@ -19,6 +20,7 @@ applyStoredTheme()
 setupGlobalRoutingGuard()
 keepSelectAllInFields()
 keepDoubleClicksOnOneControl()
+pressOncePerEnter()
 copyWithoutStyles()
 captureWindowErrors()
 
