@@ -697,6 +697,7 @@ test('Enter sends a mention that matches nothing', async () => {
 test('chips from other screens keep their own content, also when the message comes back, and get a path that the agent can open', async () => {
   const { onSend, update } = show({})
   const insert = useWorkspaceStore.getState().insertChipToComposer!
+  useWorkspaceStore.setState({ isRightPanelMaximized: true })
   await act(async () => {
     insert({ name: 'overview.md', path: 'knowledge/profile/overview.md', kind: 'file' })
     insert({
@@ -707,6 +708,7 @@ test('chips from other screens keep their own content, also when the message com
     })
     insert({ name: 'a.md#L1', path: 'knowledge/y/a.md#L1', kind: 'text', content: '乙' })
   })
+  expect(useWorkspaceStore.getState().isRightPanelMaximized).toBe(false)
   expect(screen.getByRole('textbox').textContent).not.toContain('knowledge/')
   press('发送')
   expect(onSend).toHaveBeenCalledWith(

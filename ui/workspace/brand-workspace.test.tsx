@@ -479,11 +479,18 @@ describe('runs', () => {
       '新建',
       () => !!screen.queryByRole('heading', { name: '新建品牌' }),
     ],
-    ['asking for a scheduled task', [], '切换', () => sent().at(-1) === '请帮我创建一个定时任务。'],
+    [
+      'asking for a scheduled task',
+      [],
+      '切换',
+      () =>
+        !useWorkspaceStore.getState().isRightPanelMaximized && sent().at(-1) === '请帮我创建一个定时任务。',
+    ],
   ])('%s during a run asks first and stops it', async (_, path, verb, hasHappened) => {
     fakeMain.handle({ 'platforms:listTrackable': () => [] })
     await open()
     await send('你好')
+    useWorkspaceStore.setState({ isRightPanelMaximized: !path.length })
     for (const answer of [`取消${verb}`, `终止任务并${verb}`]) {
       expect([hasHappened(), chat.isSending]).toEqual([false, true])
       for (const text of path) await click(text)

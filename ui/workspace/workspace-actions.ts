@@ -8,6 +8,7 @@ import { cronTasksApi } from '../scheduled-tasks/cron-tasks-api'
 import type { SettingsSection } from '../settings/settings-dialog'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
+import { useWorkspaceStore } from '../workspace-store'
 import type { Conversations } from './conversations/conversations'
 import { followUpOf, opportunitiesApi, opportunitiesQuery } from './opportunities'
 
@@ -90,6 +91,8 @@ export function createWorkspaceActions({
     async createTask() {
       tracker.track('workspace_cron_create_click', { brand_id: brandId })
       if (conversations.state.isCreatingChat || !(await mayLeave('selectChat'))) return
+      // A maximised panel covers the conversation, in which the agent asks for the details.
+      useWorkspaceStore.getState().setIsRightPanelMaximized(false)
       await conversations.startWith({ content: '请帮我创建一个定时任务。' })
     },
 

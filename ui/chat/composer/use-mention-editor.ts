@@ -99,6 +99,8 @@ export function useMentionEditor({
 /** The editor keeps its selection while it has no focus, so the chip lands where the cursor last was. */
 function insertExternalChip(editor: Editor, chip: ComposerChip) {
   if (!currentBrandId() && chip.kind !== 'text') return
+  // A maximised panel covers the chat, in which the user now goes on writing.
+  useWorkspaceStore.getState().setIsRightPanelMaximized(false)
   const name = (chip.kind === 'file' && getSystemFileDisplayName(readKnowledgePath(chip.path))) || chip.name
   editor
     .chain()
