@@ -54,7 +54,7 @@ export function TakeoverDialog() {
       </DialogHeader>
       {/* The dialog opens unasked, so the focus goes to its text: a key meant for the chat must not press a button. */}
       <DialogContent tabIndex={-1} data-autofocus className="px-5 pt-1 pb-4 outline-none">
-        <DialogDescription id={descriptionId} className="wrap-anywhere whitespace-pre-line">
+        <DialogDescription id={descriptionId} className="whitespace-pre-line">
           {reason || <StrongText text={DEFAULT_DESCRIPTION} values={{}} />}
         </DialogDescription>
       </DialogContent>

@@ -114,7 +114,10 @@ export const DialogTitle = ({ className, ...props }: ComponentProps<typeof Base.
 )
 
 export const DialogDescription = ({ className, ...props }: ComponentProps<typeof Base.Description>) => (
-  <Base.Description className={cn('text-body text-secondary-foreground', className)} {...props} />
+  <Base.Description
+    className={cn('text-body wrap-anywhere text-secondary-foreground', className)}
+    {...props}
+  />
 )
 
 /** The close button in the corner of the header. */
