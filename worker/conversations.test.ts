@@ -342,18 +342,12 @@ describe('a run', () => {
 
   test('a long prompt that is refused for another reason fails with the words of the refusal', async () => {
     const refusal = { status: 400, code: 'LLM_FAILED', message: '参数有误' }
-    const { model, agent } = await start([
-      refusal,
-      { ...refusal, code: 'LLM_NOT_CONFIGURED' },
-      { ...refusal, message: 'Content Exists Risk' },
-    ])
+    const { model, agent } = await start([refusal, { ...refusal, code: 'LLM_NOT_CONFIGURED' }])
     const ask = () => agent.prompt('。'.repeat(50_000)).completion
     await ask()
     expect(agent.dataOf('lifecycle').at(-1).error).toMatch(/::BadRequestError::LLM_FAILED::.*::参数有误$/)
     await ask()
-    await ask()
-    expect(agent.dataOf('lifecycle').at(-1).error).toMatch(/::Content Exists Risk$/)
-    expect(model.requests).toHaveLength(3)
+    expect(model.requests).toHaveLength(2)
   })
 
   test('reaches the last entry of a result that is too long for the conversation', async () => {
@@ -626,6 +620,53 @@ describe('the stored thread', () => {
       tasks: [],
     })
     expect(await transcript()).toEqual([])
+  })
+})
+
+describe("a text that the provider's moderation refuses", () => {
+  /** Answers like a server that refuses every request with one of the words. */
+  const moderated = (forbidden: string[], answer: Script) => {
+    const turns = [...(answer as Turn[])]
+    return start(({ body }) =>
+      forbidden.some(word => JSON.stringify(body.messages).includes(word))
+        ? { status: 400, code: 'LLM_FAILED', message: 'Content Exists Risk' }
+        : turns.shift()!,
+    )
+  }
+
+  test('in a question is told, and later questions go on without it', async () => {
+    const { agent, model, transcript } = await moderated(['禁语'], ['一', '二'])
+    const refused = `禁语${'。'.repeat(50_000)}`
+    for (const prompt of ['旧话', refused, '新话']) await agent.prompt(prompt).completion
+    expect(agent.dataOf('lifecycle').flatMap(({ error }) => error ?? [])).toEqual([
+      expect.stringMatching(/::Content Exists Risk$/),
+    ])
+    expect((await transcript()).slice(2)).toEqual([`human: ${refused}`, 'ai: ', 'human: 新话', 'ai: 二'])
+    expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('旧话')
+    // The refused question was also tried without the earlier conversation.
+    expect(model.requests).toHaveLength(4)
+  })
+
+  test('in a tool result does not end the run', async () => {
+    const look = { toolCalls: [{ name: 'ls', args: { path: '/knowledge' } }] }
+    const { agent, model, transcript } = await moderated(['禁语'], [look, '好', '还在'])
+    mkdirSync(join(agent.folder, 'brand/knowledge/禁语'), { recursive: true })
+    await agent.prompt('看').completion
+    const note = expect.stringMatching(/^tool: .*内容审核/)
+    expect(await transcript()).toEqual(['human: 看', 'ai: ', note, 'ai: 好'])
+    await agent.prompt('再问').completion
+    expect(model.requests).toHaveLength(4)
+  })
+
+  test('in an older message takes the earlier conversation out of the context', async () => {
+    const forbidden: string[] = []
+    const { agent, model, transcript } = await moderated(forbidden, ['旧答', '二', '三'])
+    await agent.prompt('旧话').completion
+    forbidden.push('旧答')
+    for (const prompt of ['新话', '再问']) await agent.prompt(prompt).completion
+    expect((await transcript()).slice(2)).toEqual(['human: 新话', 'ai: 二', 'human: 再问', 'ai: 三'])
+    expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toMatch(/看不到之前的对话.*新话.*再问/)
+    expect(model.requests).toHaveLength(4)
   })
 })
 

@@ -184,6 +184,24 @@ test.each<[string, string]>([
   expect((await stream()).status).toBe(502)
 })
 
+const refusal = 'data: {"error":{"message":"Output data may contain inappropriate content"}}\n\n'
+const filtered = 'data: {"choices":[{"delta":{"content":""},"finish_reason":"content_filter"}]}\n\n'
+test.each([
+  ['an error', refusal],
+  ['a finish reason', filtered],
+])('moderation that a stream reports as %s refuses the request or ends the answer', async (_, report) => {
+  for (const [words, outcome] of [
+    ['', /LLM_CONTENT_REFUSED.*内容审核/],
+    [piece, /一半.*"finish_reason":"content_filter".*DONE/s],
+  ] as const) {
+    const url = await startPlatform((_, response) => response.end(words + report))
+    const { stream } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
+    const response = await stream()
+    expect(response.status).toBe(words ? 200 : 400)
+    expect(await response.text()).toMatch(outcome)
+  }
+})
+
 test('a model that falls silent is named as the cause', async () => {
   const model = await startTestModel(() => ({ text: '一半', holdUntil: never }))
   const { stream } = await openProxy(model.settings)

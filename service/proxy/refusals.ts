@@ -1,5 +1,6 @@
 // The chat shows these messages as they stand, so each says what the user can do.
 
+import { FORBIDDEN_CONTENT } from '../../common/finish-reasons'
 import { PRACTICE_BRAND } from '../../common/platform-names'
 import { failure, type Reply, ServiceError } from '../http/call'
 import type { ChatEndpoint } from '../providers/access'
@@ -31,9 +32,6 @@ export function modelFailure(error: ModelError, { provider }: ChatEndpoint): Rep
   const fail = (as: number, code: string, text: string) =>
     failure(new ServiceError(as, code, text, { detail }))
 
-  if (reason === 'unreachable' || reason === 'time_out')
-    return fail(502, 'LLM_UNREACHABLE', `${message}。请检查网络后重试`)
-  if (reason === 'unfinished') return fail(502, 'LLM_UNREACHABLE', message)
   // A 401 would tell the application that the user is signed out of this service.
   if (error.isKeyRefused) {
     const remedy = provider ? '请重新填写' : '请检查设置文件里的 AGENT_KEY'
@@ -45,6 +43,11 @@ export function modelFailure(error: ModelError, { provider }: ChatEndpoint): Rep
     const usual = error.asksToRepeat && { 'retry-after': RETRY_AFTER_SECONDS }
     return { ...reply, headers: { ...reply.headers, ...usual, ...Object.fromEntries(waiting) } }
   }
+  if (reason === 'filtered' || FORBIDDEN_CONTENT.test(message))
+    return fail(400, 'LLM_CONTENT_REFUSED', `${name}的内容审核拒绝了这次请求（${message}）。请换个说法再问`)
+  if (reason === 'unreachable' || reason === 'time_out')
+    return fail(502, 'LLM_UNREACHABLE', `${message}。请检查网络后重试`)
+  if (reason === 'unfinished') return fail(502, 'LLM_UNREACHABLE', message)
   const remedy = status === 402 ? '请为该平台的账户充值' : '请重试；仍然失败时，请新建对话或更换模型'
   return fail(status ?? 502, 'LLM_FAILED', `${name}没有完成请求（${message}）。${remedy}`)
 }

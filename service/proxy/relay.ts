@@ -2,7 +2,7 @@
 // servers use the same one for every reply.
 
 import { randomUUID } from 'node:crypto'
-import { BROKEN_OFF } from '../../common/finish-reasons'
+import { BROKEN_OFF, FILTERED, FORBIDDEN_CONTENT } from '../../common/finish-reasons'
 import { isSilence, MODEL_SILENT } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
 import { json, type Reply } from '../http/call'
@@ -78,6 +78,8 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
   const leaked = new LeakedCalls()
   const calls: { id?: string | null; index?: number }[] = []
 
+  const ending = (finish_reason: string) =>
+    event({ id, choices: [{ index: 0, delta: {}, finish_reason }] }) + DONE
   const onLost = (error: unknown) => {
     if (isSilence(error)) failure.message = MODEL_SILENT
   }
@@ -89,12 +91,19 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
     const chunk = parseJson(data) as Chunk | undefined
     if (!chunk || chunk.error) {
       const words = serverMessage(chunk, key)
+      if (words && FORBIDDEN_CONTENT.test(words)) {
+        if (opening !== undefined) throw new ModelError('filtered', words)
+        yield ending(FILTERED[0])
+        return
+      }
       failure = { code: 'LLM_FAILED', message: words ? `${BROKEN_OFF_TEXT}：${words}` : BROKEN_OFF_TEXT }
       isFinished = false
       break
     }
     const { delta, finish_reason } = chunk.choices?.[0] ?? {}
     if (GIVEN_UP.includes(finish_reason ?? '')) break
+    if (finish_reason && FILTERED.includes(finish_reason) && opening !== undefined && !delta?.content)
+      throw new ModelError('filtered', finish_reason)
     // Without a role the agent's client doesn't read the pieces as an assistant's and drops their tool calls.
     if (delta) {
       const isLast = Boolean(finish_reason)
@@ -128,7 +137,7 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
   if (!isFinished && opening !== undefined) throw new ModelError('unfinished', failure.message)
   if (!isFinished && calls.length && failure.code === 'LLM_UNREACHABLE') {
     // The agent asks for the calls again, so that a lost connection doesn't end its work.
-    yield event({ id, choices: [{ index: 0, delta: {}, finish_reason: BROKEN_OFF }] }) + DONE
+    yield ending(BROKEN_OFF)
     return
   }
   if (!isFinished) {

@@ -20,6 +20,7 @@ import { createFileToolsMiddleware } from './file-tools'
 import { TASK_DESCRIPTION, TODO_LIST_DESCRIPTION } from './library-texts'
 import { createMessageTimeMiddleware } from './message-times'
 import { createPostPromptMiddleware } from './post-prompt'
+import { createRefusedResultMiddleware } from './refused-content'
 import { createSkillListMiddleware } from './skill-list'
 import { createSubAgentLimiterMiddleware } from './sub-agent-limiter'
 import { createSummaryMiddleware } from './summaries'
@@ -61,6 +62,7 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
   ] as const
   const historyCare = [
     createSummaryMiddleware(folders.conversationsDir),
+    createRefusedResultMiddleware(),
     // The library would also store a result for a call that was stopped, which the window would show as a success.
     { ...createPatchToolCallsMiddleware(), beforeAgent: undefined },
   ] as const

@@ -28,6 +28,12 @@ export const summaryMessage = (summary: string, historyFile: string | null, last
 ${summary}
 </summary>${lastQuestion && `\n\n到此为止，用户最后一个要求的原文是：\n${lastQuestion}`}`
 
+export const REFUSED_HISTORY =
+  '（没有摘要：模型服务的内容审核不再接受这部分对话。请在这次回答的开头用一句话告诉用户，你看不到之前的对话了。）'
+
+export const REFUSED_RESULT =
+  '这次调用已经执行，但模型服务的内容审核没有通过它的结果，所以你看不到。需要这些内容时，换一个来源，或者逐个、分段读取。'
+
 export const FILE_TOOLS_PROMPT = `
 
 【文件工具】

@@ -16,8 +16,9 @@ import { z } from 'zod'
 import { sliceText } from '../../common/slice-text'
 import { getConversationDir } from '../files/conversation-files'
 import { log } from '../log'
-import { isHistoryTooLong } from '../runs/run-error'
-import { summaryMessage, summaryPrompt } from './library-texts'
+import { isContentRefused, isHistoryTooLong } from '../runs/run-error'
+import { REFUSED_HISTORY, summaryMessage, summaryPrompt } from './library-texts'
+import { withoutRefusedQuestions } from './refused-content'
 
 /** A longer history is summarised even if the model accepts it. Four characters count as a token. */
 const LONGEST_HISTORY_TOKENS = 170_000
@@ -49,14 +50,18 @@ export async function deleteSharedHistoryFiles(projectRoot: string) {
   for (const name of names) if (/^session_\w+\.md$/.test(name)) await rm(join(folder, name), { force: true })
 }
 
-/** Keeps a conversation going when its history is too long for the model. The thread itself keeps every message. */
+/**
+ * Keeps a conversation going when its history is too long for the model, or when the provider no longer accepts what it
+ * says. The thread itself keeps every message.
+ */
 export const createSummaryMiddleware = (conversationsDir: string | undefined) =>
   createMiddleware({
     name: 'SummaryMiddleware',
     // The library hides fields with an underscore from sub-agents.
     stateSchema: z.object({ _summarizationEvent: z.custom<Summary>().optional() }),
     wrapModelCall: async (request, handler) => {
-      const { messages, model, tools, systemMessage, runtime } = request
+      const { model, tools, systemMessage, runtime } = request
+      const messages = withoutRefusedQuestions(request.messages)
       const threadDir = conversationsDir && getConversationDir(conversationsDir, threadIdOf(runtime))
       const latest = request.state._summarizationEvent
       const isUsable = latest && coversSameMessages(latest, messages)
@@ -71,11 +76,13 @@ export const createSummaryMiddleware = (conversationsDir: string | undefined) =>
         try {
           return await send(history)
         } catch (error) {
-          if (!isHistoryTooLong(error)) throw error
+          if (!isHistoryTooLong(error) && !isContentRefused(error)) throw error
           failure = error
         }
 
-      for (const keptCount of [KEPT_MESSAGES, 0]) {
+      const isRefused = isContentRefused(failure)
+      const sinceQuestion = messages.length - messages.findLastIndex(HumanMessage.isInstance)
+      for (const keptCount of isRefused ? [sinceQuestion] : [KEPT_MESSAGES, 0]) {
         const cutoffIndex = findCutoff(messages, keptCount)
         const covered = messages
           .slice(earlier?.cutoffIndex, cutoffIndex)
@@ -83,7 +90,7 @@ export const createSummaryMiddleware = (conversationsDir: string | undefined) =>
         const isLonePrompt = covered.length === 1 && cutoffIndex === messages.length
         if (covered.length === 0 || isLonePrompt) continue
         const filePath = earlier?.filePath ?? (threadDir ? `/conversation_history/${randomUUID()}.md` : null)
-        const text = await summarise(model as BaseChatModel, earlier, covered)
+        const text = isRefused ? REFUSED_HISTORY : await summarise(model as BaseChatModel, earlier, covered)
         const summary: Summary = {
           cutoffIndex,
           summaryMessage: new HumanMessage({

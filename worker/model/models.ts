@@ -4,6 +4,7 @@ import { ChatOpenAI, ChatOpenAICompletions } from '@langchain/openai'
 import { countTokensApproximately } from 'langchain'
 import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { SendMessage } from '../../common/agent/messages'
+import { FORBIDDEN_CONTENT } from '../../common/finish-reasons'
 import { fieldsOf } from '../../common/unknown-values'
 import { log } from '../log'
 import { type AccessTokens, getFreshToken, requireToken } from './access-key'
@@ -17,8 +18,6 @@ interface Dependencies extends AccessTokens {
 }
 
 const LONG_HISTORY_TOKENS = 10_000
-/** What the providers say of forbidden content, such as "Content Exists Risk". A request for a summary would hold it, too. */
-const FORBIDDEN_CONTENT = /\brisk|inappropriate|sensitive|敏感|违规|不合规/i
 
 /**
  * Each provider words its refusal of a history that is too long differently, and the client recognises only a few.

@@ -2,6 +2,7 @@ import { ContextOverflowError } from '@langchain/core/errors'
 import { MiddlewareError } from 'langchain'
 import { formatStructuredError } from '../../common/agent/structured-error'
 import { AppError } from '../../common/app-error'
+import { FORBIDDEN_CONTENT } from '../../common/finish-reasons'
 import { isSilence, MODEL_SILENT } from '../../common/model-silence'
 import { fieldsOf } from '../../common/unknown-values'
 
@@ -19,6 +20,10 @@ const isWrapper = (error: Error) =>
 
 export const isHistoryTooLong = (failure: unknown) =>
   errorChain(failure).some(ContextOverflowError.isInstance)
+
+/** Whether the provider's moderation has refused to read the request. */
+export const isContentRefused = (failure: unknown) =>
+  errorChain(failure).some(({ status, message }) => status === 400 && FORBIDDEN_CONTENT.test(message))
 
 export const isDiskFull = (failure: unknown) =>
   ['SQLITE_FULL', 'ENOSPC', 'EDQUOT'].includes(String(fieldsOf(failure).code))
