@@ -229,6 +229,17 @@ describe('a run', () => {
     expect(lastRequest).not.toMatch(/base64,picture1"/)
   })
 
+  test('shortens old files rarely, because the provider charges more when the beginning of a request changes', async () => {
+    const writes = Array.from({ length: 30 }, (_, n) => ({
+      toolCalls: [write(`/knowledge/${n}.md`, '。'.repeat(3000))],
+    }))
+    const { model, agent } = await start([...writes, '好'])
+    await agent.prompt('写').completion
+    const texts = model.requests.map(({ body }) => JSON.stringify(body.messages).slice(0, -1))
+    expect(texts.at(-1)).toContain('(argument truncated)')
+    expect(texts.filter((text, index) => !text.startsWith(texts[index - 1] ?? ''))).toHaveLength(3)
+  })
+
   test('labels the requests of sub-agents, holds a slot for them and cleans up after them', async () => {
     const turns: Turn[] = [{ toolCalls: [task('# 调研\n去查')] }, '总结']
     const { model, agent, transcript } = await start(request =>

@@ -31,7 +31,12 @@ const KEPT_MESSAGES = 6
 const SUMMARISED_LENGTHS = [180_000, 50_000, 15_000]
 const LONGEST_QUOTE = 10_000
 
-const AGED_MESSAGES = 20
+/**
+ * Shortening a message changes the beginning of the next request, and the provider charges in full for all that follows
+ * a change. Many messages are therefore shortened at once, at every fifteenth, and the latest ten never.
+ */
+const SHORTENED_AT_ONCE = 15
+const LATEST_MESSAGES = 10
 const LONGEST_AGED_ARGUMENT = 2000
 const PICTURE_LEFT_OUT = '（较早的图片已略去，需要时请重新读取）'
 
@@ -127,11 +132,13 @@ function coversSameMessages({ cutoffIndex, summaryMessage }: Summary, messages: 
 function historyFor(messages: BaseMessage[], { cutoffIndex, summaryMessage }: Partial<Summary> = {}) {
   const brandContext = messages.findLast(SystemMessage.isInstance)
   const conversation = messages.slice(cutoffIndex).filter(message => !SystemMessage.isInstance(message))
+  const agedCount = Math.max(conversation.length - LATEST_MESSAGES, 0)
+  const shortenedCount = agedCount - (agedCount % SHORTENED_AT_ONCE)
   return [
     ...(brandContext ? [brandContext] : []),
     ...(summaryMessage ? [summaryMessage] : []),
-    ...conversation.slice(0, -AGED_MESSAGES).map(shortenAged),
-    ...conversation.slice(-AGED_MESSAGES),
+    ...conversation.slice(0, shortenedCount).map(shortenAged),
+    ...conversation.slice(shortenedCount),
   ]
 }
 
