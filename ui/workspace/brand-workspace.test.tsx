@@ -584,6 +584,15 @@ describe('runs', () => {
     expect([chat.initialMessage, chat.messages.length]).toEqual([null, 1])
   })
 
+  test('a message that waits for its conversation to load counts as sending, so that no second one overtakes it', async () => {
+    const load = holdLoading()
+    await open()
+    await send('你好')
+    expect([chat.isSending, sent()]).toEqual([true, []])
+    await load()
+    expect([chat.isSending, sent(), chat.messages.length]).toEqual([true, ['你好'], 1])
+  })
+
   test('an agent that stays silent for ten seconds is reported until it replies', async () => {
     await open()
     worker.methods['run.start'] = () => new Promise(() => {})

@@ -71,8 +71,10 @@ function Chat({
   const closeDialog = useAppCloseGuard(conversations, isLoading)
 
   async function send(content: string, replacedId?: string) {
+    const message = { content, isTyped: true, replacedId }
+    if (activeChatId && !isReady) return conversations.show(activeChatId, message)
     const isFirst = !messages.some(({ type, id }) => type === 'human' && id !== replacedId)
-    await conversations.send({ content, isTyped: true, replacedId }, isFirst)
+    await conversations.send(message, isFirst)
   }
 
   async function deleteFrom(messageId: string) {
