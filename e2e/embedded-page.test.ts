@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -33,6 +34,13 @@ const pages: Record<string, string> = {
   '/other': '<title>另一页</title><p>另一页的内容</p>',
   '/chat': chatThatShows('/answer'),
   '/slow-chat': chatThatShows('/answer-with-pause'),
+  '/socket-chat': `<title>对话</title><p id=answer></p>
+    <script>
+      const socket = new WebSocket(location.origin.replace('http', 'ws'))
+      const opened = new Promise(resolve => { socket.onopen = resolve })
+      socket.onmessage = ({ data }) => answer.append(data)
+      const ask = () => opened.then(() => socket.send('问题'))
+    </script>`,
   '/to-silence': '<title>入口</title><a id=silence href=/silence>下一页</a>',
   '/to-account': '<title>入口</title><a id=account href="ACCOUNT/dashboard">账户</a>',
 }
@@ -47,15 +55,32 @@ const site = createServer(async ({ url, headers }, response) => {
   if (url === '/silence') return
   if (url === '/answer') return void streamUntilCut(response)
   if (url === '/answer-with-pause') {
-    response.write('我先')
-    await delay(1000)
-    response.write('查一下。')
-    await delay(2500)
-    return void response.end('查到了。')
+    await answerWithPause(text => response.write(text))
+    return void response.end()
   }
   if (url === '/redirects') response.writeHead(302, { location: `${accountUrl()}/dashboard` })
   response.end(pages[url!]?.replace('ACCOUNT', accountUrl()))
 })
+site.on('upgrade', ({ headers }, socket) => {
+  const accept = createHash('sha1').update(
+    `${headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`,
+  )
+  socket.write(
+    `HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accept.digest('base64')}\r\n\r\n`,
+  )
+  const send = (text: string) => {
+    const bytes = Buffer.from(text)
+    socket.write(Buffer.concat([Buffer.of(0x81, bytes.length), bytes]))
+  }
+  socket.once('data', () => void answerWithPause(send)).on('error', () => {})
+})
+async function answerWithPause(send: (text: string) => void) {
+  send('我先')
+  await delay(1000)
+  send('查一下。')
+  await delay(2500)
+  send('查到了。')
+}
 let cutConnection: () => void
 function streamUntilCut(response: ServerResponse) {
   const writing = setInterval(() => response.write('字'), 50)
@@ -237,8 +262,11 @@ test('half an answer does not count as finished when the connection was lost', a
   await outcome
 })
 
-test('an answer does not count as finished during a pause of its response', async () => {
-  await browser.ensureOpen(`${url}/slow-chat`)
+test.each([
+  ['response', '/slow-chat'],
+  ['WebSocket', '/socket-chat'],
+])('an answer does not count as finished during a pause of its %s', async (_, path) => {
+  await browser.ensureOpen(url + path)
   await browser.expectAnswer()
   await inPage('void ask()')
   await browser.agentWait('text', '我先')

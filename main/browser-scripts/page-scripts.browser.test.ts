@@ -81,7 +81,7 @@ test('an answer inside an open component is awaited, extracted and searched for 
   const selector = '.answer'
   for (const [condition, value] of Object.entries({ selector, text: '来源' }))
     expect(await call<WaitResult>(wait, { condition, value, timeout: 150 })).toEqual({ success: true })
-  expect(await call(contentStable, { selector, stableMs: 50, maxWaitMs: 500 })).toBe(true)
+  expect(await call(contentStable, { selector, stableMs: 50, maxWaitMs: 500 })).toBe(6)
   const content = '<p>滤芯寿命</p><a href="https://a.cn/"><b class="title">来源</b></a>'
   expect(await call<ExtractedHtml>(extract)).toMatchObject({
     html: `<x-chat><div class="answer">${content}</div></x-chat>`,

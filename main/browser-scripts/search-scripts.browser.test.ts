@@ -169,7 +169,7 @@ test('an answer is stable when its text no longer changes', async () => {
       if (++count === 10) clearInterval(writing)
     }, 30)
   }, 30)`)
-  expect(await call(contentStable, options)).toBe(true)
+  expect(await call(contentStable, options)).toBe(10)
   expect(await run('document.querySelector(".answer").textContent.length')).toBe(10)
 
   await run('setInterval(() => document.querySelector(".answer").append("又"), 20)')
@@ -184,7 +184,7 @@ test('an answer that is still empty is not taken for complete', async () => {
   const options = { selector: '.answer', stableMs: 200, maxWaitMs: 5000 }
   await show('<div class=answer> <i>●</i></div>')
   await run('setTimeout(() => document.querySelector(".answer").append("终于"), 1000)')
-  expect(await call(contentStable, options)).toBe(true)
+  expect(await call(contentStable, options)).toBe(4)
   expect(await run('document.querySelector(".answer").textContent')).toBe(' ●终于')
 })
 
@@ -198,7 +198,7 @@ test('an answer in several parts is complete once all of them are', async () => 
       if (++count === 20) clearInterval(writing)
     }, 50)
   }, 100)`)
-  expect(await call(contentStable, { selector: '.answer', stableMs: 500, maxWaitMs: 10_000 })).toBe(true)
+  expect(await call(contentStable, { selector: '.answer', stableMs: 500, maxWaitMs: 10_000 })).toBe(25)
   expect(await run('document.body.lastChild.textContent.length')).toBe(20)
 })
 
@@ -209,7 +209,7 @@ test('an answer that has not grown while the computer slept is not taken for com
     Date.now = () => now() + sleptMs
     setTimeout(() => (sleptMs = 3_600_000), 150)
     setTimeout(() => document.querySelector('.answer').append('二'), 400)`)
-  expect(await call(contentStable, { selector: '.answer', stableMs: 1000, maxWaitMs: 10_000 })).toBe(true)
+  expect(await call(contentStable, { selector: '.answer', stableMs: 1000, maxWaitMs: 10_000 })).toBe(2)
   expect(await run('document.querySelector(".answer").textContent')).toBe('一二')
 })
 

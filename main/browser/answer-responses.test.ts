@@ -1,71 +1,36 @@
 import { expect, test } from 'vitest'
 import { AnswerResponses } from './answer-responses'
 
-const POST = { method: 'POST' }
-const GET = { method: 'GET' }
+const ANSWER_LENGTH = 500
 
-/** Lets responses of the given requests arrive. Those with an end are complete. */
-function responsesOf(...requests: [request: object, pieces: number, end?: string][]) {
-  const responses = new AnswerResponses()
-  for (const [requestId, [request, pieces, end]] of requests.entries()) {
-    responses.note('Network.requestWillBeSent', { requestId, request })
-    for (let i = 0; i < pieces; i++) responses.note('Network.dataReceived', { requestId })
-    if (end) responses.note('Network.loadingFinished', { requestId })
+test.each([
+  { while: 'its response has ended', carried: 0, arriving: 0, waits: [0, 0] },
+  { while: 'its response is silent', carried: 5000, arriving: 0, waits: [5, 1] },
+  { while: 'its response carries heartbeats', carried: 5000, arriving: 100, waits: [5, 1] },
+  { while: 'its response carries more', carried: 5000, arriving: 5000, waits: [10, 10] },
+  { while: 'only heartbeats arrive', carried: 100, arriving: 100, waits: [0, 0] },
+])('an answer that has stopped growing is waited for again while $while', ({ carried, arriving, waits }) => {
+  const lastingSites = new Set<string>()
+  const countWaits = () => {
+    const responses = new AnswerResponses('chat.cn', lastingSites)
+    const receive = (dataLength: number) =>
+      responses.note('Network.dataReceived', { requestId: 'answer', dataLength })
+    if (carried) receive(carried)
+    let count = 0
+    for (; count < 50 && responses.mayContinue(ANSWER_LENGTH); count++) receive(arriving)
+    return count
   }
-  return responses
-}
-
-test.each<[string, Parameters<typeof responsesOf>, number, number?]>([
-  ['nothing is open', [[POST, 9, 'end']], 0],
-  [
-    'its response is open',
-    [
-      [POST, 1, 'end'],
-      [POST, 9],
-    ],
-    6,
-  ],
-  [
-    'its response is arriving',
-    [
-      [POST, 1, 'end'],
-      [POST, 9],
-    ],
-    12,
-    1,
-  ],
-  [
-    'only a subscription is open',
-    [
-      [POST, 9, 'end'],
-      [POST, 2],
-    ],
-    3,
-  ],
-  [
-    'only something else is open',
-    [
-      [POST, 9, 'end'],
-      [GET, 20],
-    ],
-    3,
-  ],
-])('while %s, an answer that has stopped growing is waited for again: %#', (_, requests, times, arriving) => {
-  const responses = responsesOf(...requests)
-  let count = 0
-  while (count < 50 && responses.mayContinue()) {
-    count++
-    if (arriving) responses.note('Network.dataReceived', { requestId: arriving })
-  }
-  expect(count).toBe(times)
+  expect([countWaits(), countWaits()]).toEqual(waits)
 })
 
 test.each([
-  ['the answer', 9, true],
-  ['something else', 2, false],
-])('a lost connection matters if it was that of %s', async (_, pieces, isLost) => {
-  const responses = responsesOf([POST, 5], [GET, pieces])
+  ['the answer', 5000, true],
+  ['heartbeats', 100, false],
+])('a lost connection matters if it carried %s', (_, dataLength, matters) => {
+  const responses = new AnswerResponses('chat.cn', new Set())
+  responses.note('Network.dataReceived', { requestId: 1, dataLength })
   responses.note('Network.loadingFailed', { requestId: 1, errorText: 'net::ERR_CONNECTION_RESET' })
-  const loss = responses.lost.catch(() => true)
-  expect(await Promise.race([loss, new Promise(resolve => setImmediate(resolve, false))])).toBe(isLost)
+  const check = () => responses.mayContinue(ANSWER_LENGTH)
+  if (matters) expect(check).toThrow('网络中断，回答没有写完')
+  else expect(check()).toBe(false)
 })

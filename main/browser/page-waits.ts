@@ -66,6 +66,7 @@ export class PageWaits {
   #networkWatchers = 0
   /** Set from the moment before a question is sent until its answer is complete. */
   #responses: AnswerResponses | undefined
+  readonly #sitesWithLastingResponses = new Set<string>()
 
   constructor(private readonly page: EmbeddedPage) {}
 
@@ -92,7 +93,7 @@ export class PageWaits {
   async expectAnswer(): Promise<AnswerResponses> {
     const view = this.page.requireView()
     this.#responses?.end()
-    const responses = new AnswerResponses()
+    const responses = new AnswerResponses(new URL(view.url).host, this.#sitesWithLastingResponses)
     this.#responses = responses
     const disableEvents = await this.#enableNetworkEvents(view)
     const stops = [
@@ -110,23 +111,21 @@ export class PageWaits {
 
   /**
    * Runs the script "content-stable". The text also stops changing when the connection is lost, which is an error, and
-   * while the platform thinks or the connection stalls. So the wait is repeated while a response is open, but not for
-   * ever.
+   * while the platform thinks or the connection stalls. So the wait is repeated while the answer's response is open, but
+   * not for ever.
    */
   async forAnswer(options: Parameters<typeof contentStable>[0]): Promise<boolean> {
     const deadline = performance.now() + options.maxWaitMs
     const responses = this.#responses ?? (await this.expectAnswer())
-    const untilComplete = async () => {
-      for (let maxWaitMs = options.maxWaitMs; maxWaitMs > 0; maxWaitMs = deadline - performance.now()) {
-        if (!(await this.page.run('content-stable', { ...options, maxWaitMs }))) return false
-        if (!responses.mayContinue()) return true
-      }
-      return false
-    }
     let isBeingWritten = false
     try {
-      isBeingWritten = !(await Promise.race([untilComplete(), responses.lost]))
-      return !isBeingWritten
+      for (let maxWaitMs = options.maxWaitMs; maxWaitMs > 0; maxWaitMs = deadline - performance.now()) {
+        const length = await this.page.run('content-stable', { ...options, maxWaitMs })
+        if (length === false) break
+        if (!responses.mayContinue(length)) return true
+      }
+      isBeingWritten = true
+      return false
     } finally {
       if (!isBeingWritten) responses.end()
     }
