@@ -10,6 +10,8 @@ export interface ExtractedHtml {
 
 /** Elements that surround the content, and those that automation adds to the page. */
 const furniture = `script, noscript, style, iframe, nav, footer, .ad, .cookie-banner, #${OVERLAY_ID}, #${BANNER_ID}`
+/** A picture inside the text of an answer can be longer than the whole text. */
+const inlinePicture = 'img[src^="data:" i]'
 /** The header of an article holds its title, while that of the page holds the site's name and menu. */
 const pageHeader = 'header:not(article *, main *)'
 /** A part of the page that holds a smaller share of its text, such as a teaser, is not its content. */
@@ -33,7 +35,9 @@ export default function extract({ selector, earlier }: Options = {}): ExtractedH
 function allMatches(selector: string, earlier?: readonly string[]) {
   const matches = findSinceQuestion(selector, earlier)
   if (!matches.length) throw new Error(`extract: 未找到选择器 "${selector}" 匹配的元素`)
-  return matches.map(element => without(`${furniture}, header`, copyOf(element)).outerHTML).join('\n')
+  return matches
+    .map(element => without(`${furniture}, header, ${inlinePicture}`, copyOf(element)).outerHTML)
+    .join('\n')
 }
 
 /** Prefers articles to the `main` element, and that to the whole page. */

@@ -187,7 +187,7 @@ test('the overlay blocks user input but lets automation type into a field', asyn
 
 test('extraction returns only the main content and does not change the page', async () => {
   await show(`<main>主体</main><article><header>眉</header><p class=answer>一<script>1</script></p><nav>导航</nav></article>
-    <header class=answer>二<i class=ad>广告</i></header>`)
+    <header class=answer>二<i class=ad>广告</i><img src="data:,"></header>`)
   expect((await call<ExtractedHtml>(extract)).html).toBe('<header>眉</header><p class="answer">一</p>')
   expect((await call<ExtractedHtml>(extract, { selector: '.answer' })).html).toBe(
     '<p class="answer">一</p>\n<header class="answer">二</header>',
