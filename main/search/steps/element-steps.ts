@@ -5,7 +5,7 @@ import type { StepHandler } from '../workflows/run-state'
 import type { StepBrowser } from '../workflows/step-attempt'
 import { findElement } from './find-element'
 import { selectorText } from './post-condition'
-import { untilSent } from './sending'
+import { noteDraft, untilSent } from './sending'
 import { describePostCondition, requirePostCondition } from './step-checks'
 
 const READINESS_LIMIT_MS = 2000
@@ -52,7 +52,7 @@ export const type: StepHandler = async (step, state, browser) => {
   const mode = params.mode === 'insert' ? 'insert' : 'replace'
   const { replaceDegraded, replaceFallback } = await browser.agentType(found.ref, params.text, mode)
   if (replaceDegraded) log.warn('[type] The old text could not be cleared first:', replaceFallback)
-  if (state.question) state.draft = {}
+  if (state.question) await noteDraft(state, browser)
   await browser.delay(AFTER_TYPING_MS)
   await requirePostCondition(
     step,

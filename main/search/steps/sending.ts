@@ -21,21 +21,23 @@ export const untilSent =
     }
   }
 
-/**
- * Returns whether the question has been sent since this step, or another one with the same snapshot, tried to. What the
- * page shows is noted only before the first try, because some pages go on showing the question in a field.
- */
+/** Called when the question has been typed. What the page shows by now belongs to earlier parts of the conversation. */
+export async function noteDraft(state: RunState, browser: StepBrowser) {
+  await browser.expectAnswer()
+  state.earlier = (await readDraft(state, browser)).texts
+  state.draft = {}
+}
+
+/** Returns whether the question has been sent since this step, or another one with the same snapshot, tried to. */
 async function isQuestionSent(stepId: string, state: RunState, browser: StepBrowser) {
-  const { question = '', workflow, snapshot, draft } = state
+  const { snapshot, draft } = state
   if (!draft) return false
-  const answerSelectors = answerSelectorsOf(workflow)
-  const { isTyped, texts } = await browser.runScript('draft', { question, answerSelectors })
+  const { isTyped } = await readDraft(state, browser)
   const { attempt } = draft
   if (!isTyped) return attempt !== undefined && (attempt.stepId === stepId || attempt.snapshot === snapshot)
-  if (!attempt) {
-    await browser.expectAnswer()
-    state.earlier = texts
-  }
   draft.attempt = { stepId, snapshot }
   return false
 }
+
+const readDraft = ({ question = '', workflow }: RunState, browser: StepBrowser) =>
+  browser.runScript('draft', { question, answerSelectors: answerSelectorsOf(workflow) })

@@ -458,26 +458,30 @@ test('a question whose answer is still being written after four minutes is given
 })
 
 test.each([
-  ['typed', ['旧']],
-  ['opened with the page', undefined],
-])('an answer is read though a field goes on showing the question that was %s', async (how, expected) => {
-  const shown = ['旧']
-  browser.elements = [{ tag: 'textarea' }, { tag: 'button' }]
-  const runScript = browser.runScript
-  browser.runScript = async (name, args) =>
-    name === 'draft' ? { isTyped: true, texts: { '.a': [...shown] } } : runScript(name, args)
-  browser.agentClick = async () => void shown.push('新')
-  const read = vi.spyOn(browser, 'agentExtract')
-  const steps = workflowOf([
-    { id: 'look', type: 'snapshot' },
-    { id: 'write', type: 'type', params: { tag: 'textarea', text: '问题' } },
-    { id: 'send', type: 'click', params: { tag: 'button' } },
-    { id: 'open-sources', type: 'click', params: { tag: 'button' } },
-    { id: 'read', type: 'extract', params: { selector: '.a' } },
-  ]).steps.filter(({ id }) => how === 'typed' || id !== 'write')
-  await execute(workflowOf(steps), { question: '问题' })
-  expect(read).toHaveBeenCalledWith('.a', undefined, expected)
-})
+  { when: 'a field goes on showing the typed question', earlier: ['旧'] },
+  { when: 'a field shows a question that came with the page', isTypedByUs: false, earlier: undefined },
+  { when: 'the page has changed or lost the typed question', isShown: false, earlier: ['旧'] },
+])(
+  'an answer is read without older ones when $when',
+  async ({ isTypedByUs = true, isShown = true, earlier }) => {
+    const shown = ['旧']
+    browser.elements = [{ tag: 'textarea' }, { tag: 'button' }]
+    const runScript = browser.runScript
+    browser.runScript = async (name, args) =>
+      name === 'draft' ? { isTyped: isShown, texts: { '.a': [...shown] } } : runScript(name, args)
+    browser.agentClick = async () => void shown.push('新')
+    const read = vi.spyOn(browser, 'agentExtract')
+    const steps = workflowOf([
+      { id: 'look', type: 'snapshot' },
+      { id: 'write', type: 'type', params: { tag: 'textarea', text: '问题' } },
+      { id: 'send', type: 'click', params: { tag: 'button' } },
+      { id: 'open-sources', type: 'click', params: { tag: 'button' } },
+      { id: 'read', type: 'extract', params: { selector: '.a' } },
+    ]).steps.filter(({ id }) => isTypedByUs || id !== 'write')
+    await execute(workflowOf(steps), { question: '问题' })
+    expect(read).toHaveBeenCalledWith('.a', undefined, earlier)
+  },
+)
 
 test.each([
   ['', 'captcha'],
