@@ -1,5 +1,5 @@
 import type { WorkflowDefinition } from '../../common/schemas/workflows'
-import { isNoAnswer } from './platform-notices'
+import { breakOffNotice, isNoAnswer } from './platform-notices'
 import { TimeLimit } from './time-limit'
 import { waitsForAnswer } from './workflows/step-limits'
 import type { RunOptions, WorkflowExecutionResult, WorkflowExecutor } from './workflows/workflow-executor'
@@ -25,8 +25,12 @@ export async function askOnPage(
     .execute(workflow, { ...options, limit, signal: ending })
     .finally(() => limit.stop())
   const { answer } = run.finalState.data
-  if (run.success && typeof answer === 'string' && answer && isNoAnswer(answer))
-    return { ...run, success: false, isTimeout: false, error: `平台没有回答，只显示了“${answer}”` }
+  if (run.success && typeof answer === 'string' && answer) {
+    const failed = (error: string) => ({ ...run, success: false, isTimeout: false, error })
+    if (isNoAnswer(answer)) return failed(`平台没有回答，只显示了“${answer}”`)
+    const notice = breakOffNotice(answer)
+    if (notice) return failed(`平台没有把回答写完，最后显示“${notice}”`)
+  }
   const isTimeout = timeout.signal.aborted && !run.success
   if (!isTimeout) return { ...run, isTimeout }
 
