@@ -31,9 +31,9 @@ interface Reference {
 export class AnswerStorage {
   constructor(private readonly db: Database) {}
 
-  /** Returns false once the question has been deleted, alone or with its product or brand. */
-  hasQuestion(id: string) {
-    return new GeoQuestionsRepo(this.db).find(id) !== undefined
+  /** Returns undefined once the question has been deleted, alone or with its product or brand. */
+  findQuestion(id: string) {
+    return new GeoQuestionsRepo(this.db).find(id)
   }
 
   /**
@@ -47,7 +47,7 @@ export class AnswerStorage {
   #persist({ data, brandId, platformCode, query, questionId, originRunId }: AnswerToStore) {
     const answer = extractStringFromData(data, 'answer')
     if (!answer) return void log.warn('[persistSearchResult] 未提取到答案，跳过搜索结果持久化')
-    const question = new GeoQuestionsRepo(this.db).find(questionId)
+    const question = this.findQuestion(questionId)
     if (!question) return void log.warn('[persistSearchResult] 问题已删除，跳过搜索结果持久化:', questionId)
 
     const { id } = new SearchResultRepo(this.db).create({

@@ -144,7 +144,12 @@ export class PlatformQuestionSearchOrchestrator {
   }
 
   readonly #answers: AnswerKeeper = {
-    isWanted: ({ questionId }) => this.options.storage.hasQuestion(questionId),
+    refresh: task => {
+      const question = this.options.storage.findQuestion(task.questionId)
+      if (question)
+        Object.assign(task, { questionContent: question.question_content, productId: question.product_id })
+      return question !== undefined
+    },
 
     keep: (task, data) => {
       if (!extractStringFromData(data, 'answer')) return failed('未提取到答案')

@@ -22,8 +22,8 @@ const RECONNECTION_PAUSE_MS = 10_000
 
 /** Stores the answers of a batch. */
 export interface AnswerKeeper {
-  /** Returns false once the task's question has been deleted. */
-  isWanted(task: QuestionSearchTask): boolean
+  /** Gives the task its question as it reads now. Returns false once the question has been deleted. */
+  refresh(task: QuestionSearchTask): boolean
   /** Stores the answer and returns the outcome, or undefined if the question has been deleted meanwhile. */
   keep(task: QuestionSearchTask, data: Record<string, unknown>): TaskOutcome | undefined
 }
@@ -123,7 +123,7 @@ export abstract class SearchTrack {
   }
 
   async #run(task: QuestionSearchTask, work: () => Promise<TaskOutcome | undefined>) {
-    if (!this.answers.isWanted(task)) return undefined
+    if (!this.answers.refresh(task)) return undefined
     if (this.signal.aborted) return failed('')
     return this.#skip(task) ?? work()
   }
