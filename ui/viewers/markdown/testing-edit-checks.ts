@@ -68,6 +68,7 @@ const normalize = (blocks: string[]) =>
     .replaceAll('"type":"asWritten"', '"type":"text"')
     .replaceAll('"}],[{"type":"text","value":"', '')
     .replace(/(?<=\\n|"value":") +(?=<)/g, '')
+    .replace(/{"type":"paragraph"},\[\[({"type":)"text"(,"value":"<(?:[^"\\]|\\.)*"})\]\]/g, '$1"html"$2')
 
 /** A list that gets next to another one needs another marker, and no indentation. Code after a list needs fences. */
 const withoutMarkers = (text: string) =>
