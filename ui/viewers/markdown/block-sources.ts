@@ -87,8 +87,6 @@ export class BlockSources {
     if (!isRightGuess(guessed, definitions)) blocks = await readDocument(markdown, definitions, pause)
 
     this.#pieces = []
-    this.#replaced.clear()
-    this.#replacedLength = 0
     this.#lineEnd = /\r?\n/.exec(markdown)?.[0] ?? '\n'
     this.#head = markdown.slice(0, blocks[0]?.start ?? 0)
     this.#blank = blocks.length ? '' : markdown
@@ -100,6 +98,14 @@ export class BlockSources {
     const content = blocks.map(({ node }) => node)
     if (!content.some(({ type }) => type !== nodes.frontMatter)) content.push(nodes.paragraph.create())
     return nodes.doc.create(null, content)
+  }
+
+  /** Gives the sources of a document that was read to the blocks of an equal one. */
+  transfer(read: Node, doc: Node) {
+    for (const [index, node] of read.children.entries()) {
+      const source = this.#known.get(node)
+      if (source) this.#known.set(doc.child(index), source)
+    }
   }
 
   /** Notes which blocks came from which. This has to be called for every change. */

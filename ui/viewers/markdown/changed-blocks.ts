@@ -1,4 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
+import type { Transaction } from '@tiptap/pm/state'
+import { ReplaceStep } from '@tiptap/pm/transform'
 
 /** Counts the equal characters or objects at the beginning and at the end. */
 export function findCommonEnds<T>(before: ArrayLike<T>, after: ArrayLike<T>) {
@@ -21,4 +23,20 @@ export function findChangedBlocks({ children: before }: Node, { children: after 
     before: before.slice(start, before.length - end),
     after: after.slice(start, after.length - end),
   }
+}
+
+const wholeChange = 'whole-change'
+
+/** Tells whether the change brings blocks that were read or undone together and need no correction. */
+export const isWholeChange = (tr: Transaction) => !!(tr.getMeta('history$') || tr.getMeta(wholeChange))
+
+/** Turns the document into another one. What both have in common keeps its place, its selection and its drawing. */
+export function changeInto(tr: Transaction, doc: Node) {
+  tr.setMeta(wholeChange, true)
+  const start = tr.doc.content.findDiffStart(doc.content)
+  const end = tr.doc.content.findDiffEnd(doc.content)
+  if (start === null || !end) return tr
+  // Repeated text can count as equal on both sides.
+  const overlap = Math.max(0, start - Math.min(end.a, end.b))
+  return tr.step(new ReplaceStep(start, end.a + overlap, doc.slice(start, end.b + overlap)))
 }

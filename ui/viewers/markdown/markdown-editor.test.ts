@@ -64,9 +64,16 @@ const options = {
   onLink() {},
   onUpdate() {},
 }
-const editor = new MarkdownEditor(document.body, options)
-const { view } = editor
-const open = (text: string) => editor.setText(text, new AbortController().signal, () => {})
+let editor = new MarkdownEditor(document.body, options)
+let { view } = editor
+const setText = (text: string) => editor.setText(text, new AbortController().signal, () => {})
+
+function open(text: string) {
+  editor.destroy()
+  editor = new MarkdownEditor(document.body, options)
+  view = editor.view
+  return setText(text)
+}
 
 function selectSomething() {
   const { doc } = view.state
@@ -239,6 +246,17 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
       expect(file, log).toBe(after)
     }
   }
+})
+
+test('a change by somebody else leaves the caret in its text, and can be undone', async () => {
+  await openMarked('甲 $x$\n\n乙‸丙\n')
+  type('我')
+  await setText('甲 $y$\n\n乙我丙\n')
+  type('写')
+  expect(file).toBe('甲 $y$\n\n乙我写丙\n')
+  run(undo)
+  run(undo)
+  expect(file).toBe('甲 $x$\n\n乙我丙\n')
 })
 
 test('a format covers the whole selection before it is taken off', async () => {

@@ -1,11 +1,12 @@
 import { dropCursor } from '@tiptap/pm/dropcursor'
 import { gapCursor } from '@tiptap/pm/gapcursor'
-import { history } from '@tiptap/pm/history'
+import { closeHistory, history } from '@tiptap/pm/history'
 import { EditorState, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import { tableEditing } from '@tiptap/pm/tables'
 import { EditorView } from '@tiptap/pm/view'
 import type { LineRange } from '../selection/line-range'
 import { BlockSources } from './block-sources'
+import { changeInto } from './changed-blocks'
 import { createClipboard } from './clipboard'
 import { safeReplacement } from './delete-selection'
 import { EmbeddedPictures } from './embedded-pictures'
@@ -66,6 +67,8 @@ export class MarkdownEditor {
   readonly #onLink: (link: PanelTarget | undefined) => void
   readonly #onUpdate: (view: EditorView) => void
   #reported = ''
+  /** Set until the editor has its first text. */
+  #isNew = true
   /** Set until the user has put the caret somewhere. */
   #hasNoCaret = true
 
@@ -155,8 +158,8 @@ export class MarkdownEditor {
   }
 
   /**
-   * Replaces the document and forgets the undo history. A long text is read in slices, between which `onProgress` gets
-   * a share from 0 to 1. The caller must keep the user from editing meanwhile.
+   * Replaces the document, which the user can undo. A long text is read in slices, between which `onProgress` gets a
+   * share from 0 to 1. The caller must keep the user from editing meanwhile.
    */
   async setText(markdown: string, signal: AbortSignal, onProgress: (progress: number) => void) {
     const doc = await this.#sources.read(this.#embedded.hide(markdown), async progress => {
@@ -165,8 +168,15 @@ export class MarkdownEditor {
     })
     signal.throwIfAborted()
     this.#reported = markdown
-    this.#hasNoCaret = true
-    this.view.updateState(EditorState.create({ doc, plugins: this.view.state.plugins }))
+    const { state } = this.view
+    if (this.#isNew) this.view.updateState(EditorState.create({ doc, plugins: state.plugins }))
+    else {
+      const changed = state.apply(changeInto(closeHistory(state.tr), doc))
+      this.#sources.follow(state.doc, changed.doc)
+      this.#sources.transfer(doc, changed.doc)
+      this.view.updateState(changed)
+    }
+    this.#isNew = false
     this.#onUpdate(this.view)
   }
 

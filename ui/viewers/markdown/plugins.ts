@@ -4,7 +4,7 @@ import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { ADDRESS } from '../../../common/markdown-tree'
 import { HIGHLIGHT_CLS } from '../selection/use-scroll-target'
 import { type BlockSources, findMissingEnd } from './block-sources'
-import { findChangedBlocks } from './changed-blocks'
+import { findChangedBlocks, isWholeChange } from './changed-blocks'
 import { type Definitions, findDefinitions } from './definitions'
 import { readMarkdown } from './read-markdown'
 import { isSourceText, schema } from './schema'
@@ -88,8 +88,6 @@ export const bareAddresses = new Plugin<DecorationSet>({
 
 const isSource = ({ type }: Node) => type === nodes.sourceBlock || type === nodes.frontMatter
 
-const isHistory = (transaction: Transaction) => !!transaction.getMeta('history$')
-
 /** Finds the source that the selection is in. */
 function findOpenSource({ selection: { $from, $to } }: EditorState) {
   const isOpen = isSource($from.parent) && $from.sameParent($to)
@@ -131,7 +129,7 @@ const rereadSources = new Plugin({
     },
   },
   appendTransaction(transactions, before, after) {
-    if (transactions.some(isHistory)) return null
+    if (transactions.some(isWholeChange)) return null
     const { doc, tr } = after
     const places = new Set<number>()
     const left = findOpenSource(before)
@@ -184,14 +182,14 @@ function createReferences(sources: BlockSources) {
       init: (_, { doc }) => findDefinitions(doc.children),
       apply(tr, known, before, after) {
         // Half an address is no definition.
-        if (findOpenSource(after)) return isHistory(tr) ? UNKNOWN : known
+        if (findOpenSource(after)) return isWholeChange(tr) ? UNKNOWN : known
         return tr.docChanged || findOpenSource(before) ? findDefinitions(after.doc.children) : known
       },
     },
     appendTransaction(transactions, before, after) {
       const { doc, tr } = after
       const [old, known] = [before, after].map(state => references.getState(state)!)
-      if ((before.doc === doc && old === known) || transactions.some(isHistory)) return null
+      if ((before.doc === doc && old === known) || transactions.some(isWholeChange)) return null
       const changes = [...known].filter(([name, text]) => old.get(name) !== text)
       const changed = new Map(changes.filter(([name]) => !hasSource(doc, old.get(name))))
       if (changed.size)
