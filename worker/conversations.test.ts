@@ -75,6 +75,15 @@ describe('a run', () => {
     )
   })
 
+  test('sends each message once to a window, however many steps follow', async () => {
+    const { agent } = await start([...Array(3).fill({ toolCalls: [{ name: 'ls' }] }), '好'])
+    await agent.prompt('看').completion
+    const states = agent.dataOf('values').map(({ messages }) => messages)
+    expect(states.flat().filter(({ type }) => type === 'human')).toHaveLength(1)
+    const { values } = await agent.getState('thread')
+    expect(states.at(-1)).toMatchObject((values.messages as any[]).map(({ id }) => ({ id })))
+  })
+
   test('writes into the knowledge base and is refused elsewhere', async () => {
     const paths = ['/knowledge/content/a.md', '../x', '/skills/a.md', 'a.pdf']
     const { agent } = await start([{ toolCalls: paths.map(path => write(path)) }, '完成'])

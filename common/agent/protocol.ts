@@ -44,6 +44,7 @@ export interface ProtocolEvent {
     namespace: string[]
     timestamp: number
     node?: string
+    /** Of "values", the thread's state. A message that the stream has sent before consists of its id alone. */
     data: unknown
   }
 }

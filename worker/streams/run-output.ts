@@ -42,7 +42,8 @@ export class RunOutput {
   onStreamChunk({ mode, data, namespace }: RunStreamChunk) {
     if (mode === 'messages') this.#onMessagePiece(data, namespace)
     if (mode === 'values' && this.#isNewState(fieldsOf(data), namespace))
-      this.#emit('values', namespace, () => [toWire(data)])
+      for (const { adapter } of this.#listeners('values', namespace))
+        adapter.emitState(fieldsOf(data), { namespace, timestamp: Date.now() })
     if (mode === 'tools') this.#emit('tools', namespace, () => [toToolEvent(data, namespace)])
     if (mode === 'updates')
       this.#emit('updates', namespace, () =>
@@ -92,12 +93,14 @@ export class RunOutput {
     }
   }
 
+  #listeners(channel: Channel, namespace: string[]) {
+    const { streams, threadId } = this.#dependencies
+    return streams.ofThread(threadId).filter(stream => stream.subscriptions.wants(channel, namespace))
+  }
+
   /** `build` returns the data of the events. It runs only when a stream wants them. */
   #emit(channel: Channel, namespace: string[], build: () => unknown[]) {
-    const { streams, threadId } = this.#dependencies
-    const listeners = streams
-      .ofThread(threadId)
-      .filter(stream => stream.subscriptions.wants(channel, namespace))
+    const listeners = this.#listeners(channel, namespace)
     if (listeners.length === 0) return
     const method: ProtocolMethod = channel === 'input' ? 'input.requested' : channel
     const timestamp = Date.now()

@@ -1,5 +1,7 @@
 import type { ProtocolEvent, ProtocolMethod } from '../../common/agent/protocol'
+import { asList, fieldsOf } from '../../common/unknown-values'
 import type { StreamedMessage } from './streamed-messages'
+import { toWire } from './to-wire'
 
 /** Every update of a tool call repeats all its arguments. Above this size, updates become rarer. */
 const SMALL_ARGUMENT_BYTES = 4096
@@ -20,6 +22,7 @@ interface Progress {
 export class StreamAdapter {
   readonly #send: (event: ProtocolEvent) => void
   readonly #open = new Map<StreamedMessage, Progress>()
+  readonly #sentMessages = new WeakSet<object>()
   #seq = 0
 
   constructor(send: (event: ProtocolEvent) => void) {
@@ -28,6 +31,18 @@ export class StreamAdapter {
 
   emit(method: ProtocolMethod, params: ProtocolEvent['params']) {
     this.#send({ type: 'event', seq: this.#seq++, method, params })
+  }
+
+  /** Sends a thread's state. Every step of a run repeats all messages, so those that were sent before are only named. */
+  emitState({ messages, ...state }: Record<string, unknown>, params: Omit<ProtocolEvent['params'], 'data'>) {
+    const toEntry = (message: unknown) => {
+      if (this.#sentMessages.has(fieldsOf(message))) return { id: fieldsOf(message).id }
+      const entry = toWire(message)
+      if (fieldsOf(entry).id) this.#sentMessages.add(fieldsOf(message))
+      return entry
+    }
+    const data = { ...fieldsOf(toWire(state)), messages: asList(messages).map(toEntry) }
+    this.emit('values', { ...params, data })
   }
 
   /** Sends what the message has gained since the last call. */

@@ -51,6 +51,7 @@ test('a run streams its answer, which the saved state then replaces', async () =
 
   const content = [{ type: 'reasoning', reasoning: '想' }]
   worker.emit('values', { messages: [message('old', 'ai'), sent, { id: 'answer', type: 'ai', content }] })
+  worker.emit('values', { messages: [{ id: 'old' }, { id: sent.id }, { id: 'answer' }] })
   worker.emit('lifecycle', { event: 'completed' })
   expect(await result).toBe(true)
   await waitFor(() => expect(chat.state().isLoading).toBe(false))

@@ -25,9 +25,12 @@ export class MessageLog {
     return this.#savedById.has(id)
   }
 
-  setSaved(messages: ChatMessage[]) {
-    this.#saved = messages.map(enrich).map(message => {
-      const previous = this.#savedById.get(message.id)
+  /** Of a message that it has sent before, the worker may name only the id. */
+  setSaved(messages: (ChatMessage | Pick<ChatMessage, 'id'>)[]) {
+    this.#saved = messages.flatMap(entry => {
+      const previous = this.#savedById.get(entry.id)
+      if (!('type' in entry)) return previous ?? []
+      const message = enrich(entry)
       return previous && isUnchanged(previous, message) ? previous : message
     })
     this.#savedById = new Map(this.#saved.map(message => [message.id, message]))
@@ -54,7 +57,7 @@ function enrich(message: ChatMessage): ChatMessage {
   return { ...message, additional_kwargs: { ...stored, timestamp, reasoning_content } }
 }
 
-/** Every step of a run repeats all messages. Unchanged ones keep their identity, so their rows are not redrawn. */
+/** Every run repeats all messages. Unchanged ones keep their identity, so their rows are not redrawn. */
 const isUnchanged = (previous: ChatMessage, next: ChatMessage) =>
   next.id !== undefined &&
   isSame(previous.content, next.content) &&
