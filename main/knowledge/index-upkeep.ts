@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { SqliteError } from 'better-sqlite3'
 import { statIfThere } from '../../common/files'
 import { isSupportedFile } from '../../common/knowledge'
 import { isBelow, KNOWLEDGE_ROOT, type KnowledgePath } from '../../common/knowledge-path'
@@ -79,8 +80,7 @@ export class IndexUpkeep {
     for (const path of files) {
       await nextTurn(undefined, { signal })
       await indexer.reindexItemByPath(folder, path).catch(error => {
-        // Only errors of the file system name a system call. A failing database fails the rebuild.
-        if (!error.syscall) throw error
+        if (error instanceof SqliteError) throw error
         log.warn(`[DocumentIndexer] Pre-flight read failed for ${path}: ${error.message}`)
         failed.push(path)
       })

@@ -210,16 +210,18 @@ test('a subfolder that may not be read hides nothing else and keeps its document
   vi.mocked(fsPromises.readdir).mockReset()
 })
 
-test('a rebuild drops the rows of vanished files and keeps the chunks of an unreadable one', async () => {
-  await base.create('gone.md', '文档的文字')
-  await base.create('locked.md', '文档的文字')
+test('a rebuild drops the rows of vanished files and keeps the chunks of unreadable and huge ones', async () => {
+  const kept = ['huge.md', 'locked.md']
+  for (const name of ['gone.md', ...kept]) await base.create(name, '文档的文字')
   fs.rmSync(base.pathOf('gone.md'))
-  vi.mocked(fs.readFileSync).mockImplementationOnce(() => {
-    throw Object.assign(new Error('denied'), { code: 'EACCES', syscall: 'open' })
-  })
+  const failures = [{ code: 'EACCES', syscall: 'open' }, { code: 'ERR_STRING_TOO_LONG' }]
+  for (const failure of failures)
+    vi.mocked(fs.readFileSync).mockImplementationOnce(() => {
+      throw Object.assign(new Error('refused'), failure)
+    })
   expect((await base.ask('rebuildIndex')).data).toEqual({ success: true })
-  expect([count('knowledge_items'), base.indexed('文档的')]).toEqual([1, ['locked.md']])
-  expect(base.knowledge.get(inKnowledge('locked.md')).index_status).toBe('failed')
+  expect([count('knowledge_items'), base.indexed('文档的')]).toEqual([2, kept])
+  for (const name of kept) expect(base.knowledge.get(inKnowledge(name)).index_status).toBe('failed')
 
   // A failing database is no matter of a single file.
   base.db.exec(
