@@ -26,7 +26,8 @@ export function shortenFileName(name: string): string {
 export function assertWritableFileName(name: string, platform = process.platform) {
   const { length } = platform === 'linux' ? new TextEncoder().encode(name) : name
   const problem = length > MAX_NAME_LENGTH ? '名称太长' : platform === 'win32' && windowsProblem(name)
-  if (problem) throw new AppError('validation', `无法使用名称“${name}”：${problem}`, { name })
+  if (problem)
+    throw new AppError('validation', `无法使用名称“${name}”：${problem}`, { type: 'unusable_name' })
 }
 
 function windowsProblem(name: string) {

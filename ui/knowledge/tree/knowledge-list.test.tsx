@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react
 import { toast } from 'sonner'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
+import { assertWritableFileName } from '../../../common/file-names'
 import { getSystemFileDisplayName, isSystemFile, KNOWLEDGE_SYSTEM_DIRS } from '../../../common/knowledge'
 import { readKnowledgePath } from '../../../common/knowledge-path'
 import type { KnowledgeTreeItem, KnowledgeTreeNode } from '../../../common/knowledge-records'
@@ -133,6 +134,19 @@ test('a renamed file keeps its extension, and a failure is reported once', async
   expect(fakeMain.calls('knowledge:renameItem')).toEqual([
     { brandId, id: 'knowledge/materials/a.txt', newTitle: 'v1.2', newFileName: 'v1.2.txt' },
   ])
+})
+
+test.each([
+  [() => assertWritableFileName('1.', 'win32'), '无法使用名称“1.”：名称不能以句点或空格结尾'],
+  [() => Promise.reject(new AppError('not_found', '', { filename: '旧稿' })), '文件已被移动或删除'],
+])('a folder that cannot get its new name says why', async (refuse, description) => {
+  fakeMain.handle({ 'knowledge:renameDirectory': refuse as never })
+  await show()
+  await choose('旧稿', '重命名')
+  await submitName('1.')
+  await waitFor(() =>
+    expect(vi.mocked(toast.error).mock.calls).toEqual([['命名冲突或重命名失败', { description }]]),
+  )
 })
 
 test.each([

@@ -12,10 +12,14 @@ export const isConflict = (
 /** Failures of the file system that the user can do something about. */
 const EXPLAINED = ['permission_denied', 'in_use', 'undeletable', 'older_file_lost']
 
+/** Their messages are written for the user and name the file. */
+const SELF_EXPLAINED = ['unsaved_text', 'unusable_name']
+
 /** Returns nothing for a failure about which the user can do nothing. */
 export function describeSaveFailure(error: unknown) {
   if (isDiskFull(error)) return '磁盘空间不足，请清理磁盘后重试'
-  if (error instanceof AppError && error.details?.type === 'unsaved_text') return error.message
-  if (error instanceof AppError && EXPLAINED.includes(String(error.details?.type)))
-    return getIpcErrorMessage(error)
+  if (!(error instanceof AppError)) return
+  const type = String(error.details?.type)
+  if (SELF_EXPLAINED.includes(type)) return error.message
+  if (EXPLAINED.includes(type) || error.code === 'not_found') return getIpcErrorMessage(error)
 }
