@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 
-const countErrors = (text: string) => text.split('\ufffd').length
+const SAMPLE_BYTES = 10_000
 
 /**
  * Decodes a text file. Older Chinese programs save text as GBK, a subset of GB18030, or as UTF-16 with a byte order
@@ -9,10 +9,17 @@ const countErrors = (text: string) => text.split('\ufffd').length
 export function decodeText(bytes: Buffer) {
   if (isUtf8(bytes)) return bytes.toString()
   const encoding = { fffe: 'utf-16le', feff: 'utf-16be' }[bytes.toString('hex', 0, 2)]
-  const text = new TextDecoder(encoding ?? 'gb18030').decode(bytes)
-  // Decoding GBK as UTF-8 takes seconds, because nearly every character is an error.
-  if (!text.includes('\ufffd')) return text
-  // A few damaged bytes must not turn a whole UTF-8 text into garbage.
-  const asUtf8 = bytes.toString()
-  return countErrors(asUtf8) < countErrors(text) ? asUtf8 : text
+  if (!encoding && isDamagedUtf8(bytes)) return bytes.toString()
+  return new TextDecoder(encoding ?? 'gb18030').decode(bytes)
+}
+
+/**
+ * A text that was cut off in the middle of a character must not become garbage as a whole. GB18030 accepts nearly all
+ * such bytes, but as UTF-8, nearly every character of a GBK text is an error.
+ */
+function isDamagedUtf8(bytes: Buffer) {
+  const start = bytes.findIndex(byte => byte > 0x7f)
+  const sample = bytes.toString('utf8', start, start + SAMPLE_BYTES)
+  const count = (pattern: RegExp) => sample.match(pattern)?.length ?? 0
+  return count(/[\u0800-\ufffc]/g) > count(/\ufffd/g)
 }
