@@ -158,16 +158,18 @@ test('a Word file has A4 pages, declares its language, fits a tall picture on a 
   const path = join(folder, 'pictures.docx')
   const tall = '<svg xmlns="http://www.w3.org/2000/svg" width="100" height="3000"/>'
   writeFileSync(join(knowledgeDir, 'tall.svg'), tall)
-  const markdown = `![](${address}/logo) ![](${address}/gone) ![](${address}/never) ![](tall.svg) 正文`
+  const missing = `[![](${address}/gone)](https://a.cn) ![](${address}/never) **![](gone.png)**`
+  const markdown = `![](${address}/logo) ${missing} ![](tall.svg) 正文`
   const result = await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
     path,
     isEmptied: false,
   }))
 
-  expect(result).toMatchObject({ missingPictures: 2 })
+  expect(result).toMatchObject({ missingPictures: 3 })
   expect((await mammoth.convertToHtml({ path })).value.match(/<img/g)).toHaveLength(2)
   const xml = readFileSync(path, 'utf8')
   expect(xml).toContain('w:eastAsia="zh-CN"')
+  expect(xml).not.toContain('rIdundefined')
   const { width, height, textHeight } = pageOf(xml)
   expect([width, height].map(twips => Math.round((twips / 1440) * 25.4))).toEqual([210, 297])
   // The size of a picture is in units of 1/635 twip.

@@ -132,7 +132,13 @@ async function embedRemotePictures(page: string) {
 }
 
 export async function convertToDocx(printPage: string): Promise<Converted> {
-  const page = await embedRemotePictures(printPage)
+  let missingPictures = 0
+  // In a link or in bold text, the converter fails on a missing picture or writes a file that Word takes for damaged.
+  const page = (await embedRemotePictures(printPage)).replace(PICTURE, picture => {
+    if (picture.includes('src="data:')) return picture
+    missingPictures++
+    return ''
+  })
   const document = await htmlToDocx(withInlineLayout(page), null, {
     // Without these, the converter advertises itself.
     creator: APP_NAME,
@@ -145,9 +151,6 @@ export async function convertToDocx(printPage: string): Promise<Converted> {
     table: { row: { cantSplit: true } },
     lang: 'zh-CN',
   })
-  const missingPictures = [...page.matchAll(PICTURE)].filter(
-    ([picture]) => !picture.includes('src="data:'),
-  ).length
   return { bytes: correctDocument(document as Buffer), missingPictures }
 }
 
