@@ -109,6 +109,20 @@ test.each([
   },
 )
 
+const reason = 'data: {"choices":[{"finish_reason":"stop"}]}\n\n'
+test.each([
+  ['names no reason for the end', ''],
+  ['names it without a delta', reason],
+  ['names it twice', reason + reason],
+])('a tool call in the text is made once when the server %s', async (_, end) => {
+  const content = '<seed:tool_call><function name="ls"></function></seed:tool_call>'
+  const body = `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n${end}data: [DONE]\n\n`
+  const url = await startPlatform((_, response) => response.end(body))
+  const { client } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
+  const { reply } = await streamed(client.bindTools([{ type: 'function', function: { name: 'ls' } }]))
+  expect(reply.tool_calls).toMatchObject([{ name: 'ls', args: {} }])
+})
+
 test.each([
   ['has no index', undefined],
   ['has the same index', 0],
@@ -182,6 +196,20 @@ test.each<[string, string]>([
   })
   const { stream } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
   expect((await stream()).status).toBe(502)
+})
+
+test.each([
+  ['plain JSON', '{"error":{"message":"No such model"}}'],
+  [
+    'an event without the usual fields',
+    'event: error\ndata: {"code":"NotFound","message":"No such model"}\n\n',
+  ],
+])('an error that a stream reports as %s is told in its own words', async (_, body) => {
+  const url = await startPlatform((_, response) => response.end(body))
+  const { stream } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
+  expect(await (await stream()).json()).toMatchObject({
+    message: expect.stringContaining('没有完成请求（No such model）'),
+  })
 })
 
 const refusal = 'data: {"error":{"message":"Output data may contain inappropriate content"}}\n\n'

@@ -12,19 +12,24 @@ import { ModelError, serverMessage } from '../providers/model-request'
 import { ThinkingReader } from '../providers/thinking-reader'
 import type { ToolCallIds } from './tool-call-ids'
 
-interface Chunk {
-  error?: unknown
-  choices?: {
-    delta?: {
-      role?: string | null
-      content?: string | null
-      reasoning_content?: string | null
-      reasoning?: string | null
-      tool_calls?: { id?: string | null; index?: number; function?: { name?: string | null } }[] | null
-    }
-    finish_reason?: string | null
-  }[]
+interface Delta {
+  role?: string | null
+  content?: string | null
+  reasoning_content?: string | null
+  reasoning?: string | null
+  tool_calls?: { id?: string | null; index?: number; function?: { name?: string | null } }[] | null
 }
+
+interface Chunk {
+  /** An error comes as either of these. */
+  error?: unknown
+  message?: string
+  /** A server that replies whole sends a message in place of the deltas. */
+  choices?: { delta?: Delta; message?: Delta; finish_reason?: string | null }[]
+}
+
+/** Stands in for the last chunk of a server that names no reason for the end. */
+const lastChunk = (): Chunk => ({ choices: [{ delta: {}, finish_reason: 'stop' }] })
 
 const DONE = 'data: [DONE]\n\n'
 const BROKEN_OFF_TEXT = '模型的回答中途断开了，请重试'
@@ -84,15 +89,13 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
     if (isSilence(error)) failure.message = MODEL_SILENT
   }
   for await (const data of eventData(response, onLost)) {
-    if (data === '[DONE]') {
-      isFinished = true
-      break
-    }
-    const chunk = parseJson(data) as Chunk | undefined
-    if (!chunk || chunk.error) {
+    const isDone = data === '[DONE]'
+    if (isDone && isFinished) break
+    const chunk = isDone ? lastChunk() : (parseJson(data) as Chunk | undefined)
+    if (!chunk || chunk.error || (chunk.message && !chunk.choices)) {
       const words = serverMessage(chunk, key)
+      if (words && opening !== undefined) throw new ModelError('refused', words)
       if (words && FORBIDDEN_CONTENT.test(words)) {
-        if (opening !== undefined) throw new ModelError('filtered', words)
         yield ending(FILTERED[0])
         return
       }
@@ -100,7 +103,9 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
       isFinished = false
       break
     }
-    const { delta, finish_reason } = chunk.choices?.[0] ?? {}
+    const choice = chunk.choices?.[0]
+    if (choice) choice.delta ??= choice.message ?? {}
+    const { delta, finish_reason } = choice ?? {}
     if (GIVEN_UP.includes(finish_reason ?? '')) break
     if (finish_reason && FILTERED.includes(finish_reason) && opening !== undefined && !delta?.content)
       throw new ModelError('filtered', finish_reason)
@@ -110,7 +115,7 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
       delta.role ||= 'assistant'
       Object.assign(delta, thinking.read(delta, isLast))
       delta.content = leaked.read(delta.content ?? '', isLast)
-      if (isLast && leaked.isFound) {
+      if (isLast && !isFinished && leaked.isFound) {
         const found = offersTools ? leaked.parse() : []
         if (!found.length) break
         delta.tool_calls = [...(delta.tool_calls ?? []), ...found]
@@ -132,6 +137,7 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
       yield opening + text
       opening = undefined
     } else opening += text
+    if (isDone) break
   }
 
   if (!isFinished && opening !== undefined) throw new ModelError('unfinished', failure.message)
@@ -148,12 +154,14 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
   yield (opening ?? '') + DONE
 }
 
-/** Yields the data lines of a stream of server-sent events. A broken connection just ends them after `onLost`. */
+/**
+ * Yields the data lines of a stream of server-sent events, or a plain JSON reply that is declared as one. A broken
+ * connection just ends them after `onLost`.
+ */
 async function* eventData({ body }: Response, onLost: (error: unknown) => void) {
   const decoder = new TextDecoder()
   let rest = ''
-  const dataOf = (lines: string[]) =>
-    lines.flatMap(line => (line.startsWith('data:') && line.slice(5).trim()) || [])
+  const dataOf = (lines: string[]) => lines.flatMap(line => /^(?:data:\s*|(?={))(.*\S)/.exec(line)?.[1] ?? [])
   try {
     for await (const bytes of body ?? []) {
       const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
