@@ -301,6 +301,28 @@ describe('opening a brand', () => {
   })
 })
 
+test.each([
+  ['the conversation is loading', 'state.get'],
+  ['the agent has not accepted it', 'run.start'],
+])('a message is back in the composer when the application ends while %s', async (_, method) => {
+  const reply = worker.methods[method]
+  worker.methods[method] = () => new Promise(() => {})
+  await open()
+  await send('别丢了')
+  await run(() => chat.onDraftChange!(''))
+  const stored = { ...localStorage }
+  cleanup()
+  localStorage.clear()
+  Object.assign(localStorage, stored)
+  worker.methods[method] = reply
+  await open()
+  expect(chat.initialMessage).toBe('别丢了')
+  await send('别丢了')
+  await goTo(second)
+  await goTo(first)
+  expect(chat.initialMessage).toBeNull()
+})
+
 test('an unsent text that is too long for the storage is kept all the same', async () => {
   await open()
   const storage = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {

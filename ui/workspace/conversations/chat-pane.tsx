@@ -71,10 +71,8 @@ function Chat({
   const closeDialog = useAppCloseGuard(conversations, isLoading)
 
   async function send(content: string, replacedId?: string) {
-    const message = { content, isTyped: true, replacedId }
-    if (activeChatId && !isReady) return conversations.show(activeChatId, message)
     const isFirst = !messages.some(({ type, id }) => type === 'human' && id !== replacedId)
-    await conversations.send(message, isFirst)
+    await conversations.send({ content, isTyped: true, replacedId }, isFirst)
   }
 
   async function deleteFrom(messageId: string) {
@@ -135,7 +133,13 @@ function useStreamBinding(conversations: Conversations) {
   const lastTimestamp = messages.at(-1)?.additional_kwargs?.timestamp
 
   useLayoutEffect(
-    () => conversations.attachStream({ send, stop, wakeWorker: () => rawStream.wakeWorker() }),
+    () =>
+      conversations.attachStream({
+        send,
+        stop,
+        isLoading: () => rawStream.store.getSnapshot().isThreadLoading,
+        wakeWorker: () => rawStream.wakeWorker(),
+      }),
     [conversations, send, stop, rawStream],
   )
   useLayoutEffect(() => conversations.store.setState({ isSending: isLoading }), [conversations, isLoading])

@@ -43,6 +43,8 @@ interface State {
 }
 
 interface OpenStream extends Pick<AgentStreamActions, 'send' | 'stop'> {
+  /** The conversation has not loaded yet. */
+  isLoading(): boolean
   wakeWorker(): void
 }
 
@@ -151,14 +153,21 @@ export class Conversations {
   async send(message: OutgoingMessage, isFirst: boolean) {
     const { content, sourceContext, isTyped, onAccepted, replacedId } = message
     const { activeChatId } = this.state
-    if (isTyped) useWorkspaceStore.getState().setComposerInitialMessage(null)
+    if (isTyped) {
+      useWorkspaceStore.getState().setComposerInitialMessage(null)
+      unsentTexts.setOutgoing(this.agent, content)
+    }
     if (!activeChatId) return void (await this.startWith(message))
+    if (this.#stream!.isLoading()) return this.store.setState({ pendingMessage: message })
 
     const runId = crypto.randomUUID()
     if (isFirst && this.chats.find(activeChatId)?.isTitleGenerated)
       void this.chats.generateTitle(activeChatId, content, runId)
     this.#trackSend(activeChatId, message)
-    const accept = () => onAccepted?.(activeChatId)
+    const accept = () => {
+      unsentTexts.endOutgoing(this.agent, content)
+      onAccepted?.(activeChatId)
+    }
     const wasReceived = await this.#stream!.send(content, sourceContext, runId, accept, replacedId).catch(
       error => {
         console.error('Failed to send the message:', error)
@@ -166,7 +175,8 @@ export class Conversations {
         return false
       },
     )
-    if (!wasReceived) this.#giveBack(message)
+    if (wasReceived) unsentTexts.endOutgoing(this.agent, content)
+    else this.#giveBack(message)
   }
 
   sendPendingMessage(isFirst: boolean) {
@@ -218,7 +228,7 @@ export class Conversations {
 
   /** Puts a typed message back into the composer, or keeps it for the next time that this account opens the brand. */
   #giveBack({ content, isTyped }: OutgoingMessage) {
-    if (!isTyped) return
+    if (!isTyped || !unsentTexts.endOutgoing(this.agent, content)) return
     unsentTexts.add(this.agent, content)
     void this.#showUnsentText()
   }

@@ -2,6 +2,7 @@ import type { AgentAddress } from '../../chat/stream/worker-request'
 
 const returnedKey = ({ accountId, brandId }: AgentAddress) => `velmora_unsent_text:${accountId}:${brandId}`
 const draftKey = ({ accountId, brandId }: AgentAddress) => `velmora_draft_text:${accountId}:${brandId}`
+const outgoingKey = ({ accountId, brandId }: AgentAddress) => `velmora_outgoing_text:${accountId}:${brandId}`
 
 /** The texts for which local storage has no room, such as a message with a whole file in it. */
 const oversized = new Map<string, string>()
@@ -18,10 +19,21 @@ export const unsentTexts = {
     if (text) store(draftKey(agent), text)
     else take(draftKey(agent))
   },
+  /** Keeps a message until the agent has it, in case the application ends before. */
+  setOutgoing: (agent: AgentAddress, text: string) => store(outgoingKey(agent), text),
+  /** Forgets the outgoing message. Returns false if a new composer has taken it in the meantime. */
+  endOutgoing(agent: AgentAddress, text: string) {
+    const outgoing = read(outgoingKey(agent))
+    if (outgoing === text) take(outgoingKey(agent))
+    return outgoing !== null
+  },
   takeReturned: (agent: AgentAddress) => take(returnedKey(agent)),
   /** Returns all of it, for a new composer. */
   takeAll: (agent: AgentAddress) =>
-    [take(returnedKey(agent)), take(draftKey(agent))].filter(Boolean).join('\n') || null,
+    [returnedKey, outgoingKey, draftKey]
+      .map(key => take(key(agent)))
+      .filter(Boolean)
+      .join('\n') || null,
 }
 
 function store(key: string, text: string) {
@@ -34,8 +46,10 @@ function store(key: string, text: string) {
   }
 }
 
+const read = (key: string) => oversized.get(key) ?? localStorage.getItem(key)
+
 function take(key: string) {
-  const text = oversized.get(key) ?? localStorage.getItem(key)
+  const text = read(key)
   oversized.delete(key)
   localStorage.removeItem(key)
   return text
