@@ -72,6 +72,8 @@ export class IndexUpkeep {
     // The rows are read first, so that a document created during the listing is not taken for a vanished one.
     const rows = repo.list(folder.brandId)
     const { files, isHidden } = await listIndexable(folder)
+    // A row tells where its document has gone, until it is dropped.
+    await updateIndex(() => indexer.followRenamedDocuments(folder))
     for (const row of rows.filter(row => !files.has(row.file_path) && !isHidden(row))) {
       await nextTurn(undefined, { signal })
       await indexer.forget(row)

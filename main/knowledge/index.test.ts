@@ -349,7 +349,7 @@ describe('watching', () => {
     fs.mkdirSync(base.pathOf('new'))
     for (const name of ['b', 'a']) fs.renameSync(base.pathOf(`${name}.pdf`), base.pathOf(`new/${name}.pdf`))
     fs.rmSync(base.pathOf('copy.pdf'))
-    await base.ask('verifyStartup')
+    await base.ask('rebuildIndex')
     expect(base.indexed('产品文字b')).toEqual(['new/_parsed_b.pdf.md'])
     expect(base.indexed('产品文字')).toHaveLength(3)
   })
