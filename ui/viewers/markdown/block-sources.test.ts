@@ -115,6 +115,16 @@ test('text below a heading stays on the next line after an undo, even if its lin
   expect(file).toBe('# 甲\n1乙[链接][a]\n\nx[a]: https://a.cn\n')
 })
 
+test('HTML that the user replaces by two paragraphs is written once', async () => {
+  const { write, doc } = await open('<hr>\n')
+  const paragraphs = ['甲', '乙'].map(text => schema.nodes.paragraph.create(null, schema.text(text)))
+  const file = write(
+    tr => tr.insertText('甲\n\n乙', 1, doc.content.size - 1),
+    tr => tr.replaceWith(0, tr.doc.content.size, paragraphs),
+  )
+  expect(file).toBe('甲\n\n乙\n')
+})
+
 test('a file with nothing but blank lines stays as it is', async () => {
   const { write } = await open('\n \n')
   expect(write(() => {})).toBe('\n \n')

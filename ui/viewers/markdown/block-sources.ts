@@ -389,6 +389,7 @@ const PLAIN_LINE = /^\p{L}[^<&`*_~$\\[\]|@\n]*(?<!\s)$/u
  */
 function changeWords(before: Node, after: Node, source: string) {
   const isOnlyText =
+    before.type === nodes.paragraph &&
     after.type === nodes.paragraph &&
     before.childCount === after.childCount &&
     before.children.every((child, index) => child.sameMarkup(after.child(index)))
