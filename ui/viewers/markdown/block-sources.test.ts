@@ -125,6 +125,11 @@ test('HTML that the user replaces by two paragraphs is written once', async () =
   expect(file).toBe('甲\n\n乙\n')
 })
 
+test('a formula that begins with more dollar signs than it ends with does not take in the text below it', async () => {
+  const { write } = await open('$$\nx\n$$\n\n甲\n')
+  expect(write(tr => tr.insertText('$$', 1))).toBe('$$$$\nx\n$$\n$$$$\n\n甲\n')
+})
+
 test('a file with nothing but blank lines stays as it is', async () => {
   const { write } = await open('\n \n')
   expect(write(() => {})).toBe('\n \n')

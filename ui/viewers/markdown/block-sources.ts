@@ -48,7 +48,7 @@ const BLANK_LINE = /\n[ \t]*\r?\n/
 
 /** Returns what ends a block that would otherwise go on after the next blank line. */
 export function findMissingEnd(node: Node, text: string) {
-  const [, fence] = /^ {0,3}(`{3,}|~{3,}|\$\$)/.exec(text) ?? []
+  const [, fence] = /^ {0,3}(`{3,}|~{3,}|\${2,})/.exec(text) ?? []
   if (fence && isSourceText(node))
     return new RegExp(`\\n[ \\t]*\\${fence[0]}{${fence.length},}[ \\t]*\\r?\\n?$`).test(text)
       ? ''
