@@ -240,6 +240,37 @@ describe('a damaged database', () => {
     insertBrand(database.getInstance(), 'c')
   })
 
+  it.each([
+    { start: 'a proper end', found: 'archived', prepare: () => {} },
+    { start: 'a sudden end', found: 'active', prepare: () => writeFileSync(file('-wal'), '') },
+    {
+      start: 'two days without a backup',
+      found: 'active',
+      prepare: () => utimesSync(file('.backup'), new Date(0), new Date(0)),
+    },
+  ])('with a wrong index, if large, is $found after $start', async ({ found, prepare }) => {
+    await database.initialize()
+    insertBrand(database.getInstance(), 'a')
+    await database.backup()
+    const db = database.getInstance().unsafeMode()
+    const index = "name = 'idx_brands_status'"
+    db.exec(`
+      PRAGMA writable_schema = ON;
+      CREATE TEMP TABLE kept AS SELECT * FROM sqlite_schema WHERE ${index};
+      DELETE FROM sqlite_schema WHERE ${index};
+      PRAGMA writable_schema = RESET`)
+    db.exec(`
+      UPDATE brands SET status = 'archived';
+      PRAGMA writable_schema = ON;
+      INSERT INTO sqlite_schema SELECT * FROM kept`)
+    await database.close()
+    truncateSync(file(), 100 * 2 ** 20)
+    prepare()
+    await database.initialize()
+    const status = database.getInstance().prepare("SELECT status FROM brands WHERE id = 'a'").pluck()
+    expect(status.get()).toBe(found)
+  })
+
   it.each([0, 4096 * 20])('stays untouched without an intact backup (damage at %i)', async where => {
     await prepare({ backup: false })
     damage(file(), where)

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Database, Options } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
 import { MS_PER_DAY } from '../../common/business-day'
-import { errorCode, isDamage } from '../../common/database-files'
+import { errorCode, isDamage, sideFiles } from '../../common/database-files'
 import { errorMessage } from '../../common/error-message'
 import { renameWithRetry } from '../../common/files'
 import { SYSTEM_BRAND_ID } from '../../common/schemas/brands'
@@ -15,6 +15,8 @@ import { copyChecked, deleteDatabase, findProblem } from './integrity'
 import { type Log, migrate } from './migrations'
 import { restoreFrom } from './restore'
 
+/** The full check takes more than a second for a database of this size, and half a minute for 2 GB. */
+const LARGE_BYTES = 100 * 1024 * 1024
 const QUICK_BACKUP_BYTES = 200 * 1024 * 1024
 const QUICK_BACKUP_MS = 6_000
 /** Space that a backup leaves free for everything else. */
@@ -224,10 +226,11 @@ export class AppDatabase {
     const { log } = this.dependencies
     // SQLite opens a read-only file without complaint and then refuses every change.
     if (size !== undefined) accessSync(this.#file, constants.W_OK)
+    const check = this.#wasCheckedLately(size) ? 'quick_check' : 'integrity_check'
     const db = this.#openFile(this.#file)
     try {
       configure(db)
-      const problem = await findProblem(this.#file)
+      const problem = await findProblem(this.#file, check)
       if (!problem) {
         log.info('[AppDatabase] integrity_check: ok')
         return db
@@ -241,6 +244,15 @@ export class AppDatabase {
       log.error('[AppDatabase] integrity_check threw:', error)
     }
     this.#closeUnchanged(db)
+  }
+
+  /**
+   * Every backup passes the full check, so a large database with a recent one is checked fully only after a sudden end,
+   * which leaves the WAL behind. Otherwise each start of a heavy user would take half a minute.
+   */
+  #wasCheckedLately(size = 0) {
+    const hasEndedSuddenly = sideFiles(this.#file).some(existsSync)
+    return size >= LARGE_BYTES && !hasEndedSuddenly && ageMs(this.#backupFile) < 2 * MS_PER_DAY
   }
 
   /** Closes without modifying the file. The last connection to close checkpoints the WAL unless it is read-only. */

@@ -4,13 +4,22 @@ import { createRequire } from 'node:module'
 import { Worker } from 'node:worker_threads'
 import { isDamage, sideFiles } from '../../common/database-files'
 
+/** The quick check reads every page, too, but does not look up every row in every index. */
+type Check = 'integrity_check' | 'quick_check'
+
 /**
- * Returns the first problem that SQLite's integrity check finds, or undefined if there is none. The check runs in a
- * worker thread, because it takes seconds on a large database.
+ * Returns the first problem that SQLite's check finds, or undefined if there is none. The check runs in a worker
+ * thread, because it takes seconds on a large database.
  */
-export async function findProblem(file: string): Promise<string | undefined> {
+export async function findProblem(
+  file: string,
+  check: Check = 'integrity_check',
+): Promise<string | undefined> {
   const engine = createRequire(import.meta.url).resolve('better-sqlite3')
-  const thread = new Worker(`(${checkInThread})(require)`, { eval: true, workerData: { engine, file } })
+  const thread = new Worker(`(${checkInThread})(require)`, {
+    eval: true,
+    workerData: { engine, file, check },
+  })
   const { result, code, message } = await new Promise<CheckOutcome>((resolve, reject) => {
     thread.once('message', resolve).once('error', reject)
   })
@@ -32,9 +41,9 @@ function checkInThread(require: NodeJS.Require) {
   try {
     const db = new Database(workerData.file, { fileMustExist: true })
     try {
-      // The check looks up every row in every index. A larger page cache cuts its time by a third.
+      // A larger page cache cuts the time of the full check by a third.
       db.pragma('cache_size = -131072')
-      outcome = { result: String(db.pragma('integrity_check(1)', { simple: true })) }
+      outcome = { result: String(db.pragma(`${workerData.check}(1)`, { simple: true })) }
     } finally {
       db.close()
     }
