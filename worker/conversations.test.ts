@@ -667,15 +667,18 @@ describe("a text that the provider's moderation refuses", () => {
     expect(model.requests).toHaveLength(4)
   })
 
-  test('in a tool result does not end the run', async () => {
+  test.each<[string, Turn[], string]>([
+    ['', [], '内容审核'],
+    [' of a sub-agent', [{ toolCalls: [task('# 调研')] }, '报告'], '报告'],
+  ])('in a tool result%s does not end the run', async (_, [first, ...last], result) => {
     const look = { toolCalls: [{ name: 'ls', args: { path: '/knowledge' } }] }
-    const { agent, model, transcript } = await moderated(['禁语'], [look, '好', '还在'])
+    const turns = [...(first ? [first] : []), look, ...last, '好', '还在']
+    const { agent, model, transcript } = await moderated(['禁语'], turns)
     mkdirSync(join(agent.folder, 'brand/knowledge/禁语'), { recursive: true })
     await agent.prompt('看').completion
-    const note = expect.stringMatching(/^tool: .*内容审核/)
-    expect(await transcript()).toEqual(['human: 看', 'ai: ', note, 'ai: 好'])
+    expect(await transcript()).toEqual(['human: 看', 'ai: ', expect.stringContaining(result), 'ai: 好'])
     await agent.prompt('再问').completion
-    expect(model.requests).toHaveLength(4)
+    expect(model.requests).toHaveLength(turns.length + 1)
   })
 
   test('in an older message takes the earlier conversation out of the context', async () => {
