@@ -238,6 +238,21 @@ describe('a run', () => {
     expect(lastRequest).not.toMatch(/base64,picture1"/)
   })
 
+  test('goes on when the latest pictures alone are too large for the server', async () => {
+    const picture = { success: true, screenshot_path: '/a.png', screenshot_base64: 'A'.repeat(60_000) }
+    const turns: Turn[] = [...Array(5).fill({ toolCalls: [{ name: 'browser_screenshot' }] }), '好']
+    const { agent, transcript } = await start(
+      ({ body }) =>
+        JSON.stringify(body.messages).length > 200_000
+          ? { status: 413, code: 'LLM_FAILED', message: 'Request Entity Too Large' }
+          : turns.shift()!,
+      { serve: method => (method === 'browserScreenshot' ? picture : undefined) },
+      '内部摘要',
+    )
+    await agent.prompt('看').completion
+    expect((await transcript()).at(-1)).toBe('ai: 好')
+  })
+
   test('shortens old files rarely, because the provider charges more when the beginning of a request changes', async () => {
     const writes = Array.from({ length: 30 }, (_, n) => ({
       toolCalls: [write(`/knowledge/${n}.md`, '。'.repeat(3000))],

@@ -1,7 +1,6 @@
 import { ContextOverflowError } from '@langchain/core/errors'
 import { AIMessage, type AIMessageChunk, type BaseMessage, HumanMessage } from '@langchain/core/messages'
 import { ChatOpenAI, ChatOpenAICompletions } from '@langchain/openai'
-import { countTokensApproximately } from 'langchain'
 import { LLM_CONFIG } from '../../common/agent/llm-config'
 import type { SendMessage } from '../../common/agent/messages'
 import { FORBIDDEN_CONTENT } from '../../common/finish-reasons'
@@ -17,7 +16,8 @@ interface Dependencies extends AccessTokens {
   sendMessage: SendMessage
 }
 
-const LONG_HISTORY_TOKENS = 10_000
+/** In characters of JSON, which also count the pictures. */
+const LONG_HISTORY = 50_000
 
 /**
  * Each provider words its refusal of a history that is too long differently, and the client recognises only a few.
@@ -29,7 +29,7 @@ function isTooLong(messages: BaseMessage[], error: unknown) {
   if (['LLM_NOT_CONFIGURED', 'LLM_SETTINGS_INVALID'].includes(code) || FORBIDDEN_CONTENT.test(message))
     return false
   const isRefused = [400, 413, 422].includes(status)
-  return isRefused && countTokensApproximately(messages) > LONG_HISTORY_TOKENS
+  return isRefused && JSON.stringify(messages).length > LONG_HISTORY
 }
 
 const GO_ON =
