@@ -34,6 +34,12 @@ const pages: Record<string, string> = {
   '/other': '<title>另一页</title><p>另一页的内容</p>',
   '/chat': chatThatShows('/answer'),
   '/slow-chat': chatThatShows('/answer-with-pause'),
+  '/worker-chat': `<title>对话</title><p id=answer></p>
+    <script>
+      const worker = new Worker('/worker')
+      worker.onmessage = ({ data }) => answer.append(data)
+      const ask = () => worker.postMessage('问题')
+    </script>`,
   '/socket-chat': `<title>对话</title><p id=answer></p>
     <script>
       const socket = new WebSocket(location.origin.replace('http', 'ws'))
@@ -54,6 +60,13 @@ const site = createServer(async ({ url, headers }, response) => {
   if (url === '/held') await released
   if (url === '/silence') return
   if (url === '/answer') return void streamUntilCut(response)
+  if (url === '/worker') {
+    response.setHeader('content-type', 'text/javascript')
+    return void response.end(`onmessage = async () => {
+      const { body } = await fetch('/answer-with-pause', { method: 'POST' })
+      for await (const piece of body.pipeThrough(new TextDecoderStream())) postMessage(piece)
+    }`)
+  }
   if (url === '/answer-with-pause') {
     await answerWithPause(text => response.write(text))
     return void response.end()
@@ -265,6 +278,7 @@ test('half an answer does not count as finished when the connection was lost', a
 test.each([
   ['response', '/slow-chat'],
   ['WebSocket', '/socket-chat'],
+  ['worker', '/worker-chat'],
 ])('an answer does not count as finished during a pause of its %s', async (_, path) => {
   await browser.ensureOpen(url + path)
   await browser.expectAnswer()

@@ -72,7 +72,14 @@ export class PageDebugger implements Debugger {
     if (this.session) return
     const { connection, targetId } = await this.#page()
     const session = await connection.attach(targetId)
-    session.onEveryEvent((method, params) => this.#events.emit('event', { method, params }))
+    const forward = (method: string, params: any) => this.#events.emit('event', { method, params })
+    session.onEveryEvent(forward)
+    // Workers are attached only on request. What they load is not reported by the page's own session.
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const worker = connection.session(sessionId)
+      worker.onEveryEvent(forward)
+      worker.send('Network.enable').catch(() => {})
+    })
     session.onDetached(() => session === this.session && this.#ended('target closed'))
     this.session = session
   }

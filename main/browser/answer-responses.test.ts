@@ -5,8 +5,8 @@ const ANSWER_LENGTH = 500
 
 test.each([
   { while: 'its response has ended', carried: 0, arriving: 0, waits: [0, 0] },
-  { while: 'its response is silent', carried: 5000, arriving: 0, waits: [5, 1] },
-  { while: 'its response carries heartbeats', carried: 5000, arriving: 100, waits: [5, 1] },
+  { while: 'its response is silent', carried: 5000, arriving: 0, waits: [5, 2] },
+  { while: 'its response carries heartbeats', carried: 5000, arriving: 100, waits: [5, 2] },
   { while: 'its response carries more', carried: 5000, arriving: 5000, waits: [10, 10] },
   { while: 'only heartbeats arrive', carried: 100, arriving: 100, waits: [0, 0] },
 ])('an answer that has stopped growing is waited for again while $while', ({ carried, arriving, waits }) => {

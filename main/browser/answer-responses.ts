@@ -76,7 +76,7 @@ export class AnswerResponses {
     }
     if (hasGrown) this.#patience = PATIENCE
     else if (isWorking) this.#patience--
-    else this.#patience -= this.lastingSites.has(this.site) ? PATIENCE : 2
+    else this.#patience -= this.lastingSites.has(this.site) ? PATIENCE / 2 : 2
     if (this.#patience > 0) return true
     this.lastingSites.add(this.site)
     return false

@@ -96,6 +96,7 @@ export class PageWaits {
     const responses = new AnswerResponses(new URL(view.url).host, this.#sitesWithLastingResponses)
     this.#responses = responses
     const disableEvents = await this.#enableNetworkEvents(view)
+    await followWorkers(view, true)
     const stops = [
       view.debugger.onEvent((method, params) => responses.note(method, params)),
       view.on('didNavigate', () => responses.forget()),
@@ -104,6 +105,7 @@ export class PageWaits {
     responses.onEnd = () => {
       if (this.#responses === responses) this.#responses = undefined
       for (const stop of stops) stop()
+      void followWorkers(view, false)
       void disableEvents()
     }
     return responses
@@ -150,6 +152,17 @@ export class PageWaits {
     }
   }
 }
+
+/** Some pages receive their answers in a worker. */
+const followWorkers = (view: WebView, autoAttach: boolean) =>
+  view.debugger
+    .send('Target.setAutoAttach', {
+      autoAttach,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: 'worker' }],
+    })
+    .catch(() => {})
 
 function quietNetwork(view: WebView, timeoutMs: number, quietMs: number) {
   return new Promise<WaitResult>(resolve => {
