@@ -231,6 +231,16 @@ test('only a user who controls the page is told that its pop-ups and downloads a
   expect(within(screen.getByLabelText(/通知/)).getAllByRole('listitem')).toHaveLength(2)
 })
 
+test('the page takes neither clicks nor keys until the user has taken it over', () => {
+  renderScreen(<WebviewLayer />)
+  const states = ['locked', 'awaiting_takeover', 'taken_over', 'locked'] as const
+  const isInert = states.map(browserState => {
+    act(() => useWorkspaceStore.setState({ browserState }))
+    return screen.getByLabelText('网页').matches('[inert]')
+  })
+  expect(isInert).toEqual([true, true, false, true])
+})
+
 test('the page registers its view once, again after a refusal, and with a new view after a crash', async () => {
   let isReady = false
   fakeMain.handle({

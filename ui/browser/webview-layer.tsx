@@ -80,6 +80,7 @@ function usePlace() {
 /** Registers the web view with the main process. If that is rejected, it tries again when the next page loads. */
 function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void }) {
   const view = useRef<WebViewElement>(null)
+  const isUsersPage = useWorkspaceStore(store => store.browserState === 'taken_over')
   useEffect(() => {
     const element = view.current!
     let isRegistered = false
@@ -125,6 +126,8 @@ function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void 
       src="about:blank"
       aria-label={t('browser.page')}
       aria-description={t('browser.leavePage')}
+      // Text typed now would get into the question that automation is writing.
+      inert={!isUsersPage}
       className="size-full"
     />
   )
