@@ -181,6 +181,14 @@ describe.each([
   })
 })
 
+test('a document whose name leaves no room for the suffix of a copy can be moved beside another one', async () => {
+  const name = `${'长'.repeat(84)}.md`
+  for (const folder of ['from', 'to']) await base.create(`${folder}/${name}`, folder)
+  const move = { id: `from/${name}`, targetDirPath: 'to', conflictResolution: 'keepBoth' }
+  expect(await base.ask('moveItem', move)).toEqual({ data: {} })
+  expect(base.read(`to/${'长'.repeat(66)}_copy.md`)).toBe('from')
+})
+
 test.each([
   ['moveItem', { id: 'docs/a.md', targetDirPath: 'docs' }],
   ['moveDirectory', { dirPath: 'docs', targetDirPath: '' }],

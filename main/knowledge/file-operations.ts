@@ -6,7 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
 import { exclusively } from '../../common/exclusively'
-import { assertWritableFileName } from '../../common/file-names'
+import { assertWritableFileName, shortenFileName } from '../../common/file-names'
 import { changeFile, renameWithRetry, retryWhileInUse, statIfThere } from '../../common/files'
 import type { WindowEvents } from '../../common/ipc/events'
 import { companionName, isSystemFile, isSystemFolder } from '../../common/knowledge'
@@ -253,7 +253,8 @@ export class FileOperations {
 
   #freeCopyPath(path: KnowledgePath) {
     const { name, ext } = posix.parse(path)
-    const copy = (n: number) => childPath(parentPath(path), `${name}_copy${n > 1 ? `_${n - 1}` : ''}${ext}`)
+    const base = shortenFileName(name)
+    const copy = (n: number) => childPath(parentPath(path), `${base}_copy${n > 1 ? `_${n - 1}` : ''}${ext}`)
     return findFreeName(path, copy, name => this.#occupantsOf(name).length > 0)
   }
 
