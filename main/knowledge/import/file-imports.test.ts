@@ -348,6 +348,13 @@ test('the rest of a batch follows its renamed or merged folder, and is not impor
   expect(readdirSync(base.pathOf(''))).toEqual(['materials'])
 })
 
+test('the rest of a batch does not bring back the folder of a deleted brand', async () => {
+  new BrandRepo(base.db).update(BRAND, { status: 'archived' })
+  rmSync(base.pathOf(''), { recursive: true })
+  expect((await importFile(choose('a.md', 'a'))).error).toMatchObject({ code: 'not_found' })
+  expect(fs.existsSync(base.pathOf(''))).toBe(false)
+})
+
 test('an unfinished import is forgotten together with its brand', async () => {
   const unfinished = new AppSettingsRepo(() => base.db)
   unfinished.set('file_import_x', JSON.stringify({ brandId: OTHER_BRAND, filePaths: ['/a.md'] }))

@@ -64,26 +64,28 @@ export function createImports({
       { timeoutMs: parseTimeoutMs(size) },
     )
 
+  const brands = new BrandRepo(db)
+
+  /** Returns a function that tells where the folder is by then, or null once it or its brand was deleted. */
+  function trackFolder(brandId: string, path: KnowledgePath = DEFAULT_FOLDER) {
+    const find = track(brandId, folderOf(brandId).resolveFolder(path))
+    return () => ((brands.find(brandId)?.status ?? 'archived') === 'archived' ? null : find())
+  }
+
   return {
     fetches,
-    unfinished: new UnfinishedImports(new AppSettingsRepo(() => db), new BrandRepo(db), folderOf),
+    unfinished: new UnfinishedImports(new AppSettingsRepo(() => db), brands, folderOf),
 
     /** Returns a new queue for one request. Throws when the target lies outside the knowledge folder. */
     queueFor(brandId: string, targetDirPath?: KnowledgePath) {
-      const folder = folderOf(brandId)
-      const findDirectory = track(brandId, folder.resolveFolder(targetDirPath ?? DEFAULT_FOLDER))
-      return new ImportQueue({ folder, findDirectory, indexer, parse })
+      const findDirectory = trackFolder(brandId, targetDirPath)
+      return new ImportQueue({ folder: folderOf(brandId), findDirectory, indexer, parse })
     },
 
     /** Saves the main text of a page as a Markdown document. */
-    async importUrl({
-      brandId,
-      url,
-      targetDirPath = DEFAULT_FOLDER,
-      requestId,
-    }: UrlImport): Promise<KnowledgeItem> {
+    async importUrl({ brandId, url, targetDirPath, requestId }: UrlImport): Promise<KnowledgeItem> {
       const folder = folderOf(brandId)
-      const findDirectory = track(brandId, folder.resolveFolder(targetDirPath))
+      const findDirectory = trackFolder(brandId, targetDirPath)
       validateUrl(url)
       const address = normalizeUrl(url)
       const page = await fetches.fetchArticle(address, requestId)

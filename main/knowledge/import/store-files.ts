@@ -22,21 +22,26 @@ interface NewFile {
  */
 export async function storeUnderFreeName(
   folder: KnowledgeFolder,
-  /** Tells where the files go, or null if that folder was deleted. It may be moved while they are written. */
+  /** Tells where the files go, or null if that folder or its brand was deleted. It may be moved meanwhile. */
   findDirectory: () => KnowledgePath | null,
   { first, base, extension }: { first?: string; base: string; extension: string },
   files: NewFile[],
   /** Called with the paths that the files are about to get. */
   beforeNaming?: (paths: KnowledgePath[]) => void,
 ): Promise<KnowledgePath> {
+  function requireDirectory() {
+    const directory = findDirectory()
+    if (!directory) throw new AppError('not_found', '目标文件夹已被删除', { resourceType: 'folder' })
+    return directory
+  }
   const written = files.map(() => folder.absolute(childPath(KNOWLEDGE_ROOT, `.tmp-${randomUUID()}`)))
   try {
+    requireDirectory()
     await mkdir(folder.absolute(KNOWLEDGE_ROOT), { recursive: true })
     for (const [i, { content }] of files.entries()) await writeFile(written[i], content, { flush: true })
 
     return exclusively(() => {
-      const directory = findDirectory()
-      if (!directory) throw new AppError('not_found', '目标文件夹已被删除', { resourceType: 'folder' })
+      const directory = requireDirectory()
       const pathOf = (name: string, file?: NewFile) => childPath(directory, file?.nameFrom?.(name) ?? name)
       const isTaken = (name: string) => files.some(file => folder.has(pathOf(name, file)))
       const name = findFreeName(first ?? base + extension, n => `${base}_${n}${extension}`, isTaken)
