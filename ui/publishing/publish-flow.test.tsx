@@ -354,14 +354,15 @@ describe('the own-account dialog', () => {
     expect(toast.success).not.toHaveBeenCalled()
   })
 
-  test('a batch with one refusal reports both outcomes and shows the new counts', async () => {
+  test('a batch with one refusal reports both outcomes and shows the new counts and logins', async () => {
     const counts = { a: 0, b: 0 }
-    await openDialog({ a: '甲', b: '乙' }, counts)
+    const logins: Record<string, string | undefined> = { a: '甲', b: '乙' }
+    await openDialog(logins, counts)
     fakeMain.handle({
       'platformPublish:publish': () =>
         after(1000, [
           { platformCode: 'a', success: true, imageFailures: [{ source: 'a.png', message: '太大' }] },
-          { platformCode: 'b', success: false, error: { code: 'refused', message: '标题太长' } },
+          { platformCode: 'b', success: false, error: { code: 'not_logged_in', message: '尚未登录' } },
         ]),
     })
     for (const name of ['批量发布', '发布到 2 个平台']) await press(name)
@@ -386,6 +387,7 @@ describe('the own-account dialog', () => {
     ])
 
     counts.a = 1
+    delete logins.b
     act(() => fakeMain.send('article-publishes:changed', { brandId }))
     await elapse(1000)
     expect(fakeMain.calls('platformPublish:publish')).toEqual([
@@ -397,14 +399,14 @@ describe('the own-account dialog', () => {
         coverImageNames: ['image-1.png', 'image-2.png'],
       },
     ])
-    expect(toast.error).toHaveBeenCalledExactlyOnceWith('b: 标题太长', { description: '平台b' })
+    expect(toast.error).toHaveBeenCalledExactlyOnceWith('b: 尚未登录', { description: '平台b' })
     expect(toast.warning).toHaveBeenCalledExactlyOnceWith('1 张图片未上传，请到平台上检查文章', {
       description: '平台a',
     })
     expect(toast.success).toHaveBeenCalledExactlyOnceWith('发布成功')
     expect([card('a'), card('b')].flatMap(readScreen)).toEqual([
       '平台a [甲] [发布记录 (1)] [发布]',
-      '平台b [乙] [发布记录 (0)] [发布]',
+      '平台b 未登录 [发布记录 (0)] [前往登录]',
     ])
     await press('发布', within(card('a')))
     await press('确认并发布')

@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { toast } from 'sonner'
 import type {
@@ -9,6 +10,7 @@ import { desktopAPI } from '../../bridge'
 import { text } from '../../texts'
 import type { PublishKnowledgeFile } from '../prepare-article'
 import { trackPublishing } from './track-publishing'
+import { loginKey } from './use-platform-rows'
 
 const t = text('workspace')
 const FAILED = '发布失败'
@@ -20,6 +22,7 @@ type NamedPlatform = Pick<PublishPlatformMeta, 'code' | 'name'>
  * the platforms to which the main process is posting the document.
  */
 export function usePublishExecution(file: PublishKnowledgeFile, running: string[]) {
+  const client = useQueryClient()
   const [requested, setRequested] = useState<string[]>([])
   const [progress, setProgress] = useState<Record<string, PublishProgress | undefined>>({})
 
@@ -47,6 +50,9 @@ export function usePublishExecution(file: PublishKnowledgeFile, running: string[
       toast.error(error.code === 'internal' ? FAILED : error.message)
     } else {
       showResults(results, chosen)
+      // A login that has expired is often only noticed now. The card then offers to log in again.
+      for (const { platformCode, success } of results)
+        if (!success) void client.invalidateQueries({ queryKey: loginKey(platformCode) })
       const successCount = results.filter(({ success }) => success).length
       track('publish_complete', {
         success_count: successCount,
