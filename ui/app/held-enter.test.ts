@@ -7,6 +7,7 @@ pressOncePerEnter()
 test.each([
   ['<button>终止任务</button>', 'Enter', ['first']],
   ['<div role=menuitem>退出登录</div>', 'Enter', ['first']],
+  ['<input>', 'Enter', ['first']],
   ['<div role=textbox contenteditable>正文</div>', 'Enter', ['first', 'repeated']],
   ['<button>下一个</button>', 'ArrowDown', ['first', 'repeated']],
 ])('%s gets %s: %j', (control, key, received) => {

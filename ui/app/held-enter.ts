@@ -1,9 +1,9 @@
-/** What Enter presses. In a text it writes lines, and in a field it searches on. */
-const CONTROLS = 'a, button, [role^=menuitem], [role=option], [role=treeitem]'
+/** Where Enter acts. In a text it writes lines. */
+const CONTROLS = 'a, button, input, [role^=menuitem], [role=option], [role=treeitem]'
 
 /**
- * Lets a held Enter key press only one control. The system repeats the key, which would otherwise also press what the
- * first press has opened, such as the button of a confirmation.
+ * Lets a held Enter key act only once. The system repeats the key, which would otherwise also press what the first
+ * press has opened, such as the button of a confirmation, or submit a field in which it has only completed a word.
  */
 export function pressOncePerEnter() {
   document.addEventListener(

@@ -685,6 +685,16 @@ test('a text that takes the place of the selected one may be as long as the limi
   expect(input.textContent).toBe('新'.repeat(3000))
 })
 
+test('an Enter key that is held after it has completed a word does not send the message', () => {
+  const { onSend } = show({ initialMessage: '请看' })
+  const input = screen.getByRole('textbox')
+  for (const repeat of [true, false]) {
+    expect(onSend).not.toHaveBeenCalled()
+    fireEvent.keyDown(input, { key: 'Enter', repeat })
+  }
+  expect(onSend).toHaveBeenCalledOnce()
+})
+
 test('Enter sends a mention that matches nothing', async () => {
   const { onSend } = show({ initialMessage: '请看@查无此文' })
   const input = screen.getByRole('textbox')

@@ -103,7 +103,8 @@ export const Composer = memo(function Composer({
     const action = actions[event.key]
     if (!action) return
     event.preventDefault()
-    action()
+    // A held Enter key that has completed a word or a mention must not also send the message.
+    if (event.key !== 'Enter' || !event.repeat) action()
   }
 
   function typeTrigger(character: keyof typeof triggers) {
