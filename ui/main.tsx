@@ -9,7 +9,7 @@ import { App } from './app/app'
 import { copyWithoutStyles } from './app/copied-text'
 import { keepDoubleClicksOnOneControl } from './app/double-clicks'
 import { GlobalErrorBoundary } from './app/global-error-boundary'
-import { pressOncePerEnter } from './app/held-enter'
+import { actOncePerHeldKey } from './app/held-keys'
 import { setupGlobalRoutingGuard } from './app/link-guard'
 import { keepSelectAllInFields } from './app/select-all'
 import { applyStoredTheme, ThemeProvider, ToasterWithTheme } from './app/theme'
@@ -20,7 +20,7 @@ applyStoredTheme()
 setupGlobalRoutingGuard()
 keepSelectAllInFields()
 keepDoubleClicksOnOneControl()
-pressOncePerEnter()
+actOncePerHeldKey()
 copyWithoutStyles()
 captureWindowErrors()
 

@@ -1,16 +1,17 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest'
-import { pressOncePerEnter } from './held-enter'
+import { actOncePerHeldKey } from './held-keys'
 
-pressOncePerEnter()
+actOncePerHeldKey()
 
 test.each([
   ['<button>终止任务</button>', 'Enter', ['first']],
   ['<div role=menuitem>退出登录</div>', 'Enter', ['first']],
   ['<input>', 'Enter', ['first']],
+  ['<div role=textbox contenteditable>正文</div>', 'Escape', ['first']],
   ['<div role=textbox contenteditable>正文</div>', 'Enter', ['first', 'repeated']],
   ['<button>下一个</button>', 'ArrowDown', ['first', 'repeated']],
-])('%s gets %s: %j', (control, key, received) => {
+])('%s gets a held %s key: %j', (control, key, received) => {
   document.body.innerHTML = control
   const heard: string[] = []
   document.body.onkeydown = ({ repeat }) => void heard.push(repeat ? 'repeated' : 'first')
