@@ -264,13 +264,12 @@ describe('the full rebuild', () => {
     }
   })
 
-  test('is not repeated when the answers neither mention nor cite anyone', () => {
+  test('is not repeated when the answers neither mention nor cite anyone who is known', () => {
     const job = repositories.jobRepo.create({ search_result_id: addAnswer(db, morning), brand_id: 'brand' })
     repositories.jobRepo.markCompleted(job.id)
-    repositories.searchResultRefRepo.create({
-      search_result_id: job.search_result_id,
-      content_channel_id: '',
-    })
+    const { search_result_id } = job
+    for (const content_channel_id of ['', 'since removed'])
+      repositories.searchResultRefRepo.create({ search_result_id, content_channel_id })
     expect(areIndicesMissing(db)).toBe(true)
     indices.backfillIndices()
     expect(areIndicesMissing(db)).toBe(false)

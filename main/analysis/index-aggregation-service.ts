@@ -9,13 +9,16 @@ import type { SentimentKeyword } from './emotion-tally'
 import { type AnalysedAnswer, IndexCounts, type Ranking } from './index-counts'
 import type { AnalysisRepositories } from './repositories'
 
+/** Older data names channels that no longer exist. Counting one of them would fail, and with it the whole day. */
+const CITES_KNOWN_CHANNEL = 'content_channel_id IN (SELECT id FROM geo_content_channels)'
+
 /** Returns one JSON text, which is several times faster to pass to JavaScript than a row for each entry. */
 const ANALYSIS_OF_ANSWER = `SELECT '[' || (
     SELECT json_group_array(json_array(product_id, competitor_brand_id, rank, sentiment) ORDER BY rowid)
     FROM search_result_prods WHERE search_result_id = @id
   ) || ',' || (
     SELECT json_group_array(content_channel_id)
-    FROM search_result_refs WHERE @cited AND search_result_id = @id AND content_channel_id <> ''
+    FROM search_result_refs WHERE @cited AND search_result_id = @id AND ${CITES_KNOWN_CHANNEL}
   ) || ',' || (
     SELECT json_group_array(
       json_object('sentiment_type', sentiment_type, 'product_id', product_id, 'keyword', keyword)
@@ -204,7 +207,7 @@ export function areIndicesMissing(db: Database): boolean {
             AND EXISTS (
               SELECT 1 FROM search_results WHERE brand_id = brands.id AND EXISTS (
                 SELECT 1 FROM search_result_refs
-                WHERE search_result_id = search_results.id AND content_channel_id <> ''
+                WHERE search_result_id = search_results.id AND ${CITES_KNOWN_CHANNEL}
               ) AND ${isAnalysed}
             )
         )`,
