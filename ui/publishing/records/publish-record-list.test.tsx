@@ -3,7 +3,12 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { toast } from 'sonner'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../common/app-error'
-import type { PublishRecord, PublishStatusChange, StoredPublishRecord } from '../../../common/publish-records'
+import type {
+  PublishRecord,
+  PublishStatus,
+  PublishStatusChange,
+  StoredPublishRecord,
+} from '../../../common/publish-records'
 import {
   after,
   brandId,
@@ -355,6 +360,12 @@ test.each<[Partial<PublishRecord>, string, ...string[]]>([
     '未确认',
     '系统已多次检测但未确认发布结果，请人工核实',
     ...byHand('已发布', '已拒绝'),
+  ],
+  [
+    { ...own, status: 'of a later version' as PublishStatus },
+    '未确认',
+    '系统已多次检测但未确认发布结果，请人工核实',
+    ...byHand('审核中', '已发布', '已拒绝'),
   ],
 ])('hovering over the status of a record with %j explains it', async (fields, badge, ...explanation) => {
   listing({ ...paid, ...fields })

@@ -24,7 +24,7 @@ const published: StatusLook = {
   explanation: t('pi.publishTracking.statusTooltipPublished'),
 }
 
-export const STATUS_LOOKS: Record<ReturnType<typeof displayStatus>, StatusLook> = {
+const STATUS_LOOKS: Record<ReturnType<typeof displayStatus>, StatusLook> = {
   published,
   recorded: published,
   pending_review: {
@@ -54,6 +54,10 @@ export const STATUS_LOOKS: Record<ReturnType<typeof displayStatus>, StatusLook> 
   },
   failed: { tone: 'destructive', label: t('pi.publishTracking.publishStatusFailed') },
 }
+
+/** A later version of the application may have stored a status that this one does not know. */
+export const statusLook = (record: PublishRecord) =>
+  STATUS_LOOKS[displayStatus(record)] ?? STATUS_LOOKS.check_exhausted
 
 /** The marks that tell own articles from paid placements, in the rows and in the source filter. */
 export const SOURCE_MARKS = {

@@ -9,7 +9,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover'
 import { useHoverCard } from '../../kit/use-hover-card'
 import { text } from '../../texts'
 import type { RecordActions } from './record-actions'
-import { displayStatus, isPaid, isRefusedPlacement, mediumName, STATUS_LOOKS } from './record-display'
+import { isPaid, isRefusedPlacement, mediumName, statusLook } from './record-display'
 
 const t = text('workspace')
 
@@ -27,7 +27,7 @@ export function StatusCard({ record, actions }: { record: PublishRecord; actions
   const card = useHoverCard(OPEN_DELAY_MS, CLOSE_DELAY_MS)
   const [isChanging, setChanging] = useState(false)
   const [isRefreshing, setRefreshing] = useState(false)
-  const { tone, label } = STATUS_LOOKS[displayStatus(record)]
+  const { tone, label } = statusLook(record)
   const badge = <Badge tone={tone}>{label}</Badge>
 
   return (
@@ -99,7 +99,7 @@ function Explanation({ record }: { record: PublishRecord }) {
       </div>
     )
 
-  let explanation = STATUS_LOOKS[displayStatus(record)].explanation
+  let explanation = statusLook(record).explanation
   if (isPaid(record) && status === 'processing') {
     const time = formatCreatedAt(expected_publish_at)
     if (expected_publish_at && Date.parse(expected_publish_at) < openedAt)
