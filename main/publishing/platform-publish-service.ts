@@ -24,7 +24,7 @@ const QUERY_TIMEOUT_MS = 30_000
 export interface Dependencies {
   client: Pick<PublishMcpClient, 'callTool'>
   context: PublishContextProvider
-  records: Pick<ArticlePublishService, 'create'>
+  records: Pick<ArticlePublishService, 'create' | 'checkMediaDuplicate'>
   unfinishedPosts: Pick<UnfinishedPosts, 'begin'>
   /** Called whenever the platforms have been listed. */
   onPlatforms(platforms: PublishPlatformMeta[]): void
@@ -37,6 +37,8 @@ interface Publication {
   options?: PublishOptions
   /** Without names, the document's first three cached covers are sent. */
   coverImageNames?: string[]
+  /** Refuses a platform that has got the document since its last change. */
+  onlyIfChanged?: boolean
   /** Prevents a publication that has not been sent yet. One that is under way always runs to its end. */
   signal?: AbortSignal
 }
@@ -77,6 +79,7 @@ export class PlatformPublishService {
     const article = parseArticleFrontMatter(await context.readKnowledgeFile(brandId, filePath))
     const { title } = article
     const targets = await this.#findTargets(publication.platforms)
+    if (publication.onlyIfChanged) await this.#assertChanged(publication, title, targets)
     const posts = unfinishedPosts.begin({ brandId, filePath, title }, targets)
     const request = await this.#prepare(publication, article, targets).catch(error => {
       for (const { code } of targets) posts.settle(code)
@@ -102,6 +105,19 @@ export class PlatformPublishService {
       work,
       () => new AppError('timeout', '投放操作超时（5分钟），文章可能仍会发出，请稍后查看发布记录'),
     )
+  }
+
+  async #assertChanged({ brandId, filePath }: Publication, title: string, targets: PublishPlatformMeta[]) {
+    const changedAt = await this.#dependencies.context.getTimeOfChange(brandId, filePath)
+    const platforms = this.#dependencies.records
+      .checkMediaDuplicate(brandId, computeDocId(filePath), targets)
+      .filter(({ lastPublishedAt }) => Date.parse(lastPublishedAt) > changedAt)
+      .map(({ mediaName }) => mediaName)
+    if (platforms.length)
+      throw new AppError(
+        'already_published',
+        `《${title}》已经发布到${platforms.join('、')}，之后没有修改过，因此没有重复发布。其他平台请单独发布；确实要再发一次，请用户在文档的「发布」中操作`,
+      )
   }
 
   async #prepare(

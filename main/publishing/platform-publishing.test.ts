@@ -1,7 +1,7 @@
 // Runs the real publishing server as a child process, against the local service's practice content platforms.
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -227,6 +227,20 @@ test('a publication that is cancelled before it is sent can be repeated at once'
   await expect(service.publishFromKnowledge(article)).rejects.toThrow()
   expect(unfinishedPosts.list()).toEqual([])
   expect(await publish([PLAIN])).toMatchObject([{ success: true }])
+})
+
+test('an agent posts an article again only after a change', async () => {
+  const { write, logIn, publish, service, brandId, pathOf } = await setUp()
+  write('content/a.md', '# 标题\n正文')
+  await logIn(PLAIN, REVIEWED)
+  await publish([PLAIN])
+  const publishAsAgent = (...platforms: string[]) =>
+    service.publishFromKnowledge({ brandId, filePath: ARTICLE, platforms, onlyIfChanged: true })
+  await expect(publishAsAgent(REVIEWED, PLAIN)).rejects.toThrow('《标题》已经发布到练习内容平台，')
+  expect(await publishAsAgent(REVIEWED)).toMatchObject([{ success: true }])
+  const soon = new Date(Date.now() + 1000)
+  utimesSync(pathOf('content/a.md'), soon, soon)
+  expect(await publishAsAgent(PLAIN)).toMatchObject([{ success: true }])
 })
 
 test('an article in GBK is posted as readable text', async () => {

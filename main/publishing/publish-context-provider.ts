@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { decodeText } from '../../common/decode-text'
 import { KNOWLEDGE_ROOT, type KnowledgePath } from '../../common/knowledge-path'
@@ -19,6 +19,11 @@ export class PublishContextProvider {
 
   async readKnowledgeFile(brandId: string, filePath: KnowledgePath) {
     return decodeText(await readFile(this.#resolveKnowledgeFullPath(brandId, filePath)))
+  }
+
+  /** Returns when the file was last changed, in Unix milliseconds. */
+  async getTimeOfChange(brandId: string, filePath: KnowledgePath) {
+    return (await stat(this.#resolveKnowledgeFullPath(brandId, filePath))).mtimeMs
   }
 
   /** Returns the folder that holds the file. */

@@ -17,6 +17,10 @@ test.each([
   const payload = { brandId: 'b', filePath, platforms: ['zhihu'] }
   await handlers['platformPublish:publish'](payload, {} as DomainContext)
   expect(publishFromKnowledge).toHaveBeenCalledWith(
-    expect.objectContaining({ filePath: 'knowledge/content/a.md', options: { publishDirectly: true } }),
+    expect.objectContaining({
+      filePath: 'knowledge/content/a.md',
+      options: { publishDirectly: true },
+      onlyIfChanged: true,
+    }),
   )
 })

@@ -11,6 +11,7 @@ export interface PublishDependencies {
       filePath: KnowledgePath
       platforms: string[]
       options: { publishDirectly?: boolean }
+      onlyIfChanged: boolean
       signal: AbortSignal
     }): Promise<unknown[]>
   }
@@ -23,7 +24,9 @@ export function createPublishHandlers({ auditLogger, publishing }: PublishDepend
       auditLogger.log('platformPublish:publish', article)
       // The path identifies the document's covers and records, however the model writes it.
       const filePath = readKnowledgePath(posix.normalize(article.filePath.replaceAll('\\', '/')))
-      return { data: await publishing.publishFromKnowledge({ ...article, filePath, options, signal }) }
+      // An agent that was stopped while an article was posted does not know of it and would post it again.
+      const publication = { ...article, filePath, options, signal, onlyIfChanged: true }
+      return { data: await publishing.publishFromKnowledge(publication) }
     },
 
     'platformPublish:listPlatforms': async () => ({ data: await publishing.listPlatforms() }),
