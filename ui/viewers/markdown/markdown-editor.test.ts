@@ -259,6 +259,15 @@ test('a change by somebody else leaves the caret in its text, and can be undone'
   expect(file).toBe('甲 $x$\n\n乙我丙\n')
 })
 
+test('a word that an input method is still writing stays when the document is left', async () => {
+  await openMarked('甲‸')
+  fireEvent.compositionStart(view.dom)
+  type('你好')
+  expect(file).toBe('甲')
+  editor.destroy()
+  expect(file).toBe('甲你好')
+})
+
 test('a format covers the whole selection before it is taken off', async () => {
   await open('甲**乙**')
   view.dispatch(view.state.tr.setSelection(new AllSelection(view.state.doc)))

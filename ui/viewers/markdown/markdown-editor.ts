@@ -180,10 +180,10 @@ export class MarkdownEditor {
     this.#onUpdate(this.view)
   }
 
-  /** Tells the host about a change, but not about the half-written words of an input method. */
-  #report() {
+  /** Tells the host about a change, but not about the half-written words of an input method, unless they are the last. */
+  #report({ isLast = false } = {}) {
     const { state, composing, editable, isDestroyed } = this.view
-    if (composing || !editable || isDestroyed) return
+    if ((composing && !isLast) || !editable || isDestroyed) return
     const text = this.#embedded.restore(this.#sources.write(state.doc))
     if (text === this.#reported) return
     this.#reported = text
@@ -225,6 +225,7 @@ export class MarkdownEditor {
   }
 
   destroy() {
+    this.#report({ isLast: true })
     this.view.destroy()
     this.pictures.stop()
   }
