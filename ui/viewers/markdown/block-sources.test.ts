@@ -99,6 +99,7 @@ test.each([
   ['lists stay two lists', '- 甲\r\n\r\n中间\r\n\r\n  -   乙\r\n', '- 甲\r\n\r\n*   乙\r\n'],
   ['two pieces of code stay two', '    甲\n\n中间\n\n    乙\n', '    甲\n\n```\n乙\n```\n'],
   ['a list and an indented paragraph stay as they are', '- 甲\n\n中间\n\n 乙\n', '- 甲\n\n 乙\n'],
+  ['indented HTML stays below a list', '- 甲\n\n中间\n\n  <hr>\n', '- 甲\n\n<hr>\n'],
 ])('when a paragraph between them is deleted, %s', async (_, text, expected) => {
   const { write, find, doc } = await open(text)
   const start = doc.resolve(find('中间')).before()

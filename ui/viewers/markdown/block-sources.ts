@@ -337,7 +337,9 @@ export class BlockSources {
       // Only the first markers of the lines change, unless that changes the list.
       if (isTwin) changed = changed.replace(/^( {0,3}(?:\d+)?)[-*+.)](?=\s|$)/gm, `$1${other}`)
       const isSame = readsAs(changed, findDefinitions(doc.children), [nextNode])
-      const text = isSame ? changed : writeTree(toTree(nextNode), 'plain', styleOfList(next.text, other))
+      const text = isSame
+        ? changed
+        : writeTree(toTree(nextNode), 'plain', styleOfList(next.text, other)).trimStart()
       border.rewritten = { ...next, text: text.replaceAll('\n', this.#lineEnd) }
     }
     this.#borders.set(source, border)
