@@ -70,11 +70,15 @@ const normalize = (blocks: string[]) =>
     .replace(/(?<=\\n|"value":") +(?=<)/g, '')
     .replace(/{"type":"paragraph"},\[\[({"type":)"text"(,"value":"<(?:[^"\\]|\\.)*"})\]\]/g, '$1"html"$2')
 
-/** A list that gets next to another one needs another marker, and no indentation. Code after a list needs fences. */
+/**
+ * A list that gets next to another one needs another marker, and no indentation. Code after a list needs fences. Rules
+ * of any length look the same.
+ */
 const withoutMarkers = (text: string) =>
   text
     .replace(/^[ \t]*```(\r?\n|$)/gm, '')
-    .replace(/^[ \t]*[*+-](?= )/gm, '-')
+    .replace(/^-{3,}/gm, '---')
+    .replace(/^[ \t]*[*+-](?= |$)/gm, '-')
     .replace(/^(\d+)\)/gm, '$1.')
     .replace(/^[ \t]+/gm, '')
 
