@@ -131,6 +131,14 @@ test('a formula that begins with more dollar signs than it ends with does not ta
   expect(write(tr => tr.insertText('$$', 1))).toBe('$$$$\nx\n$$\n$$$$\n\n甲\n')
 })
 
+test('front matter gets to the top of a file that began with blank lines', async () => {
+  const { write, doc } = await open('\n\n甲\n')
+  const properties = schema.nodes.frontMatter.create({ isFirst: true }, schema.text('title: 题'))
+  expect(write(tr => tr.replaceWith(0, doc.content.size, [properties, doc.firstChild!]))).toBe(
+    '---\ntitle: 题\n---\n\n甲\n',
+  )
+})
+
 test('a file with nothing but blank lines stays as it is', async () => {
   const { write } = await open('\n \n')
   expect(write(() => {})).toBe('\n \n')

@@ -149,14 +149,19 @@ export class BlockSources {
   /** Returns the document's text. */
   write(doc: Node) {
     const texts = this.pieces(doc).map(({ text }) => text)
-    return this.#head + texts.join('') || this.#blank
+    return this.#headOf(doc) + texts.join('') || this.#blank
+  }
+
+  /** Front matter only counts from the first line on. */
+  #headOf(doc: Node) {
+    return doc.firstChild!.type === nodes.frontMatter ? this.#head.replace(/[ \t\r\n]/g, '') : this.#head
   }
 
   /** Returns each block's place in the document, and the lines of the text that it takes, counted from 1. */
   lines(doc: Node) {
     const places = new Map<Node, number>()
     doc.forEach((node, place) => places.set(node, place))
-    let nextLine = this.#head.split('\n').length
+    let nextLine = this.#headOf(doc).split('\n').length
     return this.pieces(doc).map(({ node, text }) => {
       const firstLine = nextLine
       nextLine += text.split('\n').length - 1
