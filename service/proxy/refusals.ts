@@ -44,7 +44,11 @@ export function modelFailure(error: ModelError, { provider }: ChatEndpoint): Rep
     return { ...reply, headers: { ...reply.headers, ...usual, ...Object.fromEntries(waiting) } }
   }
   if (reason === 'filtered' || FORBIDDEN_CONTENT.test(message))
-    return fail(400, 'LLM_CONTENT_REFUSED', `${name}的内容审核拒绝了这次请求（${message}）。请换个说法再问，对话可以继续`)
+    return fail(
+      400,
+      'LLM_CONTENT_REFUSED',
+      `${name}的内容审核拒绝了这次请求（${message}）。请换个说法再问，对话可以继续`,
+    )
   if (reason === 'unreachable' || reason === 'time_out')
     return fail(502, 'LLM_UNREACHABLE', `${message}。请检查网络后重试`)
   if (reason === 'unfinished') return fail(502, 'LLM_UNREACHABLE', message)
