@@ -145,6 +145,18 @@ test.each(AI_PLATFORMS)('$code accepts the request for an analysis at once', asy
   expect(model.requests).toHaveLength(1)
 })
 
+test("an answer that the model's moderation refuses gets the built-in analysis", async () => {
+  const model = await startTestModel([{ status: 400, message: 'Content Exists Risk' }], {
+    provider: 'deepseek',
+  })
+  const service = await startTestService({ settings: model.settings })
+  const { access_token: token } = await service.signUp('lin')
+  const { data } = await submit(service, token, request('k1'))
+  const { status, result } = (await poll(service, token, data.job_id)).data
+  expect(status).toBe('succeeded')
+  expect(result.products.map(({ id }: { id: string }) => id)).toEqual(['rival', 'brand'])
+})
+
 test('an analysis waits until the model exists, has credit and time and accepts the key, and is then made once', async () => {
   const refusals = [402, 401, 403, 404, 429, 503]
   const content = '{"summary":"摘要","products":[],"sentiments":[],"keywords":[]}'

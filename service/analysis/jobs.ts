@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import { errorMessage } from '../../common/error-message'
+import { FORBIDDEN_CONTENT } from '../../common/finish-reasons'
 import type { Authenticate } from '../accounts/api'
 import { refusal } from '../ai-search/routes'
 import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
@@ -113,7 +114,11 @@ export class AnalysisJobs {
       if (problem) throw new ModelError('unreachable', problem)
       if (!endpoint) return analyseText(request)
       model = endpoint.provider?.name ?? model
-      return analyseWithModel(endpoint, request, this.#optionalFields)
+      return analyseWithModel(endpoint, request, this.#optionalFields).catch(error => {
+        // Moderation would refuse the answer every time, and no figure would ever count it.
+        if (error.status === 400 && FORBIDDEN_CONTENT.test(error.message)) return analyseText(request)
+        throw error
+      })
     }
     analyse().then(
       result => this.#finish(id, { status: 'succeeded', result: JSON.stringify(result) }),
