@@ -8,6 +8,7 @@ import { Button } from './button'
 import { ConfirmDialog } from './confirm-dialog'
 import { Dialog, DialogClose, DialogTitle } from './dialog'
 import { Field, Input } from './field'
+import { IconButton } from './icon-button'
 import { Menu, MenuContent, MenuItem, MenuTrigger } from './menu'
 import { MetricCard } from './metric-card'
 import { Pagination } from './pagination'
@@ -101,6 +102,20 @@ test('a destructive confirmation focuses "cancel" first and restores the focus a
   fireEvent.keyDown(document.activeElement!, { key: 'Escape' })
   await vi.waitFor(() => expect(document.activeElement).toBe(button('删除')), 10_000)
   expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('a tooltip opens for focus from another control, but not when the focus returns from a dialog or the window', () => {
+  show(
+    <>
+      <button type="button">前一个</button>
+      <IconButton label="编辑" />
+    </>,
+  )
+  const edit = screen.getByLabelText('编辑')
+  fireEvent.focus(edit, { relatedTarget: null })
+  expect(screen.queryByRole('tooltip')).toBeNull()
+  fireEvent.focus(edit, { relatedTarget: button('前一个') })
+  expect(screen.getByRole('tooltip').textContent).toBe('编辑')
 })
 
 const settle = () => act(() => new Promise(resolve => setTimeout(resolve)))

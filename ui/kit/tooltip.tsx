@@ -6,10 +6,14 @@ import { withContent } from './with-content'
 export const TooltipProvider = Base.Provider
 const Tooltip = Base.Root
 
-/** Opening or closing a dialog moves the focus. A tooltip opened by that would swallow the next Escape. */
+/**
+ * Opening or closing a dialog moves the focus. A tooltip opened by that would swallow the next Escape. The focus comes
+ * from nowhere when the dialog's pressed button was disabled while it saved, and when the user returns to the window.
+ */
 function ignoreFocusMovedByDialog(event: FocusEvent) {
-  const dialogOf = (element: Element | null) => element?.closest?.('[role=dialog]') ?? null
-  if (dialogOf(event.currentTarget) !== dialogOf(event.relatedTarget)) event.preventDefault()
+  const dialogOf = (element: Element) => element.closest?.('[role=dialog]')
+  const from = event.relatedTarget
+  if (!from || dialogOf(event.currentTarget) !== dialogOf(from)) event.preventDefault()
 }
 
 const TooltipTrigger = ({
