@@ -122,7 +122,8 @@ const ChatRow = memo(function ChatRow({ threadId, title, source, icon: Icon, act
           {row.isRunning ? (
             <Spinner className="size-3.5 text-primary" />
           ) : (
-            <span className="@max-[13.5rem]:hidden">{row.time}</span>
+            // The runs of a scheduled task share its name, so only the time tells them apart.
+            <span className={cn(source !== 'cron' && '@max-[13.5rem]:hidden')}>{row.time}</span>
           )}
         </span>
       </button>
