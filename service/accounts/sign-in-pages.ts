@@ -136,7 +136,7 @@ function signInPage({ url, creating, isFirst, name = '', error }: SignIn) {
   ${!creating && mayCreate(url) && html`<p class="muted foot">还没有账户？<a href="${withChoice(url, 'create')}">创建账户</a></p>`}
   ${creating && !isFirst && html`<p class="muted foot">已有账户？<a href="${withChoice(url, 'existing')}">直接登录</a></p>`}
   ${error?.code === 'account_credentials' && html`<p class="muted foot">密码无法找回。忘记时请创建新账户，品牌和资料仍会保留</p>`}
-  <p class="muted foot">${creating ? '创建账户' : '登录'}即表示您同意<a href="/terms">《用户协议》</a>和<a href="/privacy">《隐私政策》</a></p>
+  <p class="muted foot">${creating ? '创建账户' : '登录'}即表示您同意<a href="/terms" target="_blank">《用户协议》</a>和<a href="/privacy" target="_blank">《隐私政策》</a></p>
 </div></main>`,
   })
 }
