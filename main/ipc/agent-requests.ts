@@ -31,6 +31,7 @@ export function registerAgentRequests(
       return phase ? ({ success: true, phase } as const) : ({ success: false, reason: 'not_found' } as const)
     },
     'cron:getRunPhase': ({ threadId }) => ({ phase: registry.getPhase(threadId) ?? 'not_found' }) as const,
+    'cron:hasRuns': () => registry.hasRuns,
   })
   registerRequests(ipc, pick(browserRequests, 'browser:getOccupancy'), {
     'browser:getOccupancy': getOccupancy,

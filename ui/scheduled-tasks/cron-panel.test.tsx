@@ -8,6 +8,7 @@ import { fakeMain } from '../testing-bridge'
 import { readScreen, renderScreen } from '../testing-screen'
 
 const { CronPanel } = await import('./cron-panel')
+const { ScheduledRunsGuard } = await import('./scheduled-runs-guard')
 
 afterEach(cleanup)
 
@@ -252,4 +253,21 @@ test('a task is paused by its switch and deleted after a question, unless it is 
 test('a yearly task is not shown as a monthly one', async () => {
   await show({ cron_expression: '0 3 1 1 *' })
   expect(screen.queryByText('0 3 1 1 *')).not.toBeNull()
+})
+
+test('closing the window while a task runs asks first', async () => {
+  let isRunning = true
+  fakeMain.handle({
+    'cron:hasRuns': () => isRunning,
+    'window:acceptCloseRequest': () => {},
+    'window:cancelClose': () => {},
+    'window:confirmClose': () => {},
+  })
+  renderScreen(<ScheduledRunsGuard />)
+  fakeMain.send('window:close-request', undefined)
+  fireEvent.click(await screen.findByText('继续执行'))
+  await waitFor(() => expect(fakeMain.calls('window:cancelClose')).toHaveLength(1))
+  isRunning = false
+  fakeMain.send('window:close-request', undefined)
+  await waitFor(() => expect(fakeMain.calls('window:confirmClose')).toHaveLength(1))
 })
