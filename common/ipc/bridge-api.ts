@@ -126,6 +126,7 @@ export const electronAPI = {
     initFulfillment: 'media-delivery:init-fulfillment',
     syncOrders: 'media-delivery:sync-orders',
     onStatusChanged: on('media-delivery:status-changed'),
+    onPaidOrderFound: on('media-delivery:paid-order-found'),
   },
   powerSave: area('powersave', 'getEnabled', 'setEnabled'),
   updates: {

@@ -27,6 +27,8 @@ export interface WindowEvents {
   /** The user, here or in another program, moved, renamed or deleted files or folders. */
   'knowledge:moved': { brandId: string; moves: EntryMove[] }
   'media-delivery:status-changed': PublishStatusChange[]
+  /** An order was paid, but the checkout has closed before it could say so. */
+  'media-delivery:paid-order-found': { articleTitle: string; mediaCount: number }
   'article-publishes:changed': { brandId: string }
   'search:progress-changed': SearchProgress[]
   'analysis:queue-checked': AnalysisQueue

@@ -115,7 +115,13 @@ export function wireDataServices(services: Services) {
     db,
     userDataDir,
     broadcast,
-    settlePayments: (): Promise<void> => media.payments.settleOpenPayments(),
+    settlePayments: (): Promise<void> =>
+      media.payments.settleOpenPayments(({ article, platforms }) =>
+        broadcast('media-delivery:paid-order-found', {
+          articleTitle: article.title,
+          mediaCount: platforms.length,
+        }),
+      ),
   })
   registerPublishRecordRequests(ipc, records, insightReader)
 

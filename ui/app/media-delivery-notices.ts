@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { toast } from 'sonner'
+import type { WindowEvents } from '../../common/ipc/events'
 import type { PublishStatusChange } from '../../common/publish-records'
 import { desktopAPI, isDesktopMode } from '../bridge'
 import { showPublishRecords } from '../publishing/records/show-publish-records'
@@ -9,9 +10,21 @@ import { useWorkspaceStore } from '../workspace-store'
 export function useMediaDeliveryNotification() {
   useEffect(() => {
     if (!isDesktopMode()) return
-    return desktopAPI.mediaDelivery.onStatusChanged(changes => changes.forEach(show))
+    const { onStatusChanged, onPaidOrderFound } = desktopAPI.mediaDelivery
+    const stop = [onStatusChanged(changes => changes.forEach(show)), onPaidOrderFound(confirmPayment)]
+    return () => {
+      for (const off of stop) off()
+    }
   }, [])
 }
+
+/** Without this, a user whose checkout was cut off might pay for the same article again. */
+const confirmPayment = ({ articleTitle, mediaCount }: WindowEvents['media-delivery:paid-order-found']) =>
+  toast.success(`《${articleTitle}》的订单已付款`, {
+    description: `已提交给 ${mediaCount} 家媒体，请勿重复支付`,
+    duration: Number.POSITIVE_INFINITY,
+    closeButton: true,
+  })
 
 function show(change: PublishStatusChange) {
   const { mediaName, articleTitle, failureMessage } = change

@@ -138,6 +138,11 @@ test('a publication of the open brand links to its record; one of another brand 
     ],
   ])
   expect(toast.info.mock.calls).toEqual([['【晨读】已开始出稿处理', { description: '《台灯怎么选》' }]])
+  fakeMain.send('media-delivery:paid-order-found', { articleTitle: '台灯怎么选', mediaCount: 2 })
+  expect(toast.success.mock.lastCall).toEqual([
+    '《台灯怎么选》的订单已付款',
+    expect.objectContaining({ description: '已提交给 2 家媒体，请勿重复支付' }),
+  ])
 
   const closed = vi.fn()
   window.addEventListener('close-publish-flow', closed)

@@ -34,6 +34,7 @@ afterEach(() => {
 async function setUp() {
   const clock = { aheadMs: 0 }
   const paths: string[] = []
+  const onPaidUnseen = vi.fn()
   const service = await startTestService({
     now: () => Date.now() + clock.aheadMs,
     accessTokenSeconds: 7 * 86_400,
@@ -49,7 +50,7 @@ async function setUp() {
 
   /** Creates the services anew on the same database, as a restart does. */
   function start() {
-    const settlePayments = (): Promise<void> => media.payments.settleOpenPayments()
+    const settlePayments = (): Promise<void> => media.payments.settleOpenPayments(onPaidUnseen)
     const records = createPublishRecords({ db, userDataDir, broadcast() {}, settlePayments })
     const media = createMediaDelivery({
       db,
@@ -103,6 +104,7 @@ async function setUp() {
   const settings = new AppSettingsRepo(() => db)
   return {
     service,
+    onPaidUnseen,
     clock,
     db,
     settings,
@@ -289,18 +291,28 @@ test('only the entry of the cashier accepts a null origin, and only with the tic
 })
 
 test('a close that comes after the payment reports it and makes the records once', async () => {
-  const { media, order, statuses, openPayments, requestsTo } = await setUp()
+  const { media, order, statuses, openPayments, requestsTo, onPaidUnseen } = await setUp()
   const { payment_id, pay } = await order()
   await Promise.all([pay(), pay()])
   expect((await media.payments.closePaymentTransaction(payment_id)).status).toBe('success')
   await media.sync()
   expect([statuses(), openPayments()]).toEqual([['pending', 'pending'], 0])
-  expect(requestsTo('fulfillment')).toEqual([])
+  expect([requestsTo('fulfillment'), onPaidUnseen.mock.calls]).toEqual([[], []])
 })
 
-test('a payment that nobody saw is recorded a day later, when the service and its account are back', async () => {
-  const { service, clock, userDataDir, owner, start, order, statuses, openPayments, requestsTo } =
-    await setUp()
+test('a payment that nobody saw is recorded and told a day later, when the service and its account are back', async () => {
+  const {
+    service,
+    clock,
+    userDataDir,
+    owner,
+    start,
+    order,
+    statuses,
+    openPayments,
+    requestsTo,
+    onPaidUnseen,
+  } = await setUp()
   const { payment_id, pay } = await order()
   await pay()
   const reconnect = service.misbehave(STATUS, { status: 503 })
@@ -316,8 +328,9 @@ test('a payment that nobody saw is recorded a day later, when the service and it
   })
 
   signIn(userDataDir, owner)
-  await start().sync()
+  for (let i = 0; i < 2; i++) await start().sync()
   expect([statuses(), openPayments()]).toEqual([['published', 'failed'], 0])
+  expect(onPaidUnseen.mock.calls).toMatchObject([[{ article: { title: '台灯' } }]])
 })
 
 test('an order placed while the clock was days slow is followed after the clock is corrected', async () => {

@@ -148,8 +148,11 @@ export class MediaPayments {
     }
   }
 
-  /** Asks for the open payments of the active account and records those that were paid. Never rejects. */
-  async settleOpenPayments() {
+  /**
+   * Asks for the open payments of the active account and records those that were paid. `onPaid` gets their orders, whose
+   * payment no checkout has confirmed to the user. Never rejects.
+   */
+  async settleOpenPayments(onPaid: (order: PaidOrder) => void = () => {}) {
     const { settings, brandExists } = this.dependencies
     this.#bringBackLostPayments()
     for (const key of settings.keysStartingWith(KEY_PREFIX)) {
@@ -157,9 +160,12 @@ export class MediaPayments {
       try {
         const payment = this.#find(paymentId)
         if (!payment || !brandExists(payment.order.article.brand_id)) settings.delete(key)
-        else if (payment.accountId !== this.#activeAccountId()) continue
-        else if (payment.isAbandoned) await this.closePaymentTransaction(paymentId)
-        else await this.getPaymentTransaction(paymentId)
+        else if (payment.accountId === this.#activeAccountId()) {
+          const { status } = payment.isAbandoned
+            ? await this.closePaymentTransaction(paymentId)
+            : await this.getPaymentTransaction(paymentId)
+          if (status === 'success' && !this.#find(paymentId)) onPaid(payment.order)
+        }
       } catch (error) {
         log.warn(`[MediaPayments] Payment ${paymentId} could not be settled yet:`, error)
       }
