@@ -255,19 +255,19 @@ test('a yearly task is not shown as a monthly one', async () => {
   expect(screen.queryByText('0 3 1 1 *')).not.toBeNull()
 })
 
-test('closing the window while a task runs asks first', async () => {
+test('closing the window asks first while a task runs, and the question goes when the task has ended', async () => {
   let isRunning = true
   fakeMain.handle({
     'cron:hasRuns': () => isRunning,
     'window:acceptCloseRequest': () => {},
     'window:cancelClose': () => {},
-    'window:confirmClose': () => {},
   })
   renderScreen(<ScheduledRunsGuard />)
-  fakeMain.send('window:close-request', undefined)
-  fireEvent.click(await screen.findByText('继续执行'))
-  await waitFor(() => expect(fakeMain.calls('window:cancelClose')).toHaveLength(1))
+  await waitFor(() => {
+    fakeMain.send('window:close-request', undefined)
+    screen.getByText('定时任务正在执行')
+  })
   isRunning = false
-  fakeMain.send('window:close-request', undefined)
-  await waitFor(() => expect(fakeMain.calls('window:confirmClose')).toHaveLength(1))
+  fakeMain.send('cron:runPhaseChanged', { threadId: 't', phase: 'finished' })
+  await waitFor(() => expect(fakeMain.calls('window:cancelClose')).toHaveLength(1))
 })
