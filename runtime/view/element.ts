@@ -27,10 +27,18 @@ let lastNumber = 0
 
 channel.on(({ element, message }: RuntimeMessage) => connected.get(element)?.receive(message))
 
+/** Appears after a moment, so that a page that opens at once does not make it flash. */
+const openingNotice = `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="24">
+  <text x="100" y="17" text-anchor="middle" font-family="system-ui" font-size="14" fill="#5d6c75" opacity="0">
+    正在打开网页…<set attributeName="opacity" to="1" begin="0.5s"/>
+  </text>
+</svg>`
+
 const style = `
   :host { display: block; position: relative; overflow: hidden; outline: none; contain: strict }
   :host([hidden]) { display: none }
   canvas { position: absolute; inset: 0; touch-action: none; user-select: none; background: #fff }
+  canvas.opening { background: #fff url("data:image/svg+xml,${encodeURIComponent(openingNotice)}") center no-repeat }
   textarea, select, input { position: absolute; opacity: 0; pointer-events: none; border: 0; padding: 0; margin: 0 }
   textarea { width: 1px; resize: none; overflow: hidden; white-space: pre }
   ${pickerStyle}
@@ -105,6 +113,8 @@ class WebViewElement extends HTMLElement {
     Object.assign(this.#keyboard.field, { ariaLabel: this.ariaLabel, ariaDescription: this.ariaDescription })
     this.#size = this.#currentSize()
     this.#picture.resize(this.#size)
+    // The first picture covers the notice.
+    this.#picture.canvas.classList.toggle('opening', this.src !== 'about:blank')
     this.#send({ type: 'open', url: this.src, size: this.#size })
   }
 
