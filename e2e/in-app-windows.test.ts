@@ -30,6 +30,14 @@ test("without a system browser, sign-in and a page with a toolbar open in the ap
   const { output, browser } = await desktop.connect({ SITE, PATH: desktop.pathWithoutBrowser() })
   await expect.poll(output, slow).toContain('signed in a b')
 
+  const titled = async (title: string) => {
+    for (const page of await browser.pages()) if ((await page.title().catch(() => '')) === title) return page
+  }
+  await expect.poll(() => titled('/page'), slow).toBeTruthy()
+  await (await titled('/page'))!.click('web-view', { offset: { x: 20, y: 20 } })
+  await expect.poll(() => titled('/second'), slow).toBeTruthy()
+  for (const title of ['/page', '/second']) await (await titled(title))!.close()
+
   let page!: Page
   const findToolbar = async () => {
     for (page of await browser.pages()) if (await page.$('#url-input').catch(() => null)) return true

@@ -1,5 +1,5 @@
-// A test program that opens a sign-in and then a page with a toolbar, as the application does without a system
-// browser.
+// A test program that opens a sign-in, then a page with a link and a page with a toolbar, as the application does
+// without a system browser.
 import { openInAppBrowser } from '../../main/shell/in-app-browser'
 import { openExternalWithFallback } from '../../main/shell/in-app-window'
 import { createApplication } from '../../runtime'
@@ -12,6 +12,7 @@ await application.whenReady()
 const site = process.env.SITE!
 const onSignIn = async (code: string, state: string) => {
   console.log('signed in', code, state)
+  await openExternalWithFallback(application, `${site}/page`)
   await openInAppBrowser(application, `${site}/first?a="<b>"&c=1`)
 }
 await openExternalWithFallback(application, `${site}/sign-in`, { onSignIn })

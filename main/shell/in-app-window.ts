@@ -38,6 +38,12 @@ export async function openInAppWindow(
     if (failure.isMainFrame && !wasStopped)
       log.error('[openExternal] Fallback window failed to load URL:', url, failure)
   })
+  window.on('newWindow', ({ url: next }) => {
+    if (/^https?:\/\//i.test(next))
+      openExternalWithFallback(application, next).catch(error =>
+        log.error('[openExternal] A link could not be opened:', next, error),
+      )
+  })
   if (onSignIn) interceptSignIn(window, onSignIn)
   return window
 }
