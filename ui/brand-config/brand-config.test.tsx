@@ -412,7 +412,7 @@ describe('records', () => {
     const keywords = field('输入关键词后按 Enter 添加')
     type(keywords, '草稿')
     fireEvent.paste(keywords, { clipboardData: { getData: () => 'a b，a,c' } })
-    fireEvent.keyDown(keywords, { key: 'Backspace' })
+    for (const repeat of [false, true]) fireEvent.keyDown(keywords, { key: 'Backspace', repeat })
     type(keywords, '离开')
     fireEvent.blur(keywords)
     expect(screen.getAllByLabelText(/移除标签/).map(button => button.parentElement!.textContent)).toEqual([

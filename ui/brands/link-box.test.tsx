@@ -29,6 +29,9 @@ test('links are added by key or on leaving the field, once each, and can be take
     expect.stringContaining('请输入有效的网页链接'),
   ])
   expect(enter('c', 'Backspace')).toEqual(['a.example b.example', 'c', undefined])
+  fireEvent.change(field(), { target: { value: '' } })
+  fireEvent.keyDown(field(), { key: 'Backspace', repeat: true })
+  expect(links!.links).toHaveLength(2)
   expect(enter('', 'Backspace')).toEqual(['a.example', '', undefined])
 
   type('c.example')

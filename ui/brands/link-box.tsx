@@ -77,7 +77,8 @@ export function LinkBox({
     if (['Enter', ' ', ','].includes(event.key)) {
       event.preventDefault()
       commit()
-    } else if (event.key === 'Backspace' && !typed && links.length) {
+      // A held key that clears the text must not go on with the links.
+    } else if (event.key === 'Backspace' && !event.repeat && !typed && links.length) {
       remove(links[links.length - 1])
     }
   }

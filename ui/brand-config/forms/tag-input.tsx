@@ -41,7 +41,8 @@ export function TagInput({
     if (ADDING_KEYS.includes(event.key)) {
       event.preventDefault()
       add(draft)
-    } else if (event.key === 'Backspace' && !draft && tags.length > 0) {
+      // A held key that clears the text must not go on with the tags.
+    } else if (event.key === 'Backspace' && !event.repeat && !draft && tags.length > 0) {
       event.preventDefault()
       onChange(tags.slice(0, -1))
     }
