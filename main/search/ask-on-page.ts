@@ -1,5 +1,5 @@
 import type { WorkflowDefinition } from '../../common/schemas/workflows'
-import { breakOffNotice, isNoAnswer } from './platform-notices'
+import { breakOffNotice, isNoAnswer, isQuotaUsedUp } from './platform-notices'
 import { TimeLimit } from './time-limit'
 import { waitsForAnswer } from './workflows/step-limits'
 import type { RunOptions, WorkflowExecutionResult, WorkflowExecutor } from './workflows/workflow-executor'
@@ -26,10 +26,13 @@ export async function askOnPage(
     .finally(() => limit.stop())
   const { answer } = run.finalState.data
   if (run.success && typeof answer === 'string' && answer) {
-    const failed = (error: string) => ({ ...run, success: false, isTimeout: false, error })
-    if (isNoAnswer(answer)) return failed(`平台没有回答，只显示了“${answer}”`)
+    const failed = (error: string, notice: string) => {
+      const blockingCategory = isQuotaUsedUp(notice) ? ('rate_limit' as const) : null
+      return { ...run, success: false, isTimeout: false, error: `${error}“${notice}”`, blockingCategory }
+    }
+    if (isNoAnswer(answer)) return failed('平台没有回答，只显示了', answer)
     const notice = breakOffNotice(answer)
-    if (notice) return failed(`平台没有把回答写完，最后显示“${notice}”`)
+    if (notice) return failed('平台没有把回答写完，最后显示', notice)
   }
   const isTimeout = timeout.signal.aborted && !run.success
   if (!isTimeout) return { ...run, isTimeout }

@@ -36,6 +36,10 @@ const sentencesOf = (text: string) =>
 /** Returns whether a text consists of nothing but notices, or has no words at all. An answer may quote a notice. */
 export const isNoAnswer = (text: string) => sentencesOf(text).every(sentence => notice.test(sentence))
 
+/** Returns whether a notice says that the platform will answer no further question for the time being. */
+export const isQuotaUsedUp = (notice: string) =>
+  /(?:次数|额度|今[日天]).{0,6}(?:用[完尽]|上限|限制)/.test(notice)
+
 /** Returns the last paragraph of an answer if it only says that the platform has broken the answer off. */
 export function breakOffNotice(answer: string): string | undefined {
   const end = answer

@@ -483,6 +483,18 @@ test.each([
   },
 )
 
+test('a platform whose quota is used up is not asked again', async () => {
+  const steps = [
+    {
+      id: 'read',
+      type: 'store' as const,
+      params: { key: 'answer', value: '今日免费提问次数已用完，明天再来吧。' },
+    },
+  ]
+  const run = await askOnPage(newExecutor(), workflowOf(steps), { label: '' })
+  expect(run.blockingCategory).toBe('rate_limit')
+})
+
 test.each([
   ['', 'captcha'],
   ['正在思考', 'captcha'],
