@@ -67,6 +67,8 @@ export class PageWaits {
   /** Set from the moment before a question is sent until its answer is complete. */
   #responses: AnswerResponses | undefined
   readonly #sitesWithLastingResponses = new Set<string>()
+  /** The length of the latest complete answer, which the platform may continue on request. */
+  #completeLength = 0
 
   constructor(private readonly page: EmbeddedPage) {}
 
@@ -90,10 +92,14 @@ export class PageWaits {
   }
 
   /** Called before a question is sent, so that `forAnswer` knows from the start which responses are open. */
-  async expectAnswer(): Promise<AnswerResponses> {
+  async expectAnswer(earlierLength = 0): Promise<AnswerResponses> {
     const view = this.page.requireView()
     this.#responses?.end()
-    const responses = new AnswerResponses(new URL(view.url).host, this.#sitesWithLastingResponses)
+    const responses = new AnswerResponses(
+      new URL(view.url).host,
+      this.#sitesWithLastingResponses,
+      earlierLength,
+    )
     this.#responses = responses
     const disableEvents = await this.#enableNetworkEvents(view)
     await followWorkers(view, true)
@@ -118,12 +124,13 @@ export class PageWaits {
    */
   async forAnswer(options: Parameters<typeof contentStable>[0]): Promise<boolean> {
     const deadline = performance.now() + options.maxWaitMs
-    const responses = this.#responses ?? (await this.expectAnswer())
+    const responses = this.#responses ?? (await this.expectAnswer(this.#completeLength))
     let isBeingWritten = false
     try {
       for (let maxWaitMs = options.maxWaitMs; maxWaitMs > 0; maxWaitMs = deadline - performance.now()) {
         const length = await this.page.run('content-stable', { ...options, maxWaitMs })
         if (length === false) break
+        this.#completeLength = length
         if (!responses.mayContinue(length)) return true
       }
       isBeingWritten = true
