@@ -318,6 +318,13 @@ test('a scheduled run that did not complete says why, until the user goes on', a
   expect(screen.queryByRole('status')).toBeNull()
 })
 
+test('the line below the composer says when Enter does not send', async () => {
+  const { update } = show({ messages: [question], isSending: true, initialMessage: '下一个问题' })
+  await screen.findByText('回答结束后才能发送，您的文字会保留')
+  update({ isSending: false })
+  expect(screen.getByText('按 Enter 发送，Shift + Enter 换行')).toBeTruthy()
+})
+
 const steps = [step('1', 'ls', {}), resultOf('1')]
 test.each([
   ['a model that says nothing', [question, answer(' ')], '没有得到回答', '重试', ['问题', 'q']],

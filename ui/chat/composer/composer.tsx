@@ -180,7 +180,9 @@ export const Composer = memo(function Composer({
           )}
         </div>
       </div>
-      <p className="py-2 text-center text-balance text-caption text-muted-foreground">{t('composer.hint')}</p>
+      <p className="py-2 text-center text-balance text-caption text-muted-foreground">
+        {isSending && !isBlank ? '回答结束后才能发送，您的文字会保留' : t('composer.hint')}
+      </p>
     </div>
   )
 })
