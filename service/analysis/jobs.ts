@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import { errorMessage } from '../../common/error-message'
-import { FORBIDDEN_CONTENT } from '../../common/finish-reasons'
 import type { Authenticate } from '../accounts/api'
 import { refusal } from '../ai-search/routes'
 import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
@@ -116,7 +115,7 @@ export class AnalysisJobs {
       model = endpoint.provider?.name ?? model
       return analyseWithModel(endpoint, request, this.#optionalFields).catch(error => {
         // Moderation would refuse the answer every time, and no figure would ever count it.
-        if (error.status === 400 && FORBIDDEN_CONTENT.test(error.message)) return analyseText(request)
+        if (error instanceof ModelError && error.isContentRefused) return analyseText(request)
         throw error
       })
     }

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { z } from 'zod'
+import { FORBIDDEN_CONTENT } from '../../common/finish-reasons'
 import { isSilence } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
 import { sliceText } from '../../common/slice-text'
@@ -41,8 +42,14 @@ export class ModelError extends Error {
     this.headers = refusal?.headers
   }
 
+  /** Moderation has refused to read the request. Some gateways use the status of a refused key or a fault for it. */
+  get isContentRefused() {
+    const mayBe = this.status !== 401 && this.status !== 429
+    return this.reason === 'filtered' || (mayBe && FORBIDDEN_CONTENT.test(this.message))
+  }
+
   get isKeyRefused() {
-    return this.status === 401 || this.status === 403
+    return this.status === 401 || (this.status === 403 && !this.isContentRefused)
   }
 
   /**

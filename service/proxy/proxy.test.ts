@@ -412,6 +412,8 @@ test('failures keep their meaning and never show the key', async () => {
     { status: 402, message: 'No balance' },
     { status: 429, message: 'max RPM: 3, please try again after 1 seconds' },
     { status: 429, message: 'No balance' },
+    { status: 403, message: 'sensitive_word_detected' },
+    { status: 500, message: '您的请求包含不安全内容' },
   ])
   const { ask, service } = await openProxy(model.settings)
   expect(await callApi(service, PATH, { json: { messages: [user] } })).toMatchObject({ status: 401 })
@@ -427,6 +429,8 @@ test('failures keep their meaning and never show the key', async () => {
   expect((await ask()).message).toBe('模型服务没有完成请求（No balance）。请为该平台的账户充值')
   // The limit of a minute outlasts the agent's own pauses.
   for (const pause of ['15', null]) expect((await ask()).headers.get('retry-after')).toBe(pause)
+  for (const _ of ['403', '500'])
+    expect(await ask()).toMatchObject({ status: 400, code: 'LLM_CONTENT_REFUSED' })
 
   const refused = await (await openProxy({ ...model.settings, AGENT_KEY: 'sk-wrong' })).ask()
   expect(refused).toMatchObject({ status: 502, code: 'LLM_KEY_REFUSED' })

@@ -1,6 +1,5 @@
 // The chat shows these messages as they stand, so each says what the user can do.
 
-import { FORBIDDEN_CONTENT } from '../../common/finish-reasons'
 import { PRACTICE_BRAND } from '../../common/platform-names'
 import { failure, type Reply, ServiceError } from '../http/call'
 import type { ChatEndpoint } from '../providers/access'
@@ -43,7 +42,7 @@ export function modelFailure(error: ModelError, { provider }: ChatEndpoint): Rep
     const usual = error.asksToRepeat && { 'retry-after': RETRY_AFTER_SECONDS }
     return { ...reply, headers: { ...reply.headers, ...usual, ...Object.fromEntries(waiting) } }
   }
-  if (reason === 'filtered' || FORBIDDEN_CONTENT.test(message))
+  if (error.isContentRefused)
     return fail(
       400,
       'LLM_CONTENT_REFUSED',
