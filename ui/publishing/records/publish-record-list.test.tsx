@@ -281,9 +281,9 @@ test('a change during the first load is shown, too', async () => {
 })
 
 test('the list shows each article with its link, status, medium and citations, and offers what fits it', async () => {
-  const cited = { reference_count: 1234, last_referenced_at: '2025-03-04T12:00:00Z' }
+  const cited = { reference_count: 1234, last_referenced_at: '2025-03-04T12:00:00' }
   listing(
-    { ...own, media_name: '知乎', publish_date: '2025-03-01T12:00:00Z', ...cited },
+    { ...own, media_name: '知乎', publish_date: '2025-03-01T12:00:00', ...cited },
     {
       ...own,
       id: 'b',
@@ -333,13 +333,13 @@ const byHand = (...options: string[]) => [
 test.each<[Partial<PublishRecord>, string, ...string[]]>([
   [{ status: 'processing' }, '发布中', '媒体出稿处理中，以媒体实际出稿时间为准', '[刷新状态]'],
   [
-    { status: 'processing', expected_publish_at: '2001-01-01T12:00:00Z' },
+    { status: 'processing', expected_publish_at: '2001-01-01T12:00:00' },
     '发布中',
     '已超出预计最晚出稿时间（2001-01-01 12:00:00），媒体仍在处理中',
     '[刷新状态]',
   ],
   [
-    { status: 'processing', expected_publish_at: '2999-01-01T12:00:00Z' },
+    { status: 'processing', expected_publish_at: '2999-01-01T12:00:00' },
     '发布中',
     '预计 2999-01-01 12:00:00 前出稿',
     '[刷新状态]',
