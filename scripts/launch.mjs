@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { startVariables } from '../runtime/start-variables.mjs'
+import { startOptions, startVariables } from '../runtime/start-variables.mjs'
 import {
   buildIfChanged,
   giveUp,
@@ -39,7 +39,7 @@ export async function prepareLaunch() {
 export const launch = env =>
   spawn(
     process.execPath,
-    ['--enable-source-maps', join(root, 'out/main/start.js'), ...process.argv.slice(2)],
+    [...startOptions, '--enable-source-maps', join(root, 'out/main/start.js'), ...process.argv.slice(2)],
     {
       stdio: 'inherit',
       env,

@@ -7,7 +7,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
 import { runnerImport } from 'vite'
-import { startVariables } from '../runtime/start-variables.mjs'
+import { startOptions, startVariables } from '../runtime/start-variables.mjs'
 import { nativeModules } from './build.mjs'
 import { collectLicenseNotices } from './license-notices.mjs'
 import { root } from './page-scripts.mjs'
@@ -75,7 +75,7 @@ const unixLauncher = (node, main) =>
     '#!/bin/sh',
     ...Object.entries(startVariables).map(([variable, value]) => `export ${variable}=${value}`),
     'folder=$(dirname "$(readlink -f "$0")")',
-    `exec "$folder/${node}" "$folder/${main}" "$@"`,
+    [`exec "$folder/${node}"`, ...startOptions, `"$folder/${main}" "$@"`].join(' '),
     '',
   ].join('\n')
 
@@ -84,7 +84,7 @@ const windowsLauncher = (node, main) =>
   [
     '@setlocal',
     `@set "LAUNCH_PROGRAM=%~dp0${node}"`,
-    `@set LAUNCH_ARGUMENTS="%~dp0${main}" %*`,
+    `@set LAUNCH_ARGUMENTS=${startOptions.join(' ')} "%~dp0${main}" %*`,
     '@powershell -NoProfile -Command "Start-Process -WindowStyle Hidden $env:LAUNCH_PROGRAM $env:LAUNCH_ARGUMENTS"',
     '',
   ].join('\r\n')

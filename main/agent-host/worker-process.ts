@@ -2,6 +2,7 @@ import { fork } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import type { Readable } from 'node:stream'
 import { WORKER_VARIABLES, type WorkerSettings } from '../../common/agent/worker-environment'
+import { startOptions } from '../../runtime/start-variables.mjs'
 import { log } from '../base/log'
 
 /** With these variables the agent library would send conversations to an outside tracing service. */
@@ -17,7 +18,7 @@ export function forkWorker(workerPath: string, settings: WorkerSettings) {
   const child = fork(workerPath, {
     env: Object.fromEntries([...inherited, ...own]),
     // The worker releases memory after each run. Its young objects would otherwise occupy up to 32 MB for good.
-    execArgv: ['--expose-gc', '--max-semi-space-size=2'],
+    execArgv: [...startOptions, '--expose-gc', '--max-semi-space-size=2'],
     stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
     windowsHide: true,
   })

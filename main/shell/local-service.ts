@@ -17,6 +17,7 @@ import {
 } from '../../common/local-service'
 import { listenOnLoopback } from '../../common/loopback-listener'
 import { setting } from '../../common/settings'
+import { startOptions } from '../../runtime/start-variables.mjs'
 import { createScopedLogger } from '../base/log'
 
 interface LocalServiceOptions {
@@ -172,7 +173,7 @@ function startChild(
   ]
   const child = fork(entry, args, {
     // The service mostly passes data on. By default its heap would grow to a multiple of what it needs.
-    execArgv: ['--optimize-for-size'],
+    execArgv: [...startOptions, '--optimize-for-size'],
     env: { ...process.env, [APPLICATION_KEY_VARIABLE]: applicationKey },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     windowsHide: true,
