@@ -100,7 +100,7 @@ export async function checkFile({ before, after, shownBefore, shown, isInSource 
   const { start, end } = findCommonEnds(shownBefore, shown)
   const top = before.slice(0, before.length - texts.join('').length)
   // The blank lines next to a changed block may change with it.
-  const head = withoutMarkers(top + texts.slice(0, start).join('').trimEnd())
+  const head = withoutMarkers((top + texts.slice(0, start).join('')).trimEnd())
   const tail = withoutMarkers(texts.slice(texts.length - end).join(''))
   const file = withoutMarkers(after)
   expect([file.slice(0, head.length), file.slice(file.length - tail.length)], history).toEqual([head, tail])
