@@ -248,15 +248,16 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
   }
 })
 
-test('a change by somebody else leaves the caret in its text, and can be undone', async () => {
-  await openMarked('甲 $x$\n\n乙‸丙\n')
+test('a change by somebody else leaves the caret in its place, and can be undone by itself', async () => {
+  await openMarked('甲\n\n乙‸丙\n')
   type('我')
-  await setText('甲 $y$\n\n乙我丙\n')
+  await setText('甲\n\n乙你丙\n')
   type('写')
-  expect(file).toBe('甲 $y$\n\n乙我写丙\n')
-  run(undo)
-  run(undo)
-  expect(file).toBe('甲 $x$\n\n乙我丙\n')
+  expect(file).toBe('甲\n\n乙你写丙\n')
+  for (const earlier of ['你', '我']) {
+    run(undo)
+    expect(file).toBe(`甲\n\n乙${earlier}丙\n`)
+  }
 })
 
 test('a word that an input method is still writing stays when the document is left', async () => {

@@ -174,7 +174,7 @@ export class MarkdownEditor {
       const changed = state.apply(changeInto(closeHistory(state.tr), doc))
       this.#sources.follow(state.doc, changed.doc)
       this.#sources.transfer(doc, changed.doc)
-      this.view.updateState(changed)
+      this.view.updateState(changed.apply(closeHistory(changed.tr)))
     }
     this.#isNew = false
     this.#onUpdate(this.view)
