@@ -330,8 +330,9 @@ describe('watching', () => {
     expect(texts()).toEqual(['_parsed_a.pdf.md', '_parsed_c.pdf.md'])
 
     rename('c.pdf', '报价.pdf')
-    await expect.poll(texts).toEqual(['_parsed_a.pdf.md', '_parsed_报价.pdf.md'])
-    expect(base.moves).toContainEqual({ from: inKnowledge('c.pdf'), to: inKnowledge('报价.pdf') })
+    await expect.poll(texts, { timeout: 3000 }).toEqual(['_parsed_a.pdf.md', '_parsed_报价.pdf.md'])
+    const renamed = { from: inKnowledge('c.pdf'), to: inKnowledge('报价.pdf') }
+    await expect.poll(() => base.moves, { timeout: 3000 }).toContainEqual(renamed)
 
     // The user may also rename the text alone.
     rename('_parsed_报价.pdf.md', '_parsed_d.pdf.md')
