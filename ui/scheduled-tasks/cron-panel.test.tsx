@@ -180,6 +180,10 @@ test.each([
   }
   type(field(), `${last}`)
   expect([screen.queryByRole('alert'), saveButton().disabled]).toEqual([null, false])
+  // The engine changes the number that has the focus.
+  field().focus()
+  fireEvent.wheel(field())
+  expect(document.activeElement).not.toBe(field())
 })
 
 test('a weekly task needs a day', async () => {

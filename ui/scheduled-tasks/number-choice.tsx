@@ -44,6 +44,8 @@ export function NumberField({ label, value, max, unit, error, onChange }: Number
         value={value}
         aria-invalid={isInvalid}
         aria-errormessage={isInvalid ? `${id}-error` : undefined}
+        // A wheel that scrolls the form would otherwise change the number below the pointer.
+        onWheel={event => event.currentTarget.blur()}
         // A number field reports "e", "." and "-" as an empty value, so they are refused before they are inserted.
         onBeforeInput={event => /\D/.test(event.data) && event.preventDefault()}
         onChange={({ target }) =>
