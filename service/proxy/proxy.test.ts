@@ -1,6 +1,6 @@
 import { type BaseMessage, HumanMessage, ToolMessage } from '@langchain/core/messages'
 import { ChatOpenAI } from '@langchain/openai'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ServiceOptions } from '../index'
 import {
   callApi,
@@ -228,6 +228,17 @@ test.each([
     expect(response.status).toBe(words ? 200 : 400)
     expect(await response.text()).toMatch(outcome)
   }
+})
+
+test('a reply begins before the caller gives up when the server only asks for patience', async () => {
+  const url = await startPlatform((_, response) => response.write(': keep-alive\n\n'.repeat(3)))
+  const { stream } = await openProxy({ AGENT_URL: url, AGENT_MODEL: 'm', AGENT_KEY: 'sk-key' })
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100_000))
+  onTestFinished(() => clock.mockRestore())
+  const reader = (await stream()).body!.getReader()
+  expect(new TextDecoder().decode((await reader.read()).value)).toBe(': keep-alive\n\n')
+  await reader.cancel()
 })
 
 test('a model that falls silent is named as the cause', async () => {

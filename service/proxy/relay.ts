@@ -36,6 +36,12 @@ const BROKEN_OFF_TEXT = '模型的回答中途断开了，请重试'
 /** DeepSeek gives these reasons when its servers had to give up an answer. */
 const GIVEN_UP = ['insufficient_system_resource', 'aborted']
 
+/**
+ * A busy server may send nothing but comments for ten minutes. The caller gives up after five without a reply, so this
+ * one begins earlier, although an error can then no longer be told by its status.
+ */
+const LONGEST_SILENCE_MS = 4 * 60_000
+
 const newReplyId = () => `chatcmpl-${randomUUID()}`
 const event = (value: object) => `data: ${JSON.stringify(value)}\n\n`
 
@@ -88,7 +94,14 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
   const onLost = (error: unknown) => {
     if (isSilence(error)) failure.message = MODEL_SILENT
   }
+  const startedAt = performance.now()
   for await (const data of eventData(response, onLost)) {
+    if (data.startsWith(':')) {
+      if (opening !== undefined && performance.now() - startedAt < LONGEST_SILENCE_MS) continue
+      yield `${opening ?? ''}${data}\n\n`
+      opening = undefined
+      continue
+    }
     const isDone = data === '[DONE]'
     if (isDone && isFinished) break
     const chunk = isDone ? lastChunk() : (parseJson(data) as Chunk | undefined)
@@ -155,13 +168,14 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
 }
 
 /**
- * Yields the data lines of a stream of server-sent events, or a plain JSON reply that is declared as one. A broken
- * connection just ends them after `onLost`.
+ * Yields the data and the comments of a stream of server-sent events, or a plain JSON reply that is declared as one. A
+ * broken connection just ends them after `onLost`.
  */
 async function* eventData({ body }: Response, onLost: (error: unknown) => void) {
   const decoder = new TextDecoder()
   let rest = ''
-  const dataOf = (lines: string[]) => lines.flatMap(line => /^(?:data:\s*|(?={))(.*\S)/.exec(line)?.[1] ?? [])
+  const dataOf = (lines: string[]) =>
+    lines.flatMap(line => /^(?:data:\s*|(?=[{:]))(.*\S)/.exec(line)?.[1] ?? [])
   try {
     for await (const bytes of body ?? []) {
       const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
