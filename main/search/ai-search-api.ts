@@ -6,6 +6,7 @@ import { serviceAddress } from '../accounts/service-address'
 import { getUsableAccessToken, replaceRefusedToken } from '../accounts/token-refresh'
 import { TokenStore } from '../accounts/token-store'
 import { createScopedLogger, log } from '../base/log'
+import { isNoAnswer } from './platform-notices'
 
 /** The response takes as long as the platform needs to search and write its answer. */
 const DEFAULT_HTTP_TIMEOUT_MS = 150_000
@@ -172,7 +173,9 @@ async function readAnswer(
 ): Promise<Failure | Pick<AiSearchSuccess, 'answer' | 'sources' | 'title'>> {
   const data = ((await reply.json()) as { data?: Fields } | null)?.data
   const answer = text(data?.answer).trim()
-  if (!answer) return { error: `${platformCode} 返回答案正文为空`, statusCode: 200, retryable: false }
+  const failed = (error: string) => ({ error: `${platformCode} ${error}`, statusCode: 200, retryable: false })
+  if (!answer) return failed('返回答案正文为空')
+  if (isNoAnswer(answer)) return failed(`没有回答，只返回了“${answer}”`)
   const sources = Array.isArray(data?.sources) ? (data.sources as Fields[]).flatMap(readSource) : []
   return { answer, sources, title: typeof data?.title === 'string' ? data.title : null }
 }

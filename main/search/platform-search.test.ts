@@ -36,6 +36,7 @@ test('a search through the service returns the answer or explains the error', as
       }),
     },
     empty: { body: '{"data":{"answer":" "}}' },
+    evasive: { body: '{"data":{"answer":"你好，我无法给到相关内容。"}}' },
     broken: { body: 'no json' },
     unavailable: { status: 500, code: 'PLATFORM_UNAVAILABLE', message: '停用' },
     gateway: { status: 502, body: '<html>' },
@@ -60,6 +61,10 @@ test('a search through the service returns the answer or explains the error', as
   ])
   const failure = { ...common, success: false }
   expect(await outcomeOf(replies.empty)).toEqual({ ...failure, error: 'kimi 返回答案正文为空' })
+  expect(await outcomeOf(replies.evasive)).toEqual({
+    ...failure,
+    error: 'kimi 没有回答，只返回了“你好，我无法给到相关内容。”',
+  })
   expect(await outcomeOf(replies.broken)).toMatchObject({
     error: expect.stringMatching(/^kimi API 网络异常: /),
   })
