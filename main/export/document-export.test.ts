@@ -149,7 +149,7 @@ test('a Word file is valid and complete where the converter alone would drop tex
 
 test('a Word file has A4 pages, declares its language, fits a tall picture on a page, and leaves out and counts the pictures that never arrive', async () => {
   const site = createServer((request, reply) => {
-    if (request.url === '/logo') reply.setHeader('Content-Type', 'image/png').end(LOGO)
+    if (request.url === '/logo') reply.setHeader('Content-Type', 'image/jpg').end(LOGO)
     if (request.url === '/gone') reply.writeHead(404).end()
   })
   await once(site.listen(0, '127.0.0.1'), 'listening')
@@ -170,6 +170,7 @@ test('a Word file has A4 pages, declares its language, fits a tall picture on a 
   const xml = readFileSync(path, 'utf8')
   expect(xml).toContain('w:eastAsia="zh-CN"')
   expect(xml).not.toContain('rIdundefined')
+  expect(xml).toContain('<Default Extension="jpg" ContentType="image/jpeg"/>')
   const { width, height, textHeight } = pageOf(xml)
   expect([width, height].map(twips => Math.round((twips / 1440) * 25.4))).toEqual([210, 297])
   // The size of a picture is in units of 1/635 twip.

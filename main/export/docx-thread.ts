@@ -81,9 +81,6 @@ const withInlineLayout = (page: string) =>
     .replaceAll('<hr>', RULE)
     .replace(INNERMOST_CELL, withParagraph)
 
-/** The converter stores these pictures without declaring their types, and Word then takes the file for damaged. */
-const UNDECLARED_PICTURES = ['gif', 'bmp', 'webp']
-
 /** Leaves half an inch for the line that holds the picture. The unit is 1/635 twip. */
 const MAX_PICTURE_HEIGHT = (TEXT_HEIGHT - 720) * 635
 
@@ -94,13 +91,20 @@ const fitPictures = (xml: string) =>
     return scale < 1 ? `cx="${Math.round(width * scale)}" cy="${MAX_PICTURE_HEIGHT}"` : size
   })
 
+/** The converter declares the types of few pictures, and without them Word takes the file for damaged. */
+function declarePictures(types: string, paths: string[]) {
+  const extensions = new Set(paths.flatMap(path => /\/media\/.*\.(.+)$/.exec(path)?.[1] ?? []))
+  const missing = [...extensions].filter(extension => !types.includes(`Extension="${extension}"`))
+  // Many web sites call the type of their photos "image/jpg".
+  const declare = (extension: string) =>
+    `<Default Extension="${extension}" ContentType="image/${extension.replace('jpg', 'jpeg')}"/>`
+  return types.replace('<Default', `${missing.map(declare).join('')}$&`)
+}
+
 function correctDocument(docx: Buffer): Buffer {
   const archive = CFB.read(docx, { type: 'buffer' })
   const types = CFB.find(archive, '[Content_Types].xml')
-  const missing = UNDECLARED_PICTURES.map(
-    type => `<Default Extension="${type}" ContentType="image/${type}"/>`,
-  )
-  types.content = Buffer.from(String(types.content).replace('<Default', `${missing.join('')}$&`))
+  types.content = Buffer.from(declarePictures(String(types.content), archive.FullPaths))
   const document = CFB.find(archive, 'document.xml')
   document.content = Buffer.from(fitColumns(fitPictures(String(document.content))))
   return CFB.write(archive, { type: 'buffer', fileType: 'zip' })
