@@ -193,6 +193,17 @@ describe('opening a brand', () => {
     expect(chat.title).toBe('近对话')
   })
 
+  test('adds a message to the conversation of last time that the user writes before it shows', async () => {
+    let release = () => {}
+    const held = new Promise<void>(resolve => (release = resolve))
+    fakeMain.handle({ 'chat-index:read': () => held.then(() => structuredClone(rows)) })
+    workspaceFile = { workspaces: { [first]: { activeThreadId: '旧对话' } } }
+    await open()
+    await send('继续')
+    await run(release)
+    expect([chat.title, sent(), rows.length]).toEqual(['旧对话', ['继续'], 3])
+  })
+
   test('starts afresh with another brand, and follows its folder until the workspace is left', async () => {
     await open()
     await send('你好')

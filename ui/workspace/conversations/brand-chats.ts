@@ -36,6 +36,11 @@ export class BrandChats {
     })
   }
 
+  /** Resolves when the rows are loaded, or cannot be. */
+  async load() {
+    await this.#client.ensureQueryData(this.query).catch(() => {})
+  }
+
   /** The loaded rows, most recently updated first. */
   get list() {
     return this.#client.getQueryData(this.query.queryKey) ?? []

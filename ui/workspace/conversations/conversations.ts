@@ -152,12 +152,16 @@ export class Conversations {
   /** `isFirst` says that the active conversation holds no message yet. */
   async send(message: OutgoingMessage, isFirst: boolean) {
     const { content, sourceContext, isTyped, onAccepted, replacedId } = message
-    const { activeChatId } = this.state
+    const { activeChatId, isNewChat } = this.state
     if (isTyped) {
       useWorkspaceStore.getState().setComposerInitialMessage(null)
       unsentTexts.setOutgoing(this.agent, content)
     }
-    if (!activeChatId) return void (await this.startWith(message))
+    if (!activeChatId) {
+      // A quick user writes before the conversation of last time shows, and means that one.
+      const threadId = isNewChat ? undefined : await this.#lastActiveThread()
+      return threadId ? this.show(threadId, message) : void (await this.startWith(message))
+    }
     if (this.#stream!.isLoading()) return this.store.setState({ pendingMessage: message })
 
     const runId = crypto.randomUUID()
@@ -216,6 +220,7 @@ export class Conversations {
   }
 
   async #lastActiveThread(): Promise<string | undefined> {
+    await this.chats.load()
     const stored = await this.#workspaceFile.getWorkspace(this.agent.brandId).catch(() => undefined)
     return (this.chats.find(stored?.activeThreadId) ?? this.chats.list[0])?.threadId
   }
