@@ -158,7 +158,7 @@ test('a Word file has A4 pages, declares its language, fits a tall picture on a 
   const path = join(folder, 'pictures.docx')
   const tall = '<svg xmlns="http://www.w3.org/2000/svg" width="100" height="3000"/>'
   writeFileSync(join(knowledgeDir, 'tall.svg'), tall)
-  const missing = `[![](${address}/gone)](https://a.cn) ![](${address}/never) **![](gone.png)**`
+  const missing = `[![](${address}/gone)](https://a.cn) ![](${address}/never) **![设置 > 通用](gone.png)**`
   const markdown = `![](${address}/logo) ${missing} ![](tall.svg) 正文`
   const result = await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
     path,
@@ -166,7 +166,9 @@ test('a Word file has A4 pages, declares its language, fits a tall picture on a 
   }))
 
   expect(result).toMatchObject({ missingPictures: 3 })
-  expect((await mammoth.convertToHtml({ path })).value.match(/<img/g)).toHaveLength(2)
+  const html = (await mammoth.convertToHtml({ path })).value
+  expect(html.match(/<img/g)).toHaveLength(2)
+  expect(html.replace(/<.*?>/g, '').trim()).toBe('正文')
   const xml = readFileSync(path, 'utf8')
   expect(xml).toContain('w:eastAsia="zh-CN"')
   expect(xml).not.toContain('rIdundefined')

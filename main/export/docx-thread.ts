@@ -15,7 +15,7 @@ const DROPPED_FORMATTING = /(?<=<\/?)(?:kbd|samp|tt|var|q|ruby|rt|rp|picture)(?=
 /** In a list item, it drops these blocks, too. */
 const DROPPED_BLOCKS = /(?<=<\/?)(?:details|section|dl|dd)(?=[ >])/g
 const DROPPED_TITLES = /(?<=<\/?)(?:summary|dt)(?=>)/g
-const PICTURE = /<img\b[^>]*>/g
+const PICTURE = /<img\b(?:"[^"]*"|[^">])*>/g
 const REMOTE_SOURCE = /\bsrc="(https?:[^"]*)"/
 /** All remote pictures together. Those that take longer are left out. */
 const PICTURES_TIMEOUT_MS = 10_000
