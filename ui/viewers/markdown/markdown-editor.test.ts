@@ -191,7 +191,7 @@ function textOf(content: Node | Fragment) {
 
 /** Returns the letters that are shown, without the parts of sources that the editor turns into formats or signs. */
 const lettersOf = (content: Node | Fragment) =>
-  textOf(content).replace(/<\/?(br|b|i|s|em|strong|del)\s*\/?>|&\w+;|```\w+|[^\p{L}\p{N}]/gu, '')
+  textOf(content).replace(/<\/?(br|b|i|s|em|strong|del)\s*\/?>|&\w+;|```\w+|\[x\]|[^\p{L}\p{N}]/gu, '')
 
 function findLost(before: string, after: string) {
   const counts = new Map<string, number>()
