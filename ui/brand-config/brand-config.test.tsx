@@ -162,7 +162,7 @@ describe('the page', () => {
     ])
     const full = screen.getByText('添加产品', { selector: 'button' })
     expect(full).toHaveProperty('disabled', true)
-    fireEvent.focus(full.parentElement!)
+    fireEvent.focus(full.parentElement!, { relatedTarget: screen.getByText('添加竞品') })
     expect(screen.getByRole('tooltip').textContent).toEqual('最多可添加 5 个')
   })
 
