@@ -32,9 +32,11 @@ export async function noteDraft(state: RunState, browser: StepBrowser) {
 async function isQuestionSent(stepId: string, state: RunState, browser: StepBrowser) {
   const { snapshot, draft } = state
   if (!draft) return false
-  const { isTyped } = await readDraft(state, browser)
+  const { isTyped, texts } = await readDraft(state, browser)
   const { attempt } = draft
   if (!isTyped) return attempt !== undefined && (attempt.stepId === stepId || attempt.snapshot === snapshot)
+  // Older answers may have loaded since the question was typed.
+  if (!attempt) state.earlier = texts
   draft.attempt = { stepId, snapshot }
   return false
 }

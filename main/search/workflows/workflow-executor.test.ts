@@ -461,19 +461,25 @@ test.each([
   { when: 'a field goes on showing the typed question', earlier: ['旧'] },
   { when: 'a field shows a question that came with the page', isTypedByUs: false, earlier: undefined },
   { when: 'the page has changed or lost the typed question', isShown: false, earlier: ['旧'] },
+  { when: 'one of them loads after the typing', loadsLater: true, earlier: ['旧', '更旧'] },
 ])(
   'an answer is read without older ones when $when',
-  async ({ isTypedByUs = true, isShown = true, earlier }) => {
+  async ({ isTypedByUs = true, isShown = true, loadsLater = false, earlier }) => {
     const shown = ['旧']
     browser.elements = [{ tag: 'textarea' }, { tag: 'button' }]
     const runScript = browser.runScript
     browser.runScript = async (name, args) =>
       name === 'draft' ? { isTyped: isShown, texts: { '.a': [...shown] } } : runScript(name, args)
+    browser.agentWait = async () => {
+      if (loadsLater) shown.push('更旧')
+      return { success: true }
+    }
     browser.agentClick = async () => void shown.push('新')
     const read = vi.spyOn(browser, 'agentExtract')
     const steps = workflowOf([
       { id: 'look', type: 'snapshot' },
       { id: 'write', type: 'type', params: { tag: 'textarea', text: '问题' } },
+      { id: 'settle', type: 'wait', params: { condition: 'networkidle' } },
       { id: 'send', type: 'click', params: { tag: 'button' } },
       { id: 'open-sources', type: 'click', params: { tag: 'button' } },
       { id: 'read', type: 'extract', params: { selector: '.a' } },
