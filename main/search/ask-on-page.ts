@@ -26,13 +26,13 @@ export async function askOnPage(
     .finally(() => limit.stop())
   const { answer } = run.finalState.data
   if (run.success && typeof answer === 'string' && answer) {
-    const failed = (error: string, notice: string) => {
-      const blockingCategory = isQuotaUsedUp(notice) ? ('rate_limit' as const) : null
-      return { ...run, success: false, isTimeout: false, error: `${error}“${notice}”`, blockingCategory }
+    const failed = (error: string) => ({ ...run, success: false, isTimeout: false, error })
+    if (isNoAnswer(answer)) {
+      const blockingCategory = isQuotaUsedUp(answer) ? 'rate_limit' : null
+      return { ...failed(`平台没有回答，只显示了“${answer}”`), blockingCategory }
     }
-    if (isNoAnswer(answer)) return failed('平台没有回答，只显示了', answer)
     const notice = breakOffNotice(answer)
-    if (notice) return failed('平台没有把回答写完，最后显示', notice)
+    if (notice) return failed(`平台没有把回答写完，最后显示“${notice}”`)
   }
   const isTimeout = timeout.signal.aborted && !run.success
   if (!isTimeout) return { ...run, isTimeout }

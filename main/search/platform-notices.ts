@@ -40,11 +40,15 @@ export const isNoAnswer = (text: string) => sentencesOf(text).every(sentence => 
 export const isQuotaUsedUp = (notice: string) =>
   /(?:次数|额度|今[日天]).{0,6}(?:用[完尽]|上限|限制)/.test(notice)
 
-/** Returns the last paragraph of an answer if it only says that the platform has broken the answer off. */
+/**
+ * Returns the last paragraph of an answer if it only says that the platform has broken the answer off. A quota is counted
+ * in questions, so an answer that ends with its notice is complete.
+ */
 export function breakOffNotice(answer: string): string | undefined {
   const end = answer
     .trim()
     .split(/\n\s*\n/)
     .at(-1)!
-  return isNoAnswer(end) && sentencesOf(end).some(sentence => failure.test(sentence)) ? end : undefined
+  const isNotice = isNoAnswer(end) && sentencesOf(end).some(sentence => failure.test(sentence))
+  return isNotice && !isQuotaUsedUp(end) ? end : undefined
 }
