@@ -200,6 +200,7 @@ describe('opening a brand', () => {
     workspaceFile = { workspaces: { [first]: { activeThreadId: '旧对话' } } }
     await open()
     await send('继续')
+    expect(chat.isSending).toBe(true)
     await run(release)
     expect([chat.title, sent(), rows.length]).toEqual(['旧对话', ['继续'], 3])
   })

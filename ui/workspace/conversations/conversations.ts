@@ -112,11 +112,17 @@ export class Conversations {
     else if (threadId) this.#workspaceFile.updateActiveThread(this.agent.brandId, threadId).catch(() => {})
   }
 
-  /** Shows the conversation that was active last, unless one has been chosen or is being created. */
+  /**
+   * Shows the conversation that was active last, unless one has been chosen or is being created. It gets the message
+   * that a quick user has written before it shows.
+   */
   async restore() {
     const threadId = await this.#lastActiveThread()
     const { activeChatId, isNewChat, isCreatingChat, isInitializing } = this.state
-    if (threadId && !activeChatId && !isNewChat && !isCreatingChat && !isInitializing) this.show(threadId)
+    if (activeChatId || isNewChat || isCreatingChat || isInitializing) return
+    const message = this.#takePendingMessage()
+    if (threadId) this.show(threadId, message)
+    else if (message) await this.startWith(message)
   }
 
   /** Asks for a new brand's first analysis. Returns the function that cancels the wait before it. */
@@ -157,18 +163,19 @@ export class Conversations {
       useWorkspaceStore.getState().setComposerInitialMessage(null)
       unsentTexts.setOutgoing(this.agent, content)
     }
-    if (!activeChatId) {
-      // A quick user writes before the conversation of last time shows, and means that one.
-      const threadId = isNewChat ? undefined : await this.#lastActiveThread()
-      return threadId ? this.show(threadId, message) : void (await this.startWith(message))
+    if (isNewChat) return void (await this.startWith(message))
+    if (!activeChatId || this.#stream!.isLoading()) {
+      this.store.setState({ pendingMessage: message })
+      return activeChatId ? undefined : this.restore()
     }
-    if (this.#stream!.isLoading()) return this.store.setState({ pendingMessage: message })
 
     const runId = crypto.randomUUID()
     if (isFirst && this.chats.find(activeChatId)?.isTitleGenerated)
       void this.chats.generateTitle(activeChatId, content, runId)
     this.#trackSend(activeChatId, message)
+    let isAccepted = false
     const accept = () => {
+      isAccepted = true
       unsentTexts.endOutgoing(this.agent, content)
       onAccepted?.(activeChatId)
     }
