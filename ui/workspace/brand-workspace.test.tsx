@@ -441,6 +441,12 @@ describe('a first message', () => {
     expect(chat.title).toBe('写一篇新品介绍')
   })
 
+  test('goes back into the composer when its run fails before it is saved', async () => {
+    await send('别丢了')
+    await run(() => worker.emit('lifecycle', { event: 'failed', error: '磁盘已满' }))
+    expect(chat.initialMessage).toBe('别丢了')
+  })
+
   test('that failed says why, also when its conversation is opened again', async () => {
     const failure = 'AGENT_RUNTIME::AppError::LLM_NOT_CONFIGURED::没有密钥'
     worker.methods['state.get'] = async () => worker.stateOf([{ type: 'ai', content: '', failure }])

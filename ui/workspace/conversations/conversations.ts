@@ -187,7 +187,7 @@ export class Conversations {
       },
     )
     if (wasReceived) unsentTexts.endOutgoing(this.agent, content)
-    else this.#giveBack(message)
+    else this.#giveBack(message, isAccepted)
   }
 
   sendPendingMessage(isFirst: boolean) {
@@ -238,9 +238,12 @@ export class Conversations {
     return pendingMessage
   }
 
-  /** Puts a typed message back into the composer, or keeps it for the next time that this account opens the brand. */
-  #giveBack({ content, isTyped }: OutgoingMessage) {
-    if (!isTyped || !unsentTexts.endOutgoing(this.agent, content)) return
+  /**
+   * Puts a typed message back into the composer, or keeps it for the next time that this account opens the brand. A run
+   * can fail before it has saved the message that it had accepted.
+   */
+  #giveBack({ content, isTyped }: OutgoingMessage, wasAccepted = false) {
+    if (!isTyped || !(unsentTexts.endOutgoing(this.agent, content) || wasAccepted)) return
     unsentTexts.add(this.agent, content)
     void this.#showUnsentText()
   }
