@@ -39,7 +39,7 @@ afterAll(() => stop())
 function countLetters(text: string) {
   const counts = new Map<string, number>()
   for (const letter of text.replace(
-    /<\/?(br|b|i|s|em|strong|del)\s*\/?>|^[\s>*+-]*\d+[.)]|\[x\]|^[\s>]*```\w+|[^\p{L}\p{N}]/gmu,
+    /<\/?(br|b|i|s|em|strong|del)\s*\/?>|^[\s>*+#-]*\d+[.)]|\[x\]|^[\s>]*```\w+|[^\p{L}\p{N}]/gmu,
     '',
   ))
     counts.set(letter, (counts.get(letter) ?? 0) + 1)
