@@ -41,7 +41,7 @@ export class DocumentIndexer {
   readonly #report: Dependencies['report']
   /** The indexing job in progress for each row. A job stops at its next slice once it is removed from here. */
   readonly #running = new Map<string, Generator>()
-  /** The rows of files whose earlier names have been found. */
+  /** The files whose earlier names have been found, by their rows and when those were added. */
   readonly #renamed = new Set<string>()
 
   constructor({ repo, locks, signal, report }: Dependencies) {
@@ -72,10 +72,11 @@ export class DocumentIndexer {
     const { brandId } = folder
     const outcome = await this.syncFile(folder, path)
     const row = outcome === 'removed' && this.#repo.find(brandId, path)
-    const renamed = row && this.#repo.listRenamed(row, since).find(({ id }) => !this.#renamed.has(id))
+    const keyOf = ({ id, created_at }: KnowledgeRow) => `${created_at} ${id}`
+    const renamed = row && this.#repo.listRenamed(row, since).find(other => !this.#renamed.has(keyOf(other)))
     if (renamed) {
       // A copy of the document that is deleted soon afterwards has not moved there, too.
-      this.#renamed.add(renamed.id)
+      this.#renamed.add(keyOf(renamed))
       this.#report({ brandId, moves: [{ from: path, to: renamed.file_path }] })
     }
     return outcome

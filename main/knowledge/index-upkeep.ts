@@ -69,11 +69,11 @@ export class IndexUpkeep {
     if (!folder.has(KNOWLEDGE_ROOT))
       return log.info(`[DocumentIndexer] Knowledge directory not found: ${folder.absolute(KNOWLEDGE_ROOT)}`)
 
+    // A row tells where its document has gone, until it is dropped.
+    await updateIndex(() => indexer.followRenamedDocuments(folder))
     // The rows are read first, so that a document created during the listing is not taken for a vanished one.
     const rows = repo.list(folder.brandId)
     const { files, isHidden } = await listIndexable(folder)
-    // A row tells where its document has gone, until it is dropped.
-    await updateIndex(() => indexer.followRenamedDocuments(folder))
     for (const row of rows.filter(row => !files.has(row.file_path) && !isHidden(row))) {
       await nextTurn(undefined, { signal })
       await indexer.forget(row)

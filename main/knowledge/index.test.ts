@@ -340,6 +340,21 @@ describe('watching', () => {
     expect(texts()).toEqual(['_parsed_a.pdf.md', '_parsed_d.pdf.md'])
   })
 
+  test('a document that another program renames back and forth is followed each time', async () => {
+    const rename = (from: string, to: string) => fs.renameSync(base.pathOf(from), base.pathOf(to))
+    base.write('a.pdf', '%PDF')
+    base.write('_parsed_a.pdf.md', '产品文字')
+    await base.ask('verifyStartup')
+    for (const [from, to] of ['ab', 'ba', 'ab']) {
+      rename(`${from}.pdf`, `${to}.pdf`)
+      await base.ask('verifyStartup')
+      expect(base.moves.pop()).toEqual({ from: inKnowledge(`${from}.pdf`), to: inKnowledge(`${to}.pdf`) })
+    }
+    rename('b.pdf', 'a.pdf')
+    await base.ask('rebuildIndex')
+    expect(base.indexed('产品文字')).toEqual(['_parsed_a.pdf.md'])
+  })
+
   test('documents that are moved together keep their own texts, also when one is a copy', async () => {
     for (const [name, second] of Object.entries({ a: 0, b: 1, copy: 0 })) {
       base.write(`${name}.pdf`, '%PDF')
