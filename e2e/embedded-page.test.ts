@@ -72,7 +72,7 @@ const site = createServer(async ({ url, headers }, response) => {
     return void response.end()
   }
   if (url === '/redirects') response.writeHead(302, { location: `${accountUrl()}/dashboard` })
-  response.end(pages[url!]?.replace('ACCOUNT', accountUrl()))
+  response.end(pages[url!.split('?')[0]]?.replace('ACCOUNT', accountUrl()))
 })
 site.on('upgrade', ({ headers }, socket) => {
   const accept = createHash('sha1').update(
@@ -286,6 +286,18 @@ test.each([
   await browser.agentWait('text', '我先')
   expect(await browser.waitForAnswer({ selector: '#answer', stableMs: 1000, maxWaitMs: 20_000 })).toBe(true)
   expect(await inPage('answer.textContent')).toBe('我先查一下。查到了。')
+})
+
+test('a lost connection that carried less than the answer does not matter, also after a longer answer', async () => {
+  await browser.ensureOpen(`${url}/chat`)
+  await inPage('{ answer.textContent = "长的回答".repeat(60) }')
+  await browser.waitForAnswer({ selector: '#answer', stableMs: 100, maxWaitMs: 20_000 })
+  await browser.ensureOpen(`${url}/chat?question`)
+  await inPage('{ answer.textContent = "短的回答".repeat(50); fetch("/answer").then(reply => reply.text()) }')
+  const finished = browser.waitForAnswer({ selector: '#answer', stableMs: 1000, maxWaitMs: 20_000 })
+  await delay(700)
+  cutConnection()
+  expect(await finished).toBe(true)
 })
 
 test('in a minimised window a wait still polls every 100 ms', async () => {

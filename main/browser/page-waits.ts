@@ -67,8 +67,8 @@ export class PageWaits {
   /** Set from the moment before a question is sent until its answer is complete. */
   #responses: AnswerResponses | undefined
   readonly #sitesWithLastingResponses = new Set<string>()
-  /** The length of the latest complete answer, which the platform may continue on request. */
-  #completeLength = 0
+  /** The latest complete answer and its page, where the platform may continue it on request. */
+  #complete = { url: '', length: 0 }
 
   constructor(private readonly page: EmbeddedPage) {}
 
@@ -124,13 +124,14 @@ export class PageWaits {
    */
   async forAnswer(options: Parameters<typeof contentStable>[0]): Promise<boolean> {
     const deadline = performance.now() + options.maxWaitMs
-    const responses = this.#responses ?? (await this.expectAnswer(this.#completeLength))
+    const earlierLength = this.#complete.url === this.page.url ? this.#complete.length : 0
+    const responses = this.#responses ?? (await this.expectAnswer(earlierLength))
     let isBeingWritten = false
     try {
       for (let maxWaitMs = options.maxWaitMs; maxWaitMs > 0; maxWaitMs = deadline - performance.now()) {
         const length = await this.page.run('content-stable', { ...options, maxWaitMs })
         if (length === false) break
-        this.#completeLength = length
+        this.#complete = { url: this.page.url, length }
         if (!responses.mayContinue(length)) return true
       }
       isBeingWritten = true
