@@ -72,8 +72,10 @@ const amount = z
   .union([z.number(), z.string().regex(/^\d+(\.\d+)?$/)])
   .transform(price => calculateTotalAmount([{ price }]))
 
+const platformCode = z.union([id, z.number().transform(String)])
+
 export const priceChangedDetailSchema = z.object({
-  changed_platforms: z.array(z.object({ platform_code: id, current_price: amount.optional() })),
+  changed_platforms: z.array(z.object({ platform_code: platformCode, current_price: amount.optional() })),
   current_total_amount: amount,
 })
 

@@ -463,7 +463,7 @@ test('an order that the service never received can be repeated at once', async (
 
 test.each([
   [
-    { changed_platforms: [{ platform_code: 'news-1', current_price: 2.5 }], current_total_amount: '2.5' },
+    { changed_platforms: [{ platform_code: 71, current_price: 2.5 }], current_total_amount: '2.5' },
     '2.50',
   ],
   [{ current_total_amount: '2.50' }, undefined],
