@@ -462,10 +462,7 @@ test('an order that the service never received can be repeated at once', async (
 })
 
 test.each([
-  [
-    { changed_platforms: [{ platform_code: 71, current_price: 2.5 }], current_total_amount: '2.5' },
-    '2.50',
-  ],
+  [{ changed_platforms: [{ platform_code: 71, current_price: 2.5 }], current_total_amount: '2.5' }, '2.50'],
   [{ current_total_amount: '2.50' }, undefined],
   [{ changed_platforms: [], current_total_amount: '约 3 元' }, undefined],
 ])('the new prices %j give the total %s', async (detail, total) => {
