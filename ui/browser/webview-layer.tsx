@@ -121,15 +121,17 @@ function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void 
     }
   }, [onLoadError])
   return (
-    <web-view
-      ref={view}
-      src="about:blank"
-      aria-label={t('browser.page')}
-      aria-description={t('browser.leavePage')}
-      // Text typed now would get into the question that automation is writing.
-      inert={!isUsersPage}
-      className="size-full"
-    />
+    <div className={cn('size-full', !isUsersPage && 'cursor-not-allowed')}>
+      <web-view
+        ref={view}
+        src="about:blank"
+        aria-label={t('browser.page')}
+        aria-description={t('browser.leavePage')}
+        // Text typed now would get into the question that automation is writing.
+        inert={!isUsersPage}
+        className="size-full"
+      />
+    </div>
   )
 }
 
