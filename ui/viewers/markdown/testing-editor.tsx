@@ -2,6 +2,7 @@
 import '../../styles.css'
 import type { Node } from '@tiptap/pm/model'
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { TooltipProvider } from '../../kit/tooltip'
 import { MarkdownRenderer } from './markdown-renderer'
@@ -21,7 +22,7 @@ function TestEditor() {
   const page: EditorPage = {
     open(content) {
       page.text = content
-      setFile(({ revision }) => ({ content, revision: revision + 1 }))
+      flushSync(() => setFile(({ revision }) => ({ content, revision: revision + 1 })))
     },
     text: file.content,
     describeAll() {
@@ -34,6 +35,7 @@ function TestEditor() {
   return (
     <TooltipProvider>
       <MarkdownRenderer
+        key={file.revision}
         {...file}
         fileType="md"
         readOnly={false}
