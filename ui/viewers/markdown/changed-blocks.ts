@@ -32,7 +32,7 @@ export const isWholeChange = (tr: Transaction) => !!(tr.getMeta('history$') || t
 
 /** Turns the document into another one. What both have in common keeps its place, its selection and its drawing. */
 export function changeInto(tr: Transaction, doc: Node) {
-  tr.setMeta(wholeChange, true)
+  tr.setMeta(wholeChange, true).setMeta('addToHistory', false)
   const start = tr.doc.content.findDiffStart(doc.content)
   const end = tr.doc.content.findDiffEnd(doc.content)
   if (start === null || !end) return tr

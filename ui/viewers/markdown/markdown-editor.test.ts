@@ -248,16 +248,26 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
   }
 })
 
-test('a change by somebody else leaves the caret in its place, and can be undone by itself', async () => {
-  await openMarked('甲\n\n乙‸丙\n')
+test('a change by somebody else leaves the caret in its place, and stays when earlier edits are undone', async () => {
+  await open('甲\n\n乙\n')
+  view.dispatch(view.state.tr.setSelection(TextSelection.atEnd(view.state.doc)))
   type('我')
-  await setText('甲\n\n乙你丙\n')
+  await setText('新\n\n乙我\n')
   type('写')
-  expect(file).toBe('甲\n\n乙你写丙\n')
-  for (const earlier of ['你', '我']) {
-    run(undo)
-    expect(file).toBe(`甲\n\n乙${earlier}丙\n`)
-  }
+  expect(file).toBe('新\n\n乙我写\n')
+  while (run(undo));
+  expect(file).toBe('新\n\n乙\n')
+})
+
+test('an editor that fails to show a text does not empty the file', async () => {
+  await open('')
+  file = '甲\n'
+  vi.spyOn(view, 'updateState').mockImplementationOnce(() => {
+    throw new Error('refused')
+  })
+  await expect(setText(file)).rejects.toThrow('refused')
+  editor.destroy()
+  expect(file).toBe('甲\n')
 })
 
 test('a word that an input method is still writing stays when the document is left', async () => {

@@ -1,6 +1,6 @@
 import { dropCursor } from '@tiptap/pm/dropcursor'
 import { gapCursor } from '@tiptap/pm/gapcursor'
-import { closeHistory, history } from '@tiptap/pm/history'
+import { history } from '@tiptap/pm/history'
 import { EditorState, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import { tableEditing } from '@tiptap/pm/tables'
 import { EditorView } from '@tiptap/pm/view'
@@ -67,6 +67,8 @@ export class MarkdownEditor {
   readonly #onLink: (link: PanelTarget | undefined) => void
   readonly #onUpdate: (view: EditorView) => void
   #reported = ''
+  /** Set while the host does not know the latest words of an input method. */
+  #isHoldingBack = false
   /** Set until the editor has its first text. */
   #isNew = true
   /** Set until the user has put the caret somewhere. */
@@ -158,8 +160,8 @@ export class MarkdownEditor {
   }
 
   /**
-   * Replaces the document, which the user can undo. A long text is read in slices, between which `onProgress` gets a
-   * share from 0 to 1. The caller must keep the user from editing meanwhile.
+   * Replaces the document. The user can still undo earlier edits, but not this change. A long text is read in slices,
+   * between which `onProgress` gets a share from 0 to 1. The caller must keep the user from editing meanwhile.
    */
   async setText(markdown: string, signal: AbortSignal, onProgress: (progress: number) => void) {
     const doc = await this.#sources.read(this.#embedded.hide(markdown), async progress => {
@@ -171,10 +173,10 @@ export class MarkdownEditor {
     const { state } = this.view
     if (this.#isNew) this.view.updateState(EditorState.create({ doc, plugins: state.plugins }))
     else {
-      const changed = state.apply(changeInto(closeHistory(state.tr), doc))
+      const changed = state.apply(changeInto(state.tr, doc))
       this.#sources.follow(state.doc, changed.doc)
       this.#sources.transfer(doc, changed.doc)
-      this.view.updateState(changed.apply(closeHistory(changed.tr)))
+      this.view.updateState(changed)
     }
     this.#isNew = false
     this.#onUpdate(this.view)
@@ -183,7 +185,8 @@ export class MarkdownEditor {
   /** Tells the host about a change, but not about the half-written words of an input method, unless they are the last. */
   #report({ isLast = false } = {}) {
     const { state, composing, editable, isDestroyed } = this.view
-    if ((composing && !isLast) || !editable || isDestroyed) return
+    this.#isHoldingBack = composing && !isLast
+    if (this.#isHoldingBack || !editable || isDestroyed) return
     const text = this.#embedded.restore(this.#sources.write(state.doc))
     if (text === this.#reported) return
     this.#reported = text
@@ -225,7 +228,8 @@ export class MarkdownEditor {
   }
 
   destroy() {
-    this.#report({ isLast: true })
+    // Without such words, the host knows more than an editor that has failed to show a text.
+    if (this.#isHoldingBack) this.#report({ isLast: true })
     this.view.destroy()
     this.pictures.stop()
   }
