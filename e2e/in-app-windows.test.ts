@@ -17,7 +17,8 @@ const site = createServer(({ url }, response) => {
     return response.writeHead(302, { location: 'velmora://auth/callback?code=a&state=b' }).end()
   response.setHeader('content-type', 'text/html')
   const link = url === '/third' ? 'href="#part"' : 'href="/second" target="_blank"'
-  response.end(`<title>${url!.split('?')[0]}</title><a ${link}>next`)
+  const advertisement = url === '/page' ? '<script>open("/advertisement")</script>' : ''
+  response.end(`<title>${url!.split('?')[0]}</title><a ${link}>next</a>${advertisement}`)
 })
 beforeAll(() => new Promise<void>(done => site.listen(0, '127.0.0.1', done)))
 afterAll(() => {
@@ -36,6 +37,7 @@ test("without a system browser, sign-in and a page with a toolbar open in the ap
   await expect.poll(() => titled('/page'), slow).toBeTruthy()
   await (await titled('/page'))!.click('web-view', { offset: { x: 20, y: 20 } })
   await expect.poll(() => titled('/second'), slow).toBeTruthy()
+  expect(await titled('/advertisement')).toBeUndefined()
   for (const title of ['/page', '/second']) await (await titled(title))!.close()
 
   let page!: Page

@@ -46,7 +46,8 @@ export class AddressWindow implements AppWindow {
       'willRedirect',
       e => events.ask('willNavigate', { url: e.url, isRedirect: true }) || e.preventDefault(),
     )
-    view.on('newWindow', e => events.emit('newWindow', e))
+    // Otherwise a page could open one window after the other.
+    view.on('newWindow', ({ kind, url }) => kind !== 'unasked' && events.emit('newWindow', { url }))
     view.on('didFinishLoad', () => events.emit('didFinishLoad'))
     view.on('didFailLoad', e => events.emit('didFailLoad', e))
     view.on('titleUpdated', e => events.emit('titleUpdated', e))
