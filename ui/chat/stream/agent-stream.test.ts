@@ -193,7 +193,10 @@ test('a stop before the worker has the message keeps the run from starting', asy
 test('after a restart of the worker, the subscriptions are restored once and the state is read again', async () => {
   const worker = fakeWorker()
   const chat = await open(worker)
-  worker.methods['state.get'] = () => worker.stateOf([message('saved', 'ai')])
+  worker.methods['state.get'] = () => {
+    worker.emit('values', { messages: [message('saved', 'ai'), message('问', 'human')] })
+    return worker.stateOf([message('saved', 'ai')])
+  }
   const restart = (brandId: string) =>
     fakeMain.send('agent:app-event', { type: 'RuntimeRestarted', reason: 'worker_restarted', brandId })
   restart('another brand')
@@ -205,6 +208,9 @@ test('after a restart of the worker, the subscriptions are restored once and the
   expect(worker.calls('subscription.reconnect').map(call => call.params.subscriptions)).toMatchObject([
     [{ subscriptionId: 'sub-1' }, { subscriptionId: 'sub-2', channels: ['values'] }],
   ])
+  // The next step of a run that had begun before the state was read only names the messages.
+  worker.emit('values', { messages: [{ id: 'saved' }, { id: '问' }] })
+  await chat.shows('saved', '问')
 })
 
 test('what a sub-agent writes goes to its own entry', async () => {

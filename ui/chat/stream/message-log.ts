@@ -4,7 +4,8 @@ import { messageTimeCache } from '../message-time-cache'
 /** A thread's messages: those in its saved state, followed by those that were only sent or streamed so far. */
 export class MessageLog {
   #saved: ChatMessage[] = []
-  #savedById = new Map<string | undefined, ChatMessage>()
+  /** Every message that the worker has sent. An older state that arrives late may lack the latest ones for a moment. */
+  readonly #received = new Map<string | undefined, ChatMessage>()
   readonly #unsaved = new Map<string | undefined, ChatMessage>()
   #list?: ChatMessage[]
 
@@ -16,27 +17,27 @@ export class MessageLog {
   /** Adds or replaces a message that is not saved yet. The saved version always wins, because it is complete. */
   put(message: ChatMessage) {
     const previous = this.#unsaved.get(message.id)
-    if (this.#savedById.has(message.id) || previous === message) return
+    if (this.#received.has(message.id) || previous === message) return
     this.#unsaved.set(message.id, message)
     this.#list = undefined
   }
 
   isSaved(id: string) {
-    return this.#savedById.has(id)
+    return this.#saved.some(message => message.id === id)
   }
 
   /** Of a message that it has sent before, the worker may name only the id. */
   setSaved(messages: (ChatMessage | Pick<ChatMessage, 'id'>)[]) {
     this.#saved = messages.flatMap(entry => {
-      const previous = this.#savedById.get(entry.id)
+      const previous = this.#received.get(entry.id)
       if (!('type' in entry)) return previous ?? []
       const message = enrich(entry)
       return previous && isUnchanged(previous, message) ? previous : message
     })
-    this.#savedById = new Map(this.#saved.map(message => [message.id, message]))
+    for (const message of this.#saved) this.#received.set(message.id, message)
     // Unsaved messages before a saved one will never be saved, such as an answer that a crash cut off.
     const unsavedIds = [...this.#unsaved.keys()]
-    this.discard(unsavedIds.slice(0, unsavedIds.findLastIndex(id => this.#savedById.has(id)) + 1))
+    this.discard(unsavedIds.slice(0, unsavedIds.findLastIndex(id => this.#received.has(id)) + 1))
   }
 
   /** Drops unsaved messages. */
