@@ -63,7 +63,7 @@ export const electronAPI = {
   },
   cron: {
     ...area('cron', 'list', 'seedDefaults', 'create', 'update', 'delete', 'stopAllForBrand', 'stopRun'),
-    ...area('cron', 'getRunPhase', 'hasRuns'),
+    ...area('cron', 'getRunPhase'),
     onRunPhaseChanged: on('cron:runPhaseChanged'),
   },
   platforms: area('platforms', 'list', 'listTrackable'),

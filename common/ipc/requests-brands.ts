@@ -101,5 +101,4 @@ export const scheduledRunRequests = {
     { success: true; phase: RunPhase } | { success: false; reason: 'not_found' }
   >(),
   'cron:getRunPhase': request(byThread, { args: ['threadId'] }).returns<{ phase: RunPhase | 'not_found' }>(),
-  'cron:hasRuns': request(nothing).returns<boolean>(),
 }

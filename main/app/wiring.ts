@@ -202,7 +202,6 @@ export function wireDataServices(services: Services) {
     pushBrands: () => sync.syncChanges(),
   })
   registerAgentRequests(ipc, agents)
-  services.closeGuard.hasScheduledRun = () => agents.scheduledRuns.registry.hasRuns
 
   const wired: DataServices = {
     workerPool: agents.pool,

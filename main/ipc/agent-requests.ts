@@ -31,7 +31,6 @@ export function registerAgentRequests(
       return phase ? ({ success: true, phase } as const) : ({ success: false, reason: 'not_found' } as const)
     },
     'cron:getRunPhase': ({ threadId }) => ({ phase: registry.getPhase(threadId) ?? 'not_found' }) as const,
-    'cron:hasRuns': () => registry.hasRuns,
   })
   registerRequests(ipc, pick(browserRequests, 'browser:getOccupancy'), {
     'browser:getOccupancy': getOccupancy,

@@ -22,29 +22,27 @@ function openWindow() {
 const requests = (window: TestWindow) =>
   window.sent.filter(([channel]) => channel === 'window:close-request').length
 
-test.each<Partial<CloseGuard>>([
-  { isAgentRunning: true },
-  { hasUnsavedText: true },
-  { isPublishing: true },
-  { hasScheduledRun: () => true },
-])('with %o, the window closes only after the user has agreed', async reason => {
-  const window = openWindow()
-  Object.assign(guard, reason)
-  window.close()
-  guard.noteReaction(window.asWindow)
-  await vi.advanceTimersByTimeAsync(60 * 60_000) // The user is thinking.
-  guard.cancel()
-  window.close()
-  expect([requests(window), window.isDestroyed]).toEqual([2, false])
-  guard.confirm(window.asWindow)
-  expect([window.isDestroyed, application.exits]).toEqual([true, []])
+test.each(['isAgentRunning', 'hasUnsavedText', 'isPublishing'] as const)(
+  'while %s, the window closes only after the user has agreed',
+  async reason => {
+    const window = openWindow()
+    guard[reason] = true
+    window.close()
+    guard.noteReaction(window.asWindow)
+    await vi.advanceTimersByTimeAsync(60 * 60_000) // The user is thinking.
+    guard.cancel()
+    window.close()
+    expect([requests(window), window.isDestroyed]).toEqual([2, false])
+    guard.confirm(window.asWindow)
+    expect([window.isDestroyed, application.exits]).toEqual([true, []])
 
-  // The consent does not apply to the next window.
-  const next = openWindow()
-  Object.assign(guard, reason)
-  next.close()
-  expect([requests(next), next.isDestroyed]).toEqual([1, false])
-})
+    // The consent does not apply to the next window.
+    const next = openWindow()
+    guard[reason] = true
+    next.close()
+    expect([requests(next), next.isDestroyed]).toEqual([1, false])
+  },
+)
 
 test('a quit asks once, however often it is repeated, and goes on when the user agrees', () => {
   const window = openWindow()

@@ -7,8 +7,8 @@ import { windowsWithBridge } from './deep-link'
 const REACTION_TIMEOUT_MS = 10_000
 
 /**
- * Blocks closing and quitting while the visible agent run is streaming, a scheduled task is running, an article is being
- * posted or the page holds unsaved text, so that the window can save the text and ask the user first.
+ * Blocks closing and quitting while the visible agent run is streaming, an article is being posted or the page holds
+ * unsaved text, so that the window can save the text and ask the user first.
  */
 export class CloseGuard {
   /** True while the window reports that the visible conversation's run is streaming. */
@@ -17,8 +17,6 @@ export class CloseGuard {
   hasUnsavedText = false
   /** True while an article is being posted, which only the main process knows. */
   isPublishing = false
-  /** Tells whether a scheduled task is running, which only the main process knows. */
-  hasScheduledRun = () => false
   /** True while a quit is waiting for the user's confirmation. */
   isQuitting = false
   /** True once the user has confirmed, which lets the next close and quit through. */
@@ -101,7 +99,7 @@ export class CloseGuard {
   }
 
   #holds() {
-    const isBusy = this.isAgentRunning || this.hasUnsavedText || this.isPublishing || this.hasScheduledRun()
+    const isBusy = this.isAgentRunning || this.hasUnsavedText || this.isPublishing
     return this.isOn && isBusy && !this.forceClose
   }
 

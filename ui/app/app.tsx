@@ -3,7 +3,6 @@ import { lazy, Suspense, useEffect } from 'react'
 import { HashRouter, Navigate, Outlet, Route, Routes } from 'react-router'
 import { Waiting } from '../kit/placeholders'
 import { UnfinishedPostsGuard } from '../publishing/accounts/unfinished-posts-guard'
-import { ScheduledRunsGuard } from '../scheduled-tasks/scheduled-runs-guard'
 import { AuthProvider, useAuth } from '../sign-in/auth-provider'
 import { NavigateToBrand } from '../start/navigate-to-brand'
 import { WorkspacePage } from '../start/workspace-page'
@@ -40,7 +39,6 @@ export function App() {
             </Route>
           </Routes>
         </Suspense>
-        <ScheduledRunsGuard />
         <UnfinishedPostsGuard />
         <UnsavedFilesGuard />
       </AuthProvider>

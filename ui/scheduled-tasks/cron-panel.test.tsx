@@ -8,7 +8,6 @@ import { fakeMain } from '../testing-bridge'
 import { readScreen, renderScreen } from '../testing-screen'
 
 const { CronPanel } = await import('./cron-panel')
-const { ScheduledRunsGuard } = await import('./scheduled-runs-guard')
 
 afterEach(cleanup)
 
@@ -257,21 +256,4 @@ test('a task is paused by its switch and deleted after a question, unless it is 
 test('a yearly task is not shown as a monthly one', async () => {
   await show({ cron_expression: '0 3 1 1 *' })
   expect(screen.queryByText('0 3 1 1 *')).not.toBeNull()
-})
-
-test('closing the window asks first while a task runs, and the question goes when the task has ended', async () => {
-  let isRunning = true
-  fakeMain.handle({
-    'cron:hasRuns': () => isRunning,
-    'window:acceptCloseRequest': () => {},
-    'window:cancelClose': () => {},
-  })
-  renderScreen(<ScheduledRunsGuard />)
-  await waitFor(() => {
-    fakeMain.send('window:close-request', undefined)
-    screen.getByText('定时任务正在执行')
-  })
-  isRunning = false
-  fakeMain.send('cron:runPhaseChanged', { threadId: 't', phase: 'finished' })
-  await waitFor(() => expect(fakeMain.calls('window:cancelClose')).toHaveLength(1))
 })

@@ -27,10 +27,6 @@ export class CronRunRegistry {
     this.#runs.delete(threadId)
   }
 
-  get hasRuns() {
-    return this.#runs.size > 0
-  }
-
   getPhase(threadId: string) {
     return this.#runs.get(threadId)?.phase
   }
