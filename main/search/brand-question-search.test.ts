@@ -588,20 +588,21 @@ test('an answer is kept although its product was merged into another one during 
   expect(db.prepare('SELECT product_id FROM search_results').pluck().all()).toEqual([merged])
 })
 
-test('a question that is edited during the batch is asked as it reads now', async () => {
+test('a question that is edited during the pause before it is asked as it reads now', async () => {
   const { db, browser, workflowSync, questionSearch } = await openSearches()
   workflowSync.applyManifest([browserPlatform('a')])
   addBrand(db, ['a'], questions(2))
-  const edit = db.prepare('UPDATE geo_questions SET question_content = ? WHERE question_content <> ?')
-  browser.agentExtract = async (selector = '') => {
-    if (selector !== '新的问题？') edit.run('新的问题？', selector)
-    return { markdown: selector, html: '' }
+  browser.agentExtract = async (selector = '') => ({ markdown: selector, html: '' })
+  const throttleDelayMs = () => {
+    db.exec("UPDATE geo_questions SET question_content = '新' || question_content")
+    return 1
   }
-  const { succeededTasks } = await questionSearch.search({ brandId: BRAND_ID }, undefined, timing)
-  expect(succeededTasks[1].questionContent).toBe('新的问题？')
+  const { succeededTasks } = await questionSearch.search({ brandId: BRAND_ID }, undefined, { throttleDelayMs })
+  const { questionContent } = succeededTasks[1]
+  expect(questionContent).toMatch(/^新/)
   expect(db.prepare('SELECT question, result_content FROM search_results ORDER BY rowid').all()[1]).toEqual({
-    question: '新的问题？',
-    result_content: '新的问题？',
+    question: questionContent,
+    result_content: questionContent,
   })
 })
 

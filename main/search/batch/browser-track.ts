@@ -134,6 +134,8 @@ export class BrowserTrack extends SearchTrack {
       if (!this.signal.aborted) this.#keptByUser = error
       throw error
     })
+    // The user may have edited or deleted the question during the pause before it.
+    if (!this.options.answers.refresh(task)) return undefined
     let workflow: WorkflowDefinition
     try {
       workflow = readWorkflow(task)
