@@ -597,7 +597,9 @@ test('a question that is edited during the pause before it is asked as it reads 
     db.exec("UPDATE geo_questions SET question_content = '新' || question_content")
     return 1
   }
-  const { succeededTasks } = await questionSearch.search({ brandId: BRAND_ID }, undefined, { throttleDelayMs })
+  const { succeededTasks } = await questionSearch.search({ brandId: BRAND_ID }, undefined, {
+    throttleDelayMs,
+  })
   const { questionContent } = succeededTasks[1]
   expect(questionContent).toMatch(/^新/)
   expect(db.prepare('SELECT question, result_content FROM search_results ORDER BY rowid').all()[1]).toEqual({
