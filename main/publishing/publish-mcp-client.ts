@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { AppError } from '../../common/app-error'
+import { startOptions } from '../../runtime/start-variables.mjs'
 import { log } from '../base/log'
 import { extractJson, extractText, type ToolResult } from './publish-server'
 
@@ -96,7 +97,8 @@ export class PublishMcpClient {
     }
     this.#client = client
     const env = process.env as Record<string, string>
-    await client.connect(new PublishTransport({ command: process.execPath, args: [this.#entry], env }))
+    const args = [...startOptions, this.#entry]
+    await client.connect(new PublishTransport({ command: process.execPath, args, env }))
     log.info('[publish-mcp] client connected')
     return client
   }
