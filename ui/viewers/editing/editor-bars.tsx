@@ -83,9 +83,8 @@ function describeStatus(
     const problem = unsaved.reason === 'failed' ? '保存失败' : '尚未保存'
     return `${problem}${unsaved.cause ? `：${unsaved.cause}` : ''}${unsaved.hasDraft ? '，已保留本地草稿' : ''}`
   }
-  const savedAt = lastSaved && formatDate(lastSaved, 'HH:mm:ss')
-  if (isFocused) return savedAt ? `编辑中... 上次保存 ${savedAt}` : '编辑中...'
-  return savedAt ? `已保存 ${savedAt}` : '已保存'
+  if (isFocused) return '编辑中...'
+  return lastSaved ? `已保存 ${formatDate(lastSaved, 'HH:mm:ss')}` : '已保存'
 }
 
 export function EditorFooter({

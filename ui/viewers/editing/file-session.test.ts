@@ -415,8 +415,6 @@ test('the footer says whether the text is in the file', async () => {
   disk.beforeWrite = () => new Promise(resolve => setTimeout(resolve, 1000))
   expect(await after(type('a'))).toBe('保存中...1 / 10')
   expect(await after(() => pass(1000))).toBe('已保存 09:05:031 / 10')
-  expect(await after(session.focus)).toBe('编辑中... 上次保存 09:05:031 / 10')
-  session.blur()
   refuseWrites()
   expect(await after(type('ab'))).toBe('保存失败，已保留本地草稿2 / 10')
   for (const [failure, shown] of [
