@@ -288,6 +288,11 @@ test.each([
   expect(await inPage('answer.textContent')).toBe('我先查一下。查到了。')
 })
 
+test('the requests of a worker no longer keep the page busy once its answer is complete', async () => {
+  await inPage('{ setInterval(ask, 50) }')
+  expect(await browser.agentWait('networkidle', '', 2000)).toEqual({ success: true })
+})
+
 test('a lost connection that carried less than the answer does not matter, also after a longer answer', async () => {
   await browser.ensureOpen(`${url}/chat`)
   await inPage('{ answer.textContent = "长的回答".repeat(60) }')

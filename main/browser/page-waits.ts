@@ -168,7 +168,8 @@ const followWorkers = (view: WebView, autoAttach: boolean) =>
       autoAttach,
       waitForDebuggerOnStart: false,
       flatten: true,
-      filter: [{ type: 'worker' }],
+      // The engine refuses to stop with a filter.
+      ...(autoAttach && { filter: [{ type: 'worker' }] }),
     })
     .catch(() => {})
 
