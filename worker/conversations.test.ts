@@ -230,12 +230,22 @@ describe('a run', () => {
             screenshot_base64: `picture${count}`,
           }
         : undefined
-    const look: Turn = { toolCalls: [{ name: 'browser_screenshot' }] }
-    const { model, agent } = await start([...Array(12).fill(look), '好'], { serve })
+    const look = { name: 'browser_screenshot' }
+    const turns: Turn[] = [
+      ...Array(12).fill({ toolCalls: [look] }),
+      '好',
+      { toolCalls: Array(24).fill(look) },
+    ]
+    const { model, agent } = await start([...turns, '都看了'], { serve })
     await agent.prompt('看').completion
     const lastRequest = JSON.stringify(model.requests.at(-1)!.body.messages)
     expect(lastRequest).toMatch(/screenshots\/1\.png.*base64,picture12/)
     expect(lastRequest).not.toMatch(/base64,picture1"/)
+
+    await agent.prompt('全部再看').completion
+    const pictures = JSON.stringify(model.requests.at(-1)!.body.messages).matchAll(/base64,picture(\d+)/g)
+    const unseen = [...pictures].filter(([, number]) => Number(number) > 12)
+    expect(unseen).toHaveLength(24)
   })
 
   test('goes on when the latest pictures alone are too large for the server', async () => {

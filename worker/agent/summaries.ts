@@ -132,7 +132,9 @@ function coversSameMessages({ cutoffIndex, summaryMessage }: Summary, messages: 
 function historyFor(messages: BaseMessage[], { cutoffIndex, summaryMessage }: Partial<Summary> = {}) {
   const brandContext = messages.findLast(SystemMessage.isInstance)
   const conversation = messages.slice(cutoffIndex).filter(message => !SystemMessage.isInstance(message))
-  const agedCount = Math.max(conversation.length - LATEST_MESSAGES, 0)
+  // The model has not seen yet what follows its last answer, which can be dozens of pictures.
+  const seenCount = conversation.findLastIndex(AIMessage.isInstance) + 1
+  const agedCount = Math.max(Math.min(conversation.length - LATEST_MESSAGES, seenCount), 0)
   const shortenedCount = agedCount - (agedCount % SHORTENED_AT_ONCE)
   return [
     ...(brandContext ? [brandContext] : []),
