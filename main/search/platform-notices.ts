@@ -40,6 +40,9 @@ export const isNoAnswer = (text: string) => sentencesOf(text).every(sentence => 
 export const isQuotaUsedUp = (notice: string) =>
   /(?:次数|额度|今[日天]).{0,6}(?:用[完尽]|上限|限制)/.test(notice)
 
+/** These belong to the answer, whatever they say. */
+const listItemOrHeading = /^(-|#+)\s/
+
 /**
  * Returns the last paragraph of an answer if it only says that the platform has broken the answer off. A quota is counted
  * in questions, so an answer that ends with its notice is complete.
@@ -50,5 +53,5 @@ export function breakOffNotice(answer: string): string | undefined {
     .split(/\n\s*\n/)
     .at(-1)!
   const isNotice = isNoAnswer(end) && sentencesOf(end).some(sentence => failure.test(sentence))
-  return isNotice && !isQuotaUsedUp(end) ? end : undefined
+  return isNotice && !isQuotaUsedUp(end) && !listItemOrHeading.test(end) ? end : undefined
 }
