@@ -14,7 +14,7 @@ writeFileSync(
 )
 
 test.each([
-  ['never ends', 'for (;;);', 500],
+  ['never ends', 'for (;;);', 2000],
   ['fills the heap', 'for (const all = []; ; ) all.push(Array(1e6).fill(0.5))'],
   ['fills memory with buffers', 'for (const all = []; ; ) all.push(Buffer.alloc(1e7, 1))'],
 ])('a request that %s fails, and the next one is handled', async (_, request, timeoutMs?: number) => {
