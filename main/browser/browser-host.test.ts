@@ -268,14 +268,17 @@ test('a load that never ends gives way to the next one after 10 seconds', async 
   expect([host.state, host.getStatus().url]).toEqual(['agent_control', B])
 })
 
-test('a page that is complete but for a blocked tracker counts as loaded after 10 seconds', async () => {
+test.each([
+  ['is complete but for a blocked tracker', true, 10_000],
+  ['waits for a blocked script', false, 20_000],
+])('a page that %s counts as loaded after a while', async (_, isComplete, limit) => {
   const opening = host.ensureOpen(A)
   await settled()
   view.emit('domReady') // of the previous page
   await vi.advanceTimersByTimeAsync(60_000)
   view.emit('didNavigate', { url: A })
-  view.emit('domReady')
-  await vi.advanceTimersByTimeAsync(9999)
+  if (isComplete) view.emit('domReady')
+  await vi.advanceTimersByTimeAsync(limit - 1)
   expect(host.state).toBe('opening')
   await vi.advanceTimersByTimeAsync(1)
   await opening

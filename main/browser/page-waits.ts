@@ -34,20 +34,24 @@ export function nextLoadEnd(view: WebView | undefined, timeoutMs: number) {
 }
 
 /**
- * Loads the URL. A page whose document has been complete for the given time counts as loaded, because a blocked
- * tracker can keep it loading for minutes.
+ * Loads the URL. A page whose document has been complete for the given time, or has been arriving for twice as long,
+ * counts as loaded, because a blocked tracker or script can keep it loading for minutes.
  */
 export function loadUntilUsable(view: WebView, url: string, patienceMs: number) {
   return new Promise<void>((resolve, reject) => {
     let hasNavigated = false
     let timer: NodeJS.Timeout | undefined
+    const resolveIn = (ms: number) => {
+      clearTimeout(timer)
+      timer = setTimeout(resolve, ms)
+    }
     const stops = [
       view.on('didNavigate', () => {
         hasNavigated = true
-        clearTimeout(timer)
+        resolveIn(2 * patienceMs)
       }),
       view.on('domReady', () => {
-        if (hasNavigated) timer = setTimeout(resolve, patienceMs)
+        if (hasNavigated) resolveIn(patienceMs)
       }),
     ]
     view
