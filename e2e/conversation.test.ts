@@ -251,6 +251,39 @@ test('a question goes on once there is a key, and again after its agent was kill
   expect(await textOf(CONVERSATION)).not.toContain('Agent 运行出错')
 })
 
+test('keys go to the composer after the start and after the choice of a conversation', async () => {
+  const newChat = 'nav button::-p-text(新对话)'
+  const writes = async (text: string) => {
+    await page.keyboard.type(text)
+    expect(await textOf(EDITOR)).toBe(text)
+    for (const _ of text) await page.keyboard.press('Backspace')
+  }
+  const hasFocus = () => page.$eval(EDITOR, editor => editor === document.activeElement)
+  await chat.say('你好')
+  await shows('好的')
+  await runEnds()
+  await reload()
+  await shows('好的')
+  await writes('start')
+  await page.locator(newChat).click()
+  await writes('new')
+  // The empty conversation already shows.
+  await page.locator(newChat).click()
+  await writes('again')
+  await pressEnterOn('nav li button')
+  await shows('好的')
+  await writes('chosen')
+
+  const end = gate()
+  chat.model.add({ text: '说到一半', holdUntil: end.opened })
+  await chat.say('再来')
+  await shows('说到一半')
+  await page.focus(newChat)
+  end.open()
+  await runEnds()
+  expect(await hasFocus()).toBe(false)
+})
+
 test('mentions become chips that are deleted whole and sent each with its own path', async () => {
   async function mention(...keys: ('ArrowUp' | 'Enter')[]) {
     await page.keyboard.type('@File:read')

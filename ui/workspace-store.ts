@@ -70,6 +70,8 @@ interface Fields extends FilterFields, SearchFields {
   composerInitialMessage: string | null
   /** Registered by the composer while it is mounted. */
   insertChipToComposer: ((chip: ComposerChip) => void) | null
+  /** Registered by the composer while it is mounted. */
+  focusComposer: (() => void) | null
 }
 
 type Setters = { [Name in keyof Fields & string as `set${Capitalize<Name>}`]: (value: Fields[Name]) => void }
@@ -116,6 +118,7 @@ const initialFields = (): Fields => ({
   highlightedTaskId: null,
   composerInitialMessage: null,
   insertChipToComposer: null,
+  focusComposer: null,
 })
 
 /** The state shared by the screens of a brand's workspace. It lives as long as the page. */

@@ -57,8 +57,12 @@ export function createWorkspaceActions({
     return isConfirmed
   }
 
+  /** Called before any question is asked, whose dialog gives the focus back to where it was. */
+  const focusComposer = () => useWorkspaceStore.getState().focusComposer?.()
+
   /** Null is the empty conversation. */
   async function selectChat(threadId: string | null) {
+    focusComposer()
     if (threadId && threadId === conversations.state.activeChatId) return
     if (await mayLeave('selectChat')) conversations.show(threadId)
   }
@@ -90,7 +94,9 @@ export function createWorkspaceActions({
 
     async createTask() {
       tracker.track('workspace_cron_create_click', { brand_id: brandId })
-      if (conversations.state.isCreatingChat || !(await mayLeave('selectChat'))) return
+      if (conversations.state.isCreatingChat) return
+      focusComposer()
+      if (!(await mayLeave('selectChat'))) return
       // A maximised panel covers the conversation, in which the agent asks for the details.
       useWorkspaceStore.getState().setIsRightPanelMaximized(false)
       await conversations.startWith({ content: '请帮我创建一个定时任务。' })
@@ -100,6 +106,7 @@ export function createWorkspaceActions({
       const item = findOpportunity(id)
       if (!item) return
       if (item.status === 'in_progress' && chats.find(item.chat_id)) return selectChat(item.chat_id)
+      focusComposer()
       if (!(await mayLeave('selectChat'))) return
       const { message, title } = followUpOf(item)
       async function link(chat_id: string) {

@@ -56,15 +56,16 @@ export function useMentionEditor({
     }),
   })
 
-  const hadFocus = useRef(false)
+  // A new composer takes the focus, so that the user can write at once.
+  const wantsFocus = useRef(true)
   useEffect(() => {
     if (editor.isDestroyed) return
     // A read-only editor loses the focus. It gets it back, so that the user can go on typing.
-    if (disabled) hadFocus.current ||= editor.isFocused
+    if (disabled) wantsFocus.current ||= editor.isFocused
     editor.setEditable(!disabled, false)
     if (disabled) return
-    if (hadFocus.current && document.activeElement === document.body) editor.commands.focus()
-    hadFocus.current = false
+    if (wantsFocus.current && document.activeElement === document.body) editor.commands.focus()
+    wantsFocus.current = false
   }, [editor, disabled])
 
   useEffect(() => {
@@ -88,9 +89,11 @@ export function useMentionEditor({
   }, [editor, askedAgain])
 
   useEffect(() => {
-    const { setInsertChipToComposer } = useWorkspaceStore.getState()
-    setInsertChipToComposer(chip => insertExternalChip(editor, chip))
-    return () => setInsertChipToComposer(null)
+    useWorkspaceStore.setState({
+      insertChipToComposer: chip => insertExternalChip(editor, chip),
+      focusComposer: () => editor.view.focus(),
+    })
+    return () => useWorkspaceStore.setState({ insertChipToComposer: null, focusComposer: null })
   }, [editor])
 
   return { editor, query, closeQuery: () => setQuery(null), ...content }

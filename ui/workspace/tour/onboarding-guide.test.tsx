@@ -82,6 +82,7 @@ test('each step of the tour opens and lights up what it explains, and the last o
   screen.getByText('7 / 8')
   fireEvent.click(screen.getByText('下一步'))
   fireEvent.click(screen.getByText('开始体验'))
+  await waitFor(() => expect(document.activeElement?.ariaLabel).toBe('消息输入框'))
   cleanup()
   vi.useFakeTimers()
   show()

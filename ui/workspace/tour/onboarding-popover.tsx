@@ -4,6 +4,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
 import { text } from '../../texts'
+import { useWorkspaceStore } from '../../workspace-store'
 import { computePopoverPosition, type Placement, type Rect } from './popover-position'
 import { ONBOARDING_STEPS, type OnboardingStep } from './steps'
 import { useTargetRect } from './use-target-rect'
@@ -43,6 +44,7 @@ export function OnboardingPopover({
             event.preventDefault()
             nextButton.current!.focus()
           }}
+          onCloseAutoFocus={() => useWorkspaceStore.getState().focusComposer?.()}
           style={position && { top: position.top, left: position.left }}
           className="motion-dialog fixed z-50 w-80 rounded-dialog bg-popover p-4 shadow-dialog outline-none max-sm:w-70"
         >
