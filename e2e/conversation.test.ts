@@ -282,6 +282,12 @@ test('keys go to the composer after the start and after the choice of a conversa
   end.open()
   await runEnds()
   expect(await hasFocus()).toBe(false)
+
+  // Its button goes with the deleted conversation.
+  await pressEnterOn('nav li:has([aria-current=true]) [aria-label=删除]')
+  await pressEnterOn('[role=dialog] ::-p-text(确认)')
+  await page.waitForSelector('[role=dialog]', { hidden: true })
+  await writes('deleted')
 })
 
 test('mentions become chips that are deleted whole and sent each with its own path', async () => {

@@ -88,8 +88,12 @@ export function createWorkspaceActions({
 
     async deleteChat(threadId: string) {
       const name = chats.find(threadId)?.title
-      if (await confirmLoss(t('confirmDeleteChatTitle'), t('confirmDeleteChat', { name })))
-        await conversations.delete(threadId)
+      if (!(await confirmLoss(t('confirmDeleteChatTitle'), t('confirmDeleteChat', { name })))) return
+      const isShown = threadId === conversations.state.activeChatId
+      const deletion = conversations.delete(threadId)
+      // The button that had the focus goes with the row.
+      if (isShown) focusComposer()
+      await deletion
     },
 
     async createTask() {
