@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Desktop } from './support/desktop'
 import { openDocuments } from './support/open-documents'
@@ -65,6 +66,14 @@ test('the window stays open until the user has decided about text that cannot be
   await expect.poll(() => read('b.md')).toBe('刚写的开头\n')
   await desktop.press('alt+F4')
   expect(await exited).toBe(0)
+})
+
+test('leaving a document whose folder another program has deleted creates it again', async () => {
+  const { page, pathOf, read } = await typeInto('d.md', '开头\n')
+  rmSync(dirname(pathOf('d.md')), { recursive: true })
+  await page.locator('[aria-label=返回]').click()
+  await page.waitForSelector('::-p-text(「d.md」已在别处被删除或移动)')
+  expect(read('d.md')).toBe('刚写的开头\n')
 })
 
 test('a page that hangs does not keep the application from quitting', async () => {

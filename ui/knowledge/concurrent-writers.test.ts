@@ -128,6 +128,8 @@ test('every text that was reported as stored is there, whoever else works on the
     document.path = path
     document.names.push(path)
   }
+  /** Former paths at which the editor has put text whose document another program had renamed meanwhile. */
+  const recreated = new Set<KnowledgePath>()
   const follow = () => followDocuments({ brandId: BRAND, moves: base.moves.splice(0) })
 
   async function type(document: Document) {
@@ -138,7 +140,10 @@ test('every text that was reported as stored is there, whoever else works on the
       readOnly: false,
       autoSaveDelay: 5,
       onLoad: () => loadContent(item),
-      onSave: (text, expected) => saveContent(item, text, expected),
+      async onSave(text, expected) {
+        await saveContent(item, text, expected)
+        if (expected === undefined) recreated.add(item.file_path)
+      },
     })
     const close = session.open()
     await session.flushSave()
@@ -157,7 +162,7 @@ test('every text that was reported as stored is there, whoever else works on the
 
   const user = async () => {
     const document = pick()
-    const node = { kind: 'file', path: document.path } as KnowledgeTreeNode
+    const nodeOf = ({ path }: Document) => ({ kind: 'file', path }) as KnowledgeTreeNode
     const action = random(30)
     if (action > 8) return type(document)
     const path = newPath()
@@ -165,7 +170,7 @@ test('every text that was reported as stored is there, whoever else works on the
     try {
       if (action > 4) {
         await settleFiles()
-        await treeApi.rename(BRAND, node, name)
+        await treeApi.rename(BRAND, nodeOf(document), name)
         moveTo(
           document,
           childPath(document.path.slice(0, document.path.lastIndexOf('/')) as KnowledgePath, name),
@@ -173,6 +178,7 @@ test('every text that was reported as stored is there, whoever else works on the
       } else if (action > 0) {
         await settleFiles()
         const folder = path.slice(0, path.lastIndexOf('/')) as KnowledgePath
+        const node = nodeOf(document)
         await treeApi.move(BRAND, node, folder)
         // When it already was in this folder, the other program may have renamed it meanwhile.
         if (document.path === node.path)
@@ -243,9 +249,13 @@ test('every text that was reported as stored is there, whoever else works on the
   for (const { title, path, names, inFile, typed } of live) {
     const text = disk.readFileSync(placeOf(path), 'utf8')
     expect(text.startsWith(`${title}\n`) && text.endsWith(END)).toBe(true)
-    expect(inFile.filter(part => !text.includes(part))).toEqual([])
-    expect(typed.filter(part => !text.includes(part) && !drafts(names).includes(part))).toEqual([])
+    const copies = names
+      .filter(name => recreated.has(name))
+      .map(name => disk.readFileSync(placeOf(name), 'utf8'))
+    const inFiles = [text, ...copies].join()
+    expect(inFile.filter(part => !inFiles.includes(part))).toEqual([])
+    expect(typed.filter(part => !inFiles.includes(part) && !drafts(names).includes(part))).toEqual([])
   }
   const files = await base.knowledge.folderOf(BRAND).listFiles(KNOWLEDGE_ROOT, () => true)
-  expect(files.sort()).toEqual(live.map(({ path }) => path).sort())
+  expect(files.sort()).toEqual([...live.map(({ path }) => path), ...recreated].sort())
 })

@@ -60,6 +60,11 @@ export class DraftSlot {
     this.brandKey = `${this.#sharedKey}:${brandId}`
   }
 
+  /** True once the file is known to have another path, or was deleted in the application. */
+  get isFileMoved() {
+    return this.#findFile() !== this.#file
+  }
+
   /** The file may have been renamed while it is open. */
   get #sharedKey() {
     const fileKey = pathInKnowledge(this.#findFile() ?? this.#file)

@@ -329,14 +329,15 @@ test('its own save does not reset the view', async () => {
 })
 
 test.each([
-  { reason: 'changed', text: 'agent' },
-  { reason: 'missing', text: undefined },
-])('asks before saving over a $reason file, and keeps a draft when left', async ({ reason, text }) => {
+  { reason: 'changed', text: 'agent', afterLeaving: { file: 'agent', draft: 'left' } },
+  { reason: 'missing', text: undefined, afterLeaving: { file: 'left', draft: undefined } },
+])('asks before saving over a $reason file, and keeps the text when left', async row => {
+  const { reason, text, afterLeaving } = row
   const first = await open()
   first.session.change('left')
   disk.text = text
   await first.close()
-  expect([disk.text, storedDraft()]).toEqual([text, 'left'])
+  expect({ file: disk.text, draft: storedDraft() }).toEqual(afterLeaving)
 
   disk.text = 'stored'
   const { session, state } = await open()
@@ -345,7 +346,27 @@ test.each([
   await pass(2000)
   expect([state().unsaved?.reason, disk.text, storedDraft()]).toEqual([reason, text, 'mine'])
   await session.saveAnyway()
-  expect([state().unsaved, disk.text, storedDraft()]).toEqual([undefined, 'mine', 'left'])
+  expect([state().unsaved, disk.text, storedDraft()]).toEqual([undefined, 'mine', afterLeaving.draft])
+})
+
+test('text stays unsaved when its document is gone and cannot be created again', async () => {
+  const { session, close } = await open({
+    async onSave(_, expected) {
+      throw expected === undefined ? new Error('Locked') : new AppError('conflict', '', { type: 'missing' })
+    },
+  })
+  session.change('mine')
+  await close()
+  expect([...unsavedFiles.getState().values()]).toEqual([session])
+})
+
+test('leaving a document does not undo its deletion in the application', async () => {
+  const { session, close } = await open()
+  session.change('mine')
+  disk.text = undefined
+  followDocuments({ brandId: 'one', moves: [{ from: readKnowledgePath('materials/a.md'), to: null }] })
+  await close()
+  expect(disk.writes).toEqual([])
 })
 
 test('drafts outlive typing, saving and further drafts until the user has decided about each', async () => {

@@ -47,6 +47,7 @@ export interface SessionState {
   offeredDraft?: Draft
 }
 
+type UnsavedReason = NonNullable<SessionState['unsaved']>['reason']
 type SaveType = 'auto' | 'unmount_flush'
 
 const RETRY_DELAY_MS = 10_000
@@ -240,18 +241,27 @@ export class FileSession {
       if (!onSave || this.#isOverLimit(text)) return this.#keepUnsaved('failed')
 
       const event = { save_type: saveType, content_length: text.length }
+      let reason: UnsavedReason = 'failed'
       this.#set({ isSaving: true })
       try {
-        await onSave(text, this.#known as string).catch(error => {
-          if (!isConflict(error) || error.details.type !== conflict) throw error
-          return onSave(text)
+        await onSave(text, this.#known as string).catch(async error => {
+          if (!isConflict(error)) throw error
+          reason = error.details.type
+          const isLeftWithoutFile = !this.#isOpen && this.#isFileLost(reason)
+          if (reason !== conflict && !isLeftWithoutFile) throw error
+          await onSave(text)
+          if (isLeftWithoutFile)
+            toast.warning(`「${this.fileName}」已在别处被删除或移动`, {
+              description: '您的修改尚未保存，因此已重新创建此文档',
+              duration: 10_000,
+            })
         })
         this.#markSaved(text)
         this.track('editor_content_save', { ...event, status: 'success' })
       } catch (error) {
         if (isConflict(error)) return this.#keepUnsaved(error.details.type)
         console.error(`Failed to save document ${this.#settings.fileKey}:`, error)
-        this.#keepUnsaved('failed', error)
+        this.#keepUnsaved(reason, error)
         // The cause may pass, as when the user has made room on the disk.
         if (this.#isOpen) this.#timer ??= setTimeout(() => this.#save('auto'), RETRY_DELAY_MS)
         this.track('editor_content_save', { ...event, status: 'failure', error_message: errorMessage(error) })
@@ -270,10 +280,10 @@ export class FileSession {
     this.#set({ lastSaved: new Date(), unsaved: undefined })
   }
 
-  #keepUnsaved(reason: NonNullable<SessionState['unsaved']>['reason'], error?: unknown) {
+  #keepUnsaved(reason: UnsavedReason, error?: unknown) {
     if (this.#pending === undefined) return
     // A draft on a full disk would not survive a restart.
-    const hasDraft = this.#writeDraft(this.#pending) && !isDiskFull(error)
+    const hasDraft = this.#writeDraft(this.#pending) && !isDiskFull(error) && !this.#isFileLost(reason)
     const cause = describeSaveFailure(error)
     this.#set({ unsaved: { reason, cause, hasDraft } })
     if (this.#isOpen) return
@@ -284,6 +294,11 @@ export class FileSession {
       duration: 10_000,
       action: { label: '重试', onClick: () => void this.#save('auto') },
     })
+  }
+
+  /** True when no document is left that could offer the draft. */
+  #isFileLost(reason: UnsavedReason) {
+    return reason === 'missing' && !this.#draft.isFileMoved
   }
 
   #writeDraft(text: string) {
