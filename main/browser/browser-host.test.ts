@@ -287,6 +287,16 @@ test.each([
   expect(host.state).toBe('agent_control')
 })
 
+test('a navigation that the server never answers fails after two minutes', async () => {
+  await open(A)
+  const navigation = outcome(host.ensureOpen(B))
+  await vi.advanceTimersByTimeAsync(119_000)
+  expect(host.state).toBe('opening')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await navigation).toEqual(['browser_navigation_failed', '页面加载失败: 服务器没有响应'])
+  expect(host.state).toBe('agent_control')
+})
+
 test('opening waits up to 10 seconds for a web view and continues as soon as there is one', async () => {
   host.unregisterWebview()
   const late = outcome(host.ensureOpen(A))

@@ -1,3 +1,4 @@
+import { AppError } from '../../common/app-error'
 import type { LoadFailure, WebView } from '../../runtime/types'
 import type contentStable from '../browser-scripts/content-stable'
 import type { WaitResult } from '../browser-scripts/wait'
@@ -35,12 +36,18 @@ export function nextLoadEnd(view: WebView | undefined, timeoutMs: number) {
 
 /**
  * Loads the URL. A page whose document has been complete for the given time, or has been arriving for twice as long,
- * counts as loaded, because a blocked tracker or script can keep it loading for minutes.
+ * counts as loaded, because a blocked tracker or script can keep it loading for minutes. Throws if the server does not
+ * answer at all for twelve times as long.
  */
 export function loadUntilUsable(view: WebView, url: string, patienceMs: number) {
   return new Promise<void>((resolve, reject) => {
     let hasNavigated = false
-    let timer: NodeJS.Timeout | undefined
+    const giveUp = () => {
+      reject(new AppError('browser_navigation_failed', '页面加载失败: 服务器没有响应'))
+      view.stop()
+    }
+    // The engine itself waits for ever.
+    let timer = setTimeout(giveUp, 12 * patienceMs)
     const resolveIn = (ms: number) => {
       clearTimeout(timer)
       timer = setTimeout(resolve, ms)
