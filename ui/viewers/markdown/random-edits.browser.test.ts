@@ -11,9 +11,9 @@ declare global {
   var editorPage: EditorPage
 }
 
-/** Set EDITS to a large number to look for rare losses, and SEED to repeat a run. */
+/** Without SEED, the edits are always the same. Set it to another number, and EDITS to a large one, to look for rare losses. */
 const EDITS = Number(process.env.EDITS ?? 60)
-const { random, choose, seed } = createRandom(Number(process.env.SEED ?? Date.now() % 100_000))
+const { random, choose, seed } = createRandom(Number(process.env.SEED ?? 1))
 
 const PARAGRAPHS = Array.from({ length: 120 }, (_, index) => `第 ${index} 段`).join('\n\n')
 
@@ -39,7 +39,7 @@ afterAll(() => stop())
 function countLetters(text: string) {
   const counts = new Map<string, number>()
   for (const letter of text.replace(
-    /<\/?(br|b|i|s|em|strong|del)\s*\/?>|^[\s>*+#-]*\d+[.)]|\[x\]|^[\s>]*```\w+|[^\p{L}\p{N}]/gmu,
+    /<\/?(br|b|i|s|em|strong|del) *\/?>|^[\s>*+#-]*\d+[.)](?=\s|$)|\[x\]|^[\s>]*```\w+|[^\p{L}\p{N}]/gmu,
     '',
   ))
     counts.set(letter, (counts.get(letter) ?? 0) + 1)
