@@ -109,7 +109,7 @@ const habits: Record<string, { page: string; visit(visitor: Visitor): Promise<un
   },
   'a menu that opens under the pointer': {
     page: `<style>nav:not(:hover) a { display: none }</style>
-      <nav><b id=more style="cursor: pointer">更多</b><a id=history onclick="result = 'history'">历史</a></nav>`,
+      <nav><b id=more style="cursor: pointer; display: inline-block; width: 60px; height: 30px">更多</b><a id=history onclick="result = 'history'">历史</a></nav>`,
     visit: async ({ click }) => [await click('more'), await click('history')],
     result: 'history',
   },

@@ -50,9 +50,12 @@ function createOverlay() {
   return overlay
 }
 
-/** Leaves one pixel free, so that a menu that opens under the pointer stays open. */
+/**
+ * Leaves two pixels free around the pointer, so that a menu that opens under it stays open. The pointer must not lie on
+ * the edge of the hole, which belongs to the overlay.
+ */
 function exceptAt({ x, y } = { x: 0, y: 0 }) {
-  return `path(evenodd, "M 0 0 H 99999 V 99999 H 0 Z M ${Math.floor(x)} ${Math.floor(y)} h 1 v 1 h -1 Z")`
+  return `path(evenodd, "M 0 0 H 99999 V 99999 H 0 Z M ${x - 1} ${y - 1} h 2 v 2 h -2 Z")`
 }
 
 function showBanner(brand: unknown) {
