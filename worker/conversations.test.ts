@@ -181,6 +181,37 @@ describe('a run', () => {
     expect((await transcript()).slice(4)).toEqual(['human: 再看', 'ai: '])
   })
 
+  test.each<[string, number, (step: number) => Turn]>([
+    [
+      'a call that always fails',
+      10,
+      () => ({ toolCalls: [{ name: 'read_file', args: { file_path: '/a.md' } }] }),
+    ],
+    [
+      'a call that is always broken off',
+      10,
+      step => ({ toolCalls: [write('/a.md', '篇'.repeat(step))], finishReason: 'error' }),
+    ],
+    [
+      'a tool whose every fifth call works',
+      40,
+      step => ({ toolCalls: [write(`/knowledge/${step}.md`)], finishReason: step % 5 ? 'error' : 'stop' }),
+    ],
+  ])('with %s makes %i requests', async (_, count, turn) => {
+    let step = 0
+    const { agent, model } = await start(() => (step < 40 ? turn(++step) : '好'))
+    await agent.prompt('写').completion
+    expect(step).toBe(count)
+    const isEnded = count < 40
+    expect(agent.dataOf('lifecycle').at(-1).event).toBe(isEnded ? 'failed' : 'completed')
+    if (!isEnded) return
+    expect(agent.dataOf('lifecycle').at(-1).error).toMatch(/::LLM_REPEATS_ITSELF::.*已停止/)
+    const hints = model.requests.map(
+      ({ body }) => /已经失败 \d+ 次/.exec(String(body.messages.at(-1)!.content))?.[0],
+    )
+    expect(hints.slice(0, 5)).toEqual([undefined, undefined, undefined, '已经失败 3 次', '已经失败 4 次'])
+  })
+
   test('reads an attached file whose name has characters that the window encodes', async () => {
     const path = '产品 手册 [v2] #1 100%.md'
     const { model, agent, transcript } = await start([
@@ -874,6 +905,16 @@ describe('a failing model request', () => {
       { status: 503, code: 'LLM_FAILED', message: '服务器繁忙' },
       '好',
     ])
+    await agent.prompt('问').completion
+    expect(await transcript()).toEqual(['human: 问', 'ai: 好'])
+  })
+
+  test('is repeated also when the busy server lets it wait for longer than all attempts may take', async () => {
+    vi.stubEnv('VELMORA_LLM_MAX_TOTAL_WAIT_MS', '1500')
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const busy = { status: 503, code: 'LLM_FAILED', message: '服务器繁忙' }
+    let requests = 0
+    const { agent, transcript } = await start(() => (++requests > 1 ? '好' : sleep(1600, busy)))
     await agent.prompt('问').completion
     expect(await transcript()).toEqual(['human: 问', 'ai: 好'])
   })

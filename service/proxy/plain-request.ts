@@ -47,7 +47,9 @@ export function plainRequest(request: ChatRequest, endpoint: ChatEndpoint): Plai
   const { thinkingOff, reasoning } = endpoint.traits
   const maxTokens = request.max_tokens ?? request.max_completion_tokens ?? Infinity
   const isShort = maxTokens <= SMALL_MAX_TOKENS || velmora_usage_source === 'title_generation'
-  const messages = withTakingTurns(withPlainContent(withOneSystemMessage(request.messages), endpoint))
+  const messages = withTakingTurns(
+    withPlainContent(withResultsInOrder(withOneSystemMessage(request.messages)), endpoint),
+  )
   // Answers of other models have no reasoning, and made-up reasoning leads to empty answers.
   const mustNotThink = reasoning === 'required' && Boolean(tools?.length) && lacksReasoning(messages)
   return {
@@ -81,6 +83,20 @@ function withOneSystemMessage(messages: Message[]): Message[] {
     { role: 'system', content: texts.join('\n\n') },
     ...messages.filter(({ role }) => role !== 'system'),
   ]
+}
+
+/** Tools that ran side by side finish in any order, but some models see no ids and match results by their place. */
+function withResultsInOrder(messages: Message[]): Message[] {
+  let calls: string[] = []
+  const ordered: Message[] = []
+  for (const message of messages) {
+    if (message.role !== 'tool') calls = message.tool_calls?.map(({ id }) => id) ?? []
+    const place = calls.indexOf(message.tool_call_id ?? '')
+    const isLater = ({ tool_call_id }: Message) => calls.indexOf(tool_call_id ?? '') > place
+    const at = place < 0 ? -1 : ordered.findIndex(isLater)
+    ordered.splice(at < 0 ? ordered.length : at, 0, message)
+  }
+  return ordered
 }
 
 /** Only user messages may hold images, and nothing may come between the tool messages of one turn. */

@@ -179,8 +179,11 @@ test('a reply that breaks off reaches the caller as an error', async () => {
   expect(await ask()).toMatchObject({ status: 502, code: 'LLM_UNREACHABLE' })
 })
 
-test('a reply that breaks off in a tool call ends so that the agent can repeat the call', async () => {
-  const model = await startTestModel(() => ({ toolCalls: [{ name: 'ls', args: '{"path' }], breakOff: true }))
+test.each([
+  ['breaks off', { breakOff: true }],
+  ['ends with an error', { lateError: { code: 'busy', message: 'Server overloaded' } }],
+])('a reply that %s in a tool call ends so that the agent can repeat the call', async (_, end) => {
+  const model = await startTestModel(() => ({ toolCalls: [{ name: 'ls', args: '{"path' }], ...end }))
   const { client } = await openProxy(model.settings)
   const { reply } = await streamed(client)
   expect([...reply.tool_calls!, ...reply.invalid_tool_calls!]).toMatchObject([{ name: 'ls' }])
@@ -333,6 +336,22 @@ test('the request is made plain, with the model and options of the settings', as
     await ask(short)
     expect(model.requests.at(-1)!.body.thinking).toEqual({ type: 'disabled' })
   }
+})
+
+test('the results of parallel tools come in the order of their calls', async () => {
+  const model = await startTestModel(['好'])
+  const { ask } = await openProxy(model.settings)
+  const turn = (...ids: string[]) => [
+    {
+      role: 'assistant',
+      content: '',
+      tool_calls: ids.map(id => ({ id, function: { name: 'ls', arguments: '{}' } })),
+    },
+    ...ids.toReversed().map(id => ({ role: 'tool', tool_call_id: id, content: id })),
+  ]
+  await ask({ messages: [user, ...turn('c', 'a', 'b'), ...turn('e', 'd')] })
+  const results = model.requests[0].body.messages.filter(({ role }) => role === 'tool')
+  expect(results.map(({ content }) => content).join('')).toBe('cabed')
 })
 
 test.each([true, false])('a history with screenshots is answered (the model sees: %s)', async seesImages => {

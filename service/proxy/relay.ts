@@ -154,8 +154,8 @@ async function* relayEvents(response: Response, key: string, callId: ToolCallIds
   }
 
   if (!isFinished && opening !== undefined) throw new ModelError('unfinished', failure.message)
-  if (!isFinished && calls.length && failure.code === 'LLM_UNREACHABLE') {
-    // The agent asks for the calls again, so that a lost connection doesn't end its work.
+  if (!isFinished && calls.length) {
+    // The agent asks for the calls again, so that a lost connection or a busy server doesn't end its work.
     yield ending(BROKEN_OFF)
     return
   }

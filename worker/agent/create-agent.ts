@@ -21,6 +21,7 @@ import { TASK_DESCRIPTION, TODO_LIST_DESCRIPTION } from './library-texts'
 import { createMessageTimeMiddleware } from './message-times'
 import { createPostPromptMiddleware } from './post-prompt'
 import { createRefusedResultMiddleware } from './refused-content'
+import { createRepeatedFailureMiddleware } from './repeated-failures'
 import { createSkillListMiddleware } from './skill-list'
 import { createSubAgentLimiterMiddleware } from './sub-agent-limiter'
 import { createSummaryMiddleware } from './summaries'
@@ -56,6 +57,8 @@ export function createVelMoraAgent(dependencies: Dependencies): AgentGraph {
   const backend = createAgentFiles(folders)
   const abilities = { model, tools: [...tools, ...providerTools] as SubAgent['tools'] }
   const instructions = [
+    // The first one sees each result as the conversation stores it.
+    createRepeatedFailureMiddleware(),
     todoListMiddleware({ toolDescription: TODO_LIST_DESCRIPTION, systemPrompt: '' }),
     createSkillListMiddleware(backend),
     createFileToolsMiddleware(backend),

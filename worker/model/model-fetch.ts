@@ -53,7 +53,9 @@ export function createModelFetch({
   async function sendWithRetries(url: Url, options: RequestInit): Promise<Response> {
     const signal = options.signal ?? undefined
     const { MAX_RETRY_ATTEMPTS, MAX_TOTAL_WAIT_MS } = LLM_CONFIG
-    const deadline = performance.now() + MAX_TOTAL_WAIT_MS
+    let deadline: number | undefined
+    /** Counts from the first failure, because a busy server may let a request wait for minutes before it refuses it. */
+    const remainingMs = () => (deadline ??= performance.now() + MAX_TOTAL_WAIT_MS) - performance.now()
     let lastDelayMs = 0
     let token: Grant | undefined
     const releaseToken = () => {
@@ -63,10 +65,9 @@ export function createModelFetch({
 
     try {
       for (let attempt = 1; ; attempt++) {
-        const mayRepeat = () =>
-          attempt < MAX_RETRY_ATTEMPTS && performance.now() < deadline && !signal?.aborted
+        const mayRepeat = () => attempt < MAX_RETRY_ATTEMPTS && remainingMs() > 0 && !signal?.aborted
         const wait = async (wantedMs: number, reason: 'network_error' | '429') => {
-          const delayMs = Math.round(Math.min(wantedMs, deadline - performance.now()))
+          const delayMs = Math.round(Math.min(wantedMs, remainingMs()))
           const what = reason === '429' ? 'LLM returned 429' : 'Network error'
           log.warn(
             `[Agent Runtime] ${what}, retrying in ${delayMs}ms (attempt ${attempt}/${MAX_RETRY_ATTEMPTS})...`,
