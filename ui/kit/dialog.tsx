@@ -23,7 +23,8 @@ export function Dialog({
   className,
   zIndex = 'z-50',
   closeOnBackdropClick = true,
-  closeOnEscape = true,
+  closeOnEscape,
+  isFilledIn = false,
   children,
   ...props
 }: {
@@ -35,7 +36,10 @@ export function Dialog({
   /** The z-index class of the dialog's layer. */
   zIndex?: string
   closeOnBackdropClick?: boolean
+  /** Unless it is set, Escape closes the dialog only while the user has entered nothing. */
   closeOnEscape?: boolean
+  /** The dialog opened with something that the user had entered before. */
+  isFilledIn?: boolean
   'aria-labelledby'?: string
   'aria-describedby'?: string
   'aria-label'?: string
@@ -44,7 +48,7 @@ export function Dialog({
   const focusedBefore = useRef<Element>(null)
   // After a double click on the button that opens the dialog, the second click lands on the backdrop.
   const isSecondClick = useRef(false)
-  // A click beside the dialog must not discard what the user has entered.
+  // Neither a click beside the dialog nor Escape may discard what the user has entered.
   const hasInput = useRef(false)
   // Files that are dropped or chosen in the system's dialog raise no input event, so their button has this attribute.
   const noteChoice = ({ target }: { target: EventTarget }) => {
@@ -89,12 +93,14 @@ export function Dialog({
             }}
             onEscapeKeyDown={event => {
               const closesList = (event.target as Element).matches?.('input[aria-expanded=true]')
-              if (!closeOnEscape || event.isComposing || closesList) event.preventDefault()
+              const mayClose = closeOnEscape ?? !(isFilledIn || hasInput.current)
+              if (!mayClose || event.isComposing || closesList) event.preventDefault()
             }}
             onInteractOutside={event => {
               const onToast = (event.target as Element).closest?.('[data-sonner-toaster]')
-              const mayClose = closeOnBackdropClick && !hasInput.current && !isSecondClick.current
-              if (!mayClose || onToast) event.preventDefault()
+              const mayDiscard = !isFilledIn && !hasInput.current
+              if (!closeOnBackdropClick || !mayDiscard || isSecondClick.current || onToast)
+                event.preventDefault()
             }}
           >
             {children}

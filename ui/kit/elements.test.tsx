@@ -140,8 +140,9 @@ test.each([
   ['entered', () => fireEvent.input(screen.getByRole('textbox'), { target: { value: '禾烛' } })],
   ['chosen in a dialog of the system', () => fireEvent.click(button('选择文件'))],
   ['dropped', () => fireEvent.drop(button('选择文件'))],
-])('a click on the backdrop closes no dialog with something %s, until it is opened again', async (_, add) => {
+])('neither the backdrop nor Escape closes a dialog with something %s, until it is opened again', async (_, add) => {
   const onClose = vi.fn()
+  const pressEscape = () => fireEvent.keyDown(document.activeElement!, { key: 'Escape' })
   const dialog = (open: boolean) => (
     <Dialog open={open} onClose={onClose}>
       <DialogTitle>新建品牌</DialogTitle>
@@ -153,11 +154,13 @@ test.each([
   await settle()
   add()
   await clickBackdrop()
+  pressEscape()
   expect(onClose).not.toHaveBeenCalled()
   for (const open of [false, true]) rerender(dialog(open))
   await settle()
   await clickBackdrop()
-  expect(onClose).toHaveBeenCalledOnce()
+  pressEscape()
+  expect(onClose).toHaveBeenCalledTimes(2)
 })
 
 test('neither button can be pressed while the confirmed action runs', () => {

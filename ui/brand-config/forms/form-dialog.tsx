@@ -6,7 +6,7 @@ import { useTrackScreen } from '../../usage/use-track-screen'
 
 const t = text('workspace')
 
-/** The frame of the three edit dialogs. Once something was changed, a click beside the dialog doesn't close it. */
+/** The frame of the three edit dialogs. Once something was changed, only its buttons close it. */
 export function FormDialog({
   open,
   busy,
@@ -32,7 +32,7 @@ export function FormDialog({
 }) {
   useTrackScreen(screenName, { isModal: true, active: open })
   return (
-    <Dialog open={open} onClose={onCancel} closeOnBackdropClick={!isChanged} className={className}>
+    <Dialog open={open} onClose={onCancel} isFilledIn={isChanged} className={className}>
       <DialogHeader>
         <DialogTitle>{title}</DialogTitle>
         <DialogClose label={t('bc.cancel')} />

@@ -94,7 +94,13 @@ function ImportForm({
   }
 
   return (
-    <Dialog open={open} onClose={close} aria-describedby={descriptionId}>
+    <Dialog
+      open={open}
+      onClose={close}
+      // A batch that has started goes on without the dialog.
+      closeOnEscape={files.isImporting || !!files.summary || undefined}
+      aria-describedby={descriptionId}
+    >
       <DialogHeader>
         <DialogTitle className="flex items-center gap-2">
           <Upload aria-hidden className="size-5 text-muted-foreground" />

@@ -33,6 +33,8 @@ export function MediaSelectionWorkbenchModal(props: MediaSelectionWorkbenchProps
       open={open}
       onClose={() => (selection.items.length ? setIsExitAsked(true) : onClose())}
       closeOnBackdropClick={false}
+      // It asks before it drops the selection.
+      closeOnEscape
       className="h-full max-w-420 bg-card"
     >
       <WorkbenchHeader
