@@ -27,7 +27,7 @@ const listeners = new Set<{ event: string; listener(value: unknown): void }>()
 let lasting = new Set(listeners)
 
 beforeEach(() => {
-  handlers = { 'tracking:track': () => {} }
+  handlers = { 'tracking:track': () => {}, 'unsent-input:write': () => {} }
   received = []
   lasting = new Set(listeners)
 })

@@ -141,6 +141,7 @@ export const electronAPI = {
   },
   chatIndex: area('chat-index', 'read', 'write'),
   workspaceStore: area('workspace-store', 'read', 'write'),
+  unsentInput: area('unsent-input', 'read', 'write'),
   remote: area('remote', 'upload', 'poll'),
   app: area('app', 'relaunch', 'reloadWindow'),
 } as const satisfies Record<string, Record<string, Entry>>

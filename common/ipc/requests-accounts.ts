@@ -20,6 +20,10 @@ const signedInAccountId = checkedBy(id => {
 const file = z.object({ filePath: z.string() })
 const content = file.extend({ data: z.unknown().refine(value => value !== undefined, 'data is required') })
 
+/** Begins with the brand's id if the entry belongs to a brand. */
+const inputKey = z.string().regex(/^[\w.-]{1,200}$/)
+const inputOwner = z.object({ accountId: z.string().min(1) })
+
 /** Requests for the sign-in state and for the window's per-account files. */
 export const accountRequests = {
   'auth:setSessionCredentials': request(
@@ -53,4 +57,11 @@ export const accountRequests = {
   'chat-index:write': request(content, { args: ['filePath', 'data'] }).returns<void>(),
   'workspace-store:read': request(file, { args: ['filePath'] }).returns<unknown>(),
   'workspace-store:write': request(content, { args: ['filePath', 'data'] }).returns<void>(),
+
+  /** Returns what the account has entered and neither saved nor discarded, or null if it has never entered anything. */
+  'unsent-input:read': request(inputOwner).returns<Record<string, unknown> | null>(),
+  /** Null removes an entry. */
+  'unsent-input:write': request(
+    inputOwner.extend({ changes: z.record(inputKey, z.unknown()) }),
+  ).returns<void>(),
 }

@@ -36,6 +36,8 @@ export const getRefreshTokenPath = (userData: string, accountId: string) =>
   join(getAccountDir(userData, accountId), 'refresh-token.json')
 export const getChatIndexPath = (userData: string, accountId: string) =>
   join(getAccountDir(userData, accountId), 'chat-index.json')
+export const getUnsentInputDir = (userData: string, accountId: string) =>
+  join(getAccountDir(userData, accountId), 'unsent-input')
 
 /** The folder with the agent's state for one brand of one account. */
 export const getBrandAgentDir = (userData: string, accountId: string, brandId: string) =>

@@ -7,6 +7,7 @@ import {
   type brandUpdateSchema,
   SYSTEM_BRAND_ID,
 } from '../../common/schemas/brands'
+import { forgetUnsentInput } from '../accounts/unsent-input'
 import type { ScheduledTasks } from '../agent-host/scheduled-tasks'
 import { log } from '../base/log'
 import { getAccountsDir, getBrandAgentDir, getBrandDir } from '../base/user-data'
@@ -63,6 +64,7 @@ export class Brands {
     if (fields.status === 'archived') {
       // The next start would go on importing its files.
       this.dependencies.newBrands.remove(id)
+      forgetUnsentInput(this.dependencies.userDataDir, id)
       void this.dependencies.sync.syncAll()
       // Its scheduled runs end with their workers and release the browser.
       void this.dependencies.stopWorkers(id)
@@ -73,6 +75,7 @@ export class Brands {
   /** Stops the agent workers first, because they hold databases open in the brand's folders. */
   async delete(id: string) {
     const { repo, userDataDir, tasks, newBrands, stopWorkers, sync } = this.dependencies
+    forgetUnsentInput(userDataDir, id)
     // No new agent starts for an archived brand.
     if (repo.find(id)) repo.update(id, { status: 'archived' })
     newBrands.remove(id)

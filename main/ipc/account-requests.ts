@@ -4,6 +4,7 @@ import type { Application } from '../../runtime/types'
 import { getSignedOutAccountId } from '../accounts/active-account'
 import { WindowChatIndex } from '../accounts/chat-index'
 import { StoredSessions } from '../accounts/stored-sessions'
+import { UnsentInputFolder } from '../accounts/unsent-input'
 import { resolveAccountPath } from '../base/path-guards'
 import { readStoredJson, writeStoredJson } from '../base/stored-json'
 import {
@@ -31,6 +32,8 @@ export function registerAccountRequests(
       filePath,
       sessions.signedInAccountId() ?? getSignedOutAccountId(userDataDir),
     )
+  const unsentInputOf = (accountId: string) =>
+    new UnsentInputFolder(resolve(`accounts/${accountId}/unsent-input`))
 
   registerRequests(application.ipc, accountRequests, {
     'auth:setSessionCredentials': ({ accountId, token, refreshToken }) =>
@@ -63,5 +66,8 @@ export function registerAccountRequests(
     'chat-index:write': ({ filePath, data }, { sender }) => chatIndex.write(sender, resolve(filePath), data),
     'workspace-store:read': ({ filePath }) => readStoredJson(resolve(filePath), {}),
     'workspace-store:write': ({ filePath, data }) => writeStoredJson(resolve(filePath), data),
+
+    'unsent-input:read': ({ accountId }) => unsentInputOf(accountId).read(),
+    'unsent-input:write': ({ accountId, changes }) => unsentInputOf(accountId).write(changes),
   })
 }

@@ -1,4 +1,4 @@
-import { useQueryClient } from '@tanstack/react-query'
+import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { lazy, Suspense, useEffect } from 'react'
 import { HashRouter, Navigate, Outlet, Route, Routes } from 'react-router'
 import { Waiting } from '../kit/placeholders'
@@ -7,6 +7,7 @@ import { AuthProvider, useAuth } from '../sign-in/auth-provider'
 import { NavigateToBrand } from '../start/navigate-to-brand'
 import { WorkspacePage } from '../start/workspace-page'
 import { text } from '../texts'
+import { unsentInputOf } from '../unsent-input'
 import { tracker } from '../usage/tracker'
 import { UnsavedFilesGuard } from '../viewers/editing/unsaved-files-guard'
 import { watchDiskSpace } from './disk-space-notices'
@@ -49,6 +50,16 @@ export function App() {
 /** Renders its routes only for signed-in users and redirects others to the login page. */
 function ProtectedRoute() {
   const { user, loading } = useAuth()
-  if (loading) return <Waiting />
+  // Forms and the composer open with it.
+  const { isLoading } = useQuery({
+    queryKey: ['unsent-input', user?.id],
+    queryFn: () =>
+      unsentInputOf(user!.id)
+        .load()
+        .then(() => true),
+    enabled: !!user,
+    staleTime: Infinity,
+  })
+  if (loading || isLoading) return <Waiting />
   return user ? <Outlet /> : <Navigate to="/login" replace />
 }

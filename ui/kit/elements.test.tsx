@@ -140,28 +140,31 @@ test.each([
   ['entered', () => fireEvent.input(screen.getByRole('textbox'), { target: { value: '禾烛' } })],
   ['chosen in a dialog of the system', () => fireEvent.click(button('选择文件'))],
   ['dropped', () => fireEvent.drop(button('选择文件'))],
-])('neither the backdrop nor Escape closes a dialog with something %s, until it is opened again', async (_, add) => {
-  const onClose = vi.fn()
-  const pressEscape = () => fireEvent.keyDown(document.activeElement!, { key: 'Escape' })
-  const dialog = (open: boolean) => (
-    <Dialog open={open} onClose={onClose}>
-      <DialogTitle>新建品牌</DialogTitle>
-      <Input />
-      <Button data-dialog-input>选择文件</Button>
-    </Dialog>
-  )
-  const { rerender } = render(dialog(true))
-  await settle()
-  add()
-  await clickBackdrop()
-  pressEscape()
-  expect(onClose).not.toHaveBeenCalled()
-  for (const open of [false, true]) rerender(dialog(open))
-  await settle()
-  await clickBackdrop()
-  pressEscape()
-  expect(onClose).toHaveBeenCalledTimes(2)
-})
+])(
+  'neither the backdrop nor Escape closes a dialog with something %s, until it is opened again',
+  async (_, add) => {
+    const onClose = vi.fn()
+    const pressEscape = () => fireEvent.keyDown(document.activeElement!, { key: 'Escape' })
+    const dialog = (open: boolean) => (
+      <Dialog open={open} onClose={onClose}>
+        <DialogTitle>新建品牌</DialogTitle>
+        <Input />
+        <Button data-dialog-input>选择文件</Button>
+      </Dialog>
+    )
+    const { rerender } = render(dialog(true))
+    await settle()
+    add()
+    await clickBackdrop()
+    pressEscape()
+    expect(onClose).not.toHaveBeenCalled()
+    for (const open of [false, true]) rerender(dialog(open))
+    await settle()
+    await clickBackdrop()
+    pressEscape()
+    expect(onClose).toHaveBeenCalledTimes(2)
+  },
+)
 
 test('neither button can be pressed while the confirmed action runs', () => {
   const onConfirm = vi.fn()

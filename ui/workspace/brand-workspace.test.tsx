@@ -43,6 +43,7 @@ const { BrandWorkspace } = await import('./brand-workspace')
 const { ThemeProvider, ToasterWithTheme } = await import('../app/theme')
 const { useUpdateStore } = await import('../app/update-store')
 const { useWorkspaceStore } = await import('../workspace-store')
+const { unsentInputOf } = await import('../unsent-input')
 
 const [first, second] = [crypto.randomUUID(), crypto.randomUUID()]
 const address = { accountId: 'a', brandId: first }
@@ -51,6 +52,7 @@ let rows: ChatIndexEntry[]
 let opportunities: Opportunity[]
 let setups: Map<string, BrandSetup>
 let workspaceFile: unknown
+let unsentInput: Record<string, unknown> | null
 let worker: ReturnType<typeof fakeWorker>
 let router: ReturnType<typeof createMemoryRouter>
 
@@ -77,7 +79,7 @@ const opportunity = (title: string, fields: Partial<Opportunity> = {}) =>
     ...fields,
   }) as Opportunity
 
-beforeEach(() => {
+beforeEach(async () => {
   // Half an hour ago is "yesterday" just after midnight.
   vi.useFakeTimers({ shouldAdvanceTime: true, now: new Date(2026, 5, 1, 12) })
   localStorage.clear()
@@ -87,6 +89,7 @@ beforeEach(() => {
   opportunities = []
   setups = new Map()
   workspaceFile = {}
+  unsentInput = null
   worker = fakeWorker()
   const nothing = () => {}
   fakeMain.handle({
@@ -101,6 +104,8 @@ beforeEach(() => {
     'chat-index:write': ({ data }) => void (rows = data as ChatIndexEntry[]),
     'workspace-store:read': () => workspaceFile,
     'workspace-store:write': ({ data }) => void (workspaceFile = data),
+    'unsent-input:read': () => unsentInput,
+    'unsent-input:write': ({ changes }) => void (unsentInput = { ...unsentInput, ...changes }),
     'opportunities:listByBrand': ({ brandId }) =>
       structuredClone(opportunities.filter(o => o.brand_id === brandId)),
     'opportunities:delete': ({ id }) => void (opportunities = opportunities.filter(o => o.id !== id)),
@@ -108,11 +113,13 @@ beforeEach(() => {
     'agent-transport:generate-title': () => ({ title: '生成的标题' }),
     'window:setAgentRunning': nothing,
   })
+  await unsentInputOf('a').load()
 })
 afterEach(() => {
   // Notices outlive the page that shows them.
   toast.dismiss()
   cleanup()
+  unsentInputOf('a').flush()
   vi.useRealTimers()
 })
 
@@ -322,10 +329,8 @@ test.each([
   await open()
   await send('别丢了')
   await run(() => chat.onDraftChange!(''))
-  const stored = { ...localStorage }
   cleanup()
-  localStorage.clear()
-  Object.assign(localStorage, stored)
+  await unsentInputOf('a').load()
   worker.methods[method] = reply
   await open()
   expect(chat.initialMessage).toBe('别丢了')
@@ -333,18 +338,6 @@ test.each([
   await goTo(second)
   await goTo(first)
   expect(chat.initialMessage).toBeNull()
-})
-
-test('an unsent text that is too long for the storage is kept all the same', async () => {
-  await open()
-  const storage = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
-    throw new DOMException('', 'QuotaExceededError')
-  })
-  await run(() => chat.onDraftChange!('整份表格'))
-  storage.mockRestore()
-  await goTo(second)
-  await goTo(first)
-  expect(chat.initialMessage).toBe('整份表格')
 })
 
 describe('a brand that cannot be opened', () => {

@@ -1,56 +1,58 @@
 import type { AgentAddress } from '../../chat/stream/worker-request'
+import { unsentInputOf } from '../../unsent-input'
 
-const returnedKey = ({ accountId, brandId }: AgentAddress) => `velmora_unsent_text:${accountId}:${brandId}`
-const draftKey = ({ accountId, brandId }: AgentAddress) => `velmora_draft_text:${accountId}:${brandId}`
-const outgoingKey = ({ accountId, brandId }: AgentAddress) => `velmora_outgoing_text:${accountId}:${brandId}`
+/**
+ * The draft in the composer, the message on its way to the agent, and messages that could not be sent and that no
+ * composer has shown again yet.
+ */
+type Kind = 'draft' | 'outgoing' | 'unsent'
 
-/** The texts for which local storage has no room, such as a message with a whole file in it. */
-const oversized = new Map<string, string>()
+const keyOf = ({ brandId }: AgentAddress, kind: Kind) => `${brandId}.${kind}-message`
+const read = (agent: AgentAddress, kind: Kind) =>
+  unsentInputOf(agent.accountId).get<string>(keyOf(agent, kind))
+const store = (agent: AgentAddress, kind: Kind, text: string | undefined) =>
+  unsentInputOf(agent.accountId).set(keyOf(agent, kind), text || undefined)
+
+/** Joins the texts in the draft, which the composer replaces once it shows them. */
+function moveToDraft(agent: AgentAddress, ...kinds: Kind[]) {
+  const text = kinds
+    .map(kind => read(agent, kind))
+    .filter(Boolean)
+    .join('\n')
+  for (const kind of kinds) store(agent, kind, undefined)
+  store(agent, 'draft', text)
+  return text || null
+}
 
 /** What an account has typed for a brand and not sent, for the next time that it opens the brand. */
 export const unsentTexts = {
-  /** Adds a message that could not be sent and that no composer has shown again yet. */
+  /** Adds a message that could not be sent. */
   add(agent: AgentAddress, text: string) {
-    const earlier = take(returnedKey(agent))
-    store(returnedKey(agent), earlier ? `${earlier}\n${text}` : text)
+    if (read(agent, 'draft')?.includes(text)) return
+    const earlier = read(agent, 'unsent')
+    store(agent, 'unsent', earlier ? `${earlier}\n${text}` : text)
   },
   /** Replaces what is known of the text in the composer. */
-  setDraft(agent: AgentAddress, text: string) {
-    if (text) store(draftKey(agent), text)
-    else take(draftKey(agent))
-  },
+  setDraft: (agent: AgentAddress, text: string) => store(agent, 'draft', text),
   /** Keeps a message until the agent has it, in case the application ends before. */
-  setOutgoing: (agent: AgentAddress, text: string) => store(outgoingKey(agent), text),
+  setOutgoing(agent: AgentAddress, text: string) {
+    store(agent, 'outgoing', text)
+    if (read(agent, 'draft') === text) store(agent, 'draft', undefined)
+    unsentInputOf(agent.accountId).flush()
+  },
   /** Forgets the outgoing message. Returns false if a new composer has taken it in the meantime. */
   endOutgoing(agent: AgentAddress, text: string) {
-    const outgoing = read(outgoingKey(agent))
-    if (outgoing === text) take(outgoingKey(agent))
-    return outgoing !== null
+    const outgoing = read(agent, 'outgoing')
+    if (outgoing === text) store(agent, 'outgoing', undefined)
+    unsentInputOf(agent.accountId).flush()
+    return outgoing !== undefined
   },
-  takeReturned: (agent: AgentAddress) => take(returnedKey(agent)),
+  /** Returns the messages that could not be sent, for the composer in view. */
+  takeReturned(agent: AgentAddress) {
+    const returned = read(agent, 'unsent')
+    moveToDraft(agent, 'unsent', 'draft')
+    return returned
+  },
   /** Returns all of it, for a new composer. */
-  takeAll: (agent: AgentAddress) =>
-    [returnedKey, outgoingKey, draftKey]
-      .map(key => take(key(agent)))
-      .filter(Boolean)
-      .join('\n') || null,
-}
-
-function store(key: string, text: string) {
-  oversized.delete(key)
-  try {
-    localStorage.setItem(key, text)
-  } catch (error) {
-    console.warn('An unsent text is kept only until the page closes:', error)
-    oversized.set(key, text)
-  }
-}
-
-const read = (key: string) => oversized.get(key) ?? localStorage.getItem(key)
-
-function take(key: string) {
-  const text = read(key)
-  oversized.delete(key)
-  localStorage.removeItem(key)
-  return text
+  takeAll: (agent: AgentAddress) => moveToDraft(agent, 'unsent', 'outgoing', 'draft'),
 }
