@@ -65,7 +65,7 @@ describe('a run', () => {
     await agent.prompt('走了').completion
     expect(await transcript()).toEqual(['human: 在吗', 'ai: 你好', 'human: 走了', 'ai: 再见'])
     const [system, context, ...rest] = model.requests[1].body.messages as any[]
-    expect(system.content.at(-1).text).toContain(`当前系统日期：${format(new Date(), 'yyyy-MM-dd')}。`)
+    expect(system.content.at(-1).text).toContain(`当前系统日期：${format(new Date(), 'yyyy-MM-dd')}`)
     // The agent library's own instructions are English and contradict the application's.
     expect(JSON.stringify(system.content)).not.toMatch(/([a-z']+ ){6}/i)
     expect(context.content).toMatch(/^当前品牌 ID: brand-1\n/)
@@ -85,19 +85,20 @@ describe('a run', () => {
   })
 
   test('writes into the knowledge base and is refused elsewhere', async () => {
-    const paths = ['/knowledge/content/a.md', '../x', '/skills/a.md', 'a.pdf']
-    const { agent } = await start([{ toolCalls: paths.map(path => write(path)) }, '完成'])
+    const paths = ['/knowledge/content/a.md', '../x', '/skills/a.md', 'a.pdf', '/b.md']
+    const withoutContent = { name: 'write_file', args: { file_path: '/knowledge/c.md' } }
+    const toolCalls = [...paths.map(path => write(path)), withoutContent]
+    const { agent } = await start([{ toolCalls }, '完成'])
     await agent.prompt('写').completion
 
     expect(readFileSync(join(agent.folder, 'brand/knowledge/content/a.md'), 'utf8')).toBe('# 标题')
-    expect(['x', 'skills/a.md', 'brand/a.pdf'].filter(path => existsSync(join(agent.folder, path)))).toEqual(
-      [],
-    )
+    const refused = ['x', 'skills/a.md', 'brand/a.pdf', 'brand/b.md', 'brand/knowledge/c.md']
+    expect(refused.filter(path => existsSync(join(agent.folder, path)))).toEqual([])
     const [, call, ...results] = await agent.messages()
     const resultOf = ({ id }: any) => results.find(({ tool_call_id }) => tool_call_id === id)
     expect(call.tool_calls.map(resultOf)).toMatchObject([
       expect.not.objectContaining({ status: 'error' }),
-      ...['traversal', '只读模式', '扩展名: .pdf'].map(words => ({
+      ...['traversal', '只读模式', '扩展名: .pdf', '请改用 /knowledge/', 'content 是空的'].map(words => ({
         status: 'error',
         content: expect.stringContaining(words),
       })),
@@ -112,7 +113,7 @@ describe('a run', () => {
       .filter(({ event, role }) => event === 'message-start' && role === 'tool')
     expect(started.map(({ id }) => id).sort()).toEqual(
       results
-        .slice(0, 4)
+        .slice(0, toolCalls.length)
         .map(({ id }) => id)
         .sort(),
     )

@@ -27,7 +27,10 @@ export const createAgentFiles = ({
   conversationsDir,
 }: AgentFolders) =>
   new CompositeBackend(
-    new RestrictedBackend(projectRoot, { injectAigcFrontmatter: LLM_CONFIG.INJECT_AIGC_FRONTMATTER }),
+    new RestrictedBackend(projectRoot, {
+      writableFolder: 'knowledge',
+      injectAigcFrontmatter: LLM_CONFIG.INJECT_AIGC_FRONTMATTER,
+    }),
     {
       [SKILLS_ROUTE]: new TemplateBackend(skillsDir, skillVariables),
       ...(screenshotsDir && {

@@ -34,3 +34,9 @@ export const getFileExtensionError = (path: string, operation: FileOperation) =>
 
 export const getReadOnlyError = (operation: FileOperation) =>
   `文件操作被拒绝：${operation} 操作在只读模式下被禁止。`
+
+export const getWrongFolderError = (path: string, writableFolder: string) =>
+  `文件操作被拒绝：用户只看得到 /${writableFolder}/ 里的文件，${path} 不在其中。请改用 /${writableFolder}/ 下的路径。`
+
+export const CONTENT_MISSING =
+  '文件操作被拒绝：content 是空的，所以没有写入。请把完整的正文放进 content 重新调用；修改已有的文件用 edit_file。'

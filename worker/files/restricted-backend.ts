@@ -15,11 +15,20 @@ import { assertWritableFileName } from '../../common/file-names'
 import { changeFile, replaceFile } from '../../common/files'
 import { assertWithinRoot } from '../../common/within-root'
 import { maybeInjectAigcFrontmatter } from './aigc-label'
-import { type FileOperation, getFileExtensionError, getReadOnlyError, isAllowedFile } from './file-types'
+import {
+  CONTENT_MISSING,
+  type FileOperation,
+  getFileExtensionError,
+  getReadOnlyError,
+  getWrongFolderError,
+  isAllowedFile,
+} from './file-types'
 import { replaceText } from './replace-text'
 
 interface Restrictions {
   readOnly?: boolean
+  /** The only subfolder that can be written to. */
+  writableFolder?: string
   allowScreenshots?: boolean
   injectAigcFrontmatter?: boolean
 }
@@ -77,19 +86,22 @@ export class RestrictedBackend implements BackendProtocolV2 {
   }
 
   async write(path: string, content: string): Promise<WriteResult> {
+    const refusal = this.#refusal(path, '写入')
+    if (refusal) return refusal
+    // The library passes an empty text when the model has left the argument out.
+    if (!content) return { error: CONTENT_MISSING }
     const text = this.#restrictions.injectAigcFrontmatter
       ? maybeInjectAigcFrontmatter(path, content)
       : content
-    return (
-      this.#refusal(path, '写入') ??
-      attempt(() => {
-        changeFile(this.#locate(path), existing => {
-          if (!existing) return text
-          throw new Error(`${path} already exists. Read and then edit it, or write to a new path.`)
-        })
-        return { path }
+    return attempt(() => {
+      changeFile(this.#locate(path), existing => {
+        if (!existing) return text
+        throw new Error(
+          `${path} already exists. To change it, read it and use edit_file. Use another path only for another document.`,
+        )
       })
-    )
+      return { path }
+    })
   }
 
   async edit(path: string, oldString: string, newString: string, replaceAll = false): Promise<EditResult> {
@@ -140,10 +152,14 @@ export class RestrictedBackend implements BackendProtocolV2 {
   }
 
   #refusal(path: string, operation: FileOperation) {
-    if (this.#restrictions.readOnly && operation !== '读取') return { error: getReadOnlyError(operation) }
+    const { readOnly, writableFolder } = this.#restrictions
+    if (readOnly && operation !== '读取') return { error: getReadOnlyError(operation) }
     if (!isAllowedFile(path, this.#restrictions)) return { error: getFileExtensionError(path, operation) }
     const badName = operation === '读取' ? undefined : attempt(() => assertWritableNames(path))
-    return badName ?? this.#leadsOutside(path)
+    const refusal = badName ?? this.#leadsOutside(path)
+    if (refusal || operation === '读取' || !writableFolder) return refusal
+    if (!join('/', path).startsWith(join('/', writableFolder, '/')))
+      return { error: getWrongFolderError(path, writableFolder) }
   }
 
   /** The library refuses links to files, but not paths through a linked folder. */
