@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { AppError } from '../../../common/app-error'
+import type { CronTask } from '../../../common/schemas/cron-tasks'
 import { CronTaskRepo } from '../../db/cron-task-repo'
 import type { ScheduledTasks } from '../scheduled-tasks'
 import type { AuditLog, DomainHandlers } from './handlers'
@@ -21,9 +22,29 @@ export function createTaskHandlers({ db, auditLogger, tasks }: TaskDependencies)
 
     'cron:update'({ brandId, task_id: taskId, ...changes }) {
       auditLogger.log('cron:update', { brandId, taskId, fields: Object.keys(changes) })
-      if (new CronTaskRepo(db).find(taskId)?.brand_id !== brandId)
-        throw new AppError('not_found', `cron_tasks with id "${taskId}" not found`)
-      return { data: tasks.update(taskId, changes), syncDomains: ['cron_tasks'] }
+      const { id, prompt } = findTask(new CronTaskRepo(db).listByBrandId(brandId), taskId)
+      const task = tasks.update(id, changes)
+      // The agent often knows only what the user wants changed, and can restore the rest from the earlier prompt.
+      const data = changes.prompt === undefined ? task : { ...task, previous_prompt: prompt }
+      return { data, syncDomains: ['cron_tasks'] }
     },
   } satisfies DomainHandlers
+}
+
+/** Finds a task by its id or name. If none or several match, the error lists all, because the agent can't see them. */
+function findTask(tasks: CronTask[], idOrName: string): CronTask {
+  const existing = tasks.filter(({ status }) => status !== 'deleted')
+  const matches = [
+    ...tasks.filter(({ id }) => id === idOrName),
+    ...existing.filter(({ name }) => name === idOrName),
+  ]
+  if (matches.length === 1) return matches[0]
+  const list = existing.map(({ id, name, cron_expression, status, prompt }) =>
+    JSON.stringify({ id, name, cron_expression, status, prompt }),
+  )
+  const problem = matches.length ? `有 ${matches.length} 个任务叫“${idOrName}”` : `没有叫“${idOrName}”的任务`
+  throw new AppError(
+    'not_found',
+    `${problem}。现有的任务如下，请用 id 修改用户说的那一个，不要另建：\n${list.join('\n') || '（无）'}`,
+  )
 }

@@ -263,13 +263,20 @@ describe('writing', () => {
       syncDomains: ['cron_tasks'],
     })
     expect(audited.at(-1)).toMatchObject({ type: 'cron:update', fields: ['status'] })
+    // A new conversation knows neither the task's id nor its prompt.
+    expect(await call('cron:update', { task_id: '周报', prompt: '写' })).toMatchObject({
+      data: { id: task.id, prompt: '写', previous_prompt: null },
+    })
+    await expect(call('cron:update', { task_id: '每周报告', prompt: '' })).rejects.toThrow(
+      `没有叫“每周报告”的任务。现有的任务如下，请用 id 修改用户说的那一个，不要另建：\n{"id":"${task.id}","name":"周报"`,
+    )
 
     const { id } = new CronTaskRepo(db).create({
       ...fields,
       task_type: 'prompt',
       brandId: insertBrand(db, 'other'),
     })
-    await expect(call('cron:update', { task_id: id, status: 'deleted' })).rejects.toThrow('not found')
+    await expect(call('cron:update', { task_id: id, status: 'deleted' })).rejects.toThrow('没有叫')
   })
 })
 
