@@ -37,7 +37,8 @@ export const REFUSED_RESULT =
 export const FILE_TOOLS_PROMPT = `
 
 【文件工具】
-路径都从 / 写起。修改文件之前先读它，并沿用原有的写法。`
+路径都从 / 写起，新文件写在 /knowledge/ 下。修改文件之前先读它，并沿用原有的写法。
+用户要求修改已有的文章或报告（例如“短一点”）时，用 edit_file 改原来的文件，不要另存一份。`
 
 export const FILE_TOOL_DESCRIPTIONS = {
   read_file: `读取一个文本文件，返回带行号的内容。默认只读前 100 行；更长的文件用 offset（从 0 起）和 limit 分段读。

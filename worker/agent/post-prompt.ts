@@ -1,18 +1,14 @@
-import { SystemMessage } from '@langchain/core/messages'
 import { format } from 'date-fns/format'
+import { zhCN } from 'date-fns/locale/zh-CN'
 import { createMiddleware } from 'langchain'
 
-const postPrompt = () => `你必须始终用中文回复用户。\n\n当前系统日期：${format(new Date(), 'yyyy-MM-dd')}。`
-
-const appendPostPrompt = ({ content }: SystemMessage, text: string) =>
-  new SystemMessage({
-    content: typeof content === 'string' ? `${content}\n\n${text}` : [...content, { type: 'text', text }],
-  })
+const postPrompt = () =>
+  `\n\n你必须始终用中文回复用户。\n\n当前系统日期：${format(new Date(), 'yyyy-MM-dd（EEEE）', { locale: zhCN })}。`
 
 /** Ends the system message with the language and the date. A run that passes midnight sees the new date. */
 export const createPostPromptMiddleware = () =>
   createMiddleware({
     name: 'PostPromptMiddleware',
     wrapModelCall: (request, handler) =>
-      handler({ ...request, systemMessage: appendPostPrompt(request.systemMessage, postPrompt()) }),
+      handler({ ...request, systemMessage: request.systemMessage.concat(postPrompt()) }),
   })

@@ -3,7 +3,7 @@ import { setImmediate } from 'node:timers/promises'
 import { Command } from '@langchain/langgraph'
 import type { SendMessage, WorkerAppEvent } from '../../common/agent/messages'
 import { type TriggerSource, toTriggerSource } from '../../common/agent/protocol'
-import { fieldsOf, textOrUndefined } from '../../common/unknown-values'
+import { asText, fieldsOf, textOrUndefined } from '../../common/unknown-values'
 import { untilAborted } from '../../common/until-aborted'
 import type { AgentGraph } from '../agent/create-agent'
 import { log } from '../log'
@@ -157,14 +157,16 @@ export class SessionManager {
   async #processRun(run: Run, request: RunRequest, signal: AbortSignal) {
     const { threads, streams } = this.#dependencies
     const { threadId, output, telemetry } = run
-    const input = prepareRunInput(request.input, run.brandId)
+    const configurable = fieldsOf(fieldsOf(request.config).configurable)
+    const scheduledTask = run.triggerSource === 'cron_job' ? asText(configurable.task_name) : undefined
+    const input = prepareRunInput(request.input, run.brandId, scheduledTask)
     try {
       await threads.saveRemaining(threadId)
       await Promise.all([
         threads.removeOrphanToolCalls(threadId),
         streams.untilListening(threadId, request.streamId, AbortSignal.timeout(SUBSCRIPTION_WAIT_MS)),
       ])
-      await this.#stream(run, input, fieldsOf(request.config).configurable, signal)
+      await this.#stream(run, input, configurable, signal)
       const interrupts = pendingInterruptsOf(await threads.read(threadId))
       telemetry.reportLifecycle('success')
       this.#finish(run, interrupts)
@@ -204,7 +206,7 @@ export class SessionManager {
     if (this.#activeRuns.size === 0) globalThis.gc?.({ type: 'major', execution: 'async' })
   }
 
-  async #stream(run: Run, input: RunInput, configurable: object | undefined, signal: AbortSignal) {
+  async #stream(run: Run, input: RunInput, configurable: object, signal: AbortSignal) {
     signal.throwIfAborted()
     const stream = await this.#dependencies.agent.stream(input, {
       configurable: { ...configurable, ...configurableOf(run) },

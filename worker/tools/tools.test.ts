@@ -10,7 +10,12 @@ import { createAgentTools } from '.'
 const PENDING = Symbol('no reply')
 
 /** Calls a tool whose request gets the given reply. An `Error` is the main process's failure. */
-function callTool(name: string, args: object, reply?: unknown, signal?: AbortSignal) {
+function callTool(
+  name: string,
+  args: object,
+  reply?: unknown,
+  { signal, trigger_source = 'user_click' }: { signal?: AbortSignal; trigger_source?: string } = {},
+) {
   const sent: any[] = []
   const requests = new DomainRequests((message: WorkerMessage) => {
     sent.push(JSON.parse(JSON.stringify(message)))
@@ -21,22 +26,22 @@ function callTool(name: string, args: object, reply?: unknown, signal?: AbortSig
     else requests.settle({ requestId, ok: true, result: reply })
   })
   const tool = createAgentTools(requests).find(tool => tool.name === name)!
-  const configurable = { brand_id: 'brand', thread_id: 'thread', trigger_source: 'cron_job' }
+  const configurable = { brand_id: 'brand', thread_id: 'thread', trigger_source }
   const settle = (result: unknown) => requests.settle({ requestId: sent[0].requestId, ok: true, result })
   return { sent, answer: tool.invoke(args, { configurable, signal }), settle }
 }
 
-const scheduled = { brandId: 'brand', triggerSource: 'cron_job' }
+const run = { brandId: 'brand', triggerSource: 'user_click' }
 
 describe('a tool', () => {
   test.each([
-    ['browser_type', { ref: '1', text: '灯' }, { ref: '1', text: '灯', mode: 'replace', ...scheduled }],
+    ['browser_type', { ref: '1', text: '灯' }, { ref: '1', text: '灯', mode: 'replace', ...run }],
     [
       'browser_wait',
       { condition: 'time', value: ' 50 ', timeout: 9000 },
-      { condition: 'time', timeout: 1000, ...scheduled },
+      { condition: 'time', timeout: 1000, ...run },
     ],
-    ['browser_wait', { condition: 'time' }, { condition: 'time', timeout: 5000, ...scheduled }],
+    ['browser_wait', { condition: 'time' }, { condition: 'time', timeout: 5000, ...run }],
     [
       'create_scheduled_task',
       { description: '周报', cron_expression: '0 9 * * 1' },
@@ -59,16 +64,16 @@ describe('a tool', () => {
         question_ids: ['q'],
         question_platform_pairs: null,
         origin_run_id: null,
-        triggerSource: 'cron_job',
+        triggerSource: 'user_click',
       },
     ],
     [
       'search_ai_platform',
       { platform_code: 'qwen', query: '灯' },
-      { brand_id: 'brand', platform_code: 'qwen', query: '灯', triggerSource: 'cron_job' },
+      { brand_id: 'brand', platform_code: 'qwen', query: '灯', triggerSource: 'user_click' },
     ],
-    ['browser_press_key', { key: 'Enter', ref: '1' }, { key: 'Enter', ref: '1', ...scheduled }],
-    ['browser_scroll', { direction: 'up' }, { direction: 'up', amount: 500, ...scheduled }],
+    ['browser_press_key', { key: 'Enter', ref: '1' }, { key: 'Enter', ref: '1', ...run }],
+    ['browser_scroll', { direction: 'up' }, { direction: 'up', amount: 500, ...run }],
     [
       'create_scheduled_task',
       { description: '每周一写', cron_expression: '0 9 * * 1', task_name: '周报', prompt: '写周报' },
@@ -245,6 +250,12 @@ describe('a tool', () => {
     expect(await callTool(name, args, reply).answer).toContain(words)
   })
 
+  test('a scheduled run creates no task, because its prompt often reads like the wish for one', async () => {
+    const args = { description: '每周一总结', cron_expression: '0 9 * * 1' }
+    const { answer } = callTool('create_scheduled_task', args, PENDING, { trigger_source: 'cron_job' })
+    expect(await answer).toContain('"code":"SCHEDULED_RUN"')
+  })
+
   test.each([
     ['browser_snapshot', {}],
     ['search_ai_platform', { platform_code: 'qwen', query: '灯' }],
@@ -294,12 +305,7 @@ describe('a tool', () => {
 
   test('stops its work in the main process when the run stops', async () => {
     const run = new AbortController()
-    const { sent, answer } = callTool(
-      'publish_article',
-      { filePath: 'a', platforms: [] },
-      PENDING,
-      run.signal,
-    )
+    const { sent, answer } = callTool('publish_article', { filePath: 'a', platforms: [] }, PENDING, run)
     await expect.poll(() => sent.length).toBe(1)
     run.abort()
     await answer.catch(() => {})

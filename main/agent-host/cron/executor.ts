@@ -195,7 +195,13 @@ function startCommand(task: CronTask, { entry, threadId, runId, requestId }: Cro
   const params = {
     input: { messages: [{ role: 'user', content: task.prompt ?? '' }] },
     config: {
-      configurable: { thread_id: threadId, brand_id: brandId, trigger_source: 'cron_job', run_id: runId },
+      configurable: {
+        thread_id: threadId,
+        brand_id: brandId,
+        trigger_source: 'cron_job',
+        task_name: task.name,
+        run_id: runId,
+      },
     },
   }
   const payload = { type: 'run.start', threadId, params }
