@@ -10,9 +10,10 @@ export default () =>
     await knowledge.search({ brandId: BRAND, query: '' })
     for (const [kind, query] of Object.entries({
       'three characters, rare': '龙鳞甲',
-      'three characters, common': '一一。',
+      'three characters, common': '一一一',
       'two characters, rare': '龙鳞',
       'two characters, common': '一一',
+      'a question': '龙鳞甲多少钱一一件',
     }))
       report(
         `${kind}, 20,000 passages`,

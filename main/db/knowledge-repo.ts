@@ -14,6 +14,21 @@ export interface PassageRow {
   content: string
 }
 
+/** A document's chunk, by its row number, and how well it answers a query. */
+export interface RankedChunk {
+  number: number
+  /** When the document was last changed, in milliseconds. */
+  modifiedAt: number | null
+  score: number
+}
+
+export interface WordCount extends Omit<RankedChunk, 'score'> {
+  document: number
+  bytes: number
+  word: string
+  count: number
+}
+
 const COLUMNS = [
   ...['id', 'brand_id', 'item_type', 'title', 'file_path', 'content_hash', 'index_version', 'file_mtime'],
   ...['file_size', 'source_url', 'canonical_url', 'original_file_name', 'original_file_path', 'file_mime'],
@@ -24,10 +39,6 @@ const assignments = COLUMNS.slice(1).map(column => `${column} = @${column}`)
 const SAVE = `
   INSERT INTO knowledge_items (${COLUMNS}) VALUES (${COLUMNS.map(column => `@${column}`)})
   ON CONFLICT (id) DO UPDATE SET ${assignments}`
-
-const PASSAGE = `
-  item.file_path AS filePath, item.title, item.source_url AS sourceUrl,
-  chunk.chunk_index AS chunkIndex, chunk.chunk_content AS content`
 
 /** The key contains the brand because every brand has documents at the same paths. */
 export const storedKey = (brandId: string, filePath: string) => `brands/${brandId}/${filePath}`
@@ -144,40 +155,47 @@ export class KnowledgeRepo {
     prepared(this.#db, sql).run(toKey, fromKey)
   }
 
-  /** Returns the best chunk of each document that contains every term, by the trigram index. */
-  matchPassages(brandId: string, terms: string[], limit: number) {
-    const expression = terms.map(term => `"${term.replaceAll('"', '""')}"`).join(' ')
-    return prepared<[string, string, number], PassageRow>(
+  /** Returns the best chunk of each document whose chunk contains every word, by the trigram index. */
+  matchWords(brandId: string, words: string[]) {
+    const expression = words.map(word => `"${word.replaceAll('"', '""')}"`).join(' ')
+    return prepared<[string, string], RankedChunk>(
       this.#db,
-      `WITH best AS MATERIALIZED (
-        SELECT chunk.rowid AS number, min(rank) AS score
-        FROM knowledge_chunks_fts
-        CROSS JOIN knowledge_chunks AS chunk ON chunk.rowid = knowledge_chunks_fts.rowid
-        CROSS JOIN knowledge_items AS item ON item.id = chunk.knowledge_item_id
-        WHERE knowledge_chunks_fts MATCH ? AND item.brand_id = ? AND item.status = 'active'
-        GROUP BY item.id ORDER BY score LIMIT ?
-      )
-      SELECT ${PASSAGE}
-      FROM best
-      CROSS JOIN knowledge_chunks AS chunk ON chunk.rowid = best.number
+      `SELECT chunk.rowid AS number, item.file_mtime AS modifiedAt, -min(rank) AS score
+      FROM knowledge_chunks_fts
+      CROSS JOIN knowledge_chunks AS chunk ON chunk.rowid = knowledge_chunks_fts.rowid
       CROSS JOIN knowledge_items AS item ON item.id = chunk.knowledge_item_id
-      ORDER BY score`,
-    ).all(expression, brandId, limit)
+      WHERE knowledge_chunks_fts MATCH ? AND item.brand_id = ? AND item.status = 'active'
+      GROUP BY item.id`,
+    ).all(expression, brandId)
   }
 
-  /** Iterates over the chunks in a range of row numbers that contain every term, by reading their text. */
-  scanPassages(brandId: string, terms: string[], range: { after: number; upTo: number }) {
-    return prepared<[object], PassageRow>(
+  /** Counts the words in the chunks of a range of row numbers, by reading their text. */
+  countWords(brandId: string, words: string[], range: { after: number; upTo: number }) {
+    return prepared<[object], WordCount>(
       this.#db,
-      `SELECT ${PASSAGE}
+      `SELECT chunk.rowid AS number, item.rowid AS document, item.file_mtime AS modifiedAt,
+        octet_length(chunk_content) AS bytes, word.value AS word,
+        (octet_length(chunk_content) - octet_length(replace(lower(chunk_content), lower(word.value), '')))
+          / octet_length(word.value) AS count
       FROM knowledge_chunks AS chunk
       CROSS JOIN knowledge_items AS item ON item.id = chunk.knowledge_item_id
-      WHERE chunk.rowid > @after AND chunk.rowid <= @upTo
-        -- CASE keeps the texts of other brands from being read.
-        AND CASE WHEN item.brand_id = @brandId AND item.status = 'active' THEN NOT EXISTS (
-          SELECT 1 FROM json_each(@terms) WHERE chunk.chunk_content NOT LIKE '%' || value || '%'
-        ) END`,
-    ).iterate({ ...range, brandId, terms: JSON.stringify(terms) })
+      CROSS JOIN json_each(@words) AS word
+      WHERE chunk.rowid > @after AND chunk.rowid <= @upTo AND item.brand_id = @brandId AND item.status = 'active'
+        AND chunk_content LIKE '%' || word.value || '%'`,
+    ).all({ ...range, brandId, words: JSON.stringify(words) })
+  }
+
+  /** Returns the chunks with these row numbers, in the same order. */
+  passages(numbers: number[]) {
+    return prepared<[string], PassageRow>(
+      this.#db,
+      `SELECT item.file_path AS filePath, item.title, item.source_url AS sourceUrl,
+        chunk.chunk_index AS chunkIndex, chunk.chunk_content AS content
+      FROM json_each(?) AS wanted
+      CROSS JOIN knowledge_chunks AS chunk ON chunk.rowid = wanted.value
+      CROSS JOIN knowledge_items AS item ON item.id = chunk.knowledge_item_id
+      ORDER BY wanted.key`,
+    ).all(JSON.stringify(numbers))
   }
 
   lastChunkNumber(): number {

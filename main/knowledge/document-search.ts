@@ -7,6 +7,7 @@ import type { SemanticSteps } from './semantic-steps'
 export interface SearchParameters {
   brandId: string
   query: string
+  /** Ignored: no document has tags, and a model that names some wants to find more, not nothing. */
   tags?: string[]
   limit?: number
   maxChunkLength?: number
@@ -21,20 +22,10 @@ export interface SearchParameters {
 export async function searchDocuments(
   repo: KnowledgeRepo,
   model: SemanticSteps,
-  {
-    query,
-    tags,
-    limit: wanted = 5,
-    maxChunkLength = 2000,
-    semantic,
-    brandId,
-    runId,
-    source,
-  }: SearchParameters,
+  { query, limit: wanted = 5, maxChunkLength = 2000, semantic, brandId, runId, source }: SearchParameters,
 ): Promise<KnowledgeHit[]> {
   const limit = Math.floor(wanted)
-  // Documents carry no tags, so none passes a filter.
-  if (tags?.length || limit <= 0) return []
+  if (limit <= 0) return []
 
   const usage = { brandId, runId, source }
   const keywords = semantic ? await model.rewriteQuery(query, usage) : []

@@ -2,56 +2,109 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '../../common/error-message'
 import { sliceText } from '../../common/slice-text'
 import { log } from '../base/log'
-import type { KnowledgeRepo, PassageRow } from '../db/knowledge-repo'
+import type { KnowledgeRepo, PassageRow, RankedChunk, WordCount } from '../db/knowledge-repo'
 import { escapeRegExp } from './line-matcher'
 
-const SHORTEST_INDEXED_TERM = 3
-const CHUNKS_PER_SLICE = 1000
+const SHORTEST_INDEXED_WORD = 3
+const CHUNKS_PER_SLICE = 500
+const MOST_WORDS = 30
+/** How many bytes a chunk has on average. A longer one has to name a word more often to be as good. */
+const TYPICAL_LENGTH = 3000
+/** Documents are equally good when their scores differ by less than this share. */
+const TOLERANCE = 0.1
 const CONTEXT_LENGTH = 50
 const SNIPPET_LENGTH = 200
 
-/** A document's best chunk that contains every term. The snippet has the terms between "<mark>" and "</mark>". */
+/** A document's best chunk. The snippet has the words of the query between "<mark>" and "</mark>". */
 export type KnowledgeSearchHit = PassageRow & { snippet: string }
 
-/** Finds documents by the trigram index, or by their text where the index cannot answer. Never fails. */
+/**
+ * Finds the documents with a chunk that contains every word of the query or, when there are none, those that come
+ * nearest. The best come first, and among equally good ones the newest. Never fails.
+ */
 export async function searchPassages(
   repo: KnowledgeRepo,
   brandId: string,
   query: string,
   limit = 20,
 ): Promise<KnowledgeSearchHit[]> {
-  const terms = query.split(/\s+/).filter(Boolean)
-  if (!terms.length) return []
-  const withSnippet = (row: PassageRow) => ({
-    ...row,
-    snippet: extractSnippet(row.content, terms, SNIPPET_LENGTH),
-  })
+  const words = wordsOf(query)
+  if (!words.length) return []
+  let chunks: RankedChunk[] = []
   try {
-    const isIndexed = terms.every(term => term.length >= SHORTEST_INDEXED_TERM)
-    const rows = isIndexed ? repo.matchPassages(brandId, terms, limit) : []
-    if (rows.length) return rows.map(withSnippet)
+    if (words.every(word => word.length >= SHORTEST_INDEXED_WORD)) chunks = repo.matchWords(brandId, words)
   } catch (error) {
     log.warn(`[DocumentIndexer] FTS5 search error: ${errorMessage(error)}`)
   }
   try {
-    return (await scanInSlices(repo, brandId, terms, limit)).map(withSnippet)
+    if (!chunks.length) chunks = await findByText(repo, brandId, words)
+    const numbers = newestOfBest(chunks).map(({ number }) => number)
+    return repo.passages(numbers.slice(0, limit)).map(row => ({
+      ...row,
+      snippet: extractSnippet(row.content, words, SNIPPET_LENGTH),
+    }))
   } catch (error) {
     log.warn(`[DocumentIndexer] LIKE fallback search error: ${errorMessage(error)}`)
     return []
   }
 }
 
-/** Most Chinese words have two characters, so this scan is common and must not block the main process. */
-async function scanInSlices(repo: KnowledgeRepo, brandId: string, terms: string[], limit: number) {
-  const firstOfDocument = new Map<string, PassageRow>()
+/** Models also write quotes, commas and operators, which are not in the documents. */
+function wordsOf(query: string) {
+  const words = query
+    .replace(/\b(?:AND|OR|NOT)\b/g, ' ')
+    .match(/[^\s"'“”‘’「」『』《》【】()（）[\],，、;；:：|/?？!！。*]+/g)
+  return [...new Set(words)].slice(0, MOST_WORDS)
+}
+
+/** Chinese words are written without spaces, and most have two characters: "怎么退货" asks for "退货". */
+function piecesOf(word: string) {
+  const runs = word.match(/\p{Script=Han}{2,}|[^\p{Script=Han}]{2,}/gu) ?? []
+  return runs.flatMap(run => (/\p{Script=Han}/u.test(run) ? pairsOf([...run]) : run))
+}
+
+const pairsOf = (characters: string[]) => characters.slice(1).map((last, index) => characters[index] + last)
+
+/** The index has no words of one or two characters, so this reads the texts, in slices that do not block the process. */
+async function findByText(repo: KnowledgeRepo, brandId: string, words: string[]) {
+  const wanted = [...new Set([...words, ...words.flatMap(piecesOf)])].slice(0, MOST_WORDS)
+  const counts: WordCount[] = []
   for (let after = 0; after < repo.lastChunkNumber(); after += CHUNKS_PER_SLICE) {
-    for (const row of repo.scanPassages(brandId, terms, { after, upTo: after + CHUNKS_PER_SLICE })) {
-      if (!firstOfDocument.has(row.filePath)) firstOfDocument.set(row.filePath, row)
-      if (firstOfDocument.size === limit) return [...firstOfDocument.values()]
-    }
+    for (const count of repo.countWords(brandId, wanted, { after, upTo: after + CHUNKS_PER_SLICE }))
+      counts.push(count)
     await nextTurn()
   }
-  return [...firstOfDocument.values()]
+  const found = [...Map.groupBy(counts, ({ number }) => number).values()]
+  const complete = found.filter(chunk => words.every(word => chunk.some(count => count.word === word)))
+  return bestOfDocuments(complete.length ? complete : found)
+}
+
+/** Scores chunks as the index does (BM25): rare words count more, and each repetition less than the one before. */
+function bestOfDocuments(chunks: WordCount[][]) {
+  const chunksWith = Map.groupBy(chunks.flat(), ({ word }) => word)
+  const best = new Map<number, RankedChunk>()
+  for (const counts of chunks) {
+    const [{ number, document, modifiedAt, bytes }] = counts
+    const norm = 1.2 * (0.25 + (0.75 * bytes) / TYPICAL_LENGTH)
+    const score = counts.reduce((sum, { word, count }) => {
+      const rarity = Math.log(1 + chunks.length / chunksWith.get(word)!.length)
+      return sum + (rarity * count) / (count + norm)
+    }, 0)
+    if (score > (best.get(document)?.score ?? 0)) best.set(document, { number, modifiedAt, score })
+  }
+  return [...best.values()]
+}
+
+/** Sorts by score and then, within each group of equally good chunks, by time. */
+function newestOfBest(chunks: RankedChunk[]) {
+  let bestOfGroup = Infinity
+  return chunks
+    .sort((a, b) => b.score - a.score)
+    .map(chunk => {
+      if (chunk.score <= bestOfGroup * (1 - TOLERANCE)) bestOfGroup = chunk.score
+      return { ...chunk, bestOfGroup }
+    })
+    .sort((a, b) => b.bestOfGroup - a.bestOfGroup || (b.modifiedAt ?? 0) - (a.modifiedAt ?? 0))
 }
 
 /** Returns the text around the first term that occurs, with all terms marked. */

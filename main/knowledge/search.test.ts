@@ -26,12 +26,12 @@ describe('full-text search', () => {
   test.each([
     [{ query: '反渗透' }, 'a b'],
     [{ query: '滤芯　反渗透' }, 'a'],
-    [{ query: '滤芯' }, 'a c'],
+    [{ query: '滤芯' }, 'c a'],
     [{ query: '"Pro"' }, 'b'],
     [{ query: 'élan' }, 'c'],
     [{ query: '反渗透', limit: 1 }, 'a'],
     [{ query: '反渗透', limit: 0 }, ''],
-    [{ query: '反渗透', tags: ['产品'] }, ''],
+    [{ query: '反渗透', tags: ['产品'] }, 'a b'],
     [{ query: ' ' }, ''],
   ])('%j finds "%s"', async (input, found) => {
     await base.create('b.md', '型号 "pro" 使用反渗透技术')
@@ -53,6 +53,48 @@ describe('full-text search', () => {
     await base.create('long.md', `${query}，`.repeat(20_000))
     for (const name of ['a', 'b']) await base.create(`${name}.md`, `${'别的话。'.repeat(300)}${query}`)
     expect((await titles({ query })).split(' ').sort()).toEqual(['a', 'b', 'long'])
+  })
+
+  test('puts the best document first, and the newest of equally good ones', async () => {
+    const priceList = (year: number, price: number) =>
+      `# ${year} 年价格表\n\n| 型号 | 价格 |\n|---|---|\n| L3 Pro | ${price} 元 |\n| L5 | ${price + 800} 元 |\n`
+    await base.create('周报.md', `${'本周回答平稳。'.repeat(90)}有人问到价格。`)
+    await base.create('旧价格.md', priceList(2025, 2699))
+    await base.create('新价格.md', `${priceList(2026, 2899)}| L7 | 5299 元 |\n`)
+    await base.create('月报.md', `${'本月回答平稳。'.repeat(90)}有人问到价格。`)
+    for (const query of ['价格', '价格表']) expect(await titles({ query, limit: 2 })).toBe('新价格 旧价格')
+  })
+
+  test('finds the document that a query means, however the query is written', async () => {
+    const documents = {
+      公司简介:
+        '# 清源科技\n\n清源科技有限公司成立于 2012 年，总部在杭州，专注家用净水。\n\n客服热线：400-820-1234。',
+      价格表: '# 净水器价格\n\n| 型号 | 零售价 |\n|---|---|\n| L3 Pro | 2899 元 |\n| L5 Max | 3699 元 |',
+      售后政策: '# 售后政策\n\n签收后七天内无理由退货，运费由我们承担。整机质保三年，全国联保。',
+      滤芯说明: '# 滤芯更换周期\n\nPP 棉每 6 个月换一次，RO 膜每 24 个月换一次。不及时更换会影响出水。',
+      竞品对比: '# 与沁泉的对比\n\n沁泉 S1 的通量是 600G，废水比 2:1，噪音较大。',
+      安装指南: '# 安装指南\n\n厨下需要预留 40 厘米的空间和一个三孔插座，师傅上门安装约一小时。',
+    }
+    for (const [name, text] of Object.entries(documents)) await base.create(`${name}.md`, text)
+    const found: Record<string, string> = {}
+    const wanted = {
+      '"退货政策"': '售后政策',
+      '价格, 零售价, 报价': '价格表',
+      'L3 Pro OR L5 Max 多少钱': '价格表',
+      L3Pro价格: '价格表',
+      '保修 质保 售后': '售后政策',
+      怎么退货: '售后政策',
+      滤芯多久更换一次: '滤芯说明',
+      'RO膜 寿命': '滤芯说明',
+      清源科技客服电话: '公司简介',
+      '公司地址、成立时间': '公司简介',
+      '竞品 沁泉 优缺点': '竞品对比',
+      '“废水比” AND “通量”': '竞品对比',
+      '上门安装费用？': '安装指南',
+    }
+    for (const query of Object.keys(wanted)) found[query] = (await search({ query }))[0]?.title
+    expect(found).toEqual(wanted)
+    expect(await titles({ query: '融资 估值' })).toBe('')
   })
 
   test('an excerpt marks its terms and shows where it was cut', () => {
