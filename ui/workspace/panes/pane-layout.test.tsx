@@ -38,7 +38,7 @@ test('a narrow window does not replace the width that was chosen for the right p
 })
 
 test('a dragged divider stays where it is let go, and the embedded page gives way meanwhile', async () => {
-  vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(1400)
+  const container = vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(1400)
   localStorage.clear()
   const onCollapseLeft = vi.fn()
   renderScreen(<PaneLayout left="" chat="" right="" isLeftOpen onCollapseLeft={onCollapseLeft} />)
@@ -54,13 +54,16 @@ test('a dragged divider stays where it is let go, and the embedded page gives wa
     expect(isResizing()).toBe(false)
   }
   await drag(left, 250, '250')
-  await drag(right, 200, '600')
+  await drag(right, 100, '700')
   const kept = [
     localStorage.getItem('velmora_left_panel_width'),
     localStorage.getItem('velmora_right_panel_width'),
   ]
-  expect(kept).toEqual(['250', '600'])
+  expect([...kept, left.ariaValueNow]).toEqual(['250', '700', '250'])
   expect(onCollapseLeft).not.toHaveBeenCalled()
+  container.mockReturnValue(1399)
+  act(() => void dispatchEvent(new Event('resize')))
+  expect(right.ariaValueNow).toBe('643')
 
   fireEvent.pointerDown(left, { button: 0, clientX: 250 })
   fireEvent.pointerMove(document.body, { clientX: 100 })

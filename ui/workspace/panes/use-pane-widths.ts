@@ -25,8 +25,12 @@ export function usePaneWidths(isLeftOpen: boolean, onCollapseLeft: () => void) {
   const container = useRef<HTMLDivElement>(null)
   const [containerWidth, setContainerWidth] = useState(innerWidth)
   const [chosen, setChosen] = useState(loadWidths)
+  const [dragged, setDragged] = useState<{ layout: string; widths: PaneWidths }>()
+  const layout = `${containerWidth} ${isLeftOpen}`
+  // The divider follows the pointer beyond the limit, which counts again when the window or the navigation changes.
+  const fitting =
+    dragged?.layout === layout ? dragged.widths : limitWidths(chosen, containerWidth, isLeftOpen)
   // A narrow window has no room for both chosen widths. The navigation gives way, as it does during a drag.
-  const fitting = limitWidths(chosen, containerWidth, isLeftOpen)
   const widths = calculateRightDrag(containerWidth, isLeftOpen, fitting, 0)
 
   useEffect(() => saveWidths(chosen), [chosen])
@@ -49,6 +53,7 @@ export function usePaneWidths(isLeftOpen: boolean, onCollapseLeft: () => void) {
             ? calculateLeftDrag(clientWidth, widths, offset)
             : { ...calculateRightDrag(clientWidth, isLeftOpen, widths, offset), shouldCollapse: false }
         latest = next
+        setDragged({ layout, widths: next })
         setChosen({
           // A pane that the movement leaves alone keeps its chosen width, even where it does not fit at present.
           left: next.left === widths.left ? chosen.left : next.left,
