@@ -18,7 +18,7 @@ test.each([
   ],
   [
     'Windows line ends and a byte order mark',
-    '\uFEFF---\r\ntitle: 台灯\r\n---\r\n正文\r\n',
+    '\uFEFF---\r\ntitle:台灯\r\n---\r\n正文\r\n',
     '台灯',
     [],
     '正文\n',
@@ -26,42 +26,47 @@ test.each([
   ['a heading that repeats the title', '---\ntitle: 台灯\n---\n# 台灯\n\n正文', '台灯', [], '正文'],
   [
     'a heading after a comment in a code block',
-    '```sh\n# install\n```\n# 标题\n```\na\n```',
+    '- 安装\n  ```sh\n  # install\n  ```\n\n# 标题\n```\n# a\n```',
     '标题',
     [],
-    '```sh\n# install\n```\n```\na\n```',
+    '- 安装\n  ```sh\n  # install\n  ```\n\n```\n# a\n```',
   ],
   [
     'a heading as plain text',
-    '# **30\\*\\*40cm：**台灯 `A1` \\#1 #\n正文',
+    '# **30\\*\\*40cm：**[台灯](https://a.cn) `A1` \\#1 #\n正文',
     '30**40cm：台灯 A1 #1',
     [],
     '正文',
   ],
   ['a heading below an introduction', '引言\n\n# 标题\n\n正文', '标题', [], '引言\n\n正文'],
   [
-    'a second block, which supplies no fields',
-    '---\ntitle: 一\n---\n上\n---\ntitle: 二\n---\n下',
-    '一',
+    'a first section named like the document',
+    '# 文档\n\n上\n\n# 价格\n\n下',
+    '文档',
     [],
-    '上\n下',
+    '上\n\n# 价格\n\n下',
   ],
 ])('reads %s', (_, document, title, tags, body) => {
-  expect(parseArticleFrontMatter(document)).toEqual({ title, tags, body })
+  expect(parseArticleFrontMatter(document, '文档')).toMatchObject({ title, tags, body })
 })
 
-test.each(['\nQ: 怎么选？\n\n看型号。\n', 'https://a.cn\n是官网。'])(
-  'keeps the text %j between the rules with which a document begins',
-  passage => {
-    const body = `---\n${passage}\n---\n下`
-    expect(parseArticleFrontMatter(body)).toEqual({ title: '未命名文章', tags: [], body })
-  },
-)
+test.each([
+  '正文',
+  '# 简介\n\n上\n\n# 价格\n\n下',
+  '## 简介\n\n上\n\n## 价格\n\n下',
+  '引言\n\n## 简介\n\n上',
+  '## 摘要\n\n上\n\n# 附录\n\n下',
+  '---\n\nQ: 怎么选？\n\n看型号。\n\n---\n下',
+  '---\nhttps://a.cn\n是官网。\n---\n下',
+  '上\n---\nQ: 怎么选？\nA: 看型号。\n---\n下',
+])('names the article %j like its document and keeps every line', document => {
+  const { title, body, text } = parseArticleFrontMatter(document, '文档')
+  expect([title, body, text]).toEqual(['文档', document, document])
+})
 
-test.each(['Note: 请注意\n这是正文。', 'https://example.com/a', '- 一\n- 二'])(
-  'keeps the passage %j between two rules',
-  passage => {
-    const body = `上\n---\n${passage}\n---\n下`
-    expect(parseArticleFrontMatter(body)).toEqual({ title: '未命名文章', tags: [], body })
-  },
-)
+test.each([
+  ['---\ntitle: 台灯*A1*\n---\n## 简介\n\n上\n\n## 价格', '# 台灯\\*A1\\*\n\n## 简介\n\n上\n\n## 价格'],
+  ['---\ntitle: 台灯\n---\n# 台灯怎么选\n\n正文', '# 台灯怎么选\n\n正文'],
+])('a file of its own shows the title of %j once', (document, text) => {
+  expect(parseArticleFrontMatter(document, '文档').text).toBe(text)
+})

@@ -1,69 +1,70 @@
-const BLOCK = /(^|\n)---[ \t]*\n((?:[^\n]*\n)*?)---[ \t]*(?:\n|$)/g
-const KEY = /^[^\S\n]*[a-z_][\w.-]*\s*:(?!\/\/)/i
-const FIELD_OR_ITEM = /^\s*(?:[a-z_][\w.-]*\s*:|-)(?:\s|$)/i
-const CODE_BLOCK = /^(```|~~~).*?^\1/gms
-
-export const UNTITLED_ARTICLE = '未命名文章'
-
 /**
- * Splits a Markdown document into its title, its tags and the body without front matter and title heading. Headings
- * below the given level are no titles.
+ * The properties with which a document may begin. The editor shows them as such, and readers never see them. The same
+ * lines further down are text.
  */
-export function parseArticleFrontMatter(
-  document: string,
-  lowestLevel = 6,
-): { title: string; tags: string[]; body: string } {
-  const { blocks, body } = splitFrontMatter(document)
-  const { title, tags } = parseFrontMatterFields(blocks[0] ?? [])
-  const found = findHeading(body, lowestLevel)
-  const heading = found && withoutMarks(found[1].trim())
-  // The platform shows the title itself, so a heading that repeats it would show it twice.
-  if (title && title !== heading) return { title, tags, body }
-  if (!found) return { title: UNTITLED_ARTICLE, tags, body }
-  const rest = body.slice(0, found.index) + body.slice(found.index + found[0].length)
-  return { title: heading || UNTITLED_ARTICLE, tags, body: rest }
+export const FRONT_MATTER =
+  /^---[ \t]*\r?\n((?:title|tags|[\p{L}\p{N}_-]+(?=:\s)):[\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/u
+const BLANK_START = /^\uFEFF?(?:[^\S\n]*\n)*/
+const CODE_BLOCK = /^[ \t]*(```|~~~).*?^[ \t]*\1/gms
+const HEADING = /^ {0,3}(#{1,6})[^\S\n]+(\S.*)/gm
+
+export interface Article {
+  title: string
+  tags: string[]
+  /** The text without its title, which platforms and media show above it. */
+  body: string
+  /** The text with its title, for a file of its own. */
+  text: string
+}
+
+/** Reads a Markdown document as an article. One without a title of its own is named like the document. */
+export function parseArticleFrontMatter(document: string, documentName: string): Article {
+  const lines = document.replace(/\r\n?/g, '\n').replace(BLANK_START, '')
+  const [frontMatter = '', fields = ''] = FRONT_MATTER.exec(lines) ?? []
+  const { title: givenTitle, tags } = parseFrontMatterFields(fields.split('\n'))
+  const text = lines.slice(frontMatter.length).replace(BLANK_START, '')
+
+  const heading = findTitleHeading(text, givenTitle || documentName)
+  const title = givenTitle || heading?.title || documentName
+  return {
+    title,
+    tags,
+    body: heading?.title === title ? heading.rest : text,
+    text: givenTitle && !heading ? `# ${escapeMarks(givenTitle)}\n\n${text}` : text,
+  }
+}
+
+/** Finds the heading that names the whole article, and not just its first section. */
+function findTitleHeading(text: string, expectedTitle: string) {
+  // A line in a code block may begin with "#" as well.
+  const withoutCode = text.replace(CODE_BLOCK, block => block.replace(/[^\n]/g, '.'))
+  const [first, ...others] = withoutCode.matchAll(HEADING)
+  if (!first) return undefined
+  const [line, { length: level }, words] = first
+  const title = withoutMarks(words)
+  const before = text.slice(0, first.index)
+  const isAboveAll = others.every(([, marks]) => marks.length > level)
+  const isTitle = before.trim() ? isAboveAll && level === 1 : isAboveAll || title === expectedTitle
+  if (!title || !isTitle) return undefined
+  return { title, rest: before + text.slice(first.index + line.length).trimStart() }
 }
 
 /** The title is published as plain text, where Markdown signs would show. */
 const withoutMarks = (heading: string) =>
   heading
+    .trim()
     .replace(/\s+#+$/, '')
+    .replace(/(?<!\\)!?\[([^\]]*)\]\([^()\s]*\)/g, '$1')
     .replace(/(?<!\\)(\*{2,3}|__|~~|`)(\S.*?)(?<![\s\\])\1/g, '$2')
     .replace(/\\([!-/:-@[-`{-~])/g, '$1')
 
-/** Returns the match of the first heading. A line in a code block may begin with "#" as well. */
-function findHeading(body: string, lowestLevel: number) {
-  const withoutCode = body.replace(CODE_BLOCK, block => block.replace(/[^\n]/g, '.'))
-  return new RegExp(`^#{1,${lowestLevel}}[^\\S\\n]+(\\S.*)\\s*`, 'm').exec(withoutCode)
-}
-
-/** Removes the front matter at the beginning. A similar block inside the text stays. */
-export const withoutFrontMatter = (document: string) => splitFrontMatter(document, { onlyAtStart: true }).body
-
-/** Returns the lines of each front matter block, and the document without these blocks. */
-export function splitFrontMatter(document: string, { onlyAtStart = false } = {}) {
-  const text = document.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
-  const blocks: string[][] = []
-  const body = text.replace(BLOCK, (whole, lineFeed: string, block: string, offset: number) => {
-    const lines = block.split('\n').filter(line => line.trim())
-    const isAtStart = !text.slice(0, offset).trim()
-    // An ordinary passage may stand between two rules. At the beginning of a document, an empty line tells it apart.
-    const isFrontMatter = isAtStart ? KEY.test(block) : !onlyAtStart && isListOfFields(lines)
-    if (!isFrontMatter) return whole
-    blocks.push(lines)
-    return lineFeed
-  })
-  return { blocks, body }
-}
-
-const isListOfFields = (lines: string[]) =>
-  lines.some(line => KEY.test(line)) && lines.every(line => FIELD_OR_ITEM.test(line))
+const escapeMarks = (title: string) => title.replace(/[!-/:-@[-`{-~]/g, '\\$&')
 
 function parseFrontMatterFields(lines: string[]) {
   let title = ''
   let tags: string[] = []
   let isInTagList = false
-  for (const line of lines) {
+  for (const line of lines.filter(line => line.trim())) {
     const item = /^\s*-\s+(.+)/.exec(line)
     if (isInTagList && item) tags.push(unquote(item[1]))
     else if (!line.startsWith(' ')) isInTagList = false

@@ -94,6 +94,15 @@ export const isSystemFolder = (path: KnowledgePath) =>
   Object.hasOwn(KNOWLEDGE_SYSTEM_DIRS, pathInKnowledge(path))
 export const getSystemFileDisplayName = (path: KnowledgePath) => findSystemFile(path)?.displayName ?? null
 
+/** Returns a document's name as the knowledge screens show it. */
+export function documentNameOf(path: KnowledgePath) {
+  const fileName = path.slice(path.lastIndexOf('/') + 1)
+  return (
+    getSystemFileDisplayName(path) ??
+    withoutExtension(isCompanion(fileName) ? documentOfCompanion(fileName) : fileName)
+  )
+}
+
 /** Returns the path for display, with system folders and files under their display names. */
 export function getDisplayPath(path: KnowledgePath): string {
   const parts = pathInKnowledge(path).split('/')

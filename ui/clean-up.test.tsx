@@ -80,10 +80,7 @@ test.each(
     'the publish flow': <PublishFlowCoordinator brandId="b" />,
     'the list of published articles': <PublishRecordList brandId="b" showSearch />,
     'the accounts to publish on': (
-      <PublishDialog
-        {...dialog}
-        knowledgeFile={{ brandId: 'b', filePath: readKnowledgePath('a.md'), title: '' }}
-      />
+      <PublishDialog {...dialog} knowledgeFile={{ brandId: 'b', filePath: readKnowledgePath('a.md') }} />
     ),
     'the media workbench': (
       <MediaSelectionWorkbenchModal {...dialog} {...article} onProceedToCheckout={nothing} />

@@ -53,7 +53,6 @@ test.each([
   ['30cm*20cm*10 `2*3*4` *5*元', '30cm*20cm*10 <code>2*3*4</code> <em>5</em>元'],
   ['a*b*c和*a*b', 'a*b*c和<em>a</em>b'],
   ['电话\n**地址\n邮编**', '电话<br>\n<strong>地址<br>\n邮编</strong>'],
-  ['---\ntitle: 甲\nAIGC: "x"\n---\n\n正文', '正文'],
   ['a<script>alert(1)</script><b onclick="x()">b</b>', 'a<b>b</b>'],
 ])('%s becomes safe HTML', (markdown, html) => {
   expect(markdownToHtml(markdown, knowledgeDir)).toBe(`<p>${html}</p>`)
@@ -64,7 +63,7 @@ test('a Word file holds the text, the table and the pictures that can be read', 
   const ask = vi.fn(async () => ({ path, isEmptied: false }))
   const pictures = `![](materials/标志.png) ![](missing.png) ![](file:///C:/clip.png) ![](${join(knowledgeDir, '../private.png')})`
   const tasks = '- [x] 定稿\n- [ ] 发布'
-  const markdown = `# 净水器\n\n|型号|\n|-|\n|A1|\n\n${tasks}\n\n${pictures}\n\n    a\n    b\n\n> 甲\n>\n> 乙\n\n*结尾\n末行*`
+  const markdown = `---\ntitle: 净水器\n---\n|型号|\n|-|\n|A1|\n\n${tasks}\n\n${pictures}\n\n    a\n    b\n\n> 甲\n>\n> 乙\n\n*结尾\n末行*`
   const result = await start(vi.fn()).executeDocumentExport(request('docx', markdown), ask)
 
   const filters = [{ name: 'Word', extensions: ['docx'] }]

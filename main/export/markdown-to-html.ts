@@ -3,7 +3,6 @@ import { extname, join } from 'node:path'
 import type { Element, Root, RootContent } from 'hast'
 import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
-import { withoutFrontMatter } from '../../common/front-matter'
 import { markdownToSafeHtml } from '../../common/safe-html'
 import { assertWithinRoot } from '../../common/within-root'
 
@@ -24,7 +23,7 @@ const LONG_WORD = /[!-~]{30}/
 /** Returns sanitized HTML in which the pictures of the knowledge folder are embedded. */
 export function markdownToHtml(markdown: string, knowledgeDir: string): string {
   try {
-    return markdownToSafeHtml(withoutFrontMatter(markdown), tree => adjustElements(tree, knowledgeDir))
+    return markdownToSafeHtml(markdown, tree => adjustElements(tree, knowledgeDir))
   } catch (error) {
     throw new AppError('parse_failed', 'Markdown 解析失败', { error: errorMessage(error) })
   }

@@ -1,6 +1,7 @@
 import { AppError } from '../../common/app-error'
 import { computeDocId } from '../../common/doc-id'
-import { parseArticleFrontMatter } from '../../common/front-matter'
+import { type Article, parseArticleFrontMatter } from '../../common/front-matter'
+import { documentNameOf } from '../../common/knowledge'
 import { type KnowledgePath, pathInKnowledge } from '../../common/knowledge-path'
 import type {
   PublishLoginState,
@@ -76,7 +77,8 @@ export class PlatformPublishService {
   async publishFromKnowledge(publication: Publication): Promise<PublishPlatformResult[]> {
     const { brandId, filePath } = publication
     const { context, unfinishedPosts } = this.#dependencies
-    const article = parseArticleFrontMatter(await context.readKnowledgeFile(brandId, filePath))
+    const document = await context.readKnowledgeFile(brandId, filePath)
+    const article = parseArticleFrontMatter(document, documentNameOf(filePath))
     const { title } = article
     const targets = await this.#findTargets(publication.platforms)
     if (publication.onlyIfChanged) await this.#assertChanged(publication, title, targets)
@@ -122,7 +124,7 @@ export class PlatformPublishService {
 
   async #prepare(
     { brandId, filePath, coverImageNames, signal, options = { publishDirectly: true } }: Publication,
-    { title, tags, body }: ReturnType<typeof parseArticleFrontMatter>,
+    { title, tags, body }: Article,
     targets: SyncArticleArguments['platforms'],
   ): Promise<SyncArticleArguments & { [PICTURES]: InlinedPictures }> {
     const { context } = this.#dependencies

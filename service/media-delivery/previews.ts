@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
-import { splitFrontMatter } from '../../common/front-matter'
 import { createPreviewSchema } from '../../common/schemas/media-delivery'
 import type { Authenticate } from '../accounts/api'
 import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
@@ -31,7 +30,7 @@ export class Previews {
   /** Returns the path of the new preview's page. */
   async create(accountId: string, title: string, markdown: string) {
     const id = randomUUID()
-    const { text } = await articleToHtml(splitFrontMatter(markdown).body)
+    const { text } = await articleToHtml(markdown)
     this.db.prepare('DELETE FROM media_previews WHERE created_at < ?').run(this.now() - KEPT_MS)
     this.db
       .prepare('INSERT INTO media_previews VALUES (?, ?, ?, ?, ?)')
@@ -52,7 +51,7 @@ export class Previews {
   /** Returns the sanitised article of an order, which names it either by a preview's address or as Markdown. */
   async htmlOf(content: string) {
     const id = new RegExp(`^https?://[^/\\s]+${PREVIEWS_PATH}/([\\w-]+)$`).exec(content)?.[1]
-    return id ? this.get(id).html : (await articleToHtml(splitFrontMatter(content).body)).text
+    return id ? this.get(id).html : (await articleToHtml(content)).text
   }
 }
 

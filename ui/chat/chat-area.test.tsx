@@ -758,13 +758,19 @@ test('what the agent did in the name of the user shows at once and leads to its 
   const messages: ChatMessage[] = [
     question,
     step('1', 'publish_article', { filePath: '/knowledge/新品.md', platforms: ['a'] }),
-    { ...resultOf('1'), content: '- a: ✅ 成功 — 已发布（发布记录 record-1）' },
+    {
+      ...resultOf('1'),
+      content: `- a: ✅ 成功 — 已发布（发布记录 record-1）
+- b: ❌ 失败 — 尚未登录
+
+合计：1/2 个平台发布成功。`,
+    },
     step('2', 'create_scheduled_task', { description: '每周发布' }),
     { ...resultOf('2'), content: JSON.stringify({ success: true, task }) },
     answer('好了'),
   ]
   show({ messages })
-  expect([screen.getByText('发布文章'), screen.getByText('新品.md')]).toHaveLength(2)
+  for (const shown of ['发布文章', '新品.md', '1/2 个平台成功']) screen.getByText(shown)
   press('查看发布记录')
   expect(useWorkspaceStore.getState()).toMatchObject({
     activeTab: 'preference',

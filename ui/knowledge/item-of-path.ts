@@ -1,9 +1,4 @@
-import {
-  documentOfCompanion,
-  getSystemFileDisplayName,
-  isCompanion,
-  withoutExtension,
-} from '../../common/knowledge'
+import { documentNameOf } from '../../common/knowledge'
 import type { KnowledgePath } from '../../common/knowledge-path'
 import type { KnowledgeTreeItem } from '../../common/knowledge-records'
 
@@ -11,10 +6,9 @@ import type { KnowledgeTreeItem } from '../../common/knowledge-records'
 export type DocumentItem = Pick<KnowledgeTreeItem, 'id' | 'brand_id' | 'title' | 'file_path'>
 
 /** Builds the item from the path alone, so that a document opens without waiting for the index. */
-export function itemOfPath(brandId: string, path: KnowledgePath): DocumentItem {
-  const fileName = path.split('/').pop()!
-  const title = isCompanion(fileName)
-    ? withoutExtension(documentOfCompanion(fileName))
-    : (getSystemFileDisplayName(path) ?? fileName.replace(/(?<=.)\.\w+$/, ''))
-  return { id: path, brand_id: brandId, title, file_path: path }
-}
+export const itemOfPath = (brandId: string, path: KnowledgePath): DocumentItem => ({
+  id: path,
+  brand_id: brandId,
+  title: documentNameOf(path),
+  file_path: path,
+})

@@ -78,7 +78,7 @@ test('what was typed is in the file before it is exported or published, and noth
   await press('button', '发布')
   expect([files['a.md'], usePublishFlowStore.getState().source]).toMatchObject([
     '新稿',
-    { knowledgeFile: { brandId, filePath: 'knowledge/a.md', title: 'a' } },
+    { knowledgeFile: { brandId, filePath: 'knowledge/a.md' } },
   ])
   type('发布前的更改')
   await act(() => usePublishFlowStore.getState().source!.onFlushSave!())

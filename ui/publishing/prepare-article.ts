@@ -1,6 +1,7 @@
 import { toast } from 'sonner'
 import { computeDocId } from '../../common/doc-id'
-import { parseArticleFrontMatter, UNTITLED_ARTICLE } from '../../common/front-matter'
+import { type Article, parseArticleFrontMatter } from '../../common/front-matter'
+import { documentNameOf } from '../../common/knowledge'
 import type { KnowledgePath } from '../../common/knowledge-path'
 import { findImageSources } from '../../common/markdown-images'
 import { desktopAPI } from '../bridge'
@@ -16,8 +17,6 @@ const MAX_CONTENT_LENGTH = 200_000
 export interface PublishKnowledgeFile {
   brandId: string
   filePath: KnowledgePath
-  /** May be empty. */
-  title: string
 }
 
 export interface ArticleSource {
@@ -38,18 +37,13 @@ export interface PreparedArticle {
 export async function prepareArticle(source: ArticleSource): Promise<PreparedArticle | undefined> {
   const { knowledgeFile } = source
   if (!knowledgeFile) return void toast.error(t('mediaDelivery.error.noFileSelected'))
-  const { brandId, filePath, title } = knowledgeFile
+  const { brandId, filePath } = knowledgeFile
   if (!brandId || !filePath) return void toast.error(t('mediaDelivery.error.invalidDocInfo'))
   try {
     await flushEdits(source)
-    const document = await readArticle(knowledgeFile)
-    if (document === undefined) return void toast.error(t('mediaDelivery.error.readFailed'))
-    // Every medium shows the title above the text, which therefore must not repeat it.
-    const { title: ownTitle, body: articleContent } = parseArticleFrontMatter(document, 1)
-    const fileName = filePath.split('/').at(-1) || '未命名文档'
-    const articleTitle = (
-      ownTitle === UNTITLED_ARTICLE ? title || fileName.replace(/\.md$/, '') : ownTitle
-    ).trim()
+    const article = await readArticle(knowledgeFile)
+    if (!article) return void toast.error(t('mediaDelivery.error.readFailed'))
+    const { title: articleTitle, body: articleContent } = article
     const problem = findProblem(articleTitle, articleContent)
     if (problem)
       return void toast.warning(problem, {
@@ -74,10 +68,11 @@ export async function flushEdits({ onFlushSave }: ArticleSource) {
   }
 }
 
-export async function readArticle({ brandId, filePath }: PublishKnowledgeFile) {
+/** Returns what the main process would publish, or undefined if the file cannot be read. */
+export async function readArticle({ brandId, filePath }: PublishKnowledgeFile): Promise<Article | undefined> {
   const path = `/brands/${brandId}/${filePath}`
   const { data } = await desktopAPI.localfiles.readText(escapePath(path))
-  return data
+  return data === undefined ? undefined : parseArticleFrontMatter(data, documentNameOf(filePath))
 }
 
 /** Only the text goes to the media, so they cannot show pictures that are files on this computer. */
@@ -91,7 +86,7 @@ function warnOfLocalImages(content: string) {
 }
 
 function findProblem(title: string, content: string) {
-  if (!title) return t('mediaDelivery.validation.emptyTitle')
+  if (!title.trim()) return t('mediaDelivery.validation.emptyTitle')
   if (title.length > MAX_TITLE_LENGTH)
     return t('mediaDelivery.validation.titleTooLong', { length: title.length })
   if (!content.trim()) return t('mediaDelivery.validation.emptyContent')

@@ -22,7 +22,7 @@ const { tellOfLostOutcomes, UnfinishedPostsGuard } = await import('./accounts/un
 const { openPublishFlow } = await import('./publish-flow-store')
 const { usePublishFlow } = await import('./use-publish-flow')
 
-const knowledgeFile = { brandId, filePath: readKnowledgePath('content/100%25.md'), title: '' }
+const knowledgeFile = { brandId, filePath: readKnowledgePath('content/100%25.md') }
 
 beforeEach(() => {
   localStorage.clear()
@@ -33,9 +33,7 @@ beforeEach(() => {
 
 describe('the paid branch', () => {
   test.each([
-    ['## 二级\n# 一级 \n正文', '一级', '## 二级\n正文'],
-    ['---\ntitle: 台灯\n---\n# 一级\n正文', '台灯', '# 一级\n正文'],
-    ['## 二级\n正文', '100%25', '## 二级\n正文'],
+    ['# 台灯怎么选\n正文', '台灯怎么选', '正文'],
     ['正文'.repeat(100_000), '100%25', '正文'.repeat(100_000)],
   ])(
     'reads the file after saving and finds its title (%#)',
@@ -53,15 +51,14 @@ describe('the paid branch', () => {
     },
   )
 
-  test.each<[title: string, content: string, warning: string, remedy?: string]>([
-    ['  ', '正文', '文章标题不能为空'],
-    [`${'😀'.repeat(100)}a`, '正文', '当前 201 字'],
-    ['标题', ' \n', '文章正文不能为空'],
-    ['标题', 'a'.repeat(200_001), '当前 200001 字'],
-    ['标题', `![](data:image/png;base64,${'a'.repeat(200_000)})`, '当前 200027 字', '网络图片链接'],
-  ])('refuses an article outside the limits (%#)', async (title, content, warning, remedy) => {
+  test.each<[content: string, warning: string, remedy?: string]>([
+    [`# ${'😀'.repeat(100)}a\n正文`, '当前 201 字'],
+    ['# 标题\n \n', '文章正文不能为空'],
+    ['a'.repeat(200_001), '当前 200001 字'],
+    [`![](data:image/png;base64,${'a'.repeat(200_000)})`, '当前 200027 字', '网络图片链接'],
+  ])('refuses an article outside the limits (%#)', async (content, warning, remedy) => {
     fakeMain.handle({ 'localfiles:readText': () => content })
-    expect(await prepareArticle({ knowledgeFile: { ...knowledgeFile, title } })).toBeUndefined()
+    expect(await prepareArticle({ knowledgeFile })).toBeUndefined()
     expect(toast.warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(warning), {
       description: remedy && expect.stringContaining(remedy),
     })
@@ -369,7 +366,7 @@ describe('the own-account dialog', () => {
     expect(readScreen(latestDialog())).toEqual([
       '发布确认',
       '文章即将批量发布至 2 个平台：',
-      '目标文件： GEO 内容/100%25.md 目标平台： 平台a 平台b',
+      '文章标题： 100%25 目标文件： 100%25 目标平台： 平台a（账号：甲） 平台b（账号：乙）',
       '[暂不发布] [确认并发布]',
     ])
     await press('确认并发布')
@@ -412,16 +409,6 @@ describe('the own-account dialog', () => {
     await press('确认并发布')
     expect(readScreen(card('a'))).toEqual(['平台a [甲]'])
     await elapse(1000)
-  })
-
-  test.each([
-    ['先看照度。', true],
-    ['# 台灯怎么选\n\n先看照度。', false],
-  ])('the confirmation for %j warns of a missing title: %s', async (article, isWarned) => {
-    await openDialog({ a: '甲' })
-    fakeMain.handle({ 'localfiles:readText': () => article })
-    await press('发布')
-    expect(!!screen.queryByText(/将以「未命名文章」发布/)).toBe(isWarned)
   })
 
   test.each([
@@ -501,7 +488,7 @@ describe('the own-account dialog', () => {
     expect(readScreen(latestDialog())).toEqual([
       '发布确认',
       '文章即将发布至以下平台：',
-      '目标文件： GEO 内容/100%25.md 目标平台： 平台a',
+      '文章标题： 台灯 目标文件： 100%25 目标平台： 平台a（账号：小禾）',
       '[暂不发布] [确认并发布]',
     ])
     await press('暂不发布')

@@ -1,4 +1,4 @@
-import { Clock, Send } from 'lucide-react'
+import { CircleAlert, Clock, Send } from 'lucide-react'
 import { parseJson } from '../../../common/parse-json'
 import { asText, fieldsOf } from '../../../common/unknown-values'
 import { Button } from '../../kit/button'
@@ -14,6 +14,7 @@ const t = text('workspace')
 /** A call that acted in the user's name, with the way to what it has left behind. */
 export function OutwardAction({ call, result }: { call: ResolvedToolCall; result?: ChatMessage }) {
   const outcome = result ? extractTextContent(result.content) : ''
+  const partialSuccess = describePartialSuccess(outcome)
   const { icon, subject, links } =
     call.name === 'publish_article' ? publication(call, outcome) : scheduledTask(call, outcome)
   return (
@@ -28,7 +29,14 @@ export function OutwardAction({ call, result }: { call: ResolvedToolCall; result
           {label}
         </Button>
       ))}
-      <StateIcon state={call.state} label={t(`toolStatus.${call.state}`)} />
+      {partialSuccess ? (
+        <span title="部分平台发布失败" className="ml-auto flex items-center gap-1 text-warning">
+          {partialSuccess}
+          <CircleAlert />
+        </span>
+      ) : (
+        <StateIcon state={call.state} label={t(`toolStatus.${call.state}`)} />
+      )}
     </div>
   )
 }
@@ -40,6 +48,12 @@ function publication(call: ResolvedToolCall, outcome: string) {
     subject: asText(argumentOf(call, 'filePath')).split('/').pop() ?? '',
     links: records.map(([, id]) => ({ label: t('tool.showRecord'), open: () => showPublishRecords(id, id) })),
   }
+}
+
+/** Returns undefined if all platforms have taken the article, or none has. */
+function describePartialSuccess(outcome: string) {
+  const [, successes, platforms] = /合计：([1-9]\d*)\/(\d+) 个平台发布成功。$/.exec(outcome) ?? []
+  return successes === platforms ? undefined : `${successes}/${platforms} 个平台成功`
 }
 
 function scheduledTask(call: ResolvedToolCall, outcome: string) {

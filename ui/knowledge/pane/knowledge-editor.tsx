@@ -79,11 +79,7 @@ export function KnowledgeEditor({
         content_length: content.length,
       })
       openPublishFlow({
-        knowledgeFile: {
-          brandId: item.brand_id,
-          filePath: item.file_path,
-          title: item.title,
-        },
+        knowledgeFile: { brandId: item.brand_id, filePath: item.file_path },
         onFlushSave: saveShownText,
       })
     } catch (error) {

@@ -355,7 +355,7 @@ test.each([
 test('a document can be published from its menu', async () => {
   await show()
   await choose('top.md', '发布')
-  const knowledgeFile = { brandId, filePath: 'knowledge/top.md', title: 'top' }
+  const knowledgeFile = { brandId, filePath: 'knowledge/top.md' }
   await waitFor(() => expect(usePublishFlowStore.getState().source).toEqual({ knowledgeFile }))
 })
 

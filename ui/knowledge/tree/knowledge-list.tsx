@@ -123,10 +123,10 @@ export const KnowledgeList = memo(function KnowledgeList({
   }
 
   /** The flow reads the file, so the last edit must be in it. */
-  async function publish({ id, name, item }: KnowledgeTreeNode) {
+  async function publish({ id }: KnowledgeTreeNode) {
     const [unsaved] = await saveAllFiles()
     if (unsaved) toast.error('无法发布', { description: `「${unsaved.fileName}」的修改还没有保存` })
-    else openPublishFlow({ knowledgeFile: { brandId, filePath: id, title: item?.title ?? name } })
+    else openPublishFlow({ knowledgeFile: { brandId, filePath: id } })
   }
 
   function renderMenu(menu: MenuState) {

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { parseArticleFrontMatter, UNTITLED_ARTICLE } from '../../../common/front-matter'
+import { documentNameOf } from '../../../common/knowledge'
 import type { PublishPlatformMeta, UnfinishedPost } from '../../../common/platform-publish'
 import { Badge } from '../../kit/badge'
 import { ConfirmDialog } from '../../kit/confirm-dialog'
@@ -8,9 +8,13 @@ import { type PublishKnowledgeFile, readArticle } from '../prepare-article'
 
 const t = text('workspace')
 
+export interface PublishTarget extends Pick<PublishPlatformMeta, 'code' | 'name' | 'icon'> {
+  /** The name of the account that is logged in, if the platform tells it. */
+  account?: string
+}
+
 export function PublishConfirmDialog({
   file,
-  documentName,
   platforms,
   unconfirmed,
   isBatch,
@@ -18,21 +22,17 @@ export function PublishConfirmDialog({
   onCancel,
 }: {
   file: PublishKnowledgeFile
-  documentName: string
-  platforms: Pick<PublishPlatformMeta, 'code' | 'name' | 'icon'>[]
+  platforms: PublishTarget[]
   /** Posts to these platforms whose outcome was lost. */
   unconfirmed: UnfinishedPost[]
   isBatch: boolean
   onConfirm(): void
   onCancel(): void
 }) {
-  // The platforms get the title from the text, not from the file's name.
-  const { data: isUntitled } = useQuery({
-    queryKey: ['article-untitled', file.brandId, file.filePath],
-    async queryFn() {
-      const article = await readArticle(file)
-      return article !== undefined && parseArticleFrontMatter(article).title === UNTITLED_ARTICLE
-    },
+  const documentName = documentNameOf(file.filePath)
+  const { data: title } = useQuery({
+    queryKey: ['article-title', file.brandId, file.filePath],
+    queryFn: async () => (await readArticle(file))?.title ?? documentName,
   })
   return (
     <ConfirmDialog
@@ -49,14 +49,16 @@ export function PublishConfirmDialog({
       onCancel={onCancel}
     >
       <dl className="mt-3 grid grid-cols-[auto_1fr] gap-y-2 rounded-control border border-border p-3 text-body-sm">
+        <dt className="text-muted-foreground">文章标题：</dt>
+        <dd className="font-semibold wrap-anywhere">{title}</dd>
         <dt className="text-muted-foreground">{t('knowledge.editor.publishTargetPath')}：</dt>
         <dd className="wrap-anywhere">{documentName}</dd>
         <dt className="text-muted-foreground">{t('knowledge.editor.publishSelectPlatforms')}：</dt>
         <dd className="flex flex-wrap gap-1.5">
-          {platforms.map(({ code, name, icon }) => (
-            <Badge key={code}>
+          {platforms.map(({ code, name, icon, account }) => (
+            <Badge key={code} className="h-auto min-h-5 shrink whitespace-normal wrap-anywhere">
               {icon && <img src={icon} alt="" className="size-3.5" />}
-              {name}
+              {account ? `${name}（账号：${account}）` : name}
             </Badge>
           ))}
         </dd>
@@ -65,11 +67,6 @@ export function PublishConfirmDialog({
         <p role="alert" className="mt-3 rounded-control bg-warning-soft px-3 py-2 text-body-sm text-warning">
           {unconfirmed.map(post => post.platformName).join('、')}
           可能已经有这篇文章。请先到平台查看，避免重复发布。
-        </p>
-      )}
-      {isUntitled && (
-        <p role="status" className="mt-3 rounded-control bg-warning-soft px-3 py-2 text-body-sm text-warning">
-          {t('knowledge.editor.publishUntitled', { title: UNTITLED_ARTICLE })}
         </p>
       )}
     </ConfirmDialog>

@@ -14,7 +14,7 @@ import type { PublishKnowledgeFile } from '../prepare-article'
 import { PublishRecordsDialog } from '../records/publish-records-dialog'
 import { BatchFooter, SelectAllToggle } from './batch-footer'
 import { PlatformCard } from './platform-card'
-import { PublishConfirmDialog } from './publish-confirm-dialog'
+import { PublishConfirmDialog, type PublishTarget } from './publish-confirm-dialog'
 import { trackPublishing } from './track-publishing'
 import { useBatchMode } from './use-batch-mode'
 import { useHiddenPlatforms } from './use-hidden-platforms'
@@ -60,8 +60,11 @@ export function PublishDialog({
   const track = (action: string, properties: Record<string, unknown>) =>
     trackPublishing('workspace_knowledge_editor_publish', file, action, properties)
 
-  const platformsOf = (codes: string[]) =>
-    codes.map(code => rows.find(({ meta }) => meta.code === code)?.meta ?? { code, name: code })
+  const targetsOf = (codes: string[]): PublishTarget[] =>
+    codes.map(code => {
+      const row = rows.find(({ meta }) => meta.code === code)
+      return row ? { ...row.meta, account: row.authUsername } : { code, name: code }
+    })
 
   const unconfirmedAt = (codes: string[]) =>
     posts.filter(post => !post.isRunning && codes.includes(post.platformCode))
@@ -79,7 +82,7 @@ export function PublishDialog({
     const ids = unconfirmedAt(codes).map(({ id }) => id)
     if (ids.length) await desktopAPI.platformPublish.forgetUnfinished({ ids })
     await publish(
-      platformsOf(codes),
+      targetsOf(codes),
       images.covers.map(({ id }) => id),
     )
     batch.end()
@@ -170,8 +173,7 @@ export function PublishDialog({
       {codesToConfirm && (
         <PublishConfirmDialog
           file={file}
-          documentName={file.title || displayPath}
-          platforms={platformsOf(codesToConfirm)}
+          platforms={targetsOf(codesToConfirm)}
           unconfirmed={unconfirmedAt(codesToConfirm)}
           isBatch={batch.isOn}
           onConfirm={() => submit(codesToConfirm)}

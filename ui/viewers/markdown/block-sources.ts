@@ -1,5 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import type { Options } from 'mdast-util-to-markdown'
+import { FRONT_MATTER } from '../../../common/front-matter'
 import { splitBetweenBlocks } from '../../../common/split-markdown'
 import { findChangedBlocks, findCommonEnds } from './changed-blocks'
 import {
@@ -43,7 +44,6 @@ const CHUNK_LENGTH = 2000
 /** The total length of the replaced blocks that are kept for undoing. */
 const MAX_REPLACED_LENGTH = 20_000_000
 
-const FRONT_MATTER = /^---[ \t]*\r?\n([\p{L}\p{N}_-]+:(?=\s)[\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/u
 const BLANK_LINE = /\n[ \t]*\r?\n/
 
 /** Returns what ends a block that would otherwise go on after the next blank line. */
