@@ -15,7 +15,7 @@ const inlinePicture = 'img[src^="data:" i]'
 /** The header of an article holds its title, while that of the page holds the site's name and menu. */
 const pageHeader = 'header:not(article *, main *)'
 /** A part of the page that holds a smaller share of its text, such as a teaser, is not its content. */
-const leastShare = 1 / 4
+const leastShare = 1 / 2
 
 interface Options {
   selector?: string
@@ -53,18 +53,15 @@ function mainContent() {
   const articles = findAll('article').filter(
     article => article.checkVisibility() && !isInside(article, 'article'),
   )
-  const candidates = [mainPart(articles.flatMap(contentOf)), contentOf(findElement('main'))]
-  const parts = candidates.find(found => sum(found) > leastShare * page.length) ?? [page]
-  const html =
-    parts.length === 1 ? parts[0].copy.innerHTML : parts.map(({ copy }) => copy.outerHTML).join('\n')
-  return parts.some(({ copy }) => copy.querySelector('h1')) ? html : titleOutside() + html
+  const parts = [...mainArticle(articles.flatMap(contentOf)), ...contentOf(findElement('main'))]
+  const { copy } = parts.find(({ length }) => length >= leastShare * page.length) ?? page
+  return copy.querySelector('h1') ? copy.innerHTML : titleOutside() + copy.innerHTML
 }
 
-/** Returns the longest part when it holds most of their text, and otherwise all of them. */
-function mainPart<Part extends { length: number }>(parts: Part[]) {
-  const half = sum(parts) / 2
-  const longest = parts.find(({ length }) => length > half)
-  return longest ? [longest] : parts
+/** Returns the article that has only teasers beside it. Several of similar length are cards, or the posts of a list. */
+function mainArticle<Part extends { length: number }>(articles: Part[]) {
+  const most = (sum(articles) * 3) / 4
+  return articles.filter(({ length }) => length > most)
 }
 
 /** Returns a title that stands outside the content. The name of the site would be a link. */

@@ -204,6 +204,11 @@ test.each([
   ['a long article among teasers', post('正文', 50) + post('推荐').repeat(3), '正文'.repeat(50)],
   ['all posts of a list', post('甲') + post('乙') + post('丙'), '甲乙丙'],
   ['the whole page around teasers', product, `净水器${'产品介绍'.repeat(50)}快讯活动`],
+  [
+    'the text and the prices around cards',
+    `<main><p>${'价格2899元'.repeat(5)}</p>${post('口碑', 10).repeat(3)}</main>`,
+    '价格2899元'.repeat(5) + '口碑'.repeat(30),
+  ],
   ['an article beside a long menu', `<a href=/>${'栏目'.repeat(99)}</a>${post('正文')}`, '正文'],
   [
     'a title above the article',
