@@ -137,6 +137,33 @@ test('the view stays at the end of a growing answer, unless the user scrolls up,
   expect(grow(answer('一二三四五六'), { ...question, id: 'next' })).toBe(4000)
 })
 
+test('an answer beside a tool call is shown and copied, also when the agent says no more after it', async () => {
+  const copied: string[] = []
+  const clipboard = { writeText: async (text: string) => void copied.push(text) }
+  Object.defineProperty(navigator, 'clipboard', { value: clipboard, configurable: true })
+  const beside = (id: string, content: string) => ({ ...step(id, 'ls', {}), content })
+  const messages = [
+    question,
+    ...[beside('1', '我先查一下'), resultOf('1'), beside('2', '提及率：\n35%'), resultOf('2')],
+    answer('以上内容已同步'),
+    { ...question, id: 'next' },
+    ...[beside('3', '我再查一下'), resultOf('3'), beside('4', '排第三'), resultOf('4')],
+    { ...answer(''), id: 'silence' },
+  ]
+  show({ messages })
+  await screen.findByText('排第三')
+  const shown = conversation()
+    .join(' ')
+    .replace(/\[(赞|踩|复制|重新生成)\]/g, '')
+  expect(shown.split(/\s+/)).toEqual(
+    '问题 [已调用工具 1 次] 提及率： 35% [已调用工具 1 次] 以上内容已同步 问题 [已调用工具 2 次] 排第三 由 AI 生成'.split(
+      ' ',
+    ),
+  )
+  for (const copy of screen.getAllByRole('button', { name: '复制' })) fireEvent.click(copy)
+  await waitFor(() => expect(copied).toEqual(['问题', '提及率：\n35%\n\n以上内容已同步', '问题', '排第三']))
+})
+
 test('a long conversation opens at its end, and its earlier messages follow on request', async () => {
   vi.stubGlobal(
     'IntersectionObserver',

@@ -21,6 +21,7 @@ import { threadProperties } from './chat-usage'
 import { Composer } from './composer/composer'
 import { HumanApprovalDialog } from './human-approval-dialog'
 import { type ChatMessage, extractTextContent, isReplaceable, saysNothing } from './message'
+import { separateAnswers } from './messages/answers'
 import { MissingKeyNotice } from './missing-key-notice'
 import type { Interrupt, SubagentEntry, ToolCallRecord } from './stream/thread-state'
 import type { ThreadStream } from './stream/thread-stream'
@@ -91,7 +92,7 @@ function findBreak(messages: ChatMessage[]): 'stopped' | 'unanswered' | undefine
 
 /** The middle pane of the workspace: the conversation with the brand's agent. Each brand needs its own key. */
 export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
-  const { activeChatId, messages, isSending, isCreatingChat, isSwitchingChat, isInitializing } = props
+  const { activeChatId, isSending, isCreatingChat, isSwitchingChat, isInitializing } = props
   const {
     toolCalls = noToolCalls,
     subagents = noSubagents,
@@ -100,6 +101,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     error,
     isLeftNavOpen = true,
   } = props
+  const messages = useMemo(() => separateAnswers(props.messages, isSending), [props.messages, isSending])
   useTrackScreen('workspace_chat')
   useEffect(() => void requestIdleCallback(() => MessageList.loadAhead().catch(() => {})), [])
   const [dismissedError, setDismissedError] = useState<unknown>()

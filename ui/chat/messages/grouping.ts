@@ -21,7 +21,7 @@ export type GroupedItem = ActivityGroup | { type: 'single'; message: ChatMessage
 
 const invisibleBlocks: unknown[] = ['reasoning', 'tool_call', 'tool_call_chunk']
 
-/** Text that comes with a tool call is a remark on the step and does not count as an answer. */
+/** Text that still stands beside a tool call is a remark on the step. `separateAnswers` has taken the answers out. */
 function hasVisibleContent(content: unknown, hasToolCalls: boolean): boolean {
   const isAnswer = (text: unknown) => !hasToolCalls && /\S/.test(asText(text))
   if (typeof content === 'string') return isAnswer(content)

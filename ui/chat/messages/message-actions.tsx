@@ -5,6 +5,7 @@ import { tracker } from '../../usage/tracker'
 import { useChatActions } from '../chat-context'
 import { threadProperties } from '../chat-usage'
 import { type ChatMessage, extractTextContent, isReplaceable } from '../message'
+import { getShownText, separateAnswers } from './answers'
 import { type Feedback, useMessageFeedback } from './message-feedback'
 import { ActionButton, CopyButton } from './row-footer'
 
@@ -55,7 +56,10 @@ export function MessageActions({ message, isSending }: { message: ChatMessage; i
           <Icon className={feedback === rating ? 'fill-primary/20 text-primary' : undefined} />
         </ActionButton>
       ))}
-      <CopyButton message={message} />
+      <CopyButton
+        message={message}
+        getText={() => getShownText(message, separateAnswers(getMessages(), isSending))}
+      />
       <ActionButton label={t('messageActions.retry')} disabled={isSending} onClick={regenerate}>
         <RefreshCw />
       </ActionButton>

@@ -27,12 +27,18 @@ export const ActionButton = ({ className, ...props }: ComponentProps<typeof Icon
   <IconButton side="bottom" className={cn('size-6.5 rounded-chip', className)} {...props} />
 )
 
-export function CopyButton({ message }: { message: ChatMessage }) {
+export function CopyButton({
+  message,
+  getText = () => extractTextContent(message.content),
+}: {
+  message: ChatMessage
+  getText?(): string
+}) {
   const { activeChatId } = useChatActions()
   const { copied, copy } = useCopy()
 
   async function copyMessage() {
-    const content = extractTextContent(message.content)
+    const content = getText()
     if (!(await copy(content))) return
     toast.success(t(message.type === 'human' ? 'humanMessageActions.copied' : 'messageActions.copied'))
     tracker.track('workspace_chat_message_copy', {

@@ -1,0 +1,85 @@
+import { BROKEN_OFF, STOPPED } from '../../../common/finish-reasons'
+import { type ChatMessage, extractTextContent, saysNothing } from '../message'
+import { extractToolCalls, isOutward } from '../tools/tool-calls'
+
+/** Beside a tool call, a longer text is taken for an answer and not for a remark on the step. */
+const LONGEST_REMARK = 80
+
+/** Models often write their answer beside a tool call, where the conversation folds it away. */
+function isFolded(message: ChatMessage) {
+  const calls = extractToolCalls(message)
+  return message.type === 'ai' && calls.length > 0 && !calls.some(isOutward)
+}
+
+function readsLikeAnswer({ content }: ChatMessage) {
+  const text = extractTextContent(content).trim()
+  return text.includes('\n') || text.length > LONGEST_REMARK
+}
+
+/** The parts of a message stay the same objects, so that their rows are not drawn again. */
+const partsOf = new WeakMap<ChatMessage, { answer: ChatMessage; step: ChatMessage }>()
+
+function splitMessage(message: ChatMessage) {
+  let parts = partsOf.get(message)
+  if (!parts) {
+    const { id, tool_calls, tool_call_chunks, additional_kwargs, ...rest } = message
+    const { reasoning_content, tool_calls: functionCalls, ...kwargs } = additional_kwargs ?? {}
+    parts = {
+      answer: { ...rest, id, additional_kwargs: { ...kwargs, reasoning_content } },
+      step: {
+        ...rest,
+        id: id && `${id}/step`,
+        content: '',
+        tool_calls,
+        tool_call_chunks,
+        additional_kwargs: { ...kwargs, tool_calls: functionCalls },
+      },
+    }
+    partsOf.set(message, parts)
+  }
+  return parts
+}
+
+/** Returns for each turn that ended without a word the message with its last text, if that is folded away. */
+function findLastWords(messages: ChatMessage[], isSending: boolean) {
+  const lastWords = new Map<ChatMessage, ChatMessage>()
+  let latest: ChatMessage | undefined
+  messages.forEach((message, index) => {
+    if (message.type === 'human') latest = undefined
+    if (message.type !== 'ai') return
+    if (!saysNothing(message)) latest = message
+    const endsTurn = index === messages.length - 1 ? !isSending : messages[index + 1].type === 'human'
+    const isComplete = ![BROKEN_OFF, STOPPED].includes(message.finish_reason ?? '')
+    const isSilent = saysNothing(message) && extractToolCalls(message).length === 0
+    if (endsTurn && isComplete && isSilent && latest && isFolded(latest)) lastWords.set(message, latest)
+  })
+  return lastWords
+}
+
+/**
+ * Makes a message of its own from each answer that stands beside a tool call. If the agent said nothing more after its
+ * last tool calls, the last text is its answer and ends the turn.
+ */
+export function separateAnswers(allMessages: ChatMessage[], isSending: boolean): ChatMessage[] {
+  const messages = allMessages.filter(({ type }) => type !== 'system')
+  const lastWords = findLastWords(messages, isSending)
+  const moved = new Set(lastWords.values())
+  return messages.flatMap(message => {
+    const words = lastWords.get(message)
+    if (words) return [message, splitMessage(words).answer]
+    if (moved.has(message)) return splitMessage(message).step
+    if (!isFolded(message) || !readsLikeAnswer(message)) return message
+    const { answer, step } = splitMessage(message)
+    return [answer, step]
+  })
+}
+
+/** Returns what the conversation shows of the agent's turn up to this message. */
+export function getShownText(end: ChatMessage, messages: ChatMessage[]): string {
+  const until = messages.slice(0, messages.findIndex(({ id }) => id === end.id) + 1)
+  return until
+    .slice(until.findLastIndex(({ type }) => type === 'human') + 1)
+    .filter(message => message.type === 'ai' && !isFolded(message) && !saysNothing(message))
+    .map(({ content }) => extractTextContent(content).trim())
+    .join('\n\n')
+}
