@@ -61,6 +61,9 @@ const managers = [
 export const isInstalled = program =>
   (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, program)))
 
+// Writing to a terminal that was closed fails. That must not end this script before the program that it waits for.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+
 /** Exits with a one-line instruction for the user. */
 export function giveUp(line) {
   console.error(line)
@@ -216,10 +219,14 @@ const readJson = file => JSON.parse(readFileSync(join(root, file), 'utf8'))
 const modules = join(root, 'node_modules')
 const installationRecord = join(modules, '.package-lock.json')
 
-/** Returns npm's record of the installed packages. npm writes it last, so an interrupted installation has none. */
+/**
+ * Returns npm's record of the installed packages, unless some have been deleted since. npm writes it last, so an
+ * interrupted installation has none.
+ */
 function readInstallationRecord() {
   try {
-    return JSON.parse(readFileSync(installationRecord, 'utf8'))
+    const record = JSON.parse(readFileSync(installationRecord, 'utf8'))
+    return Object.keys(record.packages).every(path => existsSync(join(root, path))) ? record : undefined
   } catch {
     return undefined
   }
@@ -229,9 +236,26 @@ function readInstallationRecord() {
 function arePackagesInstalled() {
   const installed = readInstallationRecord()?.packages
   if (!installed) return false
-  const isInstalledOrOptional = ([path, { version, optional }]) =>
-    !path || installed[path]?.version === version || (optional && !installed[path])
-  return Object.entries(readJson('package-lock.json').packages).every(isInstalledOrOptional)
+  const isInstalledOrNotNeeded = ([path, wanted]) =>
+    !path ||
+    installed[path]?.version === wanted.version ||
+    (wanted.optional && !installed[path] && !isForThisSystem(wanted))
+  return Object.entries(readJson('package-lock.json').packages).every(isInstalledOrNotNeeded)
+}
+
+/** Tells programs such as the packaged Node.js, which npm silently leaves out when it cannot download them. */
+function isForThisSystem({ os, cpu, libc }) {
+  const isFor = (names, name) => [names].flat().includes(name)
+  return (
+    isFor(os, process.platform) && isFor(cpu, process.arch) && (!libc || isFor(libc, findSystemLibrary()))
+  )
+}
+
+let systemLibrary
+/** Returns which C library a Linux system has. The report tells, but takes several milliseconds. */
+function findSystemLibrary() {
+  process.report.excludeNetwork = true
+  return (systemLibrary ??= process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl')
 }
 
 /** With other versions of Node.js, npm silently leaves out programs that the build needs. */
@@ -255,7 +279,7 @@ async function installPackages() {
   releasePackagedNode()
   // On Windows npm is a batch file, which only the shell runs.
   const { hasWorked, output } = await runLong(`npm ${command} --no-audit --no-fund --include=optional`)
-  if (hasWorked) return
+  if (hasWorked && arePackagesInstalled()) return
   // After a failure, npm restores the packages.
   if (record) writeFileSync(installationRecord, JSON.stringify(record))
   console.error(output)

@@ -97,26 +97,52 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
+/** Puts a shell script in the place of npm. Returns the options with which a program finds it. */
+function replaceNpm(folder: string, npm: string) {
+  writeFileSync(join(folder, 'npm'), `#!/bin/sh\n${npm}`, { mode: 0o755 })
+  return { cwd: folder, env: { ...process.env, PATH: `${folder}:${process.env.PATH}` } }
+}
+
+const nodeForThisSystem = { version: '24.0.0', optional: true, os: process.platform, cpu: process.arch }
+const lockOfNode = { packages: { 'node_modules/node': nodeForThisSystem } }
+
 // On Windows npm is a batch file.
 test.skipIf(process.platform === 'win32').each([
   { when: 'an interrupted installation', record: undefined, command: 'ci' },
   { when: 'a power cut', record: '', command: 'ci' },
+  { when: 'a loss of packages', record: '{"packages":{"node_modules/lost":{}}}', command: 'ci' },
   { when: 'an update', record: '{"packages":{}}', command: 'install' },
-])('after $when, the packages are installed with "npm $command"', ({ record, command }) => {
+  { when: 'a failed download of Node.js', record: '{"packages":{}}', lock: lockOfNode, command: 'install' },
+])('after $when, the packages are installed with "npm $command"', ({ record, lock, command }) => {
   const { folder } = projectToBuild()
+  if (lock) writeFileSync(join(folder, 'package-lock.json'), JSON.stringify(lock))
   const modules = join(folder, 'node_modules')
   mkdirSync(modules)
   if (record !== undefined) writeFileSync(join(modules, '.package-lock.json'), record)
-  writeFileSync(join(folder, 'npm'), '#!/bin/sh\nls -A node_modules\necho "npm $1"\nexit 1', { mode: 0o755 })
+  const options = replaceNpm(folder, 'ls -A node_modules\necho "npm $1"\nexit 1')
 
-  const { stderr } = spawnSync(process.execPath, ['--eval', prepare], {
-    cwd: folder,
-    env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
-  })
+  const { stderr } = spawnSync(process.execPath, ['--eval', prepare], options)
   // The record is missing while npm works, so that an interruption is noticed.
   expect(String(stderr)).toMatch(new RegExp(`^npm ${command}\\n`))
   expect(existsSync(join(modules, '.package-lock.json'))).toBe(command === 'install')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'an installation whose terminal is closed keeps other starts waiting until npm has ended',
+  async () => {
+    const { folder } = projectToBuild()
+    const options = replaceNpm(folder, `trap '' HUP\ntouch begun\nsleep 1.5\ncp .preparing lock-at-the-end`)
+    const inTerminal = `process.stdout.isTTY = true; ${prepare}`
+    const installation = spawn(process.execPath, ['--eval', inTerminal], options)
+    await expect.poll(() => existsSync(join(folder, 'begun'))).toBe(true)
+
+    installation.stdout.destroy()
+    installation.stderr.destroy()
+    installation.kill('SIGHUP')
+    await once(installation, 'exit')
+    expect(readFileSync(join(folder, 'lock-at-the-end'), 'utf8')).toBe(String(installation.pid))
+  },
+)
 
 test.each([
   { version: '18.20.8', isRefused: true },
