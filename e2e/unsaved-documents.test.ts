@@ -1,5 +1,4 @@
 import { rmSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Desktop } from './support/desktop'
 import { openDocuments } from './support/open-documents'
@@ -19,12 +18,14 @@ afterEach(async () => {
   await desktop.stop()
 })
 
-async function typeInto(name: string, text: string) {
+/** With `deleted`, another program deletes this path first, so that no autosave can put the text into the file. */
+async function typeInto(name: string, text: string, { deleted = '' } = {}) {
   documents = await openDocuments(desktop)
-  const { page, write, open } = documents
+  const { page, write, open, pathOf } = documents
   write(name, text)
   await open(name)
   await page.waitForSelector(`${SURFACE} > *`)
+  if (deleted) rmSync(pathOf(deleted), { recursive: true })
   await page.click(`${SURFACE} > p`)
   await page.keyboard.press('Home')
   await page.keyboard.type('刚写的')
@@ -57,8 +58,7 @@ test('a picture that was pasted just before closing is in the document', async (
 })
 
 test('the window stays open until the user has decided about text that cannot be saved', async () => {
-  const { page, pathOf, exited, read } = await typeInto('b.md', '开头\n')
-  rmSync(pathOf('b.md'))
+  const { page, exited, read } = await typeInto('b.md', '开头\n', { deleted: 'b.md' })
   await desktop.press('alt+F4')
   await page.waitForSelector('[role=dialog]::-p-text(文档尚未保存)')
   await page.locator('[role=dialog] button::-p-text(返回)').click()
@@ -69,8 +69,7 @@ test('the window stays open until the user has decided about text that cannot be
 })
 
 test('leaving a document whose folder another program has deleted creates it again', async () => {
-  const { page, pathOf, read } = await typeInto('d.md', '开头\n')
-  rmSync(dirname(pathOf('d.md')), { recursive: true })
+  const { page, read } = await typeInto('d.md', '开头\n', { deleted: '.' })
   await page.locator('[aria-label=返回]').click()
   await page.waitForSelector('::-p-text(「d.md」已在别处被删除或移动)')
   expect(read('d.md')).toBe('刚写的开头\n')
