@@ -141,27 +141,37 @@ test('an answer beside a tool call is shown and copied, also when the agent says
   const copied: string[] = []
   const clipboard = { writeText: async (text: string) => void copied.push(text) }
   Object.defineProperty(navigator, 'clipboard', { value: clipboard, configurable: true })
-  const beside = (id: string, content: string) => ({ ...step(id, 'ls', {}), content })
+  const beside = (id: string, content: string, call = step(id, 'ls', {})) => [
+    { ...call, content },
+    resultOf(id),
+  ]
+  const completed = step('3', 'write_todos', { todos: [{ content: '查询', status: 'completed' }] })
   const messages = [
     question,
-    ...[beside('1', '我先查一下'), resultOf('1'), beside('2', '提及率：\n35%'), resultOf('2')],
-    answer('以上内容已同步'),
+    ...beside('1', '我先查一下'),
+    ...beside('2', '提及率：\n35%'),
+    ...beside('3', '比上周高', completed),
+    answer('已同步'),
     { ...question, id: 'next' },
-    ...[beside('3', '我再查一下'), resultOf('3'), beside('4', '排第三'), resultOf('4')],
+    ...beside('4', '我再查一下'),
+    ...beside('5', '排第三'),
     { ...answer(''), id: 'silence' },
   ]
   show({ messages })
-  await screen.findByText('排第三')
-  const shown = conversation()
-    .join(' ')
-    .replace(/\[(赞|踩|复制|重新生成)\]/g, '')
-  expect(shown.split(/\s+/)).toEqual(
-    '问题 [已调用工具 1 次] 提及率： 35% [已调用工具 1 次] 以上内容已同步 问题 [已调用工具 2 次] 排第三 由 AI 生成'.split(
-      ' ',
+  const shown = () =>
+    conversation()
+      .join(' ')
+      .replace(/(\[(赞|踩|复制|重新生成)\]|\s)+/g, ' ')
+  await waitFor(() =>
+    expect(shown()).toBe(
+      '问题 [已调用工具 1 次] 提及率： 35% [已调用工具 1 次] 比上周高 [已调用工具 1 次] 已同步 ' +
+        '问题 [已调用工具 2 次] 排第三 由 AI 生成',
     ),
   )
   for (const copy of screen.getAllByRole('button', { name: '复制' })) fireEvent.click(copy)
-  await waitFor(() => expect(copied).toEqual(['问题', '提及率：\n35%\n\n以上内容已同步', '问题', '排第三']))
+  await waitFor(() =>
+    expect(copied).toEqual(['问题', '提及率：\n35%\n\n比上周高\n\n已同步', '问题', '排第三']),
+  )
 })
 
 test('a long conversation opens at its end, and its earlier messages follow on request', async () => {

@@ -1,5 +1,6 @@
 import { BROKEN_OFF, STOPPED } from '../../../common/finish-reasons'
 import { type ChatMessage, extractTextContent, saysNothing } from '../message'
+import { getTodosFromToolCall, isTodoCall } from '../tools/todos'
 import { extractToolCalls, isOutward } from '../tools/tool-calls'
 
 /** Beside a tool call, a longer text is taken for an answer and not for a remark on the step. */
@@ -11,10 +12,16 @@ function isFolded(message: ChatMessage) {
   return message.type === 'ai' && calls.length > 0 && !calls.some(isOutward)
 }
 
-function readsLikeAnswer({ content }: ChatMessage) {
-  const text = extractTextContent(content).trim()
-  return text.includes('\n') || text.length > LONGEST_REMARK
+function readsLikeAnswer(message: ChatMessage) {
+  const text = extractTextContent(message.content).trim()
+  return text.includes('\n') || text.length > LONGEST_REMARK || (text && completesPlan(message))
 }
+
+const completesPlan = (message: ChatMessage) =>
+  extractToolCalls(message)
+    .filter(isTodoCall)
+    .map(call => getTodosFromToolCall(call))
+    .some(todos => todos.length > 0 && todos.every(({ state }) => state === 'completed'))
 
 /** The parts of a message stay the same objects, so that their rows are not drawn again. */
 const partsOf = new WeakMap<ChatMessage, { answer: ChatMessage; step: ChatMessage }>()
