@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { fieldsOf } from '../../common/unknown-values'
 import { defineTool } from './define-tool'
 
 const refusal = (error: string, code: string) => JSON.stringify({ success: false, error, code })
@@ -65,15 +66,12 @@ export const updateScheduledTask = defineTool({
         'NO_UPDATES',
       )
     const task = await send('cron:update', { brandId, task_id, ...changes })
-    return JSON.stringify({
-      success: true,
-      task,
-      message:
-        `定时任务「${changes.name ?? '(名称未变)'}」已更新` +
-        (changes.prompt === undefined
-          ? ''
-          : '。previous_prompt 是原来的提示词：其中用户没说要去掉的部分如果漏了，请补上再改一次'),
-    })
+    const message = [`定时任务「${changes.name ?? '(名称未变)'}」已更新`]
+    if (changes.prompt !== undefined)
+      message.push('previous_prompt 是原来的提示词：其中用户没说要去掉的部分如果漏了，请补上再改一次')
+    if (!changes.status && fieldsOf(task).status === 'paused')
+      message.push('它处于暂停状态，到时间不会执行：用户希望它执行时，把 status 改为 active')
+    return JSON.stringify({ success: true, task, message: message.join('。') })
   },
   describeFailure,
 })

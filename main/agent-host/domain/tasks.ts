@@ -39,8 +39,9 @@ function findTask(tasks: CronTask[], idOrName: string): CronTask {
     ...existing.filter(({ name }) => name === idOrName),
   ]
   if (matches.length === 1) return matches[0]
-  const list = existing.map(({ id, name, cron_expression, status, prompt }) =>
-    JSON.stringify({ id, name, cron_expression, status, prompt }),
+  const list = existing.map(
+    ({ id, name, cron_expression, status, prompt }) =>
+      `- ${name}（id ${id}，${cron_expression}，${status}）：${prompt}`,
   )
   const problem = matches.length ? `有 ${matches.length} 个任务叫“${idOrName}”` : `没有叫“${idOrName}”的任务`
   throw new AppError(

@@ -268,7 +268,7 @@ describe('writing', () => {
       data: { id: task.id, prompt: '写', previous_prompt: null },
     })
     await expect(call('cron:update', { task_id: '每周报告', prompt: '' })).rejects.toThrow(
-      `没有叫“每周报告”的任务。现有的任务如下，请用 id 修改用户说的那一个，不要另建：\n{"id":"${task.id}","name":"周报"`,
+      `没有叫“每周报告”的任务。现有的任务如下，请用 id 修改用户说的那一个，不要另建：\n- 周报（id ${task.id}，0 9 * * 1，paused）：写`,
     )
 
     const { id } = new CronTaskRepo(db).create({
