@@ -411,18 +411,19 @@ describe('records', () => {
 
     const keywords = field('输入关键词后按 Enter 添加')
     type(keywords, '草稿')
-    fireEvent.paste(keywords, { clipboardData: { getData: () => 'a b，a,c' } })
+    fireEvent.paste(keywords, { clipboardData: { getData: () => 'a 护眼 Galaxy S24，a\nc' } })
     for (const repeat of [false, true]) fireEvent.keyDown(keywords, { key: 'Backspace', repeat })
     type(keywords, '离开')
     fireEvent.blur(keywords)
     expect(screen.getAllByLabelText(/移除标签/).map(button => button.parentElement!.textContent)).toEqual([
       'a',
-      'b',
+      '护眼',
+      'Galaxy S24',
       '离开',
     ])
     expect(keywords.getAttribute('aria-invalid')).toBeNull()
-    clickIcon('移除标签 b')
-    expect(screen.getAllByLabelText(/移除标签/)).toHaveLength(2)
+    clickIcon('移除标签 护眼')
+    expect(screen.getAllByLabelText(/移除标签/)).toHaveLength(3)
     expect(document.activeElement).toBe(keywords)
     expect(reasons()).toEqual(['请输入正确的网址格式', '产品介绍不能为空'])
 

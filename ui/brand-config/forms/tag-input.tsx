@@ -7,7 +7,8 @@ import { text } from '../../texts'
 
 const t = text('workspace')
 
-const SPLIT_PATTERN = /[,，\s]+/
+/** A space separates tags only next to Chinese text, because names such as "Galaxy S24" and "A.O. Smith" contain one. */
+const SPLIT_PATTERN = /[,，\t\r\n]|(?<![!-ɏ\s])\s+|\s+(?![!-ɏ\s])/
 const ADDING_KEYS = ['Enter', ',', '，']
 
 /** Edits a list of short texts. Its label and error come from the surrounding `Field`. */
@@ -29,7 +30,7 @@ export function TagInput({
   const tags = [...new Set(values)]
 
   function add(entered: string) {
-    const pieces = entered.split(SPLIT_PATTERN).filter(Boolean)
+    const pieces = entered.split(SPLIT_PATTERN).flatMap(piece => piece.trim() || [])
     if (pieces.length === 0) return
     const extended = [...new Set([...tags, ...pieces])]
     if (extended.length > tags.length) onChange(extended)
