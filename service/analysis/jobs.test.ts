@@ -18,7 +18,7 @@ const request = (idempotency_key: string, content = '砚光照度高，禾烛也
   request: {
     content,
     products: [
-      { id: 'brand', name: '禾烛', aliases: [] },
+      { id: 'brand', name: '禾烛', aliases: ['HeZhu'] },
       { id: 'rival', name: '砚光', aliases: [] },
       { id: 'other', name: '朗书', aliases: [] },
     ],
@@ -73,8 +73,8 @@ test("the model's findings are read tolerantly, and a job without any is started
   const answer = `好的：
 \`\`\`json
 {"summary": "两款台灯", "keywords": ["台灯", "别的"],
- "products": [{"id": 1, "rank": "3"}, {"id": 4, "rank": 1}, {"id": "砚光", "rank": "1"}, {"id": 2, "rank": 2},
-   {"id": 3, "rank": null}, {"id": "x"}, {}],
+ "products": [{"name": "hezhu ", "rank": "3"}, {"id": 4, "rank": 1}, {"id": "砚光", "rank": "1"}, {"id": 2, "rank": 2},
+   {"id": 3, "rank": null}, {"id": "x"}, {"name": "别家", "rank": 1}, {}],
  "sentiments": [
    {"product_id": "1", "sentiment": "正面", "sentiment_kws": [
      {"sentiment": "正面", "keyword": "不错"}, {"sentiment": "负面", "keyword": "偏贵"}, {"sentiment": 1}]},

@@ -51,10 +51,18 @@ export async function analyseWithModel(
   const completion = await optionalFields.send(endpoint, question, ({ messages, ...options }) =>
     complete({ ...endpoint, options }, messages, signal),
   )
-  /** The model may give a candidate's name in place of its id. */
-  const find = (id: string) => candidates[Number(id) - 1] ?? candidates.find(({ name }) => name === id)
+  const byName = new Map([
+    ...candidates.flatMap(candidate => candidate.aliases.map(alias => [norm(alias), candidate] as const)),
+    ...candidates.map(candidate => [norm(candidate.name), candidate] as const),
+  ])
+  const findByName = (text?: string) => (text ? byName.get(norm(text)) : undefined)
+  /** The model may leave a candidate's id out, or give its name or an alias there. */
+  const find = (id?: string, name?: string) =>
+    candidates[Number(id) - 1] ?? findByName(id) ?? findByName(name)
   const findings = readFindings(completion.choices[0].message.content ?? '')
-  const named = findings.products.sort((a, b) => a.rank - b.rank).flatMap(({ id }) => find(id) ?? [])
+  const named = findings.products
+    .sort((a, b) => a.rank - b.rank)
+    .flatMap(({ id, name }) => find(id, name) ?? [])
   // The model may list a brand once for each of its products.
   const mentioned = [...new Set(named)]
   return {
@@ -69,3 +77,5 @@ export async function analyseWithModel(
     geo_search_result_id: geo_context?.search_result_id ?? null,
   }
 }
+
+const norm = (text: string) => text.trim().toLowerCase()

@@ -27,7 +27,8 @@ const findingsSchema = z.object({
   // A product without a rank comes last. With the rank null or 0, the model says that the answer lacks the product.
   products: listOf(
     z.object({
-      id: z.coerce.string(),
+      id: z.coerce.string().optional(),
+      name: z.string().optional().catch(undefined),
       rank: z.coerce
         .number()
         .catch(Infinity)
