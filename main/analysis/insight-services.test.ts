@@ -491,23 +491,22 @@ describe('sources', () => {
         VALUES ('m', 'brand', 'p', '${reference}', 'canonical_url', 1, '')`)
     repositories.searchResultRefRepo.update(reference!, { ref_title: '题', ref_summary: '摘要' })
     const detail = service.getWebsiteDetail({ ...march, channelId: id, pageNo: 1, pageSize: 10 })
-    expect(detail.items[0]).toEqual({
-      article_title: '题',
-      article_content: '摘要',
-      article_url: 'https://a.com/1',
-      channel: 'qwen',
-      date_time: beijingDateToTimestamp('2026-03-01') + 12 * 3600,
-      reference_count: 2,
-      citation_count: 2,
-      is_match: true,
+    expect(detail).toEqual({
+      website_name: 'a.com',
+      items: [
+        {
+          article_title: '题',
+          article_content: '摘要',
+          article_url: 'https://a.com/1',
+          channel: 'qwen',
+          date_time: beijingDateToTimestamp('2026-03-01') + 12 * 3600,
+          reference_count: 3,
+          citation_count: 2,
+          is_match: true,
+        },
+      ],
+      page_info: { total: 1, pageNo: 1, pageSize: 10 },
     })
-    expect(detail).toMatchObject({ website_name: 'a.com', page_info: { total: 1 } })
-    expect(
-      detail.items.map(item => [item.article_url, item.reference_count, item.citation_count, item.is_match]),
-    ).toEqual([
-      ['https://a.com/1', 2, 2, true],
-      ['https://a.com/1?x', 1, 1, false],
-    ])
     expect(service.getWebsiteDetail({ ...march, channelId: 'gone', pageNo: 1, pageSize: 10 })).toEqual({
       website_name: 'gone',
       items: [],

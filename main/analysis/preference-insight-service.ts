@@ -88,7 +88,7 @@ export class PreferenceInsightService {
     }
   }
 
-  /** Returns the cited pages of one channel, the most cited first. */
+  /** Returns the cited pages of one channel, the most cited first. The hash ignores the tracking parameters of addresses. */
   getWebsiteDetail(query: Query & PageNumbers & { channelId: string }): WebsiteDetail {
     const { channelId, pageNo, pageSize } = query
     const parameters = { ...parametersOf(query), channelId, pageSize, offset: (pageNo - 1) * pageSize }
@@ -102,8 +102,8 @@ export class PreferenceInsightService {
             count(*) AS reference_count, count(DISTINCT search_result_id) AS citation_count,
             max(EXISTS (SELECT 1 FROM geo_article_publish_matches
               WHERE search_result_ref_id = search_result_refs.id AND brand_id = @brandId)) AS is_match
-          ${inChannel}
-          GROUP BY ref_url ORDER BY reference_count DESC LIMIT @pageSize OFFSET @offset`,
+          ${inChannel} AND url_hash IS NOT NULL
+          GROUP BY url_hash ORDER BY reference_count DESC LIMIT @pageSize OFFSET @offset`,
         ).all(parameters)
       : []
     return {
