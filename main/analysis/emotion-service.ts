@@ -87,11 +87,16 @@ export class EmotionService {
   }
 
   getKeywordCloud(query: InsightWindow): KeywordCloud {
-    const rows = this.#findRows(query)
-    return {
-      positive_keywords: weighKeywords(rows.map(row => row.positive_keyword)),
-      negative_keywords: weighKeywords(rows.map(row => row.negative_keyword)),
-    }
+    const { brandId, platformCode } = query
+    const [firstDay, dayAfter] = daysOf(query)
+    const counts = this.repositories.searchResultKeywordRepo.countByKeyword({
+      brandId,
+      platformCode,
+      startIso: beijingDayStartIso(firstDay),
+      endIso: beijingDayStartIso(dayAfter),
+    })
+    const ofType = (type: number) => weighKeywords(counts.filter(count => count.sentiment_type === type))
+    return { positive_keywords: ofType(1), negative_keywords: ofType(2) }
   }
 
   getPlatformCompare(query: InsightWindow): PlatformEmotions {

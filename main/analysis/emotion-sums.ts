@@ -2,6 +2,7 @@ import { beijingDateToTimestamp } from '../../common/business-day'
 import type { WeightedKeyword } from '../../common/insights'
 import type { EmotionIndex } from '../../common/schemas/indices'
 import type { EmotionCounters } from '../db/geo-emotion-indices-repo'
+import type { KeywordCount } from '../db/search-result-keyword-repo'
 import { emotionalScore, percentage } from './rates'
 
 interface Emotions {
@@ -79,16 +80,10 @@ export const buildPlatformTrend = (
 const MAX_CLOUD_KEYWORDS = 100
 
 /** Returns the keywords by descending weight, with ties sorted by text. */
-export function weighKeywords(texts: readonly (string | null)[]): WeightedKeyword[] {
-  const counts = new Map<string, number>()
-  const keywords = texts
-    .flatMap(text => (text ?? '').split(',').map(word => word.trim()))
-    .filter(word => word !== '')
-  for (const keyword of keywords) counts.set(keyword, (counts.get(keyword) ?? 0) + 1)
-  return Array.from(counts, ([word, count]) => ({
-    keywords: word,
-    weight: percentage(count, keywords.length),
-  }))
+export function weighKeywords(counts: readonly KeywordCount[]): WeightedKeyword[] {
+  const total = counts.reduce((sum, { answers }) => sum + answers, 0)
+  return counts
+    .map(({ keyword, answers }) => ({ keywords: keyword, weight: percentage(answers, total) }))
     .sort((a, b) => b.weight - a.weight || (a.keywords < b.keywords ? -1 : 1))
     .slice(0, MAX_CLOUD_KEYWORDS)
 }

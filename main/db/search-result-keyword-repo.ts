@@ -5,6 +5,14 @@ type NewSearchResultKeyword = Pick<SearchResultKeyword, 'search_result_id' | 'se
   product_id?: string | null
 }
 
+export interface KeywordCount {
+  /** 1 positive, 2 negative. */
+  sentiment_type: number
+  keyword: string
+  /** The number of answers that use the keyword for the brand. */
+  answers: number
+}
+
 /** Stores the positive and negative keywords that answers use for the brand and its competitors. */
 export class SearchResultKeywordRepo extends BaseRepository<SearchResultKeyword> {
   protected readonly tableName = 'search_result_keywords'
@@ -48,6 +56,23 @@ export class SearchResultKeywordRepo extends BaseRepository<SearchResultKeyword>
       searchResultId,
       JSON.stringify(productIds),
     )
+  }
+
+  /** Counts the keywords that a brand's answers use for it. The start of the time range is inclusive, the end exclusive. */
+  countByKeyword(query: {
+    brandId: string
+    platformCode: string
+    startIso: string
+    endIso: string
+  }): KeywordCount[] {
+    return this.prepare<KeywordCount>(
+      `SELECT sentiment_type, keyword, count(DISTINCT search_result_id) AS answers
+      FROM search_results JOIN search_result_keywords AS used ON search_result_id = search_results.id
+      WHERE brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso
+        AND status = 'completed' AND used.product_id = @brandId AND keyword <> ''
+        ${query.platformCode === 'all' ? '' : 'AND platform_code = @platformCode'}
+      GROUP BY sentiment_type, keyword`,
+    ).all(query)
   }
 
   deleteBySearchResultId(searchResultId: string) {
