@@ -52,7 +52,8 @@ export interface BrandOverview extends Record<BrandFigureField, number> {
 
 export interface RankedBrand {
   name: string
-  rate: number
+  /** Null for a competitor that was added after all of these answers had been analysed. */
+  rate: number | null
   /** True for the brand itself, false for a competitor. */
   tag: boolean
 }

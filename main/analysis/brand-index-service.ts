@@ -44,34 +44,41 @@ export class BrandIndexService {
   computeCompetitorCompar(query: InsightWindow & QuestionFilter): CompetitorComparison {
     const { brandId } = query
     const ownRows = this.#findRows(query, brandId)
+    const hasAnswers = sumOf(ownRows, 'conversation_total_count') > 0
     const brands = [
-      { name: this.#getBrandName(brandId), tag: true, rows: ownRows },
-      ...this.repositories.competitorRepo
-        .listByBrandId(brandId)
-        .map(({ id, name }) => ({ name, tag: false, rows: this.#findRows(query, id) })),
+      { name: this.#getBrandName(brandId), tag: true, rows: ownRows, isCounted: true },
+      ...this.repositories.competitorRepo.listByBrandId(brandId).map(({ id, name, created_at }) => {
+        const rows = this.#findRows(query, id)
+        // The analyses made before a competitor was added did not look for it.
+        const isCounted =
+          rows.length > 0 ||
+          !hasAnswers ||
+          this.repositories.searchResultRepo.isAnyAnalysedSince(answersOf(query), created_at)
+        return { name, tag: false, rows, isCounted }
+      }),
     ]
     const rankBy = (figure: BrandFigure): RankedBrand[] =>
       brands
-        .map(({ name, tag, rows }) => ({ name, rate: compute(figure, rows, ownRows), tag }))
-        .sort((a, b) => b.rate - a.rate)
+        .map(({ name, tag, rows, isCounted }) => ({
+          name,
+          rate: isCounted ? compute(figure, rows, ownRows) : null,
+          tag,
+        }))
+        .sort((a, b) => (b.rate ?? -1) - (a.rate ?? -1))
     return { competitors: eachFigure('ranking', rankBy) }
   }
 
   getMentionRecords(
     query: InsightWindow & QuestionFilter & PageNumbers & { mentionType: string },
   ): MentionRecordPage {
-    const { brandId, startTime, endTime, platformCode, questionType, mentionType, pageNo, pageSize } = query
+    const { mentionType, pageNo, pageSize } = query
     const { items, total } = this.repositories.searchResultRepo.findMentionRecords({
-      brandId,
-      questionType,
+      ...answersOf(query),
       mentionType,
       pageNo,
       pageSize,
-      platformCode: platformCode === 'all' ? undefined : platformCode,
-      startIso: beijingDayStartIso(timestampToBeijingDate(startTime)),
-      endIso: beijingDayStartIso(addBeijingDays(timestampToBeijingDate(endTime), 1)),
     })
-    const brand = this.#getBrandName(brandId)
+    const brand = this.#getBrandName(query.brandId)
     return {
       items: items.map(answer => ({
         date_time: toUnixSeconds(answer.completed_at),
@@ -130,6 +137,20 @@ export class BrandIndexService {
   }
 }
 
+const answersOf = ({
+  brandId,
+  startTime,
+  endTime,
+  platformCode,
+  questionType,
+}: InsightWindow & QuestionFilter) => ({
+  brandId,
+  questionType,
+  platformCode: platformCode === 'all' ? undefined : platformCode,
+  startIso: beijingDayStartIso(timestampToBeijingDate(startTime)),
+  endIso: beijingDayStartIso(addBeijingDays(timestampToBeijingDate(endTime), 1)),
+})
+
 /** Calls the function for each figure and names the results by the figures' fields or rankings. */
 const eachFigure = <Key extends 'field' | 'ranking', Value>(key: Key, call: (figure: BrandFigure) => Value) =>
   Object.fromEntries(BRAND_FIGURES.map(figure => [figure[key], call(figure)])) as Record<
@@ -146,26 +167,22 @@ function compute({ counter, of }: BrandFigure, rows: readonly BrandIndex[], ownR
   return of ? percentage(count, sumOf(of === 'conversation_total_count' ? ownRows : rows, of)) : count
 }
 
-/**
- * A short series has a point for every day with data. A long series omits the days without mentions, or without
- * conversations where the figure is a percentage of these.
- */
+/** A figure has a point for each day with answers. A percentage of the mentions has none on a day without mentions. */
 function buildTrend(rows: readonly BrandIndex[]) {
   const dataDays = [...groupBy(rows, row => row.record_date)].filter(
-    ([, day]) => sumOf(day, 'conversation_total_count') > 0 || sumOf(day, 'mention_total_count') > 0,
+    ([, day]) => sumOf(day, 'conversation_total_count') > 0,
   )
   const zeroDays = leadingZeroDays(dataDays.map(([date]) => date))
-  const points = [...zeroDays.map(date => [date, []] as [string, BrandIndex[]]), ...dataDays]
-  return eachFigure('field', (figure): DayPoint[] =>
-    points
-      .filter(([, day]) => zeroDays.length > 0 || sumOf(day, figure.of ?? 'mention_total_count') > 0)
-      .map(([date, day]) => ({
-        date_time: date.replaceAll('-', '/'),
-        rate: compute(figure, day),
-        ...(!day.length && { no_answers: true as const }),
-      })),
-  )
+  return eachFigure('field', (figure): DayPoint[] => {
+    const points = dataDays
+      .filter(([, day]) => !figure.of || sumOf(day, figure.of) > 0)
+      .map(([date, day]) => ({ date_time: formatDay(date), rate: compute(figure, day) }))
+    const added = zeroDays.map(date => ({ date_time: formatDay(date), rate: 0, no_answers: true as const }))
+    return points.length ? [...added, ...points] : []
+  })
 }
+
+const formatDay = (date: string) => date.replaceAll('-', '/')
 
 /** Extracts the answer text. For some platforms the stored content is the raw API response. */
 function readAnswerText(content: string, summary: string): string {

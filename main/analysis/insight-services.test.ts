@@ -97,14 +97,16 @@ describe('mentions', () => {
       { date_time: '2026/03/10', rate: 28.8 },
       { date_time: '2026/03/20', rate: 0 },
     ])
-    expect(items[0]!.top_mind_rate).toHaveLength(8)
+    expect(items[0]!.brand_mentions.slice(5).map(point => point.rate)).toEqual([1, 23, 0])
+    expect(items[0]!.top_mind_rate.slice(5).map(point => point.rate)).toEqual([0, 4.3])
   })
 
-  test('a long series omits the days without mentions', () => {
+  test('a long series has no share of the mentions on a day without mentions', () => {
     for (let i = 0; i < 10; i++) addDay(addBeijingDays('2026-03-01', i), 1, i ? 1 : 0)
     const [trend] = service.computeOverview(march).items
     expect(trend!.brand_mention_rate.map(point => point.rate)).toEqual([0, ...Array(9).fill(100)])
-    expect(trend!.brand_mentions).toHaveLength(9)
+    expect(trend!.brand_mentions.map(point => point.rate)).toEqual([0, ...Array(9).fill(1)])
+    expect(trend!.top_mind_rate).toHaveLength(9)
   })
 
   test("competitors' rates are based on the brand's conversations", () => {

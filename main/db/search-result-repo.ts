@@ -7,13 +7,16 @@ import type { Page } from './page'
 
 type NewSearchResult = Partial<Omit<SearchResult, 'id' | 'created_at' | 'updated_at'>> & { brand_id: string }
 
-interface MentionRecordsQuery {
+interface AnswersQuery {
   brandId: string
   /** The range of completion times. The start is inclusive and the end is exclusive. */
   startIso: string
   endIso: string
   platformCode?: string
   questionType?: number
+}
+
+interface MentionRecordsQuery extends AnswersQuery {
   /** "unmentioned" selects answers that do not mention the brand; any other value selects those that do. */
   mentionType: string
   pageNo: number
@@ -102,17 +105,10 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   }
 
   findMentionRecords(query: MentionRecordsQuery): Page<MentionRecord> {
-    const { platformCode, questionType, mentionType } = query
-    const conditions = [
-      'brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso',
-      platformCode && 'platform_code = @platformCode',
-      questionType !== undefined && 'question_type = @questionType',
-      `${mentionType === 'unmentioned' ? 'NOT ' : ''}EXISTS (
+    return this.#page<MentionRecord>(
+      `${matching(query)} AND ${query.mentionType === 'unmentioned' ? 'NOT ' : ''}EXISTS (
         SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id AND product_id = @brandId
       )`,
-    ]
-    return this.#page<MentionRecord>(
-      conditions.filter(Boolean).join(' AND '),
       `id, question, question_type, platform_code, completed_at, sentiment, result_summary, hit_keywords,
         hit_alias,
         ifnull(
@@ -122,6 +118,25 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
         ) AS analysis_status`,
       query,
       query,
+    )
+  }
+
+  /** Tells whether any of the answers was analysed after the given time. */
+  isAnyAnalysedSince(query: AnswersQuery, time: string): boolean {
+    const answers = `SELECT 1 FROM search_results WHERE ${matching(query)} AND ${isAnalysed}`
+    // Usually the newest answer decides. Only if it is older does the time of each analysis have to be read.
+    return Boolean(
+      this.prepare<number>(
+        `SELECT EXISTS (${answers} AND completed_at >= ifnull(strftime('%Y-%m-%dT%H:%M:%fZ', @time), ''))
+          OR EXISTS (
+            ${answers} AND julianday(@time) <= (
+              SELECT julianday(updated_at) FROM search_result_analysis_jobs
+              WHERE search_result_id = search_results.id AND status = 'completed'
+            )
+          )`,
+      )
+        .pluck()
+        .get({ ...query, time }),
     )
   }
 
@@ -199,6 +214,11 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
     return { items, total: found.length }
   }
 }
+
+const matching = ({ platformCode, questionType }: AnswersQuery) =>
+  `brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso
+    ${platformCode ? 'AND platform_code = @platformCode' : ''}
+    ${questionType === undefined ? '' : 'AND question_type = @questionType'}`
 
 /**
  * An answer counts in the indices once it has been analysed, whatever it mentions or cites. That is the case if it

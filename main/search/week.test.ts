@@ -25,7 +25,8 @@ const ANSWERS = [
   '1. 禾烛：光线柔和，很好用。\n2. 砚光：亮度够用。',
   '1. 砚光：稳定可靠。\n2. 禾烛：有频闪，刺眼。',
   '可以看看砚光，口碑不错。',
-  '先看照度和显色指数，再看价格。',
+  '先看照度和显色指数，再看价格。朗书也可以考虑。',
+  '1. 禾烛：很好用。',
 ]
 const MINUTE_MS = 60_000
 const threads = buildThreads('main/analysis/repair-indices-thread.ts')
@@ -144,6 +145,10 @@ interface StoredAnswer {
   refs: number
 }
 
+const PLATFORMS = ['all', 'deepseek', 'qwen', 'chat']
+const isOf = (platformCode: string) => (answer: StoredAnswer) =>
+  platformCode === 'all' || answer.platform_code === platformCode
+
 const percent = (part: number, whole: number) => (whole ? Math.round((part / whole) * 1000) / 10 : 0)
 
 /** Compares the dashboards of every day and platform with a count over the texts of the analysed answers. */
@@ -157,11 +162,9 @@ function expectFiguresOfEveryAnswer({ db, analysis }: Application, days: string[
     )
     .all()
   for (const day of days)
-    for (const platformCode of ['all', 'deepseek', 'qwen', 'chat']) {
+    for (const platformCode of PLATFORMS) {
       const answers = stored.filter(
-        answer =>
-          isoToBeijingDate(answer.completed_at) === day &&
-          (platformCode === 'all' || answer.platform_code === platformCode),
+        answer => isoToBeijingDate(answer.completed_at) === day && isOf(platformCode)(answer),
       )
       const count = (isCounted: (text: string) => boolean) =>
         answers.filter(({ result_content }) => isCounted(result_content)).length
@@ -200,7 +203,52 @@ function expectFiguresOfEveryAnswer({ db, analysis }: Application, days: string[
         negative: percent(blame, mentions),
       })
     }
+  for (const platformCode of PLATFORMS)
+    expectTrendOfEveryAnswer(analysis, stored.filter(isOf(platformCode)), platformCode, days)
   return stored.length
+}
+
+/** Compares the daily series and the keywords of all days with a count over the texts. */
+function expectTrendOfEveryAnswer(
+  { brandInsights, emotionInsights }: Application['analysis'],
+  answers: StoredAnswer[],
+  platformCode: string,
+  days: string[],
+) {
+  const window = {
+    brandId: BRAND_ID,
+    platformCode,
+    startTime: beijingDateToTimestamp(days[0]),
+    endTime: beijingDateToTimestamp(days.at(-1)!),
+  }
+  const texts = Object.groupBy(answers, ({ completed_at }) => isoToBeijingDate(completed_at))
+  const counted = Object.keys(texts)
+    .sort()
+    .map(day => {
+      const mentions = texts[day]!.filter(({ result_content }) => result_content.includes('禾烛'))
+      const first = mentions.filter(({ result_content }) => result_content.startsWith('1. 禾烛'))
+      return { date_time: day.replaceAll('-', '/'), mentions: mentions.length, first: first.length }
+    })
+  const [trend] = brandInsights.computeOverview(window).items
+  const withAnswers = (points: typeof trend.brand_mentions) => points.filter(point => !point.no_answers)
+  expect(withAnswers(trend.brand_mentions)).toEqual(
+    counted.map(({ date_time, mentions }) => ({ date_time, rate: mentions })),
+  )
+  expect(withAnswers(trend.top_mind_rate)).toEqual(
+    counted.flatMap(({ date_time, mentions, first }) =>
+      mentions ? { date_time, rate: percent(first, mentions) } : [],
+    ),
+  )
+
+  const [good, soft] = ['很好', '柔和'].map(
+    word => answers.filter(({ result_content }) => result_content.includes(word)).length,
+  )
+  expect(emotionInsights.getKeywordCloud(window).positive_keywords).toEqual(
+    [
+      { keywords: '很好', weight: percent(good, good + soft) },
+      { keywords: '柔和', weight: percent(soft, good + soft) },
+    ].filter(({ weight }) => weight),
+  )
 }
 
 test('after a week of searches the dashboards equal a count by hand, and no question was asked twice in a run', async () => {
@@ -281,7 +329,9 @@ test('after a week of searches the dashboards equal a count by hand, and no ques
     expect(await search()).toMatchObject({ failed: 0 })
   })
 
+  // A competitor is added that the earlier analyses did not look for.
   await evening('2026-03-09', async ({ db, search, analyse, analysis }) => {
+    new CompetitorRepo(db).create({ brand_id: BRAND_ID, name: '朗书' })
     expect(await search()).toMatchObject({ succeeded: 9, failed: 0 })
     await analyse()
     const open = "SELECT count(*) FROM search_result_analysis_jobs WHERE status <> 'completed'"
@@ -297,6 +347,14 @@ test('after a week of searches the dashboards equal a count by hand, and no ques
       pageSize: 100,
     })
     expect(unmentioned.items.filter(({ analysis_status: status }) => status)).toEqual([])
+    const rateOn = (day: string) => {
+      const time = beijingDateToTimestamp(day)
+      const window = { brandId: BRAND_ID, startTime: time, endTime: time, platformCode: 'all' }
+      const { competitor_mention_rate: ranking } =
+        analysis.brandInsights.computeCompetitorCompar(window).competitors
+      return ranking.find(({ name }) => name === '朗书')!.rate
+    }
+    expect([rateOn('2026-03-02'), rateOn('2026-03-09')]).toEqual([null, expect.any(Number)])
   })
   expect(state.asked.length).toBeGreaterThan(60)
   expect(state.asked.filter((question, i) => state.asked.indexOf(question) !== i)).toEqual([])

@@ -2,7 +2,7 @@ import { ChartColumn } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import type { BrandOverview, CompetitorComparison } from '../../../common/insights'
 import { cn } from '../../kit/cn'
-import { DEFAULT_CONTENT, formatWithDefault } from '../../kit/format'
+import { formatWithDefault } from '../../kit/format'
 import { MetricCard } from '../../kit/metric-card'
 import { SkeletonRows } from '../../kit/placeholders'
 import { text } from '../../texts'
@@ -105,8 +105,10 @@ function BrandCompare({
         <SkeletonRows rows={3} className="p-5" />
       </DataCard>
     )
-  const brands = [...(data?.competitors[metric.ranking] ?? [])].sort((a, b) => b.rate - a.rate)
-  const scale = Math.max(1, ...brands.map(({ rate }) => rate))
+  const brands = [...(data?.competitors[metric.ranking] ?? [])].sort(
+    (a, b) => (b.rate ?? -1) - (a.rate ?? -1),
+  )
+  const scale = Math.max(1, ...brands.map(({ rate }) => rate ?? 0))
   return (
     <DataCard title={t('bi.competitorCompare')}>
       {brands.length ? (
@@ -118,12 +120,14 @@ function BrandCompare({
                 <span title={name} className="flex-1 truncate">
                   {name}
                 </span>
-                {hasAnswers ? metric.format(rate) : DEFAULT_CONTENT}
+                <span title={rate === null ? '添加这个竞品之后还没有分析过回答' : undefined}>
+                  {formatWithDefault(hasAnswers ? rate : null, metric.format)}
+                </span>
               </div>
               <div className="mt-1.5 ml-7.5 h-1 rounded-full bg-elevated">
                 <div
                   className={cn('h-full rounded-full', own ? 'bg-primary' : 'bg-muted-foreground/50')}
-                  style={{ width: `${(100 * rate) / scale}%` }}
+                  style={{ width: `${(100 * (rate ?? 0)) / scale}%` }}
                 />
               </div>
             </li>

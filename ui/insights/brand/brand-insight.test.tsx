@@ -154,12 +154,12 @@ test('a card chooses the trend and the comparison without a request, and only ra
   expect(requestCounts()).toEqual([1, 1, 1])
 })
 
-test('two competitors of the same name keep their own rows in every comparison', async () => {
+test('two competitors of the same name keep their own rows, also one that no analysis has looked for', async () => {
   const [own, rival] = ranked(25, 40)
   fakeMain.handle({
     'brand-indices:competitorCompar': () => ({
       competitors: {
-        competitor_mentions: [{ ...rival, rate: 9 }, own, { ...rival, rate: 7 }],
+        competitor_mentions: [{ ...rival, rate: 9 }, own, { ...rival, rate: null }],
         competitor_mention_rate: [rival, { ...rival, rate: 30 }, own],
         competitor_top_mind_rate: [],
         competitor_ai_recommend_rate: [],
@@ -168,7 +168,7 @@ test('two competitors of the same name keep their own rows in every comparison',
   })
   await open()
   await press('button', '品牌提及数')
-  expect(itemsOf(section('行业竞品对比'))).toEqual(['1禾烛25', '2砚光9', '3砚光7'])
+  expect(itemsOf(section('行业竞品对比'))).toEqual(['1禾烛25', '2砚光9', '3砚光--'])
 })
 
 test('a chart draws each value beside its axis value and explains the day nearest to the pointer', async () => {
