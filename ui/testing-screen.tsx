@@ -1,3 +1,5 @@
+// Installs the bridge before the page's code looks for it.
+import './testing-bridge'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { type RenderOptions, render } from '@testing-library/react'
 import type { ReactNode } from 'react'
@@ -5,6 +7,7 @@ import { toast } from 'sonner'
 import { afterAll } from 'vitest'
 import { TooltipProvider } from './kit/tooltip'
 import { createQueryClient } from './requests/query-client'
+import { UnsentInput, UnsentInputContext } from './unsent-input'
 
 // jsdom has no layout and therefore no ResizeObserver.
 globalThis.ResizeObserver = class {
@@ -19,14 +22,26 @@ afterAll(async () => {
   if (toast.getHistory().length) await new Promise(done => setTimeout(done, toastFadeMs))
 })
 
-/** Renders a screen for a test, with a new query client and the tooltip provider. `rerender` keeps both. */
-export function renderScreen(screen: ReactNode, options?: Pick<RenderOptions, 'reactStrictMode'>) {
+interface Options extends Pick<RenderOptions, 'reactStrictMode'> {
+  unsentInput?: UnsentInput
+}
+
+/**
+ * Renders a screen for a test, with a new query client and the tooltip provider. `rerender` keeps both. Forms find what
+ * the given unsent input holds.
+ */
+export function renderScreen(
+  screen: ReactNode,
+  { unsentInput = new UnsentInput(''), ...options }: Options = {},
+) {
   const client = createQueryClient()
   return render(screen, {
     ...options,
     wrapper: ({ children }) => (
       <QueryClientProvider client={client}>
-        <TooltipProvider>{children}</TooltipProvider>
+        <UnsentInputContext value={unsentInput}>
+          <TooltipProvider>{children}</TooltipProvider>
+        </UnsentInputContext>
       </QueryClientProvider>
     ),
   })

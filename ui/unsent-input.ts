@@ -1,3 +1,4 @@
+import { createContext } from 'react'
 import { desktopAPI } from './bridge'
 import { unwrapIpcResult } from './requests/ipc-result'
 
@@ -34,6 +35,14 @@ export class UnsentInput {
     this.#timer ??= setTimeout(() => this.flush(), WRITE_DELAY_MS)
   }
 
+  hasBelow = (entry: string) => this.#keysBelow(entry).length > 0
+
+  removeBelow(entry: string) {
+    for (const key of this.#keysBelow(entry)) this.set(key, undefined)
+  }
+
+  #keysBelow = (entry: string) => [...this.#values.keys()].filter(key => key.startsWith(`${entry}.`))
+
   /** Stores the latest changes at once. */
   flush() {
     clearTimeout(this.#timer)
@@ -69,6 +78,9 @@ export function unsentInputOf(accountId: string) {
   if (!input) accounts.set(accountId, (input = new UnsentInput(accountId)))
   return input
 }
+
+/** The input of the signed-in account. */
+export const UnsentInputContext = createContext(new UnsentInput(''))
 
 // The page also becomes hidden before it is reloaded or closed.
 document.addEventListener('visibilitychange', () => {

@@ -7,7 +7,7 @@ import { AuthProvider, useAuth } from '../sign-in/auth-provider'
 import { NavigateToBrand } from '../start/navigate-to-brand'
 import { WorkspacePage } from '../start/workspace-page'
 import { text } from '../texts'
-import { unsentInputOf } from '../unsent-input'
+import { UnsentInputContext, unsentInputOf } from '../unsent-input'
 import { tracker } from '../usage/tracker'
 import { UnsavedFilesGuard } from '../viewers/editing/unsaved-files-guard'
 import { watchDiskSpace } from './disk-space-notices'
@@ -61,5 +61,10 @@ function ProtectedRoute() {
     staleTime: Infinity,
   })
   if (loading || isLoading) return <Waiting />
-  return user ? <Outlet /> : <Navigate to="/login" replace />
+  if (!user) return <Navigate to="/login" replace />
+  return (
+    <UnsentInputContext value={unsentInputOf(user.id)}>
+      <Outlet />
+    </UnsentInputContext>
+  )
 }

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { toast } from 'sonner'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
@@ -8,12 +8,14 @@ import type { Competitor } from '../../common/schemas/competitors'
 import type { AiPlatform } from '../../common/schemas/platforms'
 import type { Product } from '../../common/schemas/products'
 import type { Question } from '../../common/schemas/questions'
+import { Dialog, DialogTitle } from '../kit/dialog'
 import { fakeMain } from '../testing-bridge'
 import { readScreen, renderScreen } from '../testing-screen'
 
 for (const kind of ['success', 'error', 'warning'] as const) vi.spyOn(toast, kind)
 
 const { BrandConfig } = await import('./brand-config')
+const { UnsentInput } = await import('../unsent-input')
 
 const [brandId, otherBrandId] = [crypto.randomUUID(), crypto.randomUUID()]
 let brand: Brand
@@ -58,11 +60,11 @@ beforeEach(() => {
 })
 afterEach(cleanup)
 
-function mount() {
-  return renderScreen(<BrandConfig brandId={brandId} />)
+function mount(unsentInput?: InstanceType<typeof UnsentInput>) {
+  return renderScreen(<BrandConfig brandId={brandId} />, { unsentInput })
 }
-async function open() {
-  mount()
+async function open(unsentInput?: InstanceType<typeof UnsentInput>) {
+  mount(unsentInput)
   await Promise.all([screen.findByText('甲'), screen.findByLabelText('kimi')])
 }
 
@@ -330,6 +332,38 @@ describe('records', () => {
     clickIcon('编辑')
     await clickBeside()
     await dialogCloses()
+  })
+
+  test('a form that goes away is filled in again until it is saved or cancelled', async () => {
+    const input = new UnsentInput('a')
+    const description = () => field('请输入产品介绍').value
+    const notice = () => within(dialog()).queryByRole('status')?.textContent
+    await open(input)
+    clickIcon('编辑')
+    type(field('请输入产品介绍'), '长长的介绍')
+    type(field('输入别名后按 Enter 添加'), '小')
+    cleanup()
+
+    await open(input)
+    clickIcon('编辑')
+    expect([description(), field('输入别名后按 Enter 添加').value]).toEqual(['长长的介绍', '小'])
+    expect(notice()).toBe('已恢复您上次填写、还没有保存的内容。')
+    fireEvent.keyDown(dialog(), { key: 'Escape' })
+    cleanup()
+
+    products[0].description = '来自智能体'
+    await open(input)
+    clickIcon('编辑')
+    expect([description(), notice()]).toEqual(['长长的介绍', expect.stringContaining('后来有了改动')])
+    clickIcon('取消')
+    await dialogCloses()
+    clickIcon('编辑')
+    expect([description(), notice()]).toEqual(['来自智能体', undefined])
+    type(field('请输入产品介绍'), '更长的介绍')
+    click('确定')
+    await dialogCloses()
+    expect(products[0].description).toBe('更长的介绍')
+    expect(input.hasBelow(brandId)).toBe(false)
   })
 
   test('a product that could not be saved stays in its dialog, and can be saved again', async () => {
@@ -616,6 +650,52 @@ describe('questions', () => {
       question_type: 0,
       source_type: 0,
     })
+  })
+
+  test('a dialog that takes the focus saves no half question, which is kept when the tab goes away', async () => {
+    const input = new UnsentInput('a')
+    await open(input)
+    fireEvent.click(screen.getAllByText('添加问题')[1])
+    type(editor(), '哪款护')
+    const request = render(
+      <Dialog open onClose={() => {}}>
+        <DialogTitle>需要您接管浏览器</DialogTitle>
+        <button type="button">立即接管</button>
+      </Dialog>,
+    )
+    await waitFor(() => expect(document.activeElement?.textContent).toBe('立即接管'))
+    request.unmount()
+    await waitFor(() => expect(document.activeElement).toBe(editor()))
+    cleanup()
+
+    await open(input)
+    fireEvent.click(screen.getAllByText('添加问题')[1])
+    expect(editor().value).toBe('哪款护')
+    expect(fakeMain.calls('questions:sync')).toEqual([])
+    fireEvent.keyDown(editor(), { key: 'Enter' })
+    await editorCloses()
+    expect(input.hasBelow(brandId)).toBe(false)
+  })
+
+  test('a kept text replaces what the agent has written meanwhile only when the user says so', async () => {
+    const input = new UnsentInput('a')
+    await open(input)
+    clickIcon('编辑问题')
+    type(editor(), '甲一')
+    cleanup()
+    questions[0].question_content = '甲二'
+    mount(input)
+    await screen.findByText('甲二')
+    clickIcon('编辑问题')
+    act(() => editor().blur())
+    expect([editor().value, screen.getByRole('alert').textContent]).toEqual([
+      '甲一',
+      expect.stringContaining('后来有了改动'),
+    ])
+    expect(fakeMain.calls('questions:sync')).toEqual([])
+    fireEvent.keyDown(editor(), { key: 'Enter' })
+    await editorCloses()
+    expect(fakeMain.calls('questions:sync')).toHaveLength(1)
   })
 
   test('a new question is stored with its type in the list where it was added', async () => {

@@ -281,7 +281,7 @@ test.each([
   press('周报')
   const field = screen.getByLabelText('重命名')
   fireEvent.change(field, { target: { value } })
-  if (key === 'blur') fireEvent.blur(field)
+  if (key === 'blur') act(() => field.blur())
   else fireEvent.keyDown(field, { key })
   expect(onUpdateTitle.mock.calls.flat()).toEqual(titles)
   expect(field.isConnected).toBe(false)
@@ -292,7 +292,7 @@ test('a generated title that arrives while the field is open stays when nothing 
   const { update } = show({ onUpdateTitle })
   press('周报')
   update({ title: '生成的标题' })
-  fireEvent.blur(screen.getByLabelText('重命名'))
+  act(() => screen.getByLabelText('重命名').blur())
   expect(onUpdateTitle).not.toHaveBeenCalled()
 })
 

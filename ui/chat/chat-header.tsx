@@ -2,6 +2,7 @@ import { PanelLeftOpen, Pencil, X } from 'lucide-react'
 import { type KeyboardEvent, memo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { Input } from '../kit/field'
+import { hasLeft } from '../kit/has-left'
 import { IconButton } from '../kit/icon-button'
 import { PanelHeader } from '../kit/panel-header'
 import { text } from '../texts'
@@ -101,7 +102,7 @@ function TitleField({
         className="h-7 max-w-90 min-w-0 px-2 font-semibold"
         onFocus={event => event.currentTarget.select()}
         onKeyDown={handleKey}
-        onBlur={event => end(event.currentTarget.value, false)}
+        onBlur={event => hasLeft(event) && end(event.currentTarget.value, false)}
       />
       <IconButton
         label={t('common:cancel')}

@@ -1,6 +1,7 @@
 import { Shield } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { LIMITS } from '../../common/limits'
+import { RestoredNotice, useKeptEdits } from '../kept-edits'
 import { Badge } from '../kit/badge'
 import { Button } from '../kit/button'
 import { Dialog, DialogClose, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../kit/dialog'
@@ -52,23 +53,32 @@ export function TaskDetailModal({
   useTrackScreen('cron_task_detail_modal', { isModal: true })
   const statusId = useId()
   const [opened] = useState(() => formOf(task))
-  const [edits, setEdits] = useState<Partial<Form>>({})
+  const {
+    values: form,
+    edits,
+    edit,
+    endEdits,
+    ...kept
+  } = useKeptEdits(`${task.brand_id}.task-${task.id}`, opened)
   const [isScheduleValid, setIsScheduleValid] = useState(true)
   const [isSaving, setIsSaving] = useState(false)
-  const form = { ...opened, ...edits }
-  const edit = (changes: Partial<Form>) => setEdits(edits => ({ ...edits, ...changes }))
   const hasPrompt = form.prompt.trim() !== ''
   const isTimeoutValid = isWithin(form.timeout_minutes, MAX_TIMEOUT_MINUTES)
 
   async function save() {
     const changes = changesOf(edits, task)
     setIsSaving(true)
-    if (Object.keys(changes).length === 0 || (await onSave(changes))) onClose()
+    if (Object.keys(changes).length === 0 || (await onSave(changes))) close()
     else setIsSaving(false)
   }
 
+  function close() {
+    endEdits()
+    onClose()
+  }
+
   return (
-    <Dialog open onClose={onClose}>
+    <Dialog open onClose={close} isFilledIn={Object.keys(edits).length > 0}>
       <DialogHeader className="flex items-center gap-2 pr-14 pb-3">
         <DialogTitle title={task.name} className="truncate pr-0">
           {task.name}
@@ -82,6 +92,7 @@ export function TaskDetailModal({
         <DialogClose />
       </DialogHeader>
       <DialogContent className="flex flex-col gap-6 pt-1">
+        <RestoredNotice {...kept} />
         <Section title={t('cron.detail.basicSection')}>
           <Field label={t('cron.taskName')}>
             <Input
@@ -146,7 +157,7 @@ export function TaskDetailModal({
         </Section>
       </DialogContent>
       <DialogFooter>
-        <Button variant="outline" onClick={onClose}>
+        <Button variant="outline" onClick={close}>
           {t('cron.detail.cancel')}
         </Button>
         <Button busy={isSaving} disabled={!hasPrompt || !isTimeoutValid || !isScheduleValid} onClick={save}>

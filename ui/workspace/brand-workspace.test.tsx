@@ -759,7 +759,7 @@ describe('the navigation', () => {
 
     await rowAction('近对话', '重命名')
     await run(() => chat.onUpdateTitle!('生成的标题'))
-    await run(() => fireEvent.blur(screen.getByRole('textbox')))
+    await run(() => screen.getByRole('textbox').blur())
     expect(rows[1].title).toBe('生成的标题')
   })
 

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { RestoredNotice } from '../../kept-edits'
 import { Button } from '../../kit/button'
 import { Dialog, DialogClose, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../kit/dialog'
 import { text } from '../../texts'
@@ -11,6 +12,8 @@ export function FormDialog({
   open,
   busy,
   isChanged,
+  isRestored,
+  isOutdated,
   title,
   screenName,
   saveLabel = t('bc.confirm'),
@@ -22,6 +25,8 @@ export function FormDialog({
   open: boolean
   busy: boolean
   isChanged: boolean
+  isRestored: boolean
+  isOutdated: boolean
   title: string
   screenName: string
   saveLabel?: string
@@ -32,7 +37,7 @@ export function FormDialog({
 }) {
   useTrackScreen(screenName, { isModal: true, active: open })
   return (
-    <Dialog open={open} onClose={onCancel} isFilledIn={isChanged} className={className}>
+    <Dialog open={open} onClose={onCancel} isFilledIn={isChanged || isRestored} className={className}>
       <DialogHeader>
         <DialogTitle>{title}</DialogTitle>
         <DialogClose label={t('bc.cancel')} />
@@ -45,7 +50,10 @@ export function FormDialog({
           onSubmit()
         }}
       >
-        <DialogContent className="flex flex-col gap-4">{children}</DialogContent>
+        <DialogContent className="flex flex-col gap-4">
+          <RestoredNotice isRestored={isRestored} isOutdated={isOutdated} />
+          {children}
+        </DialogContent>
         <DialogFooter>
           <Button variant="outline" disabled={busy} onClick={onCancel}>
             {t('bc.cancel')}

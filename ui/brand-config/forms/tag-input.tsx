@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
-import { type ClipboardEvent, type KeyboardEvent, useRef, useState } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react'
+import { useKeptText } from '../../kept-edits'
 import { Badge } from '../../kit/badge'
 import { cn } from '../../kit/cn'
 import { fieldStyles, useField } from '../../kit/field'
@@ -17,14 +18,17 @@ export function TagInput({
   onChange,
   placeholder,
   maxLength,
+  typedKey,
 }: {
   values: string[]
   onChange(values: string[]): void
   placeholder: string
   maxLength: number
+  /** Where the text that is no tag yet is kept. */
+  typedKey: string
 }) {
   const { required, ...field } = useField()
-  const [draft, setDraft] = useState('')
+  const [draft, setDraft] = useKeptText(typedKey)
   const input = useRef<HTMLInputElement>(null)
   // Stored lists may hold a text twice.
   const tags = [...new Set(values)]

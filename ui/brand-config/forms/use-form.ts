@@ -1,5 +1,6 @@
 import { type ChangeEvent, useState } from 'react'
 import { toast } from 'sonner'
+import { useKeptEdits } from '../../kept-edits'
 import { tracker } from '../../usage/tracker'
 import { changedFields, type Edit } from '../records'
 import type { Checked, Problem } from './checks'
@@ -13,6 +14,8 @@ export interface FormDialogProps<Values> {
 }
 
 interface FormOptions<Values> extends FormDialogProps<Values> {
+  /** Names the record within its brand. */
+  entry: string
   opened: Values
   check(values: Values): Checked<Values>
   /** What the usage events say about the form. */
@@ -27,22 +30,24 @@ type TextFields<Values> = {
 const inReportOrder = <Values>(problems: Problem<Values>[]) =>
   problems.toSorted((a, b) => Number(a.flag === 'websiteUrl') - Number(b.flag === 'websiteUrl'))
 
-/** A dialog's private copy of a record, with its checks, its save and its cancel. */
+/** A dialog's private copy of a record, with its checks, its save and its cancel. Only these two discard the copy. */
 export function useForm<Values extends object>({
   open,
   brandId,
+  entry,
   opened,
   check,
   usage,
   onSave,
   onClose,
 }: FormOptions<Values>) {
-  const [values, setValues] = useState(opened)
+  const key = `${brandId}.${entry}`
+  const { values, edit, endEdits, isRestored, isOutdated } = useKeptEdits(key, opened)
   const [problems, setProblems] = useState<Problem<Values>[]>([])
   const [busy, setBusy] = useState(false)
 
   function set<Field extends keyof Values>(field: Field, value: Values[Field]) {
-    setValues(current => ({ ...current, [field]: value }))
+    edit({ [field]: value } as unknown as Partial<Values>)
     setProblems(current => current.filter(problem => problem.field !== field))
   }
 
@@ -65,13 +70,20 @@ export function useForm<Values extends object>({
     if (result.problems.length > 0) return refuse(result.problems)
     setBusy(true)
     // Both sides are formatted alike, so that formatting alone does not count as the user's change.
-    onSave({ opened: check(opened).values, edited: result.values }).then(onClose, () => setBusy(false))
+    onSave({ opened: check(opened).values, edited: result.values }).then(
+      () => {
+        endEdits()
+        onClose()
+      },
+      () => setBusy(false),
+    )
   }
 
   const changed = Object.keys(changedFields({ opened, edited: values }))
   function onCancel() {
     const is_dirty = changed.some(field => field !== 'logo_data')
     tracker.track('workspace_brand_config_cancel', { brand_id: brandId, ...usage, is_dirty })
+    endEdits()
     onClose()
   }
 
@@ -89,7 +101,8 @@ export function useForm<Values extends object>({
     bindTags: <Field extends keyof Values>(field: Field) => ({
       values: values[field],
       onChange: (tags: Values[Field]) => set(field, tags),
+      typedKey: `${key}.${String(field)}-typed`,
     }),
-    frame: { open, busy, isChanged: changed.length > 0, onSubmit, onCancel },
+    frame: { open, busy, isChanged: changed.length > 0, isRestored, isOutdated, onSubmit, onCancel },
   }
 }

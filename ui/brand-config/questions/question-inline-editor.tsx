@@ -1,8 +1,10 @@
 import { X } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import type { Question } from '../../../common/schemas/questions'
+import { useKeptEdits } from '../../kept-edits'
 import { afterPress } from '../../kit/after-press'
 import { Input } from '../../kit/field'
+import { hasLeft } from '../../kit/has-left'
 import { IconButton } from '../../kit/icon-button'
 import { Select } from '../../kit/select'
 import { text } from '../../texts'
@@ -16,17 +18,20 @@ const t = text('workspace')
 const PROBLEMS: Partial<Record<string, string>> = {
   failed: '问题内容保存失败，请稍后重试',
   duplicate: '已有相同的问题，请换一种问法',
+  outdated: '这个问题后来有了改动。按 Enter 保存您的内容，按 Esc 保留改动',
 }
 
-/** Edits one question in its row. Enter and leaving the row save; Escape cancels. */
+/** Edits one question in its row. Enter and leaving the row save; Escape cancels. Otherwise the text is kept. */
 export function QuestionInlineEditor({
   brandId,
+  productId,
   question,
   siblings,
   onSave,
   onCancel,
 }: {
   brandId: string
+  productId?: string
   /** Missing for a new question. */
   question?: Question
   /** The questions of the same list, whose texts must be distinct. */
@@ -35,16 +40,27 @@ export function QuestionInlineEditor({
   onSave(values: QuestionValues): Promise<void>
   onCancel(): void
 }) {
-  const [content, setContent] = useState(question?.question_content ?? '')
-  const [type, setType] = useState(question?.question_type ?? QuestionType.RECOMMEND)
-  const [status, setStatus] = useState<'editing' | 'saving' | 'failed' | 'duplicate'>('editing')
+  const entry = question ? `question-${question.id}` : `new-question-${productId ?? 'brand'}`
+  const [opened] = useState({
+    content: question?.question_content ?? '',
+    type: question?.question_type ?? QuestionType.RECOMMEND,
+  })
+  const { values, edit, endEdits, isOutdated } = useKeptEdits(`${brandId}.${entry}`, opened)
+  const { content, type } = values
+  const [status, setStatus] = useState<'editing' | 'saving' | 'failed' | 'duplicate' | 'outdated'>(
+    isOutdated ? 'outdated' : 'editing',
+  )
   const problem = PROBLEMS[status]
   const input = useRef<HTMLInputElement>(null)
   const isChoosingType = useRef(false)
 
   useEffect(() => {
     // Disabling the field for a save drops the focus. A failure takes it back unless the user has moved on.
-    if (status === 'editing' || (status === 'failed' && document.activeElement === document.body))
+    if (
+      status === 'editing' ||
+      status === 'outdated' ||
+      (status === 'failed' && document.activeElement === document.body)
+    )
       input.current?.focus()
   }, [status])
 
@@ -60,7 +76,12 @@ export function QuestionInlineEditor({
     if (siblings.some(other => other.id !== question?.id && other.question_content === trimmed))
       return setStatus('duplicate')
     setStatus('saving')
-    onSave({ question_content: trimmed, question_type: type }).catch(() => setStatus('failed'))
+    onSave({ question_content: trimmed, question_type: type }).then(endEdits, () => setStatus('failed'))
+  }
+
+  function cancel() {
+    endEdits()
+    onCancel()
   }
 
   function changeType(chosen: number) {
@@ -70,7 +91,7 @@ export function QuestionInlineEditor({
       to_type: chosen,
       is_new: !question,
     })
-    setType(chosen)
+    edit({ type: chosen })
   }
 
   function onKeyDown({ key, nativeEvent }: KeyboardEvent) {
@@ -79,7 +100,7 @@ export function QuestionInlineEditor({
       // Otherwise the same key press could activate the button that gets the focus back.
       nativeEvent.preventDefault()
       save()
-    } else if (key === 'Escape') onCancel()
+    } else if (key === 'Escape') cancel()
   }
 
   /** The closing type list focuses its button. Typing should go on in the text field instead. */
@@ -89,12 +110,11 @@ export function QuestionInlineEditor({
     input.current?.focus()
   }
 
-  function onBlur({ currentTarget, target, relatedTarget }: FocusEvent) {
-    // The field stays the active element when the user only switches to another window.
-    const hasLeft = !currentTarget.contains(relatedTarget) && document.activeElement !== target
-    if (!hasLeft || isChoosingType.current) return
+  function onBlur(event: FocusEvent) {
+    // Only a deliberate save may replace what somebody else has written meanwhile.
+    if (!hasLeft(event) || isChoosingType.current || status === 'outdated') return
     if (content.trim()) save()
-    else afterPress(onCancel)
+    else afterPress(cancel)
   }
 
   return (
@@ -120,7 +140,7 @@ export function QuestionInlineEditor({
           maxLength={MAX_LENGTH.QUESTION_CONTENT}
           disabled={status === 'saving'}
           value={content}
-          onChange={event => setContent(event.target.value)}
+          onChange={event => edit({ content: event.target.value })}
           onKeyDown={onKeyDown}
         />
         <IconButton
@@ -128,7 +148,7 @@ export function QuestionInlineEditor({
           className="-ml-1 size-7"
           tabIndex={-1}
           onMouseDown={event => event.preventDefault()}
-          onClick={onCancel}
+          onClick={cancel}
         >
           <X />
         </IconButton>

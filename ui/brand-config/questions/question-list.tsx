@@ -55,6 +55,7 @@ export function QuestionList({
       <QuestionInlineEditor
         key={editor.key}
         brandId={matrix.brandId}
+        productId={productId}
         question={editor.question}
         siblings={questions}
         onSave={values => matrix.save(editor, values)}

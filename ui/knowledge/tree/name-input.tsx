@@ -3,6 +3,7 @@ import type { KnowledgeTreeNode } from '../../../common/knowledge-records'
 import { afterPress } from '../../kit/after-press'
 import { cn } from '../../kit/cn'
 import { fieldStyles } from '../../kit/field'
+import { hasLeft } from '../../kit/has-left'
 
 const stop = (event: { stopPropagation(): void }) => event.stopPropagation()
 
@@ -40,10 +41,9 @@ export function NameInput({
         isCancelled.current = event.key === 'Escape'
         event.currentTarget.closest<HTMLElement>('[role=tree]')!.focus()
       }}
-      onBlur={({ currentTarget }) => {
-        // The input stays the active element when the user only switches to another window.
-        if (document.activeElement === currentTarget) return
-        const name = isCancelled.current ? '' : currentTarget.value
+      onBlur={event => {
+        if (!hasLeft(event)) return
+        const name = isCancelled.current ? '' : event.currentTarget.value
         afterPress(() => onFinish(name))
       }}
     />

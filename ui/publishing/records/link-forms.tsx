@@ -5,6 +5,7 @@ import { validateAndGetUrl } from '../../brands/web-address'
 import { afterPress } from '../../kit/after-press'
 import { Button } from '../../kit/button'
 import { Field, Input } from '../../kit/field'
+import { hasLeft } from '../../kit/has-left'
 import { IconButton } from '../../kit/icon-button'
 import { Spinner } from '../../kit/spinner'
 import { text } from '../../texts'
@@ -38,9 +39,8 @@ export function AddLinkForm({ onAdd, onClose }: { onAdd(url: string): Promise<bo
     else setFailed(true)
   }
 
-  function onBlur({ currentTarget, relatedTarget }: FocusEvent) {
-    // The field stays active when the user switches to another window, for example to copy the link.
-    if (document.activeElement === currentTarget || relatedTarget?.hasAttribute('data-cancels-add')) return
+  function onBlur(event: FocusEvent) {
+    if (!hasLeft(event) || event.relatedTarget?.hasAttribute('data-cancels-add')) return
     if (typed.trim()) void add()
     else afterPress(onClose)
   }

@@ -4,6 +4,7 @@ import type { ChatIndexEntry } from '../../../common/chat-index'
 import { formatMessageTime } from '../../chat/message-time'
 import { cn } from '../../kit/cn'
 import { Input } from '../../kit/field'
+import { hasLeft } from '../../kit/has-left'
 import { ErrorState, SkeletonRows } from '../../kit/placeholders'
 import { Spinner } from '../../kit/spinner'
 import { text } from '../../texts'
@@ -160,7 +161,7 @@ function TitleField({ title, onEnd }: { title: string; onEnd(title: string): voi
       aria-label={t('rename')}
       defaultValue={initialTitle}
       onFocus={event => event.target.select()}
-      onBlur={event => end(event.target.value)}
+      onBlur={event => hasLeft(event) && end(event.target.value)}
       onKeyDown={({ key, nativeEvent, currentTarget }) => {
         if (nativeEvent.isComposing || (key !== 'Enter' && key !== 'Escape')) return
         isCancelled.current = key === 'Escape'
