@@ -1,3 +1,5 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { PAGE_ORIGIN } from '../runtime/types'
 import { startTestService } from '../service/testing'
@@ -7,33 +9,57 @@ import { useDesktop } from './support/use-desktop'
 
 const desktop = useDesktop()
 const COMPOSER = '[data-tour=composer] [contenteditable=true]'
+const DESCRIPTION = '[role=dialog] textarea'
+const PROMPT = '[role=dialog] textarea[rows="6"]'
 
 test('what the user has typed is there after the application was killed, closed or reloaded', async () => {
   await storeConfiguredBrand(desktop.userDataDir, 6)
-  let { page, ...application } = await openWorkspace(
-    desktop,
-    await startTestService({ pageOrigins: [PAGE_ORIGIN] }),
-  )
-  const draft = () => page.waitForSelector(COMPOSER).then(composer => composer!.evaluate(e => e.textContent))
-  const type = async (text: string) => {
-    await page.click(COMPOSER)
-    desktop.xdotool('key', 'End')
+  const service = await startTestService({ pageOrigins: [PAGE_ORIGIN] })
+  const { openAgain, ...application } = await openWorkspace(desktop, service)
+  let page: Page = application.page
+
+  const typeInto = async (selector: string, text: string) => {
+    await (await page.waitForSelector(selector))!.click()
+    desktop.xdotool('key', 'ctrl+End')
     desktop.xdotool('type', text)
+    await expect.poll(() => textOf(selector)).toContain(text.trim())
   }
+  const click = async (selector: string) => (await page.waitForSelector(selector))!.click()
+  const openProduct = async () => {
+    await click('[data-tab=brand-config]')
+    await click('section[aria-label=产品配置] [aria-label=编辑]')
+  }
+  const openTask = async () => {
+    await click('[data-tab=cron]')
+    await click('[role=tabpanel] [aria-label=编辑任务]')
+  }
+  const textOf = (selector: string) =>
+    page
+      .waitForSelector(selector)
+      .then(found => found!.evaluate(e => (e as HTMLTextAreaElement).value ?? e.textContent))
 
-  await type('one ')
-  await new Promise(resolve => setTimeout(resolve, 1000))
+  await typeInto(COMPOSER, 'one ')
+  await openProduct()
+  await typeInto(DESCRIPTION, ' described')
+  await delay(1000)
   await desktop.endProcesses()
-  page = (await application.openAgain()).page
-  await expect.poll(draft).toBe('one')
+  page = (await openAgain()).page
+  await expect.poll(() => textOf(COMPOSER)).toBe('one')
+  await openProduct()
+  expect(await textOf(DESCRIPTION)).toMatch(/ described$/)
+  await click('[role=dialog] [data-dialog-close]')
 
-  await type(' two')
+  await openTask()
+  await typeInto(PROMPT, ' prompted')
   await page.reload()
-  await expect.poll(draft).toBe('one two')
+  await expect.poll(() => textOf(COMPOSER)).toBe('one')
+  await openTask()
+  expect(await textOf(PROMPT)).toMatch(/ prompted$/)
+  await click('[role=dialog] [data-dialog-close]')
 
-  await type(' three')
+  await typeInto(COMPOSER, ' two')
   await desktop.press('alt+F4')
   await expect.poll(() => desktop.processes()).toEqual([])
-  page = (await application.openAgain()).page
-  await expect.poll(draft).toBe('one two three')
+  page = (await openAgain()).page
+  await expect.poll(() => textOf(COMPOSER)).toBe('one two')
 })
