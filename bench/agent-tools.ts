@@ -23,7 +23,7 @@ export default async function agentTools() {
 
 function readDomains() {
   return withAnswers({ answers: 100_000, days: 90, competitors: 3, references: 3 }, async (db, file) => {
-    const analysis = createAnalysis({ db, userDataDir: '' })
+    const analysis = createAnalysis({ db, userDataDir: '', isServiceLocal: true })
     analysis.indices.backfillIndices()
     const insightReader = new InsightReader(join(import.meta.dirname, '../out/main/insight-thread.js'), file)
     const { queryDbData } = createQueryHandlers({

@@ -44,6 +44,7 @@ export default async function askQuestions() {
     broadcast() {},
     db,
     userDataDir: folder,
+    isServiceLocal: true,
     clientVersion: '',
     track() {},
     getBrowserHost: () => undefined,

@@ -266,6 +266,10 @@ export interface WebsiteDetail {
 export interface AnalysisQueue {
   /** The number of answers that still await their analysis, by brand id. Brands without any are left out. */
   waiting: Partial<Record<string, number>>
-  /** Why the analysis cannot go on at present, such as a key without credit. */
+  /** Why no answer can be analysed at present, such as a key without credit. */
   obstacle: string | null
+  /** Those of the answers that the model's server refuses, by brand id. They are tried again ever more rarely. */
+  refused: Partial<Record<string, { count: number; reason: string }>>
+  /** How long the rest will take for all brands, or null while that is not known. */
+  minutesLeft: number | null
 }

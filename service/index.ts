@@ -32,6 +32,7 @@ import { Captcha } from './practice/captcha'
 import { chatSiteRoutes } from './practice/chat-site'
 import { publications } from './practice/library'
 import { PracticePlatform } from './practice/platform'
+import { RequestQueues } from './providers/request-queue'
 import { proxyBodyLimits, proxyRoutes } from './proxy/routes'
 import { Brands, brandRoutes, type ServiceBrand } from './records/brands'
 import { Manifest, manifestRoutes } from './records/manifest'
@@ -56,6 +57,8 @@ export interface ServiceOptions {
   now?(): number
   accessTokenSeconds?: number
   aiSearchTimeoutMs?: number
+  /** The minute for which providers count requests. */
+  providerMinuteMs?: number
   /** The practice site's pause between two pieces of an answer. */
   practicePieceMs?: number
   practiceMediaCount?: number
@@ -88,7 +91,7 @@ const PRACTICE_HOST = 'practice.localhost'
 export async function startService(options: ServiceOptions): Promise<RunningService> {
   const { dataFolder, port = 0, pageOrigins = [], onRequest, now = Date.now } = options
   const { accessTokenSeconds = 3600, aiSearchTimeoutMs = 140_000, practicePieceMs = 50 } = options
-  const { practiceMediaCount = 320 } = options
+  const { practiceMediaCount = 320, providerMinuteMs = 60_000 } = options
 
   const settings = new Settings(dataFolder, options.settings)
   const { db, recovery, backUp, close: closeDatabase } = openDatabase(dataFolder)
@@ -98,7 +101,8 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
   const practiceSessions = new WebSessions(db, accounts, now, 'practice_session')
   const codes = new SignInCodes(now)
   const brands = new Brands(db)
-  const keys = new Keys(db, settings)
+  const queues = new RequestQueues(providerMinuteMs)
+  const keys = new Keys(db, settings, queues)
   const practiceUrl = () => urlOf(PRACTICE_HOST)
   const manifest = new Manifest(settings, new PracticePlatform(practiceUrl))
   const publicationUrl = (publication: string) => urlOf(`${publication}.localhost`)
@@ -123,9 +127,9 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
       ...brandRoutes(authenticate, brands),
       ...manifestRoutes(authenticate, manifest),
       ...reportRoutes(authenticate, new Reports(db, now)),
-      ...aiSearchRoutes(authenticate, settings, aiSearchTimeoutMs),
-      ...analysisRoutes(authenticate, new AnalysisJobs(db, settings, now)),
-      ...proxyRoutes({ authenticate, settings, brands, manifest, keysUrl }),
+      ...aiSearchRoutes(authenticate, settings, queues, aiSearchTimeoutMs),
+      ...analysisRoutes(authenticate, new AnalysisJobs(db, settings, queues, now)),
+      ...proxyRoutes({ authenticate, settings, brands, manifest, queues, keysUrl }),
       ...catalogueRoutes(authenticate, catalogue),
       ...previewRoutes(authenticate, previews),
       ...paymentRoutes(authenticate, payments, previews),

@@ -55,14 +55,20 @@ interface ApiCall {
   token?: string
   json?: unknown
   headers?: Record<string, string>
+  signal?: AbortSignal
 }
 
 /** Calls the API, with POST if there is a body and with GET otherwise. */
-export async function callApi({ url }: RunningService, path: string, { token, json, headers }: ApiCall = {}) {
+export async function callApi(
+  { url }: RunningService,
+  path: string,
+  { token, json, headers, signal }: ApiCall = {},
+) {
   const response = await fetch(`${url}/api/${path}`, {
     method: json === undefined ? 'GET' : 'POST',
     headers: { ...(token && { Authorization: `Bearer ${token}` }), ...headers },
     body: json === undefined ? undefined : JSON.stringify(json),
+    signal,
   })
   return { status: response.status, headers: response.headers, ...((await response.json()) as ApiReply) }
 }

@@ -21,6 +21,8 @@ interface DomainRequestOptions {
 const methodLimits: Partial<Record<DomainMethod, DomainRequestOptions>> = {
   queryDbData: { timeoutMs: 90_000 },
   browserTakeover: { timeoutMs: Infinity },
+  // A search limits itself, without the time that its question waits for its turn.
+  'aiPlatform:search': { timeoutMs: Infinity },
   'workflow:executePlatformQuestionSearch': { timeoutMs: 720 * 60_000, graceAfterTimeoutMs: 300_000 },
   'platformPublish:publish': { timeoutMs: 300_000 },
 }

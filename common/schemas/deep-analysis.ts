@@ -31,6 +31,12 @@ export const analysisProductSchema = z.object({
   is_recommended: z.boolean().optional(),
 })
 
+/**
+ * The local service's error code for a running job that waits for the same thing as all others, such as credit. Without
+ * it, a running job with an error message has trouble of its own.
+ */
+export const ANALYSIS_STOPPED = 'ANALYSIS_STOPPED'
+
 /** The service's analysis of one stored answer. */
 export const deepAnalysisResultSchema = z.object({
   summary: z.string(),

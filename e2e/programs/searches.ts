@@ -51,6 +51,7 @@ const { platformSearch, questionSearch, workflowSync } = createSearches({
   broadcast() {},
   db,
   userDataDir,
+  isServiceLocal: true,
   clientVersion: application.version,
   track,
   getBrowserHost: () => browserHost,

@@ -8,8 +8,15 @@ import { startAnalysis } from './start-analysis'
 
 export type Analysis = ReturnType<typeof createAnalysis>
 
+interface Dependencies {
+  db: Database
+  userDataDir: string
+  /** Whether the service runs as part of the application. */
+  isServiceLocal: boolean
+}
+
 /** Creates the analysis of stored answers and the queries behind the dashboards. */
-export function createAnalysis({ db, userDataDir }: { db: Database; userDataDir: string }) {
+export function createAnalysis({ db, userDataDir, isServiceLocal }: Dependencies) {
   const repositories = analysisRepositories(db)
   return {
     repositories,
@@ -17,6 +24,6 @@ export function createAnalysis({ db, userDataDir }: { db: Database; userDataDir:
     emotionInsights: new EmotionService(repositories),
     indices: new IndexAggregationService(repositories),
     /** Starts analysing new answers. Returns the function that stops it. */
-    start: (broadcast: Broadcast) => startAnalysis(repositories, userDataDir, broadcast),
+    start: (broadcast: Broadcast) => startAnalysis(repositories, { userDataDir, isServiceLocal }, broadcast),
   }
 }

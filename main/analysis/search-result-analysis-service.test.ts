@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { ANALYSIS_STOPPED } from '../../common/schemas/deep-analysis'
 import { type RunningService, startService } from '../../service'
 import type { Fault } from '../../service/http/misbehaviour'
 import { temporaryFolder } from '../../service/testing'
@@ -335,7 +336,7 @@ describe('polling for a result', () => {
     ['an analysis that takes a day', reply({ status: 'running' }), expired, day, 10],
     [
       'a key without credit for a day',
-      reply({ status: 'running', error_message: '余额不足' }),
+      reply({ status: 'running', error_code: ANALYSIS_STOPPED, error_message: '余额不足' }),
       { status: 'processing' },
       day,
       10,
@@ -357,10 +358,11 @@ describe('polling for a result', () => {
   })
 
   test('the reason why an analysis has to wait is known until it goes on', async () => {
-    const id = await pollAgainst({ ...reply({ status: 'running', error_message: '余额不足' }), times: 1 })
-    expect(runner.obstacle).toBe('余额不足')
+    const stopped = { status: 'running', error_code: ANALYSIS_STOPPED, error_message: '余额不足' }
+    const id = await pollAgainst({ ...reply(stopped), times: 1 })
+    expect(runner.describeQueue()).toMatchObject({ obstacle: '余额不足', refused: {} })
     await finish(id)
-    expect(runner.obstacle).toBeNull()
+    expect(runner.describeQueue()).toMatchObject({ obstacle: null, waiting: {} })
   })
 
   test('a job that keeps being rejected stops blocking the others', async () => {

@@ -3,10 +3,11 @@ import { AppError } from '../../common/app-error'
 import { MS_PER_DAY, parseStoredTime } from '../../common/business-day'
 import { errorMessage } from '../../common/error-message'
 import type { AnalysisQueue } from '../../common/insights'
-import type { DeepAnalysisResult } from '../../common/schemas/deep-analysis'
+import { ANALYSIS_STOPPED, type DeepAnalysisResult } from '../../common/schemas/deep-analysis'
 import { log } from '../base/log'
 import { ServiceBackoff } from '../base/service-backoff'
 import { type AnalysisJob, HAS_EARLIER_RESULT } from '../db/analysis-job-repo'
+import { AnalysisPace } from './analysis-pace'
 import { buildSubmission } from './analysis-request'
 import {
   type DeepAnalysisEndpoint,
@@ -20,6 +21,7 @@ import {
 } from './deep-analysis-api'
 import type { IndexAggregationService } from './index-aggregation-service'
 import { reanalyze } from './reanalyze'
+import { RefusedPolls } from './refused-polls'
 import type { AnalysisRepositories } from './repositories'
 import { calcRetryDelay, classifyError, isAuthError } from './retry-rules'
 import { persistAnalysisResult, validateDeepAnalysisResult } from './store-result'
@@ -32,6 +34,11 @@ export interface AnalysisDependencies extends AnalysisRepositories, DeepAnalysis
   forceRefreshAccessToken(): Promise<string | null>
   /** Returns the id of the signed-in account. */
   getUserId(): string | null
+  /**
+   * The local service takes several jobs at once and analyses as many side by side as the model's provider allows. An
+   * online one gets a single job, and at most one step in each interval.
+   */
+  isServiceLocal?: boolean
   /** Called after each tick, whether or not the queue has changed. */
   onTick?(): void
   pollIntervalMs?: number
@@ -41,25 +48,21 @@ export interface AnalysisDependencies extends AnalysisRepositories, DeepAnalysis
 
 export const JOB_EXPIRED_MESSAGE = 'JOB_EXPIRED: 任务超过 24 小时分析时效，已放弃'
 const IN_FLIGHT_CAP = 1
-const MAX_REFUSED_POLLS = 10
+const LOCAL_IN_FLIGHT_CAP = 10
 const FATAL_POLL_CODES = ['LLM_KEY_NOT_FOUND', 'DEEP_ANALYSIS_VALIDATION_ERROR']
 const NAME = '[SearchResultAnalysisService]'
 
-/**
- * Processes the queue of analysis jobs, one at a time. Each tick either polls the submitted job or submits the next
- * one.
- */
+/** Processes the queue of analysis jobs. Each tick polls the submitted jobs and fills the room that was free before. */
 export class SearchResultAnalysisService {
   #timerId: NodeJS.Timeout | null = null
   #isRunning = false
+  #isStopped = false
   readonly #submitBackoff = new ServiceBackoff()
-  /**
-   * Counts the job-specific failures from the service or the database per job, with the least recently polled job
-   * first.
-   */
-  readonly #refusedPolls = new Map<string, number>()
-  /** Why the submitted job has to wait, in the service's words. */
-  obstacle: string | null = null
+  readonly #refusedPolls = new RefusedPolls()
+  readonly #pace = new AnalysisPace()
+  /** Why all jobs have to wait, in the service's words, and what the present tick has found about it so far. */
+  #obstacle: string | null = null
+  #foundObstacle: string | null = null
 
   constructor(private readonly dependencies: AnalysisDependencies) {}
 
@@ -73,6 +76,7 @@ export class SearchResultAnalysisService {
   stop() {
     if (this.#timerId) clearInterval(this.#timerId)
     this.#timerId = null
+    this.#isStopped = true
     log.info(`${NAME} 已停止`)
   }
 
@@ -84,8 +88,11 @@ export class SearchResultAnalysisService {
     if (this.#isRunning) return
     this.#isRunning = true
     try {
-      await this.#handleTick()
-      this.dependencies.onTick?.()
+      let hasProgressed: boolean
+      do {
+        hasProgressed = await this.#handleTick()
+        this.dependencies.onTick?.()
+      } while (this.dependencies.isServiceLocal && hasProgressed && !this.#isStopped)
     } catch (error) {
       log.error(`${NAME} tick 异常:`, error)
     } finally {
@@ -93,39 +100,31 @@ export class SearchResultAnalysisService {
     }
   }
 
+  /** Returns whether a job has ended or been submitted, so that another tick may find more to do. */
   async #handleTick() {
-    const { jobRepo } = this.dependencies
+    const { jobRepo, isServiceLocal } = this.dependencies
+    const cap = isServiceLocal ? LOCAL_IN_FLIGHT_CAP : IN_FLIGHT_CAP
     const submitted = jobRepo.listProcessingWithServerJob()
-    const inFlight = submitted.filter(job => !this.#isSetAside(job)).slice(0, IN_FLIGHT_CAP)
-    for (const job of [...inFlight, ...this.#nextSetAside(submitted)]) await this.#pollServerJob(job)
+    const inFlight = submitted.filter(job => !this.#refusedPolls.isSetAside(job)).slice(0, cap)
+    const polled = [...inFlight, ...this.#refusedPolls.nextSetAside(submitted)]
+    this.#foundObstacle = null
+    for (const job of polled) await this.#pollServerJob(job)
+    this.#obstacle = this.#foundObstacle
+    let hasProgressed = polled.some(job => !jobRepo.isStillSubmitted(job))
 
-    if (inFlight.length >= IN_FLIGHT_CAP || this.#submitBackoff.isWaiting || !jobRepo.isAnyDue()) return
-    // Get the token first, so that jobs stay pending while there is none.
-    const token = await this.dependencies.getAccessToken()
-    if (!token) return log.debug(`${NAME} 无可用 token，任务继续等待`)
-    const job = jobRepo.acquireNextPending()
-    if (job) await this.#submitJob(job, token)
-  }
-
-  /** A job that keeps failing with job-specific errors no longer blocks the others, but it is still polled in turn. */
-  #isSetAside({ id }: AnalysisJob) {
-    return (this.#refusedPolls.get(id) ?? 0) >= MAX_REFUSED_POLLS
-  }
-
-  #nextSetAside(submitted: AnalysisJob[]): AnalysisJob[] {
-    const byId = new Map(submitted.map(job => [job.id, job]))
-    for (const id of this.#refusedPolls.keys()) {
-      const job = byId.get(id)
-      if (!job) this.#refusedPolls.delete(id)
-      else if (this.#isSetAside(job)) return [job]
+    for (let room = cap - inFlight.length; room > 0 && !this.#obstacle; room--) {
+      if (this.#submitBackoff.isWaiting || !jobRepo.isAnyDue()) break
+      // Get the token first, so that jobs stay pending while there is none.
+      const token = await this.dependencies.getAccessToken()
+      if (!token) {
+        log.debug(`${NAME} 无可用 token，任务继续等待`)
+        break
+      }
+      const job = jobRepo.acquireNextPending()
+      if (job && (await this.#submitJob(job, token))) hasProgressed = true
     }
-    return []
-  }
-
-  #noteRefusedPoll({ id }: AnalysisJob) {
-    const polls = (this.#refusedPolls.get(id) ?? 0) + 1
-    this.#refusedPolls.delete(id)
-    this.#refusedPolls.set(id, polls)
+    if (this.#obstacle || (!inFlight.length && !hasProgressed)) this.#pace.end()
+    return hasProgressed
   }
 
   async #pollServerJob(job: AnalysisJob) {
@@ -156,12 +155,13 @@ export class SearchResultAnalysisService {
   }
 
   #handleReply(job: AnalysisJob, reply: ServerJob) {
-    const hasEnded = reply.status !== 'pending' && reply.status !== 'running'
-    this.obstacle = hasEnded ? null : reply.errorMessage
-    if (reply.status === 'succeeded') return this.#handleSucceededPoll(job, reply)
-    if (hasEnded) return this.#handleFailedPoll(job, reply)
-    if (this.#isStale(job) && !this.obstacle) this.#noteRefusal(job)
-    else this.#refusedPolls.delete(job.id)
+    const { status, errorCode, errorMessage: reason } = reply
+    if (status === 'succeeded') return this.#handleSucceededPoll(job, reply)
+    if (status !== 'pending' && status !== 'running') return this.#handleFailedPoll(job, reply)
+    if (errorCode === ANALYSIS_STOPPED) this.#foundObstacle = reason
+    else if (reason) this.#refusedPolls.note(job, reason)
+    else if (this.#isStale(job)) this.#noteRefusal(job)
+    else this.#refusedPolls.forget(job)
   }
 
   #handlePollError(job: AnalysisJob, error: unknown) {
@@ -183,8 +183,8 @@ export class SearchResultAnalysisService {
    * computer may have been off in between.
    */
   #noteRefusal(job: AnalysisJob) {
-    this.#noteRefusedPoll(job)
-    if (!this.#isSetAside(job) || !this.#isStale(job)) return
+    this.#refusedPolls.note(job)
+    if (!this.#refusedPolls.isSetAside(job) || !this.#isStale(job)) return
     this.dependencies.jobRepo.markFailed(job.id, JOB_EXPIRED_MESSAGE)
     log.warn(`${NAME} 任务超 TTL 放弃:`, { jobId: job.id })
   }
@@ -202,10 +202,11 @@ export class SearchResultAnalysisService {
       persistAnalysisResult(this.dependencies, this.dependencies.indexAggregationService, job, result, {
         deaggregateFirst: job.last_error === HAS_EARLIER_RESULT,
       })
+      this.#pace.noteAnalysed()
       log.info(`${NAME} 分析完成:`, { jobId, geoSearchResultId: result.geo_search_result_id ?? null })
     } catch (error) {
       log.error(`${NAME} 本地持久化失败，保持 processing 下 tick 重试:`, { jobId, error })
-      this.#noteRefusedPoll(job)
+      this.#refusedPolls.note(job)
     }
   }
 
@@ -219,7 +220,8 @@ export class SearchResultAnalysisService {
     log.warn(`${NAME} 轮询失败（死信）:`, { jobId: job.id, code })
   }
 
-  async #submitJob(job: AnalysisJob, token: string) {
+  /** Returns whether the service has accepted the job. */
+  async #submitJob(job: AnalysisJob, token: string): Promise<boolean> {
     const { jobRepo, getUserId } = this.dependencies
     let submission: JobSubmission
     // For the job's id, the service would return the earlier result of an answer that is analysed again.
@@ -228,17 +230,21 @@ export class SearchResultAnalysisService {
       submission = buildSubmission(job, key, getUserId(), this.dependencies)
     } catch (error) {
       log.error(`${NAME} 提交前置步骤异常:`, { jobId: job.id, error })
-      return this.#handleRetryableOrFailed(job, error)
+      this.#handleRetryableOrFailed(job, error)
+      return false
     }
     try {
       const submit = (token: string) => submitJob(this.dependencies, token, submission)
       const accepted = await withValidToken(this.dependencies, job, token, submit, isAuthError)
-      if (!accepted) return
+      if (!accepted) return false
       this.#submitBackoff.clear()
+      this.#pace.begin()
       jobRepo.markSubmitted(job.id, accepted.jobId)
       log.info(`${NAME} 任务已提交:`, { jobId: job.id, serverJobId: accepted.jobId })
+      return true
     } catch (error) {
       this.#handleSubmitError(job, error)
+      return false
     }
   }
 
@@ -271,6 +277,14 @@ export class SearchResultAnalysisService {
     }
   }
 
+  describeQueue(): AnalysisQueue {
+    const waiting = this.dependencies.jobRepo.countOpenByBrand()
+    const refused = this.#refusedPolls.countByBrand()
+    const sum = (counts: (number | undefined)[]) => counts.reduce<number>((sum, count = 0) => sum + count, 0)
+    const rest = sum(Object.values(waiting)) - sum(Object.values(refused).map(entry => entry?.count))
+    return { waiting, obstacle: this.#obstacle, refused, minutesLeft: this.#pace.estimateMinutes(rest) }
+  }
+
   /** Only the time since the submission counts. An answer may wait for it as long as the application is closed. */
   #isStale({ updated_at: submittedAt }: AnalysisJob) {
     return Date.now() - parseStoredTime(submittedAt) > MS_PER_DAY
@@ -291,10 +305,13 @@ export function stopSearchResultAnalysisService() {
   runner = undefined
 }
 
-export const readAnalysisQueue = ({ jobRepo }: Pick<AnalysisRepositories, 'jobRepo'>): AnalysisQueue => ({
-  waiting: jobRepo.countOpenByBrand(),
-  obstacle: runner?.obstacle ?? null,
-})
+export const readAnalysisQueue = ({ jobRepo }: Pick<AnalysisRepositories, 'jobRepo'>): AnalysisQueue =>
+  runner?.describeQueue() ?? {
+    waiting: jobRepo.countOpenByBrand(),
+    obstacle: null,
+    refused: {},
+    minutesLeft: null,
+  }
 
 export function getSearchResultAnalysisService(): SearchResultAnalysisService {
   if (runner) return runner

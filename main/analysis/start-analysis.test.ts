@@ -27,17 +27,22 @@ test('what earlier runs left is analysed for the signed-in account, and the wind
   jobRepo.markFailed(signedOut!.id, 'AUTH_REFRESH_FAILED: 过期')
   jobRepo.markFailed(refused!.id, '不行')
   const heard: unknown[] = []
-  startAnalysis(repositories, userDataDir, (...event) => heard.push(event))
+  startAnalysis(repositories, { userDataDir, isServiceLocal: false }, (...event) => heard.push(event))
   const runner = getSearchResultAnalysisService()
   await runner.processNext()
-  expect(heard).toEqual([['analysis:queue-checked', { waiting: { brand: 2 }, obstacle: null }]])
+  expect(heard).toEqual([
+    ['analysis:queue-checked', { waiting: { brand: 2 }, obstacle: null, refused: {}, minutesLeft: null }],
+  ])
 
   signIn(userDataDir, await service.signUp('lin'))
   service.misbehave('POST /api/v1/deep-analysis/jobs', { status: 401, times: 1 })
   await vi.waitFor(
     async () => {
       await runner.processNext()
-      expect(heard.at(-1)).toEqual(['analysis:queue-checked', { waiting: {}, obstacle: null }])
+      expect(heard.at(-1)).toEqual([
+        'analysis:queue-checked',
+        { waiting: {}, obstacle: null, refused: {}, minutesLeft: null },
+      ])
     },
     { timeout: 20_000 },
   )
@@ -59,7 +64,7 @@ test('an answer is not given up because the token cannot be renewed for the mome
   })
   service.misbehave('POST /api/v1/deep-analysis/jobs', { status: 401 })
   service.misbehave('POST /api/v1/auth/refresh', { status: 502 })
-  startAnalysis(repositories, userDataDir, () => {})
+  startAnalysis(repositories, { userDataDir, isServiceLocal: false }, () => {})
   await getSearchResultAnalysisService().processNext()
   expect(jobRepo.get(id)).toMatchObject({ status: 'pending', attempts: 0 })
   db.close()
@@ -75,7 +80,7 @@ test.each([
   const { id } = jobRepo.create({ search_result_id: answer, brand_id: 'brand' })
   const session = await service.signUp('lin')
   signIn(userDataDir, session)
-  startAnalysis(repositories, userDataDir, () => {})
+  startAnalysis(repositories, { userDataDir, isServiceLocal: false }, () => {})
   const runner = getSearchResultAnalysisService()
   await runner.processNext()
   if (nextAccount === 'lin') {

@@ -17,7 +17,7 @@ import {
 /** Takes up the jobs that interrupted runs left, and starts the analysis. Returns a function that stops it. */
 export function startAnalysis(
   repositories: AnalysisRepositories,
-  userDataDir: string,
+  { userDataDir, isServiceLocal }: { userDataDir: string; isServiceLocal: boolean },
   broadcast: Broadcast,
 ): Off {
   const { jobRepo } = repositories
@@ -50,6 +50,7 @@ export function startAnalysis(
     ...repositories,
     indexAggregationService: new IndexAggregationService(repositories),
     serverUrl: setting('serviceUrl'),
+    isServiceLocal,
     pollIntervalMs: Number(setting('analysisPollMs')) || undefined,
     onTick() {
       broadcast('analysis:queue-checked', readAnalysisQueue(repositories))

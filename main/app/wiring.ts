@@ -106,7 +106,8 @@ export function wireDataServices(services: Services) {
   const { newBrands, tasks, sync } = brandServices
   registerBrandRequests(ipc, db, brandServices)
 
-  const analysis = createAnalysis({ db, userDataDir })
+  const isServiceLocal = services.localService !== undefined
+  const analysis = createAnalysis({ db, userDataDir, isServiceLocal })
   registerAnswerRequests(ipc, analysis.repositories)
   const insightReader = new InsightReader(join(programDir, 'insight-thread.js'), db.name)
   registerInsightRequests(ipc, analysis, insightReader)
@@ -153,6 +154,7 @@ export function wireDataServices(services: Services) {
   const searches = createSearches({
     db,
     userDataDir,
+    isServiceLocal,
     clientVersion: application.version,
     track: tracking.track,
     broadcast,

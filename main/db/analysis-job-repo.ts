@@ -69,7 +69,7 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
   countOpenByBrand(): AnalysisQueue['waiting'] {
     const rows = this.prepare<{ brand_id: string; count: number }>(
       `SELECT brand_id, count(*) AS count FROM search_result_analysis_jobs
-      WHERE status IN ('pending', 'processing') GROUP BY brand_id`,
+      WHERE status IN ('pending', 'processing') AND ${isOfActiveBrand} GROUP BY brand_id`,
     ).all()
     return Object.fromEntries(rows.map(({ brand_id, count }) => [brand_id, count]))
   }
@@ -163,12 +163,12 @@ export class AnalysisJobRepo extends BaseRepository<AnalysisJob> {
   }
 }
 
-/**
- * A job that was changed in the future got its retry time from a clock that has been corrected since. Brands that the
- * user has deleted are archived.
- */
+/** Brands that the user has deleted are archived. */
+const isOfActiveBrand = "brand_id NOT IN (SELECT id FROM brands WHERE brands.status = 'archived')"
+
+/** A job that was changed in the future got its retry time from a clock that has been corrected since. */
 const isDue = `status = 'pending' AND (
   next_retry_at IS NULL OR julianday(next_retry_at) <= julianday(@now) OR julianday(updated_at) > julianday(@now)
-) AND brand_id NOT IN (SELECT id FROM brands WHERE brands.status = 'archived')`
+) AND ${isOfActiveBrand}`
 
 const fresh = { attempts: 0, next_retry_at: null, server_job_id: null }

@@ -9,7 +9,7 @@ import { createTestApplication } from './testing'
 const brandId = '6b8f0c1e-1111-4222-8333-444455556666'
 
 function setUp() {
-  const analysis = createAnalysis({ db: openTestDatabase(), userDataDir: '/nowhere' })
+  const analysis = createAnalysis({ db: openTestDatabase(), userDataDir: '/nowhere', isServiceLocal: true })
   const { repositories } = analysis
   insertBrand(repositories.db, brandId)
   const { application, ask } = createTestApplication()

@@ -58,6 +58,10 @@ interface Options {
   /** Called for every search. */
   getAccountId: () => string | null | undefined
   serverUrl?: string
+  /**
+   * `Infinity` leaves the limit to the service. The local one doesn't count the time that a question waits for its turn,
+   * and sends "102 Processing" every minute until it replies. Without such a sign, `fetch` gives up after five minutes.
+   */
   timeoutMs?: number
   onPlatformUnavailable?: () => unknown
 }
@@ -84,8 +88,8 @@ export class AiSearchApiService {
     if (!accountId || accountId === 'system') return refuse('当前未检测到有效登录账号，请先登录后重试')
 
     const { timeoutMs = DEFAULT_HTTP_TIMEOUT_MS } = this.options
-    const timeout = AbortSignal.timeout(timeoutMs)
-    const ending = signal ? AbortSignal.any([signal, timeout]) : timeout
+    const timeout = timeoutMs < Infinity ? AbortSignal.timeout(timeoutMs) : undefined
+    const ending = AbortSignal.any([signal, timeout].filter(end => end !== undefined))
     try {
       const reply = await untilAborted(
         this.#send(platformCode, accountId, { ...request, query, requestId }, ending),
@@ -101,7 +105,7 @@ export class AiSearchApiService {
         : { success: true, ...arrival, ...content }
     } catch (error) {
       if (signal?.aborted) return refuse('整体执行已中止')
-      const text = timeout.aborted
+      const text = timeout?.aborted
         ? `${platformCode} API 请求超时（${Math.round(timeoutMs / 1000)}s）`
         : `${platformCode} API 网络异常: ${describeFetchFailure(error).message}`
       log.warn(`[AiSearchApi][${platformCode}] ${requestId}:`, text)

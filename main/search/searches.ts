@@ -21,6 +21,8 @@ export type Searches = ReturnType<typeof createSearches>
 interface Dependencies {
   db: Database
   userDataDir: string
+  /** Whether the service runs as part of the application. */
+  isServiceLocal: boolean
   clientVersion: string
   track: TrackingManager['track']
   broadcast: Broadcast
@@ -36,6 +38,7 @@ interface Dependencies {
 export function createSearches({
   db,
   userDataDir,
+  isServiceLocal,
   clientVersion,
   track,
   broadcast,
@@ -57,6 +60,7 @@ export function createSearches({
   const api = new AiSearchApiService({
     userDataDir,
     getAccountId,
+    timeoutMs: isServiceLocal ? Infinity : undefined,
     onPlatformUnavailable: () => workflowSync.syncAll(),
   })
   const browserDriver = new BrowserWorkflowSearchDriver({

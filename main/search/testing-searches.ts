@@ -53,6 +53,7 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
     ...createSearches({
       db,
       userDataDir,
+      isServiceLocal: true,
       clientVersion: '1.8.0',
       track() {},
       broadcast,

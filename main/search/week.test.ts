@@ -96,6 +96,7 @@ async function openApplication(folder: string, { state, browser, settings }: Pla
   const { workflowSync, questionSearch } = createSearches({
     db,
     userDataDir: folder,
+    isServiceLocal: true,
     clientVersion: '',
     track() {},
     broadcast() {},
@@ -103,7 +104,7 @@ async function openApplication(folder: string, { state, browser, settings }: Pla
     getOccupancy: () => null,
     linkCitations: async () => {},
   })
-  const analysis = createAnalysis({ db, userDataDir: folder })
+  const analysis = createAnalysis({ db, userDataDir: folder, isServiceLocal: true })
   await repairIndices(db, join(await threads, 'repair-indices-thread.js'))
   const stopAnalysis = analysis.start(() => {})
   return {

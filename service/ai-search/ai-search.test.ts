@@ -2,12 +2,13 @@ import { readFileSync } from 'node:fs'
 import { json } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import type { AiPlatformCode } from '../../common/ai-platforms'
+import type { ServiceOptions } from '../index'
 import { PROVIDERS } from '../providers/providers'
 import { CITED, startProvider } from '../providers/testing-providers'
 import { callApi, startPlatform, startTestService } from '../testing'
 
-async function openSearch(settings: Record<string, string>, aiSearchTimeoutMs = 30_000) {
-  const service = await startTestService({ settings, aiSearchTimeoutMs })
+async function openSearch(settings: Record<string, string>, options: Partial<ServiceOptions> = {}) {
+  const service = await startTestService({ settings, aiSearchTimeoutMs: 30_000, ...options })
   const { access_token: token } = await service.signUp('lin')
   return (code: string, query = ' 台灯怎么选？ ') =>
     callApi(service, `v1/ai-search/${code}/chat`, { token, json: { query, request_id: '1' } })
@@ -170,8 +171,8 @@ test.each([
   expect((await search('kimi')).data.answer).toBe('答：台灯怎么选？')
 
   const busy = await startProvider('kimi', () => ({ status: 429, message }))
-  const shortSearch = await openSearch(busy.settings, 200)
-  expect(await shortSearch('kimi')).toMatchObject({ status: 429, code: 'RATE_LIMITED' })
+  const hastySearch = await openSearch(busy.settings, { providerMinuteMs: 100 })
+  expect(await hastySearch('kimi')).toMatchObject({ status: 429, code: 'RATE_LIMITED' })
 })
 
 test('a platform that cannot be reached has not been asked, unlike one that broke the connection', async () => {
@@ -187,7 +188,7 @@ test('a platform that cannot be reached has not been asked, unlike one that brok
 
 test('a platform that stays silent or has no key gives no answer', async () => {
   const silent = await startProvider('kimi', () => new Promise(() => {}))
-  const search = await openSearch(silent.settings, 50)
+  const search = await openSearch(silent.settings, { aiSearchTimeoutMs: 50 })
   expect(await search('kimi')).toMatchObject({ status: 504, code: 'UPSTREAM_AI_SEARCH_ERROR' })
   for (const code of ['deepseek', 'practice', 'nothing'])
     expect(await search(code)).toMatchObject({ status: 501, code: 'PLATFORM_ADAPTER_NOT_IMPLEMENTED' })

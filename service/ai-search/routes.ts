@@ -5,6 +5,7 @@ import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
 import { searchAccess } from '../providers/access'
 import { ModelError } from '../providers/model-request'
 import { findProvider } from '../providers/providers'
+import type { RequestQueues } from '../providers/request-queue'
 import type { Settings } from '../settings'
 import { askProvider } from './ask-provider'
 
@@ -14,6 +15,7 @@ const searchSchema = z.object({ query: z.string().trim().min(1) })
 export const aiSearchRoutes = (
   authenticate: Authenticate,
   settings: Settings,
+  queues: RequestQueues,
   timeoutMs: number,
 ): Routes => ({
   'POST /api/v1/ai-search/:code/chat': authenticate(async call => {
@@ -25,8 +27,8 @@ export const aiSearchRoutes = (
       throw new ServiceError(501, 'PLATFORM_ADAPTER_NOT_IMPLEMENTED', message)
     }
     try {
-      const signal = AbortSignal.any([call.signal, AbortSignal.timeout(timeoutMs)])
-      return ok({ ...(await askProvider(provider, endpoint, query, signal)), title: null })
+      const sender = queues.openSender({ signal: call.signal, limitMs: timeoutMs })
+      return ok({ ...(await askProvider(provider, endpoint, query, sender)), title: null })
     } catch (error) {
       throw error instanceof ModelError ? refusal(provider.name, error) : error
     }

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { json as readJson } from 'node:stream/consumers'
 import Database from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
 import { AI_PLATFORMS } from '../../common/ai-platforms'
@@ -185,6 +186,70 @@ test('an analysis waits until the model exists, has credit and time and accepts 
   await statusLater()
   await poll(service, token, (await submit(service, token, request('k2'))).data.job_id)
   expect(answers).toBe(2)
+})
+
+/** Starts a model that answers with the status which the function returns, and submits jobs with the given keys. */
+async function openModel(keys: string[], statusOf: (content: string) => number) {
+  const asked: string[] = []
+  const url = await startPlatform(async (incoming, response) => {
+    const { messages }: any = await readJson(incoming)
+    const { 回答: content } = JSON.parse(messages.at(-1).content)
+    asked.push(content)
+    response.statusCode = statusOf(content)
+    response.end(JSON.stringify({ choices: [{ message: { content: '{"summary":"摘要"}' } }] }))
+  })
+  let clock = 0
+  const service = await startTestService({
+    settings: { ANALYSIS_URL: url, ANALYSIS_MODEL: 'm', ANALYSIS_KEY: 'k' },
+    now: () => Date.now() + clock,
+    accessTokenSeconds: 1e6,
+  })
+  const { access_token: token } = await service.signUp('lin')
+  const ids: string[] = []
+  for (const key of keys) ids.push((await submit(service, token, request(key, key))).data.job_id)
+  return {
+    asked,
+    pass(ms: number) {
+      clock += ms
+    },
+    /** Returns the job's state in the replies to one poll of each job. */
+    async pollAll() {
+      const replies = []
+      for (const id of ids)
+        replies.push((await callApi(service, `v1/deep-analysis/jobs/${id}`, { token })).data.status)
+      return replies
+    },
+  }
+}
+
+test('an answer that the model always refuses is tried ever more rarely, and the others pass', async () => {
+  const { asked, pass, pollAll } = await openModel(['坏', '好'], content => (content === '坏' ? 502 : 200))
+  await expect.poll(pollAll).toEqual(['running', 'succeeded'])
+  for (let minutes = 0; minutes < 3 * 24 * 60; minutes += 15) {
+    pass(15 * 60_000)
+    await pollAll()
+  }
+  expect(asked.filter(content => content === '坏').length).toSatisfy(times => times > 5 && times < 15)
+})
+
+test('while the key has no credit, one analysis at a time tries whether it has', async () => {
+  let status = 402
+  const { asked, pass, pollAll } = await openModel(['一', '二', '三'], () => status)
+  await expect.poll(() => asked.length).toBeGreaterThan(0)
+  const tried: string[] = []
+  while (tried.length < 3) {
+    const before = asked.length
+    pass(31_000)
+    await pollAll()
+    await pollAll()
+    await expect.poll(() => asked.length).toBe(before + 1)
+    tried.push(asked.at(-1)!)
+  }
+  expect(tried.sort()).toEqual(['一', '三', '二'])
+
+  status = 200
+  pass(31_000)
+  await expect.poll(pollAll).toEqual(['succeeded', 'succeeded', 'succeeded'])
 })
 
 test.each([

@@ -1,14 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import { errorMessage } from '../../common/error-message'
+import { describeFetchFailure, NEVER_CONNECTED } from '../../common/fetch-failure'
 import type { Authenticate } from '../accounts/api'
 import { refusal } from '../ai-search/routes'
 import { jsonBody, ok, type Routes, ServiceError } from '../http/call'
 import { analysisAccess } from '../providers/access'
 import { ModelError } from '../providers/model-request'
 import { OptionalFields } from '../providers/optional-fields'
+import type { RequestQueues } from '../providers/request-queue'
 import type { Settings } from '../settings'
 import { analyseWithModel } from './model-analysis'
+import { PostponedJobs } from './postponed-jobs'
 import { type JobRequest, jobRequestSchema } from './requests'
 import { analyseText } from './text-analysis'
 
@@ -22,8 +25,6 @@ interface Job {
 }
 
 const KEPT_DAYS = 7
-/** The least time before a postponed job goes on. */
-const PAUSE_MS = 30_000
 
 /** Analyses answers for the application. Results are kept for a week; the answers are not stored. */
 export class AnalysisJobs {
@@ -31,15 +32,14 @@ export class AnalysisJobs {
   readonly #settings: Settings
   readonly #now: () => number
   readonly #optionalFields = new OptionalFields()
-  /**
-   * The jobs whose model was unavailable or whose result could not be stored, as on a full disk. They go on when the
-   * application asks for the result.
-   */
-  readonly #postponed = new Map<string, { reason: string; since: number; goOn?(): void }>()
+  readonly #queues: RequestQueues
+  readonly #postponed: PostponedJobs
 
-  constructor(db: Database, settings: Settings, now: () => number) {
+  constructor(db: Database, settings: Settings, queues: RequestQueues, now: () => number) {
     this.#db = db
     this.#settings = settings
+    this.#queues = queues
+    this.#postponed = new PostponedJobs(now)
     this.#now = now
     db.exec(`
       CREATE TABLE IF NOT EXISTS analysis_jobs (
@@ -70,18 +70,11 @@ export class AnalysisJobs {
       .get(id)
   }
 
-  /** Goes on with a postponed job, which counts as running all the time. */
-  resume(id: string) {
-    const postponed = this.#postponed.get(id)
-    // A clock that was ahead may have been set back since.
-    if (!postponed?.goOn || Math.abs(this.#now() - postponed.since) < PAUSE_MS) return
-    const { goOn } = postponed
-    postponed.goOn = undefined
-    goOn()
+  /** Returns why a running job has to wait, and lets it go on if it may. */
+  poll(id: string) {
+    this.#postponed.resume(id)
+    return this.#postponed.explain(id)
   }
-
-  /** Returns why the job has been postponed. That holds until it has ended. */
-  findObstacle = (id: string) => this.#postponed.get(id)?.reason ?? null
 
   /** Returns the existing job with the same idempotency key, or starts a new one if there is none or it failed. */
   submit(accountId: string, request: JobRequest): { job: Job; reused: boolean } {
@@ -102,18 +95,18 @@ export class AnalysisJobs {
         VALUES (?, ?, ?, ?, 'running')
       `)
       .run(id, accountId, key, this.#now())
-    this.#start(id, request)
+    this.#postponed.begin(id, () => this.#analyse(id, request))
     return { job: this.get(id)!, reused: false }
   }
 
-  #start(id: string, request: JobRequest) {
+  #analyse(id: string, request: JobRequest) {
     let model = '分析模型'
     const analyse = async () => {
       const { endpoint, problem } = analysisAccess(this.#settings.read())
       if (problem) throw new ModelError('unreachable', problem)
       if (!endpoint) return analyseText(request)
       model = endpoint.provider?.name ?? model
-      return analyseWithModel(endpoint, request, this.#optionalFields).catch(error => {
+      return analyseWithModel(endpoint, request, this.#optionalFields, this.#queues).catch(error => {
         // Moderation would refuse the answer every time, and no figure would ever count it.
         if (error instanceof ModelError && error.isContentRefused) return analyseText(request)
         throw error
@@ -122,9 +115,10 @@ export class AnalysisJobs {
     analyse().then(
       result => this.#finish(id, { status: 'succeeded', result: JSON.stringify(result) }),
       error => {
-        if (isUnavailable(error)) {
-          const { message } = error.status ? refusal(model, error) : error
-          return this.#postpone(id, message, () => this.#start(id, request))
+        const stops = error instanceof ModelError && whatStops(error)
+        if (stops) {
+          const reason = explain(model, error)
+          return this.#postponed.postpone(id, reason, stops, () => this.#analyse(id, request))
         }
         console.error('An analysis failed:', error)
         this.#finish(id, {
@@ -147,28 +141,33 @@ export class AnalysisJobs {
           WHERE id = @id
         `)
         .run({ result: null, errorCode: null, errorMessage: null, ...outcome, id })
-      this.#postponed.delete(id)
+      this.#postponed.end(id)
     } catch (error) {
       console.error('An analysis could not be stored:', error)
-      this.#postpone(id, `分析结果无法保存：${errorMessage(error)}`, () => this.#finish(id, outcome))
+      const reason = `分析结果无法保存：${errorMessage(error)}`
+      this.#postponed.postpone(id, reason, 'all', () => this.#finish(id, outcome))
     }
-  }
-
-  #postpone(id: string, reason: string, goOn: () => void) {
-    this.#postponed.set(id, { reason, goOn, since: this.#now() })
   }
 }
 
 /**
- * Without a connection, valid settings, a valid key or credit, and while the server is busy, every analysis fails. The
- * application gives a job up after a few failures, so these must not count.
+ * The application gives a job up after a few failures, so those that pass must not count. Without a connection, valid
+ * settings, a valid key or credit, every analysis fails. A server that breaks down, or a firewall on the way to it, may
+ * refuse one answer for ever and take all others.
  */
-const isUnavailable = (error: unknown): error is ModelError =>
-  error instanceof ModelError &&
-  (error.reason === 'unreachable' ||
-    error.isKeyRefused ||
-    error.isBusy ||
-    [402, 404, 429].includes(error.status ?? 0))
+function whatStops(error: ModelError): 'all' | 'answer' | undefined {
+  const { reason, status = 0, cause, isBusy } = error
+  if ([401, 402, 404, 429].includes(status)) return 'all'
+  if (isBusy || status === 403) return 'answer'
+  if (reason !== 'unreachable') return undefined
+  return !cause || NEVER_CONNECTED.test(describeFetchFailure(cause).code) ? 'all' : 'answer'
+}
+
+function explain(model: string, error: ModelError) {
+  const { status, message } = error
+  if (status === 403) return `${model} 拒绝了请求：${message}`
+  return status ? refusal(model, error).message : message
+}
 
 export const analysisRoutes = (authenticate: Authenticate, jobs: AnalysisJobs): Routes => ({
   'POST /api/v1/deep-analysis/jobs': authenticate((call, { account }) => {
@@ -185,13 +184,13 @@ export const analysisRoutes = (authenticate: Authenticate, jobs: AnalysisJobs): 
     const job = jobs.get(params.id)
     if (!job) throw new ServiceError(404, 'not_found', '没有这个分析任务')
     if (job.accountId !== account.id) throw new ServiceError(403, 'forbidden', '这个分析任务属于另一个账户')
-    jobs.resume(job.id)
+    // A running job can have a message, too: why it has to wait.
+    const obstacle = jobs.poll(job.id)
     return ok({
       status: job.status,
       result: job.result && JSON.parse(job.result),
-      error_code: job.errorCode,
-      // A running job can have a message, too: why it has to wait.
-      error_message: job.errorMessage ?? jobs.findObstacle(job.id),
+      error_code: job.errorCode ?? obstacle.code,
+      error_message: job.errorMessage ?? obstacle.reason,
     })
   }),
 })

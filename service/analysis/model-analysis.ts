@@ -3,11 +3,12 @@ import type { ChatEndpoint } from '../providers/access'
 import { complete } from '../providers/chat-completion'
 import type { OptionalFields } from '../providers/optional-fields'
 import { plainTemperature } from '../providers/providers'
+import type { RequestQueues } from '../providers/request-queue'
 import { findChannels } from './channels'
 import { readFindings } from './read-findings'
 import type { JobRequest } from './requests'
 
-const TIMEOUT_MS = 120_000
+const LIMIT_MS = 120_000
 
 const instructions = `你分析 AI 助手的一段回答，找出其中提到的候选品牌。只输出一个 JSON 对象，不要解释，字段如下：
 {"summary": "不超过 150 字的摘要",
@@ -21,6 +22,7 @@ export async function analyseWithModel(
   endpoint: ChatEndpoint,
   { request, geo_context }: JobRequest,
   optionalFields: OptionalFields,
+  queues: RequestQueues,
 ): Promise<DeepAnalysisResult> {
   const { content, products: candidates, keywords, sources } = request
   const ownProducts = geo_context?.main_products.flatMap(({ name, aliases }) => [name, ...aliases])
@@ -47,9 +49,9 @@ export async function analyseWithModel(
       { role: 'user', content: task },
     ],
   }
-  const signal = AbortSignal.timeout(TIMEOUT_MS)
+  const sender = queues.openSender({ limitMs: LIMIT_MS })
   const completion = await optionalFields.send(endpoint, question, ({ messages, ...options }) =>
-    complete({ ...endpoint, options }, messages, signal),
+    complete({ ...endpoint, options }, messages, sender),
   )
   const byName = new Map([
     ...candidates.flatMap(candidate => candidate.aliases.map(alias => [norm(alias), candidate] as const)),

@@ -3,6 +3,8 @@ import { failure, type Reply, type Routes, ServiceError } from './call'
 import type { Misbehaviour } from './misbehaviour'
 import { router } from './router'
 
+/** The callers' `fetch` gives up after five minutes without a sign that the request is still being processed. */
+const PROCESSING_INTERVAL_MS = 60_000
 const BODY_LIMIT_BYTES = 16 * 1024 * 1024
 
 /** What is served under one group of host names. */
@@ -49,7 +51,12 @@ export function createSiteServer({ sites, pageOrigins, misbehaviour, onRequest }
     const body = await readBody(request, sites.get(url.hostname)!.bodyLimits?.[found.route])
     onRequest?.({ method, path: url.pathname + url.search, headers, body: body.toString() })
     const call = { url, headers, params: found.params, body, signal: gone.signal }
-    return misbehaviour.around(found.route, () => found.handler(call))
+    const signs = setInterval(() => response.writeProcessing(), PROCESSING_INTERVAL_MS)
+    try {
+      return await misbehaviour.around(found.route, () => found.handler(call))
+    } finally {
+      clearInterval(signs)
+    }
   }
 
   return createServer(async (request, response) => {

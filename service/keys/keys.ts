@@ -5,6 +5,7 @@ import { keySetting, providerChatAccess, searchAccess } from '../providers/acces
 import { complete } from '../providers/chat-completion'
 import { ModelError } from '../providers/model-request'
 import type { Provider } from '../providers/providers'
+import type { RequestQueues } from '../providers/request-queue'
 import type { Settings } from '../settings'
 
 export interface KeyCheck {
@@ -30,10 +31,12 @@ const KEY_FORM = /^[\w.:/+=~-]{1,512}$/
 export class Keys {
   readonly #db: Database
   readonly #settings: Settings
+  readonly #queues: RequestQueues
 
-  constructor(db: Database, settings: Settings) {
+  constructor(db: Database, settings: Settings, queues: RequestQueues) {
     this.#db = db
     this.#settings = settings
+    this.#queues = queues
     db.exec(`
       CREATE TABLE IF NOT EXISTS key_checks (
         provider TEXT PRIMARY KEY,
@@ -90,7 +93,9 @@ export class Keys {
     try {
       const options = { ...endpoint.options, ...endpoint.traits.thinkingOff, max_tokens: 16 }
       const messages = [{ role: 'user', content: '你好' }]
-      await complete({ ...endpoint, options }, messages, AbortSignal.timeout(CHECK_TIMEOUT_MS))
+      // The user is waiting for the outcome, so the time in the queue counts, too.
+      const sender = this.#queues.openSender({ signal: AbortSignal.timeout(CHECK_TIMEOUT_MS) })
+      await complete({ ...endpoint, options }, messages, sender)
       return { outcome: 'works', message: '' }
     } catch (error) {
       if (!(error instanceof ModelError)) throw error

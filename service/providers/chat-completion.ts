@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { type Endpoint, postAndRead } from './model-request'
+import type { Sender } from './request-queue'
 import { ThinkingReader } from './thinking-reader'
 
 export const toolCallSchema = z.looseObject({
@@ -31,13 +32,13 @@ export type Completion = z.infer<typeof completionSchema>
 export const chatAddress = ({ url }: Endpoint) => `${url}/chat/completions`
 
 /** Sends one request to an OpenAI-compatible interface and reads the whole reply. */
-export const complete = (endpoint: Endpoint, messages: object[], signal: AbortSignal): Promise<Completion> =>
+export const complete = (endpoint: Endpoint, messages: object[], sender: Sender): Promise<Completion> =>
   postAndRead(
     {
       address: chatAddress(endpoint),
       key: endpoint.key,
       body: { ...endpoint.options, model: endpoint.model, messages, stream: false },
-      signal,
+      sender,
     },
     completionSchema,
   )

@@ -1,9 +1,9 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { z } from 'zod'
 import { FORBIDDEN_CONTENT } from '../../common/finish-reasons'
 import { isSilence } from '../../common/model-silence'
 import { parseJson } from '../../common/parse-json'
 import { sliceText } from '../../common/slice-text'
+import type { Sender } from './request-queue'
 
 /** What a request to a model's server needs. */
 export interface Endpoint {
@@ -15,14 +15,11 @@ export interface Endpoint {
   options: Record<string, unknown>
 }
 
-const FIRST_PAUSE_MS = 1000
-const LONGEST_PAUSE_MS = 8000
-
 type Reason = 'time_out' | 'unreachable' | 'unreadable' | 'refused' | 'filtered' | 'unfinished'
 
 /** How providers say that the requests come too fast. */
 const tooFast =
-  /try again|rate limit|request rate|\b[rt]pm\b|requests list|allocated quota|稍后|重试|频率|频繁/i
+  /try again|too many requests|rate limit|request rate|\b[rt]pm\b|requests list|allocated quota|稍后|重试|频率|频繁/i
 
 /** A model's server gave no usable answer. The message never contains the key. */
 export class ModelError extends Error {
@@ -57,6 +54,7 @@ export class ModelError extends Error {
    * gets the same status, but other words.
    */
   get asksToRepeat() {
+    if (this.headers?.has('retry-after')) return this.status === 429 || this.status === 503
     return this.status === 429 && tooFast.test(this.message)
   }
 
@@ -106,19 +104,15 @@ export async function readReply<T>(response: Response, request: Target, schema: 
   return data
 }
 
-/** Sends a request and reads the whole reply. Repeats it while the server asks for that, until the signal aborts. */
-export async function postAndRead<T>(request: ModelRequest, schema: z.ZodType<T>): Promise<T> {
-  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS))
-    try {
-      return await readReply(await post(request), request, schema)
-    } catch (refusal) {
-      if (!(refusal instanceof ModelError && refusal.asksToRepeat)) throw refusal
-      const spread = 0.5 + Math.random()
-      await sleep(pauseMs * spread, undefined, { signal: request.signal }).catch(() => {
-        throw refusal
-      })
-    }
-}
+/** Sends a request when its turn comes, and reads the whole reply. */
+export const postAndRead = <T>(
+  { sender, ...request }: Omit<ModelRequest, 'signal'> & { sender: Sender },
+  schema: z.ZodType<T>,
+): Promise<T> =>
+  sender.send(request, async signal => {
+    const target = { ...request, signal }
+    return readReply(await post(target), target, schema)
+  })
 
 const connectionError = ({ address, signal }: Target, cause: unknown) =>
   signal.reason?.name === 'TimeoutError' || isSilence(cause)

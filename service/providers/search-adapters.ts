@@ -4,6 +4,7 @@ import { z } from 'zod'
 import { type Completion, complete } from './chat-completion'
 import { citedSources, type Source, sourcesOfCompletion } from './cited-sources'
 import { type Endpoint, postAndRead } from './model-request'
+import type { Sender } from './request-queue'
 
 export interface SearchReply {
   text: string
@@ -12,7 +13,7 @@ export interface SearchReply {
   finishReason?: string | null
 }
 
-export type SearchAdapter = (endpoint: Endpoint, query: string, signal: AbortSignal) => Promise<SearchReply>
+export type SearchAdapter = (endpoint: Endpoint, query: string, sender: Sender) => Promise<SearchReply>
 
 const question = (content: unknown) => [{ role: 'user', content }]
 
@@ -45,23 +46,23 @@ function readCompletion(completion: Completion): SearchReply {
   }
 }
 
-export const askPlainChat: SearchAdapter = async (endpoint, query, signal) =>
-  readCompletion(await complete(endpoint, question(query), signal))
+export const askPlainChat: SearchAdapter = async (endpoint, query, sender) =>
+  readCompletion(await complete(endpoint, question(query), sender))
 
-export const searchErnie: SearchAdapter = (endpoint, query, signal) =>
-  askPlainChat(withDefaults(endpoint, { web_search: { enable: true, enable_trace: true } }), query, signal)
+export const searchErnie: SearchAdapter = (endpoint, query, sender) =>
+  askPlainChat(withDefaults(endpoint, { web_search: { enable: true, enable_trace: true } }), query, sender)
 
 const KIMI_MAX_ROUNDS = 5
 
 /** Kimi runs the search itself, but only after its tool call has been sent back as the call's result. */
-export const searchKimi: SearchAdapter = async (endpoint, query, signal) => {
+export const searchKimi: SearchAdapter = async (endpoint, query, sender) => {
   const searching = withDefaults(endpoint, {
     tools: [{ type: 'builtin_function', function: { name: '$web_search' } }],
     ...(endpoint.model.startsWith('kimi-k2') && { thinking: { type: 'disabled' } }),
   })
   const messages: object[] = question(query)
   for (let round = 1; ; round++) {
-    const completion = await complete(searching, messages, signal)
+    const completion = await complete(searching, messages, sender)
     const [{ message }] = completion.choices
     if (!message.tool_calls?.length || round === KIMI_MAX_ROUNDS) return readCompletion(completion)
     messages.push(message)
@@ -78,7 +79,7 @@ const deepSeekSchema = z.object({
 })
 
 /** DeepSeek searches only through its Anthropic-compatible interface. */
-export const searchDeepSeek: SearchAdapter = async ({ url, model, key, options }, query, signal) => {
+export const searchDeepSeek: SearchAdapter = async ({ url, model, key, options }, query, sender) => {
   const defaults = {
     max_tokens: 8192,
     // Thinking counts towards the limit, which would cut the answer off.
@@ -91,7 +92,7 @@ export const searchDeepSeek: SearchAdapter = async ({ url, model, key, options }
       key,
       headers: { 'x-api-key': key, 'anthropic-version': '2023-06-01' },
       body: { ...merge(defaults, options), model, messages: question(query), stream: false },
-      signal,
+      sender,
     },
     deepSeekSchema,
   )
@@ -123,7 +124,7 @@ const qwenSchema = z.object({
 })
 
 /** Qwen's OpenAI-compatible interface returns no sources, so the search uses its native one. */
-export const searchQwen: SearchAdapter = async ({ url, model, key, options }, query, signal) => {
+export const searchQwen: SearchAdapter = async ({ url, model, key, options }, query, sender) => {
   const origin = url.replace(/(\/compatible-mode|\/api)?\/v1$/, '')
   const defaults = {
     result_format: 'message',
@@ -136,7 +137,7 @@ export const searchQwen: SearchAdapter = async ({ url, model, key, options }, qu
         address: `${origin}/api/v1/services/aigc/${kind}-generation/generation`,
         key,
         body: { model, input: { messages: question(content) }, parameters: merge(defaults, options) },
-        signal,
+        sender,
       },
       qwenSchema,
     )
@@ -165,16 +166,16 @@ const doubaoSchema = z.object({
 })
 
 /** Doubao searches through its Responses interface. A bot searches by its own plug-in, through plain chat. */
-export const searchDoubao: SearchAdapter = async (endpoint, query, signal) => {
+export const searchDoubao: SearchAdapter = async (endpoint, query, sender) => {
   const { url, model, key, options } = endpoint
-  if (url.endsWith('/bots')) return askPlainChat(endpoint, query, signal)
+  if (url.endsWith('/bots')) return askPlainChat(endpoint, query, sender)
   const { output, status, incomplete_details } = await postAndRead(
     {
       address: `${url}/responses`,
       key,
       headers: { Authorization: `Bearer ${key}`, 'ark-beta-web-search': 'true' },
       body: { tools: [{ type: 'web_search' }], ...options, model, input: question(query), stream: false },
-      signal,
+      sender,
     },
     doubaoSchema,
   )

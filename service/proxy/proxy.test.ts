@@ -435,12 +435,9 @@ test('the first provider with a key serves until an endpoint is set, from the ne
 
 test('failures keep their meaning and never show the key', async () => {
   const logged = vi.spyOn(console, 'error')
-  const waiting = { 'retry-after': '7', 'x-ratelimit-reset-tokens': '500ms' }
   const model = await startTestModel([
-    { status: 429, headers: waiting },
     { status: 404, message: 'No such model' },
     { status: 402, message: 'No balance' },
-    { status: 429, message: 'max RPM: 3, please try again after 1 seconds' },
     { status: 429, message: 'No balance' },
     { status: 403, message: 'sensitive_word_detected' },
     { status: 500, message: '您的请求包含不安全内容' },
@@ -448,17 +445,17 @@ test('failures keep their meaning and never show the key', async () => {
   const { ask, service } = await openProxy(model.settings)
   expect(await callApi(service, PATH, { json: { messages: [user] } })).toMatchObject({ status: 401 })
 
-  const limited = await ask()
-  expect(limited).toMatchObject({ status: 429, code: 'LLM_RATE_LIMITED', detail: { upstream_status: 429 } })
-  expect(Object.fromEntries(limited.headers)).toMatchObject(waiting)
   expect(await ask()).toMatchObject({
     status: 404,
     code: 'LLM_FAILED',
     message: '模型服务没有完成请求（No such model）。请重试；仍然失败时，请新建对话或更换模型',
   })
   expect((await ask()).message).toBe('模型服务没有完成请求（No balance）。请为该平台的账户充值')
-  // The limit of a minute outlasts the agent's own pauses.
-  for (const pause of ['15', null]) expect((await ask()).headers.get('retry-after')).toBe(pause)
+  expect(await ask()).toMatchObject({
+    status: 429,
+    code: 'LLM_RATE_LIMITED',
+    detail: { upstream_status: 429 },
+  })
   for (const _ of ['403', '500'])
     expect(await ask()).toMatchObject({ status: 400, code: 'LLM_CONTENT_REFUSED' })
 

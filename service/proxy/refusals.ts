@@ -5,9 +5,6 @@ import { failure, type Reply, ServiceError } from '../http/call'
 import type { ChatEndpoint } from '../providers/access'
 import type { ModelError } from '../providers/model-request'
 
-/** Providers count the requests of a minute, and the agent's own pauses would end before that. */
-const RETRY_AFTER_SECONDS = '15'
-
 export function notConfigured(keysUrl: string, problem: string | undefined, canPractise: boolean) {
   const detail = { keys_url: keysUrl }
   if (problem)
@@ -25,7 +22,7 @@ export function notConfigured(keysUrl: string, problem: string | undefined, canP
 }
 
 export function modelFailure(error: ModelError, { provider }: ChatEndpoint): Reply {
-  const { reason, status, message, headers = new Headers() } = error
+  const { reason, status, message } = error
   const name = provider ? `${provider.name} ` : '模型服务'
   const detail = { upstream_status: status ?? null, upstream_message: message }
   const fail = (as: number, code: string, text: string) =>
@@ -36,12 +33,8 @@ export function modelFailure(error: ModelError, { provider }: ChatEndpoint): Rep
     const remedy = provider ? '请重新填写' : '请检查设置文件里的 AGENT_KEY'
     return fail(502, 'LLM_KEY_REFUSED', `${name}拒绝了密钥（${message}）。${remedy}`)
   }
-  if (status === 429) {
-    const reply = fail(429, 'LLM_RATE_LIMITED', `${name}请求过于频繁或额度不足（${message}）。请稍后重试`)
-    const waiting = [...headers].filter(([header]) => /^(retry-after|x-ratelimit-)/.test(header))
-    const usual = error.asksToRepeat && { 'retry-after': RETRY_AFTER_SECONDS }
-    return { ...reply, headers: { ...reply.headers, ...usual, ...Object.fromEntries(waiting) } }
-  }
+  if (status === 429)
+    return fail(429, 'LLM_RATE_LIMITED', `${name}请求过于频繁或额度不足（${message}）。请稍后重试`)
   if (error.isContentRefused)
     return fail(
       400,

@@ -6,6 +6,7 @@ import { agentAccess, type ChatEndpoint } from '../providers/access'
 import { chatAddress, completionSchema } from '../providers/chat-completion'
 import { ModelError, post, readReply } from '../providers/model-request'
 import { OptionalFields } from '../providers/optional-fields'
+import type { RequestQueues } from '../providers/request-queue'
 import type { Brands } from '../records/brands'
 import type { Manifest } from '../records/manifest'
 import type { Settings } from '../settings'
@@ -19,6 +20,7 @@ interface Dependencies {
   settings: Settings
   brands: Brands
   manifest: Manifest
+  queues: RequestQueues
   /** The address of the page where keys are entered. */
   keysUrl(): string
 }
@@ -29,14 +31,24 @@ const ROUTE = 'POST /api/v1/llm/chat/completions'
 export const proxyBodyLimits = { [ROUTE]: 50 * 1024 * 1024 }
 
 /** The model proxy: an OpenAI-compatible endpoint that forwards to the model that the user has set up. */
-export function proxyRoutes({ authenticate, settings, brands, manifest, keysUrl }: Dependencies): Routes {
+export function proxyRoutes({
+  authenticate,
+  settings,
+  brands,
+  manifest,
+  queues,
+  keysUrl,
+}: Dependencies): Routes {
   const optionalFields = new OptionalFields()
 
   async function forward(request: ChatRequest, endpoint: ChatEndpoint, signal: AbortSignal) {
     const callId = uniqueToolCallIds(request.messages)
     const target = { address: chatAddress(endpoint), key: endpoint.key, signal }
     const plain = plainRequest(request, endpoint)
-    const response = await optionalFields.send(endpoint, plain, body => post({ ...target, body }))
+    const sender = queues.openSender({ signal, isAgent: true })
+    const response = await optionalFields.send(endpoint, plain, body =>
+      sender.send(target, signal => post({ ...target, body, signal })),
+    )
     // Some servers reply whole, or with an error and status 200, although a stream was requested.
     const isWhole = /application\/json|text\/html/.test(response.headers.get('content-type') ?? '')
     if (request.stream && !isWhole)

@@ -19,8 +19,8 @@ const t = text('workspace')
 const QUEUE_KEY = ['analysis-queue']
 
 /**
- * Returns how many of the brand's answers await their analysis, and why it cannot go on. A failure counts as none and
- * shows no toast.
+ * Returns how many of the brand's answers await their analysis, how long that takes and what is in the way. A failure
+ * counts as none and shows no toast.
  */
 function useWaitingAnswers(brandId: string) {
   const client = useQueryClient()
@@ -37,7 +37,8 @@ function useWaitingAnswers(brandId: string) {
     () => desktopAPI.search.onProgressChanged(() => void client.invalidateQueries({ queryKey: QUEUE_KEY })),
     [client],
   )
-  return { waiting: data?.waiting[brandId] ?? 0, obstacle: data?.obstacle }
+  const { waiting = {}, refused = {}, obstacle, minutesLeft } = data ?? {}
+  return { waiting: waiting[brandId] ?? 0, refused: refused[brandId], obstacle, minutesLeft }
 }
 
 /** The key of a dashboard's section holds the filter in third place. */
@@ -69,7 +70,7 @@ export const DashboardNotices = (props: DashboardNoticesProps) => (
  */
 function AnalysisNotice({ brandId, onReload }: DashboardNoticesProps) {
   const client = useQueryClient()
-  const { waiting, obstacle } = useWaitingAnswers(brandId)
+  const { waiting, refused, obstacle, minutesLeft } = useWaitingAnswers(brandId)
   const [seen, setSeen] = useState({ waiting, isOutdated: false })
   if (seen.waiting !== waiting) setSeen({ waiting, isOutdated: seen.isOutdated || waiting < seen.waiting })
 
@@ -92,16 +93,34 @@ function AnalysisNotice({ brandId, onReload }: DashboardNoticesProps) {
         {t('bi.queue.obstacle', { count: waiting, reason: obstacle })}
       </Notice>
     )
+  const inProgress = waiting - (refused?.count ?? 0)
   return (
-    <Notice
-      role="status"
-      className="bg-info-soft text-info"
-      icon={waiting ? <Spinner className="size-4" /> : <CircleCheck aria-hidden />}
-      onReload={reloadIfOutdated}
-    >
-      {waiting ? t('bi.queue.waiting', { count: waiting }) : t('bi.queue.ended')}
-    </Notice>
+    <>
+      {(inProgress > 0 || seen.isOutdated) && (
+        <Notice
+          role="status"
+          className="bg-info-soft text-info"
+          icon={inProgress > 0 ? <Spinner className="size-4" /> : <CircleCheck aria-hidden />}
+          onReload={reloadIfOutdated}
+        >
+          {inProgress > 0
+            ? t('bi.queue.waiting', { count: inProgress }) + describeTimeLeft(minutesLeft)
+            : t('bi.queue.ended')}
+        </Notice>
+      )}
+      {refused && (
+        <Notice role="status" className="bg-warning-soft text-warning" icon={<CircleAlert aria-hidden />}>
+          {t('bi.queue.refused', refused)}
+        </Notice>
+      )}
+    </>
   )
+}
+
+/** The answers of all brands wait in one queue. */
+function describeTimeLeft(minutes?: number | null) {
+  if (!minutes) return ''
+  return `，约 ${minutes < 90 ? `${minutes} 分钟` : `${Math.round(minutes / 60)} 小时`}后全部完成`
 }
 
 /** Stays while a section has failed to load, because its card looks the same as one without data. */

@@ -29,7 +29,7 @@ beforeEach(() => {
   vi.spyOn(toast, 'error').mockClear()
   useWorkspaceStore.setState(useWorkspaceStore.getInitialState())
   fakeMain.handle({
-    'analysis:queue': () => ({ waiting: {}, obstacle: null }),
+    'analysis:queue': () => ({ waiting: {}, obstacle: null, refused: {}, minutesLeft: null }),
     'platforms:list': () => [{ code: 'kimi', name: 'Kimi' } as AiPlatform],
   })
 })

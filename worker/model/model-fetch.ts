@@ -4,12 +4,12 @@ import type { RuntimeMetric } from '../../common/agent/messages'
 import { AppError } from '../../common/app-error'
 import { describeFetchFailure } from '../../common/fetch-failure'
 import { isSilence, MODEL_SILENT } from '../../common/model-silence'
+import { backOffDelay, parseRetryDelay } from '../../common/retry-delay'
 import { fieldsOf } from '../../common/unknown-values'
 import { untilAborted } from '../../common/until-aborted'
 import { log } from '../log'
 import type { Acquire, Grant } from './limiter'
 import { injectUsageContext, wrapErrorResponse } from './proxy-format'
-import { backOffDelay, parseRetryDelay } from './retry-delay'
 
 interface Dependencies {
   acquireToken: Acquire

@@ -24,7 +24,7 @@ async function start(settings = {}) {
   const searches = await openSearches({ settings })
   const { db, userDataDir, browser, services } = searches
   addBrand(db, ['deepseek', 'qwen'], ['一？', '二？', '三？'])
-  const analysis = createAnalysis({ db, userDataDir })
+  const analysis = createAnalysis({ db, userDataDir, isServiceLocal: true })
   const queries = slowQueries(analysis.repositories)
   const records = createPublishRecords({ db, userDataDir, broadcast() {}, async settlePayments() {} }).service
   const audited: Record<string, unknown>[] = []

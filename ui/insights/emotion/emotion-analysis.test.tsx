@@ -294,35 +294,51 @@ test.each([
   ['abcdefghijkl', 'abcdefghijk...'],
 ])('the ranking shows the name %s as %s', (name, shown) => expect(truncateName(name, 95)).toBe(shown))
 
+const queue = (waiting: AnalysisQueue['waiting'], rest: Partial<AnalysisQueue> = {}): AnalysisQueue => ({
+  waiting,
+  obstacle: null,
+  refused: {},
+  minutesLeft: null,
+  ...rest,
+})
+
 test('a list that became shorter shows its last page, not the news that there are no answers', async () => {
-  fakeMain.handle({ 'analysis:queue': () => ({ waiting: { [brandId]: 1 }, obstacle: null }) })
+  fakeMain.handle({ 'analysis:queue': () => queue({ [brandId]: 1 }) })
   await open()
   await press('tab', '负面情感回答')
   await press('button', '3')
   answerCount = 10
-  fakeMain.send('analysis:queue-checked', { waiting: {}, obstacle: null })
+  fakeMain.send('analysis:queue-checked', queue({}))
   await elapse()
   await press('button', '刷新数据')
   expect(firstAnswer()).toContain('问题0-6')
 })
 
 test('answers that await their analysis are announced, and their results can be loaded', async () => {
-  const queue = (waiting: AnalysisQueue['waiting'], obstacle: string | null = null) => ({ waiting, obstacle })
   fakeMain.handle({ 'analysis:queue': () => queue({ [brandId]: 2, other: 7 }) })
   await show(<EmotionAnalysis brandId={brandId} />)
-  const notice = () => screen.queryByText(/回答.*分析/)?.parentElement?.textContent
-  expect(notice()).toBe('2 条新回答正在分析，每条约 1 分钟')
+  const notices = () => screen.queryAllByText(/回答.*分析/).map(text => text.parentElement?.textContent)
+  const notice = () => notices()[0]
+  expect(notice()).toBe('2 条新回答正在分析')
 
-  fakeMain.handle({ 'analysis:queue': () => queue({ [brandId]: 3 }) })
+  fakeMain.handle({ 'analysis:queue': () => queue({ [brandId]: 3 }, { minutesLeft: 4 }) })
   fakeMain.send('search:progress-changed', [])
   await elapse()
-  expect(notice()).toBe('3 条新回答正在分析，每条约 1 分钟')
+  expect(notice()).toBe('3 条新回答正在分析，约 4 分钟后全部完成')
 
-  fakeMain.send('analysis:queue-checked', queue({ [brandId]: 3 }, 'DeepSeek 账户余额不足'))
+  const refused = { [brandId]: { count: 1, reason: 'DeepSeek 上游服务异常：HTTP 500' } }
+  fakeMain.send('analysis:queue-checked', queue({ [brandId]: 3 }, { minutesLeft: 130, refused }))
+  await elapse()
+  expect(notices()).toEqual([
+    '2 条新回答正在分析，约 2 小时后全部完成',
+    '1 条回答暂时无法分析，稍后会自动重试。DeepSeek 上游服务异常：HTTP 500',
+  ])
+
+  fakeMain.send('analysis:queue-checked', queue({ [brandId]: 3 }, { obstacle: 'DeepSeek 账户余额不足' }))
   await elapse()
   expect(notice()).toBe('3 条新回答暂时无法分析。DeepSeek 账户余额不足')
 
-  fakeMain.send('analysis:queue-checked', queue({ other: 7 }, 'DeepSeek 账户余额不足'))
+  fakeMain.send('analysis:queue-checked', queue({ other: 7 }, { obstacle: 'DeepSeek 账户余额不足' }))
   await elapse()
   expect(notice()).toBe('新回答的分析已结束刷新数据')
   await press('button', '刷新数据')
@@ -358,10 +374,10 @@ test.each([
   ['button', '刷新数据'],
   ['radio', '近 30 天'],
 ])('on a dashboard that stayed open past midnight, the %s %s includes today', async (role, name) => {
-  fakeMain.handle({ 'analysis:queue': () => ({ waiting: { [brandId]: 1 }, obstacle: null }) })
+  fakeMain.handle({ 'analysis:queue': () => queue({ [brandId]: 1 }) })
   await show(<EmotionAnalysis brandId={brandId} />)
   await elapse(24 * 60 * 60 * 1000)
-  fakeMain.send('analysis:queue-checked', { waiting: {}, obstacle: null })
+  fakeMain.send('analysis:queue-checked', queue({}))
   await elapse()
   const now = Math.floor(Date.now() / 1000)
   await press(role, name)

@@ -1,0 +1,73 @@
+import { json } from 'node:stream/consumers'
+import { expect, test, vi } from 'vitest'
+import { startPlatform, startTestService } from '../../service/testing'
+import { IndexAggregationService } from './index-aggregation-service'
+import { SearchResultAnalysisService } from './search-result-analysis-service'
+import { addAnswer, openAnalysisTest } from './testing'
+
+/** Queues so many answers for the local service, whose model answers with the given status. */
+async function openQueue(answers: number, statusOf: (answer: number) => number) {
+  const asked: number[] = []
+  let active = 0
+  let mostActive = 0
+  const url = await startPlatform(async (request, response) => {
+    const { messages }: any = await json(request)
+    const number = Number(/第(\d+)条/.exec(messages.at(-1).content)![1])
+    asked.push(number)
+    mostActive = Math.max(mostActive, ++active)
+    await new Promise(resolve => setTimeout(resolve, 20))
+    active--
+    response.statusCode = statusOf(number)
+    response.end(JSON.stringify({ choices: [{ message: { content: '{"summary":"摘要"}' } }] }))
+  })
+  const service = await startTestService({
+    settings: { ANALYSIS_URL: url, ANALYSIS_MODEL: 'm', ANALYSIS_KEY: 'k' },
+  })
+  const { access_token: token } = await service.signUp('lin')
+  const { db, repositories } = openAnalysisTest()
+  const { jobRepo } = repositories
+  const runner = new SearchResultAnalysisService({
+    ...repositories,
+    indexAggregationService: new IndexAggregationService(repositories),
+    getAccessToken: async () => token,
+    forceRefreshAccessToken: async () => token,
+    getUserId: () => 'lin',
+    serverUrl: service.url,
+    isServiceLocal: true,
+  })
+  for (let i = 1; i <= answers; i++)
+    jobRepo.create({
+      search_result_id: addAnswer(db, { result_content: `第${i}条。` }),
+      brand_id: 'brand',
+    })
+  return { runner, asked, getMostActive: () => mostActive }
+}
+
+test.each([500, 403])(
+  'answers that the model refuses for ever with status %i hold up no other',
+  async status => {
+    const { runner, asked, getMostActive } = await openQueue(50, answer => (answer % 10 ? 200 : status))
+    const refused = { brand: { count: 5, reason: expect.stringContaining(`HTTP ${status}`) } }
+    await vi.waitFor(
+      async () => {
+        await runner.processNext()
+        const rest = { waiting: { brand: 5 }, obstacle: null, refused, minutesLeft: null }
+        expect(runner.describeQueue()).toEqual(rest)
+      },
+      { timeout: 20_000 },
+    )
+    expect(asked).toHaveLength(50)
+    expect(getMostActive()).toBeGreaterThan(1)
+  },
+)
+
+test('a key without credit stops the queue before it has sent every answer', async () => {
+  const { runner, asked } = await openQueue(50, () => 402)
+  await vi.waitFor(async () => {
+    await runner.processNext()
+    expect(runner.describeQueue().obstacle).toContain('余额不足')
+  })
+  await runner.processNext()
+  expect(runner.describeQueue()).toMatchObject({ waiting: { brand: 50 }, refused: {} })
+  expect(asked.length).toBeLessThanOrEqual(10)
+})
