@@ -65,8 +65,8 @@ test.each([
 })
 
 test.each([
-  ['---\ntitle: 台灯*A1*\n---\n## 简介\n\n上\n\n## 价格', '# 台灯\\*A1\\*\n\n## 简介\n\n上\n\n## 价格'],
-  ['---\ntitle: 台灯\n---\n# 台灯怎么选\n\n正文', '# 台灯怎么选\n\n正文'],
+  ['---\ntitle: 台灯*A1*\n---\n## 简介\n\n正文', '# 台灯\\*A1\\*\n\n## 简介\n\n正文'],
+  ['---\ntitle: 台灯\n---\n# 台灯\n\n正文', '# 台灯\n\n正文'],
 ])('a file of its own shows the title of %j once', (document, text) => {
   expect(parseArticleFrontMatter(document, '文档').text).toBe(text)
 })

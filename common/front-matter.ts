@@ -26,11 +26,12 @@ export function parseArticleFrontMatter(document: string, documentName: string):
 
   const heading = findTitleHeading(text, givenTitle || documentName)
   const title = givenTitle || heading?.title || documentName
+  const isInText = heading?.title === title
   return {
     title,
     tags,
-    body: heading?.title === title ? heading.rest : text,
-    text: givenTitle && !heading ? `# ${escapeMarks(givenTitle)}\n\n${text}` : text,
+    body: isInText ? heading.rest : text,
+    text: givenTitle && !isInText ? `# ${escapeMarks(givenTitle)}\n\n${text}` : text,
   }
 }
 
