@@ -5,6 +5,7 @@ import type { PageSettings } from '../../common/page-settings'
 import { chatSiteUrls, setting } from '../../common/settings'
 import type { Application, AppWindow } from '../../runtime/types'
 import { log } from '../base/log'
+import { forgetDialogSelectedPaths } from '../ipc/dialog-files'
 import { contentPolicy, paymentOrigins } from '../shell/content-policy'
 import { windowsWithBridge } from '../shell/deep-link'
 import { allowedOrigins, setupNavigationGuard } from '../shell/navigation-guard'
@@ -35,6 +36,7 @@ export async function openMainWindow(services: Services): Promise<AppWindow> {
   services.mainWindow = window
   initBrowserHost(services, window)
 
+  window.on('didNavigate', forgetDialogSelectedPaths)
   registerWindowReloadControls(window)
   reportWindowUse(application, window, tracking.track)
   setupNavigationGuard(application, window, allowedOrigins(!application.isPackaged), url =>

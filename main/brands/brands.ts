@@ -56,7 +56,8 @@ export class Brands {
     startTasks()
     void sync.syncAll()
     await newBrands.importFiles(brand.id)
-    return brand
+    // The user may have renamed or deleted the brand in the meantime.
+    return repo.get(brand.id)
   }
 
   update(id: string, fields: z.output<typeof brandUpdateSchema>): Brand {

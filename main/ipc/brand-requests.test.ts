@@ -6,6 +6,7 @@ import type { TaskScheduler } from '../agent-host/scheduled-tasks'
 import { createBrands } from '../brands/create-brands'
 import { insertBrand, openTestDatabase } from '../db/testing'
 import { registerBrandRequests } from './brand-requests'
+import { registerDialogSelectedPath } from './dialog-files'
 import { createTestApplication } from './testing'
 
 const NOBODY = '6b8f0c1e-1111-4222-8333-444455556666'
@@ -27,7 +28,10 @@ const scheduler: TaskScheduler = {
   getScheduledTasks: () => [...jobs].map(([taskId, cronExpression]) => ({ taskId, cronExpression })),
 }
 
+let importFile: (brandId: string) => Promise<unknown>
+
 beforeEach(() => {
+  importFile = async () => {}
   jobs = new Map()
   started = []
   events = []
@@ -42,7 +46,7 @@ beforeEach(() => {
     userDataDir,
     getScheduler: () => runningScheduler,
     stopWorkers: async () => void events.push('workers stopped'),
-    importFile: async () => {},
+    importFile: brandId => importFile(brandId),
   })
   registerBrandRequests(application.ipc, db, services)
 })
@@ -60,6 +64,14 @@ test('a brand whose folders cannot be created leaves nothing behind, and its nam
   expect([(await ask('brands:list')).data, jobs.size]).toEqual([[], 0])
   rmSync(materials)
   expect(await create({ name: '栗野露营' })).toMatchObject({ name: '栗野露营' })
+})
+
+test('a brand that is deleted while its files come in is returned as deleted', async () => {
+  const path = join(userDataDir, 'a.md')
+  writeFileSync(path, '文字')
+  registerDialogSelectedPath(path)
+  importFile = id => ask('brands:update', { id, data: { status: 'archived' } })
+  expect(await create({ name: '栗野', material: { filePaths: [path] } })).toMatchObject({ status: 'archived' })
 })
 
 test('a new brand tracks no platforms, and its active tasks are scheduled immediately', async () => {

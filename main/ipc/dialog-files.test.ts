@@ -1,28 +1,30 @@
 import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
-import { consumeDialogSelectedPath, registerDialogSelectedPath, validateImportFile } from './dialog-files'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import {
+  consumeDialogSelectedPath,
+  forgetDialogSelectedPaths,
+  registerDialogSelectedPath,
+  validateImportFile,
+} from './dialog-files'
 
 const folder = mkdtempSync(join(tmpdir(), 'import-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-test('a chosen file can be imported once, within five minutes', () => {
+test('a chosen file can be imported once, however late, as long as the page lasts', () => {
   vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const take = () => consumeDialogSelectedPath('/a.md')
   expect(take).toThrow('File was not selected via dialog')
   registerDialogSelectedPath('/a.md')
-  vi.advanceTimersByTime(4 * 60_000)
-  registerDialogSelectedPath('/a.md')
-  vi.advanceTimersByTime(4 * 60_000)
+  vi.advanceTimersByTime(24 * 3_600_000)
   take()
   expect(take).toThrow('File was not selected via dialog')
 
   registerDialogSelectedPath('/a.md')
-  vi.advanceTimersByTime(6 * 60_000)
-  expect(take).toThrow('Dialog selection expired')
+  forgetDialogSelectedPaths()
   expect(take).toThrow('File was not selected via dialog')
-  vi.useRealTimers()
 })
 
 test.each<[string, number | undefined, string?, object?]>([

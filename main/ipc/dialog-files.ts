@@ -5,31 +5,22 @@ import { extensionOf, SUPPORTED_FILE_EXTENSIONS } from '../../common/knowledge'
 import { LIMITS } from '../../common/limits'
 import { log } from '../base/log'
 
-const DIALOG_PATH_TTL_MS = 5 * 60_000
 /** Makes the window ask the user to choose the file again. */
 const CHOOSE_AGAIN = { field: 'filePath', reason: 'selection_expired' }
-const SWEEP_SIZE = 200
 const MIB = 1024 * 1024
 
-/**
- * Files outside the application's folders that the user recently chose, each with the time at which the choice
- * expires.
- */
-const dialogSelectedPaths = new Map<string, number>()
+/** Files outside the application's folders that the user has chosen in the present page of the main window. */
+const dialogSelectedPaths = new Set<string>()
 
-export function registerDialogSelectedPath(path: string) {
-  const now = Date.now()
-  dialogSelectedPaths.set(path, now + DIALOG_PATH_TTL_MS)
-  if (dialogSelectedPaths.size <= SWEEP_SIZE) return
-  for (const [known, expiry] of dialogSelectedPaths) if (expiry < now) dialogSelectedPaths.delete(known)
-}
+export const registerDialogSelectedPath = (path: string) => void dialogSelectedPaths.add(path)
+
+/** Must be called when another document replaces the page, because the forms that held the choices are gone. */
+export const forgetDialogSelectedPaths = () => dialogSelectedPaths.clear()
 
 /** Each choice in a dialog permits one import. */
 export function consumeDialogSelectedPath(path: string) {
-  const expiry = dialogSelectedPaths.get(path)
-  if (expiry === undefined) throw new AppError('validation', 'File was not selected via dialog', CHOOSE_AGAIN)
-  dialogSelectedPaths.delete(path)
-  if (expiry < Date.now()) throw new AppError('validation', 'Dialog selection expired', CHOOSE_AGAIN)
+  if (!dialogSelectedPaths.delete(path))
+    throw new AppError('validation', 'File was not selected via dialog', CHOOSE_AGAIN)
 }
 
 /** Returns the path if the user chose it and the file can be imported. */

@@ -18,7 +18,7 @@ import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
 import { useWorkspaceStore } from '../workspace-store'
-import { createBrand, type MaterialFile } from './create-brand'
+import { createBrand, createdNoticeId, type MaterialFile } from './create-brand'
 import { LinkBox, useLinks } from './link-box'
 import { LogoTile } from './logo-tile'
 import { checkSizes, MaterialFiles } from './material-files'
@@ -46,8 +46,9 @@ export function AddBrandDialog(props: AddBrandDialogProps) {
   })
   function offerToOpen(brand: Brand) {
     const { currentBrand } = useWorkspaceStore.getState()
-    if (currentBrand?.id === brand.id) return
+    if (currentBrand?.id === brand.id || brand.status === 'archived') return
     toast.success(`品牌「${brand.name}」已创建`, {
+      id: createdNoticeId(brand.id),
       // The page may show another brand by then, so its current function is called.
       action: { label: '打开', onClick: () => latest.current.onBrandCreated(brand) },
       duration: Number.POSITIVE_INFINITY,

@@ -32,6 +32,9 @@ export async function isPracticeAvailable() {
   return data.some(({ code, isAvailable }) => code === PRACTICE_PLATFORM && isAvailable)
 }
 
+/** The id of the notice that offers to open a new brand. */
+export const createdNoticeId = (brandId: string) => `brand-created-${brandId}`
+
 /** Creates the brand with its logo and files. Errors are shown and thrown. */
 export async function createBrand({ name, logo, links, files }: NewBrand): Promise<Brand> {
   const report = (outcome: { status: 'success' | 'failure'; error_message?: string }) =>

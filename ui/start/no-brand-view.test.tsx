@@ -104,15 +104,18 @@ test('a new brand needs a name, and a failure keeps what was entered', async () 
   expect(nameField().value).toBe('')
 })
 
-test('a brand whose dialog was closed is offered, unless it has been opened already', async () => {
+test('a brand whose dialog was closed is offered, unless it has been opened or deleted already', async () => {
   let finish = () => {}
   fakeMain.handle({
     'brands:create': ({ name }) =>
-      new Promise(resolve => (finish = () => resolve({ ...brand, id: name, name }))),
+      new Promise(resolve => {
+        const status = name === '归山' ? 'archived' : 'active'
+        finish = () => resolve({ ...brand, id: name, name, status })
+      }),
   })
   await show('nothing')
   useWorkspaceStore.getState().setCurrentBrand({ ...brand, id: '栗野' })
-  for (const name of ['栗野', '砚光']) {
+  for (const name of ['栗野', '归山', '砚光']) {
     press('新建品牌')
     fireEvent.change(nameField(), { target: { value: name } })
     fireEvent.submit(nameField().form!)
@@ -124,7 +127,7 @@ test('a brand whose dialog was closed is offered, unless it has been opened alre
     await act(async () => finish())
   }
   await screen.findByText('品牌「砚光」已创建')
-  expect(screen.queryByText('品牌「栗野」已创建')).toBeNull()
+  expect(screen.queryAllByText(/已创建/)).toHaveLength(1)
   expect(onBrandCreated).not.toHaveBeenCalled()
   press('打开')
   expect(onBrandCreated.mock.calls).toMatchObject([[{ name: '砚光' }]])

@@ -41,6 +41,7 @@ vi.stubGlobal('matchMedia', () => ({ addEventListener() {}, removeEventListener(
 
 const { BrandWorkspace } = await import('./brand-workspace')
 const { ThemeProvider, ToasterWithTheme } = await import('../app/theme')
+const { createdNoticeId } = await import('../brands/create-brand')
 const { useUpdateStore } = await import('../app/update-store')
 const { useWorkspaceStore } = await import('../workspace-store')
 const { unsentInputOf } = await import('../unsent-input')
@@ -946,6 +947,8 @@ describe('the navigation', () => {
       'cron:stopAllForBrand': () => ({ stopped: 0 }),
     })
     await open()
+    const deleted = shown === first ? second : first
+    act(() => void toast.success('品牌已创建', { id: createdNoticeId(deleted), duration: Infinity }))
     await click('禾烛')
     const row = within(screen.getByRole('dialog')).getByText(name).closest('li')!
     await run(() => fireEvent.click(within(row).getByLabelText('删除')))
@@ -959,7 +962,8 @@ describe('the navigation', () => {
     expect([brands.length, router.state.location.pathname]).toEqual([1, `/brand/${shown}`])
     expect(fakeMain.calls('cron:stopAllForBrand')).toHaveLength(1)
     const data = { status: 'archived', name: expect.stringMatching(`^${name}-archived-\\d+$`) }
-    expect(fakeMain.calls('brands:update')).toEqual([{ id: shown === first ? second : first, data }])
+    expect(fakeMain.calls('brands:update')).toEqual([{ id: deleted, data }])
+    await waitFor(() => expect(screen.queryByText('品牌已创建')).toBeNull())
     expect(!!screen.queryByText('品牌已删除')).toBe(name === '栗野')
     await click(shown === first ? '禾烛' : '栗野')
     expect(screen.queryByText(name)).toBeNull()

@@ -3,6 +3,7 @@ import type { NavigateFunction } from 'react-router'
 import { toast } from 'sonner'
 import { archivedBrandName } from '../../common/archived-brand-name'
 import { brandsApi } from '../brands/brands-api'
+import { createdNoticeId } from '../brands/create-brand'
 import type { Confirm } from '../kit/use-confirm'
 import { cronTasksApi } from '../scheduled-tasks/cron-tasks-api'
 import type { SettingsSection } from '../settings/settings-dialog'
@@ -156,6 +157,7 @@ export function createWorkspaceActions({
       if (!(await confirmLoss('删除品牌', question, '确认删除'))) return
       try {
         await archiveBrand(id)
+        toast.dismiss(createdNoticeId(id))
         void client.invalidateQueries({ queryKey: ['brands'] })
         if (id !== brandId) return void toast.success('品牌已删除')
         // Without the list, the start page looks for the next brand again.
