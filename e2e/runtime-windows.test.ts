@@ -180,8 +180,17 @@ test('dialogs: a message, chosen and dropped files, a place to save', async () =
 test('the system’s own file dialog is preferred; an address that another program hands to the engine is reported', async () => {
   const tools = desktop.pathWithout('zenity')
   writeFileSync(join(tools, 'zenity'), '#!/bin/sh\nprintf "/a b.md\\n/报告.md\\n"', { mode: 0o755 })
-  await start({ PATH: tools })
+  const { page } = await start({ PATH: tools })
   expect(await ask('dialog', ['openFiles', { many: true }])).toEqual(['/a b.md', '/报告.md'])
+  await page.evaluate(() => {
+    const input = Object.assign(document.createElement('input'), { type: 'file', multiple: true })
+    input.addEventListener('change', () => {
+      seen = [...input.files!].map(file => file.name)
+    })
+    document.body.append(input)
+  })
+  await page.click('input')
+  await expect.poll(() => page.evaluate(() => globalThis.seen)).toEqual(['a b.md', '报告.md'])
 
   const profile = join(desktop.userDataDir, 'engines/window')
   spawn(findBrowser()!, ['--no-sandbox', `--user-data-dir=${profile}`, 'http://stray.localhost/'], {

@@ -90,6 +90,7 @@ class DesktopApplication implements Application {
     userAgent: () => this.#userAgent,
     onCertificateError: e => this.#events.emit('certificateError', e),
     onFileDropped: e => this.#events.emit('fileDropped', e),
+    openFiles: (parent, options) => this.dialogs.openFiles(parent, options),
     startPage: this.#startPage,
     onAllClosed: () => {
       if (this.#isQuitting || this.#isExiting) return

@@ -3,6 +3,7 @@ import { dirname } from 'node:path'
 import type { Session } from './engine/protocol'
 import { chooseFiles, chooseFolder, chooseSavePath, type Occasion } from './system-dialogs'
 import type { AppWindow, Dialogs, FileFilter, SaveTarget } from './types'
+import { withEngineFileDialog } from './window/file-inputs'
 import type { MessageDialog } from './window/message-dialog'
 import type { OwnPage } from './window/page'
 
@@ -103,7 +104,8 @@ export function createDialogs({ pageOf, openMessageWindow, browserId }: DialogDe
 }
 
 async function askEngineForFiles(page: OwnPage, many: boolean, filters: FileFilter[]): Promise<string[]> {
-  const files = await page.call('chooseFiles', { many, accept: acceptedTypes(filters) })
+  const options = { many, accept: acceptedTypes(filters) }
+  const files = await withEngineFileDialog(page, () => page.call('chooseFiles', options))
   if (!files.objectId) return []
   const { result } = await page.session.send('Runtime.getProperties', {
     objectId: files.objectId,

@@ -71,7 +71,9 @@ test('a brand that is deleted while its files come in is returned as deleted', a
   writeFileSync(path, '文字')
   registerDialogSelectedPath(path)
   importFile = id => ask('brands:update', { id, data: { status: 'archived' } })
-  expect(await create({ name: '栗野', material: { filePaths: [path] } })).toMatchObject({ status: 'archived' })
+  expect(await create({ name: '栗野', material: { filePaths: [path] } })).toMatchObject({
+    status: 'archived',
+  })
 })
 
 test('a new brand tracks no platforms, and its active tasks are scheduled immediately', async () => {

@@ -8,6 +8,7 @@ import {
   type WindowRegistry,
 } from '../types'
 import type { ViewEngine } from '../view-engine'
+import { answerFileInputs, type ChooseFiles } from './file-inputs'
 import messageDialogScript from './message-dialog.ts?page-script'
 import type { OwnPage, PageContent } from './page'
 import type { PageHost } from './private-channel'
@@ -23,6 +24,7 @@ interface WindowsDependencies {
   userAgent(): string | undefined
   onCertificateError(e: ApplicationEvents['certificateError']): void
   onFileDropped(e: ApplicationEvents['fileDropped']): void
+  openFiles(parent: AppWindow, options: Parameters<ChooseFiles>[0]): ReturnType<ChooseFiles>
   startPage: StartPage
   onAllClosed(): void
 }
@@ -52,8 +54,10 @@ export class Windows implements WindowRegistry {
         : window
     this.#open.set(shown, window)
     window.on('fileDropped', this.#dependencies.onFileDropped)
-    if (window.hasBridge)
+    if (window.hasBridge) {
       window.on('backgroundChanged', ({ color }) => this.#dependencies.startPage.rememberBackground(color))
+      answerFileInputs(window.page, options => this.#dependencies.openFiles(shown, options)).catch(() => {})
+    }
     const forget = () => {
       this.#open.delete(shown)
       // Deferred, so that the window's own listeners run first.
