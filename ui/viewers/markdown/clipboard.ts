@@ -1,13 +1,14 @@
 import { closeHistory } from '@tiptap/pm/history'
 import { DOMSerializer, Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
-import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { Plugin, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { readFrontMatter } from './block-sources'
 import { deleteSelection } from './delete-selection'
 import type { EmbeddedPictures } from './embedded-pictures'
+import { isSingleCell, parseTabs, pasteCells, readCells, toBrokenLines } from './pasted-cells'
 import { preparePastedHtml } from './pasted-html'
 import { readMarkdown } from './read-markdown'
-import { isList, isSourceText, schema } from './schema'
+import { isCell, isList, isSourceText, schema } from './schema'
 import { writeMarkdown } from './write-markdown'
 
 const { nodes } = schema
@@ -49,19 +50,14 @@ function joinParagraphs(pasted: Fragment, { parent, parentOffset }: ResolvedPos)
   return new Slice(content, isOpen(content.firstChild), isOpen(content.lastChild))
 }
 
-const isInCell = ({ parent }: ResolvedPos) =>
-  parent.type === nodes.tableCell || parent.type === nodes.tableHeader
-
 /** Joins blocks to one line, for places that take no blocks. */
 function toLine(content: Fragment) {
+  if (content.firstChild?.isInline) return content
   const line: Node[] = []
   content.descendants(node => {
     if (!node.isTextblock) return true
     if (line.length) line.push(nodes.hardBreak.create())
-    if (isSourceText(node)) {
-      for (const [index, text] of node.textContent.split('\n').entries())
-        line.push(...(index ? [nodes.hardBreak.create()] : []), ...(text ? [schema.text(text)] : []))
-    } else line.push(...node.children)
+    line.push(...(isSourceText(node) ? toBrokenLines(node.textContent) : node.children))
     return false
   })
   return Fragment.from(line)
@@ -94,12 +90,21 @@ function replaceSelection(tr: Transaction, slice: Slice, isOwn: boolean) {
     const code = nodes.codeBlock.create({ language: 'yaml' }, first.content)
     return tr.replaceSelection(joinParagraphs(Fragment.from([code, ...others]), $from))
   }
-  if (isInCell($from) && first?.isBlock) return tr.replaceSelection(new Slice(toLine(slice.content), 0, 0))
+  if (isCell($from.parent) && first?.isBlock)
+    return tr.replaceSelection(new Slice(toLine(slice.content), 0, 0))
   // What was copied from a document continues where it was cut off.
   if (isOwn || !first?.isBlock) return tr.replaceSelection(closeEnd(slice))
   // In an empty item, pasted items continue the list.
   const isInEmptyItem = !$from.parent.childCount && $from.node(-1)?.type === nodes.listItem
   return tr.replaceSelection(isInEmptyItem && isList(first) ? slice : joinParagraphs(slice.content, $from))
+}
+
+/** Returns what goes into cells of its own. The text of a single one is inserted at the caret. */
+function findPastedCells(selection: Selection, slice: Slice) {
+  const cells = readCells(slice)
+  if (selection instanceof CellSelection) return cells ?? [[toLine(slice.content)]]
+  const isInOneCell = isCell(selection.$from.parent) && selection.$from.sameParent(selection.$to)
+  return isInOneCell && cells && !isSingleCell(cells) ? cells : undefined
 }
 
 /** Copies as Markdown and as HTML, and reads both when pasting. */
@@ -117,15 +122,29 @@ export function createClipboard(pictures: EmbeddedPictures) {
     props: {
       clipboardSerializer,
       clipboardTextSerializer: slice => toText(slice, pictures.restore),
-      clipboardTextParser: (text, $context, isPlain) =>
-        isPlain && $context.parent.isTextblock && !text.includes('\n')
+      // The text of a single cell is no table.
+      transformCopied(slice) {
+        const cells = slice.openStart && readCells(slice)
+        if (!cells || !isSingleCell(cells)) return slice
+        return new Slice(Fragment.from(nodes.paragraph.create(null, cells[0][0])), 1, 1)
+      },
+      clipboardTextParser(text, $context, isPlain) {
+        const lines = text.replace(/\r\n?/g, '\n').replace(/\n$/, '')
+        if (isCell($context.parent) && lines.includes('\t')) return parseTabs(lines)
+        return isPlain && $context.parent.isTextblock && !text.includes('\n')
           ? new Slice(Fragment.from(schema.text(text)), 0, 0)
-          : parseText(pictures.hide(text)),
+          : parseText(pictures.hide(text))
+      },
       transformPastedHTML: html => preparePastedHtml(pictures.hide(html)),
       handlePaste(view, { clipboardData }, slice) {
-        if (!slice.size || view.state.selection instanceof CellSelection) return false
+        const { state } = view
+        const { selection } = state
+        // The table package would empty the selected cells.
+        if (!slice.size) return selection instanceof CellSelection
         const isOwn = !!clipboardData?.getData('text/html').includes('data-pm-slice')
-        view.dispatch(replaceSelection(closeHistory(view.state.tr), slice, isOwn).scrollIntoView())
+        const cells = findPastedCells(selection, slice)
+        const tr = cells ? pasteCells(state, cells) : replaceSelection(state.tr, slice, isOwn)
+        view.dispatch(closeHistory(tr).scrollIntoView())
         return true
       },
       handleDrop(view, event, slice, isMoved) {

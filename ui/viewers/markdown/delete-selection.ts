@@ -1,4 +1,5 @@
 import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { CellSelection, deleteCellSelection } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { isSourceText } from './schema'
 
@@ -65,12 +66,15 @@ export const safeReplacement = new Plugin({
       },
       compositionstart: deleteBeforeComposition,
       cut(view, event) {
-        if (!reachesOut(view.state) || !event.clipboardData) return false
+        const { selection } = view.state
+        const hasCells = selection instanceof CellSelection
+        if (!(hasCells || reachesOut(view.state)) || !event.clipboardData) return false
         event.preventDefault()
-        const { dom, text } = view.serializeForClipboard(view.state.selection.content())
+        const { dom, text } = view.serializeForClipboard(selection.content())
         event.clipboardData.setData('text/html', dom.innerHTML)
         event.clipboardData.setData('text/plain', text)
-        return deleteFirst(view)
+        // The cells stay selected, so that pasting fills them again.
+        return hasCells ? deleteCellSelection(view.state, view.dispatch) : deleteFirst(view)
       },
     },
   },

@@ -10,8 +10,9 @@ import { keymap } from '@tiptap/pm/keymap'
 import type { MarkType, Node } from '@tiptap/pm/model'
 import { liftListItem, sinkListItem, splitListItem } from '@tiptap/pm/schema-list'
 import { type Command, NodeSelection, Selection, TextSelection } from '@tiptap/pm/state'
-import { addRowAfter, CellSelection, goToNextCell, isInTable, selectedRect } from '@tiptap/pm/tables'
-import { isSourceText, schema } from './schema'
+import { deleteCellSelection, goToNextCell, isInTable } from '@tiptap/pm/tables'
+import { isCell, isSourceText, schema } from './schema'
+import { leaveCells, moveToRow, nextCell, selectNextCell } from './table-keys'
 import { toolbarShortcuts } from './toolbar-items'
 
 const { nodes, marks } = schema
@@ -101,10 +102,7 @@ const stayApart =
     const near = Selection.findFrom(state.doc.resolve(place), direction, true)
     if (!near) return false
     const isInOneCell = near.$from.sameParent($caret)
-    const isApart = [near.$from, $caret].some(
-      $place =>
-        isSourceText($place.parent) || ['cell', 'header_cell'].includes($place.parent.type.spec.tableRole),
-    )
+    const isApart = [near.$from, $caret].some(({ parent }) => isSourceText(parent) || isCell(parent))
     if (!isApart || isInOneCell) return false
     if (!$caret.parent.childCount && $caret.parent.type === nodes.paragraph) return false
     dispatch?.(state.tr.setSelection(near).scrollIntoView())
@@ -141,38 +139,13 @@ const addLastParagraph: Command = (state, dispatch, view) => {
   const $caret = caretOf(state.selection)
   if (!$caret?.depth || $caret.indexAfter(0) < state.doc.childCount || !view?.endOfTextblock('down'))
     return false
-  if (
-    state.doc.lastChild!.type === nodes.paragraph ||
-    Selection.findFrom(state.doc.resolve($caret.after()), 1)
-  )
+  // In the last row, the cells that follow are beside the caret.
+  const end = $caret.after(isCell($caret.parent) ? -1 : undefined)
+  if (state.doc.lastChild!.type === nodes.paragraph || Selection.findFrom(state.doc.resolve(end), 1))
     return false
   const { tr, doc } = state
   tr.insert(doc.content.size, nodes.paragraph.create())
   dispatch?.(tr.setSelection(Selection.atEnd(tr.doc)).scrollIntoView())
-  return true
-}
-
-/** Selects cells. The table package's own command for this expects blocks in cells. */
-const selectNextCell =
-  (side: 'left' | 'right' | 'up' | 'down'): Command =>
-  (state, dispatch, view) => {
-    const { selection, doc, tr } = state
-    if (!(selection instanceof TextSelection) || !isInTable(state) || !view?.endOfTextblock(side))
-      return false
-    const { map, tableStart } = selectedRect(state)
-    const cell = selection.$head.before()
-    const axis = side === 'left' || side === 'right' ? 'horiz' : 'vert'
-    const next = map.nextCell(cell - tableStart, axis, side === 'left' || side === 'up' ? -1 : 1)
-    if (next === null) return false
-    dispatch?.(tr.setSelection(CellSelection.create(doc, cell, tableStart + next)))
-    return true
-  }
-
-/** After the last cell, Tab adds a row. */
-const nextCell: Command = (state, dispatch, view) => {
-  if (!isInTable(state)) return false
-  if (!goToNextCell(1)(state, dispatch) && addRowAfter(state, dispatch) && view)
-    goToNextCell(1)(view.state, dispatch)
   return true
 }
 
@@ -203,20 +176,32 @@ const selectFormula =
   }
 
 const editingKeys: Record<string, Command> = {
-  Enter: chainCommands(breakLineInCell, leaveCode, newlineInCode, convertLine, splitItem, baseKeymap.Enter),
-  'Shift-Enter': breakLine,
+  Enter: chainCommands(
+    leaveCells('to'),
+    breakLineInCell,
+    leaveCode,
+    newlineInCode,
+    convertLine,
+    splitItem,
+    baseKeymap.Enter,
+  ),
+  'Shift-Enter': chainCommands(leaveCells('to'), breakLine),
   'Mod-Enter': exitCode,
   Backspace: chainCommands(
+    deleteCellSelection,
     undoInputRule,
     removeBlockFormat,
     stayApart(-1),
     selectFormula(-1),
     baseKeymap.Backspace,
   ),
-  Delete: chainCommands(stayApart(1), selectFormula(1), baseKeymap.Delete),
+  Delete: chainCommands(deleteCellSelection, stayApart(1), selectFormula(1), baseKeymap.Delete),
   Tab: chainCommands(nextCell, sinkListItem(nodes.listItem), indentCode),
   'Shift-Tab': chainCommands(goToNextCell(-1), liftListItem(nodes.listItem)),
-  ArrowDown: addLastParagraph,
+  ArrowLeft: leaveCells('from'),
+  ArrowRight: leaveCells('to'),
+  ArrowUp: moveToRow('up'),
+  ArrowDown: chainCommands(addLastParagraph, moveToRow('down')),
   'Shift-ArrowLeft': selectNextCell('left'),
   'Shift-ArrowRight': selectNextCell('right'),
   'Shift-ArrowUp': selectNextCell('up'),

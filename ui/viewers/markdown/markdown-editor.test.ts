@@ -416,6 +416,12 @@ test.each([
   ['|甲|乙|\n|-|-|\n|1|2‸|', 'Tab', '|甲|乙|\n|-|-|\n| 1 | 2 |\n| ‸ | |'],
   ['|甲|乙|\n|-|-|\n|1‸|2|', 'Shift+Tab', '| 甲 | ‹乙› |\n|-|-|\n| 1 | 2 |'],
   ['|甲|乙|\n|-|-|\n|1‸|2|', 'Enter', '|甲|乙|\n|-|-|\n| 1<br>‸ | 2 |'],
+  // Only the browser moves the caret into the next cell.
+  ['|甲|乙|\n|-|-|\n|1‸|2|', 'ArrowRight', '|甲|乙|\n|-|-|\n| 1‸ | 2 |'],
+  ['|甲|乙|\n|-|-|\n|‹1›|2|', 'Enter', '|甲|乙|\n|-|-|\n| 1‸ | 2 |'],
+  ['|甲|乙‸|\n|-|-|\n|1|2|', 'ArrowDown', '| 甲 | 乙 |\n|-|-|\n| 1 | ‸2 |'],
+  ['|甲|乙|\n|-|-|\n|1‸|2|', 'ArrowUp', '| 甲‸ | 乙 |\n|-|-|\n| 1 | 2 |'],
+  ['|甲|乙|\n|-|-|\n|1‸|2|\n\n丙', 'ArrowDown', '|甲|乙|\n|-|-|\n| 1 | 2 |\n\n‸丙'],
   ['```\n‹a\nb›\n```', 'Tab', '```\n  ‹a\n  b›\n```'],
   ['```\na‸\n```\n', 'Ctrl+Enter', '```\na\n```\n\n‸\n'],
   ['甲‸乙', 'Shift+Enter', '甲  \n‸乙'],
@@ -496,6 +502,8 @@ test.each([
   ['甲‸\n\n- 乙', '|丙|\n|-|', '甲\n\n| 丙 |\n| - |\n\n‸\n\n- 乙'],
   ['- 甲\n- ‸', '- 丙\n- 丁', '- 甲\n- 丙\n- 丁‸'],
   ['|甲‸|\n|-|', '丙\n\n丁', '| 甲丙<br>丁‸ |\n|-|'],
+  ['|甲‸|\n|-|', '丙\t"丁\n""戊"""\n\t己\n', '| 丙 | 丁<br>"戊" |\n| - | - |\n| | 己‸ |'],
+  ['|甲|乙|\n|-:|-|\n|1|2‸|', '|丙|\n|-|\n|丁|', '|甲|乙|\n|-:|-|\n| 1 | 丙 |\n| | 丁‸ |'],
   ['```\n甲‸\n```', '# 丙\n\n丁', '```\n甲# 丙\n\n丁‸\n```'],
   ['‸', '---\ntitle: 题\n---\n\n文', '---\ntitle: 题\n---\n\n文‸'],
   ['甲‸', '---\ntitle: 题\n---\n\n文', '甲\n\n```yaml\ntitle: 题\n```\n\n文‸'],
@@ -513,10 +521,25 @@ test.each([
   ['- ‹甲\n- 乙›', '- 甲\n- 乙'],
   ['```\n甲‹乙\n丙›\n```', '乙\n丙'],
   ['## ‹甲›', '## 甲'],
+  ['|甲|乙|\n|-|-|\n|‹1›|2|', '1'],
 ])('of %j, %j is copied', async (text, copied) => {
   await openMarked(text)
-  const { selection } = view.state
-  expect(view.someProp('clipboardTextSerializer', write => write(selection.content(), view))).toBe(copied)
+  expect(view.serializeForClipboard(view.state.selection.content()).text).toBe(copied)
+})
+
+test.each([
+  ['one cell', '<td>丙', [0, 1], '| 丙 | 丙 |'],
+  ['two cells in one', '<td>丙<td>丁', [0, 0], '| 丙 | 丁 |'],
+  ['two rows beyond the last', '<td>丙<tr><td>丁', [1, 1], '| 1 | 丙 |\n| | 丁 |'],
+])('from a spreadsheet, %s is pasted into selected cells', async (_, html, [first, last], rows) => {
+  await open('|甲|乙|\n|-|-|\n|1|2|')
+  const cells = view.dom.querySelectorAll('td')
+  const [from, to] = [first, last].map(index => view.posAtDOM(cells[index], 0) - 1)
+  view.dispatch(view.state.tr.setSelection(CellSelection.create(view.state.doc, from, to)))
+  view.pasteHTML(`<table><colgroup><col></colgroup><tr>${html}</table>`)
+  expect(file).toBe(`|甲|乙|\n|-|-|\n${rows}`)
+  run(undo)
+  expect(file).toBe('|甲|乙|\n|-|-|\n|1|2|')
 })
 
 test('a copied document is pasted as the same document', async () => {

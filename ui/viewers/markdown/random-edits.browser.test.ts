@@ -1,5 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { CDPSession, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { root } from '../../../scripts/page-scripts.mjs'
@@ -17,6 +18,15 @@ const { random, choose, seed } = createRandom(Number(process.env.SEED ?? 1))
 
 const PARAGRAPHS = Array.from({ length: 120 }, (_, index) => `第 ${index} 段`).join('\n\n')
 
+/** Documents of other authors, from their first table on. */
+const withTables = globSync('node_modules/**/*.md', { cwd: root })
+  .sort()
+  .flatMap(file => {
+    const text = readFileSync(join(root, file), 'utf8')
+    const start = /^\|.*\n\|? *:?-+:? *\|[ :|-]*$/m.exec(text)?.index
+    return start === undefined ? [] : text.slice(start, start + 4000)
+  })
+
 const documents = [
   EVERYTHING,
   `${EVERYTHING}\n${PARAGRAPHS}`,
@@ -32,6 +42,8 @@ let stop: () => Promise<void>
 beforeAll(async () => {
   ;({ page, stop } = await openEditorPage())
   protocol = await page.createCDPSession()
+  // A click on a link would put the page into the background.
+  await page.evaluate(() => void (window.open = () => null))
 })
 afterAll(() => stop())
 
@@ -45,6 +57,13 @@ function countLetters(text: string) {
     counts.set(letter, (counts.get(letter) ?? 0) + 1)
   return counts
 }
+
+/** Returns the texts in the descriptions of blocks. */
+const textOf = (shown: string[]) =>
+  shown
+    .flatMap(block => block.match(/(?<="value":)"(?:[^"\\]|\\.)*"/g) ?? [])
+    .map(value => JSON.parse(value))
+    .join('\n')
 
 function findLost(before: string, after: string, deleted: string) {
   const [left, allowed] = [after, deleted].map(countLetters)
@@ -60,6 +79,14 @@ async function open(text: string) {
 
 const read = () => page.evaluate(() => editorPage.text)
 
+/** Returns the number of columns of every table. */
+const readWidths = () =>
+  page.$$eval('.ProseMirror tr:first-child', rows => rows.map(row => row.childElementCount))
+
+/** Returns the text of the table that the caret is in. */
+const readTable = () =>
+  page.evaluate(() => getSelection()!.focusNode?.parentElement?.closest('table')?.textContent ?? '')
+
 /** Selects a random piece of text, or puts the caret somewhere. Returns the selected text. */
 const select = (start: number, length: number) =>
   page.evaluate(
@@ -71,6 +98,7 @@ const select = (start: number, length: number) =>
       while (walker.nextNode())
         if (!walker.currentNode.parentElement!.closest('[contenteditable=false]'))
           texts.push(walker.currentNode as Text)
+      if (!texts.length) return
       const first = Math.floor(start * texts.length)
       const last = Math.min(texts.length - 1, first + Math.floor(length / 10))
       const from = Math.floor(start * 7919) % (texts[first].length + 1)
@@ -82,6 +110,39 @@ const select = (start: number, length: number) =>
     start,
     length,
   )
+
+const MOVES = [
+  'ArrowLeft',
+  'ArrowRight',
+  'ArrowUp',
+  'ArrowDown',
+  'Home',
+  'End',
+  'PageUp',
+  'PageDown',
+] as const
+const MODIFIERS = [[], [], [], ['Shift'], ['Shift'], ['Control'], ['Control', 'Shift']] as const
+
+async function pressMoves() {
+  const moves = Array.from({ length: random(6) }, () => [...choose(MODIFIERS), choose(MOVES)])
+  for (const keys of moves) await press(...keys)
+  await delay(30)
+  return moves.map(keys => keys.join('+')).join(' ')
+}
+
+/** Clicks somewhere, or selects from there to another place. Returns what was done. */
+async function pointSomewhere() {
+  const [from, to] = [0, 1].map(() => ({ x: 130 + random(640), y: 60 + random(700) }))
+  const clickCount = choose([0, 1, 1, 2, 3])
+  if (clickCount) await page.mouse.click(from.x, from.y, { clickCount })
+  else {
+    await page.mouse.click(from.x, from.y)
+    await page.keyboard.down('Shift')
+    await page.mouse.click(to.x, to.y)
+    await page.keyboard.up('Shift')
+  }
+  return JSON.stringify({ from, to, clickCount })
+}
 
 async function press(...keys: Parameters<Page['keyboard']['press']>[0][]) {
   for (const key of keys.slice(0, -1)) await page.keyboard.down(key)
@@ -148,10 +209,9 @@ const replacements = {
   deleteBefore: () => press('Backspace'),
   deleteAfter: () => press('Delete'),
   compose,
-  pasteText: () =>
-    paste('text/plain', choose(['一行', '段落\n\n- 项目\n- **粗**项', '| 甲 |\n| - |\n| 乙 |'])),
-  pasteHtml: () =>
-    paste('text/html', choose(['<b>粗</b>体', '<ul><li>项</li></ul><p>段</p>', '<table><tr><td>格</table>'])),
+  pasteText: () => paste('text/plain', choose(['一行', '段落\n\n- 项目\n- **粗**项'])),
+  pasteHtml: () => paste('text/html', choose(['<b>粗</b>体', '<ul><li>项</li></ul><p>段</p>'])),
+  pasteCells: () => paste('text/html', '<table><colgroup><col></colgroup><tr><td>甲<tr><td>乙</table>'),
 } as const
 
 test('no edit loses a letter, and one undo brings back the exact file', async () => {
@@ -159,23 +219,34 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
   for (let count = 0; count < EDITS; count++) {
     if (count % 15 === 0) {
       history = [`SEED=${seed()}`]
-      await open(choose(documents))
+      await open(choose(choose([documents, withTables])))
     }
-    await select(random(10_000) / 10_000, random(3) ? random(60) : 0)
+    if (random(2)) history.push(await pointSomewhere())
+    else await select(random(10_000) / 10_000, random(3) ? random(60) : 0)
+    await delay(30)
     const before = await read()
+    if (random(2)) {
+      history.push(await pressMoves())
+      expect(await read(), history.join('\n')).toBe(before)
+    }
+    const widths = await readWidths()
+    const table = await readTable()
     const shownBefore = await page.evaluate(() => editorPage.describeAll())
     const selected = await copy()
     const mayReplace = random(2) === 0
     const name = choose(Object.keys(mayReplace ? replacements : edits))
     history.push(`${name} on "${selected.slice(0, 60)}"`)
     await { ...edits, ...replacements }[name as 'type']()
-    await new Promise(done => setTimeout(done, 60))
+    await delay(60)
 
     const after = await read()
     const shown = await page.evaluate(() => editorPage.describeAll())
+    // Pasted tables have one column.
+    expect([1, ...widths], history.join('\n')).toEqual(expect.arrayContaining(await readWidths()))
     // A key press without a selection deletes at most one letter.
-    const deleted = !mayReplace ? '' : selected || (name.startsWith('delete') ? 'any' : '')
-    const lost = findLost(before, after, deleted)
+    const replaced = name === 'pasteCells' ? selected + table : selected
+    const deleted = !mayReplace ? '' : replaced || (name.startsWith('delete') ? 'any' : '')
+    const lost = findLost(textOf(shownBefore), textOf(shown), deleted)
     expect(deleted === 'any' ? lost.slice(1) : lost, history.join('\n')).toEqual([])
     const isInSource = !!(await page.$('.is-open'))
     await checkFile({ before, after, shownBefore, shown, isInSource }, history.join('\n'))

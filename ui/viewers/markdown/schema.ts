@@ -133,6 +133,8 @@ const nodes = {
   tableRow: {
     content: '(tableCell | tableHeader)+',
     tableRole: 'row',
+    // Whatever is typed between two cells would become a cell of its own.
+    allowGapCursor: false,
     parseDOM: [{ tag: 'tr' }],
     toDOM: () => ['tr', 0],
   },
@@ -237,3 +239,5 @@ export const isList = (node: Node) =>
 
 /** Text of a code block, of a source or of front matter, which takes neither formats nor pictures. */
 export const isSourceText = (node: Node) => !!node.type.spec.code
+
+export const isCell = ({ type }: Node) => type === schema.nodes.tableCell || type === schema.nodes.tableHeader
