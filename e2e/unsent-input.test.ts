@@ -25,35 +25,29 @@ test('what the user has typed is there after the application was killed, closed 
     await expect.poll(() => textOf(selector)).toContain(text.trim())
   }
   const click = async (selector: string) => (await page.waitForSelector(selector))!.click()
-  const openProduct = async () => {
-    await click('[data-tab=brand-config]')
-    await click('section[aria-label=产品配置] [aria-label=编辑]')
-  }
-  const openTask = async () => {
-    await click('[data-tab=cron]')
-    await click('[role=tabpanel] [aria-label=编辑任务]')
-  }
   const textOf = (selector: string) =>
     page
       .waitForSelector(selector)
       .then(found => found!.evaluate(e => (e as HTMLTextAreaElement).value ?? e.textContent))
 
   await typeInto(COMPOSER, 'one ')
-  await openProduct()
+  await click('[data-tab=brand-config]')
+  await click('section[aria-label=产品配置] [aria-label=编辑]')
   await typeInto(DESCRIPTION, ' described')
   await delay(1000)
   await desktop.endProcesses()
   page = (await openAgain()).page
   await expect.poll(() => textOf(COMPOSER)).toBe('one')
-  await openProduct()
+  await click('[data-tab=brand-config]')
   expect(await textOf(DESCRIPTION)).toMatch(/ described$/)
   await click('[role=dialog] [data-dialog-close]')
 
-  await openTask()
+  await click('[data-tab=cron]')
+  await click('[role=tabpanel] [aria-label=编辑任务]')
   await typeInto(PROMPT, ' prompted')
   await page.reload()
   await expect.poll(() => textOf(COMPOSER)).toBe('one')
-  await openTask()
+  await click('[data-tab=cron]')
   expect(await textOf(PROMPT)).toMatch(/ prompted$/)
   await click('[role=dialog] [data-dialog-close]')
 

@@ -1,4 +1,5 @@
-import { useContext, useRef, useState } from 'react'
+import { useContext, useEffect, useRef, useState } from 'react'
+import { useStableCallback } from './kit/use-stable-callback'
 import { UnsentInputContext } from './unsent-input'
 
 interface KeptField {
@@ -7,16 +8,19 @@ interface KeptField {
   opened: unknown
 }
 
+/** Names what a form edits. Without an id, it is a new record. */
+export const formKey = (brandId: string, kind: string, id = 'new') => `${brandId}.${kind}-${id}`
+
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /**
  * The fields of a record that the user has changed in a form. They are filled in again when the form is opened the next
  * time, unless it was saved or cancelled: the form can also go away because the agent needs the user, or in a crash.
  */
-export function useKeptEdits<Values extends object>(entry: string, opened: Values) {
+export function useKeptEdits<Values extends object>(key: string, opened: Values) {
   const input = useContext(UnsentInputContext)
   const hasEnded = useRef(false)
-  const keyOf = (field: string) => `${entry}.${field}`
+  const keyOf = (field: string) => `${key}.${field}`
   const [restored] = useState(() => {
     const edits: Partial<Values> = {}
     let isOutdated = false
@@ -26,7 +30,7 @@ export function useKeptEdits<Values extends object>(entry: string, opened: Value
       edits[field] = kept.value as Values[typeof field]
       isOutdated ||= !isSame(kept.opened, opened[field])
     }
-    return { edits, isOutdated, isRestored: input.hasBelow(entry) }
+    return { edits, isOutdated, isRestored: input.hasBelow(key) }
   })
   const [edits, setEdits] = useState(restored.edits)
 
@@ -42,7 +46,7 @@ export function useKeptEdits<Values extends object>(entry: string, opened: Value
 
   /** Call this when the edits are saved or discarded. A form that was cancelled during its save ends only once. */
   function endEdits() {
-    if (!hasEnded.current) input.removeBelow(entry)
+    if (!hasEnded.current) input.removeBelow(key)
     hasEnded.current = true
   }
 
@@ -55,6 +59,23 @@ export function useKeptEdits<Values extends object>(entry: string, opened: Value
     /** The record has changed since in a field that the user has edited. */
     isOutdated: restored.isOutdated,
   }
+}
+
+/** Shows the record whose form went away while the user was filling it in. The records are missing until they load. */
+export function useInterruptedForm<Subject>(
+  records: Subject[] | undefined,
+  keyOf: (record: Subject) => string,
+  show: (record: Subject) => void,
+) {
+  const input = useContext(UnsentInputContext)
+  const showInterrupted = useStableCallback(() => {
+    const interrupted = records?.find(record => input.hasBelow(keyOf(record)))
+    if (interrupted) show(interrupted)
+  })
+  const isLoaded = !!records
+  useEffect(() => {
+    if (isLoaded) showInterrupted()
+  }, [isLoaded, showInterrupted])
 }
 
 /** A text that is being typed and belongs to no field yet. */

@@ -1,4 +1,5 @@
 import { Info, Pencil } from 'lucide-react'
+import { formKey, useInterruptedForm } from '../kept-edits'
 import { Button } from '../kit/button'
 import { DEFAULT_CONTENT } from '../kit/format'
 import { text } from '../texts'
@@ -24,6 +25,7 @@ export function BasicInfoSection({
 }) {
   const dialog = useOpening<BrandBasicInfo>()
   const info = config.state?.basicInfo
+  useInterruptedForm(info && [info], () => formKey(brandId, 'basic_info'), dialog.show)
 
   function edit() {
     if (!info) return

@@ -345,7 +345,6 @@ describe('records', () => {
     cleanup()
 
     await open(input)
-    clickIcon('编辑')
     expect([description(), field('输入别名后按 Enter 添加').value]).toEqual(['长长的介绍', '小'])
     expect(notice()).toBe('已恢复您上次填写、还没有保存的内容。')
     fireEvent.keyDown(dialog(), { key: 'Escape' })
@@ -353,7 +352,6 @@ describe('records', () => {
 
     products[0].description = '来自智能体'
     await open(input)
-    clickIcon('编辑')
     expect([description(), notice()]).toEqual(['长长的介绍', expect.stringContaining('后来有了改动')])
     clickIcon('取消')
     await dialogCloses()
@@ -669,7 +667,6 @@ describe('questions', () => {
     cleanup()
 
     await open(input)
-    fireEvent.click(screen.getAllByText('添加问题')[1])
     expect(editor().value).toBe('哪款护')
     expect(fakeMain.calls('questions:sync')).toEqual([])
     fireEvent.keyDown(editor(), { key: 'Enter' })
@@ -685,8 +682,7 @@ describe('questions', () => {
     cleanup()
     questions[0].question_content = '甲二'
     mount(input)
-    await screen.findByText('甲二')
-    clickIcon('编辑问题')
+    await waitFor(editor)
     act(() => editor().blur())
     expect([editor().value, screen.getByRole('alert').textContent]).toEqual([
       '甲一',

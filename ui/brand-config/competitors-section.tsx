@@ -1,4 +1,5 @@
 import { TrendingUp } from 'lucide-react'
+import { formKey, useInterruptedForm } from '../kept-edits'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { CompetitorDialog } from './forms/competitor-dialog'
@@ -27,6 +28,11 @@ export function CompetitorsSection({ brandId, config }: { brandId: string; confi
   const dialog = useOpening<UiCompetitor>()
   const deletion = useOpening<UiCompetitor>()
   const toDelete = deletion.subject
+  useInterruptedForm(
+    state && [...state.competitors, EMPTY_COMPETITOR],
+    ({ id }: UiCompetitor) => formKey(brandId, 'competitor', id),
+    dialog.show,
+  )
 
   function edit(competitor: UiCompetitor) {
     const { id: competitor_id } = competitor

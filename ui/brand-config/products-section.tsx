@@ -1,4 +1,5 @@
 import { Package } from 'lucide-react'
+import { formKey, useInterruptedForm } from '../kept-edits'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { ProductDialog } from './forms/product-dialog'
@@ -37,6 +38,11 @@ export function ProductsSection({
   const dialog = useOpening<UiProduct>()
   const deletion = useOpening<UiProduct>()
   const toDelete = deletion.subject
+  useInterruptedForm(
+    state && [...state.products, EMPTY_PRODUCT],
+    ({ id }: UiProduct) => formKey(brandId, 'product', id),
+    dialog.show,
+  )
 
   function edit(product: UiProduct) {
     const { id: product_id } = product

@@ -1,7 +1,7 @@
 import { Shield } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { LIMITS } from '../../common/limits'
-import { RestoredNotice, useKeptEdits } from '../kept-edits'
+import { formKey, RestoredNotice, useKeptEdits } from '../kept-edits'
 import { Badge } from '../kit/badge'
 import { Button } from '../kit/button'
 import { Dialog, DialogClose, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../kit/dialog'
@@ -59,7 +59,7 @@ export function TaskDetailModal({
     edit,
     endEdits,
     ...kept
-  } = useKeptEdits(`${task.brand_id}.task-${task.id}`, opened)
+  } = useKeptEdits(formKey(task.brand_id, 'task', task.id), opened)
   const [isScheduleValid, setIsScheduleValid] = useState(true)
   const [isSaving, setIsSaving] = useState(false)
   const hasPrompt = form.prompt.trim() !== ''

@@ -1,5 +1,6 @@
 import { Calendar, Clock, MessageSquare, Pencil, RefreshCw, Trash2, Zap } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { formKey, useInterruptedForm } from '../kept-edits'
 import { Button } from '../kit/button'
 import { cn } from '../kit/cn'
 import { IconButton } from '../kit/icon-button'
@@ -23,6 +24,11 @@ export function TaskItem({
   onDelete(): void
 }) {
   const [isEditing, setIsEditing] = useState(false)
+  useInterruptedForm(
+    [task],
+    ({ brand_id, id }) => formKey(brand_id, 'task', id),
+    () => setIsEditing(true),
+  )
   const isActive = task.status === 'active'
   const isHighlighted = useWorkspaceStore(store => store.highlightedTaskId === task.id)
   const row = useRef<HTMLLIElement>(null)

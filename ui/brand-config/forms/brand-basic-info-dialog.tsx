@@ -17,7 +17,6 @@ export function BrandBasicInfoDialog({
 }: FormDialogProps<BrandBasicInfo> & { basicInfo: BrandBasicInfo }) {
   const { values, set, errorOf, bindText, bindTags, frame } = useForm({
     ...props,
-    entry: 'basic-info',
     opened: basicInfo,
     check: checkBasicInfo,
     usage: { target: 'basic_info', action_type: 'update' },

@@ -17,7 +17,6 @@ export function CompetitorDialog({
   const { id: competitor_id } = competitor
   const { errorOf, bindText, bindTags, frame } = useForm({
     ...props,
-    entry: `competitor-${competitor_id ?? 'new'}`,
     opened: competitor,
     check: checkCompetitor,
     usage: { target: 'competitor', action_type: actionType(competitor_id), competitor_id },

@@ -19,7 +19,6 @@ export function ProductDialog({
   const { id: product_id } = product
   const { values, set, errorOf, bindText, bindTags, frame } = useForm({
     ...props,
-    entry: `product-${product_id ?? 'new'}`,
     opened: product,
     check: checkProduct,
     usage: { target: 'product', action_type: actionType(product_id), product_id },

@@ -1,6 +1,6 @@
 import { type ChangeEvent, useState } from 'react'
 import { toast } from 'sonner'
-import { useKeptEdits } from '../../kept-edits'
+import { formKey, useKeptEdits } from '../../kept-edits'
 import { tracker } from '../../usage/tracker'
 import { changedFields, type Edit } from '../records'
 import type { Checked, Problem } from './checks'
@@ -14,8 +14,6 @@ export interface FormDialogProps<Values> {
 }
 
 interface FormOptions<Values> extends FormDialogProps<Values> {
-  /** Names the record within its brand. */
-  entry: string
   opened: Values
   check(values: Values): Checked<Values>
   /** What the usage events say about the form. */
@@ -34,14 +32,13 @@ const inReportOrder = <Values>(problems: Problem<Values>[]) =>
 export function useForm<Values extends object>({
   open,
   brandId,
-  entry,
   opened,
   check,
   usage,
   onSave,
   onClose,
 }: FormOptions<Values>) {
-  const key = `${brandId}.${entry}`
+  const key = formKey(brandId, usage.target, usage.product_id ?? usage.competitor_id)
   const { values, edit, endEdits, isRestored, isOutdated } = useKeptEdits(key, opened)
   const [problems, setProblems] = useState<Problem<Values>[]>([])
   const [busy, setBusy] = useState(false)

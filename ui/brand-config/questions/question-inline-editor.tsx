@@ -11,7 +11,7 @@ import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { MAX_LENGTH } from '../limits'
 import { QUESTION_TYPE_OPTIONS, QuestionType } from './question-types'
-import type { QuestionValues } from './sync-items'
+import { type QuestionValues, questionKey } from './sync-items'
 
 const t = text('workspace')
 
@@ -40,12 +40,14 @@ export function QuestionInlineEditor({
   onSave(values: QuestionValues): Promise<void>
   onCancel(): void
 }) {
-  const entry = question ? `question-${question.id}` : `new-question-${productId ?? 'brand'}`
   const [opened] = useState({
     content: question?.question_content ?? '',
     type: question?.question_type ?? QuestionType.RECOMMEND,
   })
-  const { values, edit, endEdits, isOutdated } = useKeptEdits(`${brandId}.${entry}`, opened)
+  const { values, edit, endEdits, isOutdated } = useKeptEdits(
+    questionKey(brandId, { productId, question }),
+    opened,
+  )
   const { content, type } = values
   const [status, setStatus] = useState<'editing' | 'saving' | 'failed' | 'duplicate' | 'outdated'>(
     isOutdated ? 'outdated' : 'editing',

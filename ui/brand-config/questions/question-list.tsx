@@ -1,11 +1,13 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
 import { type MouseEvent, memo } from 'react'
+import { useInterruptedForm } from '../../kept-edits'
 import { Badge } from '../../kit/badge'
 import { Button, buttonVariants } from '../../kit/button'
 import { cn } from '../../kit/cn'
 import { text } from '../../texts'
 import { QuestionInlineEditor } from './question-inline-editor'
 import { questionTypeLabel } from './question-types'
+import { questionKey } from './sync-items'
 import type { QuestionMatrix } from './use-question-matrix'
 
 const t = text('workspace')
@@ -24,6 +26,13 @@ export function QuestionList({
   isConfigured: boolean
 }) {
   const questions = matrix.questionsOf(productId)
+  useInterruptedForm(
+    matrix.isLoaded
+      ? [{ productId, index: 0 }, ...questions.map((question, index) => ({ productId, index, question }))]
+      : undefined,
+    target => questionKey(matrix.brandId, target),
+    matrix.reopen,
+  )
   const editor = matrix.editor?.productId === productId ? matrix.editor : undefined
 
   // One handler for all rows keeps their props stable, so that hundreds of them are not rendered again.

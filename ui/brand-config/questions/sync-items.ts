@@ -1,4 +1,5 @@
 import type { GroupedQuestions, Question, QuestionItem } from '../../../common/schemas/questions'
+import { formKey } from '../../kept-edits'
 import { changedFields } from '../records'
 
 const ENTERED_BY_USER = 0
@@ -12,6 +13,11 @@ export interface QuestionTarget {
   /** The question as it was when the editor opened; missing for a new one. */
   question?: Question
 }
+
+export const questionKey = (brandId: string, { productId, question }: QuestionTarget) =>
+  question
+    ? formKey(brandId, 'question', question.id)
+    : formKey(brandId, 'new_question', productId ?? 'brand')
 
 /** Keeps the agent's descriptive fields, because a sync clears those that an item leaves out. */
 const toSyncItem = ({ brand_id: _brandId, updated_at: _updatedAt, ...item }: Question): QuestionItem => item

@@ -54,6 +54,7 @@ export function useEntityQuestions(brandId: string) {
   }
 
   return {
+    isLoaded: !!data,
     /** Returns the questions of a product, or without one those about the brand as a whole. */
     questionsOf: (productId?: string) =>
       (productId

@@ -23,7 +23,7 @@ const relationType = (productId?: string | null) => (productId ? 'product' : 'br
 
 /** The questions of all lists on the page, with the one editor and the one delete confirmation that they share. */
 export function useQuestionMatrix(brandId: string) {
-  const { questionsOf, saveQuestion, deleteQuestion } = useEntityQuestions(brandId)
+  const { isLoaded, questionsOf, saveQuestion, deleteQuestion } = useEntityQuestions(brandId)
   const editor = useOpening<Editing>()
   const deletion = useOpening<PressedRow>()
 
@@ -64,8 +64,12 @@ export function useQuestionMatrix(brandId: string) {
 
   return {
     brandId,
+    isLoaded,
     questionsOf,
     editor: isEditing && editing ? { ...editing, key: editor.key } : undefined,
+
+    /** Shows the editor again that went away with the user's text. */
+    reopen: (target: Omit<Editing, 'opener'>) => editor.show({ ...target, opener: document.body }),
 
     add: (productId: string | undefined, opener: HTMLElement) => openEditor({ productId, index: 0, opener }),
 
