@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { fieldsOf } from '../../common/unknown-values'
+import { asList, fieldsOf } from '../../common/unknown-values'
 import { defineTool } from './define-tool'
 
 const refusal = (error: string, code: string) => JSON.stringify({ success: false, error, code })
@@ -38,7 +38,12 @@ cron_expression 必须是标准的 5 段表达式（分 时 日 月 周），由
       cron_expression,
       status: 'active',
     })
-    return JSON.stringify({ success: true, task, message: `定时任务「${name}」已创建` })
+    const message = [`定时任务「${name}」已创建`]
+    if (asList(fieldsOf(task).other_tasks).length > 0)
+      message.push(
+        'other_tasks 是已有的任务：如果其中一个做的是同一件事，改用它，并把刚创建的这个的 status 设为 deleted',
+      )
+    return JSON.stringify({ success: true, task, message: message.join('。') })
   },
   describeFailure,
 })

@@ -263,6 +263,7 @@ describe('writing', () => {
       syncDomains: ['cron_tasks'],
     })
     expect(audited.at(-1)).toMatchObject({ type: 'cron:update', fields: ['status'] })
+    await expect(call('cron:create', fields)).rejects.toThrow('已经有这个任务：\n- 周报（')
     // A new conversation knows neither the task's id nor its prompt.
     expect(await call('cron:update', { task_id: '周报', prompt: '写' })).toMatchObject({
       data: { id: task.id, prompt: '写', previous_prompt: null },
