@@ -1,9 +1,5 @@
 import { AI_PLATFORMS } from './ai-platforms'
-
-/** The platform with invented answers that the local service offers. */
-export const PRACTICE_PLATFORM = 'practice'
-/** The invented brand that the practice platform's answers speak of. */
-export const PRACTICE_BRAND = '禾烛'
+import { PRACTICE_PLATFORM } from './practice'
 
 const names = new Map<string, string>([
   ...AI_PLATFORMS.map(({ code, name }) => [code, name] as const),

@@ -50,9 +50,9 @@ async function compose(word: string) {
   await session.send('Input.insertText', { text: word })
 }
 
-test('a new brand tracks the available platforms once the tab has been opened', async () => {
-  await page.waitForSelector('[role=switch][aria-checked=true]')
-  await expect.poll(async () => (await stored()).brand.enabled_platforms).toEqual(['practice'])
+test('a real brand does not start on the practice platform, so that it can still start on the first real one', async () => {
+  await page.waitForSelector('[role=switch][aria-label=练习平台][aria-checked=false]')
+  expect((await stored()).brand).toMatchObject({ enabled_platforms: [], platforms_initialized: false })
 })
 
 test('deleting one of five products removes its questions and makes room for one added by keyboard', async () => {

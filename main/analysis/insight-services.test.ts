@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { addBeijingDays, beijingDateToTimestamp } from '../../common/business-day'
-import { PRACTICE_PLATFORM } from '../../common/platform-names'
+import { PRACTICE_PLATFORM } from '../../common/practice'
 import { insertBrand } from '../db/testing'
 import { BrandIndexService } from './brand-index-service'
 import { EmotionService } from './emotion-service'

@@ -1,4 +1,4 @@
-import { PRACTICE_BRAND } from '../../common/platform-names'
+import { PRACTICE_BRAND } from '../../common/practice'
 import type { Account } from '../accounts/accounts'
 import type { Sessions } from '../accounts/sessions'
 import type { WebSessions } from '../accounts/web-sessions'

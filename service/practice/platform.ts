@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { PRACTICE_PLATFORM } from '../../common/platform-names'
+import { PRACTICE_PLATFORM } from '../../common/practice'
 import logo from './logo.svg?raw'
 
 const icon = `data:image/svg+xml;base64,${Buffer.from(logo).toString('base64')}`

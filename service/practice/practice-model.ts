@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { parseJson } from '../../common/parse-json'
-import { PRACTICE_BRAND } from '../../common/platform-names'
+import { PRACTICE_BRAND } from '../../common/practice'
 import type { Completion } from '../providers/chat-completion'
 import { type ChatRequest, type Message, textOf } from '../proxy/plain-request'
 

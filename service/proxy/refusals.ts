@@ -1,6 +1,6 @@
 // The chat shows these messages as they stand, so each says what the user can do.
 
-import { PRACTICE_BRAND } from '../../common/platform-names'
+import { PRACTICE_BRAND } from '../../common/practice'
 import { failure, type Reply, ServiceError } from '../http/call'
 import type { ChatEndpoint } from '../providers/access'
 import type { ModelError } from '../providers/model-request'

@@ -1,4 +1,4 @@
-import { PRACTICE_BRAND } from '../../common/platform-names'
+import { isPracticeBrand } from '../../common/practice'
 import type { Authenticate } from '../accounts/api'
 import { jsonBody, type Routes } from '../http/call'
 import { practiceCompletion } from '../practice/practice-model'
@@ -61,9 +61,9 @@ export function proxyRoutes({
   }
 
   function practise(request: ChatRequest, accountId: string) {
-    const brandName = brands.findName(request.velmora_brand_id ?? '', accountId)
-    const isPracticeBrand = manifest.isPractising() && brandName?.trim() === PRACTICE_BRAND
-    return isPracticeBrand ? practiceCompletion(request, keysUrl()) : undefined
+    const name = brands.findName(request.velmora_brand_id ?? '', accountId) ?? ''
+    const isPractice = manifest.isPractising() && isPracticeBrand({ name })
+    return isPractice ? practiceCompletion(request, keysUrl()) : undefined
   }
 
   return {

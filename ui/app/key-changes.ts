@@ -1,16 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query'
-import { PRACTICE_PLATFORM } from '../../common/platform-names'
+import { realPlatforms, usesKeys } from '../../common/practice'
 import { browserAPI, desktopAPI, isDesktopMode } from '../bridge'
-
-/** Only the local service lists the practice platform, and there a real platform is available once it has a key. */
-export const usesKeys = (platforms: { code: string }[]) =>
-  platforms.some(({ code }) => code === PRACTICE_PLATFORM)
 
 /** Returns whether any real platform can be asked. With the local service, that takes a key. */
 export async function hasPlatformKey() {
   await browserAPI.syncWorkflowsNow()
   const { data = [] } = await desktopAPI.platforms.listTrackable()
-  return data.some(({ code, isAvailable }) => isAvailable && code !== PRACTICE_PLATFORM)
+  return realPlatforms(data).length > 0
 }
 
 /** Keys are entered in another window, so the platforms are synced whenever the user returns to this one. */

@@ -32,7 +32,10 @@ const platform = (code: string) =>
 
 beforeEach(() => {
   vi.clearAllMocks()
-  brand = { id: brandId, name: '禾烛', keywords: ['照明'], industry: '家居', status: 'active' } as Brand
+  brand = {
+    ...({ id: brandId, name: '禾烛', keywords: ['照明'], industry: '家居', status: 'active' } as Brand),
+    enabled_platforms: [],
+  }
   products = ['Y', 'Z', 'W'].map(product)
   questions = [question('甲'), question('乙'), question('丙', { product_id: 'Y', search_intent: '比价' })]
   fakeMain.handle({
@@ -558,6 +561,32 @@ describe('platforms', () => {
     await open()
     expect(brand.enabled_platforms).toEqual([])
   })
+
+  test.each([
+    ['a brand of the user without platforms', '栗野', [], [], ['kimi']],
+    ['a brand of the user with the practice platform', '栗野', ['practice'], ['practice'], ['kimi']],
+    ['the practice brand', '禾烛', [], ['practice'], ['practice']],
+  ])(
+    '%s tracks the right platforms before and after the first key',
+    async (_, name, stored, before, after) => {
+      Object.assign(brand, { name, enabled_platforms: stored })
+      for (const [hasKey, tracked] of [
+        [false, before],
+        [true, after],
+      ] as const) {
+        fakeMain.handle({
+          'platforms:listTrackable': () => [
+            { ...platform('kimi'), isAvailable: hasKey },
+            { ...platform('practice'), isAvailable: !hasKey },
+          ],
+        })
+        mount()
+        await screen.findByLabelText(hasKey ? 'kimi' : 'practice', { selector: '[role=switch]' })
+        expect(brand.enabled_platforms).toEqual(tracked)
+        cleanup()
+      }
+    },
+  )
 
   test('a platform that could not be switched keeps its state and can be tried again', async () => {
     brand.enabled_platforms = ['kimi']

@@ -1,6 +1,6 @@
 import { toast } from 'sonner'
 import type { BrandSetup } from '../../common/ipc/requests-brands'
-import { PRACTICE_BRAND, PRACTICE_PLATFORM } from '../../common/platform-names'
+import { isPracticeAvailable, isPracticeBrand, PRACTICE_PLATFORM } from '../../common/practice'
 import type { Brand } from '../../common/schemas/brands'
 import { desktopAPI } from '../bridge'
 import { getIpcErrorMessage } from '../requests/error-texts'
@@ -27,9 +27,9 @@ interface NewBrand {
 }
 
 /** A failure counts as "no" and shows no toast. */
-export async function isPracticeAvailable() {
+export async function canPractise() {
   const { data = [] } = await desktopAPI.platforms.listTrackable()
-  return data.some(({ code, isAvailable }) => code === PRACTICE_PLATFORM && isAvailable)
+  return isPracticeAvailable(data)
 }
 
 /** The id of the notice that offers to open a new brand. */
@@ -48,7 +48,7 @@ export async function createBrand({ name, logo, links, files }: NewBrand): Promi
 
   try {
     // Other brands get their platforms in the brand configuration, because asking them costs money.
-    const isPractice = name === PRACTICE_BRAND && (await isPracticeAvailable())
+    const isPractice = isPracticeBrand({ name }) && (await canPractise())
     const brand = await brandsApi.create({
       name,
       ...(links.length && { website_urls: links }),

@@ -1,16 +1,16 @@
 import { useQuery } from '@tanstack/react-query'
-import { PRACTICE_BRAND } from '../../common/platform-names'
+import { PRACTICE_BRAND } from '../../common/practice'
 import { webSiteUrl } from '../bridge'
 import { Button } from '../kit/button'
 import { text } from '../texts'
 import { openInBrowser } from '../workspace/media-delivery-links'
-import { isPracticeAvailable } from './create-brand'
+import { canPractise } from './create-brand'
 
 const t = text('common', 'workspace')
 
 /** Offers the practice brand and the page for keys as long as no key has been entered. */
 export function PracticeBrandHint({ onChoose }: { onChoose(name: string): void }) {
-  const { data: isAvailable } = useQuery({ queryKey: ['practice-available'], queryFn: isPracticeAvailable })
+  const { data: isAvailable } = useQuery({ queryKey: ['practice-available'], queryFn: canPractise })
   if (!isAvailable) return null
   return (
     <p className="flex flex-wrap items-center rounded-control bg-surface px-3 py-1 text-body-sm text-secondary-foreground dark:bg-elevated">

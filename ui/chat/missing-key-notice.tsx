@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { KeyRound } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { PRACTICE_BRAND } from '../../common/platform-names'
+import { PRACTICE_BRAND } from '../../common/practice'
 import { hasPlatformKey } from '../app/key-changes'
 import { webSiteUrl } from '../bridge'
 import { Button } from '../kit/button'

@@ -5,6 +5,7 @@ import type { WorkerMessage, WorkerRequest } from '../../../common/agent/message
 import { formatStructuredError } from '../../../common/agent/structured-error'
 import { AppError } from '../../../common/app-error'
 import { errorMessage } from '../../../common/error-message'
+import { hasPracticeEnded, isPracticeBrand } from '../../../common/practice'
 import type { CronTask } from '../../../common/schemas/cron-tasks'
 import { fieldsOf, textOrUndefined } from '../../../common/unknown-values'
 import { untilAborted } from '../../../common/until-aborted'
@@ -18,6 +19,7 @@ import { getAccessTokenPath, getRefreshTokenPath } from '../../base/user-data'
 import type { Broadcast } from '../../base/window-events'
 import type { BrandRepo } from '../../db/brand-repo'
 import type { CronTaskRepo } from '../../db/cron-task-repo'
+import type { PlatformRepo } from '../../db/platform-repo'
 import type { AgentWorkerPool } from '../worker-pool'
 import type { BrowserOccupancyQueue } from './browser-lease'
 import { type CronRunHandle, type CronRunRegistry, cancelInWorker } from './run-registry'
@@ -33,6 +35,7 @@ interface Dependencies {
   userDataDir: string
   tasks: CronTaskRepo
   brands: BrandRepo
+  platforms: PlatformRepo
   pool: AgentWorkerPool
   lease: BrowserOccupancyQueue
   registry: CronRunRegistry
@@ -51,12 +54,14 @@ export class CronExecutor {
 
   /** Resolves when the run has ended or was skipped. Never rejects. */
   async executeTask(taskId: string): Promise<RunOutcome> {
-    const { tasks, brands } = this.#dependencies
+    const { tasks, brands, platforms } = this.#dependencies
     try {
       const task = tasks.find(taskId)
       if (!task) throw new Error('任务不存在')
       const brand = brands.find(task.brand_id)
       if (!brand || brand.status === 'archived') throw new Error('品牌不存在或已归档，本次任务已跳过')
+      if (task.is_default && isPracticeBrand(brand) && hasPracticeEnded(platforms.listTrackable()))
+        throw new Error('练习已经结束，练习品牌的内置任务不再执行')
       log.info('开始执行任务:', taskId, '类型:', task.task_type)
       await this.#runInConversation(task)
       return { status: 'completed' }

@@ -4,6 +4,7 @@ import type { Turn } from '../../../service/testing-model'
 import { ChatIndexRepo } from '../../accounts/chat-index'
 import { BrandRepo } from '../../db/brand-repo'
 import { CronTaskRepo } from '../../db/cron-task-repo'
+import { PlatformRepo } from '../../db/platform-repo'
 import { buildWorker, startHostWithModel } from '../testing'
 
 const workerPath = await buildWorker('worker/start.ts')
@@ -69,6 +70,22 @@ test('runs take the browser in the order of their arrival, and a failed run is n
   ])
   expect(JSON.stringify(model.requests[0].body.messages)).toContain('请first')
   expect(await window.ask('cron:getRunPhase', runs[0])).toEqual({ phase: 'not_found' })
+})
+
+test("the first key ends the practice brand's default tasks, but no others", async () => {
+  const { db, addBrand, addTask, scheduledRuns } = await setUp('好', '好', '好')
+  new PlatformRepo(db).upsertManifestPlatforms([
+    { code: 'practice', execution_mode: 'browser', is_active: false },
+  ])
+  const outcomes = ['禾烛', '栗野'].flatMap(name => {
+    const brand = addBrand(name)
+    return [true, false].map(async is_default => {
+      const id = addTask(name, brand)
+      db.prepare('UPDATE cron_tasks SET is_default = ? WHERE id = ?').run(Number(is_default), id)
+      return (await scheduledRuns.executor.executeTask(id)).status
+    })
+  })
+  expect(await Promise.all(outcomes)).toEqual(['failed', 'completed', 'completed', 'completed'])
 })
 
 test('a run does not cut off the answer to a user who wrote in its conversation while it was queued', async () => {

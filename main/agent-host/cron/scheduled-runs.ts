@@ -5,6 +5,7 @@ import type { Broadcast } from '../../base/window-events'
 import type { BrowserHost } from '../../browser/browser-host'
 import { BrandRepo } from '../../db/brand-repo'
 import { CronTaskRepo } from '../../db/cron-task-repo'
+import { PlatformRepo } from '../../db/platform-repo'
 import type { AgentWorkerPool } from '../worker-pool'
 import { BrowserOccupancyQueue } from './browser-lease'
 import { CronExecutor } from './executor'
@@ -33,13 +34,23 @@ export function createScheduledRuns({
 }: Dependencies) {
   const tasks = new CronTaskRepo(db)
   const brands = new BrandRepo(db)
+  const platforms = new PlatformRepo(db)
   const registry = new CronRunRegistry()
   const lease = new BrowserOccupancyQueue(() => {
     const occupancy = getOccupancy()
     broadcast('browser:occupancyChanged', occupancy)
     void getBrowserHost()?.setOverlayBrand(occupancy?.brandName ?? null)
   })
-  const executor = new CronExecutor({ userDataDir, tasks, brands, pool, lease, registry, broadcast })
+  const executor = new CronExecutor({
+    userDataDir,
+    tasks,
+    brands,
+    platforms,
+    pool,
+    lease,
+    registry,
+    broadcast,
+  })
   const scheduler = new CronScheduler({
     tasks,
     track,

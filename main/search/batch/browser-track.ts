@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
-import { PRACTICE_PLATFORM } from '../../../common/platform-names'
+import { PRACTICE_PLATFORM } from '../../../common/practice'
 import type { WorkflowDefinition } from '../../../common/schemas/workflows'
 import { untilAborted } from '../../../common/until-aborted'
 import type { Track } from '../../../common/usage-events'

@@ -1,6 +1,5 @@
 import { Globe } from 'lucide-react'
-import { PRACTICE_PLATFORM } from '../../../common/platform-names'
-import { usesKeys } from '../../app/key-changes'
+import { PRACTICE_PLATFORM, usesKeys } from '../../../common/practice'
 import { webSiteUrl } from '../../bridge'
 import { Badge } from '../../kit/badge'
 import { Button } from '../../kit/button'

@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { toast } from 'sonner'
 import { AI_PLATFORMS } from '../../../common/ai-platforms'
+import { firstPlatforms, isLeftInPractice } from '../../../common/practice'
 import { brandsApi } from '../../brands/brands-api'
 import { platformsApi } from '../../insights/platforms-api'
 import { text } from '../../texts'
@@ -24,18 +25,23 @@ const sortPlatformsByAvailability = (platforms: TrackablePlatform[]) =>
     (a, b) => Number(b.isAvailable) - Number(a.isAvailable) || displayPosition(a) - displayPosition(b),
   )
 
-/** A brand whose platforms have never been chosen starts tracking all that are available. */
+/**
+ * A brand whose platforms have never been chosen starts tracking all that are available. While there are none, nothing
+ * is stored, so that the first key still starts the tracking.
+ */
 async function loadTracking(brandId: string) {
   const [trackable, brand] = await Promise.all([platformsApi.listTrackable(), brandsApi.get(brandId)])
   const platforms = sortPlatformsByAvailability(trackable)
-  const stored = brand.enabled_platforms ?? []
-  if (stored.length > 0 || brand.platforms_initialized) return { platforms, enabledPlatformCodes: stored }
+  const { enabled_platforms: stored, platforms_initialized: isChosen } = brand
+  if ((stored.length > 0 || isChosen) && !isLeftInPractice(brand, platforms))
+    return { platforms, enabledPlatformCodes: stored }
 
-  const available = platforms.filter(platform => platform.isAvailable).map(platform => platform.code)
-  brandsApi
-    .update(brandId, { enabled_platforms: available, platforms_initialized: true })
-    .catch(error => console.warn('Failed to store the first tracked platforms:', error))
-  return { platforms, enabledPlatformCodes: available }
+  const first = firstPlatforms(brand, platforms)
+  if (first.length)
+    brandsApi
+      .update(brandId, { enabled_platforms: first, platforms_initialized: true })
+      .catch(error => console.warn('Failed to store the first tracked platforms:', error))
+  return { platforms, enabledPlatformCodes: first }
 }
 
 export function usePlatformTracking(brandId: string) {

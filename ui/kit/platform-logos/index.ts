@@ -1,6 +1,7 @@
 // These are placeholder letter tiles. The platforms' own logos can replace them under the same file names.
 import { AI_PLATFORMS, type AiPlatformCode } from '../../../common/ai-platforms'
-import { getPlatformName, PRACTICE_PLATFORM } from '../../../common/platform-names'
+import { getPlatformName } from '../../../common/platform-names'
+import { PRACTICE_PLATFORM } from '../../../common/practice'
 import deepseekIcon from './deepseek.png'
 import doubaoIcon from './doubao.png'
 import kimiIcon from './kimi.png'
