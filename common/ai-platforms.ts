@@ -3,8 +3,6 @@ export interface Platform {
   name: string
   /** What users and records also call it. */
   otherNames: string[]
-  /** Whether the agent may ask it single questions. It is told not to use a retired platform. */
-  agentSearch: 'supported' | 'retired' | 'none'
   /** What an answer has that the platform gives through its own interface instead of its web page. */
   gives: keyof typeof GIVEN_ANSWERS
   /** What else the user should know about that interface. */
@@ -18,22 +16,20 @@ export const GIVEN_ANSWERS = {
 }
 
 /**
- * The AI platforms that the local service can ask, in display order. The agent turns to the supported ones in the same
- * order. Each start of the application enters them in its database.
+ * The AI platforms that the local service can ask, in display order. The agent turns to them in the same order. Each start of the
+ * application enters them in its database.
  */
 export const AI_PLATFORMS = [
   {
     code: 'deepseek',
     name: 'DeepSeek',
     otherNames: ['深度求索'],
-    agentSearch: 'supported',
     gives: 'sources',
   },
   {
     code: 'doubao',
     name: '豆包',
     otherNames: ['字节豆包'],
-    agentSearch: 'supported',
     gives: 'sources',
     note: '需要先在火山方舟控制台开通模型和联网搜索',
   },
@@ -41,21 +37,18 @@ export const AI_PLATFORMS = [
     code: 'qwen',
     name: '通义千问',
     otherNames: ['千问', '阿里千问'],
-    agentSearch: 'supported',
     gives: 'sources',
   },
   {
     code: 'kimi',
     name: 'Kimi',
     otherNames: ['月之暗面', 'Moonshot'],
-    agentSearch: 'retired',
     gives: 'search_only',
   },
   {
     code: 'yuanbao',
     name: '腾讯元宝',
     otherNames: ['元宝'],
-    agentSearch: 'supported',
     gives: 'no_search',
     note: '回答只来自模型的记忆，可能和元宝应用里的不同。需要 TokenHub 的密钥，旧的混元密钥不能用',
   },
@@ -63,7 +56,6 @@ export const AI_PLATFORMS = [
     code: 'wenxin',
     name: '文心一言',
     otherNames: ['文心', 'yiyan'],
-    agentSearch: 'none',
     gives: 'sources',
     note: '是否搜索由模型自己决定，没有搜索的回答不带信源',
   },
@@ -71,8 +63,5 @@ export const AI_PLATFORMS = [
 
 export type AiPlatformCode = (typeof AI_PLATFORMS)[number]['code']
 
-/** Lists the codes as the agent's instructions name them. */
-export const searchCodes = (wanted: Platform['agentSearch']) =>
-  AI_PLATFORMS.filter(({ agentSearch }) => agentSearch === wanted)
-    .map(({ code }) => `"${code}"`)
-    .join('、')
+/** The codes as the agent's instructions name them. */
+export const SEARCH_PLATFORMS = AI_PLATFORMS.map(({ code }) => `"${code}"`).join('、')

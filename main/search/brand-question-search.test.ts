@@ -262,12 +262,30 @@ test('a batch without anything to ask says why', async () => {
       ({ message }) => message,
     )
   expect(await outcomeOf({})).toBe('品牌下没有配置问题')
-  expect(await outcomeOf({ platformCodes: ['gone'] })).toBe('未找到匹配的平台')
+  expect(await outcomeOf({ platformCodes: ['gone'] })).toMatch(/^平台未启用或已下线/)
   expect(await outcomeOf({ platformCodes: ['b'] })).toBe('0 指定的平台均未被品牌启用')
   const pair = { question_id: 'deleted', platform_code: 'a' }
   expect(await outcomeOf({ questionPlatformPairs: [pair] })).toMatch(/不存在或平台未启用: deleted::a$/)
   new BrandRepo(db).update(BRAND_ID, { enabled_platforms: [] })
   expect(await outcomeOf({})).toMatch(/^0 品牌未启用任何 AI 平台跟踪/)
+})
+
+test('a real brand left with the practice platform is asked on those with a key, and the others are named', async () => {
+  const { settings } = await startModels(['qwen'])
+  const { db, workflowSync, platformSearch, questionSearch } = await openSearches({ settings })
+  await workflowSync.syncAll()
+  addBrand(db, ['practice'], questions(1))
+  const search = (platformCodes?: string[]) => questionSearch.search({ brandId: BRAND_ID, platformCodes })
+  expect(await search()).toMatchObject({ succeeded: 0 })
+  new BrandRepo(db).update(BRAND_ID, { name: '栗野' })
+  expect(await search()).toMatchObject({ succeeded: 1, succeededTasks: [{ platformCode: 'qwen' }] })
+
+  const noKey =
+    '「Kimi」还没有可用的密钥。请用户点击左下角的账户名，在「通用设置」里点击「管理密钥」填写。现在可以提问的平台：通义千问（qwen）'
+  expect((await search(['kimi', 'qwen'])).summary).toContain(`- 未提问: ${noKey}`)
+  await expect(search(['kimi'])).rejects.toThrow(noKey)
+  const request = { platformCode: 'kimi', query: '台灯？', brandId: BRAND_ID }
+  expect(await platformSearch.search(request)).toMatchObject({ error: noKey })
 })
 
 test('two questions on one page are a minute or two apart, unless the site is for practice', async () => {

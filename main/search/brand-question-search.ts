@@ -1,17 +1,21 @@
 import type { Database } from 'better-sqlite3'
 import type { SearchProgress } from '../../common/platform-search'
+import { trackedPlatforms } from '../../common/practice'
+import type { TrackablePlatform } from '../../common/schemas/platforms'
 import type { Track } from '../../common/usage-events'
 import { log } from '../base/log'
 import type { Broadcast } from '../base/window-events'
 import { ensureBrowserReady, type TriggerSource } from '../browser/browser-readiness'
 import type { PageGate } from '../browser/page-gate'
 import { BrandRepo } from '../db/brand-repo'
+import { PlatformRepo } from '../db/platform-repo'
 import type { AiSearchApiService } from './ai-search-api'
 import { AnswerStorage } from './answer-storage'
 import { activePlatforms, type BrandTaskSelection, buildBrandTasks } from './batch/brand-tasks'
 import { type OrchestratorOptions, PlatformQuestionSearchOrchestrator } from './batch/orchestrator'
 import type { QuestionSearchTaskResult } from './batch/tasks'
 import type { SearchBrowser } from './search-browser'
+import { describeUnavailable } from './unavailable-platforms'
 
 interface Dependencies {
   db: Database
@@ -72,15 +76,14 @@ export class BrandQuestionSearch {
     const { db, pageGate } = this.dependencies
     const { brandId, platformCodes } = request
     const wanted = activePlatforms(db, platformCodes)
-    const { enabled_platforms: tracked } = new BrandRepo(db).get(brandId)
+    const offered = new PlatformRepo(db).listTrackable()
+    const tracked = trackedPlatforms(new BrandRepo(db).get(brandId), offered)
     const platforms = wanted.filter(({ code }) => tracked.includes(code))
     const platformCode = platformCodes?.join(',') ?? 'all'
     if (!platforms.length)
       return {
         platformCode,
-        summary: tracked.length
-          ? '指定的平台均未被品牌启用'
-          : '品牌未启用任何 AI 平台跟踪，请在品牌配置中启用至少一个平台',
+        summary: whyNothingIsAsked(tracked, request, offered),
         totalTasks: 0,
         succeeded: 0,
         failed: 0,
@@ -88,6 +91,7 @@ export class BrandQuestionSearch {
         failedTasks: [],
       }
 
+    const missing = platformCodes?.filter(code => !wanted.some(platform => platform.code === code))
     const tasks = buildBrandTasks(db, brandId, platforms, request)
     if (tasks.some(({ executionMode }) => executionMode === 'browser'))
       pageGate.requireAvailable(request.triggerSource)
@@ -101,7 +105,7 @@ export class BrandQuestionSearch {
       await orchestrator.execute(tasks, signal).finally(() => this.#setProgress(request, undefined))
     return {
       platformCode,
-      summary,
+      summary: missing?.length ? `${summary}\n- 未提问: ${describeUnavailable(missing, offered)}` : summary,
       totalTasks: results.length,
       succeeded: succeededTasks.length,
       failed: failedTasks.length,
@@ -152,4 +156,13 @@ export class BrandQuestionSearch {
       },
     }
   }
+}
+
+function whyNothingIsAsked(
+  tracked: readonly string[],
+  { platformCodes }: BrandTaskSelection,
+  offered: readonly TrackablePlatform[],
+) {
+  if (!tracked.length) return '品牌未启用任何 AI 平台跟踪，请在品牌配置中启用至少一个平台'
+  return platformCodes?.length ? '指定的平台均未被品牌启用' : describeUnavailable(tracked, offered)
 }

@@ -4,6 +4,7 @@ import type { TriggerSource } from '../browser/browser-readiness'
 import type { PlatformRepo } from '../db/platform-repo'
 import type { AiSearchApiService, AiSearchRequest } from './ai-search-api'
 import type { BrowserWorkflowSearchDriver } from './browser-search'
+import { describeUnavailable } from './unavailable-platforms'
 
 export interface PlatformSearchRequest extends AiSearchRequest {
   platformCode: string
@@ -38,7 +39,8 @@ export class AiPlatformSearchService {
     const platform = this.platformRepo.findByCode(platformCode)
     if (platform?.is_active !== 1) {
       log.warn('[AiPlatformSearchService] Not offered:', platformCode)
-      return refuse('平台未启用或已下线', 'PLATFORM_UNAVAILABLE', platform?.execution_mode)
+      const reason = describeUnavailable([platformCode], this.platformRepo.listTrackable())
+      return refuse(reason, 'PLATFORM_UNAVAILABLE', platform?.execution_mode)
     }
     const { execution_mode: mode } = platform
     log.info(`[AiPlatformSearchService] ${platformCode} by ${mode}`)

@@ -1,4 +1,4 @@
-import { searchCodes } from '../../common/ai-platforms'
+import { SEARCH_PLATFORMS } from '../../common/ai-platforms'
 import { KNOWLEDGE_SYSTEM_DIR_ORDER, KNOWLEDGE_SYSTEM_DIRS } from '../../common/knowledge'
 import { APP_NAME } from '../../common/settings'
 
@@ -95,9 +95,9 @@ ${UNTRUSTED_MATERIAL}
 - 批量问题搜索：先读技能 platform-question-search，再用工具 execute_platform_question_search。
 使用 search_ai_platform 的五条规则：
 1. 参数是 platform_code（例如 "deepseek"）和 query。
-2. 一次只用一个平台，失败才换下一个。依次为 ${searchCodes('supported')}。先用 "deepseek"：它通过服务端接口回答，速度快，不占用浏览器。只有前一个失败或不可用（报错、超时、没有可用结果）时，才改用下一个。
+2. 用户点名了平台，就只问那一个。没有点名时，一次只用一个平台，失败才换下一个，依次为 ${SEARCH_PLATFORMS}。先用 "deepseek"：它通过服务端接口回答，速度快，不占用浏览器。只有前一个失败或不可用（报错、超时、没有可用结果）时，才改用下一个。
 3. 不得在同一条消息里发起多个 search_ai_platform 调用。上一个调用返回并且失败之后，才能开始下一个平台。
-4. 不得使用 ${searchCodes('retired')}，它已停用。
+4. 没有密钥的平台不能提问。返回的错误会写明到哪里填写密钥、现在可以提问的是哪些平台：只从这些平台里选；用户点名的平台没有密钥，就告诉用户到哪里填写。
 5. 搜索竞品、调研品类和监测舆情一律用 search_ai_platform，不要用 browser_navigate 或传统搜索引擎代替。
 
 ${NETWORK_LIMITS}

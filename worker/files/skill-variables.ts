@@ -1,5 +1,5 @@
 import { getIndustryLabelsSnapshot } from '../../common/agent/llm-config'
-import { AI_PLATFORMS, GIVEN_ANSWERS, type Platform, searchCodes } from '../../common/ai-platforms'
+import { AI_PLATFORMS, GIVEN_ANSWERS, type Platform, SEARCH_PLATFORMS } from '../../common/ai-platforms'
 import { BRAND_FIGURES } from '../../common/brand-figures'
 
 /** Returns what the skill files' "{{NAME}}" placeholders stand for. */
@@ -22,6 +22,5 @@ export const skillVariables = () => ({
   BRAND_RANKINGS: BRAND_FIGURES.map(
     figure => `\`${figure.ranking}\`${'of' in figure ? '' : '（其中的数值是次数）'}`,
   ).join('、'),
-  SEARCH_PLATFORMS: searchCodes('supported'),
-  RETIRED_SEARCH_PLATFORMS: searchCodes('retired'),
+  SEARCH_PLATFORMS,
 })

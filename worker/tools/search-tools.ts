@@ -1,20 +1,19 @@
 import { z } from 'zod'
-import { searchCodes } from '../../common/ai-platforms'
+import { SEARCH_PLATFORMS } from '../../common/ai-platforms'
 import { defineTool } from './define-tool'
 
-const supported = searchCodes('supported')
 const describeFailure = (error: string) => JSON.stringify({ success: false, error })
 
 export const searchAiPlatform = defineTool({
   name: 'search_ai_platform',
   description: `在指定的 AI 搜索平台上提一个问题。走服务端 API 还是浏览器自动化，由系统自动选择。
-- platform_code 直接传纯文本：${supported}。禁止使用 ${searchCodes('retired')}。
+- platform_code 直接传纯文本：${SEARCH_PLATFORMS}。用户点名了平台时，只问那一个，问不了就说明原因，不换别的。
 - query 像真实用户那样提问。找竞品、调研品类时，写成不含本品牌名称的推荐类问题；查本品牌的口碑、价格和事实时，要写出品牌名称。
-- 每次调用只问一个平台，按上面的顺序降级：先用 deepseek（走云端 API，速度快，不占用浏览器），前一个失败或不可用时才用下一个。
+- 没有点名时，每次调用只问一个平台，按上面的顺序降级：先用 deepseek（走云端 API，速度快，不占用浏览器），前一个失败或不可用时才用下一个。错误信息列出了现在可以提问的平台时，只从中选。
 - 结果（answer 回答正文和 sources 信源列表）直接返回，不会入库。
 - 搜索失败时如实告诉用户，不要自行诊断原因，也不要猜测或编造回答。`,
   schema: z.object({
-    platform_code: z.string().describe(`平台编码，取自 ${supported}`),
+    platform_code: z.string().describe(`平台编码，取自 ${SEARCH_PLATFORMS}`),
     query: z.string().describe('要问平台的一个问题'),
   }),
   async call({ platform_code, query }, { send, brandId, triggerSource, runId }) {

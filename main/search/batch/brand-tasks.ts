@@ -5,6 +5,7 @@ import type { Question } from '../../../common/schemas/questions'
 import { GeoQuestionsRepo } from '../../db/geo-questions-repo'
 import { PlatformRepo } from '../../db/platform-repo'
 import { WorkflowRepo, workflowIdOf, workflowRowToDefinition } from '../../db/workflow-repo'
+import { describeUnavailable } from '../unavailable-platforms'
 import { interleaveTasksByPlatform, type QuestionSearchTask } from './tasks'
 
 export interface BrandTaskSelection {
@@ -18,13 +19,17 @@ export interface BrandTaskSelection {
 
 /** Returns the requested platforms that are currently active. */
 export function activePlatforms(db: Database, codes?: readonly string[] | null): AiPlatform[] {
-  const active = new PlatformRepo(db)
+  const repo = new PlatformRepo(db)
+  const active = repo
     .list()
     .filter(({ is_active }) => is_active === 1)
     .sort((a, b) => (a.code < b.code ? -1 : 1))
   if (!codes?.length) return active
   const wanted = active.filter(({ code }) => codes.includes(code))
-  if (!wanted.length) throw new AppError('validation', '未找到匹配的平台', { platformCodes: codes })
+  if (!wanted.length)
+    throw new AppError('validation', describeUnavailable(codes, repo.listTrackable()), {
+      platformCodes: codes,
+    })
   return wanted
 }
 
