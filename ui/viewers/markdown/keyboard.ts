@@ -14,6 +14,7 @@ import { deleteCellSelection, goToNextCell, isInTable } from '@tiptap/pm/tables'
 import { isCell, isSourceText, schema } from './schema'
 import { leaveCells, moveToRow, nextCell, selectNextCell } from './table-keys'
 import { toolbarShortcuts } from './toolbar-items'
+import { completeAddress } from './typed-address'
 
 const { nodes, marks } = schema
 
@@ -255,7 +256,7 @@ const typedMarkdown = inputRules({
           return state.tr.replaceWith(start, end, nodes.image.create({ src: target, alt: text || null }))
         if (!text) return null
         return state.tr
-          .replaceWith(start, end, schema.text(text, [marks.link.create({ href: target })]))
+          .replaceWith(start, end, schema.text(text, [marks.link.create({ href: completeAddress(target) })]))
           .removeStoredMark(marks.link)
       },
       { inCodeMark: false },

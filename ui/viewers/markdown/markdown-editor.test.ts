@@ -372,6 +372,8 @@ test.each([
   ['‸', '---\n甲', '---\n\n甲‸'],
   ['‸', '|甲|乙|\n1', '| 甲 | 乙 |\n| - | - |\n| 1‸ | |'],
   ['‸', '$$\nx', '$$\nx‸\n$$'],
+  ['‸', '[官网](www.a.cn)', '[官网](https://www.a.cn)‸'],
+  ['‸', '[附件](a.md)', '[附件](a.md)‸'],
   ['‸', '#标签 *前100名 _a_b.png $5~10', '#标签 *前100名 _a_b.png $5~10‸'],
   ['‸![图](b.png)', 'https://a.cn/a_b', '<https://a.cn/a_b>‸![图](b.png)'],
   ['‸![图](b.png)', 'www.a.cn/a_b', '[www.a.cn/a_b](http://www.a.cn/a_b)‸![图](b.png)'],
@@ -417,7 +419,7 @@ test.each([
   ['|甲|乙|\n|-|-|\n|1‸|2|', 'Shift+Tab', '| 甲 | ‹乙› |\n|-|-|\n| 1 | 2 |'],
   ['|甲|乙|\n|-|-|\n|1‸|2|', 'Enter', '|甲|乙|\n|-|-|\n| 1<br>‸ | 2 |'],
   // Only the browser moves the caret into the next cell.
-  ['|甲|乙|\n|-|-|\n|1‸|2|', 'ArrowRight', '|甲|乙|\n|-|-|\n| 1‸ | 2 |'],
+  ['|甲|乙|\n|-|-|\n|1‸|2|', 'ArrowRight', '|甲|乙|\n|-|-|\n|1‸|2|'],
   ['|甲|乙|\n|-|-|\n|‹1›|2|', 'Enter', '|甲|乙|\n|-|-|\n| 1‸ | 2 |'],
   ['|甲|乙‸|\n|-|-|\n|1|2|', 'ArrowDown', '| 甲 | 乙 |\n|-|-|\n| 1 | ‸2 |'],
   ['|甲|乙|\n|-|-|\n|1‸|2|', 'ArrowUp', '| 甲‸ | 乙 |\n|-|-|\n| 1 | 2 |'],
@@ -448,6 +450,9 @@ test.each([
   ['|甲‸|\n|-|\n|1|', '删除列', ''],
   ['见[官网‸](https://a.cn)。', '取消链接', '见官网。'],
   ['见[官网‸](https://a.cn)。', '链接地址=https://b.cn', '见[官网](https://b.cn)。'],
+  ['见[官网‸](https://a.cn)。', '链接地址=www.b.cn/a', '见[官网](https://www.b.cn/a)。'],
+  ['见[官网‸](https://a.cn)。', '链接地址=b.com', '见[官网](https://b.com)。'],
+  ['见[官网‸](https://a.cn)。', '链接地址=价目/b.com.md', '见[官网](价目/b.com.md)。'],
   ['见[官网‸](https://a.cn)。', '提示文本=首页', '见[官网](https://a.cn "首页")。'],
   ['见[官网‸](https://a.cn)。', '链接地址=', '见[官网](https://a.cn)。'],
   ['见[https://a.cn‸](https://a.cn)。', '链接地址=https://b.cn', '见<https://b.cn>。'],
@@ -661,6 +666,26 @@ test('a link follows its definition while that is written anew, and keeps the la
   expect(file).toBe('__甲__[乙](c.cn)\n')
   while (run(undo));
   expect([file, hrefs()]).toEqual(['__甲__[乙][a]\n\n[a]: https://a.cn', ['https://a.cn']])
+})
+
+test('front matter goes with its text, and keeps the properties below a deleted first line', async () => {
+  const select = (from: number, to = from) =>
+    view.dispatch(view.state.tr.setSelection(TextSelection.create(view.state.doc, from, to)))
+  const text = '---\ntitle: 题\ntags: 甲\n---\n\n文\n'
+  await open(text)
+  const { nodeSize } = view.state.doc.firstChild!
+  for (const [end, rest] of [
+    ['title: 题'.length + 1, '---\ntags: 甲\n---\n\n文\n'],
+    [nodeSize - 1, '文\n'],
+  ] as const) {
+    select(1, end)
+    press('Backspace')()
+    expect(file).toBe(rest)
+    select(view.state.doc.content.size - 1)
+    expect(file).toBe(rest)
+    run(undo)
+    expect(file).toBe(text)
+  }
 })
 
 test('a click ticks a task off, and opens web links only', async () => {

@@ -28,6 +28,7 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react'
 import { IconButton } from '../../kit/icon-button'
 import type { PanelTarget } from './panel-target'
 import { schema } from './schema'
+import { completeAddress } from './typed-address'
 
 const { marks } = schema
 
@@ -129,9 +130,12 @@ export function EditorPanel({
     const isRequired = name === 'href' || name === 'src' || name === 'source'
     if (isRequired && !value.trim()) return
     if (kind !== 'link') return view.dispatch(tr.setNodeAttribute(from, name, value || null))
-    const changed = { ...attrs, reference: null, [name]: value || null }
+    const address = value.trim()
+    const setting = name === 'href' ? completeAddress(address) : value || null
+    const changed = { ...attrs, reference: null, [name]: setting }
     // Without a text of its own, a link shows its address.
-    if (name === 'href' && tr.doc.textBetween(from, to) === attrs.href) tr.insertText(value, from, to)
+    if (name === 'href' && completeAddress(tr.doc.textBetween(from, to)) === attrs.href)
+      tr.insertText(address, from, to)
     const end = tr.mapping.map(to)
     tr.removeMark(from, end, marks.link).addMark(from, end, marks.link.create(changed))
     view.dispatch(tr)

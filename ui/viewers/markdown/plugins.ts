@@ -3,7 +3,7 @@ import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/p
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { ADDRESS } from '../../../common/markdown-tree'
 import { HIGHLIGHT_CLS } from '../selection/use-scroll-target'
-import { type BlockSources, findMissingEnd } from './block-sources'
+import { type BlockSources, findMissingEnd, readFrontMatter } from './block-sources'
 import { findChangedBlocks, isWholeChange } from './changed-blocks'
 import { type Definitions, findDefinitions } from './definitions'
 import { readMarkdown } from './read-markdown'
@@ -97,10 +97,14 @@ function findOpenSource({ selection: { $from, $to } }: EditorState) {
 /** Reads an edited source again. It may have become something else. */
 function readSource(node: Node) {
   const { type, textContent: text } = node
-  if (type === nodes.frontMatter)
-    return /^[\p{L}\p{N}_-]+:(\s|$)/u.test(text) && !/^---\s*$/m.test(text)
-      ? [node]
+  if (type === nodes.frontMatter) {
+    if (!text.trim()) return []
+    const source = `---\n${text.replace(/^\s*\n/, '')}\n---`
+    const frontMatter = readFrontMatter(source)
+    return frontMatter?.length === source.length
+      ? [frontMatter.node]
       : [nodes.codeBlock.create({ language: 'yaml' }, node.content)]
+  }
   const read = readMarkdown(text).map(block => block.node)
   const last = read.at(-1) ?? nodes.paragraph.create()
   const end = findMissingEnd(last, last.textContent)

@@ -55,7 +55,9 @@ export function toTree(node: Node): Nodes {
       }
   }
   const source = node.textContent.replace(/[ \t\n]+$/, '')
-  return { type: 'html', value: node.type === nodes.frontMatter ? `---\n${source}\n---` : source }
+  if (node.type !== nodes.frontMatter) return { type: 'html', value: source }
+  // After an empty first line, other programs would take the properties for text.
+  return { type: 'html', value: `---\n${source.replace(/^\s*\n/, '')}\n---` }
 }
 
 const toBlocks = (node: Node) =>
