@@ -46,17 +46,17 @@ async function openQueue(answers: number, statusOf: (answer: number) => number) 
 test.each([500, 403])(
   'answers that the model refuses for ever with status %i hold up no other',
   async status => {
-    const { runner, asked, getMostActive } = await openQueue(50, answer => (answer % 10 ? 200 : status))
-    const refused = { brand: { count: 5, reason: expect.stringContaining(`HTTP ${status}`) } }
+    const { runner, asked, getMostActive } = await openQueue(45, answer => (answer % 3 ? 200 : status))
+    const refused = { brand: { count: 15, reason: expect.stringContaining(`HTTP ${status}`) } }
     await vi.waitFor(
       async () => {
         await runner.processNext()
-        const rest = { waiting: { brand: 5 }, obstacle: null, refused, minutesLeft: null }
+        const rest = { waiting: { brand: 15 }, obstacle: null, refused, minutesLeft: null }
         expect(runner.describeQueue()).toEqual(rest)
       },
       { timeout: 20_000 },
     )
-    expect(asked).toHaveLength(50)
+    expect(asked).toHaveLength(45)
     expect(getMostActive()).toBeGreaterThan(1)
   },
 )

@@ -365,6 +365,16 @@ describe('polling for a result', () => {
     expect(runner.describeQueue()).toMatchObject({ obstacle: null, waiting: {} })
   })
 
+  test('an answer that the model refuses stops blocking the others, but is not given up', async () => {
+    const refused = await pollAgainst(reply({ status: 'running', error_message: 'HTTP 500' }))
+    const next = queue()
+    await tick(9)
+    expect(jobOf(next).status).toBe('pending')
+    pass(day)
+    await tick()
+    expect([refused, next].map(id => jobOf(id).status)).toEqual(['processing', 'processing'])
+  })
+
   test('a job that keeps being rejected stops blocking the others', async () => {
     const refused = await pollAgainst({ status: 403 })
     const next = queue()

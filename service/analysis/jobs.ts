@@ -164,8 +164,8 @@ function whatStops(error: ModelError): 'all' | 'answer' | undefined {
 }
 
 function explain(model: string, error: ModelError) {
-  const { status, message } = error
-  if (status === 403) return `${model} 拒绝了请求：${message}`
+  const { status, message, isBusy } = error
+  if (status === 403 || isBusy) return `${model} 的服务器拒绝处理（${message}）`
   return status ? refusal(model, error).message : message
 }
 

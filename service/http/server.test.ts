@@ -1,7 +1,7 @@
-import { request } from 'node:http'
+import { type IncomingMessage, request } from 'node:http'
 import { networkInterfaces } from 'node:os'
 import { parseHTML } from 'linkedom'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { fetchWithLocalhost } from '../../common/localhost-fetch'
 import { practiceContentPlatforms } from '../../common/practice-content-platforms'
 import { callApi, startTestService } from '../testing'
@@ -59,6 +59,25 @@ test("the window's origin gets CORS headers with credentials, also on refusals",
     expect(reply.headers.get('access-control-allow-credentials')).toBe('true')
   }
   expect(await callApi(service, 'v1/nothing')).toMatchObject({ status: 404, code: 'not_found' })
+})
+
+test('callers are told every minute that their request is still being processed', async () => {
+  const service = await startTestService()
+  service.misbehave('GET /terms', { delayMs: 500 })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const statuses: number[] = []
+  const reply = new Promise<IncomingMessage>((resolve, reject) =>
+    request(`${service.url}/terms`, resolve)
+      .on('information', ({ statusCode }) => statuses.push(statusCode))
+      .on('error', reject)
+      .end(),
+  )
+  await expect.poll(() => vi.getTimerCount()).toBe(1)
+  vi.advanceTimersByTime(120_000)
+  expect((await reply).resume().statusCode).toBe(200)
+  expect(statuses).toEqual([102, 102])
+  expect(vi.getTimerCount()).toBe(0)
 })
 
 test('tests can make an endpoint slow, refuse, or send an invalid reply', async () => {

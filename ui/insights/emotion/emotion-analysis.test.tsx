@@ -326,12 +326,12 @@ test('answers that await their analysis are announced, and their results can be 
   await elapse()
   expect(notice()).toBe('3 条新回答正在分析，约 4 分钟后全部完成')
 
-  const refused = { [brandId]: { count: 1, reason: 'DeepSeek 上游服务异常：HTTP 500' } }
+  const refused = { [brandId]: { count: 1, reason: 'DeepSeek 的服务器拒绝处理（HTTP 500）' } }
   fakeMain.send('analysis:queue-checked', queue({ [brandId]: 3 }, { minutesLeft: 130, refused }))
   await elapse()
   expect(notices()).toEqual([
     '2 条新回答正在分析，约 2 小时后全部完成',
-    '1 条回答暂时无法分析，稍后会自动重试。DeepSeek 上游服务异常：HTTP 500',
+    '1 条回答暂时无法分析，稍后会自动重试。DeepSeek 的服务器拒绝处理（HTTP 500）',
   ])
 
   fakeMain.send('analysis:queue-checked', queue({ [brandId]: 3 }, { obstacle: 'DeepSeek 账户余额不足' }))
