@@ -11,7 +11,7 @@ import {
   ToolMessage,
 } from '@langchain/core/messages'
 import { Command } from '@langchain/langgraph'
-import { countTokensApproximately, createMiddleware } from 'langchain'
+import { createMiddleware } from 'langchain'
 import { z } from 'zod'
 import { sliceText } from '../../common/slice-text'
 import { getConversationDir } from '../files/conversation-files'
@@ -19,8 +19,9 @@ import { log } from '../log'
 import { isContentRefused, isHistoryTooLong } from '../runs/run-error'
 import { REFUSED_HISTORY, summaryMessage, summaryPrompt } from './library-texts'
 import { withoutRefusedQuestions } from './refused-content'
+import { estimateTokens } from './token-estimate'
 
-/** A longer history is summarised even if the model accepts it. Four characters count as a token. */
+/** A longer history is summarised even if the model accepts it. */
 const LONGEST_HISTORY_TOKENS = 170_000
 /** The latest messages stay as they are, unless they alone are too long. */
 const KEPT_MESSAGES = 6
@@ -77,7 +78,7 @@ export const createSummaryMiddleware = (conversationsDir: string | undefined) =>
       const send = (history: BaseMessage[]) => handler({ ...request, messages: history })
       const history = historyFor(messages, earlier)
       let failure: unknown
-      if (countTokensApproximately([systemMessage, ...history], tools) < LONGEST_HISTORY_TOKENS)
+      if (estimateTokens([systemMessage, ...history], tools) < LONGEST_HISTORY_TOKENS)
         try {
           return await send(history)
         } catch (error) {

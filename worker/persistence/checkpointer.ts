@@ -25,7 +25,10 @@ const SUPERSEDED = ['checkpoints', 'writes'].map(
   table => `DELETE FROM ${table} WHERE thread_id = ? AND checkpoint_ns = ? AND checkpoint_id < ?`,
 )
 
-/** The ancestors of a checkpoint, oldest first, back to the nearest one that holds the channel's whole value. */
+/**
+ * The ancestors of a checkpoint, oldest first, back to the nearest one that holds the channel's whole value or whose own
+ * history is known.
+ */
 const ANCESTORS = `
   WITH RECURSIVE chain (id, parent, depth, is_seed) AS (
     SELECT checkpoint_id, parent_checkpoint_id, 0, 0 FROM checkpoints
@@ -34,12 +37,12 @@ const ANCESTORS = `
     SELECT checkpoint_id, parent_checkpoint_id, depth + 1,
       json_type(CAST(checkpoint AS TEXT), '$.channel_values.' || json_quote(:channel)) IS NOT NULL
     FROM chain JOIN checkpoints ON thread_id = :thread AND checkpoint_ns = :namespace AND checkpoint_id = parent
-    WHERE NOT is_seed
+    WHERE NOT is_seed AND id IS NOT :known
   )
   SELECT id, is_seed, task_id, type, CAST(value AS TEXT) AS value
   FROM chain
   LEFT JOIN writes ON thread_id = :thread AND checkpoint_ns = :namespace AND checkpoint_id = id AND channel = :channel
-  WHERE depth > 0 AND (is_seed OR task_id IS NOT NULL)
+  WHERE depth > 0 AND (is_seed OR id IS :known OR task_id IS NOT NULL)
   ORDER BY depth DESC, task_id, idx
 `
 
@@ -51,8 +54,20 @@ interface AncestorRow {
   value: string
 }
 
+/** A run begins and ends with several reads of the same thread. */
+const HISTORY_KEPT_MS = 5000
+
+interface KnownHistory {
+  checkpointId: string
+  history: DeltaChannelHistory
+  expiry: NodeJS.Timeout
+}
+
 /** Stores every step of every conversation. */
 export class Checkpointer extends SqliteSaver {
+  /** The histories that were read last. With old screenshots, one can have a hundred megabytes. */
+  readonly #known = new Map<string, KnownHistory>()
+
   constructor(db: Database) {
     super(db)
     // The library creates its tables on the first read or write, but not before it deletes a thread.
@@ -121,17 +136,36 @@ export class Checkpointer extends SqliteSaver {
     if (!checkpoint_id) return super.getDeltaChannelHistory({ config, channels })
     const histories: Record<string, DeltaChannelHistory> = {}
     for (const channel of channels) {
-      const rows = this.db
-        .prepare<object, AncestorRow>(ANCESTORS)
-        .all({ thread: thread_id, namespace: checkpoint_ns, checkpoint: checkpoint_id, channel })
-      const history: DeltaChannelHistory = (histories[channel] = { writes: [] })
+      const key = JSON.stringify([thread_id, checkpoint_ns, channel])
+      const known = this.#known.get(key)
+      const rows = this.db.prepare<object, AncestorRow>(ANCESTORS).all({
+        thread: thread_id,
+        namespace: checkpoint_ns,
+        checkpoint: checkpoint_id,
+        channel,
+        known: known?.checkpointId ?? null,
+      })
+      const [first] = rows
+      const isContinuation = !first?.is_seed && known?.checkpointId === (first?.id ?? checkpoint_id)
+      const history: DeltaChannelHistory = isContinuation
+        ? { ...known.history, writes: [...known.history.writes] }
+        : { writes: [] }
       for (const { task_id, type, value } of rows)
         if (task_id !== null)
           history.writes.push([task_id, channel, await this.serde.loadsTyped(type, value)])
-      if (!rows[0]?.is_seed) continue
-      const seed = await this.get({ configurable: { thread_id, checkpoint_ns, checkpoint_id: rows[0].id } })
-      history.seed = seed?.channel_values[channel]
+      if (first?.is_seed) {
+        const seed = await this.get({ configurable: { thread_id, checkpoint_ns, checkpoint_id: first.id } })
+        history.seed = seed?.channel_values[channel]
+      }
+      histories[channel] = history
+      this.#remember(key, checkpoint_id, history)
     }
     return histories
+  }
+
+  #remember(key: string, checkpointId: string, history: DeltaChannelHistory) {
+    clearTimeout(this.#known.get(key)?.expiry)
+    const expiry = setTimeout(() => this.#known.delete(key), HISTORY_KEPT_MS).unref()
+    this.#known.set(key, { checkpointId, history, expiry })
   }
 }
