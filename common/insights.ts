@@ -25,6 +25,16 @@ export interface PageNumbers {
   pageSize: number
 }
 
+/** The analysed answers that the figures of a time range are computed from. */
+export interface AnswerBasis {
+  answers: number
+  /** The number of answers that mention the brand. */
+  mentions: number
+  /** The business days of the first and the last answer, or null without any. */
+  first_day: string | null
+  last_day: string | null
+}
+
 interface AddedDay {
   /** Marks a day that only fills up a short series. Its values are 0, although nothing was asked. */
   no_answers?: true

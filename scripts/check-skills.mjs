@@ -17,6 +17,7 @@ const sources = [
   'common/platform-search.ts',
   'common/publish-records.ts',
   'main/agent-host/domain/browser.ts',
+  'main/agent-host/domain/queries.ts',
   'main/search/batch/tasks.ts',
   'main/search/brand-question-search.ts',
 ].map(path => readFileSync(join(root, path), 'utf8'))

@@ -14,6 +14,7 @@ export const READ_DOMAINS = [
   'brand_index_overview',
   'brand_index_competitor_compare',
   'brand_mention_records',
+  'answer_detail',
   'emotion_overview',
   'emotion_trend',
   'emotion_keyword_cloud',
@@ -50,6 +51,13 @@ export const queryFilterSchema = z.object({
     .nullish()
     .describe('问题类型：0 推荐类（默认），1 对比类，2 评价类，-1 全部'),
   emotionCategory: z.int().min(0).max(2).nullish().describe('0 负面，1 中性，2 正面；emotion_answers 必填'),
+  mentionType: z
+    .enum(['mentioned', 'unmentioned', 'all'])
+    .nullish()
+    .describe(
+      'brand_mention_records 列出提到品牌的回答（mentioned，默认）、没有提到的（unmentioned）还是全部（all）',
+    ),
+  answerId: z.string().nullish().describe('answer_detail 必填：一条回答的 result_id'),
   pageNo: z.int().min(1).max(1_000_000).nullish().describe('页码，从 1 开始'),
   pageSize: z.int().min(1).nullish().describe('每页条数'),
   sortBy: z

@@ -2,6 +2,7 @@ import { BRAND_FIGURES, type BrandFigure } from '../../common/brand-figures'
 import { addBeijingDays, beijingDayStartIso, timestampToBeijingDate } from '../../common/business-day'
 import { groupBy } from '../../common/group-by'
 import type {
+  AnswerBasis,
   BrandOverview,
   CompetitorComparison,
   DayPoint,
@@ -38,6 +39,16 @@ export class BrandIndexService {
           ...buildTrend(rows),
         },
       ],
+    }
+  }
+
+  getAnswerBasis(query: InsightWindow & QuestionFilter): AnswerBasis {
+    const rows = this.#findRows(query, query.brandId)
+    return {
+      answers: sumOf(rows, 'conversation_total_count'),
+      mentions: sumOf(rows, 'mention_total_count'),
+      first_day: rows[0]?.record_date ?? null,
+      last_day: rows.at(-1)?.record_date ?? null,
     }
   }
 

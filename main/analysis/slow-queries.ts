@@ -11,6 +11,7 @@ export function slowQueries(repositories: AnalysisRepositories) {
   const sources = new PreferenceInsightService(repositories)
   const records = new PublishRecordLists(repositories.db)
   return {
+    answerBasis: brand.getAnswerBasis.bind(brand),
     mentionOverview: brand.computeOverview.bind(brand),
     mentionCompetitors: brand.computeCompetitorCompar.bind(brand),
     mentionRecords: brand.getMentionRecords.bind(brand),

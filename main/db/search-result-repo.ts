@@ -17,7 +17,7 @@ interface AnswersQuery {
 }
 
 interface MentionRecordsQuery extends AnswersQuery {
-  /** "unmentioned" selects answers that do not mention the brand; any other value selects those that do. */
+  /** "unmentioned" selects answers that do not mention the brand, "all" every answer, any other value those that do. */
   mentionType: string
   pageNo: number
   pageSize: number
@@ -105,10 +105,12 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
   }
 
   findMentionRecords(query: MentionRecordsQuery): Page<MentionRecord> {
+    const { mentionType } = query
+    const ofMentionType = `AND ${mentionType === 'unmentioned' ? 'NOT ' : ''}EXISTS (
+      SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id AND product_id = @brandId
+    )`
     return this.#page<MentionRecord>(
-      `${matching(query)} AND ${query.mentionType === 'unmentioned' ? 'NOT ' : ''}EXISTS (
-        SELECT 1 FROM search_result_prods WHERE search_result_id = search_results.id AND product_id = @brandId
-      )`,
+      `${matching(query)} ${mentionType === 'all' ? '' : ofMentionType}`,
       `id, question, question_type, platform_code, completed_at, sentiment, result_summary, hit_keywords,
         hit_alias,
         ifnull(

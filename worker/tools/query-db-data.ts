@@ -11,7 +11,9 @@ const CONTENTS: Record<ReadDomain, string> = {
   opportunities: '机会与风险列表',
   brand_index_overview: `品牌指数总览（${BRAND_FIGURES.map(({ name }) => name).join('、')}）及每日趋势`,
   brand_index_competitor_compare: '品牌与竞品的指数对比',
-  brand_mention_records: '提及记录（分页，默认 20 条，最多 50 条）',
+  brand_mention_records:
+    '提到品牌的回答的列表；filter.mentionType 也能列出没有提到的（分页，默认 20 条，最多 50 条）',
+  answer_detail: '一条已保存的回答的全文，必须给出 filter.answerId',
   emotion_overview: '情感总览：正面、中性、负面的占比和情感得分',
   emotion_trend: '情感的每日趋势',
   emotion_keyword_cloud: '正面和负面关键词，各取权重最高的 50 个',
@@ -28,7 +30,7 @@ export const queryDbData = defineTool({
   name: 'query_db_data',
   description: `读取当前品牌在数据库中的一个数据域，以 JSON 返回。只读；写入请用 sync_domain_data。domain 的取值：
 ${READ_DOMAINS.map(domain => `- ${domain}：${CONTENTS[domain]}`).join('\n')}
-前五个数据域不使用 filter。brand_index_*、brand_mention_records、emotion_* 和 preference_* 按时间（默认最近 30 天）和平台筛选，除 emotion_* 外还按 questionType 筛选。较长的每日序列会被等间隔抽样到最多 30 个点，超过 500 个字符的文本会被截断。`,
+前五个数据域不使用 filter。brand_index_*、brand_mention_records、emotion_* 和 preference_* 按时间（默认最近 30 天）和平台筛选，除 emotion_* 外还按 questionType 筛选。较长的每日序列会被等间隔抽样到最多 30 个点，除 answer_detail 外，超过 500 个字符的文本会被截断。`,
   schema: z.object({
     domain: z.enum(READ_DOMAINS).describe('要读取的数据域'),
     filter: queryFilterSchema.nullish().describe('筛选和分页条件，每一项都可以省略'),

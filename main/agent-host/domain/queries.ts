@@ -1,21 +1,30 @@
 import type { Database } from 'better-sqlite3'
 import type { QueryFilter, ReadDomain } from '../../../common/agent/domain-methods'
 import { AppError } from '../../../common/app-error'
-import type { EmotionCategory } from '../../../common/insights'
+import type { EmotionCategory, InsightWindow, QuestionFilter } from '../../../common/insights'
 import { getPlatformCode, getPlatformName } from '../../../common/platform-names'
+import { BrandIndexService } from '../../analysis/brand-index-service'
 import type { InsightReader } from '../../analysis/insight-reader'
+import { toUnixSeconds } from '../../analysis/related-articles'
+import { analysisRepositories } from '../../analysis/repositories'
 import { BrandRepo } from '../../db/brand-repo'
 import { CompetitorRepo } from '../../db/competitor-repo'
 import { GeoOpportunitiesRepo } from '../../db/geo-opportunities-repo'
 import { GeoQuestionsRepo } from '../../db/geo-questions-repo'
 import { PlatformRepo } from '../../db/platform-repo'
 import { ProductRepo } from '../../db/product-repo'
+import { SearchResultRepo } from '../../db/search-result-repo'
 import type { Knowledge } from '../../knowledge/knowledge'
 import type { DomainHandlers } from './handlers'
 import { sampleTimeSeries, truncateKeywordCloud, truncateText } from './reply-limits'
 
 const DEFAULT_WINDOW_SECONDS = 30 * 24 * 60 * 60
 const ALL_QUESTION_TYPES = -1
+const NO_ANSWERS =
+  '这个时间、平台和问题类型没有已分析的回答，所以没有数字，也没有排名：不是 0，也不是表现差。可能没有问过，也可能还没分析完。'
+const NO_MENTIONS = '这些回答都没有提到品牌，所以没有口碑的数字：不是 0 分，也不是负面。'
+
+type Window = InsightWindow & QuestionFilter
 
 export interface QueryDependencies {
   db: Database
@@ -44,6 +53,7 @@ function createReaders({
   insightReader,
   publishRecords,
 }: QueryDependencies): Record<ReadDomain, (brandId: string, filter: QueryFilter) => unknown> {
+  const brandInsights = new BrandIndexService(analysisRepositories(db))
   const inWindow = (brandId: string, { startTime, endTime, platformCode }: QueryFilter) => {
     const now = Math.floor(Date.now() / 1000)
     return {
@@ -59,6 +69,20 @@ function createReaders({
     questionType: filter.questionType === ALL_QUESTION_TYPES ? undefined : (filter.questionType ?? 0),
   })
 
+  /**
+   * Reads figures and says which answers they are computed from. Without any, the reply has no figures, because models
+   * report zeros as a result and the first of them as the best.
+   */
+  async function readFigures<Query extends Window, Figures extends object>(
+    query: Query,
+    read: (query: Query) => Promise<Figures>,
+    needed: 'answers' | 'mentions' = 'answers',
+  ) {
+    const based_on = await insightReader.read('answerBasis', query)
+    if (based_on[needed]) return { based_on, ...(await read(query)) }
+    return { based_on, note: based_on.answers ? NO_MENTIONS : NO_ANSWERS }
+  }
+
   return {
     brand_identity: brandId => new BrandRepo(db).get(brandId),
     brand_products: brandId => new ProductRepo(db).listByBrandId(brandId),
@@ -66,41 +90,68 @@ function createReaders({
     brand_questions: brandId => new GeoQuestionsRepo(db).listByBrandId(brandId),
     opportunities: brandId => new GeoOpportunitiesRepo(db).listByBrandId(brandId),
 
-    brand_index_overview: async (...query) =>
-      sampleTimeSeries(await insightReader.read('mentionOverview', ofQuestions(...query))),
-    brand_index_competitor_compare: async (...query) =>
-      sampleTimeSeries(await insightReader.read('mentionCompetitors', ofQuestions(...query))),
-    brand_mention_records: (brandId, filter) =>
-      insightReader.read('mentionRecords', {
-        ...ofQuestions(brandId, filter),
-        ...pageOf(filter),
-        mentionType: 'mentioned',
-      }),
-
-    emotion_overview: (...query) => insightReader.read('emotionOverview', inWindow(...query)),
-    emotion_trend: async (...query) =>
-      sampleTimeSeries(await insightReader.read('emotionTrend', inWindow(...query))),
-    emotion_keyword_cloud: async (...query) =>
-      truncateKeywordCloud(await insightReader.read('emotionKeywords', inWindow(...query))),
-    emotion_platform_compare: (...query) => insightReader.read('emotionPlatforms', inWindow(...query)),
-    emotion_competitor_rank: (...query) => insightReader.read('emotionCompetitors', inWindow(...query)),
-    async emotion_answers(brandId, filter) {
-      const page = await insightReader.read('emotionAnswers', {
-        ...inWindow(brandId, filter),
-        ...pageOf(filter, { usual: 10, largest: 30 }),
-        emotionCategory: requireEmotionCategory(filter),
-      })
+    brand_index_overview: (...filter) =>
+      readFigures(ofQuestions(...filter), async query =>
+        sampleTimeSeries(await insightReader.read('mentionOverview', query)),
+      ),
+    brand_index_competitor_compare: (...filter) =>
+      readFigures(ofQuestions(...filter), query => insightReader.read('mentionCompetitors', query)),
+    async brand_mention_records(brandId, filter) {
+      const query = ofQuestions(brandId, filter)
+      const mentionType = filter.mentionType ?? 'mentioned'
       return {
-        ...page,
-        item: page.item.map(answer => ({ ...answer, summary: truncateText(answer.summary) })),
+        based_on: await insightReader.read('answerBasis', query),
+        ...(await insightReader.read('mentionRecords', { ...query, ...pageOf(filter), mentionType })),
       }
     },
+    answer_detail(brandId, { answerId }) {
+      const answer = new SearchResultRepo(db).find(answerId ?? '')
+      const detail = answer?.brand_id === brandId && brandInsights.getAnswerDetail(answer.id)
+      if (detail) return { ...detail, date_time: toUnixSeconds(detail.date_time) }
+      throw new AppError(
+        'not_found',
+        '没有这个回答。answer_detail 需要 filter.answerId，取自 brand_mention_records 的 result_id',
+      )
+    },
 
-    preference_overview: (...query) => insightReader.read('sourceOverview', ofQuestions(...query)),
-    preference_source_distribution: (...query) =>
-      insightReader.read('sourceDistribution', ofQuestions(...query)),
+    emotion_overview: (...filter) =>
+      readFigures(inWindow(...filter), query => insightReader.read('emotionOverview', query), 'mentions'),
+    emotion_trend: (...filter) =>
+      readFigures(
+        inWindow(...filter),
+        async query => sampleTimeSeries(await insightReader.read('emotionTrend', query)),
+        'mentions',
+      ),
+    emotion_keyword_cloud: (...filter) =>
+      readFigures(
+        inWindow(...filter),
+        async query => truncateKeywordCloud(await insightReader.read('emotionKeywords', query)),
+        'mentions',
+      ),
+    emotion_platform_compare: (...filter) =>
+      readFigures(inWindow(...filter), query => insightReader.read('emotionPlatforms', query), 'mentions'),
+    emotion_competitor_rank: (...filter) =>
+      readFigures(inWindow(...filter), query => insightReader.read('emotionCompetitors', query)),
+    emotion_answers(brandId, filter) {
+      const emotionCategory = requireEmotionCategory(filter)
+      return readFigures(inWindow(brandId, filter), async query => {
+        const pageNumbers = pageOf(filter, { usual: 10, largest: 30 })
+        const page = await insightReader.read('emotionAnswers', { ...query, ...pageNumbers, emotionCategory })
+        return {
+          ...page,
+          item: page.item.map(answer => ({ ...answer, summary: truncateText(answer.summary) })),
+        }
+      })
+    },
+
+    preference_overview: (...filter) =>
+      readFigures(ofQuestions(...filter), query => insightReader.read('sourceOverview', query)),
+    preference_source_distribution: (...filter) =>
+      readFigures(ofQuestions(...filter), query => insightReader.read('sourceDistribution', query)),
     preference_website_rank: (brandId, filter) =>
-      insightReader.read('websiteRank', { ...ofQuestions(brandId, filter), ...pageOf(filter) }),
+      readFigures(ofQuestions(brandId, filter), query =>
+        insightReader.read('websiteRank', { ...query, ...pageOf(filter) }),
+      ),
 
     async article_publishes(brandId, filter) {
       const { pageNo: page, pageSize } = pageOf(filter)

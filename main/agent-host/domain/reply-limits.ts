@@ -11,13 +11,16 @@ const MAX_TEXT_LENGTH = 500
 const isTimeSeriesArray = ([first]: unknown[]) => isRecord(first) && 'date_time' in first && 'rate' in first
 
 /** Keeps evenly spaced points of every long daily series, at any depth. */
-export function sampleTimeSeries(value: unknown): unknown {
-  if (!isRecord(value)) return value
-  if (!Array.isArray(value))
-    return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, sampleTimeSeries(field)]))
-  if (!isTimeSeriesArray(value)) return value.map(sampleTimeSeries)
-  const step = Math.ceil(value.length / MAX_DATA_POINTS)
-  return value.filter((_, index) => index % step === 0)
+export function sampleTimeSeries<Value>(value: Value): Value {
+  const sample = (value: unknown): unknown => {
+    if (!isRecord(value)) return value
+    if (!Array.isArray(value))
+      return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, sample(field)]))
+    if (!isTimeSeriesArray(value)) return value.map(sample)
+    const step = Math.ceil(value.length / MAX_DATA_POINTS)
+    return value.filter((_, index) => index % step === 0)
+  }
+  return sample(value) as Value
 }
 
 const heaviest = (keywords: WeightedKeyword[]) =>

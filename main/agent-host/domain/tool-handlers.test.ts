@@ -98,7 +98,8 @@ describe('reading', () => {
       type: 'published',
     })
     analysis.indices.backfillIndices()
-    const filter = { startTime: 0, endTime: null, emotionCategory: 2, pageSize: 100 }
+    const answerId = addAnswer(db, { completed_at: '2020-01-01T00:00:00.000Z', brand_id: BRAND_ID })
+    const filter = { startTime: 1, endTime: null, emotionCategory: 2, pageSize: 100, answerId }
     const replies: Record<string, any> = {}
     for (const domain of READ_DOMAINS) replies[domain] = await read(domain, filter)
 
@@ -109,7 +110,11 @@ describe('reading', () => {
         { question_content: '二？' },
         { question_content: '一？' },
       ],
-      brand_index_overview: { ai_conversation_count: 60, brand_mentions: 60 },
+      brand_index_overview: {
+        based_on: { answers: 60, first_day: '2026-01-01', last_day: '2026-03-01' },
+        ai_conversation_count: 60,
+        brand_mentions: 60,
+      },
       brand_index_competitor_compare: {
         competitors: { competitor_mention_rate: [{ rate: 100, tag: true }] },
       },
@@ -146,7 +151,9 @@ describe('reading', () => {
       expect(await read('emotion_overview', { ...filter, ...loose })).toEqual(replies.emotion_overview)
     await expect(read('emotion_overview', { platformCode: 'qwen,kimi' })).rejects.toThrow('没有平台')
     new PlatformRepo(db).upsertManifestPlatforms([{ code: 'added-later', execution_mode: 'browser' }])
-    expect(await read('emotion_overview', { platformCode: 'added-later' })).toMatchObject({ positive: 0 })
+    expect(await read('emotion_overview', { platformCode: 'added-later' })).toMatchObject({
+      based_on: { answers: 0 },
+    })
     db.exec('UPDATE search_results SET question_type = rowid % 3')
     const countOfType = async (questionType: number) =>
       (await read('brand_mention_records', { ...filter, questionType })).page_info.total
@@ -156,9 +163,34 @@ describe('reading', () => {
     await expect(read('emotion_trend', { endTime: Date.now() })).rejects.toThrow('参数校验失败')
   })
 
+  test('answers without a mention are listed and can be read in full, and nothing is ranked without answers', async () => {
+    const { db, analysis, read } = await start()
+    const text = '长'.repeat(2000)
+    const add = (platform_code: string, subject: string) =>
+      addAnswer(db, { platform_code, result_content: text, rankings: [[subject, 1, 2]] })
+    const [unmentioned, mentioned] = [add('kimi', 'rival'), add('qwen', BRAND_ID)]
+    analysis.indices.backfillIndices()
+    const list = async (mentionType: string) =>
+      (await read('brand_mention_records', { mentionType })).items.map((item: any) => item.result_id).sort()
+    expect(await list('unmentioned')).toEqual([unmentioned])
+    expect(await list('all')).toEqual([unmentioned, mentioned].sort())
+    const answer = { answerId: unmentioned }
+    expect(await read('answer_detail', answer)).toMatchObject({ ai_answer: text })
+
+    const fieldsOf = async (domain: string, platformCode: string) =>
+      Object.keys(await read(domain, { platformCode }))
+    expect(await fieldsOf('brand_index_competitor_compare', 'kimi')).toEqual(['based_on', 'competitors'])
+    expect(await fieldsOf('brand_index_competitor_compare', '豆包')).toEqual(['based_on', 'note'])
+    expect(await fieldsOf('emotion_overview', 'kimi')).toEqual(['based_on', 'note'])
+
+    db.prepare('UPDATE search_results SET brand_id = ?').run(insertBrand(db, 'other'))
+    for (const filter of [answer, undefined])
+      await expect(read('answer_detail', filter)).rejects.toThrow('没有这个回答')
+  })
+
   test("the agent's skill explains every field of the dashboards' figures", async () => {
     const { db, analysis, read } = await start()
-    addAnswer(db, {
+    const answerId = addAnswer(db, {
       completed_at: new Date().toISOString(),
       rankings: [[BRAND_ID, 1, 2]],
       channels: ['a.cn'],
@@ -166,8 +198,8 @@ describe('reading', () => {
     })
     analysis.indices.backfillIndices()
     const fields = new Set<string>()
-    for (const domain of READ_DOMAINS.filter(name => /index|mention|emotion|preference/.test(name)))
-      JSON.stringify(await read(domain, { emotionCategory: 2 }), (name, value) => {
+    for (const domain of READ_DOMAINS.filter(name => /index|mention|answer|emotion|preference/.test(name)))
+      JSON.stringify(await read(domain, { emotionCategory: 2, answerId }), (name, value) => {
         fields.add(name)
         return value
       })
@@ -176,7 +208,7 @@ describe('reading', () => {
     expect(
       [...fields].filter(name => /[a-z]/.test(name) && !explained.includes(`\`${name}\``)),
       'main/skills/db-connector/SKILL.md explains all but ids and a field that is always empty',
-    ).toEqual(['brand_or_product_id', 'result_id', 'url', 'channel_id'])
+    ).toEqual(['brand_or_product_id', 'url', 'channel_id'])
   })
 })
 
