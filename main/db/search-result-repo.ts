@@ -125,17 +125,18 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
 
   /** Tells whether any of the answers was analysed after the given time. */
   isAnyAnalysedSince(query: AnswersQuery, time: string): boolean {
-    const answers = `SELECT 1 FROM search_results WHERE ${matching(query)} AND ${isAnalysed}`
-    // Usually the newest answer decides. Only if it is older does the time of each analysis have to be read.
+    // Usually a newer answer decides. Otherwise the few jobs that ended since then are looked through, before the many
+    // answers: a cross join keeps this order.
     return Boolean(
       this.prepare<number>(
-        `SELECT EXISTS (${answers} AND completed_at >= ifnull(strftime('%Y-%m-%dT%H:%M:%fZ', @time), ''))
-          OR EXISTS (
-            ${answers} AND julianday(@time) <= (
-              SELECT julianday(updated_at) FROM search_result_analysis_jobs
-              WHERE search_result_id = search_results.id AND status = 'completed'
-            )
-          )`,
+        `SELECT EXISTS (
+          SELECT 1 FROM search_results WHERE ${matching(query)} AND ${isAnalysed}
+            AND completed_at >= ifnull(strftime('%Y-%m-%dT%H:%M:%fZ', @time), '')
+        ) OR EXISTS (
+          SELECT 1 FROM search_result_analysis_jobs AS job
+          CROSS JOIN search_results ON search_results.id = search_result_id
+          WHERE job.status = 'completed' AND julianday(job.updated_at) >= julianday(@time) AND ${matching(query)}
+        )`,
       )
         .pluck()
         .get({ ...query, time }),
@@ -218,7 +219,7 @@ export class SearchResultRepo extends BaseRepository<SearchResult> {
 }
 
 const matching = ({ platformCode, questionType }: AnswersQuery) =>
-  `brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso
+  `search_results.brand_id = @brandId AND completed_at >= @startIso AND completed_at < @endIso
     ${platformCode ? 'AND platform_code = @platformCode' : ''}
     ${questionType === undefined ? '' : 'AND question_type = @questionType'}`
 
