@@ -7,7 +7,7 @@ import { useDesktop } from './support/use-desktop'
 const endlessTable = `<table>${'<tr><td colspan=1000 rowspan=65534>格</td></tr>'.repeat(3000)}</table>`
 /** Stops after a while, because a busy machine would otherwise spend the whole test on it. */
 const flood = `<script>
-  const long = 'x'.repeat(50_000)
+  const long = 'x'.repeat(1_900_000)
   let count = 0
   const timer = setInterval(() => {
     history.pushState(null, '', '?' + count++ + long)

@@ -247,7 +247,7 @@ const style = `<!doctype html><style>
 const pages: Record<string, string> = {
   '/results': `<a id=link target=_blank href=/tab>结果一</a> <button id=script onclick="window.open('/script')">结果二</button>
     <a id=plain href=/plain>结果三</a> <button id=login onclick="window.open('/login', 'login', 'width=400,height=300')">登录</button>
-    <a id=report href=/report download>报告</a>`,
+    <a id=report href=/report download>报告</a> <button id=remove onclick="confirm('删除吗？')">删除</button>`,
   '/draft': `<input id=draft oninput="onbeforeunload = event => event.preventDefault()"> <a id=away href=/away>离开</a>`,
   '/film': `<div id=film onclick="film.requestFullscreen()">全屏</div>
     <script>onkeydown = () => { result = 'key' }</script>`,
@@ -379,9 +379,13 @@ test.each([
   expect(await browser.getState()).toBe('user_control')
 })
 
-test('the window learns of refused downloads, and of refused pop-ups that work with their page', async () => {
+test('the window learns of refused downloads and dialogs, and of refused pop-ups that work with their page', async () => {
   await openForPerson('/results')
-  const refusals = { report: ['download-refused', {}], login: ['new-window', { kind: 'pop-up' }] } as const
+  const refusals = {
+    report: ['download-refused', { url: `${origin()}/report` }],
+    login: ['new-window', { kind: 'pop-up', url: `${origin()}/login` }],
+    remove: ['dialog-refused', { kind: 'confirm', text: '删除吗？' }],
+  } as const
   for (const [id, [event, detail]] of Object.entries(refusals)) {
     const refused = application.page.$eval(
       'web-view',
@@ -392,7 +396,7 @@ test('the window learns of refused downloads, and of refused pop-ups that work w
       event,
     )
     await person.click(id)
-    expect(await refused).toEqual({ ...detail, url: `${origin()}/${id}` })
+    expect(await refused).toEqual(detail)
   }
   await person.click('plain')
   await expect.poll(() => look('location.pathname')).toBe('/plain')

@@ -287,6 +287,8 @@ export interface WebViewEvents {
   newWindow: { kind: NewWindowKind; url: string }
   /** The user tried to download a file. This is always denied. */
   downloadRefused: { url: string }
+  /** The page that the user works in called `alert`, `confirm` or `prompt`. It is always answered with "cancel". */
+  dialogRefused: { kind: 'alert' | 'confirm' | 'prompt'; text: string }
   crashed: { reason: string; exitCode: number }
   unresponsive: undefined
   responsive: undefined

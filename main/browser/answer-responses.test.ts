@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { AnswerResponses } from './answer-responses'
+import { AnswerResponses, ResponseHabits } from './answer-responses'
 
 const ANSWER_LENGTH = 500
 
@@ -19,9 +19,9 @@ test.each([
 ])(
   'an answer that has stopped growing is waited for again while $while',
   ({ earlier, carried, arriving, waits }) => {
-    const lastingSites = new Set<string>()
+    const habits = new ResponseHabits()
     const countWaits = () => {
-      const responses = new AnswerResponses('chat.cn', lastingSites, earlier)
+      const responses = new AnswerResponses('chat.cn', habits, earlier)
       const receive = (dataLength: number) =>
         responses.note('Network.dataReceived', { requestId: 'answer', dataLength })
       if (carried) receive(carried)
@@ -38,11 +38,31 @@ test.each([
   ['heartbeats', 'Fetch', 100, false],
   ['a picture', 'Image', 5000, false],
 ])('a lost connection matters if it carried %s', (_, type, dataLength, matters) => {
-  const responses = new AnswerResponses('chat.cn', new Set())
+  const responses = new AnswerResponses('chat.cn', new ResponseHabits())
   responses.note('Network.requestWillBeSent', { requestId: 1, type })
   responses.note('Network.dataReceived', { requestId: 1, dataLength })
   responses.note('Network.loadingFailed', { requestId: 1, errorText: 'net::ERR_CONNECTION_RESET' })
   const check = () => responses.mayContinue(ANSWER_LENGTH)
   if (matters) expect(check).toThrow('网络中断，回答没有写完')
   else expect(check()).toBe(false)
+})
+
+test('an unfinished response is a lost one, unless the site ends every response so', () => {
+  const habits = new ResponseHabits()
+  const isLost = [false, true, true, false, true].map(isUnfinished => {
+    const responses = new AnswerResponses('chat.cn', habits)
+    responses.note('Network.dataReceived', { requestId: 1, dataLength: 5000 })
+    if (isUnfinished)
+      responses.note('Network.loadingFailed', {
+        requestId: 1,
+        errorText: 'net::ERR_INCOMPLETE_CHUNKED_ENCODING',
+      })
+    else responses.note('Network.loadingFinished', { requestId: 1 })
+    try {
+      return responses.mayContinue(ANSWER_LENGTH)
+    } catch {
+      return 'lost'
+    }
+  })
+  expect(isLost).toEqual([false, 'lost', false, false, 'lost'])
 })

@@ -9,9 +9,21 @@ const PATIENCE = 10
 const MOST_IN_HEARTBEATS = 1000
 /** What a page loads beside its data. */
 const resources = ['Image', 'Media', 'Font', 'Stylesheet', 'Script']
-/** A server that ends its response improperly, perhaps after a complete answer, causes other errors. */
 const lostConnection =
   /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NETWORK_IO_SUSPENDED|CONNECTION_RESET|CONNECTION_ABORTED|HTTP2_PING_FAILED|TIMED_OUT)/
+/** A lost connection causes these errors as well, but some servers end every response so, also after a whole answer. */
+const unfinishedResponse =
+  /ERR_(INCOMPLETE_CHUNKED_ENCODING|CONTENT_LENGTH_MISMATCH|CONNECTION_CLOSED|HTTP2_PROTOCOL_ERROR|QUIC_PROTOCOL_ERROR)/
+
+type ResponseEnd = 'finished' | 'unfinished' | 'lost'
+
+/** What has been learnt about the sites, so that only their first answer takes long or is asked for again. */
+export class ResponseHabits {
+  /** Their responses outlast the answers. */
+  readonly lasting = new Set<string>()
+  /** Their last response ended improperly. */
+  readonly unfinished = new Set<string>()
+}
 
 /**
  * Tells from the page's network events whether the answer to a question may still be arriving. A response or WebSocket
@@ -21,20 +33,19 @@ export class AnswerResponses {
   /** The open responses and WebSockets, each with the number of characters that it has carried. */
   readonly #open = new Map<string, number>()
   readonly #resourceIds = new Set<string>()
-  /** The most characters that a lost connection had carried. */
-  #mostLost = 0
+  /** The most characters that a response with this end had carried. */
+  readonly #mostIn = { finished: 0, unfinished: 0, lost: 0 }
   #mostCarried = 0
   #answerLength = 0
   #patience = PATIENCE
   onEnd = () => {}
 
   /**
-   * `lastingSites` remembers the sites whose responses outlast their answers, so that only the first one takes long.
    * `earlierLength` is the length of the part that was there before, if this is the continuation of an answer.
    */
   constructor(
     private readonly site: string,
-    private readonly lastingSites: Set<string>,
+    private readonly habits: ResponseHabits,
     private readonly earlierLength = 0,
   ) {}
 
@@ -46,7 +57,7 @@ export class AnswerResponses {
   /** Called when a new document has replaced the one that received the responses. */
   forget() {
     this.#open.clear()
-    this.#mostLost = 0
+    Object.assign(this.#mostIn, { finished: 0, unfinished: 0, lost: 0 })
   }
 
   note(method: string, { requestId, type, dataLength, response, errorText }: any) {
@@ -61,19 +72,32 @@ export class AnswerResponses {
         this.#open.set(requestId, carried + response.payloadData.length)
         break
       case 'Network.loadingFailed':
-        if (lostConnection.test(errorText)) this.#mostLost = Math.max(this.#mostLost, carried)
-        this.#open.delete(requestId)
+        if (lostConnection.test(errorText)) this.#ended(requestId, 'lost')
+        else this.#ended(requestId, unfinishedResponse.test(errorText) ? 'unfinished' : undefined)
         break
       case 'Network.loadingFinished':
+        this.#ended(requestId, 'finished')
+        break
+      // The engine does not tell whether the server closed it or the connection was lost.
       case 'Network.webSocketClosed':
-        this.#open.delete(requestId)
+        this.#ended(requestId)
     }
+  }
+
+  #ended(requestId: string, end?: ResponseEnd) {
+    if (end) this.#mostIn[end] = Math.max(this.#mostIn[end], this.#open.get(requestId) ?? 0)
+    this.#open.delete(requestId)
   }
 
   /** Called when the answer has not grown for a while. Throws if its connection was lost. */
   mayContinue(answerLength: number): boolean {
+    const { lasting, unfinished } = this.habits
     const newLength = answerLength - this.earlierLength
-    if (this.#mostLost && this.#mostLost >= newLength)
+    const hasCarriedAnswer = (end: ResponseEnd) => this.#mostIn[end] > 0 && this.#mostIn[end] >= newLength
+    if (hasCarriedAnswer('finished')) unfinished.delete(this.site)
+    const isFirstUnfinished = hasCarriedAnswer('unfinished') && !unfinished.has(this.site)
+    if (isFirstUnfinished) unfinished.add(this.site)
+    if (isFirstUnfinished || hasCarriedAnswer('lost'))
       throw new AppError('answer_incomplete', '网络中断，回答没有写完')
     const mostCarried = Math.max(0, ...this.#open.values())
     const isWorking = mostCarried - this.#mostCarried > MOST_IN_HEARTBEATS
@@ -81,14 +105,14 @@ export class AnswerResponses {
     this.#mostCarried = mostCarried
     this.#answerLength = answerLength
     if (!mostCarried || mostCarried < newLength) {
-      this.lastingSites.delete(this.site)
+      lasting.delete(this.site)
       return false
     }
     if (hasGrown) this.#patience = PATIENCE
     else if (isWorking) this.#patience--
-    else this.#patience -= this.lastingSites.has(this.site) ? PATIENCE / 2 : 2
+    else this.#patience -= lasting.has(this.site) ? PATIENCE / 2 : 2
     if (this.#patience > 0) return true
-    this.lastingSites.add(this.site)
+    lasting.add(this.site)
     return false
   }
 }

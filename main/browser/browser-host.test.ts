@@ -195,7 +195,7 @@ test('a page that the user hands back while it is loading goes to the agent afte
 
 test('a page that hangs changes hands within seconds', async () => {
   await open()
-  view.debugger.send = () => new Promise(() => {})
+  view.debugger.send = view.debugger.detach = () => new Promise(() => {})
   for (const [change, state] of [
     [() => host.takeover(), 'user_control'],
     [() => host.release(), 'agent_control'],
@@ -205,6 +205,9 @@ test('a page that hangs changes hands within seconds', async () => {
     expect(states.at(-1)).toBe(`${state} ${A}`)
     await changing
   }
+  void host.close()
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(host.state).toBe('idle')
 })
 
 test('a load that begins during a takeover is not broadcast before it ends', async () => {
@@ -295,6 +298,18 @@ test('a navigation that the server never answers fails after two minutes', async
   await vi.advanceTimersByTimeAsync(1000)
   expect(await navigation).toEqual(['browser_navigation_failed', '页面加载失败: 服务器没有响应'])
   expect(host.state).toBe('agent_control')
+})
+
+test('pages that redirect to each other without end are given up after 20 seconds', async () => {
+  const opening = outcome(host.ensureOpen(A))
+  await settled()
+  for (let elapsedMs = 0; elapsedMs < 20_000; elapsedMs += 500) {
+    expect(host.state).toBe('opening')
+    view.emit('didNavigate', { url: A })
+    view.emit('domReady')
+    await vi.advanceTimersByTimeAsync(500)
+  }
+  expect(await opening).toEqual(['browser_navigation_failed', '页面加载失败: 网页不停地跳转'])
 })
 
 test('opening waits up to 10 seconds for a web view and continues as soon as there is one', async () => {

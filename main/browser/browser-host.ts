@@ -3,7 +3,6 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { AppError } from '../../common/app-error'
 import type { BrowserState, BrowserStatus } from '../../common/browser-status'
 import type { Track } from '../../common/usage-events'
-import { within } from '../../common/within'
 import type { AppWindow, Off, WebView, WebViewRegistry } from '../../runtime/types'
 import { log } from '../base/log'
 import { sendToWindow } from '../base/window-events'
@@ -11,7 +10,7 @@ import type { WaitResult } from '../browser-scripts/wait'
 import { reportAddress } from './address-reports'
 import { isBrowserNavigationAllowed, requireAllowedCommand } from './allowed-url'
 import type { CaptureReason, CaptureTarget } from './capture'
-import { browserClosed, EmbeddedPage, type EvaluateOptions, viewNotReady } from './embedded-page'
+import { browserClosed, EmbeddedPage, type EvaluateOptions, settle, viewNotReady } from './embedded-page'
 import type { HtmlConverter } from './html-converter'
 import { Overlay } from './overlay'
 import { PageActions } from './page-actions'
@@ -25,8 +24,6 @@ import type { TypeMode } from './typing'
 import { type ContainerBounds, ViewportOverride } from './viewport'
 
 const DEFAULT_PARTITION = 'persist:velmora'
-/** Limits the clean-up steps, so that a hanging page cannot block its own closing. */
-const PARTING_LIMIT_MS = 3000
 
 interface BrowserHostOptions {
   /** The window that is told about URL changes and when a new web view is needed. */
@@ -225,10 +222,7 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
     try {
       await this.#overlay.restore()
     } finally {
-      const fitting = this.#viewport
-        .apply()
-        .catch(error => log.error('[BrowserHost] Failed to fit the viewport:', error))
-      await Promise.race([fitting, delay(PARTING_LIMIT_MS)])
+      await settle(this.#viewport.apply())
       this.#takeovers.resolve()
       this.#broadcast()
     }
@@ -426,8 +420,3 @@ export class BrowserHost extends EventEmitter<{ stateChanged: [state: BrowserSta
 function refuseForbidden({ url, preventDefault }: { url: string; preventDefault(): void }) {
   if (!isBrowserNavigationAllowed(url)) preventDefault()
 }
-
-const settle = (step: Promise<unknown>) =>
-  within(PARTING_LIMIT_MS, step, () => new Error('The page does not respond')).catch(error =>
-    log.warn('[BrowserHost] Failed while closing the page:', error),
-  )

@@ -11,6 +11,14 @@ const VIEW_TIMEOUT_MS = 10_000
 /** The extra time that a page function gets beyond its own timeout. */
 const EVALUATION_MARGIN_MS = 5000
 
+/** Limits the steps that leave a page, so that a hanging one cannot hold on to the browser. */
+const PARTING_LIMIT_MS = 3000
+
+export const settle = (step: Promise<unknown>) =>
+  within(PARTING_LIMIT_MS, step, () => new Error('The page does not respond')).catch(error =>
+    log.warn('[BrowserHost] Failed while leaving the page:', error),
+  )
+
 export const browserClosed = () => new AppError('browser_closed', '浏览器已被关闭')
 export const viewNotReady = () => new AppError('browser_closed', '浏览器视图未就绪，请稍后重试')
 
@@ -92,12 +100,12 @@ export class EmbeddedPage {
 
   async detachDebugger() {
     const { view } = this
-    // Wait for a pending attach, which would otherwise complete after the detach.
-    await this.#attaching
-    if (!view?.debugger.isAttached) return
-    await view.debugger
-      .detach()
-      .catch(error => log.warn('[BrowserHost] Failed to detach the debugger:', error))
+    const detach = async () => {
+      // Wait for a pending attach, which would otherwise complete after the detach.
+      await this.#attaching
+      if (view?.debugger.isAttached) await view.debugger.detach()
+    }
+    await settle(detach())
   }
 
   /**

@@ -2,11 +2,13 @@ import { AppError } from '../../common/app-error'
 import type { LoadFailure, WebView } from '../../runtime/types'
 import type contentStable from '../browser-scripts/content-stable'
 import type { WaitResult } from '../browser-scripts/wait'
-import { AnswerResponses } from './answer-responses'
+import { AnswerResponses, ResponseHabits } from './answer-responses'
 import type { EmbeddedPage } from './embedded-page'
 
 const ABORTED = -3
 const QUIET_MS = 500
+/** A sign-in leads over a few pages, each of which sends the browser on by a script. */
+const MOST_REDIRECTS = 10
 /** Requests of these types may stay open for the lifetime of the page. */
 const lastingRequests = ['WebSocket', 'EventSource', 'Media']
 const noPage: WaitResult = { success: false, error: 'WebContents 不可用' }
@@ -36,29 +38,31 @@ export function nextLoadEnd(view: WebView | undefined, timeoutMs: number) {
 
 /**
  * Loads the URL. A page whose document has been complete for the given time, or has been arriving for twice as long,
- * counts as loaded, because a blocked tracker or script can keep it loading for minutes. Throws if the server does not
- * answer at all for twelve times as long.
+ * counts as loaded, because a blocked tracker or script can keep it loading for minutes. Throws if pages have sent each
+ * other on for that time, and if the server does not answer at all for twelve times as long.
  */
 export function loadUntilUsable(view: WebView, url: string, patienceMs: number) {
   return new Promise<void>((resolve, reject) => {
-    let hasNavigated = false
-    const giveUp = () => {
-      reject(new AppError('browser_navigation_failed', '页面加载失败: 服务器没有响应'))
+    let pageCount = 0
+    let deadline = 0
+    const giveUp = (reason: string) => {
+      reject(new AppError('browser_navigation_failed', `页面加载失败: ${reason}`))
       view.stop()
     }
     // The engine itself waits for ever.
-    let timer = setTimeout(giveUp, 12 * patienceMs)
-    const resolveIn = (ms: number) => {
+    let timer = setTimeout(giveUp, 12 * patienceMs, '服务器没有响应')
+    const endIn = (ms: number) => {
       clearTimeout(timer)
-      timer = setTimeout(resolve, ms)
+      const end = () => (pageCount > MOST_REDIRECTS ? giveUp('网页不停地跳转') : resolve())
+      timer = setTimeout(end, Math.min(ms, deadline - performance.now()))
     }
     const stops = [
       view.on('didNavigate', () => {
-        hasNavigated = true
-        resolveIn(2 * patienceMs)
+        if (++pageCount === 1) deadline = performance.now() + 2 * patienceMs
+        endIn(2 * patienceMs)
       }),
       view.on('domReady', () => {
-        if (hasNavigated) resolveIn(patienceMs)
+        if (pageCount) endIn(patienceMs)
       }),
     ]
     view
@@ -77,7 +81,7 @@ export class PageWaits {
   #networkWatchers = 0
   /** Set from the moment before a question is sent until its answer is complete. */
   #responses: AnswerResponses | undefined
-  readonly #sitesWithLastingResponses = new Set<string>()
+  readonly #responseHabits = new ResponseHabits()
   /** The latest complete answer and its page, where the platform may continue it on request. */
   #complete = { url: '', length: 0 }
 
@@ -106,11 +110,7 @@ export class PageWaits {
   async expectAnswer(earlierLength = 0): Promise<AnswerResponses> {
     const view = this.page.requireView()
     this.#responses?.end()
-    const responses = new AnswerResponses(
-      new URL(view.url).host,
-      this.#sitesWithLastingResponses,
-      earlierLength,
-    )
+    const responses = new AnswerResponses(new URL(view.url).host, this.#responseHabits, earlierLength)
     this.#responses = responses
     const disableEvents = await this.#enableNetworkEvents(view)
     await followWorkers(view, true)

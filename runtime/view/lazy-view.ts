@@ -26,6 +26,7 @@ const elementEvents = {
   didFailLoad: 'did-fail-load',
   newWindow: 'new-window',
   downloadRefused: 'download-refused',
+  dialogRefused: 'dialog-refused',
   crashed: 'crashed',
 } as const satisfies Partial<Record<keyof WebViewEvents, string>>
 

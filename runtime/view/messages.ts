@@ -139,6 +139,12 @@ export interface Field {
   isOnScrollingPage: boolean
 }
 
+/** A dialog of the page that was answered with "cancel" instead of being shown. */
+export interface RefusedDialog {
+  kind: 'alert' | 'confirm' | 'prompt'
+  text: string
+}
+
 /** The changes that the companion script reports about its document. */
 export interface PageReport {
   title?: string
@@ -152,6 +158,7 @@ export interface PageReport {
   press?: Box
   /** An address that the document tried to go to, but that is not a web page. */
   refusedUrl?: string
+  refusedDialog?: RefusedDialog
   /** A script changed cookies. Changes by responses are detected from their headers. */
   hasNewCookies?: true
 }

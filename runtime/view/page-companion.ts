@@ -4,6 +4,8 @@ import type { Box, PageReport } from './messages'
 
 export { pick } from './companion-pickers'
 
+const LONGEST_DIALOG_TEXT = 300
+
 let report: PageReport = {}
 let deliver: (() => void) | undefined
 const last: Record<string, string> = {}
@@ -146,6 +148,9 @@ function watchHead() {
 
 document.adoptedStyleSheets.push(drawing)
 globalThis.navigation?.addEventListener('navigate', refuseForeignScheme)
+addEventListener('velmora-dialog-refused', ({ detail: { kind, text } }: CustomEventInit) =>
+  send('refusedDialog', { kind, text: text.slice(0, LONGEST_DIALOG_TEXT) }),
+)
 const early = { capture: true, passive: true }
 addEventListener('mousemove', event => sendIfChanged('cursor', cursorAt(event)), early)
 // Another frame may have changed the cursor in the meantime.

@@ -80,9 +80,9 @@ export class PageReports {
           picker.box.x += origin.x
           picker.box.y += origin.y
         }
-        const { cursor, hasNewCookies } = report
+        const { cursor, hasNewCookies, refusedDialog } = report
         onReport({
-          ...(isMain ? report : { cursor, hasNewCookies }),
+          ...(isMain ? report : { cursor, hasNewCookies, refusedDialog }),
           picker: companion === this.#picking ? picker : undefined,
         })
       }

@@ -186,10 +186,11 @@ export class WebViewPage {
     }
   }
 
-  #reported({ field, cursor, picker, refusedUrl, hasNewCookies, ...head }: PageReport) {
+  #reported({ field, cursor, picker, refusedUrl, refusedDialog, hasNewCookies, ...head }: PageReport) {
     if (hasNewCookies) this.#dependencies.onCookies()
     this.#loads.setHead(head)
     if (cursor) this.#dependencies.show({ type: 'cursor', cursor })
+    if (refusedDialog && this.#input.isInUse) this.#events.emit('dialogRefused', refusedDialog)
     if (refusedUrl) this.#events.ask('willNavigate', { url: refusedUrl })
     if (picker === null || (picker && this.#input.isInUse))
       this.#dependencies.show({ type: 'picker', picker })

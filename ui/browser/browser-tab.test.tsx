@@ -207,7 +207,7 @@ test('a page that fails to load says so until another one opens, but a failed fr
   expect(screen.queryByText('页面加载失败')).toBeNull()
 })
 
-test('only a user who controls the page is told that its pop-ups and downloads are refused', async () => {
+test('only a user who controls the page is told that its pop-ups, downloads and dialogs are refused', async () => {
   renderScreen(
     <>
       <WebviewLayer />
@@ -221,6 +221,7 @@ test('only a user who controls the page is told that its pop-ups and downloads a
     refuse('new-window', { kind: 'tab' })
     refuse('new-window', { kind: 'pop-up' })
     refuse('download-refused', {})
+    refuse('dialog-refused', { kind: 'confirm', text: '确定删除吗？' })
   }
   useWorkspaceStore.setState({ browserState: 'locked' })
   tryAll()
@@ -228,7 +229,8 @@ test('only a user who controls the page is told that its pop-ups and downloads a
   tryAll()
   await screen.findByText(/打不开这个弹出窗口/)
   await screen.findByText(/不能下载文件/)
-  expect(within(screen.getByLabelText(/通知/)).getAllByRole('listitem')).toHaveLength(2)
+  await screen.findByText(/确定删除吗？.*“取消”/)
+  expect(within(screen.getByLabelText(/通知/)).getAllByRole('listitem')).toHaveLength(3)
 })
 
 test('the page takes neither clicks nor keys until the user has taken it over', () => {

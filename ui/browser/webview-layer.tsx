@@ -104,6 +104,12 @@ function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void 
     }
     const explainDownload = () =>
       explain('内置浏览器不能下载文件。如需下载，请复制网址，用您电脑上的浏览器打开。')
+    const explainDialog = ({
+      detail: { kind, text },
+    }: CustomEvent<WebViewElementEvents['dialog-refused']>) => {
+      const question = `网页询问“${text}”，内置浏览器已按“取消”回答。如需确认，请复制网址，用您电脑上的浏览器打开。`
+      if (text.trim()) explain(kind === 'alert' ? `网页提示：${text}` : question)
+    }
     const hideFailure = () => onLoadError(null)
 
     element.addEventListener('dom-ready', register)
@@ -111,6 +117,7 @@ function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void 
     element.addEventListener('did-navigate', hideFailure)
     element.addEventListener('new-window', explainPopUp)
     element.addEventListener('download-refused', explainDownload)
+    element.addEventListener('dialog-refused', explainDialog)
     void register()
     return () => {
       element.removeEventListener('dom-ready', register)
@@ -118,6 +125,7 @@ function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void 
       element.removeEventListener('did-navigate', hideFailure)
       element.removeEventListener('new-window', explainPopUp)
       element.removeEventListener('download-refused', explainDownload)
+      element.removeEventListener('dialog-refused', explainDialog)
     }
   }, [onLoadError])
   return (
