@@ -12,6 +12,8 @@ const MOST_WORDS = 30
 const TYPICAL_LENGTH = 3000
 /** Documents are equally good when their scores differ by less than this share. */
 const TOLERANCE = 0.1
+/** A document with a smaller share of the best score has little more than the brand's name in common with the query. */
+const LEAST_SHARE = 1 / 4
 const CONTEXT_LENGTH = 50
 const SNIPPET_LENGTH = 200
 
@@ -76,7 +78,10 @@ async function findByText(repo: KnowledgeRepo, brandId: string, words: string[])
   }
   const found = [...Map.groupBy(counts, ({ number }) => number).values()]
   const complete = found.filter(chunk => words.every(word => chunk.some(count => count.word === word)))
-  return bestOfDocuments(complete.length ? complete : found)
+  if (complete.length) return bestOfDocuments(complete)
+  const nearest = bestOfDocuments(found)
+  const least = Math.max(...nearest.map(({ score }) => score)) * LEAST_SHARE
+  return nearest.filter(({ score }) => score >= least)
 }
 
 /** Scores chunks as the index does (BM25): rare words count more, and each repetition less than the one before. */
@@ -87,7 +92,8 @@ function bestOfDocuments(chunks: WordCount[][]) {
     const [{ number, document, modifiedAt, bytes }] = counts
     const norm = 1.2 * (0.25 + (0.75 * bytes) / TYPICAL_LENGTH)
     const score = counts.reduce((sum, { word, count }) => {
-      const rarity = Math.log(1 + chunks.length / chunksWith.get(word)!.length)
+      const matches = chunksWith.get(word)!.length
+      const rarity = Math.log(1 + (chunks.length - matches + 0.5) / (matches + 0.5))
       return sum + (rarity * count) / (count + norm)
     }, 0)
     if (score > (best.get(document)?.score ?? 0)) best.set(document, { number, modifiedAt, score })

@@ -95,6 +95,10 @@ describe('full-text search', () => {
     for (const query of Object.keys(wanted)) found[query] = (await search({ query }))[0]?.title
     expect(found).toEqual(wanted)
     expect(await titles({ query: '融资 估值' })).toBe('')
+
+    for (const week of [1, 2, 3]) await base.create(`第${week}周.md`, '清源科技的提及率平稳。')
+    expect(await titles({ query: '清源科技 成立时间 总部 融资' })).toBe('公司简介')
+    expect(await titles({ query: '退货 OR 通量' })).toBe('竞品对比 售后政策')
   })
 
   test('an excerpt marks its terms and shows where it was cut', () => {
