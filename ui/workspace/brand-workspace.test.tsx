@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../common/app-error'
 import type { ChatIndexEntry } from '../../common/chat-index'
 import type { BrandSetup } from '../../common/ipc/requests-brands'
+import type { FileInformation } from '../../common/ipc/requests-files'
 import type { KnowledgePath } from '../../common/knowledge-path'
 import type { UnfinishedPost } from '../../common/platform-publish'
 import type { Brand } from '../../common/schemas/brands'
@@ -945,6 +946,7 @@ describe('the navigation', () => {
         return brand
       },
       'cron:stopAllForBrand': () => ({ stopped: 0 }),
+      'localfiles:readInfo': ({ path }) => ({ fullPath: `/data/${path}` }) as FileInformation,
     })
     await open()
     const deleted = shown === first ? second : first
@@ -955,7 +957,7 @@ describe('the navigation', () => {
     expect(brands).toHaveLength(2)
     expect(asked()).toEqual([
       '删除品牌',
-      `此操作将永久删除品牌「${name}」及其所有数据，且不可恢复。请谨慎操作。`,
+      `「${name}」将从应用中移除，它的定时任务也会停止，之后不能在应用中恢复。它的数据不会从这台电脑上删除，文件保留在：/data/brands/${deleted}`,
       '[取消] [确认删除]',
     ])
     await click('确认删除')

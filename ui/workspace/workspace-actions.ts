@@ -4,6 +4,7 @@ import { toast } from 'sonner'
 import { archivedBrandName } from '../../common/archived-brand-name'
 import { brandsApi } from '../brands/brands-api'
 import { createdNoticeId } from '../brands/create-brand'
+import { desktopAPI } from '../bridge'
 import type { Confirm } from '../kit/use-confirm'
 import { cronTasksApi } from '../scheduled-tasks/cron-tasks-api'
 import type { SettingsSection } from '../settings/settings-dialog'
@@ -153,7 +154,12 @@ export function createWorkspaceActions({
     },
 
     async deleteBrand(id: string, name: string) {
-      const question = `此操作将永久删除品牌「${name}」及其所有数据，且不可恢复。请谨慎操作。`
+      const { data: folder } = await desktopAPI.localfiles.readInfo(`brands/${id}`)
+      const question = [
+        `「${name}」将从应用中移除，它的定时任务也会停止，之后不能在应用中恢复。`,
+        '它的数据不会从这台电脑上删除',
+        folder ? `，文件保留在：${folder.fullPath}` : '。',
+      ].join('')
       if (!(await confirmLoss('删除品牌', question, '确认删除'))) return
       try {
         await archiveBrand(id)
