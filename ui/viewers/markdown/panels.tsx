@@ -2,8 +2,6 @@ import { type Command, TextSelection } from '@tiptap/pm/state'
 import {
   addColumnAfter,
   addColumnBefore,
-  addRowAfter,
-  addRowBefore,
   deleteColumn,
   deleteRow,
   deleteTable,
@@ -28,6 +26,7 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react'
 import { IconButton } from '../../kit/icon-button'
 import type { PanelTarget } from './panel-target'
 import { schema } from './schema'
+import { addRow } from './table-keys'
 import { completeAddress } from './typed-address'
 
 const { marks } = schema
@@ -61,8 +60,8 @@ const TABLE_BUTTONS: { label: string; icon: LucideIcon; command: Command }[] = [
   { label: '居左', icon: AlignLeft, command: alignColumn('left') },
   { label: '居中', icon: AlignCenter, command: alignColumn('center') },
   { label: '居右', icon: AlignRight, command: alignColumn('right') },
-  { label: '在上方插入一行', icon: BetweenHorizontalEnd, command: addRowBefore },
-  { label: '在下方插入一行', icon: BetweenHorizontalStart, command: addRowAfter },
+  { label: '在上方插入一行', icon: BetweenHorizontalEnd, command: addRow('up') },
+  { label: '在下方插入一行', icon: BetweenHorizontalStart, command: addRow('down') },
   { label: '在左边插入一列', icon: BetweenVerticalEnd, command: addColumnBefore },
   { label: '在右边插入一列', icon: BetweenVerticalStart, command: addColumnAfter },
   { label: '删除行', icon: TableRowsSplit, command: deleteRowOrTable },

@@ -2,7 +2,15 @@
 import { GapCursor } from '@tiptap/pm/gapcursor'
 import type { ResolvedPos } from '@tiptap/pm/model'
 import { type Command, Selection, TextSelection } from '@tiptap/pm/state'
-import { addRowAfter, CellSelection, goToNextCell, isInTable, TableMap } from '@tiptap/pm/tables'
+import {
+  addRowAfter,
+  addRowBefore,
+  CellSelection,
+  goToNextCell,
+  isInTable,
+  selectedRect,
+  TableMap,
+} from '@tiptap/pm/tables'
 import { isCell } from './schema'
 
 /** Takes the selection off whole cells, so that no key replaces their text, and puts the caret at an end of it. */
@@ -84,10 +92,24 @@ export const selectNextCell =
     return true
   }
 
+/** Adds a row above or below that of the caret, with the alignment of the columns. */
+export const addRow =
+  (side: 'up' | 'down'): Command =>
+  (state, dispatch) =>
+    (side === 'up' ? addRowBefore : addRowAfter)(state, tr => {
+      const { table, tableStart } = selectedRect(state)
+      const columns = table.firstChild!.children
+      tr.doc.nodeAt(tableStart - 1)!.descendants((node, place, _, column) => {
+        if (isCell(node)) tr.setNodeAttribute(tableStart + place, 'align', columns[column].attrs.align)
+        return !isCell(node)
+      })
+      dispatch?.(tr)
+    })
+
 /** After the last cell, Tab adds a row. */
 export const nextCell: Command = (state, dispatch, view) => {
   if (!isInTable(state)) return false
-  if (!goToNextCell(1)(state, dispatch) && addRowAfter(state, dispatch) && view)
+  if (!goToNextCell(1)(state, dispatch) && addRow('down')(state, dispatch) && view)
     goToNextCell(1)(view.state, dispatch)
   return true
 }
