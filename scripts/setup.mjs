@@ -27,7 +27,8 @@ const managers = [
   {
     program: 'apt-get',
     refresh: ['update'],
-    install: ['install', '--yes', '--no-install-recommends'],
+    // It waits for another installation to end, such as one whose terminal was closed or an update of the system.
+    install: ['install', '--yes', '--no-install-recommends', '--option=DPkg::Lock::Timeout=600'],
     env: ['DEBIAN_FRONTEND=noninteractive'],
     packages: {
       browser: ['chromium'],
