@@ -82,7 +82,8 @@ export function unsentInputOf(accountId: string) {
 /** The input of the signed-in account. */
 export const UnsentInputContext = createContext(new UnsentInput(''))
 
-// The page also becomes hidden before it is reloaded or closed.
-document.addEventListener('visibilitychange', () => {
-  if (document.hidden) for (const input of accounts.values()) input.flush()
-})
+// Messages that a page sends while it is being unloaded are lost, so "pagehide" would be too late.
+for (const event of ['beforeunload', 'visibilitychange'])
+  addEventListener(event, () => {
+    for (const input of accounts.values()) input.flush()
+  })

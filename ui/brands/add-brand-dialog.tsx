@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 're
 import { toast } from 'sonner'
 import { LIMITS } from '../../common/limits'
 import type { Brand } from '../../common/schemas/brands'
+import { RestoredNotice, useKeptEdits } from '../kept-edits'
 import { Button } from '../kit/button'
 import {
   Dialog,
@@ -26,6 +27,9 @@ import { PracticeBrandHint } from './practice-brand-hint'
 
 const t = text('common')
 
+const FORM_KEY = 'new_brand'
+const EMPTY = { name: '', logo: undefined as string | undefined }
+
 interface AddBrandDialogProps {
   open: boolean
   /** Called with false when the dialog closes itself. */
@@ -34,7 +38,7 @@ interface AddBrandDialogProps {
   onBrandCreated: (brand: Brand) => void
 }
 
-/** The dialog for creating a brand. The form is empty each time it opens. */
+/** The dialog for creating a brand. Creating the brand and cancelling empty the form. */
 export function AddBrandDialog(props: AddBrandDialogProps) {
   const [opening, setOpening] = useState({ open: props.open, number: 0 })
   if (opening.open !== props.open)
@@ -67,11 +71,11 @@ function BrandForm({
   offerToOpen,
 }: AddBrandDialogProps & { offerToOpen: (brand: Brand) => void }) {
   useTrackScreen('add_brand', { isModal: true, active: open })
-  const [name, setName] = useState('')
-  const [logo, setLogo] = useState<string>()
+  const { values, edit, endEdits, ...kept } = useKeptEdits(FORM_KEY, EMPTY)
+  const { name, logo } = values
   const [files, setFiles] = useState<MaterialFile[]>([])
   const [creating, setCreating] = useState(false)
-  const links = useLinks()
+  const links = useLinks(`${FORM_KEY}.links`)
   const isOpen = useRef(open)
   useEffect(() => {
     isOpen.current = open
@@ -88,6 +92,7 @@ function BrandForm({
     setCreating(true)
     try {
       const brand = await createBrand({ name: name.trim(), logo, links: websites, files })
+      endEdits()
       if (!isOpen.current) return offerToOpen(brand)
       onOpenChange(false)
       onBrandCreated(brand)
@@ -104,11 +109,12 @@ function BrandForm({
       website_count: links.links.length,
       file_count: files.length,
     })
+    endEdits()
     onOpenChange(false)
   }
 
   return (
-    <Dialog open={open} onClose={cancel}>
+    <Dialog open={open} onClose={cancel} isFilledIn={kept.isRestored}>
       <DialogHeader>
         <DialogTitle>{t('brand.add.title')}</DialogTitle>
         <DialogDescription>{t('brand.add.subtitle')}</DialogDescription>
@@ -116,13 +122,14 @@ function BrandForm({
       </DialogHeader>
       <form onSubmit={submit} className="contents">
         <DialogContent className="flex flex-col gap-5">
+          <RestoredNotice {...kept} />
           <div className="flex gap-4">
-            <LogoTile logo={logo} onChange={setLogo} />
+            <LogoTile logo={logo} onChange={logo => edit({ logo })} />
             <div className="min-w-0 flex-1">
               <Input
                 data-autofocus
                 value={name}
-                onChange={event => setName(event.target.value)}
+                onChange={event => edit({ name: event.target.value })}
                 maxLength={LIMITS.MAX_BRAND_NAME_LENGTH}
                 placeholder={t('brand.add.name.placeholder')}
                 aria-label={t('brand.add.name.placeholder')}
@@ -136,7 +143,7 @@ function BrandForm({
               </p>
             </div>
           </div>
-          <PracticeBrandHint onChoose={setName} />
+          <PracticeBrandHint onChoose={name => edit({ name })} />
           <LinkBox {...links} />
           <MaterialFiles files={files} onChange={setFiles} />
           <p className="flex items-center gap-1.5 text-caption text-muted-foreground">

@@ -9,7 +9,7 @@ const { LinkBox, useLinks } = await import('./link-box')
 test('links are added by key or on leaving the field, once each, and can be taken back', () => {
   let links: ReturnType<typeof useLinks>
   function Form() {
-    links = useLinks()
+    links = useLinks('links')
     return <LinkBox {...links} />
   }
   renderScreen(<Form />)

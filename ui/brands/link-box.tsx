@@ -1,5 +1,6 @@
 import { Link, X } from 'lucide-react'
 import { type ClipboardEvent, type FocusEvent, type KeyboardEvent, useId, useRef, useState } from 'react'
+import { useKeptEdits } from '../kept-edits'
 import { cn } from '../kit/cn'
 import { fieldStyles } from '../kit/field'
 import { text } from '../texts'
@@ -8,10 +9,12 @@ import { validateAndGetUrl } from './web-address'
 
 const t = text('common')
 
-/** Holds the list of URLs and the one being typed. */
-export function useLinks() {
-  const [links, setLinks] = useState<string[]>([])
-  const [typed, setTyped] = useState('')
+const NO_LINKS = { links: [] as string[], typed: '' }
+
+/** Holds the list of URLs and the one being typed, which are kept under the key. */
+export function useLinks(key: string) {
+  const { values, edit } = useKeptEdits(key, NO_LINKS)
+  const { links, typed } = values
   const [error, setError] = useState<string>()
   const input = useRef<HTMLInputElement>(null)
 
@@ -21,13 +24,13 @@ export function useLinks() {
     const { formattedUrl } = validateAndGetUrl(typed)
     if (!formattedUrl) return setError(t('brand.add.urlInvalid'))
     if (links.includes(formattedUrl)) return setError(t('brand.add.urlDuplicate'))
-    setLinks([...links, formattedUrl])
+    edit({ links: [...links, formattedUrl] })
     type('')
     tracker.track('workspace_brand_link_add')
   }
 
   function type(next: string) {
-    setTyped(next)
+    edit({ typed: next })
     setError(undefined)
   }
 
@@ -35,13 +38,15 @@ export function useLinks() {
   function add(pieces: string[]) {
     const valid = pieces.flatMap(piece => validateAndGetUrl(piece).formattedUrl ?? [])
     const rejected = pieces.filter(piece => !validateAndGetUrl(piece).isValid)
-    setLinks([...new Set([...links, ...valid])])
-    setTyped([typed, ...rejected].filter(Boolean).join(', '))
+    edit({
+      links: [...new Set([...links, ...valid])],
+      typed: [typed, ...rejected].filter(Boolean).join(', '),
+    })
     setError(rejected.length ? t('brand.add.urlInvalid') : undefined)
   }
 
   function remove(link: string) {
-    setLinks(links.filter(other => other !== link))
+    edit({ links: links.filter(other => other !== link) })
     setError(undefined)
   }
 

@@ -44,6 +44,8 @@ beforeEach(async () => {
     'tracking:identify': () => {},
     'workspace-store:read': () => ({}),
     'workspace-store:write': () => {},
+    'unsent-input:read': () => null,
+    'unsent-input:write': () => {},
     'brands:list': () => brands,
     'brands:get': ({ id }) => brands.find(brand => brand.id === id)!,
     'updates:getStatus': () => ({ status: 'idle' }),
@@ -186,7 +188,7 @@ test('a brand gets everything that was entered, and waits to be opened if the di
   await window.page.keyboard.type('c.example')
   await press('新建品牌')
   await shown('创建中...')
-  await window.page.keyboard.press('Escape')
+  await window.page.click('[data-dialog-close]')
   await eventually(async () => expect(await dialogs()).toEqual([]))
   create()
   await shown('品牌「栗野露营」已创建')

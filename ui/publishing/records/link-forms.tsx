@@ -21,8 +21,17 @@ export const cancelControlProps = {
 }
 
 /** Adds a link on Enter and when the focus leaves the field. `onAdd` returns whether it succeeded. */
-export function AddLinkForm({ onAdd, onClose }: { onAdd(url: string): Promise<boolean>; onClose(): void }) {
-  const [typed, setTyped] = useState('')
+export function AddLinkForm({
+  typed,
+  onType: setTyped,
+  onAdd,
+  onClose,
+}: {
+  typed: string
+  onType(text: string): void
+  onAdd(url: string): Promise<boolean>
+  onClose(): void
+}) {
   const [busy, setBusy] = useState(false)
   const [failed, setFailed] = useState(false)
 

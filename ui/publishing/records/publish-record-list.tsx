@@ -4,6 +4,7 @@ import type { PublishRecord } from '../../../common/publish-records'
 import { ListPagination, Rows } from '../../insights/lists'
 import { leaveMissingPage } from '../../insights/use-section'
 import { InsightEmptyState } from '../../insights/widgets'
+import { useKeptText } from '../../kept-edits'
 import { Button } from '../../kit/button'
 import { cn } from '../../kit/cn'
 import { ConfirmDialog } from '../../kit/confirm-dialog'
@@ -69,7 +70,12 @@ export function PublishRecordList({
     list.current?.scrollIntoView({ block: 'start' })
   }, [loading, navigation])
 
-  const [isAdding, setAdding] = useState(false)
+  const [isAdding, setIsAdding] = useState(false)
+  const [newLink, setNewLink] = useKeptText(`${scope.brandId}.new_link`)
+  function setAdding(isAdding: boolean) {
+    setIsAdding(isAdding)
+    if (!isAdding) setNewLink('')
+  }
   const [editedId, setEditedId] = useState<string>()
   const [toDelete, setToDelete] = useState<PublishRecord>()
 
@@ -99,7 +105,14 @@ export function PublishRecordList({
           onAddingChange={setAdding}
         />
       )}
-      {isAdding && <AddLinkForm onAdd={actions.add} onClose={() => setAdding(false)} />}
+      {isAdding && (
+        <AddLinkForm
+          typed={newLink}
+          onType={setNewLink}
+          onAdd={actions.add}
+          onClose={() => setAdding(false)}
+        />
+      )}
       <div className={cn(items.length > 0 && 'border-t border-border')}>
         <Rows loading={loading} empty={empty}>
           {items.map(record => (
