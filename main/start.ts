@@ -1,4 +1,4 @@
-import '../common/fetch-memory'
+import '../common/prepare-fetch'
 import { createApplication } from '../runtime'
 import type { Application } from '../runtime/types'
 import { initializeLogger, log } from './base/log'

@@ -1,5 +1,6 @@
 // The publishing server: a child of the main process that speaks MCP on its standard input and output.
 
+import '../common/prepare-fetch'
 import { Readable } from 'node:stream'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { setting } from '../common/settings'

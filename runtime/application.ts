@@ -260,9 +260,9 @@ class DesktopApplication implements Application {
 
   get #installedBrowser() {
     if (this.#browser) return this.#browser
-    throw new Error(
-      '没有找到浏览器。请安装 Chrome、Edge 或 Chromium，或用环境变量 VELMORA_BROWSER 指定它的位置。',
-    )
+    const message =
+      '没有找到浏览器。请安装 Chrome、Edge 或 Chromium，或用环境变量 VELMORA_BROWSER 指定它的位置。'
+    throw Object.assign(new Error(message), { code: 'BROWSER_MISSING' })
   }
 
   #profile = (engine: 'window' | 'view') => join(this.#userDataPath, 'engines', engine)

@@ -9,7 +9,12 @@ const parent = { on: () => () => {} } as unknown as AppWindow
 const engine = new Error('The engine asks')
 
 /** Returns the dialogs of a system whose only program is this shell script. */
-function start(platform: NodeJS.Platform, program: string, script: string) {
+function start(
+  platform: NodeJS.Platform,
+  program: string,
+  script: string,
+  openMessageWindow = async () => parent,
+) {
   const tools = mkdtempSync(join(tmpdir(), 'velmora-tools-'))
   writeFileSync(join(tools, program), `#!/bin/sh\n${script}`, { mode: 0o755 })
   const own = Object.getOwnPropertyDescriptor(process, 'platform')!
@@ -24,7 +29,7 @@ function start(platform: NodeJS.Platform, program: string, script: string) {
     pageOf: () => {
       throw engine
     },
-    openMessageWindow: async () => parent,
+    openMessageWindow,
     browserId: () => 7,
   })
   return { dialogs, tools }
@@ -104,6 +109,19 @@ test.runIf(process.platform === 'linux')(
     for (const close of closing) close()
     expect(await folder).toBe(null)
     expect(closing.size).toBe(0)
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'a message that no browser can draw is shown by the system, or fails where the system has no program for it',
+  async () => {
+    const { dialogs, tools } = start('linux', 'kdialog', 'echo "$@" >$0.asked', () => Promise.reject(engine))
+    const tell = () =>
+      dialogs.message(undefined, { kind: 'error', message: '没有找到浏览器', buttons: ['好'] })
+    expect(await tell()).toBe(0)
+    expect(readFileSync(join(tools, 'kdialog.asked'), 'utf8')).toContain('没有找到浏览器')
+    rmSync(join(tools, 'kdialog'))
+    await expect(tell()).rejects.toThrow(engine)
   },
 )
 

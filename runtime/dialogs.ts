@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { Session } from './engine/protocol'
-import { chooseFiles, chooseFolder, chooseSavePath, type Occasion } from './system-dialogs'
+import { chooseFiles, chooseFolder, chooseSavePath, type Occasion, showSystemMessage } from './system-dialogs'
 import type { AppWindow, Dialogs, FileFilter, SaveTarget } from './types'
 import { withEngineFileDialog } from './window/file-inputs'
 import type { MessageDialog } from './window/message-dialog'
@@ -89,12 +89,21 @@ export function createDialogs({ pageOf, openMessageWindow, browserId }: DialogDe
     },
 
     async message(parent, options) {
-      const window = parent ?? (await openMessageWindow(options.title ?? ''))
+      const { title = '', message, detail = '', buttons } = options
+      const cancelButton = options.cancelButton ?? buttons.length - 1
+      let window = parent
+      try {
+        window ??= await openMessageWindow(title)
+      } catch (error) {
+        // A browser that is missing or does not start cannot draw the message either.
+        if (await showSystemMessage(title, `${message}\n\n${detail}`.trim())) return cancelButton
+        throw error
+      }
       if (window.isLoading) await new Promise<void>(resolve => window.on('didFinishLoad', resolve))
       const button = await showMessage(pageOf(window), {
         defaultButton: 0,
-        cancelButton: options.buttons.length - 1,
         ...options,
+        cancelButton,
         id: ++lastMessageId,
       })
       if (!parent) window.destroy()

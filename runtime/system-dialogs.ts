@@ -118,6 +118,43 @@ const linuxOpenChoosers = (many: boolean, filters: FileFilter[]): Chooser[] => [
   },
 ]
 
+const APPLE_MESSAGE_SCRIPT = `on run argv
+  display dialog (item 2 of argv) with title (item 1 of argv) buttons {"好"} default button 1 with icon stop
+end run`
+
+const messengers: Partial<Record<NodeJS.Platform, (title: string, text: string) => Chooser[]>> = {
+  darwin: (title, text) => [{ program: 'osascript', args: ['-e', APPLE_MESSAGE_SCRIPT, title, text] }],
+  win32: (title, text) => [
+    {
+      program: 'powershell',
+      args: [
+        ...['-NoProfile', '-STA', '-Command'],
+        `Add-Type -AssemblyName System.Windows.Forms
+        [System.Windows.Forms.MessageBox]::Show($env:MESSAGE, $env:MESSAGE_TITLE, 'OK', 'Error')`,
+      ],
+      env: { MESSAGE: text, MESSAGE_TITLE: title },
+    },
+  ],
+  linux: (title, text) => [
+    { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${text}`] },
+    { program: 'kdialog', args: ['--title', title, '--error', text] },
+    { program: 'xmessage', args: ['-center', '-title', title, text] },
+  ],
+}
+
+/** Tells of a failure without the browser, which draws all other messages. Returns false if no program could. */
+export async function showSystemMessage(title: string, text: string): Promise<boolean> {
+  for (const { env, ...command } of messengers[process.platform]?.(title, text) ?? [])
+    try {
+      await run(command, { env: { ...process.env, ...env } })
+      return true
+    } catch (error) {
+      // The user closed the message without the button.
+      if ((error as { exitCode?: number }).exitCode === 1) return true
+    }
+  return false
+}
+
 export interface Occasion {
   parent: AppWindow
   /** The process that draws the window. */

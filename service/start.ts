@@ -3,7 +3,7 @@
 
 import type { Socket } from 'node:net'
 import { parseArgs } from 'node:util'
-import '../common/fetch-memory'
+import '../common/prepare-fetch'
 import { errorMessage } from '../common/error-message'
 import { APPLICATION_KEY_VARIABLE, type LocalServiceMessage } from '../common/local-service'
 import { startService } from './index'

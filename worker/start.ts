@@ -1,4 +1,4 @@
-import '../common/fetch-memory'
+import '../common/prepare-fetch'
 import './dom-matrix'
 import { main } from './main'
 import { createRuntimeService } from './runtime-service'

@@ -8,6 +8,7 @@ import { AppError } from '../../common/app-error'
 import { errorMessage } from '../../common/error-message'
 import type { ServiceRecovery } from '../../common/local-service'
 import { APP_NAME, setting } from '../../common/settings'
+import { fieldsOf } from '../../common/unknown-values'
 import type { Application, Dialogs } from '../../runtime/types'
 import { isDiskFull } from '../base/disk-full'
 import { getDatabasePath } from '../base/user-data'
@@ -133,8 +134,12 @@ export async function tellOfFailedStart(application: Application, failure: unkno
   await application.dialogs.message(undefined, {
     kind: 'error',
     title: `${APP_NAME} 无法启动`,
-    message: `请检查数据文件夹能否写入、磁盘空间是否充足，然后重新启动：\n${folder}`,
-    detail: describe(failure),
+    ...(fieldsOf(failure).code === 'BROWSER_MISSING'
+      ? { message: errorMessage(failure) }
+      : {
+          message: `请检查数据文件夹能否写入、磁盘空间是否充足，然后重新启动：\n${folder}`,
+          detail: describe(failure),
+        }),
     buttons: ['知道了'],
   })
   await rm(temporaryFolder, { recursive: true, force: true })
