@@ -258,6 +258,22 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
   }
 }, 1e9)
 
+test('wherever the keyboard leads in a table, typing adds no cell', async () => {
+  const text = '上\n\n| 甲 | 乙 | 丙 |\n| - | - | - |\n| 1 | | 3 |\n| 4 | 5 | 6 |\n\n下\n'
+  await open(text)
+  await page.locator('.ProseMirror td').click()
+  const history = [`SEED=${seed()}`]
+  for (let count = 0; count < EDITS; count++) {
+    history.push(choose(MOVES.slice(0, 6)))
+    await press(history.at(-1) as 'Home')
+    await delay(30)
+    await page.keyboard.type('字')
+    expect(await readWidths(), history.join(' ')).toEqual([3])
+    await press('Control', 'z')
+    expect(await read(), history.join(' ')).toBe(text)
+  }
+})
+
 test('the keyboard selects a long document at once and page by page', async () => {
   await open(PARAGRAPHS)
   await page.locator('.ProseMirror > p').click()
