@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../service/testing'
 import type { TaskScheduler } from '../agent-host/scheduled-tasks'
@@ -91,8 +91,11 @@ test('a new brand tracks no platforms, and its active tasks are scheduled immedi
   expect(await failure('brands:create', { name: 'water' })).toBe('constraint 品牌名称已存在')
   const setup = async () => (await ask('brands:getSetup', { brandId: id })).data
   expect(await setup()).toMatchObject({ isImporting: false })
+  const draft = join(userDataDir, `accounts/a/unsent-input/${id}.draft-message.json`)
+  mkdirSync(dirname(draft), { recursive: true })
+  writeFileSync(draft, '"草稿"')
   await ask('brands:update', { id, data: { status: 'archived' } })
-  expect([(await ask('brands:list')).data, await setup()]).toEqual([[], null])
+  expect([(await ask('brands:list')).data, await setup(), existsSync(draft)]).toEqual([[], null, false])
   expect(events).toEqual(['workers stopped'])
   for (let i = 4; i < 10; i++) await create({ name: `${i}` })
   expect(await failure('brands:create', { name: 'one more' })).toBe(
