@@ -48,7 +48,7 @@ export default async function askQuestions() {
     clientVersion: '',
     track() {},
     getBrowserHost: () => undefined,
-    getOccupancy: () => null,
+    scheduledRuns: { getOccupancy: () => null, claimPage: async () => {} },
     linkCitations: async () => {},
   })
   workflowSync.applyManifest(PLATFORMS.map(code => ({ code, execution_mode: 'server_api', is_active: true })))

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import type { DomainMethod, DomainPayload } from '../common/agent/domain-methods'
+import { BROWSER_METHODS, type DomainMethod, type DomainPayload } from '../common/agent/domain-methods'
 import type { Outcome, SendMessage } from '../common/agent/messages'
 import { toTriggerSource } from '../common/agent/protocol'
 import { AppError } from '../common/app-error'
 
-/** A scheduled run's browser call may wait 135 seconds for the page before it begins. */
 const DEFAULT_TIMEOUT_MS = 180_000
+/** Before it begins, the call may wait ten minutes for a chat's agent and two more for the user. */
+const SCHEDULED_BROWSER_TIMEOUT_MS = 15 * 60_000
 
 interface DomainRequestOptions {
   /** `Infinity` waits without end. Defaults to the method's own limit. */
@@ -48,7 +49,9 @@ export class DomainRequests {
     payload: DomainPayload<M>,
     { threadId, signal, ...limits }: DomainRequestOptions = {},
   ): Promise<Result> {
-    const timeoutMs = limits.timeoutMs ?? methodLimits[method]?.timeoutMs ?? DEFAULT_TIMEOUT_MS
+    const isScheduledBrowserCall = payload.triggerSource === 'cron_job' && BROWSER_METHODS.has(method)
+    const defaultTimeoutMs = isScheduledBrowserCall ? SCHEDULED_BROWSER_TIMEOUT_MS : DEFAULT_TIMEOUT_MS
+    const timeoutMs = limits.timeoutMs ?? methodLimits[method]?.timeoutMs ?? defaultTimeoutMs
     const graceMs = limits.graceAfterTimeoutMs ?? methodLimits[method]?.graceAfterTimeoutMs ?? 0
     const requestId = randomUUID()
     if (signal?.aborted) return Promise.reject(new AppError('aborted', '任务被中断'))

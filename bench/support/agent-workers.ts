@@ -27,7 +27,7 @@ export async function withAgentHost(entry: string, work: (host: AgentHost) => Pr
     isPackaged: false,
     domainHandlers: {},
     getBrowserHost: () => ({}) as BrowserHost,
-    pageGate: new PageGate(() => null),
+    pageGate: new PageGate({ getOccupancy: () => null, claimPage: async () => {} }),
     track() {},
     broadcast() {},
     pushBrands() {},

@@ -55,7 +55,7 @@ const { platformSearch, questionSearch, workflowSync } = createSearches({
   clientVersion: application.version,
   track,
   getBrowserHost: () => browserHost,
-  getOccupancy: () => null,
+  scheduledRuns: { getOccupancy: () => null, claimPage: async () => {} },
   linkCitations: async () => {},
 })
 await workflowSync.syncAll()

@@ -1,5 +1,4 @@
 import type { Database } from 'better-sqlite3'
-import { mayUsePage } from '../../common/agent/domain-methods'
 import type { WorkerIdentity, WorkerMessage } from '../../common/agent/messages'
 import type { AppWindow } from '../../runtime/types'
 import { log } from '../base/log'
@@ -47,7 +46,11 @@ export function createAgentHost(dependencies: Dependencies) {
   const routes = new StreamRoutes()
   const events = new WorkerEvents(routes, track)
   const limits = createConcurrencyLimits()
-  const scheduledRuns = createScheduledRuns({ ...dependencies, pool })
+  const scheduledRuns = createScheduledRuns({
+    ...dependencies,
+    pool,
+    isPageInUse: exceptRunId => events.isPageInUse(exceptRunId),
+  })
   const dispatch = createDispatcher({
     ...dependencies,
     handlers: { ...dependencies.domainHandlers, ...limits.handlers },
@@ -72,8 +75,7 @@ export function createAgentHost(dependencies: Dependencies) {
       case 'RuntimeHealth':
         return events.handleHealth(worker, message)
       case 'AgentDomainRequest':
-        if (message.threadId && mayUsePage(message.method))
-          events.keepPageOpen(worker, message.threadId, getBrowserHost())
+        events.handleDomainRequest(worker, message, getBrowserHost())
         return domainRequests.serve(worker, message)
       case 'AgentDomainAbort':
         return domainRequests.abortRequest(message.requestId)

@@ -33,9 +33,14 @@ export function startTestHost(options: Partial<Dependencies> & { workerPath: str
   const banners: (string | null)[] = []
   const browserHost = {
     setOverlayBrand: async (name: string | null) => void banners.push(name),
+    keepOpen: () => () => {},
   } as BrowserHost
   const handlers = new Map<string, (event: IpcEvent, value: unknown) => unknown>()
 
+  const pageGate = new PageGate({
+    getOccupancy: () => host.scheduledRuns.getOccupancy(),
+    claimPage: signal => host.scheduledRuns.claimPage(signal),
+  })
   const host: AgentHost = createAgentHost({
     db,
     userDataDir,
@@ -44,13 +49,13 @@ export function startTestHost(options: Partial<Dependencies> & { workerPath: str
     broadcast: (event, value) => window.send(event, value),
     domainHandlers: {},
     getBrowserHost: () => browserHost,
-    pageGate: new PageGate(() => host.scheduledRuns.getOccupancy()),
+    pageGate,
     pushBrands() {},
     ...options,
   })
   registerAgentRequests({ handle: (channel, handler) => void handlers.set(channel, handler) }, host)
   onTestFinished(() => {
-    host.scheduledRuns.scheduler.stop()
+    host.scheduledRuns.stop()
     host.pool.killAll()
   })
 
@@ -87,7 +92,7 @@ export function startTestHost(options: Partial<Dependencies> & { workerPath: str
     return { ...worker, worker, call }
   }
 
-  return { ...host, db, userDataDir, tracked, banners, window, openWindow, addBrand }
+  return { ...host, db, userDataDir, pageGate, tracked, banners, window, openWindow, addBrand }
 }
 
 /** Starts the host with a signed-in account whose workers talk to a scripted model. */

@@ -1,4 +1,10 @@
-import type { RuntimeHealth, WorkerAppEvent, WorkerIdentity } from '../../common/agent/messages'
+import { BROWSER_METHODS, mayUsePage } from '../../common/agent/domain-methods'
+import type {
+  AgentDomainRequest,
+  RuntimeHealth,
+  WorkerAppEvent,
+  WorkerIdentity,
+} from '../../common/agent/messages'
 import type { ProtocolEvent } from '../../common/agent/protocol'
 import { formatStructuredError } from '../../common/agent/structured-error'
 import type { BrowserHost } from '../browser/browser-host'
@@ -11,6 +17,8 @@ interface Run {
   runId: string
   /** Present once the run has used the embedded page. */
   releasePage?: () => void
+  /** Whether the agent has worked on the page itself, and not only asked AI platforms. */
+  drivesPage?: boolean
 }
 
 /** Passes the workers' events on to the window, and tells it what has stopped when a worker crashes. */
@@ -56,13 +64,21 @@ export class WorkerEvents {
   }
 
   /** Keeps the embedded page open until the thread's run ends, whichever conversation is in view. */
-  keepPageOpen(
+  handleDomainRequest(
     worker: WorkerIdentity,
-    threadId: string,
+    { method, threadId = '' }: Pick<AgentDomainRequest, 'method' | 'threadId'>,
     browserHost: Pick<BrowserHost, 'keepOpen'> | undefined,
   ) {
     const run = this.#runs.get(workerKey(worker))?.get(threadId)
-    if (run) run.releasePage ??= browserHost?.keepOpen()
+    if (!run || !mayUsePage(method)) return
+    run.releasePage ??= browserHost?.keepOpen()
+    run.drivesPage ||= BROWSER_METHODS.has(method)
+  }
+
+  isPageInUse(exceptRunId: string) {
+    return [...this.#runs.values()].some(runs =>
+      [...runs.values()].some(({ drivesPage, runId }) => drivesPage && runId !== exceptRunId),
+    )
   }
 
   handleHealth(worker: WorkerIdentity, health: RuntimeHealth) {

@@ -181,8 +181,6 @@ export class AgentWorkerPool extends EventEmitter<{
     log.info(`Creating worker accountId=${accountId} brandId=${brandId}`, settings.projectRoot)
 
     const supervisor = new AgentRuntimeSupervisor({ ...options, settings })
-    // Every queued or running scheduled run may listen.
-    supervisor.setMaxListeners(0)
     supervisor.on('message', message => {
       const slot = this.#slots.get(workerKey(worker))
       if (slot) slot.lastUsedAt = performance.now()

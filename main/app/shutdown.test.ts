@@ -64,7 +64,7 @@ test('a quit ends everything that runs, and the database after all that writes t
     stopAnalysisPoller: end('analysis'),
     powerSaveManager: { cleanup: end('keep-awake') },
     diskSpaceMonitor: { stop: end('free space') },
-    scheduledRuns: { scheduler: { stop: end('tasks') } },
+    scheduledRuns: { stop: end('tasks') },
     stopPublishStatusTimer: end('article checks'),
     workerPool: { stopAll: end('agents') },
     localService: { stop: end('service') },

@@ -15,7 +15,7 @@ const stops: Record<string, (services: Services) => unknown> = {
   'analysis poller': s => s.stopAnalysisPoller?.(),
   'keep-awake switch': s => s.powerSaveManager?.cleanup(),
   'free-space monitor': s => s.diskSpaceMonitor?.stop(),
-  'scheduled tasks': s => s.scheduledRuns?.scheduler.stop(),
+  'scheduled tasks': s => s.scheduledRuns?.stop(),
   'publish-status timer': s => s.stopPublishStatusTimer?.(),
   'agent workers': s => s.workerPool?.stopAll(),
   'audit log': s => s.auditLogger.destroy(),

@@ -159,7 +159,10 @@ export function wireDataServices(services: Services) {
     track: tracking.track,
     broadcast,
     getBrowserHost,
-    getOccupancy: (): BrowserOccupancyInfo | null => agents.scheduledRuns.getOccupancy(),
+    scheduledRuns: {
+      getOccupancy: (): BrowserOccupancyInfo | null => agents.scheduledRuns.getOccupancy(),
+      claimPage: (signal): Promise<void> => agents.scheduledRuns.claimPage(signal),
+    },
     linkCitations: async answerId => records.matcher.linkNewSearchResultRefs(answerId),
   })
   registerSearchRequests(application, searches)

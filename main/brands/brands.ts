@@ -67,7 +67,7 @@ export class Brands {
       this.dependencies.newBrands.remove(id)
       forgetUnsentInput(this.dependencies.userDataDir, id)
       void this.dependencies.sync.syncAll()
-      // Its scheduled runs end with their workers and release the browser.
+      // Its scheduled run ends with its worker.
       void this.dependencies.stopWorkers(id)
     }
     return brand

@@ -8,6 +8,14 @@ import { AsyncSemaphore } from '../base/async-semaphore'
 
 const SCHEDULED_RUN_CHECK_MS = 1000
 
+/** What the gate must know of the scheduled run that is going. */
+export interface ScheduledPageUse {
+  /** Returns the scheduled run that has the page to itself, if any. */
+  getOccupancy(): BrowserOccupancyInfo | null
+  /** Resolves when the scheduled run has the page to itself. */
+  claimPage(signal?: AbortSignal): Promise<void>
+}
+
 interface PageUse {
   /** What the work belongs to. Only the work of scheduled runs may use the page during a scheduled run. */
   triggerSource?: TriggerSource
@@ -18,19 +26,25 @@ interface PageUse {
 export class PageGate {
   readonly #lock = new AsyncSemaphore(1)
 
-  constructor(private readonly getOccupancy: () => BrowserOccupancyInfo | null) {}
+  constructor(private readonly scheduledRuns: ScheduledPageUse) {}
 
   /** Throws "browser_busy" if a scheduled run has the page to itself and the work does not belong to one. */
   requireAvailable(triggerSource?: TriggerSource) {
-    const occupancy = this.getOccupancy()
+    const occupancy = this.scheduledRuns.getOccupancy()
     if (!occupancy || triggerSource === 'cron_job') return
     const message = `当前浏览器正被「${occupancy.brandName}」的定时任务占用，无法使用。请稍后再试。`
     throw new AppError('browser_busy', message, { ownerBrandId: occupancy.brandId })
   }
 
+  /** Lets a scheduled run have the page to itself from here to its end, and refuses others meanwhile. */
+  async admit({ triggerSource, signal }: PageUse) {
+    if (triggerSource === 'cron_job') await this.scheduledRuns.claimPage(signal)
+    else this.requireAvailable(triggerSource)
+  }
+
   /** Runs the work while nothing else uses the page. An abort frees the page at once, whatever the work is doing. */
   async hold<T>(work: () => Promise<T>, { triggerSource, signal }: PageUse = {}): Promise<T> {
-    this.requireAvailable(triggerSource)
+    await this.admit({ triggerSource, signal })
     const owner = randomUUID()
     try {
       await untilAborted(this.#lock.acquire(owner), signal)

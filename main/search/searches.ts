@@ -1,11 +1,10 @@
 import type { Database } from 'better-sqlite3'
 import { AppError } from '../../common/app-error'
-import type { BrowserOccupancyInfo } from '../../common/browser-status'
 import { getActiveAccountId } from '../accounts/active-account'
 import type { Broadcast } from '../base/window-events'
 import type { BrowserHost } from '../browser/browser-host'
 import { ensureBrowserReady } from '../browser/browser-readiness'
-import { PageGate } from '../browser/page-gate'
+import { PageGate, type ScheduledPageUse } from '../browser/page-gate'
 import { PlatformRepo } from '../db/platform-repo'
 import { WorkflowRepo } from '../db/workflow-repo'
 import type { TrackingManager } from '../telemetry/tracking-manager'
@@ -28,8 +27,7 @@ interface Dependencies {
   broadcast: Broadcast
   /** Returns the current window's host; every new main window has a new one. */
   getBrowserHost(): BrowserHost | undefined
-  /** Returns the scheduled run that has the embedded page to itself, if any. */
-  getOccupancy(): BrowserOccupancyInfo | null
+  scheduledRuns: ScheduledPageUse
   /** Looks for the brand's own articles among the references of a stored answer. */
   linkCitations(searchResultId: string): Promise<unknown>
 }
@@ -43,10 +41,10 @@ export function createSearches({
   track,
   broadcast,
   getBrowserHost,
-  getOccupancy,
+  scheduledRuns,
   linkCitations,
 }: Dependencies) {
-  const pageGate = new PageGate(getOccupancy)
+  const pageGate = new PageGate(scheduledRuns)
   const getAccountId = () => getActiveAccountId(userDataDir)
   const workflowSync = new WorkflowSyncService(db, { userDataDir, getAccountId })
   const getBrowser = () => {

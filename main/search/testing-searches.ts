@@ -58,7 +58,7 @@ export async function openSearches(options: Partial<ServiceOptions> = {}) {
       track() {},
       broadcast,
       getBrowserHost: () => services.browserHost,
-      getOccupancy: () => services.occupancy,
+      scheduledRuns: { getOccupancy: () => services.occupancy, claimPage: async () => {} },
       linkCitations,
     }),
   }

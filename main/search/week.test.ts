@@ -101,7 +101,7 @@ async function openApplication(folder: string, { state, browser, settings }: Pla
     track() {},
     broadcast() {},
     getBrowserHost: () => browser.asHost as BrowserHost,
-    getOccupancy: () => null,
+    scheduledRuns: { getOccupancy: () => null, claimPage: async () => {} },
     linkCitations: async () => {},
   })
   const analysis = createAnalysis({ db, userDataDir: folder, isServiceLocal: true })

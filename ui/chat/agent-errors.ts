@@ -67,7 +67,9 @@ const scheduledRunTexts = new Map([
   ['aborted', '您停止了它。'],
   ['worker_stopped', '应用在它完成之前退出了。'],
   ['run_timeout', '它用完了设定的时间。需要更久时，可以在任务的设置中延长超时时间。'],
-  ['browser_acquire_timeout', '浏览器一直被前面的任务占用，它没有等到。'],
+  ['app_closed', '应用在轮到它之前退出了。'],
+  ['task_skipped', '轮到它之前，这个任务已经停用。'],
+  ['browser_acquire_timeout', '前面的任务一直没有完成，它没有轮到。'],
   ['no_access_token', '登录已过期。重新登录后，之后的执行会照常进行。'],
 ])
 

@@ -334,15 +334,15 @@ test('a scheduled run that waits for the browser can be stopped', async () => {
   await screen.findByText('定时任务正在排队')
   expect(readScreen()).toEqual([
     '[周报 disabled]',
-    '等待浏览器空闲中… [停止任务]',
+    '等待前面的任务完成… [停止任务]',
     '定时任务正在排队',
-    '前面的任务用完浏览器后，它会自动开始',
+    '前面的任务完成后，它会自动开始',
     '[引用] [指令] [发送 disabled]',
     '按 Enter 发送，Shift + Enter 换行',
   ])
   fireEvent.click(screen.getByText('停止任务'))
   await screen.findByText('这次定时任务没有执行')
-  expect(screen.queryByText('等待浏览器空闲中…')).toBeNull()
+  expect(screen.queryByText('等待前面的任务完成…')).toBeNull()
 })
 
 test('a scheduled run that did not complete says why, until the user goes on', async () => {

@@ -12,7 +12,7 @@ import { EnterKeyButton } from './missing-key-notice'
 
 const t = text('workspace', 'common')
 
-/** Shows while the conversation's scheduled run waits for the embedded browser. */
+/** Shows while the conversation's scheduled run waits for its turn. */
 export function QueuingBar({ threadId }: { threadId?: string | null }) {
   const { queuing, stop } = useCronRunQueuing(threadId)
   if (!queuing) return null
@@ -35,7 +35,7 @@ export function ScheduledRunNotice({ threadId, runError }: { threadId?: string |
   const { queuing, phase } = useCronRunQueuing(threadId)
   if (!phase || phase === 'running') return <Waiting className="flex-1" />
   const message = queuing
-    ? { title: '定时任务正在排队', hint: '前面的任务用完浏览器后，它会自动开始' }
+    ? { title: '定时任务正在排队', hint: '前面的任务完成后，它会自动开始' }
     : {
         title: '这次定时任务没有执行',
         hint: runError ? getScheduledRunError(runError) : '应用可能在它开始之前就退出了。',

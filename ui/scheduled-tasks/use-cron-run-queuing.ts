@@ -5,7 +5,7 @@ import { cronTasksApi } from './cron-tasks-api'
 
 const phaseKey = (threadId: string | null | undefined) => ['cron-run-phase', threadId]
 
-/** Tells whether the conversation's scheduled run is waiting for the embedded browser, and can stop that run. */
+/** Tells whether the conversation's scheduled run is waiting for its turn, and can stop that run. */
 export function useCronRunQueuing(threadId: string | null | undefined) {
   const queryClient = useQueryClient()
   const enabled = !!threadId && isDesktopMode()

@@ -14,19 +14,22 @@ import { getActiveAccountId } from '../../accounts/active-account'
 import { ChatIndexRepo } from '../../accounts/chat-index'
 import { getUsableAccessToken } from '../../accounts/token-refresh'
 import { TokenStore } from '../../accounts/token-store'
+import { AsyncSemaphore } from '../../base/async-semaphore'
 import { createScopedLogger } from '../../base/log'
 import { getAccessTokenPath, getRefreshTokenPath } from '../../base/user-data'
 import type { Broadcast } from '../../base/window-events'
 import type { BrandRepo } from '../../db/brand-repo'
 import type { CronTaskRepo } from '../../db/cron-task-repo'
 import type { PlatformRepo } from '../../db/platform-repo'
-import type { AgentWorkerPool } from '../worker-pool'
-import type { BrowserOccupancyQueue } from './browser-lease'
+import type { AgentWorkerPool, WorkerEntry } from '../worker-pool'
 import { type CronRunHandle, type CronRunRegistry, cancelInWorker } from './run-registry'
-import { type RunOutcome, timedOut, timeoutMinutesOf } from './scheduler'
+import type { RunOutcome } from './scheduler'
 
-/** How long a timed-out run may take to stop before the next run gets the browser. */
+/** The runs of many brands can be due at the same minute. */
+const MAX_WAIT_MS = 12 * 60 * 60_000
+/** How long a timed-out run may take to stop before the next run begins. */
 const WIND_DOWN_MS = 10_000
+const DEFAULT_TIMEOUT_MINUTES = 30
 const NETWORK_PAUSE_MS = 3000
 const NETWORK_PAUSES = 40
 const TIMEOUT_CODES = ['browser_acquire_timeout', 'run_timeout']
@@ -37,16 +40,20 @@ interface Dependencies {
   brands: BrandRepo
   platforms: PlatformRepo
   pool: AgentWorkerPool
-  lease: BrowserOccupancyQueue
   registry: CronRunRegistry
   broadcast: Broadcast
+  /** Called when a run that had the embedded page to itself has ended. */
+  onPageReleased(): void
 }
+
+type RunningRun = CronRunHandle & WorkerEntry
 
 const log = createScopedLogger('CronExecutor')
 
-/** Turns one fire time of a task into one conversation with the brand's agent, while it holds the browser. */
+/** Turns one fire time of a task into one conversation with the brand's agent. The runs take turns. */
 export class CronExecutor {
   readonly #dependencies: Dependencies
+  readonly #turns = new AsyncSemaphore(1)
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -54,14 +61,8 @@ export class CronExecutor {
 
   /** Resolves when the run has ended or was skipped. Never rejects. */
   async executeTask(taskId: string): Promise<RunOutcome> {
-    const { tasks, brands, platforms } = this.#dependencies
     try {
-      const task = tasks.find(taskId)
-      if (!task) throw new Error('任务不存在')
-      const brand = brands.find(task.brand_id)
-      if (!brand || brand.status === 'archived') throw new Error('品牌不存在或已归档，本次任务已跳过')
-      if (task.is_default && isPracticeBrand(brand) && hasPracticeEnded(platforms.listTrackable()))
-        throw new Error('练习已经结束，练习品牌的内置任务不再执行')
+      const task = this.#findDue(taskId)
       log.info('开始执行任务:', taskId, '类型:', task.task_type)
       await this.#runInConversation(task)
       return { status: 'completed' }
@@ -72,22 +73,34 @@ export class CronExecutor {
     }
   }
 
+  /** Returns the task as it is stored now, and throws if it must not run any more. */
+  #findDue(taskId: string) {
+    const { tasks, brands, platforms } = this.#dependencies
+    const skip = (reason: string) => new AppError('task_skipped', reason)
+    const task = tasks.find(taskId)
+    if (task?.status !== 'active') throw skip('任务不存在或已暂停')
+    const brand = brands.find(task.brand_id)
+    if (!brand || brand.status === 'archived') throw skip('品牌不存在或已归档，本次任务已跳过')
+    if (task.is_default && isPracticeBrand(brand) && hasPracticeEnded(platforms.listTrackable()))
+      throw skip('练习已经结束，练习品牌的内置任务不再执行')
+    return task
+  }
+
   /** Adds a conversation for the run to the account's list, which also keeps the reason if the run fails. */
-  async #runInConversation(task: CronTask) {
-    const { userDataDir, pool } = this.#dependencies
-    const brandId = task.brand_id
+  async #runInConversation({ id, name, brand_id: brandId }: CronTask) {
+    const { userDataDir } = this.#dependencies
     const accountId = findSignedInAccount(userDataDir) ?? 'system'
     const chats = new ChatIndexRepo(userDataDir, accountId)
-    const { threadId } = chats.create({ title: task.name, brandId, source: 'cron' })
+    const { threadId } = chats.create({ title: name, brandId, source: 'cron' })
     this.#announceChats()
     try {
-      await this.#execute(task, {
+      await this.#execute(id, {
+        accountId,
+        brandId,
         threadId,
         runId: randomUUID(),
         requestId: randomUUID(),
-        entry: await pool.getOrCreateWorker({ accountId, brandId }),
         abortController: new AbortController(),
-        phase: 'queuing',
       })
     } catch (error) {
       chats.setRunError(threadId, describeFailure(error))
@@ -97,28 +110,32 @@ export class CronExecutor {
     }
   }
 
-  async #execute(task: CronTask, run: CronRunHandle) {
-    const { lease, registry, broadcast, userDataDir } = this.#dependencies
-    const { threadId, entry } = run
-    const { signal } = run.abortController
+  async #execute(taskId: string, run: CronRunHandle) {
+    const { registry, broadcast, onPageReleased, userDataDir, pool } = this.#dependencies
+    const { threadId, accountId, abortController } = run
+    const { signal } = abortController
     registry.register(run)
     broadcast('cron:runPhaseChanged', { threadId, phase: 'queuing' })
     try {
-      await untilServiceIsReachable(userDataDir, entry.accountId, signal)
-      await lease.acquire(
-        { ownerId: threadId, brandId: task.brand_id },
-        timeoutMinutesOf(task) * 60_000,
-        signal,
-      )
-      signal.throwIfAborted()
-      run.phase = 'running'
+      await this.#waitForTurn(threadId, signal)
+      // The user may have changed or deleted the task in the meantime.
+      const task = this.#findDue(taskId)
+      await untilServiceIsReachable(userDataDir, accountId, signal)
+      const running = Object.assign(run, await untilAborted(pool.getOrCreateWorker(run), signal))
       broadcast('cron:runPhaseChanged', { threadId, phase: 'running' })
-      await runAgent(task, run)
+      await runAgent(task, running)
     } finally {
-      lease.release(threadId)
       registry.unregister(threadId)
+      if (run.hasPage) onPageReleased()
       broadcast('cron:runPhaseChanged', { threadId, phase: signal.aborted ? 'aborted' : 'finished' })
+      this.#turns.release(threadId)
     }
+  }
+
+  async #waitForTurn(threadId: string, signal: AbortSignal) {
+    // Stored conversations keep this code, which dates from when the runs were queuing for the browser.
+    const timeoutError = () => new AppError('browser_acquire_timeout', '排队超时')
+    await within(MAX_WAIT_MS, untilAborted(this.#turns.acquire(threadId), signal), timeoutError)
   }
 
   #announceChats() {
@@ -150,28 +167,28 @@ async function untilServiceIsReachable(userDataDir: string, accountId: string, s
 }
 
 /** Starts the agent and waits for its end. A run whose time is up is stopped, so that it leaves the page alone. */
-async function runAgent(task: CronTask, run: CronRunHandle) {
-  const minutes = timeoutMinutesOf(task)
+async function runAgent(task: CronTask, run: RunningRun) {
+  const minutes = task.timeout_minutes ?? DEFAULT_TIMEOUT_MINUTES
   const listening = new AbortController()
   const timeUp = new Error('The run took too long')
   const ended = untilEnded(run, listening.signal)
   const waitForEnd = (ms: number) => within(ms, untilAborted(ended, run.abortController.signal), () => timeUp)
   try {
-    run.entry.supervisor.sendCommand(startCommand(task, run))
+    run.supervisor.sendCommand(startCommand(task, run))
     await waitForEnd(minutes * 60_000)
   } catch (error) {
     if (error !== timeUp) throw error
     log.error('任务执行超时:', task.id, '超时:', minutes, '分钟')
     cancelInWorker(run)
     await waitForEnd(WIND_DOWN_MS).catch(() => log.warn('The worker did not confirm the stop of', task.id))
-    throw new AppError('run_timeout', timedOut(minutes).error!)
+    throw new AppError('run_timeout', `执行超时（${minutes}分钟）`)
   } finally {
     listening.abort()
   }
 }
 
 /** The worker replies to a scheduled "run.start" when the run has ended, with success even when the run failed. */
-function untilEnded({ entry: { supervisor }, runId, requestId }: CronRunHandle, until: AbortSignal) {
+function untilEnded({ supervisor, runId, requestId }: RunningRun, until: AbortSignal) {
   return new Promise<void>((resolve, reject) => {
     let failure: AppError | undefined
     const listener = (message: WorkerMessage) => {
@@ -195,8 +212,8 @@ function describeFailure(error: unknown) {
   return textOrUndefined(details?.cause) ?? formatStructuredError({ name: 'AppError', code, message })
 }
 
-function startCommand(task: CronTask, { entry, threadId, runId, requestId }: CronRunHandle): WorkerRequest {
-  const { accountId, brandId } = entry
+function startCommand(task: CronTask, run: CronRunHandle): WorkerRequest {
+  const { accountId, brandId, threadId, runId, requestId } = run
   const params = {
     input: { messages: [{ role: 'user', content: task.prompt ?? '' }] },
     config: {

@@ -4,15 +4,17 @@ import type { RunPhase } from '../../../common/ipc/events'
 import type { WorkerExit } from '../supervisor'
 import { type WorkerEntry, workerCrashed, workerKey } from '../worker-pool'
 
-/** One scheduled run that waits for the browser or is running. */
-export interface CronRunHandle {
+/** One scheduled run that waits for its turn or is running. */
+export interface CronRunHandle extends WorkerIdentity {
   threadId: string
   runId: string
   /** The request id of its "run.start", which its `CancelRun` repeats. */
   requestId: string
-  entry: WorkerEntry
   abortController: AbortController
-  phase: Extract<RunPhase, 'queuing' | 'running'>
+  /** Present once the run has begun. A waiting run occupies no process. */
+  supervisor?: WorkerEntry['supervisor']
+  /** Whether the run has the embedded page to itself, which lasts until it ends. */
+  hasPage?: boolean
 }
 
 /** Knows the scheduled runs that are in flight. Each run's executor registers and unregisters it. */
@@ -28,31 +30,51 @@ export class CronRunRegistry {
   }
 
   getPhase(threadId: string) {
-    return this.#runs.get(threadId)?.phase
+    const run = this.#runs.get(threadId)
+    return run && phaseOf(run)
+  }
+
+  /** The run whose turn it is, once its agent has started. */
+  get running() {
+    return [...this.#runs.values()].find(run => run.supervisor)
   }
 
   hasRunOf(worker: WorkerIdentity) {
-    return [...this.#runs.values()].some(({ entry }) => workerKey(entry) === workerKey(worker))
+    return this.running !== undefined && workerKey(this.running) === workerKey(worker)
   }
 
   /** Stops a run for the user. Returns the phase that it was in, or undefined when there is no such run. */
   stop(threadId: string) {
     const run = this.#runs.get(threadId)
-    run?.abortController.abort(new AppError('aborted', '任务被用户停止'))
-    if (run?.phase === 'running') cancelInWorker(run)
-    return run?.phase
+    if (!run) return undefined
+    run.abortController.abort(new AppError('aborted', '任务被用户停止'))
+    cancelInWorker(run)
+    return phaseOf(run)
+  }
+
+  /** Leaves out the running run, which ends with its worker. */
+  abortWaiting() {
+    for (const { supervisor, abortController } of this.#runs.values())
+      if (!supervisor) abortController.abort(new AppError('app_closed', '应用在轮到任务之前退出'))
   }
 
   abortByWorker(worker: WorkerIdentity, { wasRequested }: Pick<WorkerExit, 'wasRequested'>) {
     const reason = wasRequested ? new AppError('worker_stopped', 'Worker 进程已停止') : workerCrashed()
-    for (const { entry, abortController } of this.#runs.values())
-      if (workerKey(entry) === workerKey(worker)) abortController.abort(reason)
+    if (this.hasRunOf(worker)) this.running?.abortController.abort(reason)
   }
 }
 
+const phaseOf = ({ supervisor }: CronRunHandle): RunPhase => (supervisor ? 'running' : 'queuing')
+
 /** Leaves alone what the user has started in the run's conversation. */
-export function cancelInWorker({ entry, requestId, threadId, runId }: CronRunHandle) {
-  const { supervisor, ...worker } = entry
-  if (supervisor.processId !== undefined)
-    supervisor.sendCommand({ type: 'CancelRun', requestId, threadId, runId, ...worker })
+export function cancelInWorker({
+  supervisor,
+  accountId,
+  brandId,
+  requestId,
+  threadId,
+  runId,
+}: CronRunHandle) {
+  if (supervisor?.processId !== undefined)
+    supervisor.sendCommand({ type: 'CancelRun', requestId, threadId, runId, accountId, brandId })
 }

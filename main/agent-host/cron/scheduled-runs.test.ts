@@ -12,7 +12,8 @@ const endless = { text: '正在检查', holdUntil: new Promise(() => {}) }
 const slow = { timeout: 30_000 }
 
 async function setUp(...script: Turn[]) {
-  const host = await startHostWithModel({ workerPath }, script)
+  const domainHandlers = { browserNavigate: () => ({ data: {} }) }
+  const host = await startHostWithModel({ workerPath, domainHandlers }, script)
   const { db, window, scheduledRuns, userDataDir } = host
   const chats = () => new ChatIndexRepo(userDataDir, 'account').load()
   const titleOf = (threadId: string) => chats().find(chat => chat.threadId === threadId)?.title
@@ -29,7 +30,7 @@ async function setUp(...script: Turn[]) {
       timeout_minutes,
     }).id
 
-  /** Fires a new task and returns once its run has asked for the browser. */
+  /** Fires a new task and returns once its run is waiting for its turn. */
   async function fire(...task: Parameters<typeof addTask>) {
     const outcome = scheduledRuns.executor.executeTask(addTask(...task))
     await expect.poll(phases, slow).toContain(`${task[0]} queuing`)
@@ -39,17 +40,22 @@ async function setUp(...script: Turn[]) {
   return { ...host, chats, phases, addTask, fire, untilAsked }
 }
 
-test('runs take the browser in the order of their arrival, and a failed run is not recorded as completed', async () => {
+test('runs take turns in the order of their arrival, and a failed run is not recorded as completed', async () => {
   vi.stubEnv('VELMORA_LLM_MAX_WORKERS', '2')
   let finish = () => {}
   const held = { text: '好', holdUntil: new Promise<void>(resolve => (finish = resolve)) }
-  const { addBrand, fire, phases, window, banners, chats, model } = await setUp(held, { status: 400 }, '好')
+  const { addBrand, fire, untilAsked, phases, window, chats, model } = await setUp(
+    held,
+    { status: 400 },
+    '好',
+  )
   const [a, b] = [addBrand('甲'), addBrand('乙')]
-  const runs = [await fire('first', a), await fire('second', b), await fire('third', a)]
-  expect(await window.ask('browser:getOccupancy')).toMatchObject({ brandId: a.brandId, brandName: '甲' })
+  const runs = [await fire('first', a)]
+  await untilAsked(1)
+  runs.push(await fire('second', b), await fire('third', a))
   expect(await window.ask('cron:getRunPhase', runs[1])).toEqual({ phase: 'queuing' })
-  // A worker whose run still waits for the browser does not make room for another brand.
-  await expect(addBrand('丙').call('state.get')).rejects.toMatchObject({ code: 'max_workers_reached' })
+  // Only the first run occupies one of the two workers.
+  await addBrand('丙').call('state.get')
 
   finish()
   expect(await Promise.all(runs.map(run => run.outcome))).toEqual([
@@ -60,8 +66,6 @@ test('runs take the browser in the order of their arrival, and a failed run is n
   expect(phases().join()).toBe(
     'first queuing,first running,second queuing,third queuing,first finished,second running,second finished,third running,third finished',
   )
-  expect(banners).toEqual(['甲', null, '乙', null, '甲', null])
-  expect(window.heard('browser:occupancyChanged').map(owner => owner?.brandName ?? null)).toEqual(banners)
   expect(chats().at(-1)).toMatchObject({ title: 'first', source: 'cron', brandId: a.brandId })
   expect(chats().map(({ runError }) => runError)).toEqual([
     undefined,
@@ -70,6 +74,52 @@ test('runs take the browser in the order of their arrival, and a failed run is n
   ])
   expect(JSON.stringify(model.requests[0].body.messages)).toContain('请first')
   expect(await window.ask('cron:getRunPhase', runs[0])).toEqual({ phase: 'not_found' })
+})
+
+test('a run has the page to itself from its first call that needs it, after the chat that is using it', async () => {
+  const finish: (() => void)[] = []
+  const held = () => ({ text: '好', holdUntil: new Promise<void>(resolve => finish.push(resolve)) })
+  const navigation = { toolCalls: [{ name: 'browser_navigate', args: { url: 'https://a.test' } }] }
+  const { addBrand, fire, untilAsked, pageGate, window, banners } = await setUp(held(), navigation, held())
+  const { outcome } = await fire('run', addBrand('甲'))
+  await untilAsked(1)
+  await addBrand('乙').call('run.start', { input: { messages: [{ type: 'human', content: '打开网页' }] } })
+  await untilAsked(3)
+  expect(await window.ask('browser:getOccupancy')).toBeNull()
+
+  const used = vi.fn(async () => {})
+  const use = pageGate.hold(used, { triggerSource: 'cron_job' })
+  await sleep(1500)
+  expect(used).not.toHaveBeenCalled()
+  finish[1]()
+  await use
+  expect(await window.ask('browser:getOccupancy')).toMatchObject({ brandName: '甲' })
+  await expect(pageGate.hold(used)).rejects.toMatchObject({ code: 'browser_busy' })
+  finish[0]()
+  await outcome
+  await pageGate.hold(used)
+  expect(banners).toEqual(['甲', null])
+  expect(window.heard('browser:occupancyChanged').map(owner => owner?.brandName ?? null)).toEqual(banners)
+})
+
+test('a waiting run says why it never began', async () => {
+  const { addBrand, fire, untilAsked, db, window, chats, scheduledRuns, pool } = await setUp(endless, endless)
+  const brand = addBrand('甲')
+  const runs = [await fire('first', brand), await fire('paused', brand)]
+  await untilAsked(1)
+  db.exec("UPDATE cron_tasks SET status = 'paused' WHERE name = 'paused'")
+  runs.push(await fire('second', brand), await fire('last', brand))
+  await window.ask('cron:stopRun', runs[0])
+  await untilAsked(2)
+  scheduledRuns.stop()
+  await pool.stopAll()
+  await Promise.all(runs.map(({ outcome }) => outcome))
+  expect(chats().map(({ title, runError }) => `${title} ${runError?.split('::')[2]}`)).toEqual([
+    'last app_closed',
+    'second worker_stopped',
+    'paused task_skipped',
+    'first aborted',
+  ])
 })
 
 test("the first key ends the practice brand's default tasks, but no others", async () => {
@@ -123,16 +173,16 @@ test('a run whose time is up does not end the answer to a user who wrote in its 
   expect(await brand.call('state.get', {}, { threadId })).toMatchObject({ isRunning: true })
 })
 
-test("stopping or deleting a run, or its worker's death, passes the browser on", async () => {
+test("stopping or deleting a run, or its worker's death, lets the next run begin", async () => {
   const { addBrand, fire, phases, window, model, untilAsked, pool, chats } = await setUp(
     endless,
     endless,
     '好',
   )
-  const [a, b] = [addBrand('甲'), addBrand('乙')]
+  const a = addBrand('甲')
   const running = await fire('running', a)
   const [waiting, deleted] = [await fire('waiting', a), await fire('deleted', a)]
-  const [killed, last] = [await fire('killed', a), await fire('last', b)]
+  const [killed, last] = [await fire('killed', a), await fire('last', a)]
   await untilAsked(1)
 
   expect(await window.ask('cron:stopRun', waiting)).toEqual({ success: true, phase: 'queuing' })
@@ -161,14 +211,13 @@ test("stopping or deleting a run, or its worker's death, passes the browser on",
   expect(await window.ask('cron:stopRun', last)).toEqual({ success: false, reason: 'not_found' })
 })
 
-test('a run whose time is up has stopped before the next one begins', async () => {
+test('a run whose time is up has stopped before the next one begins, whose own time begins then', async () => {
   const { addBrand, fire, window, model } = await setUp(endless, '好')
   const brand = addBrand('甲')
-  const slowRun = await fire('slow', brand, 0.1)
-  const [impatient, next] = [await fire('impatient', brand, 0.001), await fire('next', brand)]
+  const slowRun = await fire('slow', brand, 0.15)
+  const next = await fire('next', brand, 0.1)
 
-  expect(await impatient.outcome).toEqual({ status: 'timeout', error: '浏览器排队超时' })
-  expect(await slowRun.outcome).toEqual({ status: 'timeout', error: '执行超时（0.1分钟）' })
+  expect(await slowRun.outcome).toEqual({ status: 'timeout', error: '执行超时（0.15分钟）' })
   await model.requests[0].closed
   expect(await next.outcome).toEqual({ status: 'completed' })
   const position = (threadId: string, step: string) =>

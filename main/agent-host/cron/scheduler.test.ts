@@ -50,14 +50,16 @@ test('restores the active tasks without making up missed times, and follows late
   expect(fired).toEqual(['restored 09:01:00', 'created 09:02:00', 'created 09:04:00'])
 })
 
-test('drops fire times while a run is going, until its time is up', async () => {
-  const { tasks, scheduler, fired, results, task } = setUp(() => new Promise(() => {}))
-  const { id } = tasks.create(task('slow', '*/2 * * * *', { timeout_minutes: 3 }))
+test('drops fire times while a run is waiting or going, however long that takes', async () => {
+  const outcome = { status: 'timeout', error: '执行超时（1分钟）' }
+  const waitThreeMinutes = () => new Promise<any>(resolve => setTimeout(resolve, 3 * 60_000, outcome))
+  const { tasks, scheduler, fired, results, task } = setUp(waitThreeMinutes)
+  const { id } = tasks.create(task('slow', '*/2 * * * *', { timeout_minutes: 1 }))
   scheduler.start()
   await pass(6)
   expect(fired).toEqual(['slow 09:02:00', 'slow 09:06:00'])
   expect(results).toMatchObject([
-    { task_id: id, brand_id: 'brand', status: 'timeout', error_message: '执行超时（3分钟）' },
+    { task_id: id, brand_id: 'brand', status: 'timeout', error_message: outcome.error },
   ])
   expect(tasks.get(id).last_run_at).toBe(new Date(2026, 0, 5, 9, 2).toISOString())
 })

@@ -1,9 +1,7 @@
 import { Cron } from 'croner'
 import { isCronExpression } from '../../../common/cron'
 import { errorMessage } from '../../../common/error-message'
-import type { CronTask } from '../../../common/schemas/cron-tasks'
 import type { Track } from '../../../common/usage-events'
-import { within } from '../../../common/within'
 import { createScopedLogger } from '../../base/log'
 import type { CronTaskRepo } from '../../db/cron-task-repo'
 import type { ScheduledTask, TaskScheduler } from '../scheduled-tasks'
@@ -12,13 +10,6 @@ export interface RunOutcome {
   status: 'completed' | 'timeout' | 'failed'
   error?: string
 }
-
-export const timeoutMinutesOf = (task: Pick<CronTask, 'timeout_minutes'>) => task.timeout_minutes ?? 30
-
-export const timedOut = (minutes: number): RunOutcome => ({
-  status: 'timeout',
-  error: `执行超时（${minutes}分钟）`,
-})
 
 interface Dependencies {
   tasks: CronTaskRepo
@@ -88,7 +79,7 @@ export class CronScheduler implements TaskScheduler {
     }
   }
 
-  async #runAndRecord({ id, task_type, ...scheduled }: ScheduledTask) {
+  async #runAndRecord({ id, task_type }: ScheduledTask) {
     const { tasks, track, onRecorded } = this.#dependencies
     const startedAt = new Date()
     const stored = tasks.find(id)
@@ -100,7 +91,7 @@ export class CronScheduler implements TaskScheduler {
     }
     track('sys_cron_task_execute', { ...identity, trigger_type: 'schedule' })
 
-    const { status, error } = await this.#run(id, timeoutMinutesOf(stored ?? scheduled))
+    const { status, error } = await this.#run(id)
     const durationMs = Date.now() - startedAt.getTime()
     track('sys_cron_task_complete', { ...identity, status, duration_ms: durationMs, error_message: error })
     log[error ? 'error' : 'info']('任务执行结束:', id, status, `耗时: ${durationMs} ms`, error ?? '')
@@ -109,14 +100,12 @@ export class CronScheduler implements TaskScheduler {
     onRecorded()
   }
 
-  /** The timeout counts from the fire time and only ends this wait; the executor stops the run itself. */
-  async #run(id: string, minutes: number): Promise<RunOutcome> {
-    const timeUp = new Error('The run took too long')
+  /** A run may wait for hours before its time limit begins to count, so only the executor ends it. */
+  async #run(id: string): Promise<RunOutcome> {
     try {
-      const outcome = await within(minutes * 60_000, this.#dependencies.execute(id), () => timeUp)
-      return outcome ?? { status: 'completed' }
+      return (await this.#dependencies.execute(id)) ?? { status: 'completed' }
     } catch (error) {
-      return error === timeUp ? timedOut(minutes) : { status: 'failed', error: errorMessage(error) }
+      return { status: 'failed', error: errorMessage(error) }
     }
   }
 }

@@ -109,6 +109,7 @@ export function createBrowserHandlers({ userDataDir, auditLogger, searches }: Br
 
     async browserTakeover({ reason }, context) {
       audit('browser_takeover', context, { reason, phase: 'request' })
+      await searches.pageGate.admit(context)
       await requireOpenPage(context)
       const data = await context.browserHost.requestTakeover(reason, { signal: context.signal })
       audit('browser_takeover', context, { url: data.currentUrl, phase: 'complete' })

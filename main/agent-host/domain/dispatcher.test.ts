@@ -9,7 +9,7 @@ const done = () => ({ data: 'done' })
 const dispatch = createDispatcher({
   handlers: { browserClick: done, browserStatus: done, browserWait: done, 'cron:update': done },
   getBrowserHost: () => ({}) as BrowserHost,
-  pageGate: new PageGate(() => OTHER_RUN),
+  pageGate: new PageGate({ getOccupancy: () => OTHER_RUN, claimPage: async () => {} }),
   pushBrands() {},
 })
 
