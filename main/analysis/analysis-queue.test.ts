@@ -1,12 +1,13 @@
 import { json } from 'node:stream/consumers'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { MS_PER_DAY } from '../../common/business-day'
 import { startPlatform, startTestService } from '../../service/testing'
 import { IndexAggregationService } from './index-aggregation-service'
 import { SearchResultAnalysisService } from './search-result-analysis-service'
 import { addAnswer, openAnalysisTest } from './testing'
 
 /** Queues so many answers for the local service, whose model answers with the given status. */
-async function openQueue(answers: number, statusOf: (answer: number) => number) {
+async function openQueue(answers: number, statusOf: (answer: number) => number, answerMs = 20) {
   const asked: number[] = []
   let active = 0
   let mostActive = 0
@@ -15,7 +16,7 @@ async function openQueue(answers: number, statusOf: (answer: number) => number) 
     const number = Number(/第(\d+)条/.exec(messages.at(-1).content)![1])
     asked.push(number)
     mostActive = Math.max(mostActive, ++active)
-    await new Promise(resolve => setTimeout(resolve, 20))
+    await new Promise(resolve => setTimeout(resolve, answerMs))
     active--
     response.statusCode = statusOf(number)
     response.end(JSON.stringify({ choices: [{ message: { content: '{"summary":"摘要"}' } }] }))
@@ -40,7 +41,7 @@ async function openQueue(answers: number, statusOf: (answer: number) => number) 
       search_result_id: addAnswer(db, { result_content: `第${i}条。` }),
       brand_id: 'brand',
     })
-  return { runner, asked, getMostActive: () => mostActive }
+  return { runner, jobRepo, asked, getMostActive: () => mostActive }
 }
 
 test.each([500, 403])(
@@ -60,6 +61,25 @@ test.each([500, 403])(
     expect(getMostActive()).toBeGreaterThan(1)
   },
 )
+
+test('the next answers are sent soon after the earlier ones are done, although the queue is checked every half minute', async () => {
+  const { runner, asked } = await openQueue(15, () => 200, 500)
+  runner.start()
+  onTestFinished(() => runner.stop())
+  await runner.processNext()
+  expect(asked.length).toBeLessThanOrEqual(10)
+  await expect.poll(() => runner.describeQueue().waiting, { timeout: 20_000 }).toEqual({})
+  expect(asked).toHaveLength(15)
+})
+
+test('an answer that has waited for its turn for days is not given up', async () => {
+  const { runner, jobRepo } = await openQueue(1, () => 200, 500)
+  await runner.processNext()
+  vi.useFakeTimers({ now: Date.now() + 2 * MS_PER_DAY, toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  for (let polls = 0; polls < 12; polls++) await runner.processNext()
+  expect(jobRepo.list()).not.toMatchObject([{ status: 'failed' }])
+})
 
 test('a key without credit stops the queue before it has sent every answer', async () => {
   const { runner, asked } = await openQueue(50, () => 402)

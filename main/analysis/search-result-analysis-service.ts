@@ -49,13 +49,17 @@ export interface AnalysisDependencies extends AnalysisRepositories, DeepAnalysis
 export const JOB_EXPIRED_MESSAGE = 'JOB_EXPIRED: 任务超过 24 小时分析时效，已放弃'
 const IN_FLIGHT_CAP = 1
 const LOCAL_IN_FLIGHT_CAP = 10
+const LOCAL_POLL_INTERVAL_MS = 2000
 const FATAL_POLL_CODES = ['LLM_KEY_NOT_FOUND', 'DEEP_ANALYSIS_VALIDATION_ERROR']
 const NAME = '[SearchResultAnalysisService]'
 
 /** Processes the queue of analysis jobs. Each tick polls the submitted jobs and fills the room that was free before. */
 export class SearchResultAnalysisService {
   #timerId: NodeJS.Timeout | null = null
+  /** Set while the local service is analysing answers, so that the next ones need not wait for the interval to end. */
+  #earlyTick?: NodeJS.Timeout
   #isRunning = false
+  #isAnalysing = false
   #isStopped = false
   readonly #submitBackoff = new ServiceBackoff()
   readonly #refusedPolls = new RefusedPolls()
@@ -75,6 +79,7 @@ export class SearchResultAnalysisService {
 
   stop() {
     if (this.#timerId) clearInterval(this.#timerId)
+    clearTimeout(this.#earlyTick)
     this.#timerId = null
     this.#isStopped = true
     log.info(`${NAME} 已停止`)
@@ -87,12 +92,16 @@ export class SearchResultAnalysisService {
   async processNext() {
     if (this.#isRunning) return
     this.#isRunning = true
+    clearTimeout(this.#earlyTick)
+    const { isServiceLocal } = this.dependencies
     try {
       let hasProgressed: boolean
       do {
         hasProgressed = await this.#handleTick()
         this.dependencies.onTick?.()
-      } while (this.dependencies.isServiceLocal && hasProgressed && !this.#isStopped)
+      } while (isServiceLocal && hasProgressed && !this.#isStopped)
+      if (this.#timerId && isServiceLocal && this.#isAnalysing)
+        this.#earlyTick = setTimeout(() => this.processNext(), LOCAL_POLL_INTERVAL_MS)
     } catch (error) {
       log.error(`${NAME} tick 异常:`, error)
     } finally {
@@ -123,7 +132,8 @@ export class SearchResultAnalysisService {
       const job = jobRepo.acquireNextPending()
       if (job && (await this.#submitJob(job, token))) hasProgressed = true
     }
-    if (this.#obstacle || (!inFlight.length && !hasProgressed)) this.#pace.end()
+    this.#isAnalysing = !this.#obstacle && (inFlight.length > 0 || hasProgressed)
+    if (!this.#isAnalysing) this.#pace.end()
     return hasProgressed
   }
 
@@ -160,7 +170,8 @@ export class SearchResultAnalysisService {
     if (status !== 'pending' && status !== 'running') return this.#handleFailedPoll(job, reply)
     if (errorCode === ANALYSIS_STOPPED) this.#foundObstacle = reason
     else if (reason) this.#refusedPolls.note(job, reason)
-    else if (this.#isStale(job)) this.#noteRefusal(job)
+    // The local service always finishes, but an answer may have waited for credit or its turn for longer than a day.
+    else if (this.#isStale(job) && !this.dependencies.isServiceLocal) this.#noteRefusal(job)
     else this.#refusedPolls.forget(job)
   }
 
