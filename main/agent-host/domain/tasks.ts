@@ -19,7 +19,7 @@ export function createTaskHandlers({ db, auditLogger, tasks }: TaskDependencies)
     // Only the user may give a task a longer timeout, since it holds the browser for that long.
     'cron:create'({ timeout_minutes: _timeout, is_default: _isDefault, ...fields }, { brandId }) {
       auditLogger.log('cron:create', { brandId, taskName: fields.name })
-      const others = listTasks(brandId)
+      const others = listTasks(brandId).filter(isKept)
       const namesake = others.find(({ name }) => name === fields.name)
       if (namesake)
         throw new AppError(
@@ -41,12 +41,15 @@ export function createTaskHandlers({ db, auditLogger, tasks }: TaskDependencies)
   } satisfies DomainHandlers
 }
 
+/** A task that was deleted in a conversation stays stored, so that it can be activated again. */
+const isKept = ({ status }: CronTask) => status !== 'deleted'
+
 const describeTask = ({ id, name, cron_expression, status, prompt }: CronTask) =>
   `- ${name}（id ${id}，${cron_expression}，${status}）：${prompt}`
 
 /** Finds a task by its id or name. If none or several match, the error lists all. */
 function findTask(tasks: CronTask[], idOrName: string): CronTask {
-  const matches = tasks.filter(({ id, name }) => id === idOrName || name === idOrName)
+  const matches = tasks.filter(task => task.id === idOrName || (task.name === idOrName && isKept(task)))
   if (matches.length === 1) return matches[0]
   const problem = matches.length ? `有 ${matches.length} 个任务叫“${idOrName}”` : `没有叫“${idOrName}”的任务`
   const list = tasks.map(describeTask).join('\n') || '（无）'

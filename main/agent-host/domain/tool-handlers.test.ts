@@ -304,6 +304,13 @@ describe('writing', () => {
       `没有叫“每周报告”的任务。现有的任务如下，请用 id 修改用户说的那一个，不要另建：\n- 周报（id ${task.id}，0 9 * * 1，paused）：写`,
     )
 
+    // A deleted task stands in nobody's way, but can be activated again by its id.
+    await call('cron:update', { task_id: '周报', status: 'deleted' })
+    const { data: successor } = await call('cron:create', fields)
+    expect(successor.other_tasks).toEqual([])
+    expect((await call('cron:update', { task_id: '周报', status: 'paused' })).data.id).toBe(successor.id)
+    expect((await call('cron:update', { task_id: task.id, status: 'active' })).data.id).toBe(task.id)
+
     const { id } = new CronTaskRepo(db).create({
       ...fields,
       task_type: 'prompt',
