@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { asList, fieldsOf } from '../../common/unknown-values'
-import { defineTool } from './define-tool'
+import { defineTool, FailureReport } from './define-tool'
 
 const refusal = (error: string, code: string) => JSON.stringify({ success: false, error, code })
 const describeFailure = (message: string) => refusal(message, 'DB_ERROR')
@@ -25,9 +25,8 @@ cron_expression 必须是标准的 5 段表达式（分 时 日 月 周），由
   }),
   async call({ description, cron_expression, task_name: name = description, prompt = description }, run) {
     if (run.triggerSource === 'cron_job')
-      return refusal(
-        '本次对话就是定时任务的一次执行，不能再创建任务。请直接做任务里写的事。',
-        'SCHEDULED_RUN',
+      throw new FailureReport(
+        refusal('本次对话就是定时任务的一次执行，不能再创建任务。请直接做任务里写的事。', 'SCHEDULED_RUN'),
       )
     const task = await run.send('cron:create', {
       brandId: run.brandId,
@@ -66,9 +65,8 @@ export const updateScheduledTask = defineTool({
   }),
   async call({ task_id, ...changes }, { send, brandId }) {
     if (Object.values(changes).every(value => value === undefined))
-      return refusal(
-        '至少需要提供一个需要更新的字段（name / cron_expression / prompt / status）',
-        'NO_UPDATES',
+      throw new FailureReport(
+        refusal('至少需要提供一个需要更新的字段（name / cron_expression / prompt / status）', 'NO_UPDATES'),
       )
     const task = await send('cron:update', { brandId, task_id, ...changes })
     const message = [`定时任务「${changes.name ?? '(名称未变)'}」已更新`]

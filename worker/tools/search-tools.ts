@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { SEARCH_PLATFORMS } from '../../common/ai-platforms'
-import { defineTool } from './define-tool'
+import { fieldsOf } from '../../common/unknown-values'
+import { defineTool, FailureReport } from './define-tool'
 
 const describeFailure = (error: string) => JSON.stringify({ success: false, error })
 
@@ -17,10 +18,12 @@ export const searchAiPlatform = defineTool({
     query: z.string().describe('要问平台的一个问题'),
   }),
   async call({ platform_code, query }, { send, brandId, triggerSource, runId }) {
-    if (!platform_code) return describeFailure('必须提供 platform_code')
-    if (!query) return describeFailure('必须提供 query')
+    if (!platform_code) throw new Error('必须提供 platform_code')
+    if (!query) throw new Error('必须提供 query')
     const payload = { brand_id: brandId, platform_code, query, triggerSource, run_id: runId }
-    return JSON.stringify(await send('aiPlatform:search', payload))
+    const reply = await send('aiPlatform:search', payload)
+    if (fieldsOf(reply).success === false) throw new FailureReport(JSON.stringify(reply))
+    return JSON.stringify(reply)
   },
   describeFailure,
 })

@@ -279,6 +279,19 @@ describe('a tool', () => {
     expect(result).toMatchObject({ status, content: expect.stringContaining(words) })
   })
 
+  test.each([
+    ['search_ai_platform', { platform_code: 'kimi', query: '灯' }, { success: false, error: '没有密钥' }],
+    ['create_scheduled_task', { description: '周报', cron_expression: '0 9 * * 1' }, PENDING],
+    ['update_scheduled_task', { task_id: 't' }, PENDING],
+  ])(
+    '%s reports a refusal as a failure, so that the agent is kept from repeating it',
+    async (name, args, reply) => {
+      const call = { type: 'tool_call', id: 'call', name, args }
+      const result = await callTool(name, call, reply, { trigger_source: 'cron_job' }).answer
+      expect(result).toMatchObject({ status: 'error', content: expect.stringContaining('"success":false') })
+    },
+  )
+
   test('a sync repairs what it can, and leaves out and reports the other entries', async () => {
     const opportunities = [
       { type: ' THREAT ', title: '甲', description: '长'.repeat(600), extra: 1 },
