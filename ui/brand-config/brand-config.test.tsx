@@ -344,12 +344,16 @@ describe('records', () => {
     await open(input)
     clickIcon('编辑')
     type(field('请输入产品介绍'), '长长的介绍')
-    type(field('输入别名后按 Enter 添加'), '小')
+    const alias = () => field('输入别名后按 Enter 添加')
+    type(alias(), '小')
+    alias().focus()
+    fireEvent.blur(alias()) // The user switches to another window.
     cleanup()
 
     await open(input)
-    expect([description(), field('输入别名后按 Enter 添加').value]).toEqual(['长长的介绍', '小'])
+    expect([description(), alias().value]).toEqual(['长长的介绍', '小'])
     expect(notice()).toBe('已恢复您上次填写、还没有保存的内容。')
+    await waitFor(() => expect(document.activeElement).toBe(alias()))
     fireEvent.keyDown(dialog(), { key: 'Escape' })
     cleanup()
 

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { fireEvent, screen } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import '../testing-bridge'
 import { readScreen, renderScreen } from '../testing-screen'
@@ -35,7 +35,10 @@ test('links are added by key or on leaving the field, once each, and can be take
   expect(enter('', 'Backspace')).toEqual(['a.example', '', undefined])
 
   type('c.example')
-  fireEvent.blur(field())
+  field().focus()
+  fireEvent.blur(field()) // The user switches to another window.
+  expect(links!.links).toHaveLength(1)
+  act(() => field().blur())
   expect(readScreen()).toEqual([
     '品牌网页与社交链接 a.example [移除链接 https://a.example] c.example [移除链接 https://c.example] [输入网页或社交链接]',
   ])

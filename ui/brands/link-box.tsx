@@ -3,6 +3,7 @@ import { type ClipboardEvent, type FocusEvent, type KeyboardEvent, useId, useRef
 import { useKeptEdits } from '../kept-edits'
 import { cn } from '../kit/cn'
 import { fieldStyles } from '../kit/field'
+import { hasLeft } from '../kit/has-left'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { validateAndGetUrl } from './web-address'
@@ -100,7 +101,7 @@ export function LinkBox({
 
   // Adding a chip or an error on blur could move the button away from under the pointer.
   const onBlur = (event: FocusEvent) => {
-    if (!event.relatedTarget?.closest('footer')) commit()
+    if (hasLeft(event) && !event.relatedTarget?.closest('footer')) commit()
   }
 
   return (

@@ -1,9 +1,10 @@
 import { X } from 'lucide-react'
-import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, useRef, useState } from 'react'
 import { useKeptText } from '../../kept-edits'
 import { Badge } from '../../kit/badge'
 import { cn } from '../../kit/cn'
 import { fieldStyles, useField } from '../../kit/field'
+import { hasLeft } from '../../kit/has-left'
 import { text } from '../../texts'
 
 const t = text('workspace')
@@ -29,6 +30,8 @@ export function TagInput({
 }) {
   const { required, ...field } = useField()
   const [draft, setDraft] = useKeptText(typedKey)
+  // The dialog gives the focus back to a text that was kept, so that leaving the field still adds it.
+  const [isRestored] = useState(!!draft)
   const input = useRef<HTMLInputElement>(null)
   // Stored lists may hold a text twice.
   const tags = [...new Set(values)]
@@ -92,6 +95,7 @@ export function TagInput({
       <input
         ref={input}
         {...field}
+        data-autofocus={isRestored || undefined}
         aria-required={required}
         className="h-6 w-20 grow bg-transparent px-1.5 outline-none placeholder:text-muted-foreground focus-visible:outline-none"
         placeholder={tags.length === 0 ? placeholder : undefined}
@@ -100,7 +104,7 @@ export function TagInput({
         onChange={event => setDraft(event.target.value)}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
-        onBlur={() => add(draft)}
+        onBlur={event => hasLeft(event) && add(draft)}
       />
     </div>
   )
