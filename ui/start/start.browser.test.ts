@@ -135,12 +135,6 @@ test.each([
 ])('a new brand is offered when the one on the service %s', async (_, prepare) => {
   prepare()
   await open()
-  // Shorten the wait, which is too long for a test.
-  await window.page.evaluateOnNewDocument(() => {
-    const { timeout } = AbortSignal
-    AbortSignal.timeout = () => timeout.call(AbortSignal, 1000)
-  })
-  await window.page.reload()
   await shown('上传品牌资料')
   expect(await dialogs()).toEqual(['新建品牌'])
   expect(await window.page.$$('[data-sonner-toast]')).toEqual([])
