@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { z } from 'zod'
 import * as bridge from '../common/ipc/bridge-api'
 import { callForms } from '../common/ipc/bridge-script'
@@ -8,7 +8,6 @@ import { requests } from '../common/ipc/requests'
 import { callApi, startTestService } from '../service/testing'
 import { useDesktop } from './support/use-desktop'
 
-vi.setConfig({ testTimeout: 60_000 }) // Each test starts the application, some of them twice.
 const desktop = useDesktop()
 const inUserData = (...path: string[]) => join(desktop.userDataDir, ...path)
 
