@@ -21,8 +21,11 @@ async function openQueue(answers: number, statusOf: (answer: number) => number, 
     response.statusCode = statusOf(number)
     response.end(JSON.stringify({ choices: [{ message: { content: '{"summary":"摘要"}' } }] }))
   })
+  let hours = 0
   const service = await startTestService({
     settings: { ANALYSIS_URL: url, ANALYSIS_MODEL: 'm', ANALYSIS_KEY: 'k' },
+    now: () => Date.now() + hours * 3_600_000,
+    accessTokenSeconds: 1e6,
   })
   const { access_token: token } = await service.signUp('lin')
   const { db, repositories } = openAnalysisTest()
@@ -41,7 +44,8 @@ async function openQueue(answers: number, statusOf: (answer: number) => number, 
       search_result_id: addAnswer(db, { result_content: `第${i}条。` }),
       brand_id: 'brand',
     })
-  return { runner, jobRepo, asked, getMostActive: () => mostActive }
+  const passHours = (count: number) => void (hours += count)
+  return { runner, jobRepo, asked, passHours, getMostActive: () => mostActive }
 }
 
 test.each([500, 403])(
@@ -70,6 +74,26 @@ test('the next answers are sent soon after the earlier ones are done, although t
   expect(asked.length).toBeLessThanOrEqual(10)
   await expect.poll(() => runner.describeQueue().waiting, { timeout: 20_000 }).toEqual({})
   expect(asked).toHaveLength(15)
+})
+
+test('after a breakdown of the model, its answers are analysed within a few checks of the queue', async () => {
+  let status = 502
+  const { runner, passHours } = await openQueue(30, () => status)
+  await vi.waitFor(
+    async () => {
+      await runner.processNext()
+      expect(runner.describeQueue().refused.brand?.count).toBe(30)
+    },
+    { timeout: 20_000 },
+  )
+  status = 200
+  passHours(24)
+  let checks = 0
+  for (; runner.describeQueue().waiting.brand; checks++) {
+    await runner.processNext()
+    await new Promise(resolve => setTimeout(resolve, 200))
+  }
+  expect(checks).toBeLessThan(10)
 })
 
 test('an answer that has waited for its turn for days is not given up', async () => {

@@ -22,16 +22,20 @@ export class RefusedPolls {
     this.#jobs.delete(id)
   }
 
+  has({ id }: AnalysisJob) {
+    return this.#jobs.has(id)
+  }
+
   isSetAside({ id }: AnalysisJob) {
     return (this.#jobs.get(id)?.polls ?? 0) >= MAX_REFUSED_POLLS
   }
 
-  /** Returns the job whose turn it is among those that are set aside. Forgets the jobs that are no longer submitted. */
-  nextSetAside(submitted: AnalysisJob[]): AnalysisJob[] {
+  /** Returns the jobs whose turn it is among those that are set aside. Forgets the jobs that are no longer submitted. */
+  nextSetAside(submitted: AnalysisJob[], most: number): AnalysisJob[] {
     const byId = new Map(submitted.map(job => [job.id, job]))
     for (const id of this.#jobs.keys()) if (!byId.has(id)) this.#jobs.delete(id)
-    const next = [...this.#jobs.keys()].map(id => byId.get(id)!).find(job => this.isSetAside(job))
-    return next ? [next] : []
+    const known = [...this.#jobs.keys()].map(id => byId.get(id)!)
+    return known.filter(job => this.isSetAside(job)).slice(0, most)
   }
 
   /** Counts the answers that can't be analysed, each brand's with the latest reason. */

@@ -115,7 +115,7 @@ export class SearchResultAnalysisService {
     const cap = isServiceLocal ? LOCAL_IN_FLIGHT_CAP : IN_FLIGHT_CAP
     const submitted = jobRepo.listProcessingWithServerJob()
     const inFlight = submitted.filter(job => !this.#refusedPolls.isSetAside(job)).slice(0, cap)
-    const polled = [...inFlight, ...this.#refusedPolls.nextSetAside(submitted)]
+    const polled = [...inFlight, ...this.#refusedPolls.nextSetAside(submitted, cap)]
     this.#foundObstacle = null
     for (const job of polled) await this.#pollServerJob(job)
     this.#obstacle = this.#foundObstacle
@@ -132,7 +132,8 @@ export class SearchResultAnalysisService {
       const job = jobRepo.acquireNextPending()
       if (job && (await this.#submitJob(job, token))) hasProgressed = true
     }
-    this.#isAnalysing = !this.#obstacle && (inFlight.length > 0 || hasProgressed)
+    const isWorking = hasProgressed || inFlight.some(job => !this.#refusedPolls.has(job))
+    this.#isAnalysing = isWorking && !this.#obstacle
     if (!this.#isAnalysing) this.#pace.end()
     return hasProgressed
   }
