@@ -957,7 +957,8 @@ describe('the navigation', () => {
     expect(brands).toHaveLength(2)
     expect(asked()).toEqual([
       '删除品牌',
-      `「${name}」将从应用中移除，它的定时任务也会停止，之后不能在应用中恢复。它的数据不会从这台电脑上删除，文件保留在：/data/brands/${deleted}`,
+      `「${name}」会从应用中移除，定时任务也会停止，之后无法在应用中恢复。`,
+      `它的数据不会从这台电脑上删除，文件保留在：/data/brands/${deleted}`,
       '[取消] [确认删除]',
     ])
     await click('确认删除')

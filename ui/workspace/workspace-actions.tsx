@@ -43,8 +43,8 @@ export function createWorkspaceActions({
   const { brandId } = conversations.agent
   const { queryKey } = opportunitiesQuery(brandId)
   const findOpportunity = (id: string) => client.getQueryData(queryKey)?.find(item => item.id === id)
-  const confirmLoss = (title: string, description: string, confirmLabel?: string) =>
-    confirm({ title, description, confirmLabel, variant: 'destructive' })
+  const confirmLoss = (title: string, description: string) =>
+    confirm({ title, description, variant: 'destructive' })
 
   /** Resolves to whether the user may leave the active conversation. A streaming run is stopped first, if they agree. */
   async function mayLeave(key: 'selectChat' | 'switchBrand' | 'createBrand' | 'goToSettings' | 'signOut') {
@@ -155,12 +155,18 @@ export function createWorkspaceActions({
 
     async deleteBrand(id: string, name: string) {
       const { data: folder } = await desktopAPI.localfiles.readInfo(`brands/${id}`)
-      const question = [
-        `「${name}」将从应用中移除，它的定时任务也会停止，之后不能在应用中恢复。`,
-        '它的数据不会从这台电脑上删除',
-        folder ? `，文件保留在：${folder.fullPath}` : '。',
-      ].join('')
-      if (!(await confirmLoss('删除品牌', question, '确认删除'))) return
+      const isConfirmed = await confirm({
+        title: '删除品牌',
+        description: `「${name}」会从应用中移除，定时任务也会停止，之后无法在应用中恢复。`,
+        children: (
+          <p className="mt-2 text-body-sm wrap-anywhere text-muted-foreground select-text">
+            它的数据不会从这台电脑上删除{folder ? `，文件保留在：${folder.fullPath}` : '。'}
+          </p>
+        ),
+        confirmLabel: '确认删除',
+        variant: 'destructive',
+      })
+      if (!isConfirmed) return
       try {
         await archiveBrand(id)
         toast.dismiss(createdNoticeId(id))
