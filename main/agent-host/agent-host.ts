@@ -49,7 +49,7 @@ export function createAgentHost(dependencies: Dependencies) {
   const scheduledRuns = createScheduledRuns({
     ...dependencies,
     pool,
-    isPageInUse: exceptRunId => events.isPageInUse(exceptRunId),
+    isChatOnPage: () => events.isChatOnPage(),
   })
   const dispatch = createDispatcher({
     ...dependencies,

@@ -5,7 +5,7 @@ import type {
   WorkerAppEvent,
   WorkerIdentity,
 } from '../../common/agent/messages'
-import type { ProtocolEvent } from '../../common/agent/protocol'
+import { type ProtocolEvent, toTriggerSource } from '../../common/agent/protocol'
 import { formatStructuredError } from '../../common/agent/structured-error'
 import type { BrowserHost } from '../browser/browser-host'
 import type { TrackingManager } from '../telemetry/tracking-manager'
@@ -13,12 +13,15 @@ import type { StreamRoutes } from './stream-routes'
 import type { WorkerExit } from './supervisor'
 import { workerCrashed, workerKey } from './worker-pool'
 
+/** The user reads an answer before they go on, and then expects to find the page as it was. */
+const PAGE_KEPT_FOR_CHAT_MS = 2 * 60_000
+
 interface Run {
   runId: string
   /** Present once the run has used the embedded page. */
   releasePage?: () => void
-  /** Whether the agent has worked on the page itself, and not only asked AI platforms. */
-  drivesPage?: boolean
+  /** Whether a chat's agent has worked on the page itself, and not only asked AI platforms. */
+  isChatOnPage?: boolean
 }
 
 /** Passes the workers' events on to the window, and tells it what has stopped when a worker crashes. */
@@ -30,6 +33,7 @@ export class WorkerEvents {
   /** The threads whose run has stopped to ask the user something, by worker. */
   readonly #asking = new Map<string, Set<string>>()
   readonly #exited = new Set<string>()
+  #chatLeftPageAt = -Infinity
 
   constructor(routes: StreamRoutes, track: TrackingManager['track']) {
     this.#routes = routes
@@ -52,6 +56,7 @@ export class WorkerEvents {
       else if (run?.runId === runId) {
         runs.delete(threadId)
         run.releasePage?.()
+        if (run.isChatOnPage) this.#chatLeftPageAt = performance.now()
       }
     }
     this.#routes.broadcast(event)
@@ -66,19 +71,20 @@ export class WorkerEvents {
   /** Keeps the embedded page open until the thread's run ends, whichever conversation is in view. */
   handleDomainRequest(
     worker: WorkerIdentity,
-    { method, threadId = '' }: Pick<AgentDomainRequest, 'method' | 'threadId'>,
+    { method, threadId = '', payload }: Pick<AgentDomainRequest, 'method' | 'threadId' | 'payload'>,
     browserHost: Pick<BrowserHost, 'keepOpen'> | undefined,
   ) {
     const run = this.#runs.get(workerKey(worker))?.get(threadId)
     if (!run || !mayUsePage(method)) return
     run.releasePage ??= browserHost?.keepOpen()
-    run.drivesPage ||= BROWSER_METHODS.has(method)
+    const isScheduled = toTriggerSource(Object(payload).triggerSource) === 'cron_job'
+    run.isChatOnPage ||= !isScheduled && BROWSER_METHODS.has(method)
   }
 
-  isPageInUse(exceptRunId: string) {
-    return [...this.#runs.values()].some(runs =>
-      [...runs.values()].some(({ drivesPage, runId }) => drivesPage && runId !== exceptRunId),
-    )
+  /** Whether a chat whose agent works on the embedded page is still going on. */
+  isChatOnPage() {
+    if (performance.now() - this.#chatLeftPageAt < PAGE_KEPT_FOR_CHAT_MS) return true
+    return [...this.#runs.values()].some(runs => [...runs.values()].some(run => run.isChatOnPage))
   }
 
   handleHealth(worker: WorkerIdentity, health: RuntimeHealth) {

@@ -92,7 +92,12 @@ test('a run has the page to itself from its first call that needs it, after the 
   await sleep(1500)
   expect(used).not.toHaveBeenCalled()
   finish[1]()
+  await sleep(1500)
+  expect(used).not.toHaveBeenCalled()
+  const now = performance.now.bind(performance)
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 120_000)
   await use
+  clock.mockRestore()
   expect(await window.ask('browser:getOccupancy')).toMatchObject({ brandName: '甲' })
   await expect(pageGate.hold(used)).rejects.toMatchObject({ code: 'browser_busy' })
   finish[0]()

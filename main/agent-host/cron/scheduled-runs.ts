@@ -25,8 +25,8 @@ interface Dependencies {
   track: Track
   broadcast: Broadcast
   getBrowserHost(): BrowserHost | undefined
-  /** Whether the agent of any other run has worked on the embedded page and is still at work. */
-  isPageInUse(exceptRunId: string): boolean
+  /** Whether a chat whose agent works on the embedded page is still going on. */
+  isChatOnPage(): boolean
 }
 
 /** Creates the services that run scheduled tasks through the agent, one at a time. */
@@ -37,7 +37,7 @@ export function createScheduledRuns({
   track,
   broadcast,
   getBrowserHost,
-  isPageInUse,
+  isChatOnPage,
 }: Dependencies) {
   const tasks = new CronTaskRepo(db)
   const brands = new BrandRepo(db)
@@ -81,13 +81,13 @@ export function createScheduledRuns({
 
   /**
    * Gives the embedded page to the scheduled run that is going, until it ends. Most runs never need the page. A chat
-   * whose agent is working on it may finish first.
+   * whose agent works on it may finish first.
    */
   async function claimPage(signal?: AbortSignal) {
     const run = registry.running
     if (!run) return
     const giveUpAt = performance.now() + MAX_PAGE_WAIT_MS
-    while (!run.hasPage && isPageInUse(run.runId)) {
+    while (!run.hasPage && isChatOnPage()) {
       if (performance.now() > giveUpAt)
         throw new AppError('browser_busy', '浏览器一直被用户的对话使用。请先完成不需要浏览器的部分。')
       await delay(PAGE_CHECK_MS, undefined, { signal })
