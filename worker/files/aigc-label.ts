@@ -1,10 +1,11 @@
 // The implicit label for AI-generated content that the national standard GB 45438-2025 asks for.
 import { randomUUID } from 'node:crypto'
+import { FRONT_MATTER } from '../../common/front-matter'
 import { APP_NAME } from '../../common/settings'
 import { dottedExtensionOf } from './file-types'
 
 const FRONTMATTER_EXTENSIONS = ['.md', '.markdown', '.mdx']
-const FRONTMATTER = /^(\uFEFF?[ \t\r\n]*)---\r?\n([\s\S]*?)\r?\n---(?:\r?\n|$)/
+const BLANK_START = /^\uFEFF?[ \t\r\n]*/
 
 function buildAigcLine(): string {
   const id = randomUUID()
@@ -22,20 +23,25 @@ function buildAigcLine(): string {
 
 /** Splits a text at its front matter. `fields` leaves out an earlier label. */
 function extractFrontmatter(content: string) {
-  const found = FRONTMATTER.exec(content)
+  const [blanks] = BLANK_START.exec(content)!
+  const found = FRONT_MATTER.exec(content.slice(blanks.length))
   if (!found) {
     const prefix = content.startsWith('\uFEFF') ? '\uFEFF' : ''
-    return { prefix, fields: '', body: content.slice(prefix.length), hasFrontmatter: false }
+    return { prefix, fields: '', rest: `\n\n${content.slice(prefix.length)}` }
   }
-  const [whole, prefix, block] = found
+  const [whole, block] = found
   const fields = block.split('\n').filter(line => !/^(AIGC|generated_at):/.test(line))
-  return { prefix, fields: fields.join('\n').trim(), body: content.slice(whole.length), hasFrontmatter: true }
+  return {
+    prefix: blanks,
+    fields: fields.join('\n').trim(),
+    rest: content.slice(blanks.length + whole.length),
+  }
 }
 
 /** Adds the label to the front matter of a Markdown file. Any other content is returned unchanged. */
 export function maybeInjectAigcFrontmatter(path: string, content: string): string {
   if (!FRONTMATTER_EXTENSIONS.includes(dottedExtensionOf(path))) return content
-  const { prefix, fields, body, hasFrontmatter } = extractFrontmatter(content)
+  const { prefix, fields, rest } = extractFrontmatter(content)
   const entries = [fields, buildAigcLine(), `generated_at: "${new Date().toISOString()}"`].filter(Boolean)
-  return `${prefix}---\n${entries.join('\n')}\n---\n${hasFrontmatter ? '' : '\n'}${body}`
+  return `${prefix}---\n${entries.join('\n')}\n---${rest}`
 }

@@ -148,6 +148,7 @@ test.each([
   ['a.md', '# 标题', '---\nLABEL\n---\n\n# 标题'],
   ['a.md', '\uFEFF\n---\ntitle: x\nAIGC: "old"\n---\n正文', '\uFEFF\n---\ntitle: x\nLABEL\n---\n正文'],
   ['a.markdown', '---\nnever closed', '---\nLABEL\n---\n\n---\nnever closed'],
+  ['a.md', '---\n\nQ: 怎么选？\n\n---\n正文', '---\nLABEL\n---\n\n---\n\nQ: 怎么选？\n\n---\n正文'],
   ['a.txt', '正文', '正文'],
 ])('the label of %s with %j', (path, content, labelled) => {
   expect(withoutLabel(maybeInjectAigcFrontmatter(path, content))).toBe(labelled)
