@@ -87,3 +87,23 @@ test('the agent goes before the questions, and a question that nobody waits for 
   expect(answered.slice(0, 2)).toEqual(['第一问', '你好'])
   expect(answered.slice(2).sort()).toEqual(['第三问', '第二问'])
 })
+
+test('a question that the provider always refuses as too fast fails alone', async () => {
+  const url = await startPlatform(async (request, response) => {
+    const { messages }: any = await json(request)
+    const { content } = messages.at(-1)
+    if (content === '太长') response.writeHead(429).end('{"error":{"message":"TPM limit reached"}}')
+    else response.end(JSON.stringify({ choices: [{ message: { content }, finish_reason: 'stop' }] }))
+  })
+  const service = await startTestService({
+    settings: { YUANBAO_URL: url, YUANBAO_KEY: 'sk-key' },
+    providerMinuteMs: 300,
+  })
+  const { access_token: token } = await service.signUp('lin')
+  const ask = async (query: string) =>
+    (await callApi(service, 'v1/ai-search/yuanbao/chat', { token, json: { query } })).status
+  const asked = ['太长', '一', '二', '三', '四', '五'].map(ask)
+  await sleep(100)
+  const later = ['六', '七'].map(ask)
+  expect(await Promise.all([...asked, ...later])).toEqual([429, 200, 200, 200, 200, 200, 200, 200])
+})

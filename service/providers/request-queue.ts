@@ -1,6 +1,13 @@
 import { ModelError } from './model-request'
 import { ProviderPace } from './provider-pace'
 
+/**
+ * Some requests are refused as too fast whenever they come, such as one with more words than the account may send in a
+ * minute. After the first number of refusals they let all others pass, and after the second they fail.
+ */
+const REFUSALS_BEFORE_LAST_PLACE = 3
+const MOST_REFUSALS = 10
+
 interface SenderOptions {
   /** Aborted when nobody needs the replies any more. Requests that are still waiting then leave the queue. */
   signal?: AbortSignal
@@ -83,8 +90,10 @@ class RequestQueue {
   ) {}
 
   async send<T>(request: () => Promise<T>, place: Place): Promise<T> {
+    let refusals = 0
     for (let refusal: ModelError | undefined; ; ) {
-      const sentAt = await this.#turn(place, refusal)
+      const rank = refusals < REFUSALS_BEFORE_LAST_PLACE ? place.rank : Infinity
+      const sentAt = await this.#turn({ ...place, rank }, refusal)
       let staysUntil: AbortSignal | undefined
       try {
         const reply = await request()
@@ -94,9 +103,9 @@ class RequestQueue {
       } catch (error) {
         if (!(error instanceof ModelError && error.asksToRepeat)) throw error
         refusal = error
-        if (this.pace.noteRefused(error, sentAt, this.#active - 1)) continue
-        for (const { fail } of this.#waiting.splice(0)) fail(error)
-        throw error
+        const refusesAll = !this.pace.noteRefused(error, sentAt, this.#active - 1)
+        if (refusesAll) for (const { fail } of this.#waiting.splice(0)) fail(error)
+        if (refusesAll || ++refusals === MOST_REFUSALS) throw error
       } finally {
         if (staysUntil && !staysUntil.aborted) staysUntil.addEventListener('abort', this.#end, { once: true })
         else this.#end()
