@@ -50,6 +50,12 @@ test.each([
   expect(parseArticleFrontMatter(document, '文档')).toMatchObject({ title, tags, body })
 })
 
+test('a first section after which the agent has named the file is the title', () => {
+  const document = '# 台灯，怎么选？\n\n上\n\n# 价格\n\n下'
+  const article = parseArticleFrontMatter(document, '台灯怎么选_20260518')
+  expect(article).toMatchObject({ title: '台灯，怎么选？', body: '上\n\n# 价格\n\n下' })
+})
+
 test.each([
   '正文',
   '# 简介\n\n上\n\n# 价格\n\n下',

@@ -45,10 +45,15 @@ function findTitleHeading(text: string, expectedTitle: string) {
   const title = withoutMarks(words)
   const before = text.slice(0, first.index)
   const isAboveAll = others.every(([, marks]) => marks.length > level)
-  const isTitle = before.trim() ? isAboveAll && level === 1 : isAboveAll || title === expectedTitle
+  const isTitle = before.trim()
+    ? isAboveAll && level === 1
+    : isAboveAll || lettersOf(title) === lettersOf(expectedTitle)
   if (!title || !isTitle) return undefined
   return { title, rest: before + text.slice(first.index + line.length).trimStart() }
 }
+
+/** The agent names an article's file after its title, without punctuation and with the date. */
+const lettersOf = (name: string) => name.replace(/_\d{4}-?\d\d-?\d\d$/, '').replace(/[^\p{L}\p{N}]/gu, '')
 
 /** The title is published as plain text, where Markdown signs would show. */
 const withoutMarks = (heading: string) =>
