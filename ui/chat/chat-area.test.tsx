@@ -279,8 +279,10 @@ test.each([
   const onUpdateTitle = vi.fn()
   show({ onUpdateTitle })
   press('周报')
-  const field = screen.getByLabelText('重命名')
+  const field = screen.getByLabelText<HTMLInputElement>('重命名')
   fireEvent.change(field, { target: { value } })
+  fireEvent.focus(field) // The user comes back from another window.
+  expect(field.selectionStart).toBe(value.length)
   if (key === 'blur') act(() => field.blur())
   else fireEvent.keyDown(field, { key })
   expect(onUpdateTitle.mock.calls.flat()).toEqual(titles)

@@ -100,7 +100,8 @@ function TitleField({
         aria-label={t('renameChatTitle')}
         defaultValue={initialTitle}
         className="h-7 max-w-90 min-w-0 px-2 font-semibold"
-        onFocus={event => event.currentTarget.select()}
+        // When the user comes back from another window, the next letter must not replace the edited title.
+        onFocus={({ currentTarget: field }) => field.value === initialTitle && field.select()}
         onKeyDown={handleKey}
         onBlur={event => hasLeft(event) && end(event.currentTarget.value, false)}
       />

@@ -752,8 +752,10 @@ describe('the navigation', () => {
       [' 新名字 ', 'Enter'],
     ]) {
       await rowAction('旧对话', '重命名')
-      const field = screen.getByRole('textbox')
+      const field = screen.getByRole<HTMLInputElement>('textbox')
       fireEvent.change(field, { target: { value } })
+      fireEvent.focus(field) // The user comes back from another window.
+      expect(field.selectionStart).toBe(value.length)
       await run(() => fireEvent.keyDown(field, { key }))
     }
     expect(rows[0]).toMatchObject({ title: '新名字', lastRunId: 'kept' })

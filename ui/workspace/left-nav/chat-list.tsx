@@ -160,7 +160,8 @@ function TitleField({ title, onEnd }: { title: string; onEnd(title: string): voi
       autoFocus
       aria-label={t('rename')}
       defaultValue={initialTitle}
-      onFocus={event => event.target.select()}
+      // When the user comes back from another window, the next letter must not replace the edited title.
+      onFocus={({ target }) => target.value === initialTitle && target.select()}
       onBlur={event => hasLeft(event) && end(event.target.value)}
       onKeyDown={({ key, nativeEvent, currentTarget }) => {
         if (nativeEvent.isComposing || (key !== 'Enter' && key !== 'Escape')) return
