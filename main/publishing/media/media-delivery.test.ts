@@ -235,15 +235,15 @@ test('the catalogue may give its numbers as texts and its codes as numbers', asy
   })
 })
 
-test('a preview is public for a week and shows the text without its scripts and front matter', async () => {
+test('a preview is public for a week and shows the whole text without its scripts', async () => {
   const { media, clock } = await setUp()
-  const content = '---\ngenerated_at: today\n---\n正文<script>alert(1)</script><img src=x onerror="alert(2)">'
+  const content = '---\nQ: 问\n\n---\n正文<script>alert(1)</script><img src=x onerror="alert(2)">'
   const { preview_url } = await media.catalogue.createArticlePreview({ title: '<b>台灯', content })
   const reply = await fetch(preview_url)
   expect(reply.headers.get('content-security-policy')).toMatch(/img-src [^;]*https: http:/)
   const page = await reply.text()
-  expect(page).toContain('正文')
-  expect(page).not.toMatch(/alert|<b>|generated_at/)
+  expect(page).toMatch(/Q: 问.*正文/s)
+  expect(page).not.toMatch(/alert|<b>/)
   for (const [days, status] of [
     [6, 200],
     [8, 404],
