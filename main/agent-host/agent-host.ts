@@ -75,7 +75,12 @@ export function createAgentHost(dependencies: Dependencies) {
       case 'RuntimeHealth':
         return events.handleHealth(worker, message)
       case 'AgentDomainRequest':
-        events.handleDomainRequest(worker, message, getBrowserHost())
+        events.handleDomainRequest(
+          worker,
+          message,
+          getBrowserHost(),
+          !!scheduledRuns.registry.running?.hasPage,
+        )
         return domainRequests.serve(worker, message)
       case 'AgentDomainAbort':
         return domainRequests.abortRequest(message.requestId)

@@ -68,17 +68,21 @@ export class WorkerEvents {
     return !!this.#runs.get(key)?.size || !!this.#asking.get(key)?.size
   }
 
-  /** Keeps the embedded page open until the thread's run ends, whichever conversation is in view. */
+  /**
+   * Keeps the embedded page open until the thread's run ends, whichever conversation is in view. Chats are refused while
+   * a scheduled run has the page, and then don't work on it.
+   */
   handleDomainRequest(
     worker: WorkerIdentity,
     { method, threadId = '', payload }: Pick<AgentDomainRequest, 'method' | 'threadId' | 'payload'>,
     browserHost: Pick<BrowserHost, 'keepOpen'> | undefined,
+    isPageTaken: boolean,
   ) {
     const run = this.#runs.get(workerKey(worker))?.get(threadId)
     if (!run || !mayUsePage(method)) return
     run.releasePage ??= browserHost?.keepOpen()
     const isScheduled = toTriggerSource(Object(payload).triggerSource) === 'cron_job'
-    run.isChatOnPage ||= !isScheduled && BROWSER_METHODS.has(method)
+    run.isChatOnPage ||= !isScheduled && !isPageTaken && BROWSER_METHODS.has(method)
   }
 
   /** Whether a chat whose agent works on the embedded page is still going on. */

@@ -107,6 +107,29 @@ test('a run has the page to itself from its first call that needs it, after the 
   expect(window.heard('browser:occupancyChanged').map(owner => owner?.brandName ?? null)).toEqual(banners)
 })
 
+test('a chat that was refused the page keeps no later run from it', async () => {
+  const finish: (() => void)[] = []
+  const held = () => ({ text: '好', holdUntil: new Promise<void>(resolve => finish.push(resolve)) })
+  const navigation = { toolCalls: [{ name: 'browser_navigate', args: { url: 'https://a.test' } }] }
+  const { addBrand, fire, untilAsked, pageGate } = await setUp(held(), navigation, '页面被占用', held())
+  const brand = addBrand('甲')
+  const first = await fire('first', brand)
+  await untilAsked(1)
+  const used = vi.fn(async () => {})
+  await pageGate.hold(used, { triggerSource: 'cron_job' })
+  await addBrand('乙').call('run.start', { input: { messages: [{ type: 'human', content: '打开网页' }] } })
+  await untilAsked(3)
+  finish[0]()
+  await first.outcome
+
+  const second = await fire('second', brand)
+  await untilAsked(4)
+  void pageGate.hold(used, { triggerSource: 'cron_job' })
+  await expect.poll(() => used.mock.calls.length).toBe(2)
+  finish[1]()
+  await second.outcome
+})
+
 test('a waiting run says why it never began', async () => {
   const { addBrand, fire, untilAsked, db, window, chats, scheduledRuns, pool } = await setUp(endless, endless)
   const brand = addBrand('甲')
