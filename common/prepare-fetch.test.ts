@@ -3,9 +3,13 @@ import { type AddressInfo, connect, type Socket } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { useProxyOf } from './prepare-fetch'
 
-test.each(['http_proxy', 'HTTP_PROXY', 'all_proxy'])(
-  'requests go through the proxy in %s, except those to excluded hosts and to this computer',
-  async name => {
+test.each([
+  ['http_proxy', 'http://'],
+  ['HTTP_PROXY', 'http://'],
+  ['all_proxy', ''],
+])(
+  'requests go through the proxy in %s="%s…", except those to excluded hosts and to this computer',
+  async (name, scheme) => {
     const asked: string[] = []
     const proxy = createServer(({ headers }, response) => response.end(headers.host))
     proxy.on('connect', ({ url }: IncomingMessage, client: Socket) => {
@@ -16,8 +20,9 @@ test.each(['http_proxy', 'HTTP_PROXY', 'all_proxy'])(
       })
     })
     await new Promise<void>(done => proxy.listen(0, '127.0.0.1', done))
-    const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
-    const stop = useProxyOf({ [name]: address, no_proxy: 'intranet.invalid' })
+    const host = `127.0.0.1:${(proxy.address() as AddressInfo).port}`
+    const address = `http://${host}`
+    const stop = useProxyOf({ [name]: scheme + host, no_proxy: 'intranet.invalid' })
     onTestFinished(() => {
       stop()
       proxy.closeAllConnections()
@@ -26,7 +31,7 @@ test.each(['http_proxy', 'HTTP_PROXY', 'all_proxy'])(
     const read = (url: string) =>
       fetch(url, { signal: AbortSignal.timeout(20_000) }).then(reply => reply.text())
     expect(await read('http://platform.invalid/chat')).toBe('platform.invalid')
-    expect(await read(address)).toBe(new URL(address).host)
+    expect(await read(address)).toBe(host)
     await expect(read('http://intranet.invalid/')).rejects.toThrow('fetch failed')
     expect(asked).toEqual(['platform.invalid:80'])
   },

@@ -13,9 +13,14 @@ const OWN_ADDRESSES = 'localhost,.localhost,127.0.0.1,::1,[::1]'
 
 /** Sends requests through the proxy that the environment names, as the browser does. Returns a function that undoes it. */
 export function useProxyOf(env: NodeJS.ProcessEnv): () => void {
-  const named = (name: string) => env[name] || env[name.toUpperCase()]
-  const http_proxy = named('http_proxy') ?? named('all_proxy')
-  const https_proxy = named('https_proxy') ?? named('all_proxy')
+  const named = (name: string) => env[name] || env[name.toUpperCase()] || undefined
+  /** Other programs also take an address without "http://". */
+  const proxyNamed = (name: string) => {
+    const address = named(name)
+    return address?.includes('://') === false ? `http://${address}` : address
+  }
+  const http_proxy = proxyNamed('http_proxy') ?? proxyNamed('all_proxy')
+  const https_proxy = proxyNamed('https_proxy') ?? proxyNamed('all_proxy')
   if (!http_proxy && !https_proxy) return () => {}
   const no_proxy = [named('no_proxy'), OWN_ADDRESSES].filter(Boolean).join()
   return setGlobalProxyFromEnv({ http_proxy, https_proxy, no_proxy })
