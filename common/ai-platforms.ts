@@ -16,8 +16,8 @@ export const GIVEN_ANSWERS = {
 }
 
 /**
- * The AI platforms that the local service can ask, in display order. The agent turns to them in the same order. Each start of the
- * application enters them in its database.
+ * The AI platforms that the local service can ask, in display order. The agent turns to them in the same order. Each
+ * start of the application enters them in its database.
  */
 export const AI_PLATFORMS = [
   {

@@ -73,6 +73,7 @@ export const executePlatformQuestionSearch = defineTool({
       origin_run_id: runId ?? null,
       triggerSource,
     })
+    if (fieldsOf(reply).succeeded === 0) throw new FailureReport(JSON.stringify(reply))
     return JSON.stringify(reply)
   },
   describeFailure,

@@ -281,14 +281,18 @@ describe('a tool', () => {
 
   test.each([
     ['search_ai_platform', { platform_code: 'kimi', query: '灯' }, { success: false, error: '没有密钥' }],
+    ['execute_platform_question_search', {}, { summary: '没有可以提问的平台', succeeded: 0 }],
     ['create_scheduled_task', { description: '周报', cron_expression: '0 9 * * 1' }, PENDING],
     ['update_scheduled_task', { task_id: 't' }, PENDING],
   ])(
-    '%s reports a refusal as a failure, so that the agent is kept from repeating it',
+    '%s reports as a failure when it has done nothing, so that the agent is kept from repeating it',
     async (name, args, reply) => {
       const call = { type: 'tool_call', id: 'call', name, args }
       const result = await callTool(name, call, reply, { trigger_source: 'cron_job' }).answer
-      expect(result).toMatchObject({ status: 'error', content: expect.stringContaining('"success":false') })
+      expect(result).toMatchObject({
+        status: 'error',
+        content: expect.stringMatching(/"success":false|"succeeded":0/),
+      })
     },
   )
 
