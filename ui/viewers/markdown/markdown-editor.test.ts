@@ -18,6 +18,7 @@ import {
   deleteColumn,
   deleteRow,
   isInTable,
+  selectedRect,
 } from '@tiptap/pm/tables'
 import { createElement } from 'react'
 import { toast } from 'sonner'
@@ -227,10 +228,13 @@ test('no edit loses a letter, and one undo brings back the exact file', async ()
     const name = choose(Object.keys(kind))
     history.push(`${name} on ${selection.toJSON().type} ${selection.from} to ${selection.to}`)
     const log = history.join('\n')
+    // Pasted cells replace those of the table.
+    const table = name.startsWith('paste') && isInTable(view.state) && selectedRect(view.state).table
+    const replaced = lettersOf(selection.content().content) + (table ? lettersOf(table) : '')
     ;(kind as Record<string, () => void>)[name]()
 
     view.state.doc.check()
-    const deleted = kind === replacements ? lettersOf(selection.content().content) : ''
+    const deleted = kind === replacements ? replaced : ''
     const lost = findLost(lettersOf(doc), textOf(view.state.doc) + deleted)
     // A key press without a selection deletes at most one letter.
     if (kind !== deletions) expect(lost.slice(name.startsWith('delete') ? 1 : 0), log).toEqual([])
