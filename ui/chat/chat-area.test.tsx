@@ -142,7 +142,7 @@ test('an answer beside a tool call is shown and copied, also when the agent says
   const clipboard = { writeText: async (text: string) => void copied.push(text) }
   Object.defineProperty(navigator, 'clipboard', { value: clipboard, configurable: true })
   const beside = (id: string, content: string, call = step(id, 'ls', {})) => [
-    { ...call, content },
+    { ...call, content, finish_reason: 'length' },
     resultOf(id),
   ]
   const completed = step('3', 'write_todos', { todos: [{ content: '查询', status: 'completed' }] })

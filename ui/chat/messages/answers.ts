@@ -29,7 +29,8 @@ const partsOf = new WeakMap<ChatMessage, { answer: ChatMessage; step: ChatMessag
 function splitMessage(message: ChatMessage) {
   let parts = partsOf.get(message)
   if (!parts) {
-    const { id, tool_calls, tool_call_chunks, additional_kwargs, ...rest } = message
+    // The reason why the model stopped concerns its tool calls. The text before them is complete.
+    const { id, tool_calls, tool_call_chunks, finish_reason, additional_kwargs, ...rest } = message
     const { reasoning_content, tool_calls: functionCalls, ...kwargs } = additional_kwargs ?? {}
     parts = {
       answer: { ...rest, id, additional_kwargs: { ...kwargs, reasoning_content } },
@@ -39,6 +40,7 @@ function splitMessage(message: ChatMessage) {
         content: '',
         tool_calls,
         tool_call_chunks,
+        finish_reason,
         additional_kwargs: { ...kwargs, tool_calls: functionCalls },
       },
     }
