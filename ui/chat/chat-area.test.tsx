@@ -156,6 +156,10 @@ test('an answer beside a tool call is shown and copied, also when the agent says
     ...beside('4', '我再查一下'),
     ...beside('5', '排第三'),
     { ...answer(''), id: 'silence' },
+    { ...question, id: 'last' },
+    ...beside('6', '我先查一下'),
+    ...beside('7', '没有查到禾烛的新品'),
+    { ...answer('完成。'), id: 'closing' },
   ]
   show({ messages })
   const shown = () =>
@@ -165,12 +169,16 @@ test('an answer beside a tool call is shown and copied, also when the agent says
   await waitFor(() =>
     expect(shown()).toBe(
       '问题 [已调用工具 1 次] 提及率： 35% [已调用工具 1 次] 比上周高 [已调用工具 1 次] 已同步 ' +
-        '问题 [已调用工具 2 次] 排第三 由 AI 生成',
+        '问题 [已调用工具 2 次] 排第三 ' +
+        '问题 [已调用工具 1 次] 没有查到禾烛的新品 [已调用工具 1 次] 完成。 由 AI 生成',
     ),
   )
   for (const copy of screen.getAllByRole('button', { name: '复制' })) fireEvent.click(copy)
   await waitFor(() =>
-    expect(copied).toEqual(['问题', '提及率：\n35%\n\n比上周高\n\n已同步', '问题', '排第三']),
+    expect(copied).toEqual([
+      ...['问题', '提及率：\n35%\n\n比上周高\n\n已同步', '问题', '排第三'],
+      ...['问题', '没有查到禾烛的新品\n\n完成。'],
+    ]),
   )
 })
 

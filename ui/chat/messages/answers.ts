@@ -5,6 +5,8 @@ import { extractToolCalls, isOutward } from '../tools/tool-calls'
 
 /** Beside a tool call, a longer text is taken for an answer and not for a remark on the step. */
 const LONGEST_REMARK = 80
+/** A last message this short, such as "已完成。", often only closes the turn. */
+const LONGEST_CLOSING = 12
 
 /** Models often write their answer beside a tool call, where the conversation folds it away. */
 function isFolded(message: ChatMessage) {
@@ -12,8 +14,10 @@ function isFolded(message: ChatMessage) {
   return message.type === 'ai' && calls.length > 0 && !calls.some(isOutward)
 }
 
+const textOf = (message: ChatMessage) => extractTextContent(message.content).trim()
+
 function readsLikeAnswer(message: ChatMessage) {
-  const text = extractTextContent(message.content).trim()
+  const text = textOf(message)
   return text.includes('\n') || text.length > LONGEST_REMARK || (text && completesPlan(message))
 }
 
@@ -49,20 +53,28 @@ function splitMessage(message: ChatMessage) {
   return parts
 }
 
-/** Returns for each turn that ended without a word the message with its last text, if that is folded away. */
+/**
+ * Finds the answers that would be folded away at the end of a turn. Those in `moved` take the place of a last message
+ * without text, and those in `kept` are shown above a last message of a few words.
+ */
 function findLastWords(messages: ChatMessage[], isSending: boolean) {
-  const lastWords = new Map<ChatMessage, ChatMessage>()
+  const moved = new Map<ChatMessage, ChatMessage>()
+  const kept = new Set<ChatMessage>()
   let latest: ChatMessage | undefined
   messages.forEach((message, index) => {
     if (message.type === 'human') latest = undefined
     if (message.type !== 'ai') return
-    if (!saysNothing(message)) latest = message
     const endsTurn = index === messages.length - 1 ? !isSending : messages[index + 1].type === 'human'
     const isComplete = ![BROKEN_OFF, STOPPED].includes(message.finish_reason ?? '')
-    const isSilent = saysNothing(message) && extractToolCalls(message).length === 0
-    if (endsTurn && isComplete && isSilent && latest && isFolded(latest)) lastWords.set(message, latest)
+    const isClosing = endsTurn && isComplete && extractToolCalls(message).length === 0
+    if (isClosing && latest && isFolded(latest)) {
+      const { length } = textOf(message)
+      if (saysNothing(message)) moved.set(message, latest)
+      else if (length <= LONGEST_CLOSING && length < textOf(latest).length) kept.add(latest)
+    }
+    if (!saysNothing(message)) latest = message
   })
-  return lastWords
+  return { moved, kept }
 }
 
 /**
@@ -71,13 +83,13 @@ function findLastWords(messages: ChatMessage[], isSending: boolean) {
  */
 export function separateAnswers(allMessages: ChatMessage[], isSending: boolean): ChatMessage[] {
   const messages = allMessages.filter(({ type }) => type !== 'system')
-  const lastWords = findLastWords(messages, isSending)
-  const moved = new Set(lastWords.values())
+  const { moved, kept } = findLastWords(messages, isSending)
+  const movedTexts = new Set(moved.values())
   return messages.flatMap(message => {
-    const words = lastWords.get(message)
+    const words = moved.get(message)
     if (words) return [message, splitMessage(words).answer]
-    if (moved.has(message)) return splitMessage(message).step
-    if (!isFolded(message) || !readsLikeAnswer(message)) return message
+    if (movedTexts.has(message)) return splitMessage(message).step
+    if (!isFolded(message) || !(kept.has(message) || readsLikeAnswer(message))) return message
     const { answer, step } = splitMessage(message)
     return [answer, step]
   })
