@@ -253,6 +253,14 @@ test('a task is paused by its switch and deleted after a question, unless it is 
   expect(screen.getByLabelText<HTMLButtonElement>('系统内置任务不可删除').disabled).toBe(true)
 })
 
+test('of the tasks that the agent has deleted, only the default ones are listed', async () => {
+  await show({ is_default: true, status: 'deleted' })
+  screen.getByLabelText('激活任务')
+  cleanup()
+  await expect(show({ status: 'deleted' })).rejects.toThrow('早报')
+  screen.getByText('暂无定时任务')
+})
+
 test('a yearly task is not shown as a monthly one', async () => {
   await show({ cron_expression: '0 3 1 1 *' })
   expect(screen.queryByText('0 3 1 1 *')).not.toBeNull()

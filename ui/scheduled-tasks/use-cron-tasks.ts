@@ -11,11 +11,17 @@ const UPDATE_TYPES = [
   ['description', 'description'],
 ] as const
 
+/** Tasks that the agent has deleted stay stored. A default one stays listed too, so that the user can restore it. */
+const isListed = ({ status, is_default }: CronTask) => status !== 'deleted' || is_default
+
 /** Loads a brand's scheduled tasks and changes them. A failed request has already shown its own toast. */
 export function useCronTasks(brandId: string) {
   const client = useQueryClient()
   const queryKey = ['cron_tasks', brandId]
-  const { data, error, refetch } = useQuery({ queryKey, queryFn: () => cronTasksApi.listByBrand(brandId) })
+  const { data, error, refetch } = useQuery({
+    queryKey,
+    queryFn: async () => (await cronTasksApi.listByBrand(brandId)).filter(isListed),
+  })
 
   const describe = ({ id, task_type, is_default }: CronTask) => ({
     brand_id: brandId,
