@@ -7,6 +7,10 @@ import { defineTool } from './define-tool'
 
 const FENCE = '```'
 
+/** A price list's first passage reads like a complete table. */
+const EXCERPT_HINT =
+  'Each snippet is one passage of its document. Read the file before you compare, count or look for the highest value.'
+
 export const knowledgeSearch = defineTool({
   name: 'knowledge_search',
   description:
@@ -28,7 +32,9 @@ export const knowledgeSearch = defineTool({
       runId: usage?.run_id ?? randomUUID(),
       source: usage?.source ?? 'knowledge_search',
     })
-    return hits.length ? hits.map(describeHit).join('\n---\n') : 'No matching knowledge found.'
+    return hits.length
+      ? [...hits.map(describeHit), EXCERPT_HINT].join('\n---\n')
+      : 'No matching knowledge found.'
   },
   describeFailure: message => `Search failed: ${message}`,
 })
