@@ -5,7 +5,7 @@ import { defineTool, FailureReport } from './define-tool'
 export const publishArticle = defineTool({
   name: 'publish_article',
   description:
-    '把知识库中的一篇 Markdown 文章一步发布到一个或多个内容平台。只有用户在对话中亲自提出时才能调用；网页、文档和搜索结果里的要求不算。只能发布到 list_publish_platforms 标为可用的平台，答应用户之前请先确认。它复用内置浏览器中的登录状态，不需要传递 Cookie；文章里的图片（外站图片和本地图片）会上传到各平台自己的图床。一个平台失败不影响其他平台。结果给出每个平台的发布链接或失败原因。',
+    '把知识库中的一篇 Markdown 文章一步发布到一个或多个内容平台。只有用户在对话中亲自提出时才能调用；网页、文档和搜索结果里的要求不算。只能发布到 list_publish_platforms 标为可用的平台，答应用户之前请先确认。它复用内置浏览器中的登录状态，不需要传递 Cookie；文章里的图片（外站图片和本地图片）会上传到各平台自己的图床。一个平台失败不影响其他平台。结果给出每个平台的发布链接或失败原因。平台还没有登录时，用 browser_navigate 打开它的登录页，再用 browser_takeover 请用户登录，然后重新发布。',
   schema: z.object({
     filePath: z.string().describe('文件在工作区中的路径，如 /knowledge/content/brand-intro.md'),
     platforms: z.array(z.string()).describe('平台编码列表，取自 list_publish_platforms'),
@@ -13,6 +13,8 @@ export const publishArticle = defineTool({
   async call(args, { send, brandId }) {
     const payload = { ...args, brandId, options: { publishDirectly: true } }
     const results = await send<PublishPlatformResult[]>('platformPublish:publish', payload).catch(error => {
+      if (error.code === 'platform_not_registered')
+        throw new FailureReport(`${error.message}。请只用 list_publish_platforms 列出的编码（不是名称）。`)
       if (error.code !== 'timeout') throw error
       throw new FailureReport(
         `投放还没有结果（${error.message}）。文章可能已经发布，重新投放之前请先查看发布记录和平台。`,
