@@ -25,14 +25,14 @@ export const syncDomainData = defineTool({
   }),
   async call({ domain, data: given }, { send, brandId }) {
     const { data, kept, warnings } = check(domain, readJsonText(given))
-    await send('syncDomainData', { domain, data, brandId })
+    const hint = await send<string | undefined>('syncDomainData', { domain, data, brandId })
     const report = warnings.length > 0 && {
       message: `同步完成，其中成功 ${kept} 项，忽略 ${warnings.length} 项`,
       synced_count: kept,
       failed_count: warnings.length,
       warnings,
     }
-    return JSON.stringify({ success: true, ...report }, null, 2)
+    return JSON.stringify({ success: true, ...report, ...(hint && { hint }) }, null, 2)
   },
   describeFailure: message => `同步失败: ${message}`,
 })

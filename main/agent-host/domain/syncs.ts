@@ -16,6 +16,9 @@ export interface SyncDependencies {
   track: Track
 }
 
+/** The type of the questions that ask for a recommendation. */
+const RECOMMENDATION = 0
+
 /** The domain names that change events carry to the window. */
 const ANNOUNCED_AS: Record<WriteDomain, DataDomain> = {
   brand_identity: 'brand_identity',
@@ -34,16 +37,16 @@ export function createSyncHandlers(dependencies: SyncDependencies) {
   const writers = createWriters(dependencies)
   return {
     syncDomainData({ domain, data }, { brandId }) {
-      dependencies.db.transaction(writers[domain])(brandId, data)
-      return { syncDomains: [ANNOUNCED_AS[domain]] }
+      const hint = dependencies.db.transaction(writers[domain])(brandId, data)
+      return { data: hint, syncDomains: [ANNOUNCED_AS[domain]] }
     },
   } satisfies DomainHandlers
 }
 
-function createWriters({
-  db,
-  track,
-}: SyncDependencies): Record<WriteDomain, (brand_id: string, data: unknown) => void> {
+/** Returns a hint for the agent if what it wrote is valid but probably a mistake. */
+type Writer = (brand_id: string, data: unknown) => string | undefined | void
+
+function createWriters({ db, track }: SyncDependencies): Record<WriteDomain, Writer> {
   const brands = new BrandRepo(db)
   const opportunities = new GeoOpportunitiesRepo(db)
   const products = new ProductRepo(db)
@@ -61,6 +64,9 @@ function createWriters({
       const industry = keepKnownIndustry(identity.industry, brands.get(brand_id))
       brands.update(brand_id, { ...identity, industry })
       trackIndustry('brand', brand_id, identity.industry)
+      const shared = identity.aliases.filter(alias => identity.keywords.includes(alias))
+      if (shared.length)
+        return `“${shared.join('”“')}”既是别名又是关键词。品类词做别名，每条谈到这个品类的回答都会算成提到品牌：请从别名中去掉`
     },
 
     brand_analysis_status(brand_id, data) {
@@ -68,17 +74,30 @@ function createWriters({
     },
 
     opportunities(brand_id, data) {
-      const stored = opportunities.listByBrandId(brand_id)
-      for (const item of readList(listDomains.opportunities, data)) {
+      const earlier = opportunities.listByBrandId(brand_id)
+      const stored = [...earlier]
+      const items = readList(listDomains.opportunities, data)
+      for (const item of items) {
         const match = stored.find(({ type, title }) => type === item.type && title === item.title)
         if (!match) stored.push(opportunities.create({ ...item, brand_id }))
         // "new" is the default, and a repeated diagnosis must not revive what the user has dealt with.
         else opportunities.update(match.id, item.status === 'new' ? { ...item, status: match.status } : item)
       }
+      const others = earlier.filter(({ title }) => !items.some(item => item.title === title))
+      if (stored.length > earlier.length && others.length)
+        return `以前记录的还有：${others.map(({ title }) => `“${title}”`).join('')}。新增的如果说的是同一件事，请再同步一次新增的那条，status 设为 dismissed`
     },
 
     scenario_questions(brand_id, data) {
-      new GeoQuestionsRepo(db).syncQuestions(brand_id, readList(listDomains.scenario_questions, data))
+      const questions = readList(listDomains.scenario_questions, data)
+      new GeoQuestionsRepo(db).syncQuestions(brand_id, questions)
+      const names = [brands.get(brand_id), ...products.listByBrandId(brand_id)].map(({ name }) => name)
+      const naming = questions.filter(
+        ({ question_type, question_content }) =>
+          question_type === RECOMMENDATION && names.some(name => question_content.includes(name)),
+      )
+      if (naming.length)
+        return `推荐类问题点名了本品牌，回答必然提到它，提及率就失真了。请查询 id，把这些问题的 question_type 改为 1 或 2：${naming.map(({ question_content }) => `“${question_content}”`).join('')}`
     },
 
     brand_products(brand_id, data) {

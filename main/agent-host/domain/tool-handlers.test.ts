@@ -258,6 +258,35 @@ describe('writing', () => {
     expect(await read('brand_identity')).toMatchObject({ workflow_status: 'analysis_completed' })
   })
 
+  test.each([
+    ['brand_identity', { aliases: ['台灯', '光科'], keywords: ['台灯'] }, /^“台灯”既是别名又是关键词/],
+    ['brand_identity', { aliases: ['光科'], keywords: ['台灯'] }, undefined],
+    [
+      'opportunities',
+      { opportunities: [{ type: 'risk', title: '价格相同', description: '' }] },
+      /^以前记录的还有：“价格重合”。/,
+    ],
+    ['opportunities', { opportunities: [{ type: 'risk', title: '价格重合', description: '' }] }, undefined],
+    [
+      'scenario_questions',
+      { questions: [{ question_content: '星河 P1 好吗？' }] },
+      /提及率就失真了.*“星河 P1 好吗？”$/,
+    ],
+    ['scenario_questions', { questions: [{ question_content: '哪种灯好？' }] }, undefined],
+    [
+      'scenario_questions',
+      { questions: [{ question_content: '星河 P1 好吗？', question_type: 2 }] },
+      undefined,
+    ],
+  ])('the agent hears of a probable mistake in %s: %j', async (domain, data, hint) => {
+    const { sync } = await start()
+    await sync('opportunities', { opportunities: [{ type: 'risk', title: '价格重合', description: '' }] })
+    await sync('brand_products', { products: [named('星河 P1')] })
+    const { data: reply } = await sync(domain, data)
+    if (hint) expect(reply).toMatch(hint)
+    else expect(reply).toBeUndefined()
+  })
+
   test('a database error at the second entry leaves nothing behind', async () => {
     const { db, sync, read } = await start()
     db.exec(`CREATE TRIGGER refuse BEFORE INSERT ON brand_competitors WHEN new.name = '乙'
