@@ -11,6 +11,8 @@ interface Offered {
 interface TrackedBrand {
   name: string
   enabled_platforms: string[]
+  /** Whether its platforms have been chosen once. */
+  platforms_initialized: boolean
 }
 
 export const isPracticeBrand = ({ name }: { name: string }) => name.trim() === PRACTICE_BRAND
@@ -33,16 +35,20 @@ export const realPlatforms = (platforms: readonly Offered[]) =>
     .map(({ code }) => code)
 
 /** Returns the codes of the platforms that a brand is tracked on before anybody has chosen any. */
-export const firstPlatforms = (brand: { name: string }, platforms: readonly Offered[]) =>
+const firstPlatforms = (brand: { name: string }, platforms: readonly Offered[]) =>
   isPracticeBrand(brand) && isPracticeAvailable(platforms) ? [PRACTICE_PLATFORM] : realPlatforms(platforms)
 
 /** Tells whether a real brand was left with nothing but the practice platform when the practice ended. */
-export const isLeftInPractice = (brand: TrackedBrand, platforms: readonly Offered[]) =>
+const isLeftInPractice = (brand: TrackedBrand, platforms: readonly Offered[]) =>
   !isPracticeBrand(brand) &&
   hasPracticeEnded(platforms) &&
   brand.enabled_platforms.length > 0 &&
   brand.enabled_platforms.every(code => code === PRACTICE_PLATFORM)
 
+/** Tells whether a brand is tracked on its first platforms, because no others have been chosen for it. */
+export const hasFirstPlatforms = (brand: TrackedBrand, platforms: readonly Offered[]) =>
+  (!brand.platforms_initialized && brand.enabled_platforms.length === 0) || isLeftInPractice(brand, platforms)
+
 /** Returns the codes of the platforms that a brand's questions are asked on. */
 export const trackedPlatforms = (brand: TrackedBrand, platforms: readonly Offered[]) =>
-  isLeftInPractice(brand, platforms) ? realPlatforms(platforms) : brand.enabled_platforms
+  hasFirstPlatforms(brand, platforms) ? firstPlatforms(brand, platforms) : brand.enabled_platforms

@@ -266,7 +266,7 @@ test('a batch without anything to ask says why', async () => {
   expect(await outcomeOf({ platformCodes: ['b'] })).toBe('0 指定的平台均未被品牌启用')
   const pair = { question_id: 'deleted', platform_code: 'a' }
   expect(await outcomeOf({ questionPlatformPairs: [pair] })).toMatch(/不存在或平台未启用: deleted::a$/)
-  new BrandRepo(db).update(BRAND_ID, { enabled_platforms: [] })
+  new BrandRepo(db).update(BRAND_ID, { enabled_platforms: [], platforms_initialized: true })
   expect(await outcomeOf({})).toMatch(/^0 品牌未启用任何 AI 平台跟踪/)
 })
 
@@ -278,7 +278,11 @@ test('a real brand left with the practice platform is asked on those with a key,
   const search = (platformCodes?: string[]) => questionSearch.search({ brandId: BRAND_ID, platformCodes })
   expect(await search()).toMatchObject({ succeeded: 0 })
   new BrandRepo(db).update(BRAND_ID, { name: '栗野' })
-  expect(await search()).toMatchObject({ succeeded: 1, succeededTasks: [{ platformCode: 'qwen' }] })
+  const asked = { succeeded: 1, succeededTasks: [{ platformCode: 'qwen' }] }
+  expect(await search()).toMatchObject(asked)
+  // Nobody has opened the brand's configuration yet.
+  new BrandRepo(db).update(BRAND_ID, { enabled_platforms: [] })
+  expect(await search()).toMatchObject(asked)
 
   const noKey =
     '「Kimi」还没有可用的密钥。请用户点击左下角的账户名，在「通用设置」里点击「管理密钥」填写。现在可以提问的平台：通义千问（qwen）'

@@ -2,7 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { toast } from 'sonner'
 import { AI_PLATFORMS } from '../../../common/ai-platforms'
-import { firstPlatforms, isLeftInPractice } from '../../../common/practice'
+import { hasFirstPlatforms, trackedPlatforms } from '../../../common/practice'
 import { brandsApi } from '../../brands/brands-api'
 import { platformsApi } from '../../insights/platforms-api'
 import { text } from '../../texts'
@@ -32,16 +32,12 @@ const sortPlatformsByAvailability = (platforms: TrackablePlatform[]) =>
 async function loadTracking(brandId: string) {
   const [trackable, brand] = await Promise.all([platformsApi.listTrackable(), brandsApi.get(brandId)])
   const platforms = sortPlatformsByAvailability(trackable)
-  const { enabled_platforms: stored, platforms_initialized: isChosen } = brand
-  if ((stored.length > 0 || isChosen) && !isLeftInPractice(brand, platforms))
-    return { platforms, enabledPlatformCodes: stored }
-
-  const first = firstPlatforms(brand, platforms)
-  if (first.length)
+  const enabledPlatformCodes = trackedPlatforms(brand, platforms)
+  if (hasFirstPlatforms(brand, platforms) && enabledPlatformCodes.length)
     brandsApi
-      .update(brandId, { enabled_platforms: first, platforms_initialized: true })
+      .update(brandId, { enabled_platforms: enabledPlatformCodes, platforms_initialized: true })
       .catch(error => console.warn('Failed to store the first tracked platforms:', error))
-  return { platforms, enabledPlatformCodes: first }
+  return { platforms, enabledPlatformCodes }
 }
 
 export function usePlatformTracking(brandId: string) {
