@@ -13,8 +13,6 @@ export const publishArticle = defineTool({
   async call(args, { send, brandId }) {
     const payload = { ...args, brandId, options: { publishDirectly: true } }
     const results = await send<PublishPlatformResult[]>('platformPublish:publish', payload).catch(error => {
-      if (error.code === 'platform_not_registered')
-        throw new FailureReport(`${error.message}。请只用 list_publish_platforms 列出的编码（不是名称）。`)
       if (error.code !== 'timeout') throw error
       throw new FailureReport(
         `投放还没有结果（${error.message}）。文章可能已经发布，重新投放之前请先查看发布记录和平台。`,
