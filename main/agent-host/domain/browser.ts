@@ -35,7 +35,10 @@ export function createBrowserHandlers({ userDataDir, auditLogger, searches }: Br
     operate: (browser: BrowserHost) => Promise<unknown>,
     rule: AccessRule = requireOpenPage,
   ) {
-    await rule(context)
+    await rule(context).catch(error => {
+      // A navigation that the agent sent together with this call is before it in the queue and opens the page.
+      if (context.browserHost.getState() !== 'idle') throw error
+    })
     return searches.pageGate.hold(async () => {
       // The user may have taken the page while this call was queued.
       await rule(context)

@@ -484,6 +484,16 @@ describe('a browser call', () => {
     expect(navigation).toContain(state === 'idle' ? 'agent_control' : '用户正在接管浏览器，无法导航')
   })
 
+  test('reads the page that a navigation in the same message opens', async () => {
+    const { browser, call } = await startWithPage()
+    browser.state = 'idle'
+    const [, extract] = await Promise.all([
+      call('browserNavigate', { url: 'https://b.test/' }),
+      call('browserExtract'),
+    ])
+    expect(extract.data.markdown).toContain('text')
+  })
+
   test('waits up to 15 seconds for a page that is still loading', async () => {
     const { browser, call, click } = await startWithPage()
     vi.useFakeTimers()
