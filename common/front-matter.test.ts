@@ -64,6 +64,7 @@ test.each([
   '## 摘要\n\n上\n\n# 附录\n\n下',
   '---\n\nQ: 怎么选？\n\n看型号。\n\n---\n下',
   '---\nhttps://a.cn\n是官网。\n---\n下',
+  '---\nQ: 怎么选？\nA: 看型号。\n---\n下',
   '上\n---\nQ: 怎么选？\nA: 看型号。\n---\n下',
 ])('names the article %j like its document and keeps every line', document => {
   const { title, body, text } = parseArticleFrontMatter(document, '文档')
