@@ -132,8 +132,10 @@ test('the largest logo and platforms that were turned off survive a restart', as
   await page.type('[placeholder^=输入关键词]', '护眼台灯')
   await click('[role=dialog] [type=submit]')
   await disappears('[role=dialog]')
-  await click('[role=switch]')
-  await page.waitForSelector('[role=switch][aria-checked=false]')
+  for (const isOn of [true, false]) {
+    await click('[role=switch]')
+    await page.waitForSelector(`[role=switch][aria-checked=${isOn}]`)
+  }
 
   application.process.kill()
   await application.exited
@@ -142,5 +144,9 @@ test('the largest logo and platforms that were turned off survive a restart', as
   await page.waitForSelector('[role=switch][aria-checked=false]')
   const image = await page.waitForSelector(`${BASIC} img`)
   expect(await image!.evaluate(image => atob(image.src.split(',')[1]).length)).toBe(logo.length)
-  expect((await stored()).brand).toMatchObject({ keywords: ['护眼台灯'], enabled_platforms: [] })
+  expect((await stored()).brand).toMatchObject({
+    keywords: ['护眼台灯'],
+    enabled_platforms: [],
+    platforms_initialized: true,
+  })
 })

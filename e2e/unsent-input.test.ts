@@ -24,7 +24,13 @@ test('what the user has typed is there after the application was killed, closed 
     desktop.xdotool('type', text)
     await expect.poll(() => textOf(selector)).toContain(text.trim())
   }
-  const click = async (selector: string) => (await page.waitForSelector(selector))!.click()
+  // Waits until a dialog that is opening has come to rest.
+  const click = (selector: string) => page.locator(selector).click()
+  const closeDialog = async () => {
+    await click('[role=dialog] [data-dialog-close]')
+    // It would take the next click while it fades out.
+    await page.waitForSelector('[role=dialog]', { hidden: true })
+  }
   const textOf = (selector: string) =>
     page
       .waitForSelector(selector)
@@ -40,7 +46,7 @@ test('what the user has typed is there after the application was killed, closed 
   await expect.poll(() => textOf(COMPOSER)).toBe('one')
   await click('[data-tab=brand-config]')
   expect(await textOf(DESCRIPTION)).toMatch(/ described$/)
-  await click('[role=dialog] [data-dialog-close]')
+  await closeDialog()
 
   await click('[data-tab=cron]')
   await click('[role=tabpanel] [aria-label=编辑任务]')
@@ -49,7 +55,7 @@ test('what the user has typed is there after the application was killed, closed 
   await expect.poll(() => textOf(COMPOSER)).toBe('one')
   await click('[data-tab=cron]')
   expect(await textOf(PROMPT)).toMatch(/ prompted$/)
-  await click('[role=dialog] [data-dialog-close]')
+  await closeDialog()
 
   await typeInto(COMPOSER, ' two')
   await desktop.press('alt+F4')
