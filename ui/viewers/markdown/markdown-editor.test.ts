@@ -283,6 +283,12 @@ test('a word that an input method is still writing stays when the document is le
   expect(file).toBe('甲你好')
 })
 
+test('typing into a document that begins with a rule keeps the rule', async () => {
+  await open('---\n\n台灯')
+  view.dispatch(view.state.tr.insertText('新'))
+  expect(file).toBe('---\n\n新台灯')
+})
+
 test('a format covers the whole selection before it is taken off', async () => {
   await open('甲**乙**')
   view.dispatch(view.state.tr.setSelection(new AllSelection(view.state.doc)))

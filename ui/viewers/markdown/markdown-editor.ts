@@ -171,8 +171,11 @@ export class MarkdownEditor {
     signal.throwIfAborted()
     this.#reported = markdown
     const { state } = this.view
-    if (this.#isNew) this.view.updateState(EditorState.create({ doc, plugins: state.plugins }))
-    else {
+    if (this.#isNew) {
+      // A document may begin with a rule. Selected, it would be the first thing that typing replaces.
+      const selection = Selection.findFrom(doc.resolve(0), 1, true) ?? undefined
+      this.view.updateState(EditorState.create({ doc, selection, plugins: state.plugins }))
+    } else {
       const changed = state.apply(changeInto(state.tr, doc))
       this.#sources.follow(state.doc, changed.doc)
       this.#sources.transfer(doc, changed.doc)
