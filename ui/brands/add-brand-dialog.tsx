@@ -5,6 +5,7 @@ import { LIMITS } from '../../common/limits'
 import type { Brand } from '../../common/schemas/brands'
 import { RestoredNotice, useKeptEdits } from '../kept-edits'
 import { Button } from '../kit/button'
+import { cn } from '../kit/cn'
 import {
   Dialog,
   DialogClose,
@@ -143,7 +144,10 @@ function BrandForm({
               </p>
             </div>
           </div>
-          <PracticeBrandHint onChoose={name => edit({ name })} />
+          {/* With Tab and Enter, its button would replace the name that the user has just entered. */}
+          <div className={cn('empty:hidden', name && 'invisible')}>
+            <PracticeBrandHint onChoose={name => edit({ name })} />
+          </div>
           <LinkBox {...links} />
           <MaterialFiles files={files} onChange={setFiles} />
           <p className="flex items-center gap-1.5 text-caption text-muted-foreground">

@@ -80,13 +80,13 @@ test('saves once after a pause, and at once when the file is left', async () => 
   expect(disk.writes).toEqual(['ab', 'abc'])
 })
 
-test('saves every ten seconds while somebody writes without a pause', async () => {
+test('saves every four seconds while somebody writes without a pause', async () => {
   const { session } = await open()
-  for (let second = 0; second < 25; second++) {
+  for (let second = 0; second < 8; second++) {
     session.change(String(second))
     await pass(1000)
   }
-  expect(disk.writes).toEqual(['9', '19'])
+  expect(disk.writes).toEqual(['3', '7'])
 })
 
 test('saves run one at a time, and a flush or a reopening waits for them', async () => {

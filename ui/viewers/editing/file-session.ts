@@ -51,8 +51,8 @@ type UnsavedReason = NonNullable<SessionState['unsaved']>['reason']
 type SaveType = 'auto' | 'unmount_flush'
 
 const RETRY_DELAY_MS = 10_000
-/** A crash must not take what somebody has written for minutes without a pause. */
-const LONGEST_TYPING_MS = 10_000
+/** A crash must not take much of what somebody writes without a pause. */
+const LONGEST_TYPING_MS = 4000
 
 const hashOf = (text: string) => bytesToHex(sha256(utf8ToBytes(text)))
 
