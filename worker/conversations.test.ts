@@ -228,17 +228,18 @@ describe('a run', () => {
   })
 
   test('tells the model that a file goes on after the lines that it has read', async () => {
-    const read = (fields = {}) => ({ name: 'read_file', args: { file_path: '/价格.md', ...fields } })
-    const { agent } = await start([
-      { toolCalls: [read(), read({ offset: 100 }), read({ limit: 150 })] },
-      '好',
-    ])
+    const read = (fields = {}) => ({
+      toolCalls: [{ name: 'read_file', args: { file_path: '/价格.md', ...fields } }],
+    })
+    const { agent } = await start([read(), read({ offset: 100 }), read({ limit: 150 }), '好'])
     writeFileSync(
       join(agent.folder, 'brand/价格.md'),
       Array.from({ length: 150 }, (_, n) => `${n}\n`).join(''),
     )
     await agent.prompt('最贵的是哪款？').completion
-    const results = (await agent.messages()).slice(2, 5).map((message: any) => message.content[0].text)
+    const results = (await agent.messages())
+      .filter(({ type }) => type === 'tool')
+      .map(({ content }) => content[0].text)
     expect(results.map((text: string) => text.split('\n').at(-1))).toEqual([
       expect.stringContaining('接着读：offset 设为 100，'),
       '   150\t149',
