@@ -5,7 +5,6 @@ import { LIMITS } from '../../common/limits'
 import type { Brand } from '../../common/schemas/brands'
 import { RestoredNotice, useKeptEdits } from '../kept-edits'
 import { Button } from '../kit/button'
-import { cn } from '../kit/cn'
 import {
   Dialog,
   DialogClose,
@@ -144,10 +143,7 @@ function BrandForm({
               </p>
             </div>
           </div>
-          {/* With Tab and Enter, its button would replace the name that the user has just entered. */}
-          <div className={cn('empty:hidden', name && 'invisible')}>
-            <PracticeBrandHint onChoose={name => edit({ name })} />
-          </div>
+          <PracticeBrandHint hasName={!!name} onChoose={name => edit({ name })} />
           <LinkBox {...links} />
           <MaterialFiles files={files} onChange={setFiles} />
           <p className="flex items-center gap-1.5 text-caption text-muted-foreground">

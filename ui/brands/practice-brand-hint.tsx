@@ -9,13 +9,20 @@ import { canPractise } from './create-brand'
 const t = text('common', 'workspace')
 
 /** Offers the practice brand and the page for keys as long as no key has been entered. */
-export function PracticeBrandHint({ onChoose }: { onChoose(name: string): void }) {
+export function PracticeBrandHint({
+  hasName,
+  onChoose,
+}: {
+  /** The practice brand never replaces a name that the user has entered. */
+  hasName: boolean
+  onChoose(name: string): void
+}) {
   const { data: isAvailable } = useQuery({ queryKey: ['practice-available'], queryFn: canPractise })
   if (!isAvailable) return null
   return (
     <p className="flex flex-wrap items-center rounded-control bg-surface px-3 py-1 text-body-sm text-secondary-foreground dark:bg-elevated">
       {t('brand.add.practice.hint')}
-      <Button variant="link" size="sm" onClick={() => onChoose(PRACTICE_BRAND)}>
+      <Button variant="link" size="sm" disabled={hasName} onClick={() => onChoose(PRACTICE_BRAND)}>
         {t('brand.add.practice.use', { name: PRACTICE_BRAND })}
       </Button>
       <Button
