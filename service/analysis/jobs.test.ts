@@ -137,6 +137,22 @@ test("the model's findings are read tolerantly, and a job without any is started
   })
 })
 
+test('the rank is the place among all brands that the answer names, not only the candidates', async () => {
+  // The second candidate is listed once for each of its two products.
+  const products = '[{"id": 3}, {"id": 1, "rank": 5}, {"id": 2, "rank": 3}, {"id": 2, "rank": 2}]'
+  const model = await startTestModel([`{"summary": "摘要", "products": ${products}}`], {
+    provider: 'deepseek',
+  })
+  const service = await startTestService({ settings: model.settings })
+  const { access_token: token } = await service.signUp('lin')
+  const { data } = await submit(service, token, request('k1'))
+  expect((await poll(service, token, data.job_id)).data.result.products).toMatchObject([
+    { id: 'rival', rank: 2 },
+    { id: 'brand', rank: 4 },
+    { id: 'other', rank: 5 },
+  ])
+})
+
 test.each(AI_PLATFORMS)('$code accepts the request for an analysis at once', async ({ code }) => {
   const model = await startTestModel(['{"summary":"摘要"}'], { provider: code })
   const service = await startTestService({ settings: model.settings })
