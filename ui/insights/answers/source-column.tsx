@@ -1,6 +1,8 @@
+import { isValid } from 'date-fns/isValid'
+import { parseISO } from 'date-fns/parseISO'
 import { memo, type ReactNode } from 'react'
 import type { RelatedArticle } from '../../../common/insights'
-import { formatWithDefault } from '../../kit/format'
+import { formatBeijingTimestamp, formatDate, formatWithDefault } from '../../kit/format'
 import { SkeletonRows } from '../../kit/placeholders'
 import { useGrowingCount } from '../../kit/use-growing-count'
 import { text } from '../../texts'
@@ -12,6 +14,14 @@ const t = text('workspace')
 const NEAR_END_PX = 60
 /** More sources than the column can show at once. */
 const FIRST_SCREEN = 30
+
+/** Sites also give dates such as "3 天前"; the day on which the reference was stored is shown for those. */
+export function referenceDate({ published_at, date_time }: RelatedArticle) {
+  const published = parseISO(published_at ?? '')
+  return isValid(published)
+    ? formatDate(published, 'YYYY/MM/DD')
+    : formatBeijingTimestamp(date_time, 'YYYY/MM/DD')
+}
 
 /** The pages that an answer cites. */
 export function SourceColumn({

@@ -6,7 +6,7 @@ import type { MentionRecord } from '../../../common/insights'
 import { Badge } from '../../kit/badge'
 import { Button } from '../../kit/button'
 import { oncePerDoubleClick } from '../../kit/double-click'
-import { formatBeijingTimestamp, formatWithDefault, toBeijingWallClock } from '../../kit/format'
+import { formatWithDefault, toBeijingWallClock } from '../../kit/format'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
@@ -19,7 +19,7 @@ import {
   QuestionBubble,
 } from '../answers/answer-dialog'
 import { AnswerMarkdown } from '../answers/answer-markdown'
-import { SourceColumn } from '../answers/source-column'
+import { referenceDate, SourceColumn } from '../answers/source-column'
 import { questionTypeLabel } from './mention-table'
 import { useBrandDetail } from './use-brand-detail'
 import { isBeingAnalysed } from './use-brand-index'
@@ -53,7 +53,7 @@ export function AnswerDetailDialog({
       articles={sources.articles}
       loading={sources.loading}
       emptyText={t('bi.detail.noArticles')}
-      dateOf={article => formatBeijingTimestamp(article.date_time, 'YYYY/MM/DD') || '-'}
+      dateOf={article => referenceDate(article) || '-'}
       onScrollNearEnd={sources.loadMore}
       footer={
         sources.hasMore && (

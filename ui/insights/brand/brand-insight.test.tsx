@@ -317,7 +317,7 @@ test('sources load ten at a time near the end of their column, and a failed page
     '推荐禾烛',
     '引用来源',
     '共 25 篇',
-    '[知乎 · 2025/01/01 文章1 https://a.cn/1]',
+    '[知乎 · 2024/05/01 文章1 https://a.cn/1]',
     '[知乎 · 2025/01/01 文章2 https://a.cn/2]',
   ])
   const column = within(dialog()).getByRole('list').parentElement!

@@ -1,10 +1,8 @@
-import { isValid } from 'date-fns/isValid'
-import { parseISO } from 'date-fns/parseISO'
-import type { EmotionAnswerDetail, RelatedArticle } from '../../../common/insights'
+import type { EmotionAnswerDetail } from '../../../common/insights'
 import { getPlatformName } from '../../../common/platform-names'
 import { Badge } from '../../kit/badge'
 import { cn } from '../../kit/cn'
-import { formatBeijingTimestamp, formatDate, formatWithDefault } from '../../kit/format'
+import { formatBeijingTimestamp, formatWithDefault } from '../../kit/format'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
 import { useTrackScreen } from '../../usage/use-track-screen'
@@ -16,20 +14,12 @@ import {
   QuestionBubble,
 } from '../answers/answer-dialog'
 import { AnswerMarkdown } from '../answers/answer-markdown'
-import { SourceColumn } from '../answers/source-column'
+import { referenceDate, SourceColumn } from '../answers/source-column'
 import { KeywordChips } from './answer-list'
 import { EMOTIONS, type Emotion } from './emotions'
 import { useEmotionDetail } from './use-emotion-analysis'
 
 const t = text('workspace')
-
-/** Sites also give dates such as "3 天前"; the day on which the reference was stored is shown for those. */
-function referenceDate({ published_at, date_time }: RelatedArticle) {
-  const published = parseISO(published_at ?? '')
-  return isValid(published)
-    ? formatDate(published, 'YYYY/MM/DD')
-    : formatBeijingTimestamp(date_time, 'YYYY/MM/DD')
-}
 
 export function EmotionAnswerDetailDialog({
   brandId,
