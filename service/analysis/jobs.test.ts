@@ -174,6 +174,29 @@ test("an answer that the model's moderation refuses gets the built-in analysis",
   expect(result.products.map(({ id }: { id: string }) => id)).toEqual(['rival', 'brand'])
 })
 
+test.each([
+  [
+    'gets the built-in analysis',
+    '{"summary":"摘要"}',
+    { status: 'succeeded', result: { products: [{}, {}] } },
+  ],
+  [
+    'waits if the model fails with any answer',
+    '都不会',
+    { status: 'running', error_message: '分析模型没有按要求的格式回答' },
+  ],
+])('an answer that the model twice fails to analyse %s', async (_, replyToSample, expected) => {
+  const model = await startTestModel(['我不会 JSON', '还是不会', replyToSample], { provider: 'deepseek' })
+  const service = await startTestService({ settings: model.settings })
+  const { access_token: token } = await service.signUp('lin')
+  const first = await submit(service, token, request('k1'))
+  expect((await poll(service, token, first.data.job_id)).data.status).toBe('failed')
+  const { data } = await submit(service, token, request('k1'))
+  await expect
+    .poll(async () => (await callApi(service, `v1/deep-analysis/jobs/${data.job_id}`, { token })).data)
+    .toMatchObject(expected)
+})
+
 test('an analysis waits until the model exists, has credit and time and accepts the key, and is then made once', async () => {
   const refusals = [402, 401, 403, 404, 429, 503]
   const content = '{"summary":"摘要","products":[],"sentiments":[],"keywords":[]}'

@@ -26,6 +26,17 @@ interface Job {
 
 const KEPT_DAYS = 7
 
+/** An answer that any model can analyse. */
+const SAMPLE: JobRequest = {
+  idempotency_key: 'sample',
+  request: {
+    content: '推荐禾烛的台灯，光线柔和。',
+    products: [{ id: 'sample', name: '禾烛', aliases: [] }],
+    keywords: ['台灯'],
+    sources: [],
+  },
+}
+
 /** Analyses answers for the application. Results are kept for a week; the answers are not stored. */
 export class AnalysisJobs {
   readonly #db: Database
@@ -95,30 +106,36 @@ export class AnalysisJobs {
         VALUES (?, ?, ?, ?, 'running')
       `)
       .run(id, accountId, key, this.#now())
-    this.#postponed.begin(id, () => this.#analyse(id, request))
+    this.#postponed.begin(id, () => this.#analyse(id, request, Boolean(known)))
     return { job: this.get(id)!, reused: false }
   }
 
-  #analyse(id: string, request: JobRequest) {
+  #analyse(id: string, request: JobRequest, hasFailed: boolean) {
     let model = '分析模型'
     const analyse = async () => {
       const { endpoint, problem } = analysisAccess(this.#settings.read())
       if (problem) throw new ModelError('unreachable', problem)
       if (!endpoint) return analyseText(request)
       model = endpoint.provider?.name ?? model
-      return analyseWithModel(endpoint, request, this.#optionalFields, this.#queues).catch(error => {
+      const ask = (request: JobRequest) =>
+        analyseWithModel(endpoint, request, this.#optionalFields, this.#queues)
+      return ask(request).catch(async error => {
+        if (!(error instanceof ModelError)) throw error
         // Moderation would refuse the answer every time, and no figure would ever count it.
-        if (error instanceof ModelError && error.isContentRefused) return analyseText(request)
-        throw error
+        if (error.isContentRefused) return analyseText(request)
+        if (!hasFailed || whatStops(error)) throw error
+        // If the model fails with any answer, its settings are wrong, and this one has to wait until they are corrected.
+        await ask(SAMPLE)
+        return analyseText(request)
       })
     }
     analyse().then(
       result => this.#finish(id, { status: 'succeeded', result: JSON.stringify(result) }),
       error => {
-        const stops = error instanceof ModelError && whatStops(error)
+        const stops = error instanceof ModelError && (whatStops(error) ?? (hasFailed && 'answer'))
         if (stops) {
           const reason = explain(model, error)
-          return this.#postponed.postpone(id, reason, stops, () => this.#analyse(id, request))
+          return this.#postponed.postpone(id, reason, stops, () => this.#analyse(id, request, hasFailed))
         }
         console.error('An analysis failed:', error)
         this.#finish(id, {
