@@ -97,7 +97,7 @@ function createWriters({ db, track }: SyncDependencies): Record<WriteDomain, Wri
           question_type === RECOMMENDATION && names.some(name => question_content.includes(name)),
       )
       if (naming.length)
-        return `推荐类问题点名了本品牌，回答必然提到它，提及率就失真了。请查询 id，把这些问题的 question_type 改为 1 或 2：${naming.map(({ question_content }) => `“${question_content}”`).join('')}`
+        return `这些推荐类问题里有本品牌或其产品的名称。名称在问题里只是品类的通称时，不用改；否则回答必然提到本品牌，提及率就失真了，请查询 id，把 question_type 改为 1 或 2：${naming.map(({ question_content }) => `“${question_content}”`).join('')}`
     },
 
     brand_products(brand_id, data) {
