@@ -183,7 +183,7 @@ test.each([
   [
     'waits if the model fails with any answer',
     '都不会',
-    { status: 'running', error_message: '分析模型没有按要求的格式回答' },
+    { status: 'running', error_message: '分析模型没有按要求的格式回答，请检查设置文件里的网址和模型' },
   ],
 ])('an answer that the model twice fails to analyse %s', async (_, replyToSample, expected) => {
   const model = await startTestModel(['我不会 JSON', '还是不会', replyToSample], { provider: 'deepseek' })

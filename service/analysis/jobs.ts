@@ -181,8 +181,9 @@ function whatStops(error: ModelError): 'all' | 'answer' | undefined {
 }
 
 function explain(model: string, error: ModelError) {
-  const { status, message, isBusy } = error
+  const { reason, status, message, isBusy } = error
   if (status === 403 || isBusy) return `${model} 的服务器拒绝处理（${message}）`
+  if (reason === 'unreadable') return `${message}，请检查设置文件里的网址和模型`
   return status ? refusal(model, error).message : message
 }
 
