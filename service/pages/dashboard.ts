@@ -106,7 +106,7 @@ function platformSections({ keys, settings, manifest, practiceUrl }: Dependencie
   <h2>当前使用</h2>
   <dl class="uses">
     <dt>Agent</dt><dd>${payer(agentAccess(values), `还没有模型${practiceModel}`)}</dd>
-    <dt>回答分析</dt><dd>${payer(analysisAccess(values), '内置分析，免费，回答不离开这台电脑。它会漏掉不少批评，适合练习')}</dd>
+    <dt>回答分析</dt><dd>${payer(analysisAccess(values), '内置分析，免费，回答不离开这台电脑。它会漏掉不少批评，排名也只和填写的竞品比，适合练习')}</dd>
     <dt>练习平台</dt><dd>${practiceState}<a href="${practiceUrl()}" target="_blank">${practiceUrl()}</a></dd>
   </dl>
   <p class="muted">地址、模型等更多设置在这个文件里：${settings.path}</p>
