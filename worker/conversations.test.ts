@@ -852,6 +852,7 @@ describe('a failing model request', () => {
       failure: expect.stringMatching(error),
     })
     // The window deletes a question together with its failed answer.
+    expect(agent.dataOf('values').at(-1).messages.at(-1)).toMatchObject({ finish_reason: 'error' })
     const removals = (await agent.messages()).map(({ id }) => ({ id: id ?? 'none', type: 'remove' }))
     await agent.updateState('thread', { messages: removals })
     expect(await transcript()).toEqual([])

@@ -176,8 +176,10 @@ export class SessionManager {
       // The runtime may be in the middle of storing a step, which it finishes within this turn of the event loop.
       await setImmediate()
       const error = isStopped ? undefined : unwrapRunError(failure)
-      await threads.commitUnfinishedRun(threadId, input, output.getActiveMessages(), error)
+      const values = await threads.commitUnfinishedRun(threadId, input, output.getActiveMessages(), error)
       this.#saveLater(threadId)
+      // When the question is deleted or asked again, the window removes the answers that it knows.
+      if (error && values) output.onStreamChunk({ namespace: [], mode: 'values', data: values })
       if (error) this.#fail(run, error)
       else output.report('completed')
     } finally {

@@ -136,7 +136,7 @@ export class Threads {
 
   /**
    * Saves what a stopped or failed run has not stored itself: the answer so far, and the prompt if the run ended that
-   * early.
+   * early. Returns the thread's values, or undefined if that failed.
    */
   async commitUnfinishedRun(threadId: string, input: RunInput, streamed: StreamedMessage[], error?: Error) {
     try {
@@ -146,6 +146,7 @@ export class Threads {
       const messages = [...prompt, ...(error ? withBrokenAnswer(partial, error) : withStoppedAnswer(partial))]
       this.#unsaved.set(threadId, [...(this.#unsaved.get(threadId) ?? []), ...messages])
       await this.saveRemaining(threadId)
+      return (await this.read(threadId)).values
     } catch (error) {
       log.error('[Threads] Saving the messages of an unfinished run failed:', error)
     }
