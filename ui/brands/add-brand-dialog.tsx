@@ -15,6 +15,7 @@ import {
   DialogTitle,
 } from '../kit/dialog'
 import { Input } from '../kit/field'
+import { useStableCallback } from '../kit/use-stable-callback'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
@@ -22,13 +23,13 @@ import { useWorkspaceStore } from '../workspace-store'
 import { createBrand, createdNoticeId, type MaterialFile } from './create-brand'
 import { LinkBox, useLinks } from './link-box'
 import { LogoTile } from './logo-tile'
-import { checkSizes, MaterialFiles } from './material-files'
+import { checkReadable, checkSizes, MaterialFiles } from './material-files'
 import { PracticeBrandHint } from './practice-brand-hint'
 
 const t = text('common')
 
 const FORM_KEY = 'new_brand'
-const EMPTY = { name: '', logo: undefined as string | undefined }
+const EMPTY = { name: '', logo: undefined as string | undefined, files: [] as MaterialFile[] }
 
 interface AddBrandDialogProps {
   open: boolean
@@ -72,8 +73,10 @@ function BrandForm({
 }: AddBrandDialogProps & { offerToOpen: (brand: Brand) => void }) {
   useTrackScreen('add_brand', { isModal: true, active: open })
   const { values, edit, endEdits, ...kept } = useKeptEdits(FORM_KEY, EMPTY)
-  const { name, logo } = values
-  const [files, setFiles] = useState<MaterialFile[]>([])
+  const { name, logo, files } = values
+  const changeFiles = useStableCallback((change: (files: MaterialFile[]) => MaterialFile[]) =>
+    edit({ files: change(files) }),
+  )
   const [creating, setCreating] = useState(false)
   const links = useLinks(`${FORM_KEY}.links`)
   const isOpen = useRef(open)
@@ -88,7 +91,7 @@ function BrandForm({
     event.preventDefault()
     if (!name.trim() || creating) return
     const websites = links.complete()
-    if (!websites || !checkSizes(files)) return
+    if (!websites || !checkReadable(files) || !checkSizes(files)) return
     setCreating(true)
     try {
       const brand = await createBrand({ name: name.trim(), logo, links: websites, files })
@@ -145,7 +148,7 @@ function BrandForm({
           </div>
           <PracticeBrandHint hasName={!!name} onChoose={name => edit({ name })} />
           <LinkBox {...links} />
-          <MaterialFiles files={files} onChange={setFiles} />
+          <MaterialFiles files={files} onChange={changeFiles} />
           <p className="flex items-center gap-1.5 text-caption text-muted-foreground">
             <Lightbulb aria-hidden className="size-3.5 shrink-0" />
             {t('brand.add.tips.title')}：{t('brand.add.tips.description')}

@@ -1,5 +1,5 @@
 import { FileText, Upload, X } from 'lucide-react'
-import { type DragEvent, type SetStateAction, useState } from 'react'
+import { type DragEvent, useState } from 'react'
 import { toast } from 'sonner'
 import { extensionOf, SUPPORTED_FILE_EXTENSIONS } from '../../common/knowledge'
 import { LIMITS } from '../../common/limits'
@@ -14,6 +14,17 @@ import type { MaterialFile } from './create-brand'
 
 const t = text('common')
 const MIB = 1024 * 1024
+
+/** The files that the user has chosen since the page was loaded. The main process lets the page import no others. */
+const readablePaths = new Set<string>()
+const isReadable = ({ path }: MaterialFile) => readablePaths.has(path)
+
+/** Returns whether all files can still be read, and shows an error for the first one that must be chosen again. */
+export function checkReadable(files: MaterialFile[]): boolean {
+  const lost = files.find(file => !isReadable(file))
+  if (lost) toast.error(`请重新选择文件「${lost.name}」，或将它移除`)
+  return !lost
+}
 
 /** Returns whether all files are small enough, and shows an error for the first one that is not. */
 export function checkSizes(files: MaterialFile[]): boolean {
@@ -58,7 +69,7 @@ export function MaterialFiles({
   onChange,
 }: {
   files: MaterialFile[]
-  onChange: (change: SetStateAction<MaterialFile[]>) => void
+  onChange: (change: (files: MaterialFile[]) => MaterialFile[]) => void
 }) {
   const [isOver, setIsOver] = useState(false)
 
@@ -71,7 +82,10 @@ export function MaterialFiles({
         file_count: chosen.length,
         total_size_bytes: chosen.reduce((sum, { size }) => sum + size, 0),
       })
-      onChange(files => [...files, ...chosen])
+      const newPaths = chosen.map(({ path }) => path).filter(path => !readablePaths.has(path))
+      for (const path of newPaths) readablePaths.add(path)
+      // A file that was listed before a restart is replaced by the one that can be read.
+      onChange(files => [...files.filter(({ path }) => !newPaths.includes(path)), ...chosen])
     } catch (error) {
       console.error('Failed to select files:', error)
     }
@@ -130,7 +144,11 @@ export function MaterialFiles({
               >
                 {file.name}
               </span>
-              <span className="text-caption text-muted-foreground">{sizeText(file.size)}</span>
+              <span
+                className={cn('text-caption', isReadable(file) ? 'text-muted-foreground' : 'text-warning')}
+              >
+                {isReadable(file) ? sizeText(file.size) : '需要重新选择'}
+              </span>
               <IconButton
                 label={t('brand.add.files.removeAriaLabel', { name: file.name })}
                 size="icon-xs"

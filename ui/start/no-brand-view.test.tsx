@@ -15,6 +15,7 @@ vi.mock('../sign-in/auth-provider', () => ({
 const { Toaster } = await import('../kit/toaster')
 const { isBrandClaimDismissed } = await import('../brands/claim-dismissal')
 const { NoBrandView } = await import('./no-brand-view')
+const { UnsentInput } = await import('../unsent-input')
 const { useWorkspaceStore } = await import('../workspace-store')
 
 const onBrandCreated = vi.fn()
@@ -36,12 +37,16 @@ beforeEach(() => {
 })
 afterEach(cleanup)
 
-const show = async (offer: Parameters<typeof NoBrandView>[0]['offer']) => {
+const show = async (
+  offer: Parameters<typeof NoBrandView>[0]['offer'],
+  options?: Parameters<typeof renderScreen>[1],
+) => {
   renderScreen(
     <>
       <NoBrandView offer={offer} onBrandCreated={onBrandCreated} />
       <Toaster />
     </>,
+    options,
   )
   await act(async () => {})
 }
@@ -102,6 +107,22 @@ test('a new brand needs a name, and a failure keeps what was entered', async () 
   expect(dialog()).toBeNull()
   press('新建品牌')
   expect(nameField().value).toBe('')
+})
+
+test('a file that was chosen before a restart must be chosen again', async () => {
+  const file = { path: '/报告.md', name: '报告.md', size: 1 }
+  const unsentInput = new UnsentInput('')
+  unsentInput.set('new_brand.name', { value: '栗野', opened: '' })
+  unsentInput.set('new_brand.files', { value: [file], opened: [] })
+  fakeMain.handle({ 'dialog:openFiles': () => [file], 'unsent-input:write': () => {} })
+  await show('new-brand', { unsentInput })
+  press('新建品牌')
+  await screen.findByText('请重新选择文件「报告.md」，或将它移除')
+  fireEvent.click(screen.getByText('点击浏览或拖拽文件到此处上传'))
+  await screen.findByText('1B')
+  press('新建品牌')
+  await waitFor(() => expect(onBrandCreated).toHaveBeenCalledOnce())
+  expect(fakeMain.calls('brands:create')).toEqual([{ name: '栗野', material: { filePaths: [file.path] } }])
 })
 
 test('a brand whose dialog was closed is offered, unless it has been opened or deleted already', async () => {
