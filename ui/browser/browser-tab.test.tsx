@@ -58,7 +58,7 @@ beforeEach(() => {
 afterEach(cleanup)
 
 test('a takeover request opens its dialog without the panel, and a postponed one returns with the next', async () => {
-  useWorkspaceStore.setState({ isRightPanelOpen: false })
+  useWorkspaceStore.setState({ isRightPanelOpen: false, viewingLocalFilePath: '/covers/the/page.md' })
   const request = { takeoverRequested: true, takeoverReason: '请完成验证' } as const
   await show(request, false)
   expect(readScreen(screen.getByRole('dialog'))).toEqual([
@@ -74,7 +74,11 @@ test('a takeover request opens its dialog without the panel, and a postponed one
   announce({ ...request, takeoverReason: '请登录' })
   fireEvent.click(screen.getByText('立即接管'))
   await waitFor(() =>
-    expect(useWorkspaceStore.getState()).toMatchObject({ activeTab: 'browser', isRightPanelOpen: true }),
+    expect(useWorkspaceStore.getState()).toMatchObject({
+      activeTab: 'browser',
+      isRightPanelOpen: true,
+      viewingLocalFilePath: null,
+    }),
   )
   expect(screen.queryByRole('dialog')).toBeNull()
 })

@@ -25,7 +25,7 @@ const postpone = () => useWorkspaceStore.getState().setBrowserTakeoverDialogDism
 export async function takeOver() {
   try {
     await browserAPI.takeover()
-    useWorkspaceStore.setState({ activeTab: 'browser', isRightPanelOpen: true })
+    useWorkspaceStore.setState({ activeTab: 'browser', isRightPanelOpen: true, viewingLocalFilePath: null })
   } catch (error) {
     console.error('Takeover failed', error)
   }

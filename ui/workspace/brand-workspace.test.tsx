@@ -537,6 +537,18 @@ describe('runs', () => {
     expect(fakeMain.calls('agent-transport:cancel-run')).toEqual([{ ...address, threadId: '近对话' }])
   })
 
+  test('a form makes way for the page that the user takes over, and returns with its input', async () => {
+    fakeMain.handle({ 'platforms:listTrackable': () => [] })
+    await open()
+    for (const text of ['禾烛', '新建品牌']) await click(text)
+    const name = () => screen.queryByLabelText<HTMLInputElement>('品牌名称（必填）')
+    fireEvent.change(name()!, { target: { value: '砚光' } })
+    await run(() => useWorkspaceStore.setState({ browserState: 'taken_over' }))
+    expect(name()).toBeNull()
+    await run(() => useWorkspaceStore.setState({ browserState: 'locked' }))
+    expect(name()!.value).toBe('砚光')
+  })
+
   test("the mouse's back button does not return to another brand", async () => {
     await open()
     for (const text of ['禾烛', '栗野']) await click(text)

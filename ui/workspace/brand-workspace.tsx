@@ -61,8 +61,14 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
   const { conversations, chats, activeChatId, isSending, isInitializing, isDataLoaded, brandError } = data
   const { confirm, dialogProps } = useConfirm()
   const { confirm: confirmStop, dialogProps: stopDialogProps } = useConfirm(isSending)
-  const [dialog, openDialog] = useState<WorkspaceDialog>()
+  const [dialog, openDialog] = useState<WorkspaceDialog & { isSetAside?: boolean }>()
   const closeDialog = () => openDialog(undefined)
+  const shownDialog = dialog?.isSetAside ? undefined : dialog
+  const isPageTakenOver = useWorkspaceStore(store => store.browserState === 'taken_over')
+  useEffect(() => {
+    // A dialog that is open would cover the page that the user takes over. It returns when the page is handed back.
+    openDialog(dialog => dialog && { ...dialog, isSetAside: isPageTakenOver })
+  }, [isPageTakenOver])
   const actions = useMemo(
     () => createWorkspaceActions({ client, conversations, confirm, confirmStop, navigate, openDialog }),
     [client, conversations, confirm, confirmStop, navigate],
@@ -123,9 +129,11 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
         }
         right={<RightPanel brandId={brandId} onCreateTaskClick={actions.createTask} />}
       />
-      {dialog?.type === 'settings' && <SettingsDialog initialMenu={dialog.section} onClose={closeDialog} />}
+      {shownDialog?.type === 'settings' && (
+        <SettingsDialog initialMenu={shownDialog.section} onClose={closeDialog} />
+      )}
       <AddBrandDialog
-        open={dialog?.type === 'add-brand'}
+        open={shownDialog?.type === 'add-brand'}
         onOpenChange={closeDialog}
         onBrandCreated={({ id }) => {
           closeDialog()
