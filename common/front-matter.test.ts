@@ -23,6 +23,7 @@ test.each([
     [],
     '正文\n',
   ],
+  ['tags below a Chinese name', '---\n分类: 家电\ntags: 台灯\n---\n正文', '文档', ['台灯'], '正文'],
   ['a heading that repeats the title', '---\ntitle: 台灯\n---\n# 台灯\n\n正文', '台灯', [], '正文'],
   [
     'a heading after a comment in a code block',
@@ -65,6 +66,9 @@ test.each([
   '---\n\nQ: 怎么选？\n\n看型号。\n\n---\n下',
   '---\nhttps://a.cn\n是官网。\n---\n下',
   '---\nQ: 怎么选？\nA: 看型号。\n---\n下',
+  '---\n说明: 价格以门店为准。\n\n请先预约。\n---\n下',
+  '---\nNote: Prices may change.\n---\n下\ntags: 无\n\n---\n',
+  '---\niPhone: 5999元\n---\n下',
   '上\n---\nQ: 怎么选？\nA: 看型号。\n---\n下',
 ])('names the article %j like its document and keeps every line', document => {
   const { title, body, text } = parseArticleFrontMatter(document, '文档')

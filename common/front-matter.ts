@@ -1,9 +1,10 @@
 /**
- * The properties with which a document may begin. The editor shows them as such, and readers never see them. The same
- * lines further down are text, and so is a dialogue whose speakers are single capitals, as in "Q: …" and "A: …".
+ * The properties with which a document may begin. The editor shows them as such, and readers never see them. The first
+ * name is Latin and in small letters, or one that the application reads or writes is among them. Anything else is text,
+ * such as "说明: …", "Note: …" or "iPhone: …", and so are the same lines further down.
  */
 export const FRONT_MATTER =
-  /^---[ \t]*\r?\n((?![A-Z]:)(?:title|tags|[\p{L}\p{N}_-]+(?=:\s)):[\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/u
+  /^---[ \t]*\r?\n((?:[a-z_]{2}[\w-]*(?=:\s)|(?:[\p{L}\p{N}_-]+:(?=\s)(?:[^\n]*\n(?!---))+?)?(?:title|tags|AIGC)):[\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/u
 const BLANK_START = /^\uFEFF?(?:[^\S\n]*\n)*/
 const CODE_BLOCK = /^[ \t]*(```|~~~).*?^[ \t]*\1/gms
 const HEADING = /^ {0,3}(#{1,6})[^\S\n]+(\S.*)/gm

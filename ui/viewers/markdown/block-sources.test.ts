@@ -44,7 +44,7 @@ test.each([
   ['prices and sizes', '$5 和 $10，30*20*10，3~5天或7~9天，{A} 字@\n'],
   ['a document without a last line end', '甲\n\n\n\n字@'],
   ['text below a heading that follows a definition', '[a]: https://a.cn\n标题\n===\n甲\n\n字@\n'],
-  ['front matter with Chinese names', '---\n标题: 台灯\n---\n\n字@\n'],
+  ['a passage between two rules at the start', '---\n标题: 台灯\n---\n\n字@\n'],
   ['a footnote that does not exist', '*甲*[^1]，**粗**字@　\n'],
   ['one of the definitions in a file with Windows line ends', '[a]: https://a.cn/@\r\n[b]: b\r\n'],
 ])('one letter typed into %s changes one letter of the file', async (_, text) => {
