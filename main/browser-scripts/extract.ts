@@ -16,6 +16,12 @@ const inlinePicture = 'img[src^="data:" i]'
 const pageHeader = 'header:not(article *, main *)'
 /** A part of the page that holds a smaller share of its text, such as a teaser, is not its content. */
 const leastShare = 1 / 2
+/** Comments and lists of other pages, which can be longer than an article. */
+const extraParts = `:is(aside, ${['comment', 'related', 'recommend']
+  .map(name => `[id*=${name} i], [class*=${name} i]`)
+  .join()}):not(a, a *)`
+/** An article with a smaller share of all text, extras included, may be the first post of a thread. */
+const leastShareWithExtras = 1 / 4
 
 interface Options {
   selector?: string
@@ -50,12 +56,26 @@ function mainContent() {
     return copy ? [{ copy, length: lengthOutsideLinks(copy) }] : []
   }
   const [page] = contentOf(document.body)
+  const extras = findExtras(body)
   const articles = findAll('article').filter(
-    article => article.checkVisibility() && !isInside(article, 'article'),
+    article =>
+      article.checkVisibility() &&
+      !isInside(article, 'article') &&
+      !extras.some(extra => extra.contains(copies.get(article) ?? null)),
   )
   const parts = [...mainArticle(articles.flatMap(contentOf)), ...contentOf(findElement('main'))]
-  const { copy } = parts.find(({ length }) => length >= leastShare * page.length) ?? page
+  const ownLength = page.length - sum(extras.map(extra => ({ length: lengthOutsideLinks(extra) })))
+  const leastLength = Math.max(leastShare * ownLength, leastShareWithExtras * page.length)
+  const { copy } = parts.find(({ length }) => length >= leastLength) ?? page
   return copy.querySelector('h1') ? copy.innerHTML : titleOutside() + copy.innerHTML
+}
+
+/** A part with the title or a table belongs to the content, whatever its name is. */
+function findExtras(body: Element) {
+  const extras: Element[] = []
+  for (const part of body.querySelectorAll(extraParts))
+    if (!extras.at(-1)?.contains(part) && !part.querySelector('h1, table')) extras.push(part)
+  return extras
 }
 
 /** Returns the article that has only teasers beside it. Several of similar length are cards, or the posts of a list. */

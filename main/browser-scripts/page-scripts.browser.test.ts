@@ -209,6 +209,17 @@ test.each([
     `<main><p>${'价格2899元'.repeat(5)}</p>${post('口碑', 10).repeat(3)}</main>`,
     '价格2899元'.repeat(5) + '口碑'.repeat(30),
   ],
+  [
+    'an article without the longer comments and the list below it',
+    `<article><h1>标题</h1><p>${'正文'.repeat(30)}</p></article><div id=comments>${post('评论', 15).repeat(3)}</div>
+      <div class=recommend-list>${'推荐'.repeat(20)}</div>`,
+    `标题${'正文'.repeat(30)}`,
+  ],
+  [
+    'the prices below an opening',
+    `<article><h1>净水器</h1><p>${'介绍'.repeat(30)}</p></article><div>${'价格2899元'.repeat(15)}</div>`,
+    `净水器${'介绍'.repeat(30)}${'价格2899元'.repeat(15)}`,
+  ],
   ['an article beside a long menu', `<a href=/>${'栏目'.repeat(99)}</a>${post('正文')}`, '正文'],
   [
     'a title above the article',
