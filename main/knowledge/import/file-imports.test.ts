@@ -132,6 +132,27 @@ test.each([
   expect(joinPages([findLines(items, [])], '')).toBe(text)
 })
 
+test('a PDF keeps words that wrap between lines with larger prices', () => {
+  const lines: [y: number, ...parts: [text: string, size: number, from: number, to: number][]][] = [
+    [100, ['反渗透膜每三年更换，', 10, 0, 110]],
+    [80, ['滤芯现在只要', 10, 0, 60], ['299', 20, 60, 94]],
+    [65, ['元起，安装只要', 10, 0, 80]],
+    [45, ['59', 20, 0, 23], ['元。', 10, 23, 43]],
+  ]
+  const items = lines.flatMap(([y, ...parts]) =>
+    parts.map(([str, size, from, to], i) => ({
+      str,
+      dir: 'ltr',
+      transform: [size, 0, 0, size, from, y],
+      width: to - from,
+      height: size,
+      hasEOL: i === parts.length - 1,
+    })),
+  )
+  const text = '反渗透膜每三年更换，滤芯现在只要299元起，安装只要59元。'
+  expect(joinPages([findLines(items, [])], '')).toBe(text)
+})
+
 test.each(['见https://a.cn/a?b=1，这里介绍净水器。', '下载手册.pdf后，再按其中的说明安装。'])(
   'a short PDF is no scan because it says "%s"',
   async line => {

@@ -23,7 +23,10 @@ export interface Line {
   start: number
   end: number
   baseline: number
+  /** The size of the largest letters. */
   size: number
+  /** All sizes in the order of the text. A price is often larger than the words around it. */
+  sizes: number[]
   /** Where text that is read from right to left begins, if the line ends with such text. */
   rightToLeftFrom?: number
   /** Another cell of a table follows beside this one. */
@@ -104,6 +107,7 @@ function joinTextItems(items: TextItem[]) {
         append(line, next, gap > LEAST_SPACE ? ' ' : '')
         line.end = next.end
         line.size = Math.max(line.size, next.size)
+        if (!line.sizes.includes(next.size)) line.sizes.push(next.size)
       }
       isNewLine = false
     }
@@ -149,6 +153,7 @@ function locate({ str, dir, transform: [a, b, , , x, y], width, height }: TextIt
     end: start + width,
     baseline: (y * a - x * b) / scale,
     size: height,
+    sizes: [height],
     rightToLeftFrom: dir === 'rtl' ? 0 : undefined,
   }
 }
@@ -156,29 +161,38 @@ function locate({ str, dir, transform: [a, b, , , x, y], width, height }: TextIt
 /** The label is the last line that begins to the left of the text or above it. */
 function insertBehindLabel(lines: Line[], { text, rect: [left, bottom, right] }: TypedText) {
   const label = lines.findLastIndex(({ start, baseline }) => start <= left && baseline >= bottom)
-  lines.splice(label + 1, 0, { text, start: left, end: right, baseline: bottom, size: 0 })
+  lines.splice(label + 1, 0, { text, start: left, end: right, baseline: bottom, size: 0, sizes: [] })
 }
+
+/** Word processors let Chinese punctuation at the end of a line stand in the margin. */
+const ENDS_IN_MARGIN = /[\u3001\u3002\uff01-\uff0f\uff1a-\uff1f”’]$/
 
 /** The lines of a paragraph have the same size and lie below each other at about equal distances. */
 function findParagraphs(lines: Line[]) {
   const distances = lines.map((line, i) => (i ? distanceBetween(lines[i - 1], line) : Infinity))
   for (const [i, line] of lines.entries()) {
     const usual = Math.min(distances[i - 1] ?? Infinity, distances[i + 1] ?? Infinity)
-    const isSameParagraph = distances[i] < Infinity && distances[i] < 1.3 * usual
-    line.paragraph = (isSameParagraph && lines[i - 1].paragraph) || { lineCount: 0, edge: line.end }
+    // Larger letters need more room above them.
+    const isSameParagraph =
+      distances[i] < Infinity && distances[i] < (1.3 * usual * line.size) / sharedSize(lines[i - 1], line)
+    const edge = ENDS_IN_MARGIN.test(line.text) ? line.end - line.size : line.end
+    line.paragraph = (isSameParagraph && lines[i - 1].paragraph) || { lineCount: 0, edge }
     line.paragraph.lineCount++
-    line.paragraph.edge = Math.max(line.paragraph.edge, line.end)
+    line.paragraph.edge = Math.max(line.paragraph.edge, edge)
   }
 }
 
 function distanceBetween(line: Line, next: Line) {
   const distance = line.baseline - next.baseline
-  const isBelow = distance > 0 && distance < LARGEST_LINE_HEIGHT * line.size
+  const isBelow = distance > 0 && distance < LARGEST_LINE_HEIGHT * Math.max(line.size, next.size)
   const isSameColumn = next.start < line.end && line.start < next.end && !next.hasNextCell
   return isBelow && isSameColumn && areEqualInSize(line, next) ? distance : Infinity
 }
 
-const areEqualInSize = (a: Line, b: Line) => Math.abs(a.size - b.size) < a.size / 10
+/** Returns the size of the smallest letters that both lines have. */
+const sharedSize = (a: Line, b: Line) =>
+  Math.min(...a.sizes.filter(size => b.sizes.some(other => Math.abs(size - other) < size / 10)))
+const areEqualInSize = (a: Line, b: Line) => sharedSize(a, b) < Infinity
 
 const isDividedWord = (line: Line, next: Line) =>
   line.paragraph === next.paragraph && /[a-z][-‐]$/.test(line.text) && /^[a-z]/.test(next.text)
@@ -204,5 +218,5 @@ const FIRST_WORD = /^(?:[!-~]+|.)[\u3001\u3002\uff01-\uff0f\uff1a-\uff1f”’]*
 function isWrapped(line: Line, next: Line, edge: number) {
   const [word] = FIRST_WORD.exec(next.text) ?? ['']
   const width = [...word].reduce((sum, character) => sum + (character > '~' ? 1 : 0.6), 0.5)
-  return line.end + width * next.size > edge
+  return line.end + width * next.sizes[0] > edge
 }
