@@ -29,6 +29,10 @@ export abstract class BaseRepository<Item extends object = Row> {
     return this.all(`SELECT * FROM ${this.safeTableName} ORDER BY ${time('updated_at')} DESC`)
   }
 
+  listOldestFirst(): Item[] {
+    return this.all(`SELECT * FROM ${this.safeTableName} ORDER BY ${time('created_at')}, rowid`)
+  }
+
   get(id: string): Item {
     const item = this.find(id)
     if (!item) throw this.notFound(id)

@@ -50,6 +50,17 @@ test('restores the active tasks without making up missed times, and follows late
   expect(fired).toEqual(['restored 09:01:00', 'created 09:02:00', 'created 09:04:00'])
 })
 
+test('starts the tasks of one minute in the order in which they were created', async () => {
+  const { tasks, scheduler, fired, task } = setUp()
+  const names = ['tracking', 'diagnosis', 'report']
+  const [tracking, diagnosis] = names.map(name => tasks.create(task(name, '1 9 * * *')))
+  scheduler.start()
+  for (const { id } of [diagnosis, tracking])
+    new ScheduledTasks(tasks, () => scheduler).update(id, { cron_expression: '* * * * *' })
+  await pass(1)
+  expect(fired).toEqual(names.map(name => `${name} 09:01:00`))
+})
+
 test('drops fire times while a run is waiting or going, however long that takes', async () => {
   const outcome = { status: 'timeout', error: '执行超时（1分钟）' }
   const waitThreeMinutes = () => new Promise<any>(resolve => setTimeout(resolve, 3 * 60_000, outcome))

@@ -23,6 +23,8 @@ interface Dependencies {
 interface Job {
   task: ScheduledTask
   cron: Cron
+  /** Null when the expression names a day that never comes. */
+  dueAt: Date | null
   isRunning: boolean
 }
 
@@ -32,6 +34,12 @@ const log = createScopedLogger('CronScheduler')
 export class CronScheduler implements TaskScheduler {
   readonly #dependencies: Dependencies
   readonly #jobs = new Map<string, Job>()
+  /** Serves all tasks, because timers of their own would run out in a random order. */
+  readonly #clock = new Cron(
+    '* * * * *',
+    { catch: error => log.error('Could not start tasks:', error) },
+    () => this.#startDue(),
+  )
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -44,6 +52,7 @@ export class CronScheduler implements TaskScheduler {
 
   /** Runs that are in progress go on. */
   stop() {
+    this.#clock.stop()
     for (const id of this.#jobs.keys()) this.stopTask(id)
     log.info('调度器已停止')
   }
@@ -53,18 +62,31 @@ export class CronScheduler implements TaskScheduler {
     this.stopTask(id)
     if (status !== 'active') return
     if (!isCronExpression(cron_expression)) return log.error('无效的 cron 表达式:', id, cron_expression)
-    const job: Job = { task, isRunning: false, cron: new Cron(cron_expression, () => this.#fire(job)) }
-    this.#jobs.set(id, job)
+    const cron = new Cron(cron_expression)
+    this.#jobs.set(id, { task, cron, dueAt: cron.nextRun(), isRunning: false })
     log.debug('任务已调度:', id, cron_expression)
   }
 
   stopTask(id: string) {
-    this.#jobs.get(id)?.cron.stop()
     if (this.#jobs.delete(id)) log.debug('任务已停止:', id)
   }
 
   getScheduledTasks() {
     return [...this.#jobs].map(([taskId, { task }]) => ({ taskId, cronExpression: task.cron_expression }))
+  }
+
+  /** Starts the tasks that are due, those of the same minute in the order in which they were created. */
+  #startDue() {
+    const now = new Date()
+    const dueJobs = this.#dependencies.tasks
+      .listOldestFirst()
+      .flatMap(({ id }) => this.#jobs.get(id) ?? [])
+      .filter(({ dueAt }) => dueAt && dueAt <= now)
+      .sort((a, b) => Number(a.dueAt) - Number(b.dueAt))
+    for (const job of dueJobs) {
+      job.dueAt = job.cron.nextRun()
+      void this.#fire(job)
+    }
   }
 
   async #fire(job: Job) {
