@@ -42,7 +42,9 @@ export type WriteDomain = (typeof WRITE_DOMAINS)[number]
 /** The descriptions are read by the model. Models often send null for a field that they mean to leave out. */
 export const queryFilterSchema = z.object({
   startTime: unixSeconds.nullish().describe('开始时间，Unix 秒（不是毫秒）；默认为现在往前 30 天'),
-  endTime: unixSeconds.nullish().describe('结束时间，Unix 秒（不是毫秒）；默认为现在'),
+  endTime: unixSeconds
+    .nullish()
+    .describe('结束时间，Unix 秒（不是毫秒），它所在的那一天整天计入；默认为现在'),
   platformCode: z.string().nullish().describe('AI 平台编码，如 deepseek；默认 all（全部平台）'),
   questionType: z
     .int()

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import type { QueryFilter, ReadDomain } from '../../../common/agent/domain-methods'
 import { AppError } from '../../../common/app-error'
+import { timestampToBeijingDate } from '../../../common/business-day'
 import type { EmotionCategory, InsightWindow, QuestionFilter } from '../../../common/insights'
 import { getPlatformCode, getPlatformName } from '../../../common/platform-names'
 import { BrandIndexService } from '../../analysis/brand-index-service'
@@ -69,6 +70,12 @@ function createReaders({
     questionType: filter.questionType === ALL_QUESTION_TYPES ? undefined : (filter.questionType ?? 0),
   })
 
+  /** Names the days that are counted, so that the model notices when a period ends at midnight and has a day too many. */
+  const describeBasis = async (query: Window) => ({
+    period: `${timestampToBeijingDate(query.startTime)} 至 ${timestampToBeijingDate(query.endTime)}，首尾两天都整天计入`,
+    based_on: await insightReader.read('answerBasis', query),
+  })
+
   /**
    * Reads figures and says which answers they are computed from. Without any, the reply has no figures, because models
    * report zeros as a result and the first of them as the best.
@@ -78,9 +85,9 @@ function createReaders({
     read: (query: Query) => Promise<Figures>,
     needed: 'answers' | 'mentions' = 'answers',
   ) {
-    const based_on = await insightReader.read('answerBasis', query)
-    if (based_on[needed]) return { based_on, ...(await read(query)) }
-    return { based_on, note: based_on.answers ? NO_MENTIONS : NO_ANSWERS }
+    const basis = await describeBasis(query)
+    if (basis.based_on[needed]) return { ...basis, ...(await read(query)) }
+    return { ...basis, note: basis.based_on.answers ? NO_MENTIONS : NO_ANSWERS }
   }
 
   return {
@@ -100,7 +107,7 @@ function createReaders({
       const query = ofQuestions(brandId, filter)
       const mentionType = filter.mentionType ?? 'mentioned'
       return {
-        based_on: await insightReader.read('answerBasis', query),
+        ...(await describeBasis(query)),
         ...(await insightReader.read('mentionRecords', { ...query, ...pageOf(filter), mentionType })),
       }
     },

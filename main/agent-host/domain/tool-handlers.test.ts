@@ -126,11 +126,15 @@ describe('reading', () => {
         items: expect.arrayContaining([{ keyword: 'site7.cn', weight: 1.7 }]),
       },
     })
-    for (const [domain, reply] of Object.entries(replies).filter(([name]) =>
+    for (const [domain, { period, ...reply }] of Object.entries(replies).filter(([name]) =>
       /index|mention|emotion|preference/.test(name),
-    ))
-      for (const narrower of [{ platformCode: 'kimi' }, { startTime: Date.now() / 1000 }])
-        expect([domain, await read(domain, { ...filter, ...narrower })]).not.toEqual([domain, reply])
+    )) {
+      expect([domain, period]).toEqual([domain, expect.stringMatching('^1970-01-01 至 2026-03-01，')])
+      for (const narrower of [{ platformCode: 'kimi' }, { startTime: Date.now() / 1000 }]) {
+        const { period: _, ...narrowReply } = await read(domain, { ...filter, ...narrower })
+        expect([domain, narrowReply]).not.toEqual([domain, reply])
+      }
+    }
     expect({
       points: replies.brand_index_overview.items[0].brand_mention_rate.length,
       trend: replies.emotion_trend.positive.items.length,
@@ -179,9 +183,10 @@ describe('reading', () => {
 
     const fieldsOf = async (domain: string, platformCode: string) =>
       Object.keys(await read(domain, { platformCode }))
-    expect(await fieldsOf('brand_index_competitor_compare', 'kimi')).toEqual(['based_on', 'competitors'])
-    expect(await fieldsOf('brand_index_competitor_compare', '豆包')).toEqual(['based_on', 'note'])
-    expect(await fieldsOf('emotion_overview', 'kimi')).toEqual(['based_on', 'note'])
+    const basis = ['period', 'based_on']
+    expect(await fieldsOf('brand_index_competitor_compare', 'kimi')).toEqual([...basis, 'competitors'])
+    expect(await fieldsOf('brand_index_competitor_compare', '豆包')).toEqual([...basis, 'note'])
+    expect(await fieldsOf('emotion_overview', 'kimi')).toEqual([...basis, 'note'])
 
     db.prepare('UPDATE search_results SET brand_id = ?').run(insertBrand(db, 'other'))
     for (const filter of [answer, undefined])
