@@ -23,6 +23,8 @@ export interface PublishLoginState {
 export interface PublishPlatformResult {
   platformCode: string
   success: boolean
+  /** The account under which the article appears. */
+  username?: string
   publishUrl?: string
   previewUrl?: string
   platformArticleId?: string

@@ -61,6 +61,7 @@ test('pictures up to 20 MB are uploaded, and the others are named, without their
     platformCode: 'site',
     success: true,
     type: 'published',
+    username: '小禾',
     platformArticleId: '1',
     publishUrl: 'https://a.test/1',
   })

@@ -53,8 +53,8 @@ async function post(
   // Posting in public when a draft was asked for could not be undone.
   if (request.options?.publishDirectly === false)
     throw new AppError('unsupported', `暂不支持在${name}保存草稿`)
-  if ((await adapter.findUsername(cookies)) === undefined)
-    throw new AppError('not_logged_in', `尚未登录${name}，请登录后再发布`)
+  const username = await adapter.findUsername(cookies)
+  if (username === undefined) throw new AppError('not_logged_in', `尚未登录${name}，请登录后再发布`)
 
   const imageFailures: NonNullable<PublishPlatformResult['imageFailures']> = []
   const upload = async (source: string) => {
@@ -78,7 +78,7 @@ async function post(
     { title: request.title, content: putPicturesBack(content), tags: request.tags, covers },
     cookies,
   )
-  return { ...posted, ...(imageFailures.length > 0 && { imageFailures }) }
+  return { ...posted, username, ...(imageFailures.length > 0 && { imageFailures }) }
 }
 
 function describeFailure(error: unknown) {

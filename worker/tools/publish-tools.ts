@@ -30,6 +30,7 @@ export const publishArticle = defineTool({
 function describeResult({
   platformCode,
   success,
+  username,
   publishUrl,
   publishRecordId,
   isInReview,
@@ -39,10 +40,11 @@ function describeResult({
   const outcome = success
     ? `✅ 成功 — ${publishUrl ? `发布链接 ${publishUrl}` : '已发布'}`
     : `❌ 失败 — ${error?.message || '未知错误'}`
+  const account = username ? `（账号「${username}」）` : ''
   const images = imageFailures?.length ? `（${imageFailures.length} 张图片未上传）` : ''
   const review = isInReview ? '（还在审核，通过后才会公开）' : ''
   const record = publishRecordId ? `（发布记录 ${publishRecordId}）` : ''
-  return `- ${platformCode}: ${outcome}${review}${record}${images}`
+  return `- ${platformCode}: ${outcome}${account}${review}${record}${images}`
 }
 
 export const listPublishPlatforms = defineTool({

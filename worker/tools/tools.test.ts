@@ -238,8 +238,8 @@ describe('a tool', () => {
     [
       'publish_article',
       { filePath: 'a.md', platforms: ['a'] },
-      [{ platformCode: 'a', success: true, isInReview: true }],
-      '已发布（还在审核，通过后才会公开）',
+      [{ platformCode: 'a', success: true, username: '小禾', isInReview: true }],
+      '已发布（账号「小禾」）（还在审核，通过后才会公开）',
     ],
     [
       'list_publish_platforms',
