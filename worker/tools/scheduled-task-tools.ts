@@ -72,6 +72,10 @@ export const updateScheduledTask = defineTool({
     const message = [`定时任务「${changes.name ?? '(名称未变)'}」已更新`]
     if (changes.prompt !== undefined)
       message.push('previous_prompt 是原来的提示词：其中用户没说要去掉的部分如果漏了，请补上再改一次')
+    if (changes.status === 'deleted' && fieldsOf(task).is_default)
+      message.push(
+        '这是系统预设的任务，不能删除，只是停用了：它仍列在「定时任务」中，但不再执行。请这样告诉用户',
+      )
     if (!changes.status && fieldsOf(task).status === 'paused')
       message.push('它处于暂停状态，到时间不会执行：用户希望它执行时，把 status 改为 active')
     return JSON.stringify({ success: true, task, message: message.join('。') })

@@ -220,6 +220,7 @@ describe('a tool', () => {
     ['update_scheduled_task', { task_id: 't' }, PENDING, '"code":"NO_UPDATES"'],
     ['update_scheduled_task', { task_id: 't', status: 'paused' }, {}, '定时任务「(名称未变)」已更新'],
     ['update_scheduled_task', { task_id: 't', name: '周报' }, { status: 'paused' }, '到时间不会执行'],
+    ['update_scheduled_task', { task_id: 't', status: 'deleted' }, { is_default: true }, '不能删除'],
     ['update_scheduled_task', { task_id: 't', prompt: '' }, failure, '"error":"坏了","code":"DB_ERROR"'],
     ['search_ai_platform', { platform_code: 'qwen', query: '' }, PENDING, '必须提供 query'],
     ['sync_domain_data', { domain: 'brand_products', data: '{' }, PENDING, '同步失败: 参数校验错误: data: '],
