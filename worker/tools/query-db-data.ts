@@ -18,7 +18,7 @@ const CONTENTS: Record<ReadDomain, string> = {
   emotion_trend: '情感的每日趋势',
   emotion_keyword_cloud: '正面和负面关键词，各取权重最高的 50 个',
   emotion_platform_compare: '各 AI 平台的情感对比',
-  emotion_competitor_rank: '品牌与竞品的情感排名',
+  emotion_competitor_rank: '品牌与竞品的情感对比，本品牌总在最前，顺序不是名次',
   emotion_answers: '某一类情感的回答案例，必须给出 filter.emotionCategory（分页，默认 10 条，最多 30 条）',
   preference_overview: 'AI 信源总览',
   preference_source_distribution: '信源类型分布',
