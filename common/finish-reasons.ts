@@ -9,3 +9,4 @@ export const CUT_OFF = ['length', 'max_tokens', 'max_output_tokens']
 export const BROKEN_OFF = 'error'
 /** The agent records this one when the user stopped the answer. */
 export const STOPPED = 'stopped'
+export const INCOMPLETE = [...FILTERED, ...CUT_OFF, BROKEN_OFF, STOPPED]

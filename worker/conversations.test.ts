@@ -720,6 +720,34 @@ describe('the stored thread', () => {
   })
 })
 
+describe('a scheduled task', () => {
+  test('keeps its instructions until it is done, and gets them back when it is asked for again', async () => {
+    const prompt = '每天看看竞品'
+    const { agent, model } = await start([
+      { status: 400 },
+      { toolCalls: [{ name: 'ls' }] },
+      { text: '看到', holdUntil: forever },
+      { text: '上周', finishReason: 'length' },
+      ...Array(4).fill('好'),
+    ])
+    await agent.prompt(prompt, { trigger_source: 'cron_job', task_name: '早报' }).completion
+    const [question, failure] = await agent.messages()
+    await agent.updateState('thread', {
+      messages: [question, failure].map(({ id }) => ({ id, type: 'remove' })),
+    })
+    agent.prompt(prompt)
+    await expect.poll(() => agent.streamedText()).toContain('看到')
+    await agent.stopRun('thread')
+    for (const text of ['继续', '接着写', '继续', prompt, '继续']) await agent.prompt(text).completion
+
+    const contexts = model.requests.map(({ body }) => String((body.messages as any[])[1].content))
+    const kindOf = (context: string) => /不在场|重做或继续/.exec(context)?.[0]
+    const open = '重做或继续'
+    expect(contexts.map(kindOf)).toEqual(['不在场', open, open, open, open, undefined, open, undefined])
+    expect(contexts[3]).toContain(`任务的内容：${prompt}\n`)
+  })
+})
+
 describe("a text that the provider's moderation refuses", () => {
   /** Answers like a server that refuses every request with one of the words. */
   const moderated = (forbidden: string[], answer: Script) => {

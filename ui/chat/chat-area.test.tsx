@@ -361,8 +361,11 @@ test('a scheduled run that did not complete says why, until the user goes on', a
   await screen.findByText(/^它用完了设定的时间/)
   update({ messages: [question, answer('写到一半')] })
   expect(screen.getByRole('status').textContent).toMatch(/没有完成：它用完了设定的时间/)
-  update({ messages: [question, answer('写到一半'), { ...question, id: 'next' }, answer('好')] })
-  expect(screen.queryByRole('status')).toBeNull()
+  const own = { ...question, id: 'next', additional_kwargs: { timestamp: 1 } }
+  for (const earlier of [[question, answer('写到一半')], []]) {
+    update({ messages: [...earlier, own, answer('好')] })
+    expect(screen.queryByRole('status')).toBeNull()
+  }
 })
 
 test('the line below the composer says when Enter does not send', async () => {

@@ -137,8 +137,9 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     [activeChatId, canDelete, scrollToBottom],
   )
 
-  // The run itself has only one question. A second one is the user's, who has gone on.
-  const runError = messages.filter(({ type }) => type === 'human').length === 1 ? props.runError : undefined
+  // A question with a time is the user's, who has gone on or repeated the run. The run's own question has none.
+  const lastQuestion = messages.findLast(({ type }) => type === 'human')
+  const runError = lastQuestion?.additional_kwargs?.timestamp ? undefined : props.runError
   const lastBreak = findBreak(messages)
   const wasStopped = lastBreak === 'stopped' && !error && !runError
 

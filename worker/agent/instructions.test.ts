@@ -18,19 +18,30 @@ test('an ordinary question, a sub-agent and a scheduled run get the instructions
     name: 'task',
     args: { subagent_type: 'general-purpose', description: '# 查价格\n查 R600 的价格。' },
   }
-  const model = await startTestModel([{ toolCalls: [delegation] }, '2399 元', '好', '好'], { asProxy: true })
+  const model = await startTestModel([{ toolCalls: [delegation] }, '2399 元', '好', '好', '好'], {
+    asProxy: true,
+  })
   const agent = await startAgent(model.url, { skillsDir })
   onTestFinished(agent.stop)
 
   await agent.prompt('R600 多少钱？').completion
-  await agent.startRun('scheduled', {
-    input: { messages: [{ role: 'user', content: '总结上周的提及情况' }] },
-    config: { configurable: { trigger_source: 'cron_job', task_name: '每周提及总结' } },
-    brandId: 'brand-1',
-  }).completion
+  const task = { trigger_source: 'cron_job', task_name: '每周提及总结' }
+  for (const configurable of [task, {}])
+    await agent.startRun('scheduled', {
+      input: { messages: [{ role: 'user', content: '总结上周的提及情况' }] },
+      config: { configurable },
+      brandId: 'brand-1',
+    }).completion
 
-  const [question, subAgent, , scheduledRun] = model.requests.map(({ body }) => body.messages as Message[])
-  const text = describeNewParagraphs({ 普通提问: question, 子智能体: subAgent, 定时任务: scheduledRun })
+  const [question, subAgent, , scheduledRun, repeatedRun] = model.requests.map(
+    ({ body }) => body.messages as Message[],
+  )
+  const text = describeNewParagraphs({
+    普通提问: question,
+    子智能体: subAgent,
+    定时任务: scheduledRun,
+    用户重做定时任务: repeatedRun,
+  })
   await expect(text).toMatchFileSnapshot('instructions.txt')
 })
 

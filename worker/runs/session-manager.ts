@@ -158,8 +158,10 @@ export class SessionManager {
     const { threads, streams } = this.#dependencies
     const { threadId, output, telemetry } = run
     const configurable = fieldsOf(fieldsOf(request.config).configurable)
-    const scheduledTask = run.triggerSource === 'cron_job' ? asText(configurable.task_name) : undefined
-    const input = prepareRunInput(request.input, run.brandId, scheduledTask)
+    const taskName = run.triggerSource === 'cron_job' ? asText(configurable.task_name) : undefined
+    // A thread that cannot be read fails the run below.
+    const earlier = await threads.messages(threadId).catch(() => [])
+    const input = prepareRunInput(request.input, run.brandId, taskName, earlier)
     try {
       await threads.saveRemaining(threadId)
       await Promise.all([

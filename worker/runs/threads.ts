@@ -100,6 +100,10 @@ export class Threads {
     return this.#agent.getState(configOf(threadId))
   }
 
+  async messages(threadId: string): Promise<BaseMessage[]> {
+    return (await this.read(threadId)).values.messages ?? []
+  }
+
   async snapshot(threadId: string): Promise<StateSnapshot> {
     const { values = {}, config, next = [], tasks = [], metadata = null } = await this.read(threadId)
     const checkpoint = config.configurable?.checkpoint_id ? config.configurable : null
@@ -140,7 +144,7 @@ export class Threads {
    */
   async commitUnfinishedRun(threadId: string, input: RunInput, streamed: StreamedMessage[], error?: Error) {
     try {
-      const stored = await this.#messages(threadId)
+      const stored = await this.messages(threadId)
       const prompt = input.messages.filter(({ id }) => !stored.some(message => message.id === id))
       const partial = selectPartialMessages(streamed, stored)
       const messages = [...prompt, ...(error ? withBrokenAnswer(partial, error) : withStoppedAnswer(partial))]
@@ -166,9 +170,5 @@ export class Threads {
     if (messages.length > 0) await this.update(threadId, { messages }, MODEL_NODE)
     this.#unsaved.delete(threadId)
     log.debug(`[Threads] Saved ${messages.length} messages of an unfinished run`)
-  }
-
-  async #messages(threadId: string): Promise<BaseMessage[]> {
-    return (await this.read(threadId)).values.messages ?? []
   }
 }
