@@ -17,16 +17,17 @@ export interface PassageRow {
 /** A document's chunk, by its row number, and how well it answers a query. */
 export interface RankedChunk {
   number: number
+  document: number
   /** When the document was last changed, in milliseconds. */
   modifiedAt: number | null
   score: number
 }
 
 export interface WordCount extends Omit<RankedChunk, 'score'> {
-  document: number
   bytes: number
   word: string
   count: number
+  countInName: number
 }
 
 const COLUMNS = [
@@ -160,7 +161,7 @@ export class KnowledgeRepo {
     const expression = words.map(word => `"${word.replaceAll('"', '""')}"`).join(' ')
     return prepared<[string, string], RankedChunk>(
       this.#db,
-      `SELECT chunk.rowid AS number, item.file_mtime AS modifiedAt, -min(rank) AS score
+      `SELECT chunk.rowid AS number, item.rowid AS document, item.file_mtime AS modifiedAt, -min(rank) AS score
       FROM knowledge_chunks_fts
       CROSS JOIN knowledge_chunks AS chunk ON chunk.rowid = knowledge_chunks_fts.rowid
       CROSS JOIN knowledge_items AS item ON item.id = chunk.knowledge_item_id
@@ -169,19 +170,42 @@ export class KnowledgeRepo {
     ).all(expression, brandId)
   }
 
-  /** Counts the words in the chunks of a range of row numbers, by reading their text. */
+  /**
+   * Returns the first chunk of each document that the query names. A name that is the whole query has the highest
+   * score, one that contains every word comes next, and one that is only one of the words has the score 0.
+   */
+  matchNames(brandId: string, words: string[]) {
+    return prepared<[object], RankedChunk>(
+      this.#db,
+      `SELECT
+        (SELECT rowid FROM knowledge_chunks WHERE knowledge_item_id = item.id AND chunk_index = 0) AS number,
+        item.rowid AS document, item.file_mtime AS modifiedAt,
+        min(instr(lower(title), lower(word.value)) > 0) * (1 + max(lower(title) = lower(word.value))) * 1e9 AS score
+      FROM knowledge_items AS item
+      CROSS JOIN json_each(@words) AS word
+      WHERE item.brand_id = @brandId AND item.status = 'active'
+      GROUP BY item.rowid
+      HAVING (score > 0 OR max(lower(title) = lower(word.value))) AND number`,
+    ).all({ brandId, words: JSON.stringify(words) })
+  }
+
+  /**
+   * Counts the words in the chunks of a range of row numbers, by reading their text. A document's name counts as part
+   * of its first chunk.
+   */
   countWords(brandId: string, words: string[], range: { after: number; upTo: number }) {
     return prepared<[object], WordCount>(
       this.#db,
       `SELECT chunk.rowid AS number, item.rowid AS document, item.file_mtime AS modifiedAt,
         octet_length(chunk_content) AS bytes, word.value AS word,
         (octet_length(chunk_content) - octet_length(replace(lower(chunk_content), lower(word.value), '')))
-          / octet_length(word.value) AS count
+          / octet_length(word.value) AS count,
+        chunk_index = 0 AND instr(lower(title), lower(word.value)) > 0 AS countInName
       FROM knowledge_chunks AS chunk
       CROSS JOIN knowledge_items AS item ON item.id = chunk.knowledge_item_id
       CROSS JOIN json_each(@words) AS word
       WHERE chunk.rowid > @after AND chunk.rowid <= @upTo AND item.brand_id = @brandId AND item.status = 'active'
-        AND chunk_content LIKE '%' || word.value || '%'`,
+        AND (countInName OR chunk_content LIKE '%' || word.value || '%')`,
     ).all({ ...range, brandId, words: JSON.stringify(words) })
   }
 

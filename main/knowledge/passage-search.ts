@@ -22,7 +22,7 @@ export type KnowledgeSearchHit = PassageRow & { snippet: string }
 
 /**
  * Finds the documents with a chunk that contains every word of the query or, when there are none, those that come
- * nearest. The best come first, and among equally good ones the newest. Never fails.
+ * nearest, and those that it names. The best come first, and among equally good ones the newest. Never fails.
  */
 export async function searchPassages(
   repo: KnowledgeRepo,
@@ -40,7 +40,8 @@ export async function searchPassages(
   }
   try {
     if (!chunks.length) chunks = await findByText(repo, brandId, words)
-    const numbers = newestOfBest(chunks).map(({ number }) => number)
+    const found = withNamed(chunks, repo.matchNames(brandId, words))
+    const numbers = newestOfBest(found).map(({ number }) => number)
     return repo.passages(numbers.slice(0, limit)).map(row => ({
       ...row,
       snippet: extractSnippet(row.content, words, SNIPPET_LENGTH),
@@ -49,6 +50,16 @@ export async function searchPassages(
     log.warn(`[DocumentIndexer] LIKE fallback search error: ${errorMessage(error)}`)
     return []
   }
+}
+
+/** Adds the documents that the query names. One that was found by its text, too, keeps its best chunk. */
+function withNamed(chunks: RankedChunk[], named: RankedChunk[]) {
+  const byDocument = new Map(chunks.map(chunk => [chunk.document, chunk]))
+  for (const chunk of named) {
+    const found = byDocument.get(chunk.document) ?? chunk
+    byDocument.set(chunk.document, { ...found, score: Math.max(found.score, chunk.score) })
+  }
+  return [...byDocument.values()]
 }
 
 /** Models also write quotes, commas and operators, which are not in the documents. */
@@ -76,13 +87,16 @@ async function findByText(repo: KnowledgeRepo, brandId: string, words: string[])
       counts.push(count)
     await nextTurn()
   }
-  const found = [...Map.groupBy(counts, ({ number }) => number).values()]
-  const complete = found.filter(chunk => words.every(word => chunk.some(count => count.word === word)))
-  if (complete.length) return bestOfDocuments(complete)
-  const nearest = bestOfDocuments(found)
-  const least = Math.max(...nearest.map(({ score }) => score)) * LEAST_SHARE
-  return nearest.filter(({ score }) => score >= least)
+  const chunks = chunksOf(counts)
+  // What a name adds to a document must not keep others from being found.
+  const texts = chunksOf(counts.filter(({ count }) => count > 0))
+  const isComplete = (chunk: WordCount[]) => words.every(word => chunk.some(count => count.word === word))
+  if (texts.some(isComplete)) return bestOfDocuments(chunks.filter(isComplete))
+  const least = Math.max(...bestOfDocuments(texts).map(({ score }) => score)) * LEAST_SHARE
+  return bestOfDocuments(chunks).filter(({ score }) => score >= least)
 }
+
+const chunksOf = (counts: WordCount[]) => [...Map.groupBy(counts, ({ number }) => number).values()]
 
 /** Scores chunks as the index does (BM25): rare words count more, and each repetition less than the one before. */
 function bestOfDocuments(chunks: WordCount[][]) {
@@ -91,12 +105,13 @@ function bestOfDocuments(chunks: WordCount[][]) {
   for (const counts of chunks) {
     const [{ number, document, modifiedAt, bytes }] = counts
     const norm = 1.2 * (0.25 + (0.75 * bytes) / TYPICAL_LENGTH)
-    const score = counts.reduce((sum, { word, count }) => {
+    const score = counts.reduce((sum, { word, count: countInText, countInName }) => {
+      const count = countInText + countInName
       const matches = chunksWith.get(word)!.length
       const rarity = Math.log(1 + (chunks.length - matches + 0.5) / (matches + 0.5))
       return sum + (rarity * count) / (count + norm)
     }, 0)
-    if (score > (best.get(document)?.score ?? 0)) best.set(document, { number, modifiedAt, score })
+    if (score > (best.get(document)?.score ?? 0)) best.set(document, { number, document, modifiedAt, score })
   }
   return [...best.values()]
 }

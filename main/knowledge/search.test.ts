@@ -101,6 +101,22 @@ describe('full-text search', () => {
     expect(await titles({ query: '退货 OR 通量' })).toBe('竞品对比 售后政策')
   })
 
+  test('finds a document by its name, which keeps no other from being found', async () => {
+    const documents = {
+      会员日福利: '满 2000 元减 200 元。',
+      会员日福利2025: '满 1000 元减 50 元。',
+      通知: '会员日福利从周一开始。',
+      水质: '北方的水容易结垢。',
+      软水机: '热水器少结垢。',
+      常见问题: '怎么换滤芯？',
+    }
+    for (const [name, text] of Object.entries(documents)) await base.create(`${name}.md`, text)
+    expect(await titles({ query: '会员日福利', limit: 1 })).toBe('会员日福利')
+    for (const query of ['会员日福利是什么？', '"会员日福利.md"', '会员日福利 周一'])
+      expect((await titles({ query })).split(' ')).toContain('会员日福利')
+    expect((await titles({ query: '常见问题 结垢' })).split(' ')).toHaveLength(3)
+  })
+
   test('an excerpt marks its terms and shows where it was cut', () => {
     expect(extractSnippet('A.b mark', ['a.b', 'mark'], 200)).toBe('<mark>A.b</mark> <mark>mark</mark>')
     const side = 'x'.repeat(50)

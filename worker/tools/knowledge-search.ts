@@ -14,7 +14,7 @@ const EXCERPT_HINT =
 export const knowledgeSearch = defineTool({
   name: 'knowledge_search',
   description:
-    "Search the brand's knowledge base by full-text search (FTS5 with the trigram tokenizer, which matches 3-character substrings). Use it to find brand knowledge, product information, competitor analysis, brand rules, experience, GEO content and source material. Each result has a content snippet and a file path for further reading.",
+    "Search the brand's knowledge base by full-text search (FTS5 with the trigram tokenizer, which matches 3-character substrings) and by document names. Use it to find brand knowledge, product information, competitor analysis, brand rules, experience, GEO content and source material. Each result has a content snippet and a file path for further reading.",
   schema: z.object({
     query: z.string().describe('The keywords to search for'),
     tags: z
