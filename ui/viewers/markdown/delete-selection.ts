@@ -1,3 +1,4 @@
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, deleteCellSelection } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
@@ -47,6 +48,15 @@ function deleteBeforeComposition(view: EditorView) {
   view.dispatch(deleteSelection(view.state.tr).setMeta('composition', compositionID))
 }
 
+/** Menus, dictation and some input methods delete without a key. The browser alone would join a table to other text. */
+function deleteLikeKey(view: EditorView, event: InputEvent) {
+  const key = event.inputType.endsWith('Forward') ? 'Delete' : 'Backspace'
+  const press = new KeyboardEvent('keydown', { key })
+  if (!view.someProp('handleKeyDown', handle => handle(view, press))) return false
+  event.preventDefault()
+  return true
+}
+
 /** Deletes such selections before anything replaces them. */
 export const safeReplacement = new Plugin({
   props: {
@@ -57,9 +67,11 @@ export const safeReplacement = new Plugin({
     },
     handleKeyDown: (view, { key }) => ['Backspace', 'Delete', 'Enter'].includes(key) && deleteFirst(view),
     handleDOMEvents: {
-      // Input methods also enter signs without a key press.
       beforeinput(view, event) {
-        if (event.inputType !== 'insertText' || !event.data || !reachesOut(view.state)) return false
+        if (event.inputType.startsWith('delete') && !event.isComposing) return deleteLikeKey(view, event)
+        // Input methods also enter signs without a key press. Between two tables, the next one would go into a cell.
+        const needsHelp = reachesOut(view.state) || view.state.selection instanceof GapCursor
+        if (event.inputType !== 'insertText' || !event.data || !needsHelp) return false
         event.preventDefault()
         view.dispatch(deleteSelection(view.state.tr).insertText(event.data))
         return true

@@ -1,4 +1,5 @@
 import { baseKeymap, chainCommands, exitCode, newlineInCode, setBlockType } from '@tiptap/pm/commands'
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import {
   InputRule,
   inputRules,
@@ -7,9 +8,16 @@ import {
   wrappingInputRule,
 } from '@tiptap/pm/inputrules'
 import { keymap } from '@tiptap/pm/keymap'
-import type { MarkType, Node } from '@tiptap/pm/model'
+import type { MarkType, Node, ResolvedPos } from '@tiptap/pm/model'
 import { liftListItem, sinkListItem, splitListItem } from '@tiptap/pm/schema-list'
-import { type Command, NodeSelection, Selection, TextSelection } from '@tiptap/pm/state'
+import {
+  type Command,
+  NodeSelection,
+  Plugin,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
 import { deleteCellSelection, goToNextCell, isInTable } from '@tiptap/pm/tables'
 import { isCell, isSourceText, schema } from './schema'
 import { leaveCells, moveToRow, nextCell, selectNextCell } from './table-keys'
@@ -93,22 +101,51 @@ const removeBlockFormat: Command = (state, dispatch) => {
   return isInItem && liftListItem(nodes.listItem)(state, dispatch)
 }
 
-/** Code, sources and tables cannot take the formats of text that is joined to them, so the caret only moves there. */
+const isApart = ({ parent }: ResolvedPos) => isSourceText(parent) || isCell(parent)
+
+/** Deletes a block. The caret goes to text next to it, but not into code or a table, where the next key would delete. */
+function deleteBlock(tr: Transaction, start: number, end: number) {
+  const $place = tr.deleteRange(start, end).doc.resolve(tr.mapping.map(start))
+  const text = [1, -1]
+    .map(side => Selection.findFrom($place, side))
+    .find(near => near instanceof TextSelection && !isApart(near.$from))
+  return tr.setSelection(text ?? new GapCursor($place)).scrollIntoView()
+}
+
+const deleteSelectedBlock: Command = ({ selection, tr }, dispatch) => {
+  if (!(selection instanceof NodeSelection && selection.node.isBlock)) return false
+  dispatch?.(deleteBlock(tr, selection.from, selection.to))
+  return true
+}
+
+/**
+ * Code, sources and tables cannot take the formats of text that is joined to them, so deleting stops there. It only
+ * removes an empty line next to them, except for the last one of the document.
+ */
 const stayApart =
   (direction: -1 | 1): Command =>
-  (state, dispatch) => {
-    const $caret = caretOf(state.selection)
+  ({ selection, doc, tr }, dispatch) => {
+    if (selection instanceof GapCursor) {
+      const { nodeBefore, nodeAfter } = selection.$head
+      return !(direction < 0 ? nodeBefore : nodeAfter)?.isLeaf
+    }
+    const $caret = caretOf(selection)
     if (!$caret || $caret.parentOffset !== (direction < 0 ? 0 : $caret.parent.content.size)) return false
-    const place = direction < 0 ? $caret.before() : $caret.after()
-    const near = Selection.findFrom(state.doc.resolve(place), direction, true)
-    if (!near) return false
-    const isInOneCell = near.$from.sameParent($caret)
-    const isApart = [near.$from, $caret].some(({ parent }) => isSourceText(parent) || isCell(parent))
-    if (!isApart || isInOneCell) return false
-    if (!$caret.parent.childCount && $caret.parent.type === nodes.paragraph) return false
-    dispatch?.(state.tr.setSelection(near).scrollIntoView())
+    const [start, end] = [$caret.before(), $caret.after()]
+    const near = Selection.findFrom(doc.resolve(direction < 0 ? start : end), direction)
+    if (!near || !(isApart($caret) || isApart(near.$from))) return false
+    const isEmptyLine = $caret.parent.type === nodes.paragraph && !$caret.parent.childCount
+    if (isEmptyLine && Selection.findFrom(doc.resolve(end), 1)) dispatch?.(deleteBlock(tr, start, end))
     return true
   }
+
+/** A held key also stops at the line that it has emptied, and does not take the format of the next one away. */
+const stopHeldKey = new Plugin({
+  props: {
+    handleKeyDown: ({ state }, { key, repeat }) =>
+      repeat && ((key === 'Backspace' && stayApart(-1)(state)) || (key === 'Delete' && stayApart(1)(state))),
+  },
+})
 
 /**
  * The browser's own Home and End keys stop at pictures and formulas, because these are not editable. Otherwise only the
@@ -176,6 +213,14 @@ const selectFormula =
     return true
   }
 
+/** Binds a command to a deleting key, and to the keys that delete words or lines. These depend on the system. */
+const withModifiers = (key: 'Backspace' | 'Delete', command: Command) =>
+  Object.fromEntries(
+    Object.keys(baseKeymap)
+      .filter(name => baseKeymap[name] === baseKeymap[key])
+      .map(name => [name, command]),
+  )
+
 const editingKeys: Record<string, Command> = {
   Enter: chainCommands(
     leaveCells('to'),
@@ -188,15 +233,17 @@ const editingKeys: Record<string, Command> = {
   ),
   'Shift-Enter': chainCommands(leaveCells('to'), breakLine),
   'Mod-Enter': exitCode,
+  ...withModifiers('Backspace', chainCommands(deleteSelectedBlock, stayApart(-1))),
+  ...withModifiers('Delete', chainCommands(deleteSelectedBlock, stayApart(1))),
   Backspace: chainCommands(
     deleteCellSelection,
+    deleteSelectedBlock,
     undoInputRule,
     removeBlockFormat,
     stayApart(-1),
     selectFormula(-1),
-    baseKeymap.Backspace,
   ),
-  Delete: chainCommands(deleteCellSelection, stayApart(1), selectFormula(1), baseKeymap.Delete),
+  Delete: chainCommands(deleteCellSelection, deleteSelectedBlock, stayApart(1), selectFormula(1)),
   Tab: chainCommands(nextCell, sinkListItem(nodes.listItem), indentCode),
   'Shift-Tab': chainCommands(goToNextCell(-1), liftListItem(nodes.listItem)),
   ArrowLeft: leaveCells('from'),
@@ -280,6 +327,7 @@ const shortcuts = Object.entries(toolbarShortcuts).map(([key, command]): [string
 
 export const keyboard = [
   typedMarkdown,
+  stopHeldKey,
   keymap(editingKeys),
   keymap(Object.fromEntries(shortcuts)),
   keymap(baseKeymap),

@@ -289,6 +289,15 @@ test('typing into a document that begins with a rule keeps the rule', async () =
   expect(file).toBe('---\n\n新台灯')
 })
 
+test('in the place of a deleted rule, the caret stands between the blocks around it', async () => {
+  await open('|甲|\n|-|\n\n---')
+  const { doc, tr } = view.state
+  view.dispatch(tr.setSelection(NodeSelection.create(doc, doc.content.size - 1)))
+  press('Backspace')()
+  type('乙')
+  expect(file).toBe('|甲|\n|-|\n\n乙\n')
+})
+
 test('a format covers the whole selection before it is taken off', async () => {
   await open('甲**乙**')
   view.dispatch(view.state.tr.setSelection(new AllSelection(view.state.doc)))
@@ -359,13 +368,14 @@ function readMarked() {
 
 /** Types letters, with Enter at each line end, or presses a key such as "Ctrl+Alt+1". */
 function enter(keys: string) {
-  const [, modifiers, key] = /^((?:Ctrl\+|Alt\+|Shift\+)*)([A-Z]\w+|(?<=\+).)$/.exec(keys) ?? []
+  const [, modifiers, key] = /^((?:Ctrl\+|Alt\+|Shift\+|Held\+)*)([A-Z]\w+|(?<=\+).)$/.exec(keys) ?? []
   if (!key) for (const letter of keys) letter === '\n' ? press('Enter')() : type(letter)
   const init = {
     key,
     ctrlKey: /Ctrl/.test(modifiers),
     altKey: /Alt/.test(modifiers),
     shiftKey: /Shift/.test(modifiers),
+    repeat: /Held/.test(modifiers),
   }
   view.someProp('handleKeyDown', handle => handle(view, new KeyboardEvent('keydown', init)))
 }
@@ -414,10 +424,17 @@ test.each([
   ['# ‸甲', 'Backspace', '‸甲'],
   ['- 甲\n- ‸乙', 'Backspace', '- 甲\n\n‸乙'],
   ['甲\n\n‸乙', 'Backspace', '甲‸乙'],
-  ['```\na\n```\n\n‸乙', 'Backspace', '```\na‸\n```\n\n乙'],
-  ['甲‸\n\n```\na\n```', 'Delete', '甲\n\n```\n‸a\n```'],
-  ['甲‸\n\n|乙|\n|-|\n|1|', 'Delete', '甲\n\n| ‸乙 |\n|-|\n|1|'],
-  ['|甲|\n|-|\n|1|\n\n‸乙', 'Backspace', '|甲|\n|-|\n| 1‸ |\n\n乙'],
+  ['```\na\n```\n\n‸乙', 'Backspace', '```\na\n```\n\n‸乙'],
+  ['甲‸\n\n```\na\n```', 'Delete', '甲‸\n\n```\na\n```'],
+  ['甲‸\n\n|乙|\n|-|\n|1|', 'Delete', '甲‸\n\n|乙|\n|-|\n|1|'],
+  ['|甲|\n|-|\n|1|\n\n‸乙', 'Backspace', '|甲|\n|-|\n|1|\n\n‸乙'],
+  ['|甲|\n|-|\n|1|\n\n‸乙', 'Ctrl+Backspace', '|甲|\n|-|\n|1|\n\n‸乙'],
+  ['|甲|\n|-|\n|1|\n\n# ‸乙', 'Backspace', '|甲|\n|-|\n|1|\n\n‸乙'],
+  ['|甲|\n|-|\n|1|\n\n# ‸乙', 'Held+Backspace', '|甲|\n|-|\n|1|\n\n# ‸乙'],
+  ['|甲|\n|-|\n|1|\n\n‸\n\n乙', 'Backspace', '|甲|\n|-|\n|1|\n\n‸乙'],
+  ['|甲|\n|-|\n|1|\n\n‸', 'Backspace', '|甲|\n|-|\n|1|\n\n‸'],
+  ['甲\n\n‸\n\n|乙|\n|-|\n|1|', 'Delete', '甲‸\n\n|乙|\n|-|\n|1|'],
+  ['|甲|\n|-|\n\n‸\n\n|乙|\n|-|', 'Backspace', '|甲|\n|-|\n\n‸\n\n|乙|\n|-|'],
   ['*   甲\n*   乙‸\n\n丙', 'Delete', '*   甲\n*   乙‸\n*   丙'],
   ['*   甲\n*   乙‸\n*   丙', 'Delete', '*   甲\n*   乙‸\n\n    丙'],
   ['甲$x$‸', 'Backspace', '甲‹$x$›'],

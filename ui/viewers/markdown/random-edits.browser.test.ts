@@ -274,6 +274,29 @@ test('wherever the keyboard leads in a table, typing adds no cell', async () => 
   }
 })
 
+test('deleting, also with a held key, changes no other table or code than that of the caret', async () => {
+  const text =
+    '上\n\n| 甲 | 乙 |\n| - | - |\n| 1 | 2 |\n\n中\n\n```\n码\n```\n\n> | 丙 |\n> | - |\n\n---\n\n下\n'
+  const readOthers = () =>
+    page.$$eval('.ProseMirror :is(th, td, pre)', all =>
+      all.flatMap(cell => (cell.contains(getSelection()!.focusNode) ? [] : cell.textContent)),
+    )
+  const history = [`SEED=${seed()}`]
+  for (let count = 0; count < EDITS; count++) {
+    await open(text)
+    await select(random(10_000) / 10_000, 0)
+    const others = await readOthers()
+    const modifiers = choose(MODIFIERS)
+    const key = choose(['Backspace', 'Delete'] as const)
+    const isHeld = random(2) === 0
+    history.push([...modifiers, key, isHeld ? 'held' : ''].join(' '))
+    for (const modifier of modifiers) await page.keyboard.down(modifier)
+    for (let presses = 0; presses < 6; presses++) await page.keyboard[isHeld ? 'down' : 'press'](key)
+    for (const pressed of [key, ...modifiers]) await page.keyboard.up(pressed)
+    expect(await readOthers(), history.join('\n')).toEqual(others)
+  }
+})
+
 test('the keyboard selects a long document at once and page by page', async () => {
   await open(PARAGRAPHS)
   await page.locator('.ProseMirror > p').click()
