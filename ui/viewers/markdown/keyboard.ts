@@ -12,6 +12,7 @@ import type { MarkType, Node, ResolvedPos } from '@tiptap/pm/model'
 import { liftListItem, sinkListItem, splitListItem } from '@tiptap/pm/schema-list'
 import {
   type Command,
+  type EditorState,
   NodeSelection,
   Plugin,
   Selection,
@@ -201,6 +202,20 @@ const indentCode: Command = ({ selection: { $from, $to, empty }, tr }, dispatch)
   return true
 }
 
+/** The states in which Escape was pressed. Until the text or the selection changes, Tab leads out of the text. */
+const escaped = new WeakSet<EditorState>()
+
+const letTabLeave: Command = state => {
+  escaped.add(state)
+  return false
+}
+
+/** Where Tab has nothing to do, it would lead to the buttons around the text, and what is typed next would press them. */
+const stayInText =
+  (command: Command): Command =>
+  (state, dispatch, view) =>
+    !escaped.delete(state) && (command(state, dispatch, view) || true)
+
 /** Next to a formula, the first press only selects it, because one key must not delete it all. */
 const selectFormula =
   (side: -1 | 1): Command =>
@@ -244,8 +259,9 @@ const editingKeys: Record<string, Command> = {
     selectFormula(-1),
   ),
   Delete: chainCommands(deleteCellSelection, deleteSelectedBlock, stayApart(1), selectFormula(1)),
-  Tab: chainCommands(nextCell, sinkListItem(nodes.listItem), indentCode),
-  'Shift-Tab': chainCommands(goToNextCell(-1), liftListItem(nodes.listItem)),
+  Tab: stayInText(chainCommands(nextCell, sinkListItem(nodes.listItem), indentCode)),
+  'Shift-Tab': stayInText(chainCommands(goToNextCell(-1), liftListItem(nodes.listItem))),
+  Escape: letTabLeave,
   ArrowLeft: leaveCells('from'),
   ArrowRight: leaveCells('to'),
   ArrowUp: moveToRow('up'),

@@ -297,6 +297,19 @@ test('deleting, also with a held key, changes no other table or code than that o
   }
 })
 
+test('Tab stays in the text, and leads out of it after Escape', async () => {
+  await open('# 题\n\n文\n\n> 引\n\n- 项\n\n```\n码\n```\n\n|格|\n|-|\n')
+  const isInText = () => page.evaluate(() => document.activeElement!.matches('.ProseMirror'))
+  for (const block of ['h1', 'p', 'blockquote p', 'li p', 'pre', 'th']) {
+    await page.locator(`.ProseMirror ${block}`).click()
+    for (const keys of [['Tab'], ['Shift', 'Tab'], ['Shift', 'Tab']] as const) await press(...keys)
+    expect(await isInText(), block).toBe(true)
+  }
+  await press('Escape')
+  await press('Shift', 'Tab')
+  expect(await isInText()).toBe(false)
+})
+
 test('the keyboard selects a long document at once and page by page', async () => {
   await open(PARAGRAPHS)
   await page.locator('.ProseMirror > p').click()
