@@ -178,6 +178,11 @@ test('line breaks stay line breaks in paragraphs and in table cells', async () =
 
 test('a selection becomes a chip with the lines of the file, and a link marks its lines', async () => {
   await openMarkdown('b.md', '# 标题\n重复\n\n\n重复\n第六行\n\n\n\n第十行\n')
+  await page.$eval(`${SURFACE} h1`, title => getSelection()!.selectAllChildren(title))
+  const frameOf = async (selector: string) => (await (await page.waitForSelector(selector))!.boundingBox())!
+  const title = await frameOf(`${SURFACE} h1`)
+  // Above the first line, the button would cover the toolbar.
+  expect((await frameOf('button::-p-text(添加至对话)')).y).toBeGreaterThan(title.y + title.height)
   await page.$eval(SURFACE, surface => {
     const [, , second, third] = surface.children
     getSelection()!.setBaseAndExtent(second.firstChild!, 0, third, 0)

@@ -1,7 +1,7 @@
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTheme } from '../../app/theme'
 import { tracker } from '../../usage/tracker'
-import { buttonPosition, type Passage } from '../selection/passage'
+import { findButtonTop, type Passage } from '../selection/passage'
 import { HIGHLIGHT_CLS, useScrollTarget } from '../selection/use-scroll-target'
 import type { CodeViewProps } from '../view-props'
 import { indentJson } from './indent-json'
@@ -18,10 +18,13 @@ function readPassage(editor: Editor): Passage | undefined {
   const text = selection && editor.getModel()?.getValueInRange(selection).trim()
   const position = text && editor.getScrolledVisiblePosition(selection.getEndPosition())
   if (!position) return undefined
+  const { height } = editor.getLayoutInfo()
+  const top = Math.min(position.top, height)
   const { startLineNumber, endLineNumber, endColumn } = selection
   return {
     text,
-    ...buttonPosition(Math.min(position.top, editor.getLayoutInfo().height), position.left),
+    top: findButtonTop({ top, bottom: top + position.height }, 0, height),
+    left: position.left,
     domStartOffset: 0,
     startLine: startLineNumber,
     // A selection of whole lines ends at the start of the next one.

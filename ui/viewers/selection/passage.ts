@@ -9,14 +9,14 @@ export interface Passage extends Partial<LineRange> {
   domStartOffset: number
 }
 
-const BUTTON_OFFSET = 44
-const EDGE = 10
+const BUTTON_HEIGHT = 32
+const DISTANCE = 12
 
-/** Places the button above a point of the content area. */
-export const buttonPosition = (top: number, left: number) => ({
-  top: Math.max(EDGE, top - BUTTON_OFFSET),
-  left: Math.max(EDGE, left),
-})
+/** Finds the place above or below the selected text, between two heights. Without any, the button covers some text. */
+export function findButtonTop({ top, bottom }: { top: number; bottom: number }, start: number, end: number) {
+  const places = [top - DISTANCE - BUTTON_HEIGHT, bottom + DISTANCE]
+  return places.find(place => place >= start && place + BUTTON_HEIGHT <= end) ?? start + DISTANCE
+}
 
 /** Returns the page's selection if it holds text and lies inside the area. */
 export function readPagePassage(area: HTMLElement): Passage | undefined {
@@ -28,13 +28,15 @@ export function readPagePassage(area: HTMLElement): Passage | undefined {
 
   const box = range.getBoundingClientRect()
   const frame = area.getBoundingClientRect()
-  if (box.bottom < frame.top || box.top > frame.bottom) return undefined
+  const start = area.querySelector('[role=toolbar]')?.getBoundingClientRect().bottom ?? frame.top
+  if (box.bottom < start || box.top > frame.bottom) return undefined
   const before = new Range()
   before.setStart(area, 0)
   before.setEnd(range.startContainer, range.startOffset)
   return {
     text,
-    ...buttonPosition(box.top - frame.top, box.left - frame.left + box.width / 2),
+    top: findButtonTop(box, start, frame.bottom) - frame.top,
+    left: box.left - frame.left + box.width / 2,
     domStartOffset: before.toString().length,
   }
 }
