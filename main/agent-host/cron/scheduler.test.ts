@@ -61,6 +61,16 @@ test('starts the tasks of one minute in the order in which they were created', a
   expect(fired).toEqual(names.map(name => `${name} 09:01:00`))
 })
 
+test('follows the clock when it is set back', async () => {
+  const { tasks, scheduler, fired, task } = setUp()
+  vi.setSystemTime(new Date(2027, 0, 5, 9, 0, 30))
+  scheduler.startTask(tasks.create(task('daily', '5 9 * * *')))
+  await pass(1)
+  vi.setSystemTime(new Date(2026, 0, 5, 9, 1, 30))
+  await pass(10)
+  expect(fired).toEqual(['daily 09:05:00'])
+})
+
 test('drops fire times while a run is waiting or going, however long that takes', async () => {
   const outcome = { status: 'timeout', error: '执行超时（1分钟）' }
   const waitThreeMinutes = () => new Promise<any>(resolve => setTimeout(resolve, 3 * 60_000, outcome))

@@ -23,8 +23,8 @@ interface Dependencies {
 interface Job {
   task: ScheduledTask
   cron: Cron
-  /** Null when the expression names a day that never comes. */
-  dueAt: Date | null
+  /** Fire times before this moment are over. */
+  checkedAt: Date
   isRunning: boolean
 }
 
@@ -62,8 +62,7 @@ export class CronScheduler implements TaskScheduler {
     this.stopTask(id)
     if (status !== 'active') return
     if (!isCronExpression(cron_expression)) return log.error('无效的 cron 表达式:', id, cron_expression)
-    const cron = new Cron(cron_expression)
-    this.#jobs.set(id, { task, cron, dueAt: cron.nextRun(), isRunning: false })
+    this.#jobs.set(id, { task, cron: new Cron(cron_expression), checkedAt: new Date(), isRunning: false })
     log.debug('任务已调度:', id, cron_expression)
   }
 
@@ -78,15 +77,14 @@ export class CronScheduler implements TaskScheduler {
   /** Starts the tasks that are due, those of the same minute in the order in which they were created. */
   #startDue() {
     const now = new Date()
-    const dueJobs = this.#dependencies.tasks
-      .listOldestFirst()
-      .flatMap(({ id }) => this.#jobs.get(id) ?? [])
-      .filter(({ dueAt }) => dueAt && dueAt <= now)
-      .sort((a, b) => Number(a.dueAt) - Number(b.dueAt))
-    for (const job of dueJobs) {
-      job.dueAt = job.cron.nextRun()
-      void this.#fire(job)
-    }
+    const jobs = this.#dependencies.tasks.listOldestFirst().flatMap(({ id }) => this.#jobs.get(id) ?? [])
+    const due = jobs.flatMap(job => {
+      // A time that was computed earlier would be wrong after the clock or the time zone has been changed.
+      const time = job.cron.nextRun(job.checkedAt)
+      job.checkedAt = now
+      return time && time <= now ? { job, time } : []
+    })
+    for (const { job } of due.sort((a, b) => Number(a.time) - Number(b.time))) void this.#fire(job)
   }
 
   async #fire(job: Job) {
