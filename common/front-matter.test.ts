@@ -24,6 +24,7 @@ test.each([
     '正文\n',
   ],
   ['tags below a Chinese name', '---\n分类: 家电\ntags: 台灯\n---\n正文', '文档', ['台灯'], '正文'],
+  ['tags below an empty field', '---\n分类:\ntags: 台灯\n---\n正文', '文档', ['台灯'], '正文'],
   ['a heading that repeats the title', '---\ntitle: 台灯\n---\n# 台灯\n\n正文', '台灯', [], '正文'],
   [
     'a heading after a comment in a code block',
@@ -80,4 +81,9 @@ test.each([
   ['---\ntitle: 台灯\n---\n# 台灯\n\n正文', '# 台灯\n\n正文'],
 ])('a file of its own shows the title of %j once', (document, text) => {
   expect(parseArticleFrontMatter(document, '文档').text).toBe(text)
+})
+
+test('a long list below a rule is read in a moment', { timeout: 5000 }, () => {
+  const document = `---\nname: 台灯\n${'title: 台灯\n'.repeat(30_000)}`
+  expect(parseArticleFrontMatter(document, '文档').body).toBe(document)
 })

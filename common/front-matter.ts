@@ -4,7 +4,7 @@
  * such as "说明: …", "Note: …" or "iPhone: …", and so are the same lines further down.
  */
 export const FRONT_MATTER =
-  /^---[ \t]*\r?\n((?:[a-z_]{2}[\w-]*(?=:\s)|(?:[\p{L}\p{N}_-]+:(?=\s)(?:[^\n]*\n(?!---))+?)?(?:title|tags|AIGC)):[\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/u
+  /^---[ \t]*\r?\n(?=[a-z_]{2}[\w-]*:\s|(?:[\p{L}\p{N}_-]+:(?=\s)(?:[^\n]*\n(?!---))+?)?(?:title|tags|AIGC):)([\s\S]*?)\r?\n---(?=[ \t]*(\r?\n|$))/u
 const BLANK_START = /^\uFEFF?(?:[^\S\n]*\n)*/
 const CODE_BLOCK = /^[ \t]*(```|~~~).*?^[ \t]*\1/gms
 const HEADING = /^ {0,3}(#{1,6})[^\S\n]+(\S.*)/gm
