@@ -1,5 +1,5 @@
 import { Lightbulb } from 'lucide-react'
-import { type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import { LIMITS } from '../../common/limits'
 import type { Brand } from '../../common/schemas/brands'
@@ -80,8 +80,11 @@ function BrandForm({
   const [creating, setCreating] = useState(false)
   const links = useLinks(`${FORM_KEY}.links`)
   const isOpen = useRef(open)
+  // A form that makes way for a page would return and create the brand a second time.
+  const stayClosed = useEffectEvent(() => creating && onOpenChange(false))
   useEffect(() => {
     isOpen.current = open
+    if (!open) stayClosed()
     return () => {
       isOpen.current = false
     }

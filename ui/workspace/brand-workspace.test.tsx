@@ -549,6 +549,25 @@ describe('runs', () => {
     expect(name()!.value).toBe('砚光')
   })
 
+  test('a form that made way while its brand was being created does not return', async () => {
+    let finish = () => {}
+    fakeMain.handle({
+      'platforms:listTrackable': () => [],
+      'brands:create': ({ name }) =>
+        new Promise(resolve => (finish = () => resolve({ id: crypto.randomUUID(), name } as Brand))),
+    })
+    await open()
+    for (const text of ['禾烛', '新建品牌']) await click(text)
+    const name = screen.getByLabelText<HTMLInputElement>('品牌名称（必填）')
+    fireEvent.change(name, { target: { value: '砚光' } })
+    await run(() => fireEvent.submit(name.form!))
+    for (const browserState of ['taken_over', 'locked'] as const)
+      await run(() => useWorkspaceStore.setState({ browserState }))
+    expect(screen.queryByRole('dialog')).toBeNull()
+    await run(finish)
+    await screen.findByText('品牌「砚光」已创建')
+  })
+
   test("the mouse's back button does not return to another brand", async () => {
     await open()
     for (const text of ['禾烛', '栗野']) await click(text)
