@@ -51,7 +51,8 @@ function deleteBeforeComposition(view: EditorView) {
 /** Menus, dictation and some input methods delete without a key. The browser alone would join a table to other text. */
 function deleteLikeKey(view: EditorView, event: InputEvent) {
   const key = event.inputType.endsWith('Forward') ? 'Delete' : 'Backspace'
-  const press = new KeyboardEvent('keydown', { key })
+  // With Shift, Backspace does not bring back the Markdown that was typed for a format.
+  const press = new KeyboardEvent('keydown', { key, shiftKey: key === 'Backspace' })
   if (!view.someProp('handleKeyDown', handle => handle(view, press))) return false
   event.preventDefault()
   return true

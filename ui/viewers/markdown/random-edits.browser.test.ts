@@ -297,6 +297,14 @@ test('deleting, also with a held key, changes no other table or code than that o
   }
 })
 
+test('Ctrl+Backspace deletes a word whose format was typed as Markdown', async () => {
+  await open('')
+  await page.locator('.ProseMirror').click()
+  await page.keyboard.type('one **two**')
+  await press('Control', 'Backspace')
+  expect(await read()).toBe('one\n')
+})
+
 test('Tab stays in the text, and leads out of it after Escape', async () => {
   await open('# 题\n\n文\n\n> 引\n\n- 项\n\n```\n码\n```\n\n|格|\n|-|\n')
   const isInText = () => page.evaluate(() => document.activeElement!.matches('.ProseMirror'))
